@@ -1,0 +1,34 @@
+import type { RiskLevel } from './results.ts';
+
+export type ImportStatus = 'processing' | 'imported' | 'verified' | 'error';
+
+/** One uploaded audit file of a user, with all its columns. */
+export interface ImportRow {
+  id: number;
+  user_id: number;
+  filename: string;
+  cui: string | null;
+  company_name: string | null;
+  perioada: string | null;
+  period_start: number | null;
+  period_start_year: number | null;
+  period_end: number | null;
+  period_end_year: number | null;
+  currency: string | null;
+  tax_accounting_basis: string | null;
+  software: string | null;
+  data_import: string;
+  status: ImportStatus;
+  total_accounts: number;
+  total_journal_entries: number;
+  total_invoices: number;
+  total_payments: number;
+  errors_count: number;
+  warnings_count: number;
+  ok_count: number;
+  file_path: string | null;
+  risk_score: number | null;
+  risk_level: RiskLevel | null;
+  company_tax_type: string | null;
+  company_email: string | null;
+}

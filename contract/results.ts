@@ -1,0 +1,32 @@
+/** In order of severity. */
+export type ResultStatus = 'eroare' | 'avertisment' | 'info' | 'ok';
+
+/** One check result. `regula` is plain text, `detalii` is HTML that the server wrote. */
+export interface VerificationResult {
+  categorie: string;
+  regula: string;
+  cod_regula: string | null;
+  status: ResultStatus;
+  detalii: string | null;
+  valoare_asteptata: number | null;
+  valoare_gasita: number | null;
+  diferenta: number | null;
+  referinta_legala: string | null;
+}
+
+/** A result as it is stored for an import. */
+export interface StoredResult extends VerificationResult {
+  id: number;
+  import_id: number;
+  created_at: string;
+  xml_snippet: string | null;
+}
+
+export type RiskLevel = 'ridicat' | 'mediu' | 'scăzut';
+
+export interface ResultCounts {
+  total: number;
+  erori: number;
+  avertismente: number;
+  ok: number;
+}

@@ -1,0 +1,51 @@
+import type { ImportRow } from './imports.ts';
+import type { ResultCounts } from './results.ts';
+
+export type DeclarationType = 'SAF-T' | 'D300' | 'D394' | 'D390';
+export type CompanionType = Exclude<DeclarationType, 'SAF-T'>;
+
+/** One event of an upload's progress stream; "done" and "error" end it. */
+export interface ProgressEvent {
+  step: string;
+  message: string;
+  /** Only on the last event of a run that succeeded. */
+  result?: UploadResult;
+}
+
+/** How a run tells of its steps. */
+export type OnProgress = (step: string, message: string) => void;
+
+export interface ImportStats {
+  totalAccounts: number;
+  totalJournalEntries: number;
+  totalInvoices: number;
+  totalPayments: number;
+}
+
+export interface UploadResult {
+  success: true;
+  import: ImportRow;
+  stats: ImportStats;
+  replaced: boolean;
+  verificari: ResultCounts;
+  /** The upload of several files only. */
+  declaratii?: CompanionResult[];
+}
+
+export interface CompanionResult {
+  tip: CompanionType;
+  file: string;
+  d394_import_id?: number | null;
+  comparison_id?: number | null;
+  summary?: ResultCounts | null;
+  error?: string;
+}
+
+/** What the classifier says of one file. */
+export interface ClassifiedFile {
+  tip: DeclarationType | null;
+  cui: string | null;
+  luna: number | null;
+  an: number | null;
+  denumire: string | null;
+}

@@ -1,0 +1,63 @@
+import { config as addEnvironmentFile } from 'dotenv';
+import { join } from 'node:path';
+import { folders } from './folders.ts';
+
+// Variables that are already set win over the file in the working folder.
+addEnvironmentFile({ quiet: true });
+
+// "Today", days left and period ends are Romanian calendar dates wherever the server stands.
+process.env.TZ = 'Europe/Bucharest';
+
+/** The settings of one process, read from the environment once. */
+export const settings = readSettings(process.env);
+
+export type Settings = ReturnType<typeof readSettings>;
+
+export function readSettings(env: NodeJS.ProcessEnv) {
+  const desktop = env.DESKTOP_MODE === '1';
+  return {
+    port: env.PORT || '3000',
+    desktop,
+    uploadsDir: env.UPLOADS_DIR || folders.uploads,
+    /** Set only when the environment names the folder; the desktop start creates just this one. */
+    uploadsDirNamed: env.UPLOADS_DIR || null,
+    db: {
+      type: (env.DB_TYPE ?? 'mysql') === 'mysql' ? ('mysql' as const) : ('sqlite' as const),
+      host: env.DB_HOST || 'localhost',
+      port: wholeNumber(env.DB_PORT, 3306),
+      /** As written, for the log. */
+      portText: env.DB_PORT || '3306',
+      user: env.DB_USER || 'root',
+      password: env.DB_PASS ?? '',
+      name: env.DB_NAME || 'kelvaro',
+      path: env.DB_PATH || join(folders.database, 'kelvaro.db'),
+    },
+    jwtSecret: env.JWT_SECRET || null,
+    smtp: {
+      host: env.SMTP_HOST || null,
+      port: wholeNumber(env.SMTP_PORT, 587),
+      user: env.SMTP_USER || null,
+      pass: env.SMTP_PASS || null,
+      from: env.SMTP_FROM || null,
+    },
+    secretsKey: env.SMTP_ENC_KEY || env.JWT_SECRET || null,
+    supportEmail: env.SUPPORT_EMAIL || null,
+    appUrl: env.APP_URL || '',
+    publicBaseUrl: env.PUBLIC_BASE_URL || '',
+    watchLocal: env.WATCH_LOCAL === '1',
+    efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
+    /** The public web service that the desktop setting signs in at; a stand-in in tests. */
+    webServiceUrl: env.WEB_SERVICE_URL || 'https://corvanta.ro',
+  };
+}
+
+/** The value of a setting that a feature cannot work without. */
+export function required(value: string | null, name: string): string {
+  if (value === null || value === '') throw new Error(`Setarea ${name} lipsește din configurare`);
+  return value;
+}
+
+function wholeNumber(text: string | undefined, fallback: number): number {
+  const number = Number.parseInt(text ?? '', 10);
+  return Number.isNaN(number) ? fallback : number;
+}

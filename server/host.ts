@@ -1,0 +1,89 @@
+import cors from 'cors';
+import express, { type NextFunction, type Request, type Response } from 'express';
+import { rateLimit } from 'express-rate-limit';
+import helmet from 'helmet';
+import { settings } from './config/settings.ts';
+import { messageOf } from './utils/errors.ts';
+import { replyTimes } from './utils/replies.ts';
+
+/** Paths whose routers read their bodies themselves, with limits of their own. */
+export const ownBodyReaders: string[] = [];
+
+/** The application with the stages that every request passes. */
+export function createHost() {
+  const app = express();
+  app.set('trust proxy', 1);
+  app.set('json replacer', replyTimes);
+
+  app.use(
+    helmet({
+      contentSecurityPolicy: false,
+      crossOriginResourcePolicy: { policy: 'cross-origin' },
+      crossOriginEmbedderPolicy: false,
+      // Map tile servers refuse requests without a referrer.
+      referrerPolicy: { policy: 'strict-origin-when-cross-origin' },
+    }),
+  );
+  app.use(keepTokensPrivate);
+  // The local server of the desktop setting can read the user's files: no other origin may ask it.
+  if (!settings.desktop) app.use(cors());
+
+  app.use('/api/auth/login', signInLimit());
+  app.use('/api/', generalLimit());
+  app.use(readJson());
+  return app;
+}
+
+/** The last stage: answers what routes and stages passed on instead of answering themselves. */
+export function answerError(error: unknown, _request: Request, response: Response, next: NextFunction): void {
+  console.error('[Error]', messageOf(error));
+  if (response.headersSent) {
+    next(error);
+    return;
+  }
+  if (error instanceof Error && 'code' in error && error.code === 'LIMIT_FILE_SIZE') {
+    response.status(413).json({ error: 'Fișierul este prea mare' });
+    return;
+  }
+  response.status(500).json({ error: messageOf(error) || 'Eroare internă' });
+}
+
+function keepTokensPrivate(request: Request, response: Response, next: NextFunction): void {
+  if ('token' in request.query) {
+    response.set({ 'Referrer-Policy': 'no-referrer', 'Cache-Control': 'no-store' });
+  }
+  next();
+}
+
+function readJson() {
+  const read = express.json({ limit: '10mb' });
+  return (request: Request, response: Response, next: NextFunction) => {
+    if (ownBodyReaders.some((path) => request.path === path || request.path.startsWith(`${path}/`))) next();
+    else read(request, response, next);
+  };
+}
+
+const quarterOfAnHour = 15 * 60 * 1000;
+
+/** Only failures count, so that whoever signs in correctly is never held back. */
+function signInLimit() {
+  return rateLimit({
+    windowMs: quarterOfAnHour,
+    limit: 30,
+    skipSuccessfulRequests: true,
+    standardHeaders: 'draft-6',
+    legacyHeaders: false,
+    message: 'Prea multe încercări de autentificare. Încercați din nou peste 15 minute.',
+  });
+}
+
+/** High: one action makes dozens of calls, and an office shares one address. */
+function generalLimit() {
+  return rateLimit({
+    windowMs: quarterOfAnHour,
+    limit: 2000,
+    standardHeaders: 'draft-6',
+    legacyHeaders: false,
+    message: 'Prea multe cereri. Încercați din nou în câteva minute.',
+  });
+}

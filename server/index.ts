@@ -1,0 +1,71 @@
+import { mkdirSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { pathToFileURL } from 'node:url';
+import type { Express } from 'express';
+import { closeDatabase } from './config/database.ts';
+import { folders } from './config/folders.ts';
+import { settings } from './config/settings.ts';
+import { answerError, createHost } from './host.ts';
+import { migrate } from './migrate/index.ts';
+import { mounts } from './routes/mounts.ts';
+import { recoverInterruptedImports } from './services/interruptedImports.ts';
+import { serveSites } from './sites.ts';
+import { messageOf } from './utils/errors.ts';
+
+const app = createHost();
+createFolders();
+
+process.on('SIGINT', () => {
+  void Promise.resolve(closeDatabase()).finally(() => process.exit(0));
+});
+// A rejection that nobody awaits must not end the process with every running upload.
+process.on('unhandledRejection', (error) => console.error('[Error]', messageOf(error)));
+
+/** Fulfilled once the server listens. */
+export async function startServer(): Promise<{ app: Express; PORT: string | number }> {
+  await migrate();
+  await recoverInterruptedImports();
+  await mountRouters();
+  await serveSites(app);
+  app.use(answerError);
+  return { app, PORT: await listen() };
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  startServer().catch((error: unknown) => {
+    console.error('[Error]', messageOf(error));
+    process.exit(1);
+  });
+}
+
+function createFolders(): void {
+  if (settings.desktop) {
+    if (settings.uploadsDirNamed) mkdirSync(settings.uploadsDirNamed, { recursive: true });
+    return;
+  }
+  mkdirSync(folders.database, { recursive: true });
+  mkdirSync(folders.uploads, { recursive: true });
+}
+
+async function mountRouters(): Promise<void> {
+  for (const mount of mounts) {
+    if (mount.webOnly && settings.desktop) continue;
+    const stages = mount.guard ? [mount.guard, await mount.router()] : [await mount.router()];
+    app.use(mount.path, ...stages);
+  }
+}
+
+function listen(): Promise<string | number> {
+  return new Promise((resolve, reject) => {
+    const server = settings.desktop ? app.listen(Number(settings.port), '127.0.0.1') : app.listen(settings.port);
+    // The default of 300 s cuts slow uploads.
+    server.requestTimeout = 0;
+    server.once('error', reject);
+    server.once('listening', () => {
+      const address = server.address() as AddressInfo | null;
+      const port = settings.port === '0' && address ? address.port : settings.port;
+      console.log(`Corvanta ascultă la http://localhost:${port}`);
+      resolve(port);
+    });
+  });
+}

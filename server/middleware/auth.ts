@@ -1,0 +1,70 @@
+import type { NextFunction, Request, Response } from 'express';
+import { getDatabase } from '../config/database.ts';
+import { readSession, type SessionClaims } from '../services/tokens.ts';
+import { messageOf } from '../utils/errors.ts';
+
+declare module 'express-serve-static-core' {
+  interface Request {
+    /** Set by the guards; the API key's carries no role. */
+    user?: Pick<SessionClaims, 'id' | 'email'> & Partial<SessionClaims>;
+  }
+}
+
+/** The user that a guard has put on the request. */
+export function signedInUser(request: Request) {
+  if (!request.user) throw new Error('Ruta nu se află în spatele verificării de autentificare');
+  return request.user;
+}
+
+/** A valid sign-in token of an account that exists and is switched on. */
+export async function authMiddleware(request: Request, response: Response, next: NextFunction): Promise<void> {
+  const token = presentedToken(request);
+  if (token === undefined || token === '') {
+    response.status(401).json({ error: 'Token de autentificare lipsă' });
+    return;
+  }
+  let claims: SessionClaims;
+  try {
+    claims = readSession(token as string);
+  } catch {
+    response.status(401).json({ error: 'Token invalid sau expirat' });
+    return;
+  }
+  try {
+    if (!(await isActiveAccount(claims.id))) {
+      response.status(401).json({ error: 'Token invalid sau expirat' });
+      return;
+    }
+  } catch (error) {
+    // Never a 401: the client signs out on one.
+    response.status(500).json({ error: messageOf(error) });
+    return;
+  }
+  request.user = claims;
+  next();
+}
+
+/** To be called whenever an account is switched on or off, or deleted. */
+export function forgetAccount(userId: number): void {
+  rememberedAccounts.delete(userId);
+}
+
+const rememberedAccounts = new Map<number, { active: boolean; until: number }>();
+
+async function isActiveAccount(userId: number): Promise<boolean> {
+  const remembered = rememberedAccounts.get(userId);
+  if (remembered && remembered.until > Date.now()) return remembered.active;
+  const account = await getDatabase().get<{ is_active: number }>('SELECT is_active FROM users WHERE id = ?', [userId]);
+  const active = account?.is_active === 1;
+  if (rememberedAccounts.size > 10_000) rememberedAccounts.clear();
+  rememberedAccounts.set(userId, { active, until: Date.now() + 60_000 });
+  return active;
+}
+
+function presentedToken(request: Request): unknown {
+  const header = request.get('Authorization');
+  // Node trims header values: "Bearer " with nothing behind it arrives as "Bearer".
+  if (header === 'Bearer') return '';
+  if (header?.startsWith('Bearer ')) return header.slice('Bearer '.length);
+  return request.query.token;
+}

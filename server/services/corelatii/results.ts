@@ -1,0 +1,40 @@
+import type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
+import { round2 } from '../../utils/money.ts';
+
+export type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
+
+/** The records of one run of the engine, in the order in which the families append them. */
+export type Results = VerificationResult[];
+
+/** The only way in which a family reports what it found. */
+export function addResult(
+  results: Results,
+  categorie: string,
+  regula: string,
+  codRegula: string | null,
+  status: ResultStatus,
+  detalii?: string | null,
+  valAsteptata?: number | null,
+  valGasita?: number | null,
+  refLegala?: string | null,
+): void {
+  const expected = amountOrNull(valAsteptata);
+  const found = amountOrNull(valGasita);
+  results.push({
+    categorie,
+    regula,
+    cod_regula: codRegula || null,
+    status,
+    detalii: detalii || null,
+    valoare_asteptata: expected,
+    valoare_gasita: found,
+    diferenta: expected === null || found === null ? null : round2(Math.abs(expected - found)),
+    referinta_legala: refLegala || null,
+  });
+}
+
+function amountOrNull(value: number | null | undefined): number | null {
+  if (value === null || value === undefined) return null;
+  const amount = Number(value);
+  return Number.isFinite(amount) ? round2(amount) : null;
+}

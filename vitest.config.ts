@@ -1,0 +1,53 @@
+import vue from '@vitejs/plugin-vue';
+import { defineConfig } from 'vitest/config';
+
+const databaseTests = '{server,bench}/**/*.db.test.ts';
+
+/** `*.db.test.ts` runs on both back ends, `*.e2e.ts` in the browser, every other test once. */
+export default defineConfig({
+  plugins: [vue()],
+  test: {
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'unit',
+          include: ['{server,contract,client/src,bench,test,scripts}/**/*.test.ts'],
+          exclude: [databaseTests],
+          setupFiles: ['test/setup/environment.ts'],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'sqlite',
+          include: [databaseTests],
+          setupFiles: ['test/setup/environment.ts', 'test/setup/sqlite.ts'],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'mariadb',
+          include: [databaseTests],
+          globalSetup: ['test/setup/mariadbServer.ts'],
+          setupFiles: ['test/setup/environment.ts', 'test/setup/mariadb.ts'],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'browser',
+          include: ['test/e2e/**/*.e2e.ts'],
+          globalSetup: ['test/setup/clientBuild.ts'],
+          setupFiles: ['test/setup/environment.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          maxWorkers: 2,
+        },
+      },
+    ],
+  },
+});
