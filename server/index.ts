@@ -57,7 +57,9 @@ async function mountRouters(): Promise<void> {
 
 function listen(): Promise<string | number> {
   return new Promise((resolve, reject) => {
-    const server = settings.desktop ? app.listen(Number(settings.port), '127.0.0.1') : app.listen(settings.port);
+    const server = settings.desktop
+      ? app.listen(Number(settings.port), '127.0.0.1')
+      : app.listen(settings.port);
     // The default of 300 s cuts slow uploads.
     server.requestTimeout = 0;
     server.once('error', reject);

@@ -77,7 +77,10 @@ describe('transactions', () => {
     await db.run('INSERT INTO u (code) VALUES (?)', ['outside']);
     await expect(failing).rejects.toThrow('change of mind');
     expect(await second).toEqual({ code: 'second' });
-    expect(await db.all('SELECT code FROM u ORDER BY code')).toEqual([{ code: 'outside' }, { code: 'second' }]);
+    expect(await db.all('SELECT code FROM u ORDER BY code')).toEqual([
+      { code: 'outside' },
+      { code: 'second' },
+    ]);
   });
 
   it('make a bulk insert whole or nothing', async () => {

@@ -17,7 +17,11 @@ export function signedInUser(request: Request) {
 }
 
 /** A valid sign-in token of an account that exists and is switched on. */
-export async function authMiddleware(request: Request, response: Response, next: NextFunction): Promise<void> {
+export async function authMiddleware(
+  request: Request,
+  response: Response,
+  next: NextFunction,
+): Promise<void> {
   const token = presentedToken(request);
   if (token === undefined || token === '') {
     response.status(401).json({ error: 'Token de autentificare lipsă' });
@@ -54,7 +58,9 @@ const rememberedAccounts = new Map<number, { active: boolean; until: number }>()
 async function isActiveAccount(userId: number): Promise<boolean> {
   const remembered = rememberedAccounts.get(userId);
   if (remembered && remembered.until > Date.now()) return remembered.active;
-  const account = await getDatabase().get<{ is_active: number }>('SELECT is_active FROM users WHERE id = ?', [userId]);
+  const account = await getDatabase().get<{ is_active: number }>('SELECT is_active FROM users WHERE id = ?', [
+    userId,
+  ]);
   const active = account?.is_active === 1;
   if (rememberedAccounts.size > 10_000) rememberedAccounts.clear();
   rememberedAccounts.set(userId, { active, until: Date.now() + 60_000 });

@@ -1,10 +1,14 @@
 import type { RequestHandler, Router } from 'express';
+import { authMiddleware } from '../middleware/auth.ts';
 
 /**
  * The routers in the order in which a request is offered to them. A router that does not answer
  * passes the request on to the next; the signed-in router stands last.
  */
 export const mounts: Mount[] = [
+  { path: '/api/auth', router: async () => (await import('./auth/index.ts')).authRouter },
+  { path: '/api/public', router: async () => (await import('./public.ts')).publicRouter },
+  { path: '/api', guard: authMiddleware, router: async () => (await import('./api/index.ts')).apiRouter },
 ];
 
 export interface Mount {

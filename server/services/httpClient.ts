@@ -24,7 +24,10 @@ export class OutsideError extends Error {
   readonly code: string | null;
   readonly status: number | null;
 
-  constructor(message: string, details: { code?: string | null; status?: number | null; cause?: unknown } = {}) {
+  constructor(
+    message: string,
+    details: { code?: string | null; status?: number | null; cause?: unknown } = {},
+  ) {
     super(message, { cause: details.cause });
     this.name = 'OutsideError';
     this.code = details.code ?? null;
@@ -44,7 +47,7 @@ export async function callOutside(url: string, request: OutsideRequest): Promise
         ...(json ? { 'Content-Type': 'application/json' } : {}),
         ...request.headers,
       },
-      body: json ? JSON.stringify(request.body) : (request.body as RequestInit["body"]),
+      body: json ? JSON.stringify(request.body) : (request.body as RequestInit['body']),
       signal: AbortSignal.timeout(request.timeout),
     });
     const bytes = Buffer.from(await reply.arrayBuffer());

@@ -19,7 +19,13 @@ export default async function startMariadb(project: TestProject) {
   const user = userInfo().username;
   execFileSync(
     'mariadb-install-db',
-    ['--no-defaults', `--datadir=${folder}/data`, `--user=${user}`, '--auth-root-authentication-method=normal', '--skip-test-db'],
+    [
+      '--no-defaults',
+      `--datadir=${folder}/data`,
+      `--user=${user}`,
+      '--auth-root-authentication-method=normal',
+      '--skip-test-db',
+    ],
     { stdio: 'ignore' },
   );
   const server = spawn(

@@ -1,0 +1,8 @@
+import type { Database } from '../../../config/database.ts';
+import type { Results } from '../results.ts';
+
+export async function verifyConturiEronateInFacturi(
+  _db: Database,
+  _importId: number,
+  _results: Results,
+): Promise<void> {}

@@ -1,0 +1,16 @@
+import type { Database } from '../../../config/database.ts';
+import type { Results } from '../results.ts';
+
+export async function verifySupplierBalances(
+  _db: Database,
+  _importId: number,
+  _tolerance: number,
+  _results: Results,
+): Promise<void> {}
+
+export async function verifyCustomerBalances(
+  _db: Database,
+  _importId: number,
+  _tolerance: number,
+  _results: Results,
+): Promise<void> {}

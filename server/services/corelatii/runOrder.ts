@@ -1,0 +1,77 @@
+import type { Database } from '../../config/database.ts';
+import {
+  verifyBalanceByAccountType,
+  verifyTotalRulaje,
+  verifySolduriNegative,
+  verifyConturiNeInchise,
+} from './checks/accounts.ts';
+import { verifyTesteANAF } from './checks/anafTests.ts';
+import { verifyBalanceEquation, verifyAccountNature, verifyOpeningClosingBalance } from './checks/balance.ts';
+import { verifyContinuitateSolduri } from './checks/continuity.ts';
+import { verifyBalanceJournalCorrelation } from './checks/correlation.ts';
+import { verifyFacturiDublate } from './checks/duplicateInvoices.ts';
+import { verifyPlafonObiectInventarMijlocFix } from './checks/fixedAssets.ts';
+import { verifyConturiEronateInFacturi } from './checks/invoiceAccounts.ts';
+import {
+  verifyJournalDebitCredit,
+  verifyJournalTotals,
+  verifyCheltuieliVenituriCorespondenta,
+} from './checks/journal.ts';
+import { verifyLegislative } from './checks/legal.ts';
+import { verifySupplierBalances, verifyCustomerBalances } from './checks/partnerBalances.ts';
+import { verifyPayments, verifyPaymentsVsJournal } from './checks/payments.ts';
+import { verifyTVA, verifyTVANeplatit } from './checks/vat.ts';
+import type { Results } from './results.ts';
+
+/**
+ * The check families in the order in which a run calls them. A step stands before the first family
+ * of its group and is sent when the group begins.
+ */
+export const runOrder: (Step | Family)[] = [
+  { step: 'verify_balance', message: 'Verificări balanță...' },
+  { withTolerance: verifyBalanceEquation },
+  { check: verifyAccountNature },
+  { withTolerance: verifyOpeningClosingBalance },
+  { withTolerance: verifyBalanceByAccountType },
+  { withTolerance: verifyTotalRulaje },
+  { check: verifySolduriNegative },
+  { withTolerance: verifyConturiNeInchise },
+  { step: 'verify_journal', message: 'Verificări jurnal...' },
+  { withTolerance: verifyJournalDebitCredit },
+  { withTolerance: verifyJournalTotals },
+  { check: verifyCheltuieliVenituriCorespondenta },
+  { step: 'verify_correlation', message: 'Corelații balanță ↔ jurnal...' },
+  { withTolerance: verifyBalanceJournalCorrelation },
+  { step: 'verify_tva', message: 'Verificări TVA...' },
+  { withTolerance: verifyTVA },
+  { withTolerance: verifyTVANeplatit },
+  { step: 'verify_invoices', message: 'Verificări facturi ↔ jurnal...' },
+  { check: verifyConturiEronateInFacturi },
+  { check: verifyFacturiDublate },
+  { check: verifyPlafonObiectInventarMijlocFix },
+  { step: 'verify_partners', message: 'Verificări furnizori / clienți...' },
+  { withTolerance: verifySupplierBalances },
+  { withTolerance: verifyCustomerBalances },
+  { step: 'verify_payments', message: 'Verificări plăți...' },
+  { withTolerance: verifyPayments },
+  { withTolerance: verifyPaymentsVsJournal },
+  { step: 'verify_legal', message: 'Verificări legislative...' },
+  { check: verifyLegislative },
+  { step: 'verify_continuity', message: 'Verificare continuitate solduri între luni...' },
+  { withTolerance: verifyContinuitateSolduri },
+  { step: 'verify_anaf_tests', message: 'Teste de consistență ANAF...' },
+  { withTolerance: verifyTesteANAF },
+];
+
+export interface Step {
+  step: string;
+  message: string;
+}
+
+export type Family = (
+  | { check: (db: Database, importId: number, results: Results) => Promise<void> }
+  | { withTolerance: (db: Database, importId: number, tolerance: number, results: Results) => Promise<void> }
+) & {
+  /** The log tag of a family whose failure does not end the run. */
+  isolated?: string;
+};
