@@ -7,6 +7,8 @@ const databaseTests = '{server,bench}/**/*.db.test.ts';
 export default defineConfig({
   plugins: [vue()],
   test: {
+    reporters: ['default', './test/setup/closingLine.ts'],
+    silent: 'passed-only',
     testTimeout: 30_000,
     hookTimeout: 60_000,
     projects: [

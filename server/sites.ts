@@ -1,4 +1,94 @@
-import type { Express } from 'express';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import express, { type Express, type Request, type Response } from 'express';
+import { folders } from './config/folders.ts';
+import { recordWidgetEvent } from './services/widgetTracker.ts';
 
-/** The landing site, the client and the released installers. */
-export async function serveSites(_app: Express): Promise<void> {}
+/** Static content and public pages; what is missing at the start is not served. */
+export async function serveSites(app: Express): Promise<void> {
+  if (existsSync(folders.landing)) serveLanding(app);
+  if (existsSync(folders.releases)) app.use('/releases', express.static(folders.releases, { index: false }));
+  if (existsSync(folders.client)) serveClient(app);
+  else await forwardToClientDevelopment(app);
+  app.get('/', showFrontPage);
+  for (const page of publicPages) app.get(page, showPublicPage);
+}
+
+const publicPages = [
+  '/termeni-si-conditii',
+  '/politica-confidentialitate',
+  '/politica-cookies',
+  '/cautare-firma',
+  '/widget-instalare',
+  '/documentatie-api',
+];
+
+const neverCached = {
+  'Cache-Control': 'no-cache, no-store, must-revalidate',
+  Pragma: 'no-cache',
+  Expires: '0',
+};
+
+function serveLanding(app: Express): void {
+  app.get('/widget.js', (request, response) => {
+    recordWidgetEvent(request, 'load');
+    response.sendFile(join(folders.landing, 'widget.js'));
+  });
+  app.use(express.static(folders.landing, { index: false, redirect: false }));
+}
+
+/** A new build reaches browsers at their next page load: only files with a hash in their name are kept. */
+function serveClient(app: Express): void {
+  const entryPage = join(folders.client, 'index.html');
+  const assets = join(folders.client, 'assets');
+  app.get('/app', (request, response, next) => {
+    if (request.path === '/app') response.redirect(301, '/app/');
+    else next();
+  });
+  app.use(
+    '/app',
+    express.static(folders.client, {
+      index: false,
+      redirect: false,
+      // The headers below are the whole rule.
+      cacheControl: false,
+      setHeaders(response, path) {
+        if (path === entryPage) response.set(neverCached);
+        else if (path.startsWith(assets))
+          response.set('Cache-Control', 'public, max-age=31536000, immutable');
+        else response.set('Cache-Control', 'public, max-age=3600');
+      },
+    }),
+  );
+  app.get('/app/*path', sendEntryPage);
+  app.get('/app/', sendEntryPage);
+
+  function sendEntryPage(_request: Request, response: Response): void {
+    response.set({ ...neverCached, 'Surrogate-Control': 'no-store' });
+    response.sendFile(entryPage, { cacheControl: false });
+  }
+}
+
+async function forwardToClientDevelopment(app: Express): Promise<void> {
+  const { createProxyMiddleware } = await import('http-proxy-middleware');
+  app.use(
+    createProxyMiddleware({
+      target: 'http://localhost:5173',
+      pathFilter: (path) => path === '/app' || path.startsWith('/app/'),
+      changeOrigin: true,
+      ws: true,
+    }),
+  );
+}
+
+function showFrontPage(_request: Request, response: Response): void {
+  const page = join(folders.landing, 'index.html');
+  if (existsSync(page)) response.sendFile(page);
+  else response.redirect('/app');
+}
+
+function showPublicPage(request: Request, response: Response): void {
+  const page = join(folders.landing, `${request.path.slice(1).replace(/\/$/, '')}.html`);
+  if (existsSync(page)) response.sendFile(page);
+  else response.status(404).type('text').send('Pagina nu a fost găsită');
+}

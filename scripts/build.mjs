@@ -1,0 +1,4 @@
+import { build, installPackages } from './workshop.mjs';
+
+installPackages();
+build();

@@ -1,0 +1,12 @@
+// The server and the client, each reloading on its own changes.
+import { build, installPackages, start } from './workshop.mjs';
+
+installPackages();
+build(['brand']);
+const processes = [
+  start('node', ['node_modules/tsx/dist/cli.mjs', 'watch', '--clear-screen=false', 'server/index.ts']),
+  start('node', ['node_modules/vite/bin/vite.js', 'client']),
+];
+const stop = () => processes.forEach((child) => child.kill());
+for (const child of processes) child.once('exit', stop);
+process.once('SIGINT', stop);

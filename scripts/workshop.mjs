@@ -1,0 +1,79 @@
+// What the npm commands share: nothing here needs an installed package.
+import { execFileSync, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+export const home = dirname(import.meta.dirname);
+const windows = process.platform === 'win32';
+
+/** Installs the packages of the lock file unless they are installed already. */
+export function installPackages() {
+  const lock = digest(readFileSync(join(home, 'package-lock.json')));
+  const stamp = join(home, 'node_modules', '.installed');
+  if (read(stamp) === lock) return;
+  console.log('Instalez pachetele…');
+  run('npm', ['ci', '--no-audit', '--no-fund']);
+  writeFileSync(stamp, lock);
+}
+
+/** What is built, from what, and how. */
+const builds = {
+  brand: { from: ['brand', 'scripts/brand.mjs'], with: ['node', ['scripts/brand.mjs']] },
+  server: {
+    from: ['server', 'contract', 'tsconfig.json', 'tsconfig.build.json', 'package-lock.json'],
+    with: ['node', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.build.json']],
+  },
+  client: {
+    from: ['client', 'contract', 'package-lock.json'],
+    with: ['node', ['node_modules/vite/bin/vite.js', 'build', 'client', '--logLevel', 'warn']],
+  },
+};
+
+/** Builds the named parts, those only whose sources have changed since their last build. */
+export function build(names = Object.keys(builds)) {
+  for (const name of names) {
+    const { from, with: command } = builds[name];
+    if (!existsSync(join(home, from[0]))) continue;
+    const stamp = join(home, 'build', `.${name}`);
+    const sources = digest(from.flatMap((path) => describe(join(home, path))).join('\n'));
+    if (read(stamp) === sources) continue;
+    console.log(`Construiesc: ${name}…`);
+    run(...command);
+    mkdirSync(dirname(stamp), { recursive: true });
+    writeFileSync(stamp, sources);
+  }
+}
+
+/** Runs a command to its end; its failure ends this program with its code. */
+export function run(command, parameters, options = {}) {
+  try {
+    execFileSync(command, parameters, { cwd: home, stdio: 'inherit', shell: windows, ...options });
+  } catch (error) {
+    if (typeof error.status === 'number') process.exit(error.status || 1);
+    throw error;
+  }
+}
+
+/** Starts a command that goes on beside this one. */
+export function start(command, parameters, options = {}) {
+  return spawn(command, parameters, { cwd: home, stdio: 'inherit', shell: windows, ...options });
+}
+
+function describe(path) {
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (!status) return [];
+  if (!status.isDirectory()) return [`${path} ${digest(readFileSync(path))}`];
+  return readdirSync(path)
+    .filter((name) => name !== 'dist' && name !== 'node_modules')
+    .sort()
+    .flatMap((name) => describe(join(path, name)));
+}
+
+function read(path) {
+  return existsSync(path) ? readFileSync(path, 'utf8') : null;
+}
+
+function digest(content) {
+  return createHash('sha256').update(content).digest('hex');
+}

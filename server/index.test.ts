@@ -1,0 +1,123 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Router } from 'express';
+import jwt from 'jsonwebtoken';
+import { beforeAll, expect, it } from 'vitest';
+import { getDatabase } from './config/database.ts';
+import { settings } from './config/settings.ts';
+import { signLink, signSession } from './services/tokens.ts';
+
+let base: string;
+let token: string;
+
+beforeAll(async () => {
+  // An upload left by a crash, and a file that is none.
+  mkdirSync(settings.uploadsDir, { recursive: true });
+  writeFileSync(join(settings.uploadsDir, '0f8fad5b-d9cb-469f-a165-70867728950e.xml'), 'x');
+  writeFileSync(join(settings.uploadsDir, 'note.xml'), 'x');
+
+  const { mounts } = await import('./routes/mounts.ts');
+  const failing = Router();
+  failing.get('/silent', () => {
+    throw new Error('');
+  });
+  failing.get('/large', () => {
+    throw Object.assign(new Error('File too large'), { code: 'LIMIT_FILE_SIZE' });
+  });
+  mounts.unshift({ path: '/failing', router: async () => failing });
+
+  const { startServer } = await import('./index.ts');
+  const { PORT } = await startServer();
+  base = `http://localhost:${PORT}`;
+  const { lastInsertRowid: id } = await getDatabase().run(
+    "INSERT INTO users (email, password_hash, is_active) VALUES ('ana@exemplu.ro', '-', 1)",
+  );
+  token = signSession({ id, email: 'ana@exemplu.ro', role: 'user' });
+});
+
+it('starts clean after a crash', () => {
+  expect(existsSync(join(settings.uploadsDir, '0f8fad5b-d9cb-469f-a165-70867728950e.xml'))).toBe(false);
+  expect(existsSync(join(settings.uploadsDir, 'note.xml'))).toBe(true);
+});
+
+it('answers errors that routes pass on', async () => {
+  const cases: [string, RequestInit, number, unknown][] = [
+    ['/failing/silent', {}, 500, { error: 'Eroare internă' }],
+    ['/failing/large', {}, 413, { error: 'Fișierul este prea mare' }],
+    ['/api/auth/login', json('{"email": '), 500, { error: expect.stringContaining('JSON') }],
+    ['/api/auth/login', json(JSON.stringify('x'.repeat(11e6))), 500, { error: 'request entity too large' }],
+  ];
+  for (const [path, request, status, body] of cases) {
+    const reply = await fetch(base + path, request);
+    expect([path, reply.status, await reply.json()]).toEqual([path, status, body]);
+  }
+});
+
+it('lets only a sign-in token of an active account into /api', async () => {
+  const secret = settings.jwtSecret ?? '';
+  const missing = { error: 'Token de autentificare lipsă' };
+  const invalid = { error: 'Token invalid sau expirat' };
+  const cases: [string, string | null, string, unknown][] = [
+    ['no token', null, '', missing],
+    ['an empty bearer token beside a good one in the query', 'Bearer ', `?token=${token}`, missing],
+    ['another secret', `Bearer ${jwt.sign({ id: 1, email: '', role: 'user' }, 'other')}`, '', invalid],
+    ['another algorithm', `Bearer ${jwt.sign({ id: 1 }, secret, { algorithm: 'HS512' })}`, '', invalid],
+    ['a token for a link', `Bearer ${signLink('sso', { id: 1 }, 60)}`, '', invalid],
+    ['an id that is no number', `Bearer ${jwt.sign({ id: '1' }, secret)}`, '', invalid],
+    ['an expired token', `Bearer ${jwt.sign({ id: 1 }, secret, { expiresIn: -1 })}`, '', invalid],
+    [
+      'an account that does not exist',
+      `Bearer ${signSession({ id: 999, email: '', role: 'user' })}`,
+      '',
+      invalid,
+    ],
+    ['two tokens', null, `?token=${token}&token=${token}`, invalid],
+  ];
+  for (const [name, header, query, body] of cases) {
+    const reply = await fetch(`${base}/api/unknown${query}`, {
+      headers: header ? { Authorization: header } : {},
+    });
+    expect([name, reply.status, await reply.json()]).toEqual([name, 401, body]);
+  }
+  const reply = await fetch(`${base}/api/unknown?token=${token}`, { headers: { Authorization: 'Basic x' } });
+  expect(reply.status).toBe(404);
+  expect(reply.headers.get('referrer-policy')).toBe('no-referrer');
+  expect(reply.headers.get('cache-control')).toBe('no-store');
+});
+
+it('lets other sites ask, and sends the security headers', async () => {
+  const reply = await fetch(`${base}/api/unknown`, {
+    method: 'OPTIONS',
+    headers: { Origin: 'https://exemplu.ro' },
+  });
+  expect(reply.status).toBe(204);
+  expect(reply.headers.get('access-control-allow-origin')).toBe('*');
+  expect(reply.headers.get('cross-origin-resource-policy')).toBe('cross-origin');
+  expect(reply.headers.get('content-security-policy')).toBeNull();
+  expect(reply.headers.get('referrer-policy')).toBe('strict-origin-when-cross-origin');
+});
+
+it('says when a public page is missing', async () => {
+  const reply = await fetch(`${base}/documentatie-api`);
+  expect([reply.status, await reply.text()]).toEqual([404, 'Pagina nu a fost găsită']);
+});
+
+it('holds back failed sign-ins, and floods', async () => {
+  const signIn = () => fetch(`${base}/api/auth/login`, json('{}'));
+  // Two failures of this address were counted above.
+  for (let i = 2; i < 30; i += 1) expect((await signIn()).status).toBe(400);
+  const refused = await signIn();
+  expect(refused.status).toBe(429);
+  expect(await refused.text()).toBe(
+    'Prea multe încercări de autentificare. Încercați din nou peste 15 minute.',
+  );
+  expect(refused.headers.get('ratelimit-limit')).toBe('30');
+
+  let last: Response | null = null;
+  for (let i = 0; i < 2000 && last?.status !== 429; i += 1) last = await fetch(`${base}/api/unknown`);
+  expect(await last?.text()).toBe('Prea multe cereri. Încercați din nou în câteva minute.');
+});
+
+function json(body: string): RequestInit {
+  return { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };
+}
