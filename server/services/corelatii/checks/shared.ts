@@ -1,0 +1,230 @@
+import type { Database, Value } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import type { Results } from '../results.ts';
+
+export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
+export { fixedNumber, plainNumber, shown, shownInHtml } from '../texts.ts';
+
+/*
+ * Figures of the import that several families need. Each is asked for once per run:
+ * `const turnovers = await accountTurnovers(db, importId, results)`.
+ */
+
+/** The chart of accounts in file order. */
+export const chartOfAccounts = oncePerRun(async (db, importId) => {
+  const accounts: Account[] = [];
+  for await (const rows of slices<Account>(db, importId, {
+    select: `account_id, account_description, account_type, opening_debit_balance, opening_credit_balance,
+      closing_debit_balance, closing_credit_balance`,
+    from: 'conturi',
+  })) {
+    accounts.push(...rows);
+  }
+  return accounts;
+});
+
+/** Journal debit and credit of every account that has lines; see `noTurnover` for the others. */
+export const accountTurnovers = oncePerRun(async (db, importId) => {
+  const turnovers = new Map<string, Turnover>();
+  for await (const sums of slices<Turnover & { account_id: string }>(db, importId, {
+    select: 'account_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit',
+    from: 'transaction_lines',
+    groupBy: 'account_id',
+  })) {
+    for (const sum of sums) addTurnover(turnovers, sum.account_id, sum);
+  }
+  return turnovers;
+});
+
+/** Journal debit and credit per supplier, then per account; lines without a supplier ("" or "0") stay out. */
+export const supplierTurnovers = oncePerRun((db, importId) => partnerTurnovers(db, importId, 'supplier_id'));
+
+/** The same per customer. */
+export const customerTurnovers = oncePerRun((db, importId) => partnerTurnovers(db, importId, 'customer_id'));
+
+/**
+ * The name of every supplier that has one. A supplier stands in its table once per partner account:
+ * the first row with a name counts, and lines or invoices are never joined to the table itself.
+ */
+export const supplierNames = oncePerRun((db, importId) =>
+  partnerNames(db, importId, 'suppliers', 'supplier_id'),
+);
+
+export const customerNames = oncePerRun((db, importId) =>
+  partnerNames(db, importId, 'customers', 'customer_id'),
+);
+
+/** The earliest date under a transaction id, for lines that are dated by their id alone. */
+export const earliestDates = oncePerRun(async (db, importId, results) => {
+  const dates = new Map<string, string>();
+  for (const [key, date] of await datesByTransaction(db, importId, results)) {
+    keepEarliest(dates, key.slice(key.indexOf(keySeparator) + 1), date);
+  }
+  return dates;
+});
+
+/** The date of every transaction under its `transactionKey`: ids recur across journals. */
+export const datesByTransaction = oncePerRun(transactionDates);
+
+export function transactionKey(journalId: string | null, transactionId: string): string {
+  return `${journalId ?? ''}${keySeparator}${transactionId}`;
+}
+
+/** No XML text can hold it. */
+const keySeparator = '\0';
+
+export interface Account {
+  account_id: string;
+  account_description: string | null;
+  account_type: string | null;
+  opening_debit_balance: number;
+  opening_credit_balance: number;
+  closing_debit_balance: number;
+  closing_credit_balance: number;
+}
+
+export interface Turnover {
+  debit: number;
+  credit: number;
+}
+
+export const noTurnover: Turnover = { debit: 0, credit: 0 };
+
+/** The accounts of classes 8 and 9 stand outside the balance sheet. */
+export function isOffBalance(accountId: string): boolean {
+  return accountId.startsWith('8') || accountId.startsWith('9');
+}
+
+export function startsWithAny(text: string | null, prefixes: readonly string[]): boolean {
+  return text !== null && prefixes.some((prefix) => text.startsWith(prefix));
+}
+
+/**
+ * The two kinds of invoices, for rules that hold for both. `ofLine` ties the lines of a slice to their
+ * own invoice: by its row id, for numbers recur from partner to partner.
+ */
+export const invoiceKinds = {
+  purchase: {
+    invoices: 'purchase_invoices',
+    lines: 'purchase_invoice_lines',
+    partner: 'supplier_id',
+    partnerNames: supplierNames,
+    ofLine: 'JOIN purchase_invoices AS invoice ON invoice.id = line.invoice_id',
+  },
+  sales: {
+    invoices: 'sales_invoices',
+    lines: 'sales_invoice_lines',
+    partner: 'customer_id',
+    partnerNames: customerNames,
+    ofLine: 'JOIN sales_invoices AS invoice ON invoice.id = line.invoice_id',
+  },
+} as const;
+
+/** Parts of a statement over one table of the import; the table is called `line` in it. */
+export interface SliceQuery {
+  select: string;
+  from: string;
+  join?: string;
+  where?: string;
+  /** The sums of a slice are partial: the caller adds them up. */
+  groupBy?: string;
+  parameters?: Value[];
+}
+
+/**
+ * A large table is read by row id, in slices that come in file order. The event loop turns between them,
+ * so progress and other users' requests go on; no statement runs long.
+ */
+export async function* slices<T>(db: Database, importId: number, query: SliceQuery): AsyncGenerator<T[]> {
+  const { select, from, join = '', where, groupBy, parameters = [] } = query;
+  const ends = await db.get<{ first: number | null; last: number | null }>(
+    `SELECT (SELECT MIN(id) FROM ${from} WHERE import_id = ?) AS first,
+            (SELECT MAX(id) FROM ${from} WHERE import_id = ?) AS last`,
+    [importId, importId],
+  );
+  if (!ends || ends.first === null || ends.last === null) return;
+  // The plus keeps the back ends from leaving the range of row ids for an index on the import.
+  const statement = `SELECT ${select} FROM ${from} AS line ${join}
+    WHERE line.id BETWEEN ? AND ? AND +line.import_id = ? ${where ? `AND (${where})` : ''}
+    ${groupBy ? `GROUP BY ${groupBy}` : 'ORDER BY line.id'}`;
+  for (let first = ends.first; first <= ends.last; first += sliceLength) {
+    const rows = await db.all<T>(statement, [first, first + sliceLength - 1, importId, ...parameters]);
+    if (rows.length > 0) yield rows;
+    await turnOfEventLoop();
+  }
+}
+
+const sliceLength = 20_000;
+
+/** Makes a figure on first use and keeps it with the results of the run, for as long as they live. */
+export function oncePerRun<T>(make: (db: Database, importId: number, results: Results) => Promise<T>) {
+  const made = new WeakMap<Results, Promise<T>>();
+  return (db: Database, importId: number, results: Results): Promise<T> => {
+    let figure = made.get(results);
+    if (!figure) made.set(results, (figure = make(db, importId, results)));
+    return figure;
+  };
+}
+
+function addTurnover(turnovers: Map<string, Turnover>, key: string, { debit, credit }: Turnover): void {
+  const sum = turnovers.get(key);
+  if (!sum) {
+    turnovers.set(key, { debit, credit });
+    return;
+  }
+  sum.debit += debit;
+  sum.credit += credit;
+}
+
+async function partnerTurnovers(db: Database, importId: number, partner: 'supplier_id' | 'customer_id') {
+  const partners = new Map<string, Map<string, Turnover>>();
+  for await (const sums of slices<Turnover & { partner_id: string; account_id: string }>(db, importId, {
+    select: `${partner} AS partner_id, account_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit`,
+    from: 'transaction_lines',
+    where: `${partner} <> '' AND ${partner} <> '0'`,
+    groupBy: `${partner}, account_id`,
+  })) {
+    for (const sum of sums) {
+      let accounts = partners.get(sum.partner_id);
+      if (!accounts) partners.set(sum.partner_id, (accounts = new Map()));
+      addTurnover(accounts, sum.account_id, sum);
+    }
+  }
+  return partners;
+}
+
+async function partnerNames(db: Database, importId: number, table: string, partner: string) {
+  const names = new Map<string, string>();
+  for await (const rows of slices<{ partner_id: string; name: string }>(db, importId, {
+    select: `${partner} AS partner_id, name`,
+    from: table,
+    where: "name <> ''",
+  })) {
+    for (const { partner_id, name } of rows) if (!names.has(partner_id)) names.set(partner_id, name);
+  }
+  return names;
+}
+
+async function transactionDates(db: Database, importId: number): Promise<Map<string, string>> {
+  const dates = new Map<string, string>();
+  // A million transactions share some ninety dates: one text for each.
+  const texts = new Map<string, string>();
+  for await (const rows of slices<{ journal_id: string | null; transaction_id: string; date: string | null }>(
+    db,
+    importId,
+    { select: 'journal_id, transaction_id, transaction_date AS date', from: 'tranzactii' },
+  )) {
+    for (const { journal_id, transaction_id, date } of rows) {
+      if (!date) continue;
+      let text = texts.get(date);
+      if (text === undefined) texts.set(date, (text = date));
+      keepEarliest(dates, transactionKey(journal_id, transaction_id), text);
+    }
+  }
+  return dates;
+}
+
+function keepEarliest(dates: Map<string, string>, key: string, date: string): void {
+  const known = dates.get(key);
+  if (known === undefined || date < known) dates.set(key, date);
+}

@@ -1,0 +1,96 @@
+import { fmtNum } from '../../utils/money.ts';
+import { buildSuggestions, type TableKind } from './suggestions.ts';
+import { shownInHtml } from './texts.ts';
+
+/** Accounts whose opening balance plus turnover does not give the closing balance; "" without rows. */
+export function buildBalanceEquationTable(rows: BalanceEquationRow[]): string {
+  return collapsibleTable({
+    summary: `Există ${rows.length} conturi cu Sold inițial + Rulaj ≠ Sold final — click pentru detalii`,
+    head: [
+      '<th>Cont</th><th>Denumire</th>',
+      ...['SI net', 'Rulaj D', 'Rulaj C', 'SF așteptat', 'SF găsit', 'Diferență'].map(
+        (title) => `<th class="num">${title}</th>`,
+      ),
+    ],
+    rows: rows.map((row) => [
+      ...nameCells(row),
+      ...[row.netOpening, row.rulajDebit, row.rulajCredit, row.expected, row.actual].map(
+        (amount) => `<td class="num">${fmtNum(amount)}</td>`,
+      ),
+      `<td class="num diff">${fmtNum(row.diff)}</td>`,
+    ]),
+    suggestions: buildSuggestions('bal', rows),
+  });
+}
+
+/** Closing balances of the previous period against this period's opening ones; "" without rows. */
+export function buildContinuityTable(
+  rows: ContinuityRow[],
+  prevPeriod: string,
+  currPeriod: string,
+  firstColLabel: string,
+  summaryText?: string | null,
+  kind: TableKind = 'gla',
+): string {
+  const balanceHead = (title: string) => `<th class="num">${title}<br><small>(D / C)</small></th>`;
+  const balances = (debit: number, credit: number) => `${fmtNum(debit)} D<br>${fmtNum(credit)} C`;
+  return collapsibleTable({
+    summary: shownInHtml(summaryText ?? `${rows.length} ${firstColLabel.toLowerCase()} cu diferențe`),
+    head: [
+      `<th>${shownInHtml(firstColLabel)}</th><th>Denumire</th>`,
+      balanceHead(`Sold final ${shownInHtml(prevPeriod)}`),
+      balanceHead(`Sold inițial ${shownInHtml(currPeriod)}`),
+      balanceHead('Diferență'),
+    ],
+    rows: rows.map((row) => [
+      ...nameCells(row),
+      `<td class="num">${balances(row.sfDebit, row.sfCredit)}</td>`,
+      `<td class="num">${balances(row.siDebit, row.siCredit)}</td>`,
+      `<td class="num diff">${balances(row.diffDebit, row.diffCredit)}</td>`,
+    ]),
+    suggestions: buildSuggestions(kind, rows),
+  });
+}
+
+export interface BalanceEquationRow {
+  account_id: string;
+  description: string | null;
+  netOpening: number;
+  rulajDebit: number;
+  rulajCredit: number;
+  expected: number;
+  actual: number;
+  diff: number;
+}
+
+/** `account_id` holds the partner's code where partners are compared. */
+export interface ContinuityRow {
+  account_id: string;
+  description: string | null;
+  sfDebit: number;
+  sfCredit: number;
+  siDebit: number;
+  siCredit: number;
+  diffDebit: number;
+  diffCredit: number;
+}
+
+function nameCells(row: { account_id: string; description: string | null }): string[] {
+  return [`<td class="mono">${shownInHtml(row.account_id)}</td>`, `<td>${shownInHtml(row.description)}</td>`];
+}
+
+/** All parts are HTML. */
+function collapsibleTable(table: {
+  summary: string;
+  head: string[];
+  rows: string[][];
+  suggestions: string;
+}): string {
+  if (table.rows.length === 0) return '';
+  const body = table.rows.map((cells) => `<tr>${cells.join('')}</tr>`).join('');
+  return (
+    `<details class="cv-details"><summary class="cv-summary">${table.summary}</summary>` +
+    `<table class="cv-table"><thead><tr>${table.head.join('')}</tr></thead><tbody>${body}</tbody></table>` +
+    `${table.suggestions}</details>`
+  );
+}
