@@ -1,6 +1,165 @@
-import { getDatabase } from '../config/database.ts';
+import { pathToFileURL } from 'node:url';
+import { closeDatabase, getDatabase } from '../config/database.ts';
+import * as accounts from './accounts.ts';
+import * as file from './auditFile.ts';
+import * as declarations from './declarations.ts';
+import * as efactura from './efactura.ts';
+import * as firms from './firms.ts';
+import * as imports from './imports.ts';
+import * as integrations from './integrations.ts';
+import * as publicRecords from './publicRecords.ts';
+import { columns, index, tables, widened, type Step } from './steps.ts';
+
+export { sqliteCompat } from './sqliteCompat.ts';
+export { safeAddColumn, safeModify } from './steps.ts';
+
+/** Tried at every start; those that exist are refused. */
+export const indexes = [
+  ...imports.importIndexes,
+  ...file.auditFileIndexes,
+  ...declarations.declarationIndexes,
+  ...firms.firmIndexes,
+  ...publicRecords.publicRecordIndexes,
+  ...efactura.efacturaIndexes,
+  ...integrations.integrationIndexes,
+];
+
+/**
+ * The schema is what these steps leave behind, on an empty database and on an old one alike. All run
+ * at every start and change nothing where their effect is there already. A change of the schema is a
+ * further step at the end, never an edit of an earlier one.
+ */
+const steps: Step[] = [
+  tables(
+    accounts.users,
+    imports.imports,
+    file.conturi,
+    file.journals,
+    file.tranzactii,
+    file.transactionLines,
+    file.suppliers,
+    file.customers,
+    file.purchaseInvoices,
+    file.purchaseInvoiceLines,
+    file.salesInvoices,
+    file.salesInvoiceLines,
+    file.payments,
+    file.paymentLines,
+    file.taxTable,
+    imports.verificari,
+    accounts.setari,
+    declarations.d394Imports,
+    declarations.d394Operatiuni,
+    declarations.d394Verificari,
+  ),
+  tables(
+    efactura.efacturaTokens,
+    efactura.efacturaConturi,
+    integrations.mcpCheiFirma,
+    efactura.efacturaFirms,
+    efactura.efacturaInvoices,
+  ),
+  efactura.uniqueMessages,
+  tables(firms.grupuri, firms.grupFirme),
+  tables(integrations.watchConfig, integrations.watchFiles),
+  tables(publicRecords.sfSituatii),
+  ...indexes.map(index),
+
+  // Real files hold descriptions and names longer than 255 characters.
+  widened('conturi', { account_description: 'TEXT' }),
+  widened('journals', { description: 'TEXT' }),
+  widened('tax_table', { description: 'TEXT', tax_code_description: 'TEXT' }),
+  widened('suppliers', { name: 'TEXT' }),
+  widened('customers', { name: 'TEXT' }),
+  columns('imports', { file_path: 'TEXT' }),
+  columns('verificari', { xml_snippet: 'TEXT' }),
+  columns('transaction_lines', { journal_id: 'VARCHAR(50)' }),
+  index('CREATE INDEX idx_tl_journal_txn ON transaction_lines(import_id, journal_id, transaction_id)'),
+
+  accounts.emailConfirmation,
+  columns('d394_imports', { tip_declaratie: "VARCHAR(10) DEFAULT 'D394'" }),
+  columns('d394_verificari', declarations.partnerOfResult),
+  widened('d394_verificari', declarations.partnerStates),
+  columns('d394_imports', { verified_at: 'VARCHAR(30)' }),
+  columns('users', { efactura_verify_enabled: 'TINYINT(1) DEFAULT 0' }),
+  columns('efactura_firms', { cont_id: 'INT' }),
+  columns('efactura_conturi', efactura.certificate),
+  efactura.moveOldConnections,
+  columns('efactura_firms', { first_sync_ms: 'BIGINT DEFAULT 0' }),
+  columns('users', accounts.userPreferences),
+  widened('users', accounts.encryptedSecrets),
+
+  tables(accounts.notifications),
+  index('CREATE INDEX idx_notifications_user ON notifications(user_id, is_read)'),
+  tables(accounts.savedReports),
+  index('CREATE INDEX idx_saved_reports_user ON saved_reports(user_id)'),
+  tables(accounts.supportTickets),
+  index('CREATE INDEX idx_tickets_user ON support_tickets(user_id)'),
+  tables(accounts.ticketMessages),
+  index('CREATE INDEX idx_ticket_msgs ON ticket_messages(ticket_id)'),
+  columns('users', accounts.signUpAttribution),
+  tables(accounts.siteVisits),
+  index('CREATE INDEX idx_visits_ts ON site_visits(ts)'),
+  tables(firms.parteneriSoldZero),
+  index('CREATE INDEX idx_psz_user ON parteneri_sold_zero(user_id)'),
+  widened('support_tickets', { user_id: 'INT NULL' }),
+  widened('ticket_messages', { user_id: 'INT NULL' }),
+  columns('support_tickets', accounts.ticketSender),
+  tables(firms.monitorizareParteneri),
+  index('CREATE INDEX idx_monitorizare_user ON monitorizare_parteneri(user_id)'),
+  tables(firms.dosareUrmarite),
+  index('CREATE INDEX idx_dosare_urmarite_user ON dosare_urmarite(user_id)'),
+  tables(accounts.auditLog),
+  index('CREATE INDEX idx_audit_user ON audit_log(user_id)'),
+  index('CREATE INDEX idx_audit_date ON audit_log(created_at)'),
+  tables(firms.firme),
+  tables(accounts.cifHistory),
+  index('CREATE INDEX idx_cif_history_user ON cif_history(user_id)'),
+  index('CREATE INDEX idx_cif_history_date ON cif_history(user_id, searched_at)'),
+  tables(publicRecords.moNumereProcesate),
+  tables(publicRecords.moPublicatii),
+  index('CREATE INDEX idx_mo_pub_user ON mo_publicatii(user_id, created_at)'),
+  index('CREATE INDEX idx_mo_pub_cui ON mo_publicatii(user_id, cui)'),
+  tables(publicRecords.moAnunturi),
+  index('CREATE INDEX idx_mo_an_cui ON mo_anunturi(cui, data_mo)'),
+  accounts.defaultSettings,
+  tables(firms.monitorizareAutoSettings),
+  columns('monitorizare_auto_settings', firms.digest),
+  columns('monitorizare_parteneri', firms.tradeRegisterState),
+  tables(firms.monitorizareHistory),
+  index('CREATE INDEX idx_monit_hist_user ON monitorizare_history(user_id, created_at)'),
+  columns('imports', imports.riskAndTaxType),
+  columns('payment_lines', { tax_base: 'DOUBLE' }),
+  columns('users', accounts.ownMailServer),
+  columns('firme', firms.firmDetails),
+  tables(declarations.declarationComparisons),
+  index('CREATE INDEX idx_decl_comp_user ON declaration_comparisons(user_id)'),
+  index('CREATE INDEX idx_decl_comp_import ON declaration_comparisons(import_id)'),
+  tables(declarations.d390ViesIstoric),
+  index('CREATE INDEX idx_vies_istoric_import ON d390_vies_istoric(import_id)'),
+  tables(integrations.apiJobs),
+  index('CREATE INDEX idx_api_jobs_user ON api_jobs(user_id)'),
+  tables(accounts.widgetInstalls),
+  columns('widget_installs', { searches: 'INT DEFAULT 0' }),
+
+  columns('users', { api_key_enc: 'TEXT' }),
+  columns('mcp_chei_firma', { api_key_enc: 'TEXT' }),
+  columns('purchase_invoice_lines', { invoice_id: 'INT' }),
+  columns('sales_invoice_lines', { invoice_id: 'INT' }),
+];
 
 /** Brings the schema up to date; safe to run at every start. */
 export async function migrate(): Promise<void> {
-  await getDatabase().exec('SELECT 1');
+  const db = getDatabase();
+  for (const step of steps) await step(db);
+  console.log('[Migrate] Migrarea s-a finalizat cu succes');
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  migrate()
+    .then(closeDatabase)
+    .catch((error: unknown) => {
+      console.error('[Migrate Error]', error);
+      process.exit(1);
+    });
 }

@@ -1,0 +1,188 @@
+import type { Step } from './steps.ts';
+
+/** Every table of an audit file's content opens with its row id and the import that it goes with. */
+function perImport(table: string, definitions: string): string {
+  return `CREATE TABLE IF NOT EXISTS ${table} (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  import_id INT NOT NULL,
+  ${definitions.trim()},
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+}
+
+const balances = `
+  opening_debit_balance DOUBLE DEFAULT 0,
+  opening_credit_balance DOUBLE DEFAULT 0,
+  closing_debit_balance DOUBLE DEFAULT 0,
+  closing_credit_balance DOUBLE DEFAULT 0`;
+
+export const conturi = perImport(
+  'conturi',
+  `
+  account_id VARCHAR(50) NOT NULL,
+  account_description TEXT,
+  standard_account_id VARCHAR(50),
+  account_type VARCHAR(50),${balances}`,
+);
+
+export const journals = perImport(
+  'journals',
+  `
+  journal_id VARCHAR(50) NOT NULL,
+  description TEXT,
+  type VARCHAR(50)`,
+);
+
+export const tranzactii = perImport(
+  'tranzactii',
+  `
+  journal_id VARCHAR(50),
+  transaction_id VARCHAR(100) NOT NULL,
+  period INT,
+  period_year INT,
+  transaction_date VARCHAR(30),
+  source_id VARCHAR(100),
+  transaction_type VARCHAR(50),
+  description TEXT,
+  system_entry_date VARCHAR(30),
+  gl_posting_date VARCHAR(30),
+  customer_id VARCHAR(100),
+  supplier_id VARCHAR(100),
+  system_id VARCHAR(100)`,
+);
+
+export const transactionLines = perImport(
+  'transaction_lines',
+  `
+  transaction_id VARCHAR(100) NOT NULL,
+  record_id VARCHAR(100),
+  account_id VARCHAR(50) NOT NULL,
+  source_document_id VARCHAR(100),
+  customer_id VARCHAR(100),
+  supplier_id VARCHAR(100),
+  description TEXT,
+  debit_amount DOUBLE DEFAULT 0,
+  credit_amount DOUBLE DEFAULT 0,
+  currency_code VARCHAR(10) DEFAULT 'RON',
+  currency_amount DOUBLE DEFAULT 0,
+  exchange_rate DOUBLE DEFAULT 1,
+  tax_type VARCHAR(50),
+  tax_code VARCHAR(50),
+  tax_amount DOUBLE DEFAULT 0`,
+);
+
+const partner = (code: string) => `
+  ${code} VARCHAR(100) NOT NULL,
+  registration_number VARCHAR(50),
+  name VARCHAR(255),
+  address_city VARCHAR(100),
+  address_region VARCHAR(100),
+  address_country VARCHAR(10),
+  tax_registration_number VARCHAR(50),
+  account_id VARCHAR(50),${balances}`;
+
+export const suppliers = perImport('suppliers', partner('supplier_id'));
+export const customers = perImport('customers', partner('customer_id'));
+
+export const taxTable = perImport(
+  'tax_table',
+  `
+  tax_type VARCHAR(50),
+  description TEXT,
+  tax_code VARCHAR(50),
+  tax_code_description TEXT,
+  tax_percentage DOUBLE DEFAULT 0,
+  base_rate DOUBLE DEFAULT 1,
+  country VARCHAR(10) DEFAULT 'RO'`,
+);
+
+const invoice = (partnerCode: string) => `
+  invoice_no VARCHAR(100) NOT NULL,
+  ${partnerCode} VARCHAR(100),
+  account_id VARCHAR(50),
+  period INT,
+  period_year INT,
+  invoice_date VARCHAR(30),
+  invoice_type VARCHAR(50),
+  self_billing_indicator VARCHAR(10),
+  transaction_id VARCHAR(100)`;
+
+const amountAndTax = `
+  amount DOUBLE DEFAULT 0,
+  currency_code VARCHAR(10) DEFAULT 'RON',
+  currency_amount DOUBLE DEFAULT 0,
+  exchange_rate DOUBLE DEFAULT 1,`;
+
+const invoiceLine = `
+  invoice_no VARCHAR(100) NOT NULL,
+  line_number INT,
+  account_id VARCHAR(50),
+  quantity DOUBLE DEFAULT 0,
+  unit_price DOUBLE DEFAULT 0,
+  tax_point_date VARCHAR(30),
+  description TEXT,${amountAndTax}
+  debit_credit_indicator VARCHAR(5),
+  tax_type VARCHAR(50),
+  tax_code VARCHAR(50),
+  tax_amount DOUBLE DEFAULT 0`;
+
+export const purchaseInvoices = perImport('purchase_invoices', invoice('supplier_id'));
+export const purchaseInvoiceLines = perImport('purchase_invoice_lines', invoiceLine);
+export const salesInvoices = perImport('sales_invoices', invoice('customer_id'));
+export const salesInvoiceLines = perImport('sales_invoice_lines', invoiceLine);
+
+export const payments = perImport(
+  'payments',
+  `
+  payment_ref_no VARCHAR(100),
+  period INT,
+  period_year INT,
+  transaction_id VARCHAR(100),
+  transaction_date VARCHAR(30),
+  payment_method VARCHAR(50),
+  description TEXT`,
+);
+
+export const paymentLines = perImport(
+  'payment_lines',
+  `
+  payment_ref_no VARCHAR(100),
+  payment_id INT,
+  line_number INT,
+  account_id VARCHAR(50),
+  customer_id VARCHAR(100),
+  supplier_id VARCHAR(100),
+  description TEXT,
+  debit_credit_indicator VARCHAR(5),${amountAndTax}
+  tax_type VARCHAR(50),
+  tax_code VARCHAR(50),
+  tax_amount DOUBLE DEFAULT 0,
+  FOREIGN KEY (payment_id) REFERENCES payments(id) ON DELETE CASCADE`,
+);
+
+export const auditFileIndexes = [
+  'CREATE INDEX idx_conturi_import ON conturi(import_id)',
+  'CREATE INDEX idx_conturi_account ON conturi(import_id, account_id)',
+  'CREATE INDEX idx_tranzactii_import ON tranzactii(import_id)',
+  'CREATE INDEX idx_tranzactii_txnid ON tranzactii(import_id, transaction_id)',
+  'CREATE INDEX idx_tranzactii_supplier ON tranzactii(import_id, supplier_id)',
+  'CREATE INDEX idx_tranzactii_customer ON tranzactii(import_id, customer_id)',
+  'CREATE INDEX idx_transaction_lines_import ON transaction_lines(import_id)',
+  'CREATE INDEX idx_transaction_lines_account ON transaction_lines(import_id, account_id)',
+  'CREATE INDEX idx_tl_txnid ON transaction_lines(import_id, transaction_id)',
+  'CREATE INDEX idx_tl_supplier ON transaction_lines(import_id, supplier_id)',
+  'CREATE INDEX idx_tl_customer ON transaction_lines(import_id, customer_id)',
+  'CREATE INDEX idx_suppliers_import_supplier ON suppliers(import_id, supplier_id)',
+  'CREATE INDEX idx_customers_import_customer ON customers(import_id, customer_id)',
+  'CREATE INDEX idx_purchase_invoices_import ON purchase_invoices(import_id)',
+  'CREATE INDEX idx_purchase_invoices_supplier ON purchase_invoices(import_id, supplier_id)',
+  'CREATE INDEX idx_sales_invoices_import ON sales_invoices(import_id)',
+  'CREATE INDEX idx_sales_invoices_customer ON sales_invoices(import_id, customer_id)',
+  'CREATE INDEX idx_purchase_invoice_lines_inv ON purchase_invoice_lines(import_id, invoice_no)',
+  'CREATE INDEX idx_sales_invoice_lines_inv ON sales_invoice_lines(import_id, invoice_no)',
+  'CREATE INDEX idx_payments_import ON payments(import_id)',
+  'CREATE INDEX idx_payment_lines_import ON payment_lines(import_id)',
+  'CREATE INDEX idx_payment_lines_supplier ON payment_lines(import_id, supplier_id)',
+  'CREATE INDEX idx_payment_lines_customer ON payment_lines(import_id, customer_id)',
+  'CREATE INDEX idx_payment_lines_ref ON payment_lines(import_id, payment_ref_no)',
+];

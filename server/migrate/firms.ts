@@ -1,0 +1,123 @@
+export const firme = `CREATE TABLE IF NOT EXISTS firme (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  user_id INT NOT NULL,
+  cui VARCHAR(20) NOT NULL,
+  denumire VARCHAR(255),
+  is_default TINYINT(1) DEFAULT 0,
+  created_at DATETIME DEFAULT NOW(),
+  UNIQUE KEY idx_firma_user_cui (user_id, cui),
+  FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
+)`;
+
+export const firmDetails = {
+  adresa: 'VARCHAR(500)',
+  oras: 'VARCHAR(100)',
+  judet: 'VARCHAR(100)',
+  cod_postal: 'VARCHAR(10)',
+  cod_caen: 'VARCHAR(10)',
+  forma_juridica: 'VARCHAR(50)',
+  nr_reg_comert: 'VARCHAR(50)',
+  telefon: 'VARCHAR(20)',
+  email: 'VARCHAR(255)',
+  reprezentant_legal: 'VARCHAR(255)',
+  platitor_tva: 'TINYINT(1)',
+  stare_inactiv: 'TINYINT(1)',
+  anaf_updated_at: 'DATETIME',
+};
+
+export const grupuri = `CREATE TABLE IF NOT EXISTS grupuri (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  user_id INT NOT NULL,
+  nume VARCHAR(255) NOT NULL,
+  created_at VARCHAR(30)
+)`;
+
+export const grupFirme = `CREATE TABLE IF NOT EXISTS grup_firme (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  grup_id INT NOT NULL,
+  cui VARCHAR(20) NOT NULL,
+  denumire VARCHAR(255),
+  is_mama TINYINT(1) DEFAULT 0
+)`;
+
+export const firmIndexes = [
+  'CREATE INDEX idx_grupuri_user ON grupuri(user_id)',
+  'CREATE INDEX idx_grup_firme_grup ON grup_firme(grup_id)',
+];
+
+export const parteneriSoldZero = `CREATE TABLE IF NOT EXISTS parteneri_sold_zero (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  user_id INT NOT NULL,
+  cui VARCHAR(50) NOT NULL,
+  denumire VARCHAR(255),
+  created_at DATETIME DEFAULT NOW(),
+  FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
+)`;
+
+export const monitorizareParteneri = `CREATE TABLE IF NOT EXISTS monitorizare_parteneri (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  user_id INT NOT NULL,
+  cui VARCHAR(20) NOT NULL,
+  company_name VARCHAR(255),
+  nota VARCHAR(500),
+  last_check DATETIME,
+  status_tva TINYINT(1),
+  status_activ TINYINT(1),
+  status_tva_incasare TINYINT(1),
+  status_split_tva TINYINT(1),
+  status_inactiv TINYINT(1),
+  alerta TEXT,
+  created_at DATETIME DEFAULT NOW(),
+  UNIQUE KEY idx_user_cui (user_id, cui),
+  FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
+)`;
+
+export const tradeRegisterState = {
+  onrc_stare_cod: 'INT',
+  onrc_cod_inmatriculare: 'VARCHAR(40)',
+  onrc_sediu: 'VARCHAR(500)',
+  onrc_admini_hash: 'VARCHAR(64)',
+  onrc_alerta: 'VARCHAR(200)',
+  onrc_last_check: 'DATETIME',
+};
+
+export const monitorizareAutoSettings = `CREATE TABLE IF NOT EXISTS monitorizare_auto_settings (
+  user_id INT PRIMARY KEY,
+  source_saft TINYINT(1) DEFAULT 1,
+  source_d394 TINYINT(1) DEFAULT 1,
+  threshold_amount DOUBLE DEFAULT 10000,
+  track_inactive TINYINT(1) DEFAULT 1,
+  track_no_tva TINYINT(1) DEFAULT 0,
+  track_tva_incasare TINYINT(1) DEFAULT 1,
+  track_high_risk TINYINT(1) DEFAULT 1,
+  FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
+)`;
+
+export const digest = { email_digest: "VARCHAR(20) DEFAULT 'weekly'", last_digest_sent: 'DATETIME' };
+
+export const monitorizareHistory = `CREATE TABLE IF NOT EXISTS monitorizare_history (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  user_id INT NOT NULL,
+  cui VARCHAR(20) NOT NULL,
+  company_name VARCHAR(255),
+  change_type VARCHAR(100) NOT NULL,
+  old_value VARCHAR(255),
+  new_value VARCHAR(255),
+  created_at DATETIME DEFAULT NOW(),
+  FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
+)`;
+
+export const dosareUrmarite = `CREATE TABLE IF NOT EXISTS dosare_urmarite (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  user_id INT NOT NULL,
+  numar VARCHAR(100) NOT NULL,
+  institutie VARCHAR(160) NOT NULL,
+  sursa VARCHAR(20) NOT NULL DEFAULT 'portal',
+  nume_cautat VARCHAR(255),
+  snapshot TEXT,
+  rezumat VARCHAR(600),
+  last_check DATETIME,
+  created_at DATETIME DEFAULT NOW(),
+  UNIQUE KEY idx_user_dosar (user_id, numar, institutie),
+  FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
+)`;

@@ -1,0 +1,55 @@
+export const imports = `CREATE TABLE IF NOT EXISTS imports (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  user_id INT NOT NULL,
+  filename TEXT NOT NULL,
+  cui VARCHAR(20),
+  company_name VARCHAR(255),
+  perioada VARCHAR(100),
+  period_start INT,
+  period_start_year INT,
+  period_end INT,
+  period_end_year INT,
+  currency VARCHAR(10) DEFAULT 'RON',
+  tax_accounting_basis VARCHAR(50),
+  software VARCHAR(255),
+  data_import VARCHAR(30) NOT NULL,
+  status VARCHAR(20) DEFAULT 'processing',
+  total_accounts INT DEFAULT 0,
+  total_journal_entries INT DEFAULT 0,
+  total_invoices INT DEFAULT 0,
+  total_payments INT DEFAULT 0,
+  errors_count INT DEFAULT 0,
+  warnings_count INT DEFAULT 0,
+  ok_count INT DEFAULT 0,
+  FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
+)`;
+
+export const riskAndTaxType = {
+  risk_score: 'INT',
+  risk_level: 'VARCHAR(20)',
+  company_tax_type: 'VARCHAR(20)',
+  company_email: 'VARCHAR(255)',
+};
+
+export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  import_id INT NOT NULL,
+  categorie VARCHAR(100) NOT NULL,
+  regula VARCHAR(500) NOT NULL,
+  cod_regula VARCHAR(50),
+  status VARCHAR(20) NOT NULL DEFAULT 'ok',
+  detalii LONGTEXT,
+  valoare_asteptata DOUBLE,
+  valoare_gasita DOUBLE,
+  diferenta DOUBLE,
+  referinta_legala VARCHAR(255),
+  created_at DATETIME DEFAULT NOW(),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
+export const importIndexes = [
+  'CREATE INDEX idx_imports_user ON imports(user_id)',
+  'CREATE INDEX idx_verificari_import ON verificari(import_id)',
+  'CREATE INDEX idx_verificari_cod_created ON verificari(cod_regula, created_at)',
+  'CREATE INDEX idx_verificari_status_created ON verificari(status, created_at)',
+];
