@@ -1,0 +1,42 @@
+/** What the desktop shell offers the pages; absent on the web. */
+export interface DesktopBridge {
+  openFileDialog(options?: object): Promise<string | null>;
+  openFolderDialog(): Promise<string | null>;
+  getVersion(): Promise<string>;
+  getUserDataPath(): Promise<string>;
+  getChangelog(): Promise<string>;
+  checkForUpdates(): Promise<void>;
+  downloadUpdate(): Promise<void>;
+  installUpdate(): Promise<void>;
+  onUpdateAvailable(callback: (update: AvailableUpdate) => void): void;
+  onUpdateNotAvailable(callback: () => void): void;
+  onUpdateProgress(
+    callback: (progress: { percent: number; transferred: number; total: number }) => void,
+  ): void;
+  onUpdateDownloaded(callback: (update: { version: string }) => void): void;
+  onUpdateError(callback: (message: string) => void): void;
+}
+
+export interface AvailableUpdate {
+  version: string;
+  releaseDate?: string;
+  releaseNotes: string;
+}
+
+declare global {
+  var isDesktopShell: true | undefined;
+  var desktopBridge: DesktopBridge | undefined;
+}
+
+export function inDesktopShell(): boolean {
+  return globalThis.isDesktopShell === true;
+}
+
+/** The public web service, as the desktop build reaches it. */
+export const publicServiceOrigin = import.meta.env.VITE_PUBLIC_SERVICE || 'https://corvanta.ro';
+
+/**
+ * Stands before every "/api/public" address: on the web the page's own server answers, but the
+ * desktop's local server has no registries.
+ */
+export const publicServiceBase = inDesktopShell() ? publicServiceOrigin : '';

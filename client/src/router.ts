@@ -1,0 +1,159 @@
+import type { Component } from 'vue';
+import {
+  createRouter,
+  createWebHistory,
+  type RouteLocationNormalized,
+  type RouteLocationRaw,
+  type RouteRecordRaw,
+} from 'vue-router';
+import { inDesktopShell } from './api/desktop.ts';
+import { storedToken, storedUser } from './stores/session.ts';
+
+declare module 'vue-router' {
+  interface RouteMeta {
+    /** Reachable signed out. */
+    public?: true;
+    /** For administrators only. */
+    admin?: true;
+  }
+}
+
+/**
+ * The pages that are built, by route name. A page's line here opens its address and shows its menu
+ * entries, tabs and links; without it nothing in the client leads there.
+ */
+const builtPages: Partial<Record<RouteName, () => Promise<{ default: Component }>>> = {
+  Login: () => import('./pages/Login/Login.vue'),
+  Register: () => import('./pages/Register/Register.vue'),
+  ForgotPassword: () => import('./pages/ForgotPassword/ForgotPassword.vue'),
+  ResetPassword: () => import('./pages/ResetPassword/ResetPassword.vue'),
+  SsoLogin: () => import('./pages/SsoLogin/SsoLogin.vue'),
+  Dashboard: () => import('./pages/Home/Home.vue'),
+  DashboardSaft: () => import('./pages/Dashboard/Dashboard.vue'),
+  Upload: () => import('./pages/Upload/Upload.vue'),
+  ImportDetail: () => import('./pages/ImportDetail/ImportDetail.vue'),
+  Verificari: () => import('./pages/Verificari/Verificari.vue'),
+  Balanta: () => import('./pages/Balanta/Balanta.vue'),
+  Jurnal: () => import('./pages/Jurnal/Jurnal.vue'),
+  Facturi: () => import('./pages/Facturi/Facturi.vue'),
+};
+
+/** Every address below "/app". */
+const addresses = [
+  { path: '/login', name: 'Login', meta: { public: true } },
+  { path: '/register', name: 'Register', meta: { public: true } },
+  { path: '/forgot-password', name: 'ForgotPassword', meta: { public: true } },
+  { path: '/reset-password', name: 'ResetPassword', meta: { public: true } },
+  { path: '/sso', name: 'SsoLogin', meta: { public: true } },
+  { path: '/', name: 'Dashboard' },
+  { path: '/dashboard-saft', name: 'DashboardSaft' },
+  { path: '/upload', name: 'Upload' },
+  { path: '/import/:id', name: 'ImportDetail', props: true },
+  { path: '/import/:id/verificari', name: 'Verificari', props: true },
+  { path: '/import/:id/balanta', name: 'Balanta', props: true },
+  { path: '/import/:id/jurnal', name: 'Jurnal', props: true },
+  { path: '/import/:id/facturi', name: 'Facturi', props: true },
+  { path: '/import/:id/bilant-contabil', name: 'Bilant', props: true },
+  { path: '/import/:id/cash-flow', name: 'CashFlow', props: true },
+  { path: '/import/:id/raport-furnizori', name: 'RaportFurnizori', props: true },
+  { path: '/import/:id/raport-clienti', name: 'RaportClienti', props: true },
+  { path: '/import/:id/generare-d390', name: 'GenerareD390', props: true },
+  { path: '/import/:id/generare-d394', name: 'GenerareD394', props: true },
+  { path: '/d394', name: 'D394' },
+  { path: '/d394/rapoarte', name: 'RapoarteD394' },
+  { path: '/calendar-fiscal', name: 'CalendarFiscal' },
+  { path: '/monitorizare', name: 'MonitorizareParteneri' },
+  { path: '/partener/:cui', name: 'PartenerDetalii', props: true },
+  { path: '/setari', name: 'Setari' },
+  { path: '/contul-meu', name: 'ContulMeu' },
+  { path: '/correlatie-d394', name: 'CorelatieD394' },
+  { path: '/verificare-bulk', name: 'VerificareBulk' },
+  { path: '/comparatie', name: 'ComparatiePeriode' },
+  { path: '/istoric-verificari', name: 'IstoricVerificari' },
+  { path: '/sinteza-firme', name: 'SintezaFirme' },
+  { path: '/audit-log', name: 'AuditLog' },
+  { path: '/firme', name: 'Firme' },
+  { path: '/firme/:id', name: 'FirmaDetalii' },
+  { path: '/api-integrare', name: 'ApiIntegrare' },
+  { path: '/admin', name: 'Admin', meta: { admin: true } },
+  { path: '/suport', name: 'Suport' },
+  { path: '/despre', name: 'Despre' },
+  { path: '/import/:id/comparare-declaratii', name: 'ComparareDeclaratii', props: true },
+  { path: '/import/:id/risc-fiscal', name: 'RiscFiscal', props: true },
+  { path: '/import/:id/simulare-control', name: 'SimulareControl', props: true },
+  { path: '/import/:id/timeline', name: 'TimelineAudit', props: true },
+  { path: '/dashboard-multi-perioade', name: 'DashboardMultiPerioada' },
+  { path: '/situatii-consolidate', name: 'GrupHolding' },
+  { path: '/import/:id/facturi-fictive', name: 'FacturiFictive', props: true },
+  { path: '/import/:id/sankey', name: 'SankeyFlow', props: true },
+  { path: '/import/:id/ratiouri', name: 'RatiouriFinanciare', props: true },
+  { path: '/import/:id/break-even', name: 'BreakEven', props: true },
+  { path: '/import/:id/predictie-anaf', name: 'PredictieAnaf', props: true },
+  { path: '/import/:id/heatmap', name: 'HeatmapCalendar', props: true },
+  { path: '/import/:id/raport-narativ', name: 'RaportNarativ', props: true },
+  { path: '/import/:id/optimizare-fiscala', name: 'OptimizareFiscala', props: true },
+  { path: '/statistica-ue', name: 'StatisticaUE' },
+  { path: '/portofoliu-clienti', name: 'PortofoliuClienti' },
+  { path: '/analiza-produse', name: 'AnalizaProduse' },
+  { path: '/admin/situatii-financiare', name: 'SituatiiFinanciare' },
+  { path: '/efactura', name: 'Efactura' },
+  { path: '/asistent-ai', name: 'AsistentAI' },
+  { path: '/onrc', name: 'Onrc', meta: { public: true } },
+  { path: '/onrc/firma/cui/:cui', name: 'OnrcFirmaCui', meta: { public: true }, props: true },
+  { path: '/onrc/firma/inm/:cod', name: 'OnrcFirmaInm', meta: { public: true }, props: true },
+  { path: '/onrc/caen', name: 'OnrcCaen', meta: { public: true } },
+  { path: '/onrc/caen/:cod', name: 'OnrcCaenFirme', meta: { public: true }, props: true },
+  { path: '/admin/onrc', name: 'AdminOnrc', meta: { admin: true } },
+] as const;
+
+export type RouteName = (typeof addresses)[number]['name'];
+
+export const clientRoutes: RouteRecordRaw[] = addresses.map((address) => ({
+  ...address,
+  component: builtPages[address.name] ?? (() => import('./pages/NotBuilt/NotBuilt.vue')),
+}));
+
+/** Whether an address has its page; menus, tabs and links leave out those that do not. */
+export function isBuilt(name: RouteName): boolean {
+  return name in builtPages;
+}
+
+export function createClientRouter() {
+  const router = createRouter({
+    history: createWebHistory('/app/'),
+    routes: clientRoutes,
+    // A new page starts at its top; "back" returns to where the reader was.
+    scrollBehavior: (to, from, saved) => saved ?? (to.path === from.path ? false : { top: 0 }),
+  });
+  router.beforeEach(navigationGuard);
+  return router;
+}
+
+const openWhileSignedIn = new Set<unknown>([
+  'ResetPassword',
+  'ForgotPassword',
+  'SsoLogin',
+  'Onrc',
+  'OnrcFirmaCui',
+  'OnrcFirmaInm',
+  'OnrcCaen',
+  'OnrcCaenFirme',
+] satisfies RouteName[]);
+
+/** Decides only what the client shows; the server checks token and role on every request. */
+export function navigationGuard(to: Pick<RouteLocationNormalized, 'name' | 'meta'>): true | RouteLocationRaw {
+  const signedIn = storedToken() !== null;
+  const isAdmin = storedUser()?.role === 'admin';
+
+  if (to.name === 'ApiIntegrare' && inDesktopShell()) return goTo('Dashboard');
+  if (!to.meta.public && !signedIn) return goTo('Login');
+  if (to.meta.public && signedIn && !openWhileSignedIn.has(to.name))
+    return goTo(isAdmin ? 'Admin' : 'Dashboard');
+  if (to.name === 'Dashboard' && isAdmin) return goTo('Admin');
+  if (to.meta.admin && !isAdmin) return goTo('Dashboard');
+  return true;
+}
+
+function goTo(name: RouteName): RouteLocationRaw {
+  return { name };
+}

@@ -1,0 +1,152 @@
+import { defineStore } from 'pinia';
+import type { CurrentUser, SafeUser } from '../../../contract/account.ts';
+import { authHttp, bearer, noTimeout } from '../api/http.ts';
+import { parseServerTime } from '../api/serverTime.ts';
+import { readJson, storeToken, storeUser, storedToken, storedUser, type StoredUser } from './session.ts';
+
+export interface Registration {
+  email: string;
+  password: string;
+  name: string;
+  companyName: string;
+  cui: string;
+}
+
+export interface Credentials {
+  email: string;
+  password: string;
+  totpCode: string;
+}
+
+interface SignedIn {
+  user: SafeUser;
+  token: string;
+  needs2FA?: undefined;
+  needsVerification?: undefined;
+}
+type RegisterReply = SignedIn | { needsVerification: true; email: string };
+type LoginReply = SignedIn | { needs2FA: true; email: string };
+interface Done {
+  success: true;
+}
+
+const week = 7 * 86_400_000;
+
+/** Who is signed in, and what they can change about their account. Use: `const auth = authStore()`. */
+export const authStore = defineStore('auth', {
+  state: () => ({
+    user: storedUser(),
+    token: storedToken(),
+  }),
+
+  getters: {
+    isAuthenticated: (state) => Boolean(state.token),
+    isAdmin: (state) => state.user?.role === 'admin',
+    userName: (state) => state.user?.name || state.user?.email || '',
+  },
+
+  actions: {
+    async register(account: Registration): Promise<RegisterReply> {
+      const signupSource = readJson('cv_src') ?? undefined;
+      const { data } = await authHttp.post<RegisterReply>('/register', { ...account, signupSource });
+      if (!data.needsVerification) this.setAuth(data.user, data.token);
+      return data;
+    },
+
+    async login(credentials: Credentials): Promise<LoginReply> {
+      const { data } = await authHttp.post<LoginReply>('/login', credentials);
+      if (!data.needs2FA) this.setAuth(data.user, data.token);
+      return data;
+    },
+
+    /** Refreshes the record; an account that does not answer is signed out. */
+    async fetchUser(): Promise<void> {
+      const { token } = this;
+      try {
+        const { data } = await authHttp.get<CurrentUser>('/me', this.signed());
+        if (this.token === token) this.setUser(data);
+      } catch {
+        if (this.token === token) this.logout();
+      }
+    },
+
+    setAuth(user: StoredUser, token: string): void {
+      this.setUser(user);
+      this.token = token;
+      storeToken(token);
+    },
+
+    setUser(user: StoredUser): void {
+      this.user = user;
+      storeUser(user);
+    },
+
+    logout(): void {
+      this.user = null;
+      this.token = null;
+      storeUser(null);
+      storeToken(null);
+    },
+
+    async updateProfile(profile: { name?: string; companyName?: string; cui?: string }): Promise<Done> {
+      const { data } = await authHttp.put<Done>('/profile', profile, this.signed());
+      await this.fetchUser();
+      return data;
+    },
+
+    async changePassword(currentPassword: string, newPassword: string): Promise<Done> {
+      const body = { currentPassword, newPassword };
+      return (await authHttp.put<Done>('/change-password', body, this.signed())).data;
+    },
+
+    async deleteAccount(password: string): Promise<void> {
+      await authHttp.delete('/account', { ...this.signed(), ...noTimeout, data: { password } });
+      this.logout();
+    },
+
+    async setup2FA(): Promise<{ secret: string; qr: string }> {
+      return (await authHttp.post<{ secret: string; qr: string }>('/2fa/setup', {}, this.signed())).data;
+    },
+
+    async verify2FA(code: string): Promise<Done> {
+      const { data } = await authHttp.post<Done>('/2fa/verify', { code }, this.signed());
+      await this.fetchUser();
+      return data;
+    },
+
+    async disable2FA(password: string): Promise<Done> {
+      const { data } = await authHttp.post<Done>('/2fa/disable', { password }, this.signed());
+      await this.fetchUser();
+      return data;
+    },
+
+    shouldShow2FAPrompt(): boolean {
+      const { user } = this;
+      if (!user || user.totp_enabled || user.twofa_prompt_dismissed || user.role === 'admin') return false;
+      return !user.twofa_remind_after || parseServerTime(user.twofa_remind_after) <= new Date();
+    },
+
+    /** "snooze" asks again in a week, "dismiss" never. */
+    async dismiss2FAPrompt(action: 'dismiss' | 'snooze'): Promise<Done> {
+      const { data } = await authHttp.post<Done>('/2fa-prompt', { action }, this.signed());
+      if (this.user) {
+        const answer =
+          action === 'dismiss'
+            ? { twofa_prompt_dismissed: 1 }
+            : { twofa_remind_after: new Date(Date.now() + week).toISOString() };
+        this.setUser({ ...this.user, ...answer });
+      }
+      return data;
+    },
+
+    async setTheme(theme: StoredUser['theme']): Promise<Done> {
+      const { data } = await authHttp.put<Done>('/theme', { theme }, this.signed());
+      if (this.user) this.setUser({ ...this.user, theme });
+      return data;
+    },
+
+    signed() {
+      return { headers: { Authorization: bearer(this.token) } };
+    },
+  },
+});

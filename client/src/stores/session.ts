@@ -1,0 +1,38 @@
+import type { SafeUser } from '../../../contract/account.ts';
+
+/** The signed-in user as the server last answered it. */
+export type StoredUser = SafeUser;
+
+/*
+ * The sign-in as it survives a reload. The guard and the HTTP clients read it here at the moment of
+ * each decision; only the sign-in store and a refused token change it.
+ */
+
+export function storedToken(): string | null {
+  return localStorage.getItem('token') || null;
+}
+
+export function storedUser(): StoredUser | null {
+  return readJson('user') as StoredUser | null;
+}
+
+export function storeUser(user: StoredUser | null): void {
+  if (user) localStorage.setItem('user', JSON.stringify(user));
+  else localStorage.removeItem('user');
+}
+
+export function storeToken(token: string | null): void {
+  if (token) localStorage.setItem('token', token);
+  else localStorage.removeItem('token');
+}
+
+/** A value that is missing or does not parse counts as absent. */
+export function readJson(key: string): unknown {
+  const text = localStorage.getItem(key);
+  if (!text) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
