@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { messageOf } from '../utils/errors.ts';
 
 /** Work that a request starts and does not wait for. A failure is logged under the tag, never lost. */
@@ -6,6 +7,9 @@ export function runInBackground(tag: string, work: () => Promise<unknown>): void
     .then(work)
     .catch((error: unknown) => console.error(`[${tag}]`, messageOf(error)));
 }
+
+/** The places in which audit files are imported and checked, whatever road they came by. */
+export const importPlaces = placesFor(2);
 
 /**
  * One run per key at a time: a second caller waits for the running one and gets its result.
@@ -33,46 +37,80 @@ export function singleRuns<T>() {
 
 /** A queue with a few places: work beyond them waits for its turn, first come, first served. */
 export function placesFor(places: number) {
-  const waiting: (() => void)[] = [];
-  let taken = 0;
+  interface Waiting {
+    enter: () => void;
+    onWait?: (position: number) => void;
+    told?: number;
+  }
+  interface Holder {
+    inside: boolean;
+    finished: boolean;
+  }
+  const queue: Waiting[] = [];
+  const holders = new AsyncLocalStorage<Holder>();
+  let free = places;
+
   return {
-    /** `onWait` hears the work's place in the queue (1 is next), again whenever it moves up. */
-    async use<T>(work: (leave: () => void) => Promise<T>, onWait?: (place: number) => void): Promise<T> {
-      await enter(onWait);
-      let left = false;
-      const leave = () => {
-        if (left) return;
-        left = true;
-        taken -= 1;
-        waiting.shift()?.();
-      };
+    /** `onWait` hears the work's position in the queue (1 is next), again whenever it moves up. */
+    async use<T>(work: () => Promise<T>, onWait?: (position: number) => void): Promise<T> {
+      await enter((waiting) => queue.push(waiting), onWait);
+      const holder = { inside: true, finished: false };
       try {
-        return await work(leave);
+        return await holders.run(holder, work);
       } finally {
-        leave();
+        holder.finished = true;
+        leave(holder);
+      }
+    },
+
+    /**
+     * For work inside `use` that only waits, for an outside service or for somebody else's run:
+     * its place goes to others meanwhile, and it stands first in the queue when it comes back.
+     */
+    async away<T>(wait: () => Promise<T>): Promise<T> {
+      const holder = holders.getStore();
+      if (!holder?.inside) return wait();
+      leave(holder);
+      try {
+        return await wait();
+      } finally {
+        if (!holder.finished) {
+          await enter((waiting) => queue.unshift(waiting));
+          holder.inside = true;
+          // The work may have ended without waiting for this.
+          if (holder.finished) leave(holder);
+        }
       }
     },
   };
 
-  function enter(onWait?: (place: number) => void): Promise<void> {
-    if (taken < places && waiting.length === 0) {
-      taken += 1;
+  function enter(line: (waiting: Waiting) => void, onWait?: Waiting['onWait']): Promise<void> {
+    if (free > 0) {
+      free -= 1;
       return Promise.resolve();
     }
     return new Promise((resolve) => {
-      const go = () => {
-        taken += 1;
-        clearInterval(watch);
-        resolve();
-      };
-      let told = 0;
-      const tell = () => {
-        const place = waiting.indexOf(go) + 1;
-        if (place > 0 && place !== told) onWait?.((told = place));
-      };
-      waiting.push(go);
-      const watch = setInterval(tell, 1000);
-      tell();
+      line({ enter: resolve, onWait });
+      tellPositions();
+    });
+  }
+
+  /** The place goes straight to the next in line, so nobody can slip in between. */
+  function leave(holder: Holder): void {
+    if (!holder.inside) return;
+    holder.inside = false;
+    const next = queue.shift();
+    if (!next) {
+      free += 1;
+      return;
+    }
+    next.enter();
+    tellPositions();
+  }
+
+  function tellPositions(): void {
+    queue.forEach((waiting, index) => {
+      if (waiting.told !== index + 1) waiting.onWait?.((waiting.told = index + 1));
     });
   }
 }

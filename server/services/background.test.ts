@@ -1,0 +1,104 @@
+import { describe, expect, it } from 'vitest';
+import { placesFor, singleRuns } from './background.ts';
+
+describe('the queue with a few places', () => {
+  it('lets work in by turns and tells whoever waits its position', async () => {
+    const places = placesFor(2);
+    const log: string[] = [];
+    const jobs = ['a', 'b', 'c', 'd'].map((name) => {
+      const gate = new Gate();
+      const done = places.use(
+        async () => {
+          log.push(`${name} in`);
+          await gate.opened;
+          if (name === 'b') throw new Error('b failed');
+          return name;
+        },
+        (position) => log.push(`${name} waits ${position}`),
+      );
+      return { gate, done };
+    });
+    const [a, b, c, d] = jobs as [(typeof jobs)[0], (typeof jobs)[0], (typeof jobs)[0], (typeof jobs)[0]];
+    await settled();
+    expect(log).toEqual(['c waits 1', 'd waits 2', 'a in', 'b in']);
+
+    b.gate.open();
+    await expect(b.done).rejects.toThrow('b failed');
+    await settled();
+    expect(log.slice(4)).toEqual(['d waits 1', 'c in']);
+
+    for (const job of [a, c, d]) job.gate.open();
+    expect(await Promise.all([a.done, c.done, d.done])).toEqual(['a', 'c', 'd']);
+  });
+
+  it('gives the place of work that only waits to the next, who gives it back first', async () => {
+    const places = placesFor(1);
+    const log: string[] = [];
+    const service = new Gate();
+    const inside = new Gate();
+    const first = places.use(async () => {
+      await places.away(() => service.opened);
+      log.push('first back');
+    });
+    const second = places.use(async () => {
+      log.push('second in');
+      await inside.opened;
+    });
+    const third = places.use(async () => log.push('third in'));
+    await settled();
+    expect(log).toEqual(['second in']);
+    service.open();
+    await settled();
+    expect(log).toEqual(['second in']);
+    inside.open();
+    await Promise.all([first, second, third]);
+    expect(log).toEqual(['second in', 'first back', 'third in']);
+  });
+
+  it('loses no place when the work ends before what it waited for', async () => {
+    const places = placesFor(1);
+    const service = new Gate();
+    let waiting: Promise<void> | undefined;
+    await places.use(async () => {
+      waiting = places.away(() => service.opened);
+    });
+    service.open();
+    await waiting;
+    let most = 0;
+    let now = 0;
+    const work = async () => {
+      most = Math.max(most, (now += 1));
+      await settled();
+      now -= 1;
+    };
+    await Promise.all([places.use(work), places.use(work)]);
+    expect(most).toBe(1);
+  });
+});
+
+it('runs one work per key at a time and shares its result', async () => {
+  const runs = singleRuns<number>();
+  const gate = new Gate();
+  let count = 0;
+  const work = async () => {
+    await gate.opened;
+    return (count += 1);
+  };
+  const both = [runs.run(7, work), runs.run(7, work)];
+  const other = runs.run(8, async () => 100);
+  expect(runs.isRunning(7)).toBe(true);
+  gate.open();
+  expect(await Promise.all([...both, other])).toEqual([1, 1, 100]);
+  expect(runs.isRunning(7)).toBe(false);
+
+  const failing = runs.run(7, () => Promise.reject(new Error('no')));
+  await Promise.all([runs.ended(7), expect(failing).rejects.toThrow('no')]);
+  expect(await runs.run(7, work)).toBe(2);
+});
+
+class Gate {
+  open: () => void = () => undefined;
+  opened = new Promise<void>((resolve) => (this.open = resolve));
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
