@@ -1,4 +1,4 @@
-import type { Step } from './steps.ts';
+import type { Database } from '../config/database.ts';
 
 /** Every table of an audit file's content opens with its row id and the import that it goes with. */
 function perImport(table: string, definitions: string): string {
@@ -168,7 +168,6 @@ export const auditFileIndexes = [
   'CREATE INDEX idx_tranzactii_supplier ON tranzactii(import_id, supplier_id)',
   'CREATE INDEX idx_tranzactii_customer ON tranzactii(import_id, customer_id)',
   'CREATE INDEX idx_transaction_lines_import ON transaction_lines(import_id)',
-  'CREATE INDEX idx_transaction_lines_account ON transaction_lines(import_id, account_id)',
   'CREATE INDEX idx_tl_txnid ON transaction_lines(import_id, transaction_id)',
   'CREATE INDEX idx_tl_supplier ON transaction_lines(import_id, supplier_id)',
   'CREATE INDEX idx_tl_customer ON transaction_lines(import_id, customer_id)',
@@ -186,3 +185,93 @@ export const auditFileIndexes = [
   'CREATE INDEX idx_payment_lines_customer ON payment_lines(import_id, customer_id)',
   'CREATE INDEX idx_payment_lines_ref ON payment_lines(import_id, payment_ref_no)',
 ];
+
+/**
+ * Turnover per account code of the journal, so that no view sums all lines again. Filled with
+ * `journal_order` by `storeJournalTotals` once an import's journal is written.
+ */
+export const rulaje = `CREATE TABLE IF NOT EXISTS rulaje (
+  import_id INT NOT NULL,
+  account_id VARCHAR(50) NOT NULL,
+  line_count INT NOT NULL,
+  rulaj_debit DOUBLE NOT NULL,
+  rulaj_credit DOUBLE NOT NULL,
+  PRIMARY KEY (import_id, account_id),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
+/** Where each transaction's lines begin in the journal by date: a page of the journal is a range. */
+export const journalOrder = `CREATE TABLE IF NOT EXISTS journal_order (
+  import_id INT NOT NULL,
+  first_line INT NOT NULL,
+  tranzactie_id INT NOT NULL,
+  PRIMARY KEY (import_id, first_line),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
+export const joinIndexes = [
+  'CREATE INDEX idx_payment_lines_payment ON payment_lines(payment_id)',
+  'CREATE INDEX idx_journals_import ON journals(import_id)',
+  'CREATE INDEX idx_tax_table_import ON tax_table(import_id)',
+  'CREATE INDEX idx_purchase_invoices_no ON purchase_invoices(import_id, invoice_no)',
+  'CREATE INDEX idx_purchase_invoices_txn ON purchase_invoices(import_id, transaction_id)',
+  'CREATE INDEX idx_sales_invoices_no ON sales_invoices(import_id, invoice_no)',
+  'CREATE INDEX idx_sales_invoices_txn ON sales_invoices(import_id, transaction_id)',
+  'CREATE INDEX idx_purchase_invoice_lines_invoice ON purchase_invoice_lines(invoice_id)',
+  'CREATE INDEX idx_sales_invoice_lines_invoice ON sales_invoice_lines(invoice_id)',
+  'CREATE INDEX idx_tranzactii_date ON tranzactii(import_id, transaction_date, transaction_id)',
+  'CREATE INDEX idx_tl_tranzactie ON transaction_lines(tranzactie_id)',
+  'CREATE INDEX idx_tl_account_amounts ON transaction_lines(import_id, account_id, debit_amount, credit_amount)',
+];
+
+/** Files repeat almost every key, so a line knows its parent by row id; older lines by the first match. */
+export async function linkOlderLines(db: Database): Promise<void> {
+  for (const side of ['purchase', 'sales']) {
+    await db.exec(`UPDATE ${side}_invoice_lines SET invoice_id = (
+        SELECT MIN(invoice.id) FROM ${side}_invoices invoice
+        WHERE invoice.import_id = ${side}_invoice_lines.import_id
+          AND invoice.invoice_no = ${side}_invoice_lines.invoice_no)
+      WHERE invoice_id IS NULL`);
+  }
+  await db.exec(`UPDATE transaction_lines SET tranzactie_id = (
+      SELECT MIN(entry.id) FROM tranzactii entry
+      WHERE entry.import_id = transaction_lines.import_id
+        AND entry.transaction_id = transaction_lines.transaction_id
+        AND (transaction_lines.journal_id IS NULL OR entry.journal_id = transaction_lines.journal_id))
+    WHERE tranzactie_id IS NULL`);
+}
+
+/** Codes compare letter by letter on MySQL too; names, places and descriptions keep the default. */
+export async function compareCodesExactly(db: Database): Promise<void> {
+  if (db._type !== 'mysql') return;
+  const loose = await db.all<CodeColumn>(`
+    SELECT table_name AS tableName, column_name AS name, column_type AS type,
+      is_nullable AS nullable, column_default AS initial
+    FROM information_schema.columns
+    WHERE table_schema = DATABASE() AND data_type = 'varchar' AND collation_name <> 'utf8mb4_bin'
+      AND column_name NOT IN ('name', 'address_city', 'address_region')
+      AND table_name IN ('conturi', 'journals', 'tranzactii', 'transaction_lines', 'suppliers', 'customers',
+        'tax_table', 'purchase_invoices', 'purchase_invoice_lines', 'sales_invoices', 'sales_invoice_lines',
+        'payments', 'payment_lines', 'rulaje')
+    ORDER BY table_name, ordinal_position`);
+  for (const table of new Set(loose.map((column) => column.tableName))) {
+    const changes = loose.filter((column) => column.tableName === table).map(exactColumn);
+    await db.exec(`ALTER TABLE ${table} ${changes.join(', ')}`);
+  }
+}
+
+interface CodeColumn {
+  tableName: string;
+  name: string;
+  type: string;
+  nullable: 'YES' | 'NO';
+  initial: string | null;
+}
+
+function exactColumn({ name, type, nullable, initial }: CodeColumn): string {
+  const rule = nullable === 'NO' ? 'NOT NULL' : 'NULL';
+  // MariaDB writes a default as it stands in a statement, MySQL the bare text.
+  const text = initial?.replace(/^'(.*)'$/, '$1') ?? 'NULL';
+  const start = text === 'NULL' ? '' : ` DEFAULT '${text}'`;
+  return `MODIFY ${name} ${type} COLLATE utf8mb4_bin ${rule}${start}`;
+}

@@ -8,7 +8,8 @@ import * as firms from './firms.ts';
 import * as imports from './imports.ts';
 import * as integrations from './integrations.ts';
 import * as publicRecords from './publicRecords.ts';
-import { columns, index, tables, widened, type Step } from './steps.ts';
+import { protectStoredSecrets } from './secrets.ts';
+import { columns, index, tables, widened, withoutIndex, type Step } from './steps.ts';
 
 export { sqliteCompat } from './sqliteCompat.ts';
 export { safeAddColumn, safeModify } from './steps.ts';
@@ -144,8 +145,23 @@ const steps: Step[] = [
 
   columns('users', { api_key_enc: 'TEXT' }),
   columns('mcp_chei_firma', { api_key_enc: 'TEXT' }),
+  protectStoredSecrets,
+
+  // A table of 250 rows overflows the 64 KB of a TEXT.
+  widened('verificari', { detalii: 'LONGTEXT' }),
+  widened('d394_verificari', { detalii: 'LONGTEXT' }),
+  widened('declaration_comparisons', { declaration_data: 'LONGTEXT', results: 'LONGTEXT' }),
+  widened('api_jobs', { fisiere: 'LONGTEXT', rezultat: 'LONGTEXT' }),
+  widened('watch_config', { last_summary: 'LONGTEXT' }),
+
+  tables(file.rulaje, file.journalOrder),
+  file.compareCodesExactly,
   columns('purchase_invoice_lines', { invoice_id: 'INT' }),
   columns('sales_invoice_lines', { invoice_id: 'INT' }),
+  columns('transaction_lines', { tranzactie_id: 'INT' }),
+  ...file.joinIndexes.map(index),
+  withoutIndex('transaction_lines', 'idx_transaction_lines_account'),
+  file.linkOlderLines,
 ];
 
 /** Brings the schema up to date; safe to run at every start. */
