@@ -14,8 +14,9 @@ export { fixedNumber, plainNumber, shown, shownInHtml } from '../texts.ts';
 export const chartOfAccounts = oncePerRun(async (db, importId) => {
   const accounts: Account[] = [];
   for await (const rows of slices<Account>(db, importId, {
-    select: `account_id, account_description, account_type, opening_debit_balance, opening_credit_balance,
-      closing_debit_balance, closing_credit_balance`,
+    select: `account_id, account_description AS description, account_type AS type,
+      opening_debit_balance AS sid, opening_credit_balance AS sic,
+      closing_debit_balance AS sfd, closing_credit_balance AS sfc`,
     from: 'conturi',
   })) {
     accounts.push(...rows);
@@ -75,12 +76,13 @@ const keySeparator = '\0';
 
 export interface Account {
   account_id: string;
-  account_description: string | null;
-  account_type: string | null;
-  opening_debit_balance: number;
-  opening_credit_balance: number;
-  closing_debit_balance: number;
-  closing_credit_balance: number;
+  description: string | null;
+  type: string | null;
+  /** The opening (sold inițial) and closing (sold final) balances, debit and credit. */
+  sid: number;
+  sic: number;
+  sfd: number;
+  sfc: number;
 }
 
 export interface Turnover {
@@ -90,6 +92,20 @@ export interface Turnover {
 
 export const noTurnover: Turnover = { debit: 0, credit: 0 };
 
+/** The sum over the accounts that count, all if none is excluded. */
+export function totalTurnover(
+  turnovers: Map<string, Turnover>,
+  counts: (accountId: string) => boolean = () => true,
+): Turnover {
+  const total = { ...noTurnover };
+  for (const [accountId, { debit, credit }] of turnovers) {
+    if (!counts(accountId)) continue;
+    total.debit += debit;
+    total.credit += credit;
+  }
+  return total;
+}
+
 /** The accounts of classes 8 and 9 stand outside the balance sheet. */
 export function isOffBalance(accountId: string): boolean {
   return accountId.startsWith('8') || accountId.startsWith('9');
@@ -97,6 +113,15 @@ export function isOffBalance(accountId: string): boolean {
 
 export function startsWithAny(text: string | null, prefixes: readonly string[]): boolean {
   return text !== null && prefixes.some((prefix) => text.startsWith(prefix));
+}
+
+/** The same as a condition of a statement: ranges, which can use an index. For codes written in the source. */
+export function prefixCondition(column: string, prefixes: readonly string[]): string {
+  const ranges = prefixes.map((prefix) => {
+    const next = prefix.slice(0, -1) + String.fromCharCode(prefix.charCodeAt(prefix.length - 1) + 1);
+    return `${column} >= '${prefix}' AND ${column} < '${next}'`;
+  });
+  return `(${ranges.join(' OR ')})`;
 }
 
 /**
