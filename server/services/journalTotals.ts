@@ -1,0 +1,103 @@
+import type { Database, Value } from '../config/database.ts';
+import { turnOfEventLoop } from '../utils/eventLoop.ts';
+import { singleRuns } from './background.ts';
+
+/**
+ * Called by the importer once an import's journal is written: the turnover per account (`rulaje`) and
+ * the place of each transaction in the journal by date (`journal_order`).
+ */
+export async function storeJournalTotals(db: Database, importId: number): Promise<void> {
+  await db.run('DELETE FROM rulaje WHERE import_id = ?', [importId]);
+  await db.run('DELETE FROM journal_order WHERE import_id = ?', [importId]);
+  await storeJournalOrder(db, importId);
+  // Last: a turnover row says that both tables are complete.
+  await storeTurnover(db, importId);
+}
+
+/** For the views: imports stored before these tables existed get their totals on first sight. */
+export async function ensureJournalTotals(db: Database, importId: number): Promise<void> {
+  if (await db.get('SELECT 1 FROM rulaje WHERE import_id = ? LIMIT 1', [importId])) return;
+  const waiting = await db.get(
+    `SELECT 1 FROM imports WHERE id = ? AND status IN ('imported', 'verified')
+       AND EXISTS (SELECT 1 FROM transaction_lines WHERE import_id = imports.id)`,
+    [importId],
+  );
+  if (waiting) await runs.run(importId, () => storeJournalTotals(db, importId));
+}
+
+const runs = singleRuns<void>();
+
+const transactionsPerSlice = 5000;
+const accountsPerSlice = 20;
+
+async function storeJournalOrder(db: Database, importId: number): Promise<void> {
+  let firstLine = 0;
+  let last: Entry | undefined;
+  do {
+    const entries: Entry[] = await nextEntries(db, importId, last);
+    const rows: Value[][] = [];
+    for (const entry of entries) {
+      if (entry.line_count > 0) rows.push([importId, firstLine, entry.id]);
+      firstLine += entry.line_count;
+    }
+    await db.bulkInsert('journal_order', ['import_id', 'first_line', 'tranzactie_id'], rows);
+    last = entries.length < transactionsPerSlice ? undefined : entries.at(-1);
+    await turnOfEventLoop();
+  } while (last);
+}
+
+interface Entry {
+  id: number;
+  transaction_date: string;
+  transaction_id: string;
+  line_count: number;
+}
+
+async function nextEntries(db: Database, importId: number, after: Entry | undefined): Promise<Entry[]> {
+  // The bare comparison of dates is what both back ends turn into a range of the index.
+  const rest = `AND transaction_date >= ? AND (transaction_date > ? OR transaction_id > ?
+    OR (transaction_id = ? AND id > ?))`;
+  return db.all<Entry>(
+    `SELECT id, transaction_date, transaction_id,
+       (SELECT COUNT(*) FROM transaction_lines WHERE tranzactie_id = tranzactii.id) AS line_count
+     FROM tranzactii WHERE import_id = ? ${after ? rest : ''}
+     ORDER BY transaction_date, transaction_id, id LIMIT ${transactionsPerSlice}`,
+    after
+      ? [
+          importId,
+          after.transaction_date,
+          after.transaction_date,
+          after.transaction_id,
+          after.transaction_id,
+          after.id,
+        ]
+      : [importId],
+  );
+}
+
+async function storeTurnover(db: Database, importId: number): Promise<void> {
+  const columns = ['import_id', 'account_id', 'line_count', 'rulaj_debit', 'rulaj_credit'];
+  const rows: Value[][] = [];
+  let last: string | undefined;
+  do {
+    const accounts: Turnover[] = await db.all<Turnover>(
+      `SELECT account_id, COUNT(*) AS line_count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit
+       FROM transaction_lines WHERE import_id = ? ${last === undefined ? '' : 'AND account_id > ?'}
+       GROUP BY account_id ORDER BY account_id LIMIT ${accountsPerSlice}`,
+      last === undefined ? [importId] : [importId, last],
+    );
+    for (const { account_id, line_count, debit, credit } of accounts) {
+      rows.push([importId, account_id, line_count, debit, credit]);
+    }
+    last = accounts.length < accountsPerSlice ? undefined : accounts.at(-1)?.account_id;
+    await turnOfEventLoop();
+  } while (last !== undefined);
+  await db.bulkInsert('rulaje', columns, rows);
+}
+
+interface Turnover {
+  account_id: string;
+  line_count: number;
+  debit: number;
+  credit: number;
+}
