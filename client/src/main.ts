@@ -2,7 +2,5 @@ import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './App.vue';
 import { createClientRouter } from './router.ts';
-import './ui/tokens.css';
-import './ui/components.css';
 
 createApp(App).use(createPinia()).use(createClientRouter()).mount('#app');

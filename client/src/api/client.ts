@@ -1,4 +1,5 @@
 import type { AxiosProgressEvent, AxiosRequestConfig } from 'axios';
+import type { SmtpSettingsReply, SmtpTestReply } from '../../../contract/account.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
 import type { ClassifiedFile, ProgressEvent } from '../../../contract/uploads.ts';
@@ -171,10 +172,10 @@ export const apiClient = {
   getFirmaStats: (id: Id) => get<unknown>(`/firme/${id}/stats`),
 
   // Account, activity journal and administration. The mail settings resolve with the reply's body.
-  getSmtpConfig: () => body(get<unknown>('/auth/smtp-config')),
+  getSmtpConfig: () => body(get<SmtpSettingsReply>('/auth/smtp-config')),
   saveSmtpConfig: (config: object) => body(put<Done>('/auth/smtp-config', config)),
   deleteSmtpConfig: () => body(remove<Done>('/auth/smtp-config')),
-  testSmtpConfig: (config: object) => body(post<unknown>('/auth/smtp-config/test', config)),
+  testSmtpConfig: (config: object) => body(post<SmtpTestReply>('/auth/smtp-config/test', config)),
   getApiKey: () => get<{ api_key: string | null }>('/auth/api-key'),
   generateApiKey: () => post<{ api_key: string }>('/auth/generate-api-key'),
   revokeApiKey: () => remove<Done>('/auth/api-key'),

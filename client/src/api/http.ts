@@ -1,5 +1,4 @@
 import axios, { type AxiosError, type AxiosRequestConfig, type InternalAxiosRequestConfig } from 'axios';
-import type { ErrorReply } from '../../../contract/account.ts';
 import { storeToken, storeUser, storedToken } from '../stores/session.ts';
 
 declare module 'axios' {
@@ -28,6 +27,7 @@ apiHttp.interceptors.response.use(undefined, (error: AxiosError) => {
   if (error.response?.status === 401 && error.config && !error.config.refusalKeepsSignIn) {
     endSignIn(error.config);
   }
+  error.message = ownWords(error);
   return Promise.reject(error);
 });
 
@@ -35,11 +35,11 @@ export function bearer(token: string | null): string {
   return `Bearer ${token ?? ''}`;
 }
 
-/** What to tell the user about a failed request: the server's own sentence when there is one. */
-export function errorText(error: unknown, fallback = 'Serverul nu a răspuns. Încercați din nou.'): string {
-  if (!axios.isAxiosError<Partial<ErrorReply> | undefined>(error)) return fallback;
-  const text = error.response?.data?.error;
-  return typeof text === 'string' && text ? text : fallback;
+/** What a page shows when the reply brings no `error` of its own. */
+function ownWords({ response }: AxiosError): string {
+  if (!response) return 'Serverul nu a răspuns. Verificați conexiunea și încercați din nou.';
+  const limitReached = response.status === 429 && typeof response.data === 'string';
+  return limitReached ? String(response.data) : `Serverul a răspuns cu eroarea ${response.status}.`;
 }
 
 const signedOutPages = ['/app/login', '/app/register', '/app/forgot-password', '/app/reset-password'];

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
-import type { CurrentUser, SafeUser } from '../../../contract/account.ts';
+import type { CurrentUser, SecondStepWanted, SignedIn, TwoStepSetup } from '../../../contract/account.ts';
 import { authHttp, bearer, noTimeout } from '../api/http.ts';
-import { parseServerTime } from '../api/serverTime.ts';
+import { readDateTime } from '../ui/logic/format.ts';
 import { readJson, storeToken, storeUser, storedToken, storedUser, type StoredUser } from './session.ts';
 
 export interface Registration {
@@ -18,14 +18,8 @@ export interface Credentials {
   totpCode: string;
 }
 
-interface SignedIn {
-  user: SafeUser;
-  token: string;
-  needs2FA?: undefined;
-  needsVerification?: undefined;
-}
 type RegisterReply = SignedIn | { needsVerification: true; email: string };
-type LoginReply = SignedIn | { needs2FA: true; email: string };
+
 interface Done {
   success: true;
 }
@@ -49,13 +43,13 @@ export const authStore = defineStore('auth', {
     async register(account: Registration): Promise<RegisterReply> {
       const signupSource = readJson('cv_src') ?? undefined;
       const { data } = await authHttp.post<RegisterReply>('/register', { ...account, signupSource });
-      if (!data.needsVerification) this.setAuth(data.user, data.token);
+      if (!('needsVerification' in data)) this.setAuth(data.user, data.token);
       return data;
     },
 
-    async login(credentials: Credentials): Promise<LoginReply> {
-      const { data } = await authHttp.post<LoginReply>('/login', credentials);
-      if (!data.needs2FA) this.setAuth(data.user, data.token);
+    async login(credentials: Credentials): Promise<SignedIn | SecondStepWanted> {
+      const { data } = await authHttp.post<SignedIn | SecondStepWanted>('/login', credentials);
+      if (!('needs2FA' in data)) this.setAuth(data.user, data.token);
       return data;
     },
 
@@ -104,8 +98,8 @@ export const authStore = defineStore('auth', {
       this.logout();
     },
 
-    async setup2FA(): Promise<{ secret: string; qr: string }> {
-      return (await authHttp.post<{ secret: string; qr: string }>('/2fa/setup', {}, this.signed())).data;
+    async setup2FA(): Promise<TwoStepSetup> {
+      return (await authHttp.post<TwoStepSetup>('/2fa/setup', {}, this.signed())).data;
     },
 
     async verify2FA(code: string): Promise<Done> {
@@ -123,7 +117,8 @@ export const authStore = defineStore('auth', {
     shouldShow2FAPrompt(): boolean {
       const { user } = this;
       if (!user || user.totp_enabled || user.twofa_prompt_dismissed || user.role === 'admin') return false;
-      return !user.twofa_remind_after || parseServerTime(user.twofa_remind_after) <= new Date();
+      const remindAfter = readDateTime(user.twofa_remind_after);
+      return !remindAfter || remindAfter <= new Date();
     },
 
     /** "snooze" asks again in a week, "dismiss" never. */

@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest';
+import { isValidCui } from './companyCode.ts';
+import { inactiveStatusText, vatOnCollectionStatusText, vatStatusText } from './taxStatus.ts';
+
+it('tests the check digit of a company code and nothing else about the text', () => {
+  for (const valid of ['12345674', 'RO 1234567-4', 230, '0000000230']) {
+    expect(isValidCui(valid), String(valid)).toBe(true);
+  }
+  for (const invalid of ['12345675', '7', '', null, undefined, '12345678901']) {
+    expect(isValidCui(invalid), String(invalid)).toBe(false);
+  }
+});
+
+it.each([
+  [vatStatusText({ scpTVA: true, perioade_TVA: [] }), true, 'DA'],
+  [
+    vatStatusText({ scpTVA: true, perioade_TVA: [{ data_inceput_ScpTVA: '2019-03-01T00:00:00' }] }),
+    true,
+    'DA — din 2019-03-01',
+  ],
+  [
+    vatStatusText({
+      scpTVA: false,
+      perioade_TVA: [{ data_sfarsit_ScpTVA: '2021-07-15' }, { data_sfarsit_ScpTVA: '2019-03-01T00:00:00' }],
+    }),
+    false,
+    'NU — radiat din 2021-07-15',
+  ],
+  [vatStatusText(undefined), false, 'NU — Niciodată'],
+  [vatOnCollectionStatusText({ statusTvaIncasare: false, dataInceputTvaInc: '2020-01-01' }), false, 'NU'],
+  [vatOnCollectionStatusText({ dataAnulareTvaInc: '2022-05-01' }), false, 'NU — până la 2022-05-01'],
+  [vatOnCollectionStatusText(null), false, 'NU — Niciodată'],
+  [
+    inactiveStatusText({ statusInactivi: true, dataInactivare: '2020-01-10', dataPublicare: '2020-02-01' }),
+    true,
+    'DA — din 2020-02-01',
+  ],
+  [inactiveStatusText({ statusInactivi: null, dataInactivare: '2020-01-10' }), false, 'NU'],
+])('sums up a tax-authority block as %o', (result, status, text) => {
+  expect(result).toEqual({ status, text });
+});
