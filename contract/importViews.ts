@@ -1,0 +1,378 @@
+import type { ImportRow } from './imports.ts';
+import type { StoredResult } from './results.ts';
+
+/**
+ * The replies of the routes over one stored import. Amounts are as stored, not rounded; dates are the
+ * file's own texts; names and descriptions are ready to be shown, codes stand as the file writes them.
+ */
+
+/** GET /api/imports/firme-switcher: each company of the user with its latest import. */
+export interface SwitcherCompany {
+  cui: string;
+  company_name: string | null;
+  import_id: number;
+  perioada: string | null;
+  period_start: number | null;
+  period_end: number | null;
+  data_import: string;
+}
+
+/** GET /api/imports/:id/verificari */
+export interface ResultsPage {
+  data: StoredResult[];
+  /** Rows that pass both filters. */
+  total: number;
+  page: number;
+  limit: number;
+  /** Per status over all results of the import, whatever the filters. */
+  counts: { total: number; ok: number; avertisment: number; eroare: number; info?: number };
+  /** Per category, under the status filter only; in the order of the names. */
+  categoryCounts: Record<string, number>;
+}
+
+/** GET /api/imports/:id/summary */
+export interface ImportSummary {
+  import: ImportRow;
+  categories: CategoryCounts[];
+  balanceTotals: {
+    total_si_debit: number;
+    total_si_credit: number;
+    total_sf_debit: number;
+    total_sf_credit: number;
+  };
+  journalTotals: { total_debit: number; total_credit: number };
+}
+
+export interface CategoryCounts {
+  categorie: string;
+  erori: number;
+  avertismente: number;
+  ok: number;
+  total: number;
+}
+
+interface Balances {
+  opening_debit_balance: number;
+  opening_credit_balance: number;
+  closing_debit_balance: number;
+  closing_credit_balance: number;
+}
+
+/** One account of the file. */
+export interface Account extends Balances {
+  id: number;
+  import_id: number;
+  account_id: string;
+  account_description: string | null;
+  standard_account_id: string | null;
+  account_type: string | null;
+}
+
+/** GET /api/imports/:id/conturi answers a list of these. */
+export interface TrialBalanceAccount extends Account {
+  rulaj_debit: number;
+  rulaj_credit: number;
+}
+
+/** GET /api/imports/:id/fisa-cont/:accountId */
+export interface AccountLedger {
+  account: Account | null;
+  lines: LedgerLine[];
+}
+
+export interface LedgerLine {
+  id: number;
+  transaction_id: string;
+  transaction_date: string | null;
+  source_document_id: string | null;
+  description: string | null;
+  debit_amount: number;
+  credit_amount: number;
+  customer_id: string | null;
+  supplier_id: string | null;
+}
+
+/** GET /api/imports/:id/jurnal answers a list of these. */
+export interface JournalTransaction {
+  id: number;
+  import_id: number;
+  journal_id: string | null;
+  transaction_id: string;
+  period: number | null;
+  period_year: number | null;
+  transaction_date: string | null;
+  source_id: string | null;
+  transaction_type: string | null;
+  description: string | null;
+  system_entry_date: string | null;
+  gl_posting_date: string | null;
+  customer_id: string | null;
+  supplier_id: string | null;
+  system_id: string | null;
+  journal_description: string | null;
+}
+
+/** GET /api/imports/:id/jurnal/:txnId/lines answers a list of these. */
+export interface TransactionLine {
+  id: number;
+  import_id: number;
+  transaction_id: string;
+  record_id: string | null;
+  account_id: string;
+  source_document_id: string | null;
+  customer_id: string | null;
+  supplier_id: string | null;
+  description: string | null;
+  debit_amount: number;
+  credit_amount: number;
+  currency_code: string | null;
+  currency_amount: number;
+  exchange_rate: number;
+  tax_type: string | null;
+  tax_code: string | null;
+  tax_amount: number;
+  journal_id: string | null;
+  tranzactie_id: number | null;
+}
+
+interface Paging {
+  total: number;
+  page: number;
+  limit: number;
+  /** 0 when nothing matches. */
+  totalPages: number;
+}
+
+/** GET /api/imports/:id/jurnal-lines */
+export interface JournalPage extends Paging {
+  rows: JournalLine[];
+}
+
+export interface JournalLine {
+  id: number;
+  transaction_id: string;
+  transaction_date: string | null;
+  source_document_id: string | null;
+  description: string | null;
+  account_id: string;
+  debit_amount: number;
+  credit_amount: number;
+}
+
+/** GET /api/imports/:id/facturi */
+export interface InvoicesPage extends Paging {
+  data: InvoiceRow[];
+}
+
+export interface InvoiceRow {
+  id: number;
+  import_id: number;
+  invoice_no: string;
+  /** On purchases. */
+  supplier_id?: string | null;
+  /** On sales. */
+  customer_id?: string | null;
+  account_id: string | null;
+  period: number | null;
+  period_year: number | null;
+  invoice_date: string | null;
+  invoice_type: string | null;
+  self_billing_indicator: string | null;
+  transaction_id: string | null;
+  partner_name: string | null;
+  /** Without VAT. */
+  total_amount: number;
+  total_tax: number;
+}
+
+/**
+ * GET /api/imports/:id/facturi/:invoiceNo/lines answers a list of these. Two partners may have an
+ * invoice of the same number: the query `id`, the row's id, names the one that is meant.
+ */
+export interface InvoiceLine {
+  id: number;
+  import_id: number;
+  invoice_no: string;
+  invoice_id: number | null;
+  line_number: number | null;
+  account_id: string | null;
+  quantity: number;
+  unit_price: number;
+  tax_point_date: string | null;
+  description: string | null;
+  amount: number;
+  currency_code: string | null;
+  currency_amount: number;
+  exchange_rate: number;
+  debit_credit_indicator: string | null;
+  tax_type: string | null;
+  tax_code: string | null;
+  tax_amount: number;
+}
+
+/** GET /api/imports/:id/plati answers a list of these. */
+export interface PaymentRow {
+  id: number;
+  import_id: number;
+  payment_ref_no: string | null;
+  period: number | null;
+  period_year: number | null;
+  transaction_id: string | null;
+  transaction_date: string | null;
+  payment_method: string | null;
+  description: string | null;
+  total_amount: number;
+  /** "D" is a receipt, "C" a payment; null without lines. */
+  dc_indicator: string | null;
+  supplier_name: string | null;
+  sup_id: string | null;
+  customer_name: string | null;
+  cust_id: string | null;
+}
+
+/** GET /api/imports/:id/furnizori answers a list of `SupplierRow`, /clienti of `CustomerRow`. */
+export interface SupplierRow extends PartnerRow {
+  supplier_id: string;
+}
+
+export interface CustomerRow extends PartnerRow {
+  customer_id: string;
+}
+
+interface PartnerRow extends Balances {
+  id: number;
+  import_id: number;
+  registration_number: string | null;
+  name: string | null;
+  address_city: string | null;
+  address_region: string | null;
+  address_country: string | null;
+  tax_registration_number: string | null;
+  account_id: string | null;
+}
+
+/** GET /api/imports/:id/payment-details/:supplierId */
+export interface PaymentDetails {
+  supplierId: string;
+  supplierName: string;
+  payments: {
+    payment_ref_no: string | null;
+    account_id: string | null;
+    description: string | null;
+    debit_credit_indicator: string | null;
+    amount: number;
+    currency_code: string | null;
+    transaction_date: string | null;
+    payment_description: string | null;
+  }[];
+  gleLines: {
+    transaction_id: string;
+    transaction_date: string | null;
+    account_id: string;
+    description: string | null;
+    debit_amount: number;
+    credit_amount: number;
+  }[];
+}
+
+/** GET /api/imports/:id/transactions-by-date/:date */
+export interface DayDetails {
+  date: string;
+  transactions: DayTransaction[];
+  lines: DayLine[];
+  purchaseInvoices: (DayInvoice & { supplier_id: string | null; supplier_name: string | null })[];
+  salesInvoices: (DayInvoice & { customer_id: string | null; customer_name: string | null })[];
+}
+
+export interface DayTransaction {
+  /** The transaction's row: identifiers recur across journals, `tranzactie_id` of the lines does not. */
+  id: number;
+  transaction_id: string;
+  transaction_date: string | null;
+  description: string | null;
+  transaction_type: string | null;
+}
+
+export interface DayLine {
+  tranzactie_id: number;
+  transaction_id: string;
+  account_id: string;
+  description: string | null;
+  debit_amount: number;
+  credit_amount: number;
+  supplier_id: string | null;
+  customer_id: string | null;
+}
+
+export interface DayInvoice {
+  invoice_no: string;
+  invoice_date: string | null;
+  transaction_id: string | null;
+  lines: DayInvoiceLine[];
+}
+
+export interface DayInvoiceLine {
+  invoice_no: string;
+  description: string | null;
+  quantity: number;
+  unit_price: number;
+  amount: number;
+  debit_credit_indicator: string | null;
+  tax_amount: number;
+}
+
+/** GET /api/imports/:id/tax-breakdown */
+export interface TaxBreakdown {
+  cumparari: TaxBreakdownRow[];
+  vanzari: TaxBreakdownRow[];
+}
+
+export interface TaxBreakdownRow {
+  taxType: string | null;
+  taxCode: string;
+  descriere: string | null;
+  baza: number;
+  tva: number;
+  /** Per cent; null when the file's tax table does not tell. */
+  cota: number | null;
+}
+
+/** GET /api/verificari/:id/xml-snippet */
+export interface XmlSnippet {
+  snippet: string | null;
+}
+
+/** One row of GET /api/setari. */
+export interface Setting {
+  key: string;
+  value: string | null;
+  description: string | null;
+}
+
+/** The body of POST /api/saved-reports. */
+export interface ReportToSave {
+  importId?: number | null;
+  d394ImportId?: number | null;
+  type: string;
+  name: string;
+  description?: string | null;
+  route: string;
+}
+
+/** GET /api/saved-reports answers a list of these, the newest first. */
+export interface SavedReport {
+  id: number;
+  user_id: number;
+  import_id: number | null;
+  d394_import_id: number | null;
+  type: string;
+  name: string;
+  description: string | null;
+  route: string;
+  created_at: string;
+  import_company: string | null;
+  import_period: string | null;
+  d394_company: string | null;
+  luna: number | null;
+  an: number | null;
+}
