@@ -34,6 +34,8 @@ export default ts.config(
     rules: {
       '@typescript-eslint/no-floating-promises': 'error',
       'vue/multi-word-component-names': 'off',
+      // An optional property is typed as such.
+      'vue/require-default-prop': 'off',
     },
   },
   { files: ['scripts/**/*.mjs', '*.js'], languageOptions: { globals: globals.node } },

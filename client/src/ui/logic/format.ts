@@ -1,0 +1,68 @@
+import { round2 } from '../../../../server/utils/money.ts';
+
+interface AmountFormat {
+  /** What stands for a missing amount. */
+  absent?: string;
+  /** 0 counts as missing. */
+  zeroAbsent?: boolean;
+  decimals?: 0 | 2;
+}
+
+/** "1.234,50", and "-" for a missing amount. */
+export function formatAmountRo(
+  amount: number | null | undefined,
+  { absent = '-', zeroAbsent = false, decimals = 2 }: AmountFormat = {},
+): string {
+  if (amount === null || amount === undefined || Number.isNaN(amount)) return absent;
+  const rounded = decimals === 2 ? round2(amount) : Math.round(amount) + 0;
+  return zeroAbsent && rounded === 0 ? absent : amounts[decimals].format(rounded);
+}
+
+/** A count with its thousands grouped ("1.234"), or a figure with the decimals it has (at most three). */
+export function formatNumberRo(number: number | null | undefined, absent = '-'): string {
+  return number === null || number === undefined ? absent : numbers.format(number + 0);
+}
+
+/** "22 apr. 2025, 14:05" in Romanian time; other parts of the moment through `options`. */
+export function formatDateTimeRo(
+  text: string | null | undefined,
+  options: Intl.DateTimeFormatOptions = dayAndTime,
+): string {
+  const moment = readDateTime(text);
+  return moment
+    ? new Intl.DateTimeFormat('ro-RO', { timeZone: romanianZone, ...options }).format(moment)
+    : text || '-';
+}
+
+/** "22.04.2025" for a date, or for the Romanian day of a date-time; other forms through `options`. */
+export function formatDateRo(text: string | null | undefined, options?: Intl.DateTimeFormatOptions): string {
+  const isDate = /^\d{4}-\d\d-\d\d$/.test(text ?? '');
+  return formatDateTimeRo(text, { ...(options ?? day), timeZone: isDate ? 'UTC' : romanianZone });
+}
+
+/** A date-time from the server as a moment; without a zone it is UTC. Null for what is none. */
+export function readDateTime(text: string | null | undefined): Date | null {
+  if (!text) return null;
+  const iso = text.trim().replace(' ', 'T');
+  const moment = new Date(/T[\d:.]+$/.test(iso) ? `${iso}Z` : iso);
+  return Number.isNaN(moment.getTime()) ? null : moment;
+}
+
+const romanianZone = 'Europe/Bucharest';
+const amounts = {
+  0: new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 0, useGrouping: 'always' }),
+  2: new Intl.NumberFormat('ro-RO', {
+    minimumFractionDigits: 2,
+    maximumFractionDigits: 2,
+    useGrouping: 'always',
+  }),
+};
+const numbers = new Intl.NumberFormat('ro-RO', { useGrouping: 'always' });
+const day: Intl.DateTimeFormatOptions = { day: '2-digit', month: '2-digit', year: 'numeric' };
+const dayAndTime: Intl.DateTimeFormatOptions = {
+  day: 'numeric',
+  month: 'short',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+};

@@ -1,0 +1,44 @@
+import { ref, shallowRef, type Ref, type ShallowRef } from 'vue';
+import { apiErrorText } from './errors.ts';
+import { useLatest } from './latest.ts';
+
+export interface Load<Arguments extends unknown[], Data> {
+  /** The last reply; it stays while a newer one loads, and when that fails. */
+  data: ShallowRef<Data | undefined>;
+  /** True from the start until the latest request has ended. */
+  loading: Ref<boolean>;
+  /** Why the latest request failed, in words for the user. */
+  error: Ref<string | null>;
+  load: (...parameters: Arguments) => Promise<void>;
+  /** The same request again. */
+  reload: () => Promise<void>;
+}
+
+/** One area of a page that shows a reply of the server; `LoadArea` draws its states. */
+export function useLoad<Arguments extends unknown[], Data>(
+  request: (...parameters: Arguments) => Promise<Data>,
+): Load<Arguments, Data> {
+  const data = shallowRef<Data>();
+  const loading = ref(true);
+  const error = ref<string | null>(null);
+  const latest = useLatest();
+  let again: () => Promise<void> = async () => {};
+
+  async function load(...parameters: Arguments): Promise<void> {
+    again = () => load(...parameters);
+    const isLatest = latest();
+    loading.value = true;
+    try {
+      const reply = await request(...parameters);
+      if (!isLatest()) return;
+      data.value = reply;
+      error.value = null;
+    } catch (failure) {
+      if (!isLatest()) return;
+      error.value = apiErrorText(failure);
+    }
+    loading.value = false;
+  }
+
+  return { data, loading, error, load, reload: () => again() };
+}

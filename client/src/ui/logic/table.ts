@@ -1,0 +1,95 @@
+import type { ResultStatus } from '../../../../contract/results.ts';
+import { formatAmountRo, formatDateRo, formatNumberRo } from './format.ts';
+
+export type RowKey = string | number;
+
+export interface Column<Row> {
+  /** Names the cell slot `cell-<key>`, and the field of the row unless `value` reads it. */
+  key: string;
+  label: string;
+  value?: (row: Row) => unknown;
+  /** How a value is written and aligned; `amount` shows 0 as "-" when `zeroAbsent` is set. */
+  kind?: 'text' | 'amount' | 'number' | 'date';
+  zeroAbsent?: boolean;
+  sortable?: boolean;
+  /** A CSS width; needed for columns whose cells hold more than text. */
+  width?: string;
+  /** Opens a pair of amounts: a line stands before it. */
+  pair?: boolean;
+  /** Marks a difference or a wrong sign. */
+  bad?: (row: Row) => boolean;
+}
+
+/** What a row is, beyond data. */
+export interface RowLook {
+  kind?: 'subtotal' | 'child' | 'match';
+  /** Over how many columns the first cell reaches. */
+  span?: number;
+  status?: ResultStatus;
+  selected?: boolean;
+  /** The match of a search that is being looked at. */
+  current?: boolean;
+}
+
+export interface Sort {
+  key: string;
+  direction: 'ascending' | 'descending';
+}
+
+export function cellValue<Row>(row: Row, { key, value }: Column<Row>): unknown {
+  return value ? value(row) : typeof row === 'object' && row !== null ? Reflect.get(row, key) : undefined;
+}
+
+export function cellText<Row>(value: unknown, { kind = 'text', zeroAbsent }: Column<Row>): string {
+  if (value === null || value === undefined || value === '') return kind === 'text' ? '' : '-';
+  if (kind === 'amount' && typeof value === 'number') return formatAmountRo(value, { zeroAbsent });
+  if (kind === 'number' && typeof value === 'number') return formatNumberRo(value);
+  if (kind === 'date' && typeof value === 'string') return formatDateRo(value);
+  return String(value);
+}
+
+/** The rows in the order of a column; what has no value comes last in both directions. */
+export function sortRows<Row>(
+  rows: readonly Row[],
+  columns: Column<Row>[],
+  sort: Sort | null,
+): readonly Row[] {
+  const column = columns.find(({ key }) => key === sort?.key);
+  if (!sort || !column) return rows;
+  const sign = sort.direction === 'ascending' ? 1 : -1;
+  return rows
+    .map((row) => ({ row, value: cellValue(row, column) }))
+    .sort((a, b) => Number(isAbsent(a.value)) - Number(isAbsent(b.value)) || sign * compare(a.value, b.value))
+    .map(({ row }) => row);
+}
+
+/** A click on a head: ascending, descending, then the order in which the rows came. */
+export function nextSort(sort: Sort | null, key: string): Sort | null {
+  if (sort?.key !== key) return { key, direction: 'ascending' };
+  return sort.direction === 'ascending' ? { key, direction: 'descending' } : null;
+}
+
+/**
+ * The widest text of each column, so that columns keep their width while only some rows are drawn.
+ * Numbers are compared by size, texts by length: no row is formatted but the winner.
+ */
+export function widestTexts<Row>(rows: readonly Row[], columns: Column<Row>[]): string[] {
+  return columns.map((column) => {
+    let widest: unknown;
+    let most = -1;
+    for (const row of rows) {
+      const value = cellValue(row, column);
+      const size =
+        typeof value === 'number' ? Math.abs(value) + (value < 0 ? 0.5 : 0) : String(value ?? '').length;
+      if (size > most) [most, widest] = [size, value];
+    }
+    return cellText(widest, column);
+  });
+}
+
+const isAbsent = (value: unknown) => value === null || value === undefined || value === '';
+const romanian = new Intl.Collator('ro', { numeric: true, sensitivity: 'base' });
+
+function compare(a: unknown, b: unknown): number {
+  return typeof a === 'number' && typeof b === 'number' ? a - b : romanian.compare(String(a), String(b));
+}

@@ -1,0 +1,32 @@
+import { shallowReactive } from 'vue';
+import type { ResultStatus } from '../../../../contract/results.ts';
+
+export interface Toast {
+  id: number;
+  status: ResultStatus;
+  title: string;
+  text?: string;
+}
+
+/** The messages in view, oldest first; `Overlays` draws them. */
+export const toasts = shallowReactive<Toast[]>([]);
+let lastId = 0;
+
+/** The result of an action, said in passing: `toast.ok('Raport salvat', 'Îl găsiți în Contul Meu.')`. */
+export function useToast() {
+  return {
+    ok: (title: string, text?: string) => show('ok', title, text),
+    error: (title: string, text?: string) => show('eroare', title, text),
+    warning: (title: string, text?: string) => show('avertisment', title, text),
+    info: (title: string, text?: string) => show('info', title, text),
+  };
+}
+
+export function dismissToast(id: number): void {
+  const index = toasts.findIndex((toast) => toast.id === id);
+  if (index >= 0) toasts.splice(index, 1);
+}
+
+function show(status: ResultStatus, title: string, text?: string): void {
+  toasts.push({ id: ++lastId, status, title, text });
+}
