@@ -1,6 +1,23 @@
 import type { AxiosProgressEvent, AxiosRequestConfig } from 'axios';
 import type { SmtpSettingsReply, SmtpTestReply } from '../../../contract/account.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import type {
+  AccountLedger,
+  CustomerRow,
+  ImportSummary,
+  InvoiceLine,
+  InvoicesPage,
+  JournalPage,
+  JournalTransaction,
+  PaymentRow,
+  ResultsPage,
+  Setting,
+  SupplierRow,
+  SwitcherCompany,
+  TaxBreakdown,
+  TransactionLine,
+  TrialBalanceAccount,
+} from '../../../contract/importViews.ts';
 import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
 import type { ClassifiedFile, ProgressEvent } from '../../../contract/uploads.ts';
 import { storedToken } from '../stores/session.ts';
@@ -53,38 +70,39 @@ export const apiClient = {
   getImports: () => get<ImportRow[]>('/imports'),
 
   // One import: its record, results, ledgers, documents and partners
-  getFirmeSwitcher: () => get<unknown>('/imports/firme-switcher'),
+  getFirmeSwitcher: () => get<SwitcherCompany[]>('/imports/firme-switcher'),
   getImport: (id: Id) => get<ImportRow>(`/imports/${id}`),
   deleteImport: (id: Id) => remove<Done>(`/imports/${id}`, noTimeout),
   getVerificari: (id: Id, filters: ResultFilters = {}) =>
-    get<unknown>(`/imports/${id}/verificari`, { params: given(filters) }),
+    get<ResultsPage>(`/imports/${id}/verificari`, { params: given(filters) }),
   reverify: (id: Id) => post<ResultCounts>(`/imports/${id}/reverify`, undefined, noTimeout),
-  getSummary: (id: Id) => get<unknown>(`/imports/${id}/summary`),
+  getSummary: (id: Id) => get<ImportSummary>(`/imports/${id}/summary`),
   getConturi: (id: Id, withBalance = false) =>
-    get<unknown>(`/imports/${id}/conturi`, { params: { withBalance } }),
-  getFisaCont: (id: Id, accountId: string) => get<unknown>(`/imports/${id}/fisa-cont/${encoded(accountId)}`),
-  getJurnal: (id: Id) => get<unknown>(`/imports/${id}/jurnal`),
+    get<TrialBalanceAccount[]>(`/imports/${id}/conturi`, { params: { withBalance } }),
+  getFisaCont: (id: Id, accountId: string) =>
+    get<AccountLedger>(`/imports/${id}/fisa-cont/${encoded(accountId)}`),
+  getJurnal: (id: Id) => get<JournalTransaction[]>(`/imports/${id}/jurnal`),
   getJurnalLines: (id: Id, query: Query = {}) =>
-    get<unknown>(`/imports/${id}/jurnal-lines`, { params: query }),
+    get<JournalPage>(`/imports/${id}/jurnal-lines`, { params: query }),
   getTransactionLines: (id: Id, transactionId: string) =>
-    get<unknown>(`/imports/${id}/jurnal/${encoded(transactionId)}/lines`),
+    get<TransactionLine[]>(`/imports/${id}/jurnal/${encoded(transactionId)}/lines`),
   getFacturi: (id: Id, tip: InvoiceKind = 'purchase', page = 1, limit = 50, search = '') =>
-    get<unknown>(`/imports/${id}/facturi`, { params: { tip, page, limit, search } }),
+    get<InvoicesPage>(`/imports/${id}/facturi`, { params: { tip, page, limit, search } }),
   getFacturaLines: (id: Id, invoiceNo: string, tip: InvoiceKind = 'purchase', rowId?: number) =>
-    get<unknown>(`/imports/${id}/facturi/${encoded(invoiceNo)}/lines`, { params: { tip, id: rowId } }),
-  getPlati: (id: Id) => get<unknown>(`/imports/${id}/plati`),
-  getFurnizori: (id: Id) => get<unknown>(`/imports/${id}/furnizori`),
-  getClienti: (id: Id) => get<unknown>(`/imports/${id}/clienti`),
+    get<InvoiceLine[]>(`/imports/${id}/facturi/${encoded(invoiceNo)}/lines`, { params: { tip, id: rowId } }),
+  getPlati: (id: Id) => get<PaymentRow[]>(`/imports/${id}/plati`),
+  getFurnizori: (id: Id) => get<SupplierRow[]>(`/imports/${id}/furnizori`),
+  getClienti: (id: Id) => get<CustomerRow[]>(`/imports/${id}/clienti`),
   getFurnizoriRaport: (id: Id) => get<unknown>(`/imports/${id}/furnizori-raport`),
   getClientiRaport: (id: Id) => get<unknown>(`/imports/${id}/clienti-raport`),
   getFurnizorDetalii: (id: Id, supplierId: string) =>
     get<unknown>(`/imports/${id}/furnizori/${encoded(supplierId)}/detalii`),
   getClientDetalii: (id: Id, customerId: string) =>
     get<unknown>(`/imports/${id}/clienti/${encoded(customerId)}/detalii`),
-  getImportTaxBreakdown: (id: Id) => get<unknown>(`/imports/${id}/tax-breakdown`),
+  getImportTaxBreakdown: (id: Id) => get<TaxBreakdown>(`/imports/${id}/tax-breakdown`),
   compareBalanta: (id: Id, form: FormData) =>
     post<unknown>(`/imports/${id}/compare-balanta`, form, seconds(60)),
-  getSetari: () => get<unknown>('/setari'),
+  getSetari: () => get<Setting[]>('/setari'),
   updateSetare: (key: string, value: string) => put<Done>(`/setari/${key}`, { value }),
 
   // Reports, statements and downloads of one import
