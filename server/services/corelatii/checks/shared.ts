@@ -85,6 +85,10 @@ export interface Account {
   sfc: number;
 }
 
+export function hasBalance({ sid, sic, sfd, sfc }: Account): boolean {
+  return sid !== 0 || sic !== 0 || sfd !== 0 || sfc !== 0;
+}
+
 export interface Turnover {
   debit: number;
   credit: number;
@@ -106,16 +110,16 @@ export function totalTurnover(
   return total;
 }
 
-/** The accounts of classes 8 and 9 stand outside the balance sheet. */
-export function isOffBalance(accountId: string): boolean {
-  return accountId.startsWith('8') || accountId.startsWith('9');
+/** Classes 8 and 9 hold off-balance-sheet items: the equations of the books leave them out. */
+export function isOnBalance(accountId: string): boolean {
+  return !accountId.startsWith('8') && !accountId.startsWith('9');
 }
 
 export function startsWithAny(text: string | null, prefixes: readonly string[]): boolean {
   return text !== null && prefixes.some((prefix) => text.startsWith(prefix));
 }
 
-/** The same as a condition of a statement: ranges, which can use an index. For codes written in the source. */
+/** `startsWithAny` as a condition of a statement: ranges, which can use an index. For codes written in the source. */
 export function prefixCondition(column: string, prefixes: readonly string[]): string {
   const ranges = prefixes.map((prefix) => {
     const next = prefix.slice(0, -1) + String.fromCharCode(prefix.charCodeAt(prefix.length - 1) + 1);
@@ -180,6 +184,16 @@ export async function* slices<T>(db: Database, importId: number, query: SliceQue
 }
 
 const sliceLength = 20_000;
+
+/** Parts of a list; ids of an IN condition go in parts of 500. */
+export function* slicesOf<T>(list: T[], length: number): Generator<T[]> {
+  for (let start = 0; start < list.length; start += length) yield list.slice(start, start + length);
+}
+
+/** "?, ?, ?" for such a condition. */
+export function placeholders(values: readonly unknown[]): string {
+  return values.map(() => '?').join(', ');
+}
 
 /** Makes a figure on first use and keeps it with the results of the run, for as long as they live. */
 export function oncePerRun<T>(make: (db: Database, importId: number, results: Results) => Promise<T>) {
