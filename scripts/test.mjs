@@ -2,12 +2,13 @@
 // Arguments go to the test runner: `npm test -- server/services` runs the tests below that folder only.
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { home, installPackages, run } from './workshop.mjs';
+import { build, home, installPackages, run } from './workshop.mjs';
 
 const some = process.argv.slice(2);
 process.chdir(home);
 installPackages();
 installTools();
+build(['brand']);
 if (some.length === 0) {
   run('npm', ['run', '--silent', 'typecheck']);
   run('npm', ['run', '--silent', 'lint']);

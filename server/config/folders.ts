@@ -11,6 +11,7 @@ export const folders = {
   database: join(appFolder, 'database'),
   uploads: join(appFolder, 'uploads'),
   templates: join(appFolder, 'server', 'templates'),
+  fonts: join(appFolder, 'server', 'fonts'),
 };
 
 function findAppFolder(start: string): string {
