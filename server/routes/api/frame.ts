@@ -6,6 +6,7 @@ import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
 import type { Database } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { round2 as roundAmount } from '../../utils/money.ts';
 import { decodeXmlReferences } from '../../utils/xmlReferences.ts';
@@ -14,10 +15,6 @@ import { decodeXmlReferences } from '../../utils/xmlReferences.ts';
 
 /** The legal limit of a day's cash-desk balance, in lei. */
 export const SOLD_CASA_LEGAL = 50_000;
-
-/** Generous on the desktop, where the server runs on the user's own machine. */
-export const MAX_UPLOAD_SIZE = settings.desktop ? 2 * 1024 ** 3 : 100 * 1024 ** 2;
-export const MAX_UPLOAD_LABEL = settings.desktop ? '2 GB' : '100 MB';
 
 /** Otherwise the route answers 404 "Import negăsit". */
 export function verifyImportOwnership(

@@ -1,0 +1,208 @@
+import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
+import { inflateRawSync, inflateSync } from 'node:zlib';
+import { MAX_UPLOAD_SIZE } from '../config/uploadLimit.ts';
+import { codeOf } from '../utils/errors.ts';
+import { decodeXml } from '../utils/xmlFile.ts';
+
+/**
+ * The official PDF forms carry their declaration as an attached XML file. The file's objects are found
+ * by searching for their dictionaries; the PDF as a whole is never interpreted.
+ */
+
+/** The text of the attached XML file: a declaration before any other XML, a named one before others. */
+export function extractXmlFromPdf(filePath: string): string {
+  const pdf = openPdf(readFileSync(filePath));
+  if (!pdf.text.startsWith('%PDF')) throw new Error('Fișierul nu este un PDF valid');
+  if (!pdf.text.includes('/EmbeddedFile') && !pdf.text.includes('/Filespec')) {
+    throw new Error('PDF-ul nu conține fișiere atașate (XML)');
+  }
+  const attachments = findAttachments(pdf);
+  if (attachments.length === 0) throw new Error('Nu s-a găsit niciun fișier XML atașat în PDF');
+  const xml = chooseXml(attachments);
+  if (xml === null) throw new Error('PDF-ul conține fișiere atașate, dar niciunul nu este XML valid');
+  return xml;
+}
+
+/** By its name, else by its first bytes; a file that cannot be read is none. */
+export function isPdf(filePath: string): boolean {
+  if (filePath.toLowerCase().endsWith('.pdf')) return true;
+  try {
+    const file = openSync(filePath, 'r');
+    try {
+      const start = Buffer.alloc(4);
+      readSync(file, start, 0, 4, 0);
+      return start.toString('latin1') === '%PDF';
+    } finally {
+      closeSync(file);
+    }
+  } catch {
+    return false;
+  }
+}
+
+interface Pdf {
+  bytes: Buffer;
+  /** One character per byte, so that positions in the text are positions in the file. */
+  text: string;
+  /** Where each object is first defined, by its number. */
+  objects: Map<number, number>;
+}
+
+interface Attachment {
+  payload: Buffer;
+  hasFlate: boolean;
+  name: string;
+}
+
+function openPdf(bytes: Buffer): Pdf {
+  const text = bytes.toString('latin1');
+  const objects = new Map<number, number>();
+  for (const match of text.matchAll(/(?<!\d)(\d{1,10})\s{1,9}0\s{1,9}obj\b/g)) {
+    const number = Number(match[1]);
+    if (!objects.has(number)) objects.set(number, match.index + match[0].length);
+    if (objects.size === mostObjects) break;
+  }
+  return { bytes, text, objects };
+}
+
+/** Forms have hundreds; a file made to fill the memory stops here. */
+const mostObjects = 1_000_000;
+
+/** File specifications first, then embedded-file streams that no specification names. */
+function findAttachments(pdf: Pdf): Attachment[] {
+  const attachments: Attachment[] = [];
+  const taken = new Set<number>();
+
+  for (const specification of fileSpecifications(pdf.text)) {
+    const files = /\/EF\s*<<([^<>]*)>>/.exec(specification)?.[1] ?? '';
+    const reference = /\/F\s+(\d+)\s+0\s+R/.exec(files) ?? /\/UF\s+(\d+)\s+0\s+R/.exec(files);
+    const number = Number(reference?.[1] ?? Number.NaN);
+    if (Number.isNaN(number) || taken.has(number)) continue;
+    taken.add(number);
+    const name = /\/UF\s*\(([^)]*)\)/.exec(specification) ?? /\/F\s*\(([^)]*)\)/.exec(specification);
+    const stream = readObjStream(pdf, number);
+    if (stream) attachments.push({ ...stream, name: name?.[1] ?? '' });
+  }
+
+  for (const { start, end } of embeddedFiles(pdf.text)) {
+    const header = /(?<!\d)(\d+)\s+0\s+obj\s*$/.exec(pdf.text.slice(Math.max(0, start - 200), start));
+    const number = header ? Number(header[1]) : null;
+    if (number !== null) {
+      if (taken.has(number)) continue;
+      taken.add(number);
+    }
+    const keyword = pdf.text.slice(end, end + 16 + 'stream'.length).indexOf('stream');
+    if (keyword === -1) continue;
+    const stream = readStream(pdf, pdf.text.slice(start, end), end + keyword);
+    if (stream) attachments.push({ ...stream, name: '' });
+  }
+  return attachments;
+}
+
+/** Dictionaries of the type Filespec that begin and end within 800 characters around their type. */
+function* fileSpecifications(text: string): Generator<string> {
+  let from = 0;
+  for (const type of text.matchAll(/\/Type\s{0,99}\/Filespec/g)) {
+    const reach = Math.max(from, type.index - 802);
+    const start = text.slice(reach, type.index).indexOf('<<');
+    const after = type.index + type[0].length;
+    const end = text.slice(after, after + 802).indexOf('>>');
+    if (start === -1 || end === -1) continue;
+    from = after + end + 2;
+    yield text.slice(reach + start, from);
+  }
+}
+
+/** Dictionaries of the type EmbeddedFile that hold no other dictionary. */
+function* embeddedFiles(text: string): Generator<{ start: number; end: number }> {
+  for (const type of text.matchAll(/\/Type\s{0,99}\/EmbeddedFile/g)) {
+    const before = text.slice(Math.max(0, type.index - longestDictionary), type.index);
+    const after = text.slice(type.index, type.index + longestDictionary);
+    const start = before.lastIndexOf('<');
+    const end = after.search(/[<>]/);
+    if (start < 1 || before[start - 1] !== '<' || before.includes('>', start)) continue;
+    if (end === -1 || !after.startsWith('>>', end)) continue;
+    yield { start: type.index - before.length + start - 1, end: type.index + end + 2 };
+  }
+}
+
+const longestDictionary = 1000;
+
+/** The stream data of an indirect object, as stored. */
+function readObjStream(pdf: Pdf, number: number): Pick<Attachment, 'payload' | 'hasFlate'> | null {
+  const start = pdf.objects.get(number);
+  if (start === undefined) return null;
+  const keyword = pdf.text.indexOf('stream', start);
+  return keyword === -1 ? null : readStream(pdf, pdf.text.slice(start, keyword), keyword);
+}
+
+function readStream(pdf: Pdf, dictionary: string, keyword: number) {
+  const { bytes, text } = pdf;
+  let start = keyword + 'stream'.length;
+  if (text.startsWith('\r\n', start)) start += 2;
+  else if (text[start] === '\n') start += 1;
+
+  const hasFlate = /\/Filter\s*(?:\/FlateDecode|\[[^\]]*\/FlateDecode)/.test(dictionary);
+  const length = streamLength(pdf, dictionary);
+  if (length > 0 && start + length <= bytes.length) {
+    return { payload: bytes.subarray(start, start + length), hasFlate };
+  }
+  let end = text.indexOf('endstream', start);
+  if (end === -1) return null;
+  if (end > start && text[end - 1] === '\n') end -= 1;
+  if (end > start && text[end - 1] === '\r') end -= 1;
+  return { payload: bytes.subarray(start, end), hasFlate };
+}
+
+/** 0 when the dictionary does not say. */
+function streamLength({ text, objects }: Pdf, dictionary: string): number {
+  const [, digits, reference] = /\/Length\s+(\d+)(\s+\d+\s+R)?/.exec(dictionary) ?? [];
+  if (reference === undefined) return Number(digits ?? 0);
+  const start = objects.get(Number(digits));
+  const held = start === undefined ? null : /^\s*(\d+)\s*endobj/.exec(text.slice(start, start + 100));
+  return Number(held?.[1] ?? 0);
+}
+
+/** Attachments are opened one by one and only the best is kept: a small PDF can hold gigabytes. */
+function chooseXml(attachments: Attachment[]): string | null {
+  const room = { left: 3 * MAX_UPLOAD_SIZE };
+  let best: { rank: number; text: string } | null = null;
+  for (const attachment of attachments) {
+    const text = tryDecode(attachment, room);
+    if (text === null || !looksLikeXml(text)) continue;
+    const named = attachment.name.toLowerCase().endsWith('.xml');
+    const rank = looksLikeAnafDeclaration(text) ? (named ? 1 : 2) : named ? 3 : 4;
+    if (rank === 1) return text;
+    const better =
+      !best || rank < best.rank || (rank === 4 && best.rank === 4 && text.length > best.text.length);
+    if (better) best = { rank, text };
+  }
+  return best?.text ?? null;
+}
+
+/** The attachment's text; null when it cannot be decoded or is larger than an upload may be. */
+function tryDecode({ payload, hasFlate }: Attachment, room: { left: number }): string | null {
+  // Some programs leave out the zlib header, others compress nothing at all.
+  for (const open of hasFlate ? [inflateSync, inflateRawSync, null] : [null]) {
+    const most = Math.min(MAX_UPLOAD_SIZE, room.left);
+    if (most <= 0) return null;
+    try {
+      const content = open ? open(payload, { maxOutputLength: most }) : payload;
+      room.left -= content.length;
+      return decodeXml(content);
+    } catch (error) {
+      if (codeOf(error) !== 'ERR_BUFFER_TOO_LARGE') continue;
+      room.left -= most;
+      return null;
+    }
+  }
+  return null;
+}
+
+function looksLikeXml(text: string): boolean {
+  return text.slice(0, 200).trimStart().startsWith('<');
+}
+
+function looksLikeAnafDeclaration(text: string): boolean {
+  return /<declaratie\d+(?!\w)/i.test(text.slice(0, 2000));
+}

@@ -1,0 +1,67 @@
+import { SaxesParser } from 'saxes';
+
+/** One element of a small document; names keep their prefix, references are expanded. */
+export interface XmlElement {
+  name: string;
+  attributes: Record<string, string>;
+  children: XmlElement[];
+  /** Its own text, trimmed. */
+  text: string;
+}
+
+/** The root element of a document that is small enough to be held as a tree. */
+export function parseXmlTree(text: string): XmlElement {
+  const open: XmlElement[] = [];
+  let root: XmlElement | undefined;
+  let count = 0;
+  const parser = xmlEvents();
+  parser.on('opentag', ({ name, attributes }) => {
+    const element: XmlElement = { name, attributes, children: [], text: '' };
+    if (open.length === deepest)
+      throw new Error('Fișierul XML are elemente imbricate pe prea multe niveluri');
+    if ((count += 1) > most) throw new Error('Fișierul XML are prea multe elemente pentru o declarație');
+    open.at(-1)?.children.push(element);
+    open.push(element);
+    root ??= element;
+  });
+  parser.on('text', (part) => addText(part));
+  parser.on('cdata', (part) => addText(part));
+  parser.on('closetag', () => {
+    const element = open.pop();
+    if (element) element.text = element.text.trim();
+  });
+  parser.write(text).close();
+  if (!root) throw new Error(noElements);
+  return root;
+
+  function addText(part: string): void {
+    const element = open.at(-1);
+    if (element) element.text += part;
+  }
+}
+
+/**
+ * An event parser for declarations. It forgives what does not touch the structure, since accounting
+ * programs write stray ampersands and signs that XML forbids; a cut-off or mixed-up document fails.
+ * References are the five named and the numeric ones: those that a DOCTYPE defines stay as written.
+ */
+export function xmlEvents(): SaxesParser {
+  const parser = new SaxesParser();
+  parser.on('error', (error) => {
+    if (/must contain a root/.test(error.message)) throw new Error(noElements);
+    if (/unclosed tag|unexpected end/.test(error.message)) throw new Error('Fișierul XML este incomplet');
+    if (
+      /unexpected close|unmatched|one root|without value|unquoted|character in (tag|attribute)/.test(
+        error.message,
+      )
+    )
+      throw new Error(`Fișierul XML este greșit la linia ${parser.line}`);
+  });
+  return parser;
+}
+
+const noElements = 'Fișierul nu conține date XML';
+
+/** Far beyond any declaration. Whoever walks a tree may do so by recursion. */
+const deepest = 100;
+const most = 200_000;
