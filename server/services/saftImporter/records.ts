@@ -1,0 +1,202 @@
+import type { Value } from '../../config/database.ts';
+import { notAnAuditFile, type ElementListener } from './elements.ts';
+
+/** One kind of element whose occurrences become rows. */
+export interface Mapping {
+  element: string;
+  /** None: only its lines are stored. */
+  table?: string;
+  /** The column for the row id of the enclosing element's row. */
+  parent?: string;
+  columns: Record<string, Column>;
+  /** Columns that repeat those of the enclosing element. */
+  inherits?: string[];
+  /** Elements inside whose rows go with this one's. */
+  lines?: Mapping;
+  /** Elements inside that are too many to wait for: each is handed on by itself. */
+  entries?: Mapping;
+}
+
+/** Says which texts of the element it needs, and what the column stores of them. */
+export type Column = (slotOf: (path: string) => number) => (texts: string[]) => Value;
+
+/** The values of `columnsOf`; the import and the parent's row id are filled when the row is written. */
+export type Row = Value[];
+
+export function columnsOf({ parent, inherits = [], columns }: Mapping): string[] {
+  return ['import_id', ...(parent ? [parent] : []), ...inherits, ...Object.keys(columns)];
+}
+
+export interface RecordListener {
+  enter(section: string): void;
+  leave(section: string, empty: boolean): void;
+  record(mapping: Mapping, row: Row, lines: Row[]): void;
+}
+
+/**
+ * Turns the elements of a document into rows. Only what a mapping names is looked at. Where a mapping
+ * expects one element and there are several, none counts; of the few that may repeat, the first does.
+ */
+export class RecordReader implements ElementListener {
+  private readonly listener: RecordListener;
+  private place: Place = newPlace();
+  private readonly outside: Place[] = [];
+  /** Counts the elements, so that each has a number of its own. */
+  private elements = 0;
+  private readonly numbers: number[] = [0];
+  /** How deep inside an element that nobody waits for. */
+  private ignored = 0;
+
+  /** `sections`: where below the root the elements of each mapping stand. */
+  constructor(sections: Record<string, Mapping>, listener: RecordListener) {
+    this.listener = listener;
+    const root = placeAt(this.place, 'AuditFile');
+    for (const [path, mapping] of Object.entries(sections)) {
+      const section = path === '' ? root : placeAt(root, path, (place) => (place.open = true));
+      section.section = path || null;
+      addRecord(section, mapping, null);
+    }
+  }
+
+  open(name: string): boolean {
+    this.elements += 1;
+    const next = this.ignored === 0 ? this.place.children.get(name) : undefined;
+    if (!next) {
+      if (this.outside.length === 0) throw new Error(notAnAuditFile);
+      this.ignored += 1;
+      return false;
+    }
+    const parent = this.numbers.at(-1) ?? 0;
+    if (next.lastParent === parent && !next.open) {
+      if (!lists.has(name)) forget(next);
+      this.ignored = 1;
+      return false;
+    }
+    next.lastParent = parent;
+    this.outside.push(this.place);
+    this.numbers.push(this.elements);
+    this.place = next;
+    if (next.section !== null) this.listener.enter(next.section);
+    if (next.starts) next.starts.begin();
+    return next.slot !== -1;
+  }
+
+  close(text: string): void {
+    if (this.ignored > 0) {
+      this.ignored -= 1;
+      return;
+    }
+    const { place } = this;
+    if (text !== '' && place.record) place.record.texts[place.slot] = text;
+    if (place.starts) this.finish(place.starts);
+    const number = this.numbers.pop();
+    if (place.section !== null) this.listener.leave(place.section, number === this.elements);
+    this.place = this.outside.pop() ?? place;
+  }
+
+  private finish(record: OpenRecord): void {
+    const row = record.row();
+    const { parent, mapping } = record;
+    if (parent?.mapping.lines === mapping) {
+      parent.lines.push(row);
+      return;
+    }
+    if (parent) record.inherit(row, parent.row());
+    for (const line of record.lines) record.lineRecord?.inherit(line, row);
+    this.listener.record(mapping, row, record.lines);
+  }
+}
+
+/** An element that someone waits for. */
+interface Place {
+  children: Map<string, Place>;
+  /** Every occurrence counts. */
+  open: boolean;
+  section: string | null;
+  starts: OpenRecord | null;
+  /** Where its text goes. */
+  record: OpenRecord | null;
+  slot: number;
+  /** The number of the element in which it occurred last. */
+  lastParent: number;
+}
+
+function newPlace(): Place {
+  const children = new Map<string, Place>();
+  return { children, open: false, section: null, starts: null, record: null, slot: -1, lastParent: -1 };
+}
+
+function placeAt(from: Place, path: string, visit?: (place: Place) => void): Place {
+  let place = from;
+  for (const name of path.split('/')) {
+    let next = place.children.get(name);
+    if (!next) place.children.set(name, (next = newPlace()));
+    visit?.(next);
+    place = next;
+  }
+  return place;
+}
+
+/** The texts below an element that turned out to be one of several count as absent. */
+function forget(place: Place): void {
+  if (place.record) place.record.texts[place.slot] = '';
+  for (const child of place.children.values()) forget(child);
+}
+
+const lists = new Set(['Address', 'TaxRegistration', 'TaxInformation']);
+
+/** The one record of its kind that is being read; used again for the next. */
+class OpenRecord {
+  readonly mapping: Mapping;
+  readonly parent: OpenRecord | null;
+  lineRecord: OpenRecord | null = null;
+  texts: string[] = [];
+  lines: Row[] = [];
+  private readonly read: ((texts: string[]) => Value)[];
+  /** What stands before the mapping's own columns, not yet known. */
+  private readonly above: Row;
+  private readonly inherited: [column: number, source: number][];
+
+  constructor(mapping: Mapping, place: Place, parent: OpenRecord | null) {
+    this.mapping = mapping;
+    this.parent = parent;
+    const slotOf = (path: string) => {
+      const leaf = placeAt(place, path);
+      if (!leaf.record) {
+        leaf.record = this;
+        leaf.slot = this.texts.push('') - 1;
+      }
+      return leaf.slot;
+    };
+    this.read = Object.values(mapping.columns).map((column) => column(slotOf));
+    const columns = columnsOf(mapping);
+    const enclosing = parent ? columnsOf(parent.mapping) : [];
+    this.above = columns.slice(0, columns.length - this.read.length).map(() => 0);
+    this.inherited = (mapping.inherits ?? []).map((name) => [columns.indexOf(name), enclosing.indexOf(name)]);
+  }
+
+  begin(): void {
+    this.texts.fill('');
+    this.lines = [];
+  }
+
+  row(): Row {
+    const row = this.above.slice();
+    for (const read of this.read) row.push(read(this.texts));
+    return row;
+  }
+
+  /** Fills the inherited columns once the enclosing row is complete. */
+  inherit(row: Row, from: Row): void {
+    for (const [column, source] of this.inherited) row[column] = from[source] ?? '';
+  }
+}
+
+function addRecord(section: Place, mapping: Mapping, parent: OpenRecord | null): OpenRecord {
+  const place = placeAt(section, mapping.element, (one) => (one.open = true));
+  const record = new OpenRecord(mapping, place, parent);
+  place.starts = record;
+  if (mapping.lines) record.lineRecord = addRecord(place, mapping.lines, record);
+  if (mapping.entries) addRecord(place, mapping.entries, record);
+  return record;
+}
