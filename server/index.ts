@@ -8,6 +8,8 @@ import { settings } from './config/settings.ts';
 import { answerError, createHost } from './host.ts';
 import { migrate } from './migrate/index.ts';
 import { mounts } from './routes/mounts.ts';
+import { finishAccountDeletions } from './services/accountDeletion.ts';
+import { runInBackground } from './services/background.ts';
 import { recoverInterruptedImports } from './services/interruptedImports.ts';
 import { serveSites } from './sites.ts';
 import { messageOf } from './utils/errors.ts';
@@ -25,6 +27,7 @@ process.on('unhandledRejection', (error) => console.error('[Error]', messageOf(e
 export async function startServer(): Promise<{ app: Express; PORT: string | number }> {
   await migrate();
   await recoverInterruptedImports();
+  runInBackground('Delete account', finishAccountDeletions);
   await mountRouters();
   await serveSites(app);
   app.use(answerError);

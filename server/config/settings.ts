@@ -19,6 +19,8 @@ export function readSettings(env: NodeJS.ProcessEnv) {
     port: env.PORT || '3000',
     desktop,
     uploadsDir: env.UPLOADS_DIR || folders.uploads,
+    /** The e-Factura archive lies below it. */
+    archiveRoot: env.UPLOADS_DIR || env.UPLOAD_DIR || folders.uploads,
     /** Set only when the environment names the folder; the desktop start creates just this one. */
     uploadsDirNamed: env.UPLOADS_DIR || null,
     db: {
@@ -41,7 +43,7 @@ export function readSettings(env: NodeJS.ProcessEnv) {
       from: env.SMTP_FROM || null,
     },
     secretsKey: env.SMTP_ENC_KEY || env.JWT_SECRET || null,
-    supportEmail: env.SUPPORT_EMAIL || null,
+    supportEmail: env.SUPPORT_EMAIL || 'suport@corvanta.ro',
     appUrl: env.APP_URL || '',
     publicBaseUrl: env.PUBLIC_BASE_URL || '',
     watchLocal: env.WATCH_LOCAL === '1',

@@ -1,5 +1,6 @@
 import type { NextFunction, Request, Response } from 'express';
 import { findAccountByApiKey } from '../services/apiKeys.ts';
+import { messageOf } from '../utils/errors.ts';
 
 /** An account API key, in the header `X-Api-Key` or the query parameter `api_key`. */
 export async function apiKeyAuth(request: Request, response: Response, next: NextFunction): Promise<void> {
@@ -20,7 +21,7 @@ export async function apiKeyAuth(request: Request, response: Response, next: Nex
     }
     request.user = { id: account.id, email: account.email };
   } catch (error) {
-    console.error('[API Key Auth Error]', error);
+    console.error('[API Key Auth Error]', messageOf(error));
     response.status(500).json({ error: 'Eroare internă' });
     return;
   }

@@ -29,7 +29,7 @@ export async function authMiddleware(
   }
   let claims: SessionClaims;
   try {
-    claims = readSession(token as string);
+    claims = readSession(token);
   } catch {
     response.status(401).json({ error: 'Token invalid sau expirat' });
     return;
@@ -53,18 +53,28 @@ export function forgetAccount(userId: number): void {
   rememberedAccounts.delete(userId);
 }
 
-const rememberedAccounts = new Map<number, { active: boolean; until: number }>();
+/** The look-ups themselves are kept, so that one under way is forgotten as well. */
+const rememberedAccounts = new Map<number, { isActive: Promise<boolean>; until: number }>();
 
 async function isActiveAccount(userId: number): Promise<boolean> {
   const remembered = rememberedAccounts.get(userId);
-  if (remembered && remembered.until > Date.now()) return remembered.active;
+  if (remembered && remembered.until > Date.now()) return remembered.isActive;
+  const isActive = readActivity(userId);
+  if (rememberedAccounts.size > 10_000) rememberedAccounts.clear();
+  rememberedAccounts.set(userId, { isActive, until: Date.now() + 60_000 });
+  try {
+    return await isActive;
+  } catch (error) {
+    forgetAccount(userId);
+    throw error;
+  }
+}
+
+async function readActivity(userId: number): Promise<boolean> {
   const account = await getDatabase().get<{ is_active: number }>('SELECT is_active FROM users WHERE id = ?', [
     userId,
   ]);
-  const active = account?.is_active === 1;
-  if (rememberedAccounts.size > 10_000) rememberedAccounts.clear();
-  rememberedAccounts.set(userId, { active, until: Date.now() + 60_000 });
-  return active;
+  return account?.is_active === 1;
 }
 
 function presentedToken(request: Request): unknown {

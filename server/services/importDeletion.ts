@@ -28,20 +28,21 @@ export const importTables = [
  */
 export async function deleteImport(db: Database, importId: number): Promise<void> {
   await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
-  for (const table of importTables) await deleteRows(db, table, importId);
+  for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
   await db.run('DELETE FROM imports WHERE id = ?', [importId]);
 }
 
 const rowsPerSlice = 10_000;
 
-async function deleteRows(db: Database, table: string, importId: number): Promise<void> {
+/** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
+export async function deleteInSlices(db: Database, table: string, column: string, id: number): Promise<void> {
   const slice =
     db._type === 'mysql'
-      ? `DELETE FROM ${table} WHERE import_id = ? LIMIT ${rowsPerSlice}`
+      ? `DELETE FROM ${table} WHERE ${column} = ? LIMIT ${rowsPerSlice}`
       : `DELETE FROM ${table} WHERE rowid IN
-          (SELECT rowid FROM ${table} WHERE import_id = ? LIMIT ${rowsPerSlice})`;
+          (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${rowsPerSlice})`;
   for (;;) {
-    const { changes } = await db.run(slice, [importId]);
+    const { changes } = await db.run(slice, [id]);
     await turnOfEventLoop();
     if (changes < rowsPerSlice) return;
   }

@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, scryptSync } from 'node:crypto';
 import { required, settings } from '../config/settings.ts';
+import { messageOf } from '../utils/errors.ts';
 
 /**
  * Secrets that must be read again: Base64 of vector (12 bytes), tag (16) and AES-256-GCM ciphertext.
@@ -20,7 +21,21 @@ export function decryptSecret(stored: string | null | undefined): string | null 
   if (bytes.length < 28) return null;
   const decipher = createDecipheriv('aes-256-gcm', secretsKey(), bytes.subarray(0, 12));
   decipher.setAuthTag(bytes.subarray(12, 28));
-  return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8');
+  try {
+    return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8');
+  } catch (cause) {
+    throw new Error('Un secret salvat nu poate fi citit cu cheia de criptare din configurare', { cause });
+  }
+}
+
+/** As `decryptSecret`, but what cannot be read counts as absent and leaves a line in the log. */
+export function readableSecret(stored: string | null | undefined, logLine: string): string | null {
+  try {
+    return decryptSecret(stored);
+  } catch (error) {
+    console.error(logLine, messageOf(error));
+    return null;
+  }
 }
 
 /** What only needs comparing is kept as this: SHA-256 in hexadecimal. */

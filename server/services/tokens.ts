@@ -11,15 +11,20 @@ export interface SessionClaims {
 }
 
 /**
- * Short-lived tokens for one purpose each, told apart by `t` (the OAuth state by `purpose`).
+ * Short-lived tokens for one purpose each, told apart by `t` (the authorisation state by `purpose`).
  * None of them is a sign-in token, and none is accepted where another kind belongs.
  */
 const linkKinds = {
+  /** Opens the application from the eQuillon portal, once. */
   sso: { t: 'sso' },
-  efacturaState: { purpose: 'efactura_oauth' },
+  /** Comes back from the tax authority's certificate sign-in. */
+  efacturaState: { purpose: 'efactura' },
+  /** Reads who holds a certificate. */
   whoami: { t: 'whoami' },
-  document: { t: 'doc' },
-  invoice: { t: 'inv' },
+  /** Shows one PDF report of one import. */
+  report: { t: 'extpdf' },
+  /** Shows the PDF of one e-invoice. */
+  invoice: { t: 'efpdf' },
 } as const;
 
 export type LinkKind = keyof typeof linkKinds;
@@ -30,7 +35,7 @@ export function signSession(user: { id: number; email: string; role: string }): 
 }
 
 /** The claims of a sign-in token; fails for every other token. */
-export function readSession(token: string): SessionClaims {
+export function readSession(token: unknown): SessionClaims {
   const claims = read(token);
   if (!Number.isSafeInteger(claims.id) || 't' in claims || 'purpose' in claims) {
     throw new Error('Nu este un token de autentificare');
@@ -42,13 +47,11 @@ export function signLink(kind: LinkKind, claims: Record<string, unknown>, second
   return sign({ ...claims, ...linkKinds[kind] }, seconds);
 }
 
-/** The claims of a link token; fails unless it is of exactly this kind. */
-export function readLink(kind: LinkKind, token: string): Record<string, unknown> {
+/** The claims of a link; null for a good token of another kind. Fails when it is expired or not ours. */
+export function readLink(kind: LinkKind, token: unknown): Record<string, unknown> | null {
   const claims = read(token);
-  for (const [name, value] of Object.entries(linkKinds[kind])) {
-    if (claims[name] !== value) throw new Error('Token de alt tip');
-  }
-  return claims;
+  const isOfKind = Object.entries(linkKinds[kind]).every(([name, value]) => claims[name] === value);
+  return isOfKind ? claims : null;
 }
 
 function sign(claims: Record<string, unknown>, seconds: number): string {

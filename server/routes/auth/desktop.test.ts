@@ -1,0 +1,148 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { startWebService } from '../../../test/peers/webService.ts';
+import { closeDatabase, getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { passwordFits } from '../../services/passwords.ts';
+import { getRemoteToken } from '../../services/webAccount.ts';
+
+const db = getDatabase();
+const password = 'parola Anei';
+const unreachable = 'Nu se poate conecta la server. Verifică conexiunea la internet.';
+const silent = 'Serverul nu răspunde. Verifică conexiunea la internet.';
+
+let web: Awaited<ReturnType<typeof startWebService>>;
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
+
+beforeAll(async () => {
+  web = await startWebService();
+  Object.assign(settings, { desktop: true, webServiceUrl: web.url });
+  ({ ask } = await startTestServer());
+});
+afterAll(async () => {
+  await web.close();
+  await closeDatabase();
+});
+
+beforeEach(async () => {
+  web.fault = null;
+  web.accounts.splice(0);
+  web.accounts.push({ id: 71, email: 'ana@exemplu.ro', password, name: 'Ana Pop' });
+  await db.run('DELETE FROM users');
+});
+
+it('sends whoever wants an account to the web site', async () => {
+  expect(await ask('POST', '/api/auth/register')).toEqual({
+    status: 400,
+    body: {
+      error: `Înregistrarea se face pe ${web.url}. Accesează site-ul pentru a crea un cont.`,
+    },
+  });
+});
+
+it('keeps one copy of an account that signs in there, however its address is typed', async () => {
+  const first = await signIn();
+  const id = first.body.user?.id;
+  expect(first).toEqual({
+    status: 200,
+    body: {
+      user: { id, email: 'ana@exemplu.ro', name: 'Ana Pop', role: 'user', totp_enabled: 0 },
+      token: expect.any(String),
+    },
+  });
+  expect(await ask('GET', '/api/auth/me', { token: first.body.token })).toMatchObject({
+    status: 200,
+    body: { id, role: 'user' },
+  });
+
+  Object.assign(web.accounts[0] ?? {}, { name: 'Ana Popescu', password: 'parola nouă' });
+  const second = await signIn({ email: 'Ana@Exemplu.ro', password: 'parola nouă' });
+  expect(second.body.user).toMatchObject({ id, email: 'ana@exemplu.ro', name: 'Ana Popescu' });
+  const copies = await db.all<{ password_hash: string; remote_token: string }>('SELECT * FROM users');
+  expect(copies).toHaveLength(1);
+  expect(await passwordFits('parola nouă', copies[0]?.password_hash)).toBe(true);
+  expect(copies[0]?.remote_token).not.toContain('ana@exemplu.ro');
+  expect(await getRemoteToken(id ?? 0)).toBe('token of ana@exemplu.ro');
+});
+
+it('passes on what the web service answers, and says when it does not', async () => {
+  const cases: [object, number, object][] = [
+    [{ password: 'alta' }, 401, { error: 'Email sau parolă incorectă' }],
+    [{ password: '' }, 400, { error: 'Email și parola sunt obligatorii' }],
+  ];
+  for (const [typed, status, body] of cases) expect(await signIn(typed)).toEqual({ status, body });
+
+  web.fault = 'page';
+  expect(await signIn()).toEqual({ status: 500, body: { error: 'Răspuns invalid de la server' } });
+  web.fault = 'silent';
+  expect(await impatiently(signIn)).toEqual({ status: 500, body: { error: silent } });
+  expect(await db.all('SELECT id FROM users')).toEqual([]);
+
+  web.fault = 'no profile';
+  expect(await signIn()).toMatchObject({ status: 200, body: { user: { name: 'Ana Pop' } } });
+
+  settings.webServiceUrl = 'http://127.0.0.1:1';
+  expect(await signIn()).toEqual({ status: 500, body: { error: unreachable } });
+  settings.webServiceUrl = web.url;
+});
+
+it('hands the second step on and mirrors it', async () => {
+  const { token, user } = (await signIn()).body;
+  const post = (path: string, body?: unknown) => ask('POST', `/api/auth/2fa/${path}`, { token, body });
+  const isOn = async () => (await db.get('SELECT totp_enabled FROM users'))?.totp_enabled;
+  const done = { status: 200, body: { success: true } };
+
+  expect(await post('setup')).toMatchObject({ status: 200, body: { secret: expect.any(String) } });
+  expect(await post('verify', { code: '654321' })).toEqual({
+    status: 400,
+    body: { error: 'Cod invalid. Încearcă din nou.' },
+  });
+  expect(await isOn()).toBe(0);
+  expect(await post('verify', { code: '123456' })).toEqual(done);
+  expect(await isOn()).toBe(1);
+  expect(await signIn()).toEqual({ status: 200, body: { needs2FA: true, email: 'ana@exemplu.ro' } });
+  expect((await signIn({ totpCode: '123456' })).body.user).toMatchObject({ id: user?.id, totp_enabled: 1 });
+
+  web.fault = 'expired';
+  expect(await post('disable', { password })).toEqual({
+    status: 401,
+    body: { error: 'Token invalid sau expirat' },
+  });
+  web.fault = 'silent';
+  expect(await impatiently(() => post('disable', { password }))).toEqual({
+    status: 500,
+    body: { error: silent },
+  });
+  expect(await isOn()).toBe(1);
+  web.fault = null;
+  expect(await post('disable', { password })).toEqual(done);
+  expect(await isOn()).toBe(0);
+
+  await db.run('UPDATE users SET remote_token = NULL');
+  expect(await post('setup')).toEqual({
+    status: 401,
+    body: {
+      error: 'Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a gestiona 2FA.',
+    },
+  });
+});
+
+interface SignInReply {
+  status: number;
+  body: { token?: string; user?: { id: number } };
+}
+
+function signIn(typed: object = {}): Promise<SignInReply> {
+  const body = { email: 'ana@exemplu.ro', password, ...typed };
+  return ask('POST', '/api/auth/login', { body }) as Promise<SignInReply>;
+}
+
+/** The 15 seconds that the web service has pass a hundred times faster. */
+async function impatiently<T>(work: () => Promise<T>): Promise<T> {
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
+  const faster = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 100));
+  const result = await work();
+  expect(faster).toHaveBeenCalledWith(15_000);
+  faster.mockRestore();
+  return result;
+}

@@ -1,0 +1,311 @@
+import { TOTP } from 'otpauth';
+import QRCode from 'qrcode';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { databaseTime } from '../../utils/clock.ts';
+import { signLink } from '../../services/tokens.ts';
+
+const db = getDatabase();
+const email = 'ana@exemplu.ro';
+const password = 'parola Anei';
+const signInMessage = 'Email sau parolă incorectă';
+
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
+let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
+
+beforeAll(async () => {
+  smtp = await startSmtpServer();
+  Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
+  ({ ask } = await startTestServer());
+});
+afterAll(() => smtp.close());
+afterEach(() => vi.useRealTimers());
+
+describe('registration', () => {
+  it('says what is missing and stores nothing', async () => {
+    const missing = 'Email și parola sunt obligatorii';
+    const cases: [unknown, string][] = [
+      [undefined, missing],
+      [{ email }, missing],
+      [{ email: { $ne: '' }, password }, missing],
+      [{ email, password: 123456 }, missing],
+      [{ email, password: '12345' }, 'Parola trebuie să aibă minim 6 caractere'],
+      [{ email, password, cui: '1'.repeat(21) }, 'Câmpul „CUI” poate avea cel mult 20 de caractere'],
+    ];
+    for (const [body, error] of cases) {
+      expect(await ask('POST', '/api/auth/register', { body })).toEqual({ status: 400, body: { error } });
+    }
+    expect(await db.get('SELECT COUNT(*) AS n FROM users')).toEqual({ n: 0 });
+  });
+
+  it('opens the account only once its address is confirmed', async () => {
+    const signupSource = { r: 'r'.repeat(600), l: '', u: 'utm_source=x' };
+    const reply = await ask('POST', '/api/auth/register', {
+      body: { email, password, name: '<b>Ana</b>', companyName: '', cui: 'RO12', signupSource },
+    });
+    expect(reply).toEqual({ status: 200, body: { needsVerification: true, email } });
+    expect(
+      await db.get('SELECT name, company_name, cui, signup_referrer, signup_landing, signup_utm FROM users'),
+    ).toEqual({
+      name: '<b>Ana</b>',
+      company_name: null,
+      cui: 'RO12',
+      signup_referrer: 'r'.repeat(490),
+      signup_landing: null,
+      signup_utm: 'utm_source=x',
+    });
+    const [mail] = smtp.mails;
+    expect([mail?.recipients, mail?.subject]).toEqual([[email], 'Confirmă adresa de email — Corvanta']);
+    expect(mail?.text).toContain('Bună <b>Ana</b>,');
+
+    expect(await signIn(password)).toEqual({
+      status: 403,
+      body: {
+        error: 'Contul nu a fost verificat. Verifică-ți emailul pentru linkul de confirmare.',
+        code: 'EMAIL_NOT_VERIFIED',
+        email,
+      },
+    });
+    expect(await signIn('alta')).toEqual({ status: 401, body: { error: signInMessage } });
+
+    const link = newestLink();
+    expect(await ask('POST', '/api/auth/resend-verification', { body: { email } })).toEqual({
+      status: 200,
+      body: { success: true, message: 'Email de verificare retrimis. Verifică inbox-ul.' },
+    });
+    expect(smtp.mails).toHaveLength(2);
+    expect(newestLink()).toBe(link);
+
+    const pages: [string, number, string][] = [
+      ['/api/public/verify-email', 400, 'Token invalid.'],
+      ['/api/public/verify-email?token=123456789', 400, 'Token invalid.'],
+      [`${link}0`, 404, 'Link-ul de verificare este invalid sau a expirat.'],
+      [link, 200, 'Emailul a fost confirmat cu succes! Acum te poți autentifica.'],
+      [link, 404, 'Link-ul de verificare este invalid sau a expirat.'],
+    ];
+    for (const [path, status, message] of pages) {
+      const page = await ask('GET', path);
+      expect([page.status, page.body]).toEqual([status, expect.stringContaining(`<h1>${message}</h1>`)]);
+    }
+    expect(await signIn(password)).toMatchObject({ status: 200, body: { user: { email } } });
+    expect(await ask('POST', '/api/auth/resend-verification', { body: { email } })).toEqual({
+      status: 400,
+      body: { error: 'Emailul este deja verificat. Poți te autentifica.' },
+    });
+  });
+
+  it('takes an address once, in any letter case, also when two come at the same time', async () => {
+    const taken = { status: 409, body: { error: 'Adresa de email este deja înregistrată' } };
+    expect(await ask('POST', '/api/auth/register', { body: { email: 'Ana@Exemplu.ro', password } })).toEqual(
+      taken,
+    );
+    const body = { email: 'dan@exemplu.ro', password };
+    const replies = await Promise.all([1, 2].map(() => ask('POST', '/api/auth/register', { body })));
+    expect(replies.map(({ status }) => status).sort()).toEqual([200, 409]);
+    expect(replies).toContainEqual(taken);
+  });
+
+  it('works without a mail server', async () => {
+    const { host } = settings.smtp;
+    settings.smtp.host = null;
+    const body = { email: 'ion@exemplu.ro', password };
+    expect(await ask('POST', '/api/auth/register', { body })).toMatchObject({ status: 200 });
+    settings.smtp.host = host;
+  });
+});
+
+describe('sign-in', () => {
+  it('answers the account without its secrets, and a token that opens it', async () => {
+    const { body } = await signIn(password, { email: 'ANA@exemplu.ro' });
+    const { user, token } = body as { user: object; token: string };
+    expect(Object.keys(user).sort()).toEqual(
+      [
+        'id',
+        'email',
+        'name',
+        'company_name',
+        'cui',
+        'role',
+        'totp_enabled',
+        'onboarding_completed',
+        'theme',
+        'twofa_prompt_dismissed',
+        'twofa_remind_after',
+        'created_at',
+      ].sort(),
+    );
+    expect(await ask('GET', '/api/auth/me', { token })).toEqual({
+      status: 200,
+      body: { ...user, unreadNotifications: 0, email_notifications: 1 },
+    });
+  });
+
+  it('tells an unknown address from a wrong password neither by its answer nor by its time', async () => {
+    async function timeOf(body: object) {
+      const start = performance.now();
+      expect(await signIn('greșită', body)).toEqual({ status: 401, body: { error: signInMessage } });
+      return performance.now() - start;
+    }
+    const known = await timeOf({});
+    expect(await timeOf({ email: 'nimeni@exemplu.ro' })).toBeGreaterThan(known / 3);
+  });
+
+  it('asks for the second step once a code of the newest secret was verified', async () => {
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:15Z') });
+    const token = await tokenOf(password);
+    const post = (path: string, body?: unknown) => ask('POST', `/api/auth/2fa/${path}`, { token, body });
+    const refused = (error: string, status = 400) => ({ status, body: { error } });
+
+    expect(await post('verify', {})).toEqual(refused('Codul este obligatoriu'));
+    expect(await post('verify', { code: '123456' })).toEqual(refused('Configurează 2FA mai întâi'));
+    const first = codesOf(await post('setup'));
+    const setup = await post('setup');
+    const codes = codesOf(setup);
+    expect(setup.body).toMatchObject({ qr: await QRCode.toDataURL(codes.toString()) });
+    expect(await post('verify', { code: first.generate() })).toEqual(
+      refused('Cod invalid. Încearcă din nou.'),
+    );
+    expect(await signIn(password)).toMatchObject({ body: { user: { totp_enabled: 0 } } });
+    expect(await post('verify', { code: codes.generate() })).toEqual({
+      status: 200,
+      body: { success: true },
+    });
+    expect(await post('setup')).toEqual(refused('2FA este deja activat'));
+
+    expect(await signIn(password)).toEqual({ status: 200, body: { needs2FA: true, email } });
+    const invalid = { status: 401, body: { error: 'Cod 2FA invalid', code: 'INVALID_2FA' } };
+    expect(await signIn(password, { totpCode: codes.generate({ timestamp: Date.now() - 30_000 }) })).toEqual(
+      invalid,
+    );
+    expect(await signIn(password, { totpCode: codes.generate() })).toMatchObject({
+      body: { user: { totp_enabled: 1 } },
+    });
+    expect(await db.get('SELECT totp_secret FROM users WHERE email = ?', [email])).not.toEqual({
+      totp_secret: codes.secret.base32,
+    });
+
+    expect(await post('disable', {})).toEqual(refused('Parola este obligatorie'));
+    expect(await post('disable', { password: 'alta' })).toEqual(refused('Parolă incorectă', 401));
+    expect(await post('disable', { password })).toEqual({ status: 200, body: { success: true } });
+    expect(await signIn(password)).toMatchObject({ body: { user: { totp_enabled: 0 } } });
+    expect(await post('verify', { code: codes.generate() })).toEqual(refused('Configurează 2FA mai întâi'));
+  });
+
+  it('opens from the portal with a link that works once', async () => {
+    const account = await db.get<{ id: number }>('SELECT id FROM users WHERE email = ?', [email]);
+    const uid = account?.id;
+    const exchange = (token: string) => ask('GET', `/api/auth/sso-exchange?token=${token}`);
+    const stale = 'Link de autentificare expirat sau invalid. Redeschide aplicația din eQuillon.';
+    const used = 'Linkul a fost deja folosit. Generează unul nou din eQuillon.';
+
+    const link = signLink('sso', { uid, jti: 'a' }, 300);
+    const atOnce = await Promise.all([exchange(link), exchange(link)]);
+    expect(atOnce.map(({ status }) => status).sort()).toEqual([200, 401]);
+    const opened = atOnce.find(({ status }) => status === 200)?.body as { token: string };
+    expect(opened).toMatchObject({ user: { id: uid, email } });
+    expect(await ask('GET', '/api/auth/me', opened)).toMatchObject({ status: 200 });
+
+    const nobody = signLink('sso', { uid: 999, jti: 'b' }, 300);
+    const cases: [string, number, string][] = [
+      [link, 401, used],
+      ['', 401, stale],
+      [signLink('sso', { uid, jti: 'c' }, -1), 401, stale],
+      [opened.token, 400, 'Token invalid.'],
+      [signLink('sso', { uid }, 300), 400, 'Token invalid.'],
+      [nobody, 404, 'Cont inexistent sau dezactivat.'],
+      [nobody, 401, used],
+    ];
+    for (const [token, status, error] of cases) {
+      expect(await exchange(token)).toEqual({ status, body: { error } });
+    }
+  });
+});
+
+describe('a forgotten password', () => {
+  const reset = (body: unknown) => ask('POST', '/api/auth/reset-password', { body });
+  const dead = { status: 400, body: { error: 'Link-ul de resetare este invalid sau a expirat.' } };
+
+  it('is replaced through the newest link, once', async () => {
+    const first = await mailedToken(email);
+    const second = await mailedToken('ANA@exemplu.ro');
+    const mail = smtp.mails.at(-1);
+    expect([mail?.recipients, mail?.subject]).toEqual([[email], 'Resetare parolă — Corvanta']);
+    const stored = await db.get<{ reset_token: string }>('SELECT reset_token FROM users WHERE email = ?', [
+      email,
+    ]);
+    expect(stored?.reset_token).toMatch(/^[0-9a-f]{64}$/);
+
+    expect(await reset({ token: first, password: 'parola nouă' })).toEqual(dead);
+    expect(await reset({ token: stored?.reset_token, password: 'parola nouă' })).toEqual(dead);
+    expect(await reset({ token: second, password: '', newPassword: '12345' })).toEqual({
+      status: 400,
+      body: { error: 'Parola trebuie să aibă minim 6 caractere' },
+    });
+    expect(await reset({ token: 1, password })).toEqual({ status: 400, body: { error: 'Token invalid' } });
+    expect(await reset({ token: second, password: 'parola nouă', newPassword: 'alta parolă' })).toEqual({
+      status: 200,
+      body: { success: true, message: 'Parola a fost resetată cu succes.' },
+    });
+    expect(await signIn('parola nouă')).toMatchObject({ status: 200 });
+    expect(await reset({ token: second, password })).toEqual(dead);
+  });
+
+  it('has an hour', async () => {
+    for (const [minutes, status] of [
+      [61, 400],
+      [59, 200],
+    ] as const) {
+      const token = await mailedToken(email);
+      const asked = Date.now() - minutes * 60_000;
+      await db.run('UPDATE users SET reset_token_expires = ? WHERE email = ?', [
+        databaseTime(new Date(asked + 3600_000)),
+        email,
+      ]);
+      expect((await reset({ token, password })).status).toBe(status);
+    }
+  });
+
+  it('is mailed to nobody but the account that has the address', async () => {
+    const before = smtp.mails.length;
+    for (const stranger of ['nimeni@exemplu.ro', 'ână@exemplu.ro']) {
+      expect(await ask('POST', '/api/auth/forgot-password', { body: { email: stranger } })).toEqual({
+        status: 200,
+        body: { success: true, message: 'Dacă adresa există, vei primi un email cu instrucțiuni.' },
+      });
+    }
+    expect(smtp.mails.slice(before).filter(({ recipients }) => recipients[0] !== email)).toEqual([]);
+    expect(await ask('POST', '/api/auth/forgot-password', { body: { email: [email] } })).toEqual({
+      status: 400,
+      body: { error: 'Emailul este obligatoriu' },
+    });
+  });
+
+  async function mailedToken(address: string): Promise<string | null> {
+    await ask('POST', '/api/auth/forgot-password', { body: { email: address } });
+    return new URL(newestLink(), 'http://localhost').searchParams.get('token');
+  }
+});
+
+function signIn(typed: string, more: object = {}) {
+  return ask('POST', '/api/auth/login', { body: { email, password: typed, ...more } });
+}
+
+async function tokenOf(typed: string): Promise<string> {
+  return ((await signIn(typed)).body as { token: string }).token;
+}
+
+function codesOf(setup: { body: unknown }): TOTP {
+  const { secret } = setup.body as { secret: string };
+  expect(secret).toMatch(/^[A-Z2-7]{16}$/);
+  return new TOTP({ issuer: 'Corvanta', label: email, secret });
+}
+
+/** The path of the newest mail's button. */
+function newestLink(): string {
+  const html = smtp.mails.at(-1)?.html || '';
+  const address = /class="btn" href="([^"]+)"/.exec(html)?.[1] ?? '';
+  return address.replaceAll('&amp;', '&').replace('http://localhost:3000', '');
+}

@@ -1,0 +1,110 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, expect, it } from 'vitest';
+import { startTestServer } from '../../test/setup/server.ts';
+import { getDatabase, type Value } from '../config/database.ts';
+import { finishAccountDeletions } from './accountDeletion.ts';
+import { efacturaDir } from './efacturaArchive.ts';
+import { hashPassword } from './passwords.ts';
+import { signSession } from './tokens.ts';
+
+const db = getDatabase();
+const password = 'parola Anei';
+
+let remove: (userId: number) => Promise<unknown>;
+
+beforeAll(async () => {
+  const { ask } = await startTestServer();
+  remove = (id) =>
+    ask('DELETE', '/api/auth/account', {
+      token: signSession({ id, email: '', role: 'user' }),
+      body: { password },
+    });
+});
+
+it('leaves no row and no file of the account, and all of another whose id begins alike', async () => {
+  await fillAccount(1);
+  await fillAccount(12);
+  const other = await rowsOf(12);
+  // Every table of the schema that holds something of an account is filled, or this test proves little.
+  expect(Object.entries(other).filter(([, rows]) => rows === 0)).toEqual([]);
+
+  expect(await remove(1)).toEqual({ status: 200, body: { success: true } });
+  expect(Object.entries(await rowsOf(1)).filter(([, rows]) => rows > 0)).toEqual([]);
+  expect(await rowsOf(12)).toEqual(other);
+  expect(readdirSync(efacturaDir())).toEqual(['12_77.zip']);
+  expect(await remove(1)).toEqual({ status: 401, body: { error: 'Token invalid sau expirat' } });
+});
+
+it('is not for administrators', async () => {
+  await db.run("UPDATE users SET role = 'admin' WHERE id = 12");
+  expect(await remove(12)).toEqual({
+    status: 403,
+    body: { error: 'Conturile de administrator nu pot fi șterse din interfață.' },
+  });
+  await db.run("UPDATE users SET role = 'user' WHERE id = 12");
+});
+
+it('is finished at the next start when a stop cuts it off', async () => {
+  await db.run("UPDATE users SET is_active = 0, password_hash = 'deleted' WHERE id = 12");
+  await finishAccountDeletions();
+  expect(Object.values(await rowsOf(12)).filter((rows) => rows > 0)).toEqual([]);
+  expect(readdirSync(efacturaDir())).toEqual([]);
+});
+
+/** The columns that lead from a row to its owner; the parents' own ids are chosen equal to the account's. */
+const ownerColumns = ['user_id', 'import_id', 'grup_id', 'ticket_id'];
+const parents = ['users', 'imports', 'd394_imports', 'grupuri', 'support_tickets'];
+
+interface Column {
+  tab: string;
+  col: string;
+  required: number;
+}
+
+/** One row in every table that can hold something of the account, and a file in the archive. */
+async function fillAccount(userId: number): Promise<void> {
+  for (const [table, columns] of await ownedTables()) {
+    const row: Record<string, Value> = {};
+    for (const { col, required } of columns) if (required) row[col] = String(userId);
+    for (const { col } of columns) if (ownerColumns.includes(col)) row[col] = userId;
+    if (parents.includes(table)) row.id = userId;
+    if (table === 'users') row.password_hash = await hashPassword(password, 4);
+    await db.bulkInsert(table, Object.keys(row), [Object.values(row)]);
+  }
+  writeFileSync(join(efacturaDir(), `${userId}_77.zip`), 'x');
+}
+
+async function rowsOf(userId: number): Promise<Record<string, number>> {
+  const counts: Record<string, number> = {};
+  for (const [table, columns] of await ownedTables()) {
+    const owners = columns.filter(({ col }) => ownerColumns.includes(col)).map(({ col }) => col);
+    if (parents.includes(table)) owners.push('id');
+    const condition = owners.map((column) => `${column} = ${userId}`).join(' OR ');
+    const found = await db.get<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table} WHERE ${condition}`);
+    counts[table] = found?.n ?? 0;
+  }
+  return counts;
+}
+
+async function ownedTables(): Promise<[string, Column[]][]> {
+  const columns = await db.all<Column>(
+    db._type === 'mysql'
+      ? `SELECT table_name AS tab, column_name AS col,
+           is_nullable = 'NO' AND column_default IS NULL AND extra = '' AS required
+         FROM information_schema.columns WHERE table_schema = DATABASE()`
+      : `SELECT m.name AS tab, c.name AS col, c."notnull" AND c.dflt_value IS NULL AS required
+         FROM sqlite_master m JOIN pragma_table_info(m.name) c WHERE m.type = 'table'`,
+  );
+  const tables = new Map<string, Column[]>();
+  for (const column of columns) tables.set(column.tab, [...(tables.get(column.tab) ?? []), column]);
+  const owned = [...tables].filter(
+    ([table, of]) => parents.includes(table) || of.some(({ col }) => ownerColumns.includes(col)),
+  );
+  return owned.sort(([a], [b]) => rank(a) - rank(b));
+}
+
+/** Parents before their rows. */
+function rank(table: string): number {
+  return parents.includes(table) ? parents.indexOf(table) : parents.length;
+}
