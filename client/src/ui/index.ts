@@ -1,10 +1,12 @@
 /** The component kit: everything that pages and layout are made of. */
 export { default as Badge } from './Badge.vue';
+export { default as BarChart } from './BarChart.vue';
 export { default as Breadcrumbs } from './Breadcrumbs.vue';
 export { default as Button } from './Button.vue';
 export { default as Card } from './Card.vue';
 export { default as Checkbox } from './Checkbox.vue';
 export { default as DataTable } from './DataTable.vue';
+export { default as DoughnutChart } from './DoughnutChart.vue';
 export { default as DropZone } from './DropZone.vue';
 export { default as EmptyState } from './EmptyState.vue';
 export { default as ErrorState } from './ErrorState.vue';
@@ -12,6 +14,7 @@ export { default as Expander } from './Expander.vue';
 export { default as Field } from './Field.vue';
 export { default as Filter } from './Filter.vue';
 export { default as Icon } from './Icon.vue';
+export { default as LineChart } from './LineChart.vue';
 export { default as LoadArea } from './LoadArea.vue';
 export { default as LoadingState } from './LoadingState.vue';
 export { default as Logo } from './Logo.vue';
