@@ -1,6 +1,9 @@
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './App.vue';
+import { keepTourRequest } from './layout/tour.ts';
 import { createClientRouter } from './router.ts';
 
+// Before the router reads the address.
+keepTourRequest();
 createApp(App).use(createPinia()).use(createClientRouter()).mount('#app');

@@ -107,15 +107,20 @@ const addresses = [
 ] as const;
 
 export type RouteName = (typeof addresses)[number]['name'];
+export type RoutePath = (typeof addresses)[number]['path'];
 
 export const clientRoutes: RouteRecordRaw[] = addresses.map((address) => ({
   ...address,
   component: builtPages[address.name] ?? (() => import('./pages/NotBuilt/NotBuilt.vue')),
 }));
 
-/** Whether an address has its page; menus, tabs and links leave out those that do not. */
-export function isBuilt(name: RouteName): boolean {
-  return name in builtPages;
+const built = new Set<string>(
+  addresses.filter(({ name }) => name in builtPages).flatMap(({ name, path }) => [name, path]),
+);
+
+/** Whether a route, by name or path, has its page; menus, tabs and links leave out those that have none. */
+export function isBuilt(route: RouteName | RoutePath): boolean {
+  return built.has(route);
 }
 
 export function createClientRouter() {

@@ -116,6 +116,7 @@ export const apiClient = {
   getBilantXdpUrl: (id: Id) => signedUrl(`/imports/${id}/bilant/xdp`),
   getBilantZipUrl: (id: Id) => signedUrl(`/imports/${id}/bilant/zip`),
   getBilantTemplateUrl: () => signedUrl('/bilant/template'),
+  getManualUrl: () => signedUrl('/manual/pdf'),
   getExcelUrl: (id: Id, type: 'balanta' | 'jurnal' | 'verificari' | 'taxe') =>
     signedUrl(`/imports/${id}/export/${type}`),
   getExcelFacturiUrl: (id: Id, tip: InvoiceKind = 'purchase') =>

@@ -1,0 +1,48 @@
+import { apiClient } from '../api/client.ts';
+import { authStore } from '../stores/auth.ts';
+
+interface FolderCheck {
+  skipped?: boolean;
+  processedCount?: number;
+  pendingCount?: number;
+  errorCount?: number;
+}
+
+const firstAfter = 8_000;
+const every = 300_000;
+
+/** The desktop application looks for new files in the watched folder for as long as it is open. */
+export function watchFolder(): void {
+  if ('Notification' in globalThis && Notification.permission === 'default') {
+    Notification.requestPermission().catch(() => undefined);
+  }
+  const auth = authStore();
+  const check = () => (auth.isAuthenticated && !auth.isAdmin ? checkFolder() : undefined);
+  setTimeout(check, firstAfter);
+  setInterval(check, every);
+}
+
+async function checkFolder(): Promise<void> {
+  try {
+    const { data } = await apiClient.post<FolderCheck>('/watch/run', undefined, { params: { auto: 1 } });
+    const text = folderCheckText(data);
+    if (text && 'Notification' in globalThis && Notification.permission === 'granted') {
+      new Notification('Corvanta — verificare automată', { body: text });
+    }
+  } catch {
+    // Nobody asked for this run; the next one comes by itself.
+  }
+}
+
+/** What to tell of a run; nothing when it changed nothing. */
+export function folderCheckText(run: FolderCheck): string {
+  const { skipped, processedCount = 0, pendingCount = 0, errorCount = 0 } = run;
+  if (skipped || processedCount + errorCount === 0) return '';
+  return [
+    `${processedCount} declarații verificate`,
+    pendingCount && `${pendingCount} în așteptare`,
+    errorCount && `${errorCount} erori`,
+  ]
+    .filter(Boolean)
+    .join(', ');
+}

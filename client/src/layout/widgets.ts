@@ -1,0 +1,4 @@
+import type { Component } from 'vue';
+
+/** The round buttons at the lower right and what they open. Each stands here once it is built. */
+export const floatingWidgets: Partial<Record<'CifWidget' | 'AiWidget', Component>> = {};
