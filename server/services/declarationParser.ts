@@ -1,8 +1,8 @@
 import { getDatabase, type Statements, type Value } from '../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../utils/numbers.ts';
-import { xmlFileText } from '../utils/xmlFile.ts';
 import { xmlEvents } from '../utils/xmlTree.ts';
 import { addFirmOfFile } from './firms.ts';
+import { xmlPieces } from './pdfXmlExtractor.ts';
 
 /**
  * What a stored D394 and a stored D390 have in common: a header from the root's attributes and one row
@@ -92,7 +92,7 @@ async function readDeclaration(filePath: string, form: DeclarationForm) {
   parser.on('closetag', () => {
     level -= 1;
   });
-  for await (const piece of xmlFileText(filePath)) parser.write(piece);
+  for await (const piece of xmlPieces(filePath)) parser.write(piece);
   parser.close();
   if (root === null || Object.keys(root).length === 0) throw invalid(form);
   return { root: root as Attributes, operations };

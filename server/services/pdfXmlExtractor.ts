@@ -2,7 +2,7 @@ import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
 import { inflateRawSync, inflateSync } from 'node:zlib';
 import { MAX_UPLOAD_SIZE } from '../config/uploadLimit.ts';
 import { codeOf } from '../utils/errors.ts';
-import { decodeXml } from '../utils/xmlFile.ts';
+import { decodeXml, xmlFileText } from '../utils/xmlFile.ts';
 
 /**
  * The official PDF forms carry their declaration as an attached XML file. The file's objects are found
@@ -38,6 +38,12 @@ export function isPdf(filePath: string): boolean {
   } catch {
     return false;
   }
+}
+
+/** The text of an XML file, or of the one attached to a PDF form, in pieces. */
+export async function* xmlPieces(filePath: string): AsyncGenerator<string> {
+  if (isPdf(filePath)) yield extractXmlFromPdf(filePath);
+  else yield* xmlFileText(filePath);
 }
 
 interface Pdf {

@@ -25,7 +25,7 @@ export function parseXmlTree(text: string): XmlElement {
     root ??= element;
   });
   parser.on('text', (part) => addText(part));
-  parser.on('cdata', (part) => addText(part));
+  parser.on('cdata', (part) => addText(part.replaceAll('&amp;', '&')));
   parser.on('closetag', () => {
     const element = open.pop();
     if (element) element.text = element.text.trim();
@@ -46,19 +46,34 @@ export function parseXmlTree(text: string): XmlElement {
  * References are the five named and the numeric ones: those that a DOCTYPE defines stay as written.
  */
 export function xmlEvents(): SaxesParser {
-  const parser = new SaxesParser();
-  parser.on('error', (error) => {
-    if (/must contain a root/.test(error.message)) throw new Error(noElements);
-    if (/unclosed tag|unexpected end/.test(error.message)) throw new Error('Fișierul XML este incomplet');
-    if (
-      /unexpected close|unmatched|one root|without value|unquoted|character in (tag|attribute)/.test(
-        error.message,
-      )
-    )
-      throw new Error(`Fișierul XML este greșit la linia ${parser.line}`);
+  const parser = new ForgivingParser();
+  parser.on('error', ({ message }) => {
+    if (/must contain a root/.test(message)) throw new Error(noElements);
+    if (/unclosed tag|unexpected end/.test(message)) throw new Error('Fișierul XML este incomplet');
+    if (structural.test(message)) throw new Error(`Fișierul XML este greșit la linia ${parser.line}`);
   });
   return parser;
 }
+
+const structural =
+  /unexpected close|unmatched|one root|without value|unquoted|disallowed character in (tag|attribute)/;
+
+/** A stray ampersand would swallow the text up to the next semicolon. */
+class ForgivingParser extends SaxesParser {
+  private rest = '';
+
+  override write(piece: string | null): this {
+    const text = this.rest + (piece ?? '');
+    const last = piece === null ? -1 : text.lastIndexOf('&');
+    const end = last !== -1 && last > text.length - longestReference ? last : text.length;
+    this.rest = text.slice(end);
+    super.write(text.slice(0, end).replace(strayAmpersand, '&amp;'));
+    return piece === null ? super.write(null) : this;
+  }
+}
+
+const strayAmpersand = /&(?!(?:#\d+|#x[\da-f]+|[a-z][\w.-]*);)/gi;
+const longestReference = 12;
 
 const noElements = 'Fișierul nu conține date XML';
 
