@@ -1,6 +1,22 @@
 import nodemailer from 'nodemailer';
 import { settings } from '../config/settings.ts';
 import { messageOf } from '../utils/errors.ts';
+import { followupDay10, followupDay3, followupDay30Review } from './emailTemplates/followups.ts';
+import type { Mail } from './emailTemplates/frame.ts';
+import {
+  anafAlert,
+  courtCaseUpdate,
+  monitoringDigest,
+  type CourtCase,
+  type MonitoringDigest,
+} from './emailTemplates/monitoring.ts';
+import {
+  d394Summary,
+  verificationSummary,
+  type D394Summary,
+  type VerificationSummary,
+} from './emailTemplates/summaries.ts';
+import { newTicket, ticketReply, ticketReplyDirect } from './emailTemplates/support.ts';
 
 export { wrapTemplate } from './emailTemplates/frame.ts';
 
@@ -71,6 +87,62 @@ export async function verifySmtpConfig(
 export function isDefaultSmtpAvailable(): boolean {
   const { host, user, pass } = settings.smtp;
   return Boolean(host && user && pass);
+}
+
+// The mails that the system writes: each answers what the send answers, null when nothing was sent.
+
+export function sendVerificationSummary(email: string, importData: VerificationSummary) {
+  return send(email, verificationSummary(importData));
+}
+
+export function sendD394Summary(email: string, d394Data: D394Summary) {
+  return send(email, d394Summary(d394Data));
+}
+
+export function sendAnafAlertEmail(email: string, partnerName: string, cui: string, changes: string[]) {
+  return send(email, anafAlert(partnerName, cui, changes));
+}
+
+export function sendDosarUpdateEmail(email: string, dosar: CourtCase, changes: string[]) {
+  return send(email, courtCaseUpdate(dosar, changes));
+}
+
+export function sendTicketReplyEmail(email: string, ticketSubject: string, _ticketId: number) {
+  return send(email, ticketReply(ticketSubject));
+}
+
+export function sendTicketReplyDirect(email: string, ticketSubject: string, replyMessage: string) {
+  return send(email, ticketReplyDirect(ticketSubject, replyMessage));
+}
+
+/** Goes to the support mailbox; an answer goes to the user. */
+export function sendNewTicketNotification(
+  userEmail: string,
+  userName: string | null,
+  subject: string,
+  message: string,
+) {
+  return send(settings.supportEmail, newTicket(userEmail, userName, subject, message));
+}
+
+export function sendMonitorizareDigest(email: string, userName: string | null, data: MonitoringDigest) {
+  return send(email, monitoringDigest(userName, data));
+}
+
+export function sendFollowupDay3(email: string, userName = '') {
+  return send(email, followupDay3(userName));
+}
+
+export function sendFollowupDay10(email: string, userName = '') {
+  return send(email, followupDay10(userName));
+}
+
+export function sendFollowupDay30Review(email: string, userName = '') {
+  return send(email, followupDay30Review(userName));
+}
+
+function send(to: string, { subject, html, replyTo }: Mail) {
+  return sendEmail(to, subject, html, { replyTo });
 }
 
 const defaultSender = 'Corvanta <no-reply@corvanta.ro>';

@@ -1,9 +1,7 @@
 import { escHtml } from '../../utils/html.ts';
 import { button, wrapTemplate, type Mail } from './frame.ts';
 
-const footer = 'Acest email a fost generat automat.';
-
-/** Asks a new user to confirm the address; the link also stands in clear, for clients that break the button. */
+/** Asks a new user to confirm the address; the link also stands as text, for clients that break the button. */
 export function confirmationMail(link: string, name?: string | null): Mail {
   const address = escHtml(link);
   return {
@@ -12,7 +10,7 @@ export function confirmationMail(link: string, name?: string | null): Mail {
       `<h2>Confirmă adresa de email</h2>
       <p>${greeting(name)}</p>
       <p>Mulțumim pentru înregistrare! Te rugăm să confirmi adresa de email apăsând butonul de mai jos:</p>
-      <p style="text-align:center">${button('✅ Confirmă emailul', address)}</p>
+      <p class="action" style="text-align:center">${button('✅ Confirmă emailul', link)}</p>
       <p class="note">Dacă butonul nu funcționează, copiază acest link în browser:<br><a href="${address}">${address}</a></p>
       <p class="note">Dacă nu ai creat un cont pe Corvanta, ignoră acest email.</p>`,
       { footer },
@@ -28,13 +26,15 @@ export function resetMail(link: string, name?: string | null): Mail {
       `<h2>Resetare parolă</h2>
       <p>${greeting(name)}</p>
       <p>Am primit o cerere de resetare a parolei pentru contul tău. Apasă butonul de mai jos pentru a seta o parolă nouă:</p>
-      <p style="text-align:center">${button('🔑 Resetează parola', escHtml(link))}</p>
+      <p class="action" style="text-align:center">${button('🔑 Resetează parola', link)}</p>
       <p class="note">Link-ul expiră în 1 oră.</p>
       <p class="note">Dacă nu ai solicitat resetarea parolei, ignoră acest email.</p>`,
       { footer },
     ),
   };
 }
+
+const footer = 'Acest email a fost generat automat.';
 
 function greeting(name: string | null | undefined): string {
   return name ? `Bună ${escHtml(name)},` : 'Bună,';
