@@ -41,6 +41,13 @@ export interface CompanionResult {
   error?: string;
 }
 
+/** The immediate answer of an upload; the run follows on the progress stream. */
+export interface UploadStarted {
+  importId: number;
+  /** The upload of several files only. */
+  declaratii?: { tip: CompanionType; file: string }[];
+}
+
 /** What the classifier says of one file. */
 export interface ClassifiedFile {
   tip: DeclarationType | null;

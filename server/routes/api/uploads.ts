@@ -1,3 +1,208 @@
-import { Router } from 'express';
+import { stat } from 'node:fs/promises';
+import { basename, extname } from 'node:path';
+import { Router, type Request, type Response } from 'express';
+import type { ClassifiedFile, ProgressEvent, UploadStarted } from '../../../contract/uploads.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { logAction } from '../../services/auditService.ts';
+import { runInBackground } from '../../services/background.ts';
+import { classifyDeclaration } from '../../services/declarationClassifier.ts';
+import { createProgressEmitter, endsStream, progressEmitters } from '../../services/progress.ts';
+import { createImport, runImport, type ImportJob } from '../../services/uploadPipeline.ts';
+import { checkSelection, type ClassifiedUpload } from '../../services/uploadSelection.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { recordOf, textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { removeUploads, uploadArray, uploadedFiles, uploadSingle, withoutTimeout } from './frame.ts';
 
 export const uploadsRoutes = Router();
+uploadsRoutes.post('/upload', withoutTimeout, uploadSingle('saftFile'), uploadAuditFile);
+uploadsRoutes.post('/import-local', importLocalFile);
+uploadsRoutes.get('/upload/progress/:importId', streamProgress);
+uploadsRoutes.post('/classify-file', uploadArray('file', 1), classifyFile);
+uploadsRoutes.post('/upload-multi', withoutTimeout, uploadArray('files', 6), uploadFiles);
+
+/** How the roads differ in what they tell the user and the log. */
+const roads = {
+  upload: {
+    tag: 'Upload Error',
+    uploaded: 'Fișier încărcat cu succes',
+    imported: 'Import date finalizat',
+    verifying: 'Pornire verificări...',
+  },
+  local: {
+    tag: 'Import Local Error',
+    uploaded: 'Fișier selectat cu succes',
+    imported: 'Import date finalizat',
+    verifying: 'Pornire verificări...',
+  },
+  multi: {
+    tag: 'Upload-multi Error',
+    uploaded: 'Fișiere încărcate',
+    imported: 'Import SAF-T finalizat',
+    verifying: 'Pornire verificări SAF-T...',
+  },
+};
+type Road = keyof typeof roads;
+
+/** One audit file; the importer says whether it is one. */
+async function uploadAuditFile(request: Request, response: Response): Promise<void> {
+  await withUploads(request, roads.upload.tag, async ([file]) => {
+    if (!file) throw new Refusal(400, 'Niciun fișier încărcat');
+    const job = await createImport(signedInUser(request).id, file.originalname, file.path);
+    note(request, 'upload_saft', 'import', job.importId, file.originalname);
+    start('upload', job, response);
+  });
+}
+
+/** An audit file with the declarations of the same company and period. */
+async function uploadFiles(request: Request, response: Response): Promise<void> {
+  await withUploads(request, 'Upload-multi pre-error', async (files) => {
+    if (files.length === 0) throw new Refusal(400, 'Niciun fișier încărcat');
+    const { audit, companions } = checkSelection(await classifyUploads(files));
+    const job = await createImport(signedInUser(request).id, audit.originalName, audit.path);
+    note(request, 'upload_saft_multi', 'import', job.importId, audit.originalName);
+    job.companions = companions;
+    job.onStored = (id, fileName) => note(request, 'upload_d394_multi', 'd394_import', id, fileName);
+    start('multi', job, response);
+  });
+}
+
+/** The desktop's server reads the user's own file where it lies, and never deletes it. */
+async function importLocalFile(request: Request, response: Response): Promise<void> {
+  if (!settings.desktop) throw new Refusal(403, 'Disponibil doar în versiunea desktop');
+  const filePath = textOf(recordOf(request.body).filePath);
+  const file = filePath === '' ? null : await stat(filePath).catch(() => null);
+  if (!file?.isFile()) throw new Refusal(400, 'Fișierul nu a fost găsit');
+  if (extname(filePath).toLowerCase() !== '.xml') throw new Refusal(400, 'Doar fișiere XML sunt acceptate');
+  if (file.size > MAX_UPLOAD_SIZE) {
+    throw new Refusal(413, `Fișierul depășește limita maximă de ${MAX_UPLOAD_LABEL}.`);
+  }
+  const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
+  note(request, 'upload_saft', 'import', job.importId, basename(filePath));
+  start('local', job, response);
+}
+
+async function classifyFile(request: Request, response: Response): Promise<void> {
+  const files = uploadedFiles(request);
+  try {
+    const [file] = files;
+    if (!file) throw new Error('Niciun fișier');
+    const { tip, cui, luna, an, denumire } = await classifyDeclaration(file.path, file.originalname);
+    response.json({ tip, cui, luna, an, denumire } satisfies ClassifiedFile);
+  } catch (error) {
+    response.status(400).json({ error: messageOf(error) || 'Eroare la analiza fișierului' });
+  } finally {
+    await removeUploads(files);
+  }
+}
+
+/** Server-sent events: what the page has missed, then what happens, up to "done" or "error". */
+function streamProgress(request: Request<{ importId: string }>, response: Response): void {
+  request.socket.setTimeout(0);
+  request.socket.setKeepAlive(true);
+  response.set({ 'Content-Type': 'text/event-stream', Connection: 'keep-alive', 'X-Accel-Buffering': 'no' });
+  // A request with its token in the address is marked "no-store" already.
+  if (!response.get('Cache-Control')) response.set('Cache-Control', 'no-cache');
+  response.flushHeaders();
+  const send = (event: ProgressEvent) => response.write(`data: ${JSON.stringify(event)}\n\n`);
+
+  const emitter = progressEmitters.get(Number.parseInt(request.params.importId, 10));
+  if (emitter?.owner !== signedInUser(request).id) {
+    send({ step: 'done', message: 'Deja finalizat' });
+    response.end();
+    return;
+  }
+  for (const event of emitter.events) send(event);
+  if (emitter.events.some(endsStream)) {
+    response.end();
+    return;
+  }
+  const heartbeat = setInterval(() => response.write(': heartbeat\n\n'), 15_000);
+  const stop = emitter.subscribe((event) => {
+    send(event);
+    if (endsStream(event)) response.end();
+  });
+  response.on('close', () => {
+    clearInterval(heartbeat);
+    stop();
+  });
+}
+
+/** Until the run has begun, whatever goes wrong takes the stored uploads with it. */
+async function withUploads(
+  request: Request,
+  tag: string,
+  work: (files: Express.Multer.File[]) => Promise<void>,
+): Promise<void> {
+  const files = uploadedFiles(request);
+  try {
+    await work(files);
+  } catch (error) {
+    await removeUploads(files);
+    if (!(error instanceof Refusal)) console.error(`[${tag}]`, messageOf(error));
+    throw error;
+  }
+}
+
+async function classifyUploads(files: Express.Multer.File[]): Promise<ClassifiedUpload[]> {
+  const classified: ClassifiedUpload[] = [];
+  for (const { path, originalname } of files) {
+    try {
+      classified.push(Object.assign(await classifyDeclaration(path, originalname), { path }));
+    } catch (error) {
+      throw new Refusal(400, messageOf(error));
+    }
+  }
+  return classified;
+}
+
+function note(request: Request, action: string, entity: string, id: number, details: string): void {
+  void logAction(signedInUser(request).id, action, entity, id, details, request.ip);
+}
+
+/** Answers with the import's id; the page follows the run on its progress stream. */
+function start(road: Road, job: ImportJob, response: Response): void {
+  const emitter = createProgressEmitter(job.userId);
+  progressEmitters.set(job.importId, emitter);
+  const companions = job.companions.map(({ tip, originalName }) => ({ tip, file: originalName }));
+  const answer: UploadStarted = { importId: job.importId };
+  response.json(road === 'multi' ? { ...answer, declaratii: companions } : answer);
+
+  runInBackground(roads[road].tag, async () => {
+    const last = await run(road, job, emitter.send);
+    if (road !== 'local') await forgetUploads(job);
+    emitter.send(last);
+    setTimeout(() => progressEmitters.delete(job.importId), 5000).unref();
+  });
+}
+
+async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => void): Promise<ProgressEvent> {
+  const { tag, uploaded, imported, verifying } = roads[road];
+  send({ step: 'upload_done', message: uploaded });
+  try {
+    const { declaratii, ...outcome } = await runImport(job, {
+      onProgress: (step, message) => send({ step, message }),
+      imported,
+      verifying,
+      onWait: (position) =>
+        send({ step: 'upload_done', message: `${uploaded}. În așteptare, locul ${position} la rând.` }),
+    });
+    const result = { success: true as const, ...outcome, ...(road === 'multi' && { declaratii }) };
+    return { step: 'done', message: 'Procesare completă!', result };
+  } catch (error) {
+    console.error(`[${tag}]`, messageOf(error));
+    return { step: 'error', message: messageOf(error) || 'Eroare internă' };
+  }
+}
+
+async function forgetUploads(job: ImportJob): Promise<void> {
+  await removeUploads([{ path: job.filePath }, ...job.companions]);
+  try {
+    await getDatabase().run('UPDATE imports SET file_path = NULL WHERE id = ?', [job.importId]);
+  } catch (error) {
+    console.error('[Uploads]', messageOf(error));
+  }
+}

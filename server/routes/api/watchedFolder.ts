@@ -1,3 +1,107 @@
-import { Router } from 'express';
+import { Router, type NextFunction, type Request, type Response } from 'express';
+import type {
+  WaitingFile,
+  WatchConfig,
+  WatchScanSummary,
+  WatchStatus,
+} from '../../../contract/watchedFolder.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { runFolderScan } from '../../services/watchedFolder.ts';
+import { isoTime } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { recordOf, textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { withoutTimeout } from './frame.ts';
 
 export const watchedFolderRoutes = Router();
+watchedFolderRoutes.use('/watch', watchGuard);
+watchedFolderRoutes.get('/watch/config', showConfig);
+watchedFolderRoutes.put('/watch/config', saveConfig);
+watchedFolderRoutes.post('/watch/run', withoutTimeout, runScan);
+watchedFolderRoutes.get('/watch/status', showStatus);
+
+/** On the web service a scan would read the server's own disk. */
+function watchGuard(_request: Request, _response: Response, next: NextFunction): void {
+  if (!settings.desktop && !settings.watchLocal) {
+    throw new Refusal(403, 'Monitorizarea folderului este disponibilă doar în aplicația desktop.');
+  }
+  next();
+}
+
+async function showConfig(request: Request, response: Response): Promise<void> {
+  const { folder, enabled, last_run_at } = await readConfig(signedInUser(request).id);
+  response.json({ folder, enabled, last_run_at });
+}
+
+async function saveConfig(request: Request, response: Response): Promise<void> {
+  const { folder, enabled } = recordOf(request.body);
+  const config: WatchConfig = { folder: textOf(folder).trim(), enabled: Boolean(enabled) };
+  const userId = signedInUser(request).id;
+  const values = [config.folder, config.enabled ? 1 : 0, isoTime(), userId];
+  const db = getDatabase();
+  const { changes } = await db.run(
+    'UPDATE watch_config SET folder = ?, enabled = ?, updated_at = ? WHERE user_id = ?',
+    values,
+  );
+  if (changes === 0) {
+    await db.run(
+      'INSERT INTO watch_config (folder, enabled, updated_at, user_id) VALUES (?, ?, ?, ?)',
+      values,
+    );
+  }
+  response.json(config);
+}
+
+/** The client's timer asks with `auto`; only a switched-on folder is scanned for it. */
+async function runScan(request: Request, response: Response): Promise<void> {
+  const userId = signedInUser(request).id;
+  try {
+    if (request.query.auto) {
+      const { folder, enabled } = await readConfig(userId);
+      if (!enabled || folder === '') {
+        response.json({ skipped: true, reason: 'disabled' });
+        return;
+      }
+    }
+    response.json(await runFolderScan(userId));
+  } catch (error) {
+    console.error('[Watch Run Error]', messageOf(error));
+    throw error;
+  }
+}
+
+async function showStatus(request: Request, response: Response): Promise<void> {
+  const userId = signedInUser(request).id;
+  const { last_summary, ...config } = await readConfig(userId);
+  const pending = await getDatabase().all<WaitingFile>(
+    `SELECT file_name, tip, cui, perioada, message FROM watch_files
+     WHERE user_id = ? AND status = 'pending' ORDER BY id DESC`,
+    [userId],
+  );
+  response.json({ ...config, lastSummary: parseSummary(last_summary), pending } satisfies WatchStatus);
+}
+
+async function readConfig(userId: number) {
+  const row = await getDatabase().get<{
+    folder: string | null;
+    enabled: number;
+    last_run_at: string | null;
+    last_summary: string | null;
+  }>('SELECT folder, enabled, last_run_at, last_summary FROM watch_config WHERE user_id = ?', [userId]);
+  return {
+    folder: row?.folder ?? '',
+    enabled: row?.enabled === 1,
+    last_run_at: row?.last_run_at ?? null,
+    last_summary: row?.last_summary ?? null,
+  };
+}
+
+function parseSummary(text: string | null): WatchScanSummary | null {
+  try {
+    return text === null ? null : (JSON.parse(text) as WatchScanSummary);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,52 @@
+import type { ResultCounts } from './results.ts';
+import type { CompanionResult, CompanionType } from './uploads.ts';
+
+export interface WatchConfig {
+  folder: string;
+  enabled: boolean;
+}
+
+export interface WatchStatus extends WatchConfig {
+  last_run_at: string | null;
+  lastSummary: WatchScanSummary | null;
+  /** Declarations whose audit file has not come yet, the newest first. */
+  pending: WaitingFile[];
+}
+
+export interface WaitingFile {
+  file_name: string;
+  tip: CompanionType;
+  cui: string;
+  perioada: string;
+  message: string;
+}
+
+/** What one scan of the folder did. */
+export interface WatchScanSummary {
+  runAt: string;
+  processedCount: number;
+  pendingCount: number;
+  errorCount: number;
+  processed: WatchedGroup[];
+  pending: { tip: CompanionType; cui: string; perioada: string; file: string }[];
+  errors: { file: string; error: string }[];
+}
+
+/** One audit file with its companions, imported and verified. */
+export interface WatchedGroup {
+  cui: string | null;
+  denumire: string | null;
+  perioada: string | null;
+  import_id: number;
+  replaced: boolean;
+  verificari: ResultCounts;
+  declaratii: Pick<CompanionResult, 'tip' | 'file' | 'summary' | 'error'>[];
+}
+
+/** The answer of a scan that did not run. */
+export interface WatchSkipped {
+  skipped: true;
+  reason: 'no_folder' | 'folder_missing' | 'read_error' | 'disabled';
+  folder?: string;
+  error?: string;
+}

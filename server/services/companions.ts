@@ -1,0 +1,88 @@
+import type { CompanionResult, CompanionType } from '../../contract/uploads.ts';
+import { getDatabase } from '../config/database.ts';
+import { cuiCanonic } from '../utils/companyCodes.ts';
+import { messageOf } from '../utils/errors.ts';
+import { parseD300Xml } from './d300Parser.ts';
+import { parseD390 } from './d390Parser.ts';
+import { parseD394 } from './d394Parser.ts';
+import type { ClassifiedDeclaration } from './declarationClassifier.ts';
+
+/** A declaration that came with an audit file, and where its file lies. */
+export interface Companion extends ClassifiedDeclaration {
+  tip: CompanionType;
+  path: string;
+}
+
+export interface CompanionOwner {
+  userId: number;
+  /** The upload time that the audit file's row carries as well. */
+  time: string;
+  /** Hears of every D394 and D390 that gets a row of its own. */
+  onStored?: (declarationId: number, fileName: string) => void;
+}
+
+/** A failing companion is reported in its entry and never fails the audit file that it came with. */
+export async function processCompanion(
+  companion: Companion,
+  owner: CompanionOwner,
+): Promise<CompanionResult> {
+  const { tip, originalName: file } = companion;
+  try {
+    const id = tip === 'D300' ? checkD300(companion) : await storeCompanion(companion, tip, owner);
+    // The comparison with the import's data joins here and fills the last two fields.
+    return { tip, file, d394_import_id: id, comparison_id: null, summary: null };
+  } catch (error) {
+    console.error(`[Declarație ${tip}]`, messageOf(error));
+    return { tip, file, error: messageOf(error) };
+  }
+}
+
+/** A D300 has no row of its own: it is stored with its comparison. */
+function checkD300(companion: Companion): null {
+  parseD300Xml(companion.xmlContent);
+  return null;
+}
+
+/** The user's older declaration of the same company and period goes only once the new one stands. */
+async function storeCompanion(
+  companion: Companion,
+  tip: 'D394' | 'D390',
+  { userId, time, onStored }: CompanionOwner,
+): Promise<number> {
+  const db = getDatabase();
+  const { lastInsertRowid: id } = await db.run(
+    `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
+     VALUES (?, ?, 'processing', ?, ?)`,
+    [companion.originalName, time, userId, tip],
+  );
+  onStored?.(id, companion.originalName);
+  try {
+    await (tip === 'D390' ? parseD390(companion.path, id) : parseD394(companion.path, id));
+    // The checks of the declaration join here.
+  } catch (error) {
+    await db.run('DELETE FROM d394_imports WHERE id = ?', [id]);
+    throw error;
+  }
+  await removeOlderDeclarations(companion, tip, userId, id);
+  return id;
+}
+
+async function removeOlderDeclarations(
+  { cui, luna, an }: Companion,
+  tip: string,
+  userId: number,
+  newId: number,
+): Promise<void> {
+  const db = getDatabase();
+  const samePeriod = await db.all<{ id: number; cui: string | null }>(
+    `SELECT id, cui FROM d394_imports
+     WHERE user_id = ? AND tip_declaratie = ? AND an = ? AND ${luna === null ? 'luna IS NULL' : 'luna = ?'}
+       AND id < ? AND status <> 'processing'`,
+    [userId, tip, an, ...(luna === null ? [] : [luna]), newId],
+  );
+  for (const older of samePeriod) {
+    if (cuiCanonic(older.cui) === cuiCanonic(cui)) {
+      await db.run('DELETE FROM d394_imports WHERE id = ?', [older.id]);
+    }
+  }
+}

@@ -1,0 +1,136 @@
+import type { ImportRow } from '../../contract/imports.ts';
+import type { ResultCounts, VerificationResult } from '../../contract/results.ts';
+import type { CompanionResult, ImportStats, OnProgress } from '../../contract/uploads.ts';
+import { getDatabase } from '../config/database.ts';
+import { isoTime } from '../utils/clock.ts';
+import { messageOf } from '../utils/errors.ts';
+import { importPlaces, singleRuns } from './background.ts';
+import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
+import { runAllVerifications, verificationEnded } from './corelatii/index.ts';
+import { deleteImport } from './importDeletion.ts';
+import { importSaftData } from './saftImporter/index.ts';
+
+/** An audit file that has its row in `imports` and waits to be read. */
+export interface ImportJob extends CompanionOwner {
+  importId: number;
+  filePath: string;
+  companions: Companion[];
+}
+
+export interface ImportOutcome {
+  import: ImportRow;
+  stats: ImportStats;
+  /** An older import of the same company and period has gone. */
+  replaced: boolean;
+  verificari: ResultCounts;
+  declaratii: CompanionResult[];
+}
+
+/** What the user reads between the steps that importer and engine report themselves. */
+export interface JobProgress {
+  onProgress: OnProgress;
+  imported: string;
+  verifying: string;
+  onWait?: (position: number) => void;
+}
+
+export async function createImport(userId: number, filename: string, filePath: string): Promise<ImportJob> {
+  const time = isoTime();
+  const { lastInsertRowid: importId } = await getDatabase().run(
+    `INSERT INTO imports (filename, file_path, data_import, status, user_id) VALUES (?, ?, ?, 'processing', ?)`,
+    [filename, filePath, time, userId],
+  );
+  return { importId, filePath, userId, time, companions: [] };
+}
+
+/**
+ * The one way from a file to a verified import, whatever road it came by: import, checks, replacement
+ * of the older import, companions. A run that fails leaves nothing of its import, and the older one whole.
+ */
+export function runImport(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
+  return importRuns.run(job.importId, async () => {
+    try {
+      return await importPlaces.use(() => importAndVerify(job, progress), progress.onWait);
+    } catch (error) {
+      const kept = await readImport(job.importId);
+      await deleteImport(getDatabase(), job.importId).catch((failure: unknown) =>
+        console.error('[Import]', messageOf(failure)),
+      );
+      throw kept ? error : deleted();
+    }
+  });
+}
+
+const importRuns = singleRuns<ImportOutcome>();
+
+async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
+  const { importId } = job;
+  const { onProgress } = progress;
+  const stats = await importSaftData(job.filePath, importId, onProgress);
+  onProgress('import_done', progress.imported);
+
+  onProgress('verify_start', progress.verifying);
+  const results = await runAllVerifications(importId, onProgress);
+  const replaced = await replaceOlderImport(importId);
+  // The cross-check with the user's e-invoices joins here, with its step "efactura".
+
+  const row = await readImport(importId);
+  if (!row) throw deleted();
+
+  const declaratii: CompanionResult[] = [];
+  for (const companion of job.companions) {
+    onProgress(`decl_${companion.tip.toLowerCase()}`, `Procesare ${companion.tip}...`);
+    declaratii.push(await processCompanion(companion, job));
+  }
+  return { import: row, stats, replaced, verificari: countResults(results), declaratii };
+}
+
+async function readImport(importId: number): Promise<ImportRow | null> {
+  return getDatabase().get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+}
+
+/** The user has deleted the import meanwhile, which shows as one database failure or another. */
+const deleted = () => new Error('Importul a fost șters în timpul procesării');
+
+/**
+ * Only a verified import takes the place of an older one, and only once that one's own run has ended.
+ * The new import stands by now, so a deletion that fails is logged and no reason to lose it.
+ */
+async function replaceOlderImport(importId: number): Promise<boolean> {
+  const db = getDatabase();
+  for (;;) {
+    const older = await db.get<{ id: number }>(
+      `SELECT older.id FROM imports fresh JOIN imports older
+         ON older.user_id = fresh.user_id AND older.cui = fresh.cui
+         AND older.period_start = fresh.period_start AND older.period_start_year = fresh.period_start_year
+         AND older.period_end = fresh.period_end AND older.period_end_year = fresh.period_end_year
+       WHERE fresh.id = ? AND fresh.status = 'verified' AND fresh.cui <> '' AND fresh.period_end_year <> 0
+         AND older.id < fresh.id AND older.status <> 'processing'
+       ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
+      [importId],
+    );
+    if (!older) return false;
+    if (importRuns.isRunning(older.id)) {
+      await importPlaces.away(() => importRuns.ended(older.id));
+      continue;
+    }
+    await verificationEnded(older.id);
+    try {
+      await deleteImport(db, older.id);
+      return true;
+    } catch (error) {
+      console.error('[Import]', messageOf(error));
+      return false;
+    }
+  }
+}
+
+export function countResults(results: VerificationResult[]): ResultCounts {
+  const count = (status: string) => results.filter((result) => result.status === status).length;
+  return {
+    total: results.length,
+    erori: count('eroare'),
+    avertismente: count('avertisment'),
+    ok: count('ok'),
+  };
+}
