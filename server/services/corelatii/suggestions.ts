@@ -1,3 +1,22 @@
+import type { Results } from './results.ts';
+import { TIPS_BY_CODE } from './tips.ts';
+
+/** Appends to every error and warning the causes and remedies of its rule, unless it brought its own. */
+export function enrichResultsWithTips(results: Results): void {
+  for (const result of results) {
+    if (result.status !== 'eroare' && result.status !== 'avertisment') continue;
+    const block = tipsByCode(result.cod_regula, result.categorie);
+    if (block === '' || result.detalii?.includes('cv-tips')) continue;
+    result.detalii = (result.detalii ?? '') + block;
+  }
+}
+
+/** The block of a rule code, the one written for the category first; "" when there is none. */
+export function tipsByCode(codRegula: string | null, categorie?: string | null): string {
+  if (!codRegula) return '';
+  return suggestionBlock(TIPS_BY_CODE[`${categorie}:${codRegula}`] ?? TIPS_BY_CODE[codRegula] ?? []);
+}
+
 /** What the rows of a collapsible table compare. */
 export type TableKind = 'gla' | 'suppliers' | 'customers' | 'bal';
 

@@ -1,5 +1,6 @@
 import type { Database, Value } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { ensureJournalTotals } from '../../journalTotals.ts';
 import type { Results } from '../results.ts';
 
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
@@ -26,15 +27,12 @@ export const chartOfAccounts = oncePerRun(async (db, importId) => {
 
 /** Journal debit and credit of every account that has lines; see `noTurnover` for the others. */
 export const accountTurnovers = oncePerRun(async (db, importId) => {
-  const turnovers = new Map<string, Turnover>();
-  for await (const sums of slices<Turnover & { account_id: string }>(db, importId, {
-    select: 'account_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit',
-    from: 'transaction_lines',
-    groupBy: 'account_id',
-  })) {
-    for (const sum of sums) addTurnover(turnovers, sum.account_id, sum);
-  }
-  return turnovers;
+  await ensureJournalTotals(db, importId);
+  const sums = await db.all<Turnover & { account_id: string }>(
+    'SELECT account_id, rulaj_debit AS debit, rulaj_credit AS credit FROM rulaje WHERE import_id = ?',
+    [importId],
+  );
+  return new Map<string, Turnover>(sums.map((sum) => [sum.account_id, sum]));
 });
 
 /** Journal debit and credit per supplier, then per account; lines without a supplier ("" or "0") stay out. */

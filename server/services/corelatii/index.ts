@@ -1,0 +1,87 @@
+import type { OnProgress } from '../../../contract/uploads.ts';
+import { getDatabase, type Database } from '../../config/database.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { singleRuns } from '../background.ts';
+import type { Results } from './results.ts';
+import { runOrder, type Family } from './runOrder.ts';
+import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
+import { enrichResultsWithTips } from './suggestions.ts';
+import { getTolerance } from './tolerance.ts';
+
+export { extractXmlBlock, getSearchTerms, locateFragment } from './xmlFragment.ts';
+
+/**
+ * Questions an import with every check family and stores what they found. An import has one run at a
+ * time: who asks for another gets the result of the one that goes on.
+ */
+export function runAllVerifications(importId: number, onProgress?: OnProgress): Promise<Results> {
+  return runs.run(importId, () => verify(getDatabase(), importId, onProgress));
+}
+
+/** Settles once no run of the import goes on, however it ended: only then may the import be deleted. */
+export function verificationEnded(importId: number): Promise<void> {
+  return runs.ended(importId);
+}
+
+const runs = singleRuns<Results>();
+
+async function verify(db: Database, importId: number, onProgress?: OnProgress): Promise<Results> {
+  // Sums of doubles carry some noise, which a tolerance of 0 would report as differences.
+  const tolerance = Math.max(await getTolerance(db), 0.001);
+  const results: Results = [];
+  await stripBlanks(db, importId);
+
+  for (const entry of runOrder) {
+    if ('step' in entry) await tell(entry.step, entry.message);
+    else await check(entry);
+  }
+
+  await tell('save_results', 'Salvare rezultate...');
+  enrichResultsWithTips(results);
+  await saveResults(db, importId, results);
+  await tell('risk_score', 'Calcul scor risc fiscal...');
+  await calculateAndSaveRiskScore(db, importId, results);
+  return results;
+
+  /** The event loop turns so that the step reaches the page before the work begins. */
+  async function tell(step: string, message: string): Promise<void> {
+    onProgress?.(step, message);
+    await turnOfEventLoop();
+  }
+
+  async function check(family: Family): Promise<void> {
+    try {
+      if ('check' in family) await family.check(db, importId, results);
+      else await family.withTolerance(db, importId, tolerance, results);
+    } catch (error) {
+      if (!family.isolated) throw error;
+      console.error(family.isolated, messageOf(error));
+    }
+    await turnOfEventLoop();
+  }
+}
+
+/**
+ * Transaction ids are joined as text, and programs group their digits with blanks in one place and not
+ * in another. The importer stores them without; imports of other origin are put right here, for good.
+ */
+async function stripBlanks(db: Database, importId: number): Promise<void> {
+  const blanks = [' ', '\t', '\u00a0'];
+  const strip = async (table: string) => {
+    const { changes } = await db.run(
+      `UPDATE ${table} SET transaction_id = REPLACE(REPLACE(REPLACE(transaction_id, ?, ''), ?, ''), ?, '')
+       WHERE import_id = ?
+         AND (INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0)`,
+      [...blanks, importId, ...blanks],
+    );
+    return changes > 0;
+  };
+  try {
+    // A line carries the id of its transaction, so all lines are read only where there is a reason.
+    if (await strip('tranzactii')) await strip('transaction_lines');
+    for (const table of ['purchase_invoices', 'sales_invoices', 'payments']) await strip(table);
+  } catch (error) {
+    console.error('[Verificări] Id-urile de tranzacție nu au putut fi curățate:', messageOf(error));
+  }
+}
