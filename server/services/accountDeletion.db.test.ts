@@ -45,6 +45,15 @@ it('is not for administrators', async () => {
   await db.run("UPDATE users SET role = 'user' WHERE id = 12");
 });
 
+it('gives the account back when it fails', async () => {
+  await db.exec('CREATE TABLE held (holder INT, FOREIGN KEY (holder) REFERENCES users(id))');
+  await db.run('INSERT INTO held (holder) VALUES (12)');
+  const before = await db.get('SELECT email, is_active, password_hash FROM users WHERE id = 12');
+  expect(await remove(12)).toMatchObject({ status: 500 });
+  expect(await db.get('SELECT email, is_active, password_hash FROM users WHERE id = 12')).toEqual(before);
+  await db.exec('DROP TABLE held');
+});
+
 it('is finished at the next start when a stop cuts it off', async () => {
   await db.run("UPDATE users SET is_active = 0, password_hash = 'deleted' WHERE id = 12");
   await finishAccountDeletions();

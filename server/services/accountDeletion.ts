@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { getDatabase } from '../config/database.ts';
 import { forgetAccount } from '../middleware/auth.ts';
@@ -14,8 +15,8 @@ import { passwordFits } from './passwords.ts';
 export async function deleteAccount(userId: number, password: string): Promise<void> {
   if (password === '') throw new Refusal(400, 'Introduceți parola pentru a confirma ștergerea contului.');
   const db = getDatabase();
-  const account = await db.get<{ password_hash: string; role: string }>(
-    'SELECT password_hash, role FROM users WHERE id = ?',
+  const account = await db.get<{ email: string; password_hash: string; role: string }>(
+    'SELECT email, password_hash, role FROM users WHERE id = ?',
     [userId],
   );
   if (!account) throw new Refusal(404, 'Cont inexistent.');
@@ -24,14 +25,15 @@ export async function deleteAccount(userId: number, password: string): Promise<v
   }
   if (!(await passwordFits(password, account.password_hash))) throw new Refusal(401, 'Parolă incorectă.');
 
-  await setState(userId, 0, closed);
+  // The address is free again at once: whoever comes back gets a new account, not this one.
+  await setState(userId, { isActive: 0, email: randomUUID(), passwordHash: closed });
   const removal = removeAccount(userId);
   removal.catch((error: unknown) => console.error('[Delete account]', messageOf(error)));
   try {
     await Promise.race([removal, delay(10_000, undefined, { ref: false })]);
   } catch (error) {
     // Whoever is told of a failure can sign in and try again.
-    await setState(userId, 1, account.password_hash);
+    await setState(userId, { isActive: 1, email: account.email, passwordHash: account.password_hash });
     throw error;
   }
 }
@@ -47,9 +49,13 @@ export async function finishAccountDeletions(): Promise<void> {
 /** Stands in place of the password's hash while an account is being removed; no password fits it. */
 const closed = 'deleted';
 
-async function setState(userId: number, isActive: 0 | 1, passwordHash: string): Promise<void> {
-  await getDatabase().run('UPDATE users SET is_active = ?, password_hash = ? WHERE id = ?', [
+async function setState(
+  userId: number,
+  { isActive, email, passwordHash }: { isActive: 0 | 1; email: string; passwordHash: string },
+): Promise<void> {
+  await getDatabase().run('UPDATE users SET is_active = ?, email = ?, password_hash = ? WHERE id = ?', [
     isActive,
+    email,
     passwordHash,
     userId,
   ]);

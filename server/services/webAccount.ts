@@ -1,6 +1,7 @@
-import type { DesktopSignedIn, SecondStepWanted } from '../../contract/account.ts';
+import type { DesktopSignedIn } from '../../contract/account.ts';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
+import { forgetAccount } from '../middleware/auth.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asRecord, recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
@@ -27,9 +28,10 @@ export interface Credentials {
 /** Signs in at the web service and makes or refreshes the local copy of the account. */
 export async function signInAtWebService(
   credentials: Credentials,
-): Promise<DesktopSignedIn | SecondStepWanted> {
+): Promise<DesktopSignedIn | Record<string, unknown>> {
   const answer = await checkCredentials(credentials);
-  if (answer.needs2FA) return answer as unknown as SecondStepWanted;
+  // The web service asks for the second step, in its own words.
+  if (answer.needs2FA) return answer;
   const remoteUser = recordOf(answer.user);
   const remoteToken = textOf(answer.token) || null;
   const profile = (await readProfile(remoteToken)) ?? remoteUser;
@@ -118,6 +120,7 @@ async function storeCopy(
          is_active = 1, email_verified = 1 WHERE id = ?`,
       [password_hash, name, remote_token, totp_enabled, known.user.id],
     );
+    forgetAccount(known.user.id);
     return known.user.id;
   }
   const { lastInsertRowid } = await db.run(

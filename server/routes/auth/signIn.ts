@@ -1,4 +1,5 @@
 import { Router, type Request, type Response } from 'express';
+import type { SecondStepWanted } from '../../../contract/account.ts';
 import { settings } from '../../config/settings.ts';
 import {
   forgotPassword,
@@ -55,7 +56,7 @@ async function signIn(request: Request, response: Response) {
   const signedIn = await login(credentials);
   if (signedIn.user.totp_enabled === 1) {
     if (credentials.totpCode === '') {
-      response.json({ needs2FA: true, email: credentials.email });
+      response.json({ needs2FA: true, email: credentials.email } satisfies SecondStepWanted);
       return;
     }
     await checkSignInCode(signedIn.user.id, credentials.totpCode);

@@ -56,7 +56,7 @@ function verifyPage(message: string, success: boolean): string {
     main { box-sizing: border-box; width: calc(100% - 32px); max-width: 440px; padding: 40px 32px; text-align: center;
       background: #fff; border-radius: 12px; box-shadow: 0 4px 24px rgb(0 0 0 / 8%); }
     .icon { font-size: 56px; line-height: 1; }
-    h1 { margin: 20px 0 28px; font-size: 20px; line-height: 1.4; color: ${success ? '#059669' : '#DC2626'}; }
+    h1 { margin: 20px 0 28px; font-size: 20px; line-height: 1.4; text-wrap: balance; color: ${success ? '#059669' : '#DC2626'}; }
     a { display: inline-block; padding: 12px 28px; border-radius: 8px; background: #2563EB; color: #fff;
       font-weight: 600; text-decoration: none; }
   </style>
