@@ -12,5 +12,6 @@ const replacements: [RegExp, string][] = [
   [/\*\*(.+?)\*\*/g, '<strong>$1</strong>'],
   [/`(.+?)`/g, '<code>$1</code>'],
   [/^---$/gm, '<hr>'],
+  [/(?:<li>.*<\/li>(?:\n(?=<li>))?)+/g, '<ul>$&</ul>'],
   [/\n{2,}/g, '<br><br>'],
 ];
