@@ -98,9 +98,10 @@ async function removeAccount(userId: number): Promise<void> {
   await attempt('grupuri', () => deleteInSlices(db, 'grupuri', 'user_id', userId));
   await forEachOwned('d394_imports', (id) => deleteInSlices(db, 'd394_imports', 'id', id));
   await forEachOwned('imports', (id) => deleteImport(db, id));
+  // The account's own row goes last: as long as it is there, the next start finishes what was cut off.
+  await attempt('fișiere efactura', () => removeArchiveOf(userId));
   await db.run('DELETE FROM users WHERE id = ?', [userId]);
   forgetAccount(userId);
-  await attempt('fișiere efactura', () => removeArchiveOf(userId));
   console.log(`[Account deleted] user ${userId}`);
 
   function forEachOwned(table: string, remove: (id: number) => Promise<void>): Promise<void> {
