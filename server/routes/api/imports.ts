@@ -1,3 +1,149 @@
-import { Router } from 'express';
+import { Router, type Request, type RequestHandler, type Response } from 'express';
+import { getDatabase, type Database } from '../../config/database.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { logAction } from '../../services/auditService.ts';
+import { runAllVerifications } from '../../services/corelatii/index.ts';
+import { deleteImport } from '../../services/importDeletion.ts';
+import { dayDetails } from '../../services/importViews/day.ts';
+import * as documents from '../../services/importViews/documents.ts';
+import { resultFragment } from '../../services/importViews/fragment.ts';
+import * as ledgers from '../../services/importViews/ledgers.ts';
+import { pageWanted } from '../../services/importViews/paging.ts';
+import * as partners from '../../services/importViews/partners.ts';
+import { companiesOf, importRecord, importSummary } from '../../services/importViews/record.ts';
+import { resultsPage } from '../../services/importViews/results.ts';
+import { taxBreakdown } from '../../services/importViews/taxes.ts';
+import { countResults } from '../../services/uploadPipeline.ts';
+import { textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { verifyImportOwnership } from './frame.ts';
 
+/** What a signed-in user reads of a stored import, and its deletion and re-verification. */
 export const importsRoutes = Router();
+// Before the import ids: it is no id.
+importsRoutes.get('/imports/firme-switcher', listCompanies);
+importsRoutes.get('/imports/:id', view(importRecord));
+importsRoutes.delete('/imports/:id', removeImport);
+importsRoutes.get('/imports/:id/verificari', view(results));
+importsRoutes.get('/imports/:id/tax-breakdown', view(taxBreakdown));
+importsRoutes.get('/verificari/:verificareId/xml-snippet', showFragment);
+importsRoutes.post('/imports/:id/reverify', view(reverify));
+importsRoutes.get('/imports/:id/payment-details/:supplierId', view(paymentDetails));
+importsRoutes.get('/imports/:id/transactions-by-date/:date', view(day));
+importsRoutes.get('/imports/:id/conturi', view(trialBalance));
+importsRoutes.get('/imports/:id/jurnal', view(ledgers.journalTransactions));
+importsRoutes.get('/imports/:id/jurnal/:txnId/lines', view(transactionLines));
+importsRoutes.get('/imports/:id/jurnal-lines', view(journalPage));
+importsRoutes.get('/imports/:id/facturi', view(invoicesPage));
+importsRoutes.get('/imports/:id/facturi/:invoiceNo/lines', view(invoiceLines));
+importsRoutes.get('/imports/:id/plati', view(documents.payments));
+importsRoutes.get('/imports/:id/furnizori', view(partners.suppliers));
+importsRoutes.get('/imports/:id/clienti', view(partners.customers));
+importsRoutes.get('/imports/:id/fisa-cont/:accountId', view(accountLedger));
+importsRoutes.get('/imports/:id/summary', view(importSummary));
+
+type View = (db: Database, importId: number, request: Request) => Promise<unknown>;
+
+/** Answers with what is read from the import, which must be the user's own. */
+function view(read: View): RequestHandler {
+  return async (request, response) => {
+    const importId = await ownImport(request);
+    response.json(await read(getDatabase(), importId, request));
+  };
+}
+
+async function ownImport(request: Request): Promise<number> {
+  const importId = leadingId(request.params.id);
+  if (
+    importId === null ||
+    !(await verifyImportOwnership(getDatabase(), importId, signedInUser(request).id))
+  ) {
+    throw new Refusal(404, 'Import negăsit');
+  }
+  return importId;
+}
+
+/** The digits at the start of a path segment. */
+function leadingId(segment: unknown): number | null {
+  const digits = /^\d+/.exec(textOf(segment));
+  return digits ? Number(digits[0]) : null;
+}
+
+async function listCompanies(request: Request, response: Response): Promise<void> {
+  response.json(await companiesOf(getDatabase(), signedInUser(request).id));
+}
+
+async function removeImport(request: Request, response: Response): Promise<void> {
+  const importId = await ownImport(request);
+  const { company_name, filename, cui } = await importRecord(getDatabase(), importId);
+  await deleteImport(getDatabase(), importId);
+  const details = `${company_name || filename || 'Import'}${cui ? ` (CUI: ${cui})` : ''}`;
+  void logAction(signedInUser(request).id, 'delete_import', 'import', importId, details, request.ip);
+  response.json({ success: true });
+}
+
+/** Runs every check again; the reply comes with the last of them. */
+async function reverify(_db: Database, importId: number) {
+  return countResults(await runAllVerifications(importId));
+}
+
+async function showFragment(request: Request, response: Response): Promise<void> {
+  const snippet = await resultFragment(
+    getDatabase(),
+    leadingId(request.params.verificareId),
+    signedInUser(request).id,
+  );
+  response.json({ snippet });
+}
+
+function results(db: Database, importId: number, { query }: Request) {
+  return resultsPage(db, importId, {
+    categorie: textOf(query.categorie),
+    status: textOf(query.status),
+    ...pageWanted(query.page, query.limit, { usual: 100, least: 1, most: 20_000 }),
+  });
+}
+
+function trialBalance(db: Database, importId: number, { query }: Request) {
+  return ledgers.trialBalance(db, importId, query.withBalance === 'true');
+}
+
+function accountLedger(db: Database, importId: number, { params }: Request) {
+  return ledgers.accountLedger(db, importId, textOf(params.accountId));
+}
+
+function transactionLines(db: Database, importId: number, { params }: Request) {
+  return ledgers.transactionLines(db, importId, textOf(params.txnId));
+}
+
+function journalPage(db: Database, importId: number, { query }: Request) {
+  const wanted = pageWanted(query.page, query.limit, { usual: 100, least: 50, most: 500 });
+  return ledgers.journalPage(db, importId, wanted, textOf(query.search));
+}
+
+function invoicesPage(db: Database, importId: number, { query }: Request) {
+  const wanted = pageWanted(query.page, query.limit, { usual: 50, least: 1, most: 200 });
+  return documents.invoicesPage(db, importId, kindOf(query.tip), wanted, textOf(query.search).trim());
+}
+
+function invoiceLines(db: Database, importId: number, { params, query }: Request) {
+  return documents.invoiceLines(
+    db,
+    importId,
+    kindOf(query.tip),
+    textOf(params.invoiceNo),
+    leadingId(query.id),
+  );
+}
+
+function paymentDetails(db: Database, importId: number, { params }: Request) {
+  return documents.paymentDetails(db, importId, textOf(params.supplierId));
+}
+
+function day(db: Database, importId: number, { params }: Request) {
+  return dayDetails(db, importId, textOf(params.date));
+}
+
+function kindOf(tip: unknown): documents.InvoiceKind {
+  return tip === 'sales' ? 'sales' : 'purchase';
+}

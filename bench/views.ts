@@ -1,0 +1,122 @@
+import { getDatabase, type Database, type Value } from '../server/config/database.ts';
+import { storeJournalTotals } from '../server/services/journalTotals.ts';
+import { signSession } from '../server/services/tokens.ts';
+
+/** The views that must answer within 300 ms however large the import is. */
+const views = {
+  balanța: 'conturi?withBalance=true',
+  sumarul: 'summary',
+  'jurnalul, prima pagină': 'jurnal-lines?page=1&limit=100',
+  'jurnalul, la mijloc': 'jurnal-lines?page=MIDDLE&limit=100',
+  'jurnalul, ultima pagină': 'jurnal-lines?page=LAST&limit=100',
+};
+
+/**
+ * Milliseconds that a browser waits for each view of an import of that many journal lines, the longest
+ * of five requests. The server runs at `base` in this process, over the same database.
+ */
+export async function measureViews(base: string, lineCount = 1_000_000): Promise<Record<string, number>> {
+  const db = getDatabase();
+  const email = `mare-${Date.now()}@exemplu.ro`;
+  const { lastInsertRowid: userId } = await db.run('INSERT INTO users (email, password_hash) VALUES (?, ?)', [
+    email,
+    '',
+  ]);
+  const importId = await storeLargeImport(db, userId, lineCount);
+  const headers = { Authorization: `Bearer ${signSession({ id: userId, email, role: 'user' })}` };
+  const lastPage = Math.ceil(lineCount / 100);
+
+  const waits: Record<string, number> = {};
+  for (const [name, path] of Object.entries(views)) {
+    const page = path.replace('MIDDLE', String(Math.ceil(lastPage / 2))).replace('LAST', String(lastPage));
+    waits[name] = 0;
+    for (let request = 0; request < 5; request += 1) {
+      const start = performance.now();
+      const reply = await fetch(`${base}/api/imports/${importId}/${page}`, { headers });
+      await reply.text();
+      if (!reply.ok) throw new Error(`${page}: ${reply.status}`);
+      waits[name] = Math.max(waits[name], Math.round(performance.now() - start));
+    }
+  }
+  return waits;
+}
+
+const linesPerTransaction = 4;
+const transactionsPerSlice = 5000;
+const accounts = Array.from({ length: 400 }, (_, i) => String(4000 + i));
+
+/** An import of that many journal lines, written straight into the tables. */
+export async function storeLargeImport(db: Database, userId: number, lineCount: number): Promise<number> {
+  const { lastInsertRowid: importId } = await db.run(
+    `INSERT INTO imports (user_id, filename, cui, company_name, data_import, status)
+     VALUES (?, 'mare.xml', '12345674', 'Exemplu Mare SRL', '2025-04-10T08:00:00.000Z', 'imported')`,
+    [userId],
+  );
+  await db.bulkInsert(
+    'conturi',
+    ['import_id', 'account_id', 'account_description', 'account_type'],
+    accounts.map((account) => [importId, account, `Contul ${account}`, 'Bifunctional']),
+  );
+  const count = Math.ceil(lineCount / linesPerTransaction);
+  for (let first = 0; first < count; first += transactionsPerSlice) {
+    const length = Math.min(transactionsPerSlice, count - first);
+    await storeTransactions(
+      db,
+      importId,
+      Array.from({ length }, (_, i) => first + i),
+    );
+  }
+  await storeJournalTotals(db, importId);
+  return importId;
+}
+
+async function storeTransactions(db: Database, importId: number, numbers: number[]): Promise<void> {
+  const journal = (n: number) => `J${n % 7}`;
+  const day = (n: number) => `2025-03-${String(1 + ((n * 13) % 31)).padStart(2, '0')}`;
+  const known = await db.get<{ id: number | null }>('SELECT MAX(id) AS id FROM tranzactii', []);
+  await db.bulkInsert(
+    'tranzactii',
+    ['import_id', 'journal_id', 'transaction_id', 'transaction_date', 'description', 'supplier_id'],
+    numbers.map((n) => [importId, journal(n), `NC-${n}`, day(n), `Nota contabilă ${n}`, `F${n % 900}`]),
+  );
+  const added = await db.all<{ id: number }>(
+    'SELECT id FROM tranzactii WHERE import_id = ? AND id > ? ORDER BY id',
+    [importId, known?.id ?? 0],
+  );
+  const lines: Value[][] = added.flatMap(({ id }, i) => {
+    const n = numbers[i] ?? 0;
+    const amount = (n % 1000) + 0.25;
+    return Array.from({ length: linesPerTransaction }, (_, line) => [
+      importId,
+      id,
+      journal(n),
+      `NC-${n}`,
+      String(line + 1),
+      accounts[(n * 7 + line) % accounts.length] ?? '',
+      `DOC ${n}`,
+      `F${n % 900}`,
+      '',
+      `Linia ${line + 1} a notei ${n}`,
+      line % 2 === 0 ? amount : 0,
+      line % 2 === 0 ? 0 : amount,
+    ]);
+  });
+  await db.bulkInsert(
+    'transaction_lines',
+    [
+      'import_id',
+      'tranzactie_id',
+      'journal_id',
+      'transaction_id',
+      'record_id',
+      'account_id',
+      'source_document_id',
+      'supplier_id',
+      'customer_id',
+      'description',
+      'debit_amount',
+      'credit_amount',
+    ],
+    lines,
+  );
+}

@@ -1,0 +1,32 @@
+/** The page and its length as a query gives them: texts with a whole number at their start, or nothing. */
+export interface PageWanted {
+  page: number;
+  limit: number;
+}
+
+export interface LimitRule {
+  usual: number;
+  least: number;
+  most: number;
+}
+
+export function pageWanted(page: unknown, limit: unknown, { usual, least, most }: LimitRule): PageWanted {
+  return {
+    page: Math.max(1, leadingNumber(page)),
+    limit: Math.min(most, Math.max(least, leadingNumber(limit) || usual)),
+  };
+}
+
+/** The part of a statement that cuts the page out: whole numbers only, so they can stand in the text. */
+export function pageClause({ page, limit }: PageWanted): string {
+  return `LIMIT ${limit} OFFSET ${(page - 1) * limit}`;
+}
+
+export function paging(total: number, { page, limit }: PageWanted) {
+  return { total, page, limit, totalPages: Math.ceil(total / limit) };
+}
+
+function leadingNumber(value: unknown): number {
+  const number = typeof value === 'string' ? Number.parseInt(value, 10) : Number.NaN;
+  return Number.isSafeInteger(number) ? number : 0;
+}
