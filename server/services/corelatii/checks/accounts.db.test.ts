@@ -1,0 +1,143 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { auditFile, credit, debit, emptyBooks } from '../../../../test/fixtures/auditFile.ts';
+import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { migrate } from '../../../migrate/index.ts';
+import {
+  verifyBalanceByAccountType,
+  verifyConturiNeInchise,
+  verifySolduriNegative,
+  verifyTotalRulaje,
+} from './accounts.ts';
+
+beforeAll(migrate);
+
+describe('BAL-005: the closing balance follows on the side of the account type', () => {
+  const family = { withTolerance: verifyBalanceByAccountType };
+  const wrong = (kind: string, account: string, details: string, computed: number, stated: number) => [
+    'BAL-005',
+    'eroare',
+    `Sold final eronat cont ${kind} ${account}`,
+    details,
+    computed,
+    stated,
+  ];
+
+  test('each type is tested by its own formula', async () => {
+    const file = emptyBooks();
+    file.account('371', { opening_debit_balance: 100, closing_debit_balance: 119.98 });
+    file.post([debit('371', 50), credit('371', 30)]);
+    file.account('419', { opening_credit_balance: 10, closing_credit_balance: 15 });
+    file.account('473', {
+      account_type: 'Bifunctional',
+      account_description: 'Decontări',
+      opening_debit_balance: 10,
+      closing_debit_balance: 4,
+      closing_credit_balance: 6,
+    });
+    // Another spelling, off the balance sheet, and closed on both sides: not tested.
+    file.account('372', { account_type: 'activ', opening_debit_balance: 1, closing_debit_balance: 2 });
+    file.account('8035', { account_type: 'Activ', opening_debit_balance: 1, closing_debit_balance: 2 });
+    file.account('474', {
+      account_type: 'Bifunctional',
+      opening_debit_balance: 5,
+      closing_debit_balance: 0,
+    });
+
+    expect(await rowsOf(family, file)).toEqual([
+      wrong(
+        'activ',
+        '371',
+        'Cont 371 (Mărfuri): SID(100) + RD(50) - RC(30) = 120 ≠ SFD(119.98)',
+        120,
+        119.98,
+      ),
+      wrong('pasiv', '419', 'Cont 419 (Clienți - creditori): SIC(10) + RC(0) - RD(0) = 10 ≠ SFC(15)', 10, 15),
+      wrong('bifuncțional', '473', 'Cont 473: SID-SIC + RD - RC = 10 ≠ SFD(4)', 10, 4),
+      wrong('bifuncțional', '473', 'Cont 473: SIC-SID + RC - RD = -10 ≠ SFC(6)', -10, 6),
+    ]);
+  });
+
+  test('sound books give the all-clear row, books without balances none', async () => {
+    const title = 'Solduri finale corecte pe tip cont (Activ/Pasiv/Bifuncțional)';
+    expect(await rowsOf(family, auditFile())).toEqual([['BAL-005', 'ok', title, 'Verificat 6 conturi']]);
+    expect(await rowsOf(family, emptyBooks())).toEqual([]);
+  });
+});
+
+test('BAL-006: turnovers are equal, classes 8 and 9 apart', async () => {
+  const family = { withTolerance: verifyTotalRulaje };
+  const file = emptyBooks();
+  file.post([debit('8035', 500), debit('5311', 10), credit('5121', 10)]);
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'BAL-006',
+      'ok',
+      'Total rulaje debitoare = creditoare (fără cls 8,9)',
+      'Total RD: 10, Total RC: 10',
+      10,
+      10,
+    ],
+  ]);
+  file.post([debit('5311', 0.5)]);
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'BAL-006',
+      'eroare',
+      'Total rulaje debitoare ≠ creditoare (fără cls 8,9)',
+      'Total RD: 10.5, Total RC: 10',
+      10.5,
+      10,
+    ],
+  ]);
+});
+
+test('SNE-001: no balance is negative by more than 1', async () => {
+  const family = { check: verifySolduriNegative };
+  const file = emptyBooks();
+  file.account('401', { opening_debit_balance: -0.2, closing_credit_balance: -1.5 });
+  file.account('4111', { opening_debit_balance: -0.5, closing_debit_balance: -1 });
+  const details = 'Cont 401 (Furnizori): SID=-0.2 SFC=-1.5';
+  expect(await rowsOf(family, file)).toEqual([['SNE-001', 'eroare', 'Sold negativ: cont 401', details]]);
+  expect(await rowsOf(family, emptyBooks())).toEqual([
+    ['SNE-001', 'ok', 'Niciun cont cu sold negativ', 'Toate soldurile sunt pozitive'],
+  ]);
+});
+
+test('SNC-001: VAT, expenses and revenues are closed', async () => {
+  const family = { withTolerance: verifyConturiNeInchise };
+  const file = emptyBooks();
+  file.account('4427', { closing_credit_balance: 0.02 });
+  file.account('4426', { closing_debit_balance: 0.01 });
+  file.account('4428', { closing_debit_balance: 40 });
+  file.account('6022', {
+    account_description: 'Combustibili',
+    closing_debit_balance: 500,
+    closing_credit_balance: 500,
+  });
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'SNC-001',
+      'avertisment',
+      'Cont neînchis: 4427',
+      'Cont 4427 (TVA colectată) ar trebui să fie închis. SFD=0, SFC=0.02',
+      0,
+      0.02,
+    ],
+    [
+      'SNC-001',
+      'avertisment',
+      'Cont neînchis: 6022',
+      'Cont 6022 (Combustibili) ar trebui să fie închis. SFD=500, SFC=500',
+      0,
+      0,
+    ],
+  ]);
+  expect(await rowsOf(family, auditFile())).toEqual([
+    [
+      'SNC-001',
+      'ok',
+      'Conturile 4426/4427/clasa 6/7 sunt închise',
+      'Toate conturile care trebuie închise la final de lună au sold zero',
+    ],
+  ]);
+});

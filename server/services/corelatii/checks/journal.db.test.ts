@@ -1,0 +1,134 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { auditFile, credit, debit, emptyBooks } from '../../../../test/fixtures/auditFile.ts';
+import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { migrate } from '../../../migrate/index.ts';
+import {
+  verifyCheltuieliVenituriCorespondenta,
+  verifyJournalDebitCredit,
+  verifyJournalTotals,
+} from './journal.ts';
+
+beforeAll(migrate);
+
+describe('JRN-001: every transaction is even', () => {
+  const family = { withTolerance: verifyJournalDebitCredit };
+
+  test('an uneven one is reported with its sums', async () => {
+    const file = auditFile();
+    file.post([debit('5311', 100.02), credit('5121', 100)], {
+      transaction_id: '77',
+      description: 'Casă & bancă',
+    });
+    file.post([debit('5311', 0.1), debit('5311', 0.2), credit('5121', 0.3)], { transaction_id: '78' });
+
+    expect(await rowsOf(family, file)).toEqual([
+      [
+        'JRN-001',
+        'eroare',
+        'Debit ≠ Credit: tranzacția 77',
+        'Casă &amp; bancă: Debit=100.02, Credit=100',
+        100.02,
+        100,
+      ],
+    ]);
+  });
+
+  test('an id that several transactions share has the sums of all its lines, once per description', async () => {
+    const file = emptyBooks();
+    const shared = (amount: number, description: string, journal_id: string) =>
+      file.post([debit('5311', amount), credit('5121', 10)], {
+        transaction_id: '5',
+        description,
+        journal_id,
+      });
+    shared(10, 'Plată', 'BANCA');
+    shared(12, 'Plată', 'NOTE');
+    shared(10, 'Avans', 'NOTE');
+
+    expect(await rowsOf(family, file)).toEqual([
+      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Plată: Debit=32, Credit=30', 32, 30],
+      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Avans: Debit=32, Credit=30', 32, 30],
+    ]);
+  });
+
+  test('uneven halves in two journals make an even id', async () => {
+    const file = emptyBooks();
+    file.post([debit('5311', 10)], { transaction_id: '5', journal_id: 'BANCA' });
+    file.post([credit('5121', 10)], { transaction_id: '5', journal_id: 'NOTE', description: 'Alta' });
+    file.post([], { transaction_id: '6' });
+
+    expect(await rowsOf(family, file)).toEqual([
+      ['JRN-001', 'ok', 'Debit = Credit pe fiecare tranzacție', 'Verificat 3 tranzacții - toate echilibrate'],
+    ]);
+  });
+
+  test('a journal without transactions gives no row', async () => {
+    expect(await rowsOf(family, emptyBooks())).toEqual([]);
+  });
+});
+
+test('JRN-002: the whole journal is even, classes 8 and 9 included', async () => {
+  const family = { withTolerance: verifyJournalTotals };
+  const even = 'Total general debit = Total general credit';
+  expect(await rowsOf(family, emptyBooks())).toEqual([
+    ['JRN-002', 'ok', even, 'Total debit: 0, Total credit: 0', 0, 0],
+  ]);
+  const file = emptyBooks();
+  file.post([debit('8035', 0.02), credit('5121', 0.01)]);
+  expect(await rowsOf(family, file)).toEqual([
+    ['JRN-002', 'ok', even, 'Total debit: 0.02, Total credit: 0.01', 0.02, 0.01],
+  ]);
+  file.post([debit('8035', 0.01)]);
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'JRN-002',
+      'eroare',
+      'Total general debit ≠ Total general credit',
+      'Total debit jurnal: 0.03, Total credit jurnal: 0.01',
+      0.03,
+      0.01,
+    ],
+  ]);
+});
+
+describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', () => {
+  const family = { check: verifyCheltuieliVenituriCorespondenta };
+
+  test('sound closings give no row', async () => {
+    expect(await rowsOf(family, auditFile())).toEqual([]);
+  });
+
+  test('a closing without 121 in its own journal is reported once per account, text and amount', async () => {
+    const file = emptyBooks();
+    file.closesMonths = false;
+    const note = { description: 'Stornare <chirie>' };
+    file.post([credit('612', 50), debit('401', 50)], note);
+    file.post([credit('612', 50), debit('401', 50)], note);
+    file.post([debit('704', 80), credit('4111', 80)], { transaction_id: '9', journal_id: 'VANZ' });
+    file.post([credit('121', 80), debit('4111', 80)], { transaction_id: '9', journal_id: 'NOTE' });
+    // Discounts and the revenues of production are no closings.
+    file.post([credit('609', 1), debit('709', 1)]);
+    file.post([debit('711', 1), debit('722', 1), credit('345', 2)]);
+
+    expect(await rowsOf(family, file)).toEqual([
+      [
+        'CHV-001',
+        'avertisment',
+        'Cheltuială pe credit fără cont 121: 612',
+        'Contul 612 (Stornare &lt;chirie&gt;) este pe credit fără corespondent 121. ' +
+          'Contul 121 nu va fi corelat cu conturile de cheltuieli.',
+        null,
+        50,
+      ],
+      [
+        'CHV-002',
+        'avertisment',
+        'Venit pe debit fără cont 121: 704',
+        'Contul 704 (Notă contabilă) este pe debit fără corespondent 121. ' +
+          'Contul 121 nu va fi corelat cu conturile de venituri.',
+        null,
+        80,
+      ],
+    ]);
+  });
+});
