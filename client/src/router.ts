@@ -2,7 +2,7 @@ import type { Component } from 'vue';
 import {
   createRouter,
   createWebHistory,
-  type RouteLocationNormalized,
+  type RouteLocation,
   type RouteLocationRaw,
   type RouteRecordRaw,
 } from 'vue-router';
@@ -146,7 +146,7 @@ const openWhileSignedIn = new Set<unknown>([
 ] satisfies RouteName[]);
 
 /** Decides only what the client shows; the server checks token and role on every request. */
-export function navigationGuard(to: Pick<RouteLocationNormalized, 'name' | 'meta'>): true | RouteLocationRaw {
+export function navigationGuard(to: Pick<RouteLocation, 'name' | 'meta'>): true | RouteLocationRaw {
   const signedIn = storedToken() !== null;
   const isAdmin = storedUser()?.role === 'admin';
 

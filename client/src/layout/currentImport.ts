@@ -1,7 +1,7 @@
 import { computed, ref, watch } from 'vue';
 import { useRoute } from 'vue-router';
 import { apiClient } from '../api/client.ts';
-import { useLoad } from '../ui/index.ts';
+import { useLoad } from '../ui/logic/load.ts';
 
 /** The import that the company bar and the tabs speak of: the one on the page, else the one opened last. */
 export function useCurrentImport() {

@@ -1,0 +1,109 @@
+import { AxiosError, type InternalAxiosRequestConfig } from 'axios';
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { SafeUser } from '../../../contract/account.ts';
+import { withBrowserStorage } from '../../../test/setup/browserStorage.ts';
+import { authHttp } from '../api/http.ts';
+import { authStore } from './auth.ts';
+
+withBrowserStorage();
+beforeEach(() => setActivePinia(createPinia()));
+
+const user: SafeUser = {
+  id: 1,
+  email: 'ana@exemplu.ro',
+  name: null,
+  company_name: null,
+  cui: null,
+  role: 'user',
+  totp_enabled: 0,
+  onboarding_completed: 1,
+  theme: 'light',
+  twofa_prompt_dismissed: 0,
+  twofa_remind_after: null,
+  created_at: '2025-01-01T00:00:00.000Z',
+};
+
+/** What the account routes answer, by path; a missing path is refused. */
+function serverAnswers(replies: Record<string, unknown>) {
+  const requests: InternalAxiosRequestConfig[] = [];
+  authHttp.defaults.adapter = async (config) => {
+    requests.push(config);
+    const data = await replies[config.url ?? ''];
+    if (data === undefined) throw new AxiosError('refused', undefined, config);
+    return { data, status: 200, statusText: '', headers: {}, config };
+  };
+  return requests;
+}
+
+it('signs in only once the code is given', async () => {
+  const auth = authStore();
+  serverAnswers({ '/login': { needs2FA: true, email: user.email } });
+  await auth.login({ email: user.email, password: 'x', totpCode: '' });
+  expect([auth.isAuthenticated, localStorage.getItem('token')]).toEqual([false, null]);
+
+  serverAnswers({ '/login': { user, token: 't1' } });
+  await auth.login({ email: user.email, password: 'x', totpCode: '123456' });
+  expect([auth.isAuthenticated, auth.userName]).toEqual([true, 'ana@exemplu.ro']);
+  expect([localStorage.getItem('token'), localStorage.getItem('user')]).toEqual(['t1', JSON.stringify(user)]);
+});
+
+it('tells at registration where the person came from', async () => {
+  localStorage.setItem('cv_src', '{"r":"https://exemplu.ro","l":"/"}');
+  const requests = serverAnswers({ '/register': { needsVerification: true, email: user.email } });
+  const account = { email: user.email, password: 'x', name: '', companyName: '', cui: '' };
+  await authStore().register(account);
+  localStorage.setItem('cv_src', 'not JSON');
+  await authStore().register(account);
+  const [known, unknown] = requests.map((request) => JSON.parse(request.data));
+  expect(known.signupSource).toEqual({ r: 'https://exemplu.ro', l: '/' });
+  expect(unknown).not.toHaveProperty('signupSource');
+  expect(authStore().isAuthenticated).toBe(false);
+});
+
+it('signs out an account that does not answer, but not the one that has replaced it', async () => {
+  const auth = authStore();
+  auth.setAuth(user, 'old');
+  let refuse = (_: Error) => {};
+  serverAnswers({ '/me': new Promise((_, reject) => (refuse = reject)) });
+  const late = auth.fetchUser();
+  auth.setAuth({ ...user, id: 2 }, 'new');
+  await vi.waitFor(() => refuse(new Error('expired')));
+  await late;
+  expect([auth.token, auth.user?.id]).toEqual(['new', 2]);
+
+  serverAnswers({});
+  await auth.fetchUser();
+  expect([auth.token, localStorage.getItem('token'), localStorage.getItem('user')]).toEqual([
+    null,
+    null,
+    null,
+  ]);
+});
+
+it.each<[Partial<SafeUser>, boolean]>([
+  [{}, true],
+  [{ totp_enabled: 1 }, false],
+  [{ twofa_prompt_dismissed: 1 }, false],
+  [{ role: 'admin' }, false],
+  [{ twofa_remind_after: '2025-06-10 12:00:00' }, true],
+  [{ twofa_remind_after: '2025-06-10 12:00:01' }, false],
+])('invites %o to two-step sign-in: %s', (fields, invited) => {
+  vi.useFakeTimers({ now: new Date('2025-06-10T12:00:00Z') });
+  const auth = authStore();
+  auth.setAuth({ ...user, ...fields }, 't');
+  expect(auth.shouldShow2FAPrompt()).toBe(invited);
+  vi.useRealTimers();
+});
+
+it('asks again a week after the invitation was put off', async () => {
+  vi.useFakeTimers({ now: new Date('2025-06-10T12:00:00Z') });
+  const auth = authStore();
+  auth.setAuth(user, 't');
+  serverAnswers({ '/2fa-prompt': { success: true } });
+  await auth.dismiss2FAPrompt('snooze');
+  expect(auth.shouldShow2FAPrompt()).toBe(false);
+  vi.setSystemTime(new Date('2025-06-17T12:00:00Z'));
+  expect(auth.shouldShow2FAPrompt()).toBe(true);
+  vi.useRealTimers();
+});
