@@ -36,7 +36,7 @@ export interface Sort {
   direction: 'ascending' | 'descending';
 }
 
-export function cellValue<Row>(row: Row, { key, value }: Column<Row>): unknown {
+function cellValue<Row>(row: Row, { key, value }: Column<Row>): unknown {
   return value ? value(row) : typeof row === 'object' && row !== null ? Reflect.get(row, key) : undefined;
 }
 
@@ -46,6 +46,50 @@ export function cellText<Row>(value: unknown, { kind = 'text', zeroAbsent }: Col
   if (kind === 'number' && typeof value === 'number') return formatNumberRo(value);
   if (kind === 'date' && typeof value === 'string') return formatDateRo(value);
   return String(value);
+}
+
+export interface Cell<Row> {
+  column: Column<Row>;
+  value: unknown;
+  text: string;
+  span?: number;
+  class: Record<string, boolean | undefined>;
+}
+
+/** The cells of one row; the first may reach over its neighbours. */
+export function rowCells<Row>(row: Row, columns: Column<Row>[], { span = 1 }: RowLook): Cell<Row>[] {
+  return columns.flatMap((column, index) => {
+    if (index > 0 && index < span) return [];
+    const value = cellValue(row, column);
+    const text = cellText(value, column);
+    const look = { ...columnClass(column), blank: text === '-', bad: column.bad?.(row) };
+    return [{ column, value, text, class: look, span: index === 0 && span > 1 ? span : undefined }];
+  });
+}
+
+export type Totals = Record<string, number | string | null>;
+
+/** The totals row: its first cell, a text, reaches up to the first figure. */
+export function totalCells<Row>(totals: Totals, columns: Column<Row>[]): Cell<Row>[] {
+  const firstFigure = columns.findIndex(({ key }, index) => index > 0 && key in totals);
+  const span = firstFigure < 0 ? columns.length : firstFigure;
+  return columns.flatMap((column, index): Cell<Row>[] => {
+    if (index > 0 && index < span) return [];
+    const value = totals[column.key];
+    if (index === 0) return [{ column, value, text: String(value ?? ''), class: {}, span }];
+    return [
+      {
+        column,
+        value,
+        text: column.key in totals ? cellText(value, column) : '',
+        class: columnClass(column),
+      },
+    ];
+  });
+}
+
+export function columnClass<Row>({ kind, pair }: Column<Row>) {
+  return { number: kind === 'amount' || kind === 'number', pair };
 }
 
 /** The rows in the order of a column; what has no value comes last in both directions. */

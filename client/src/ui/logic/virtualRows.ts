@@ -1,26 +1,30 @@
-import { useVirtualizer, useWindowVirtualizer } from '@tanstack/vue-virtual';
+import {
+  defaultRangeExtractor,
+  useVirtualizer,
+  useWindowVirtualizer,
+  type Range,
+} from '@tanstack/vue-virtual';
 import { computed, onScopeDispose, ref, watch, type ShallowRef } from 'vue';
 import type { RowKey } from './table.ts';
 
 /** Up to this many rows a table draws them all, which keeps the browser's own search useful. */
 export const drawAllUpTo = 200;
 
-interface Place {
+interface Table {
   /** The scrolling box, and the body of the table within it. */
   box: Readonly<ShallowRef<HTMLElement | null>>;
   body: Readonly<ShallowRef<HTMLElement | null>>;
   /** The window scrolls, not the box. */
   flow: boolean;
+  keys: () => RowKey[];
+  /** What a row is taken for until it is measured. */
+  rowHeight: () => number;
+  /** The row that is drawn wherever the table stands, because it has the focus. */
+  kept: () => number;
 }
 
-export interface DrawnLine {
-  index: number;
-  /** The height of the lines left out before this one. */
-  gap: number;
-}
-
-/** Which lines of a long table are drawn; their heights are measured as they come into view. */
-export function useVirtualRows(keys: () => RowKey[], rowHeight: () => number, place: Place) {
+/** Which rows of a long table are drawn. Heights may differ: each is measured as it comes into view. */
+export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table) {
   /** From the start of what scrolls to the first row. */
   const offset = ref(0);
   const isLong = computed(() => keys().length > drawAllUpTo);
@@ -29,39 +33,35 @@ export function useVirtualRows(keys: () => RowKey[], rowHeight: () => number, pl
     count: isLong.value ? keys().length : 0,
     estimateSize: rowHeight,
     getItemKey: (index: number) => keys()[index] ?? index,
+    rangeExtractor: (range: Range) => withKept(defaultRangeExtractor(range), kept()),
     overscan: 12,
     scrollMargin: offset.value,
-    scrollPaddingStart: place.flow ? 0 : offset.value,
     measureElement: (row: HTMLElement) => row.getBoundingClientRect().height,
   }));
-  const virtualizer = place.flow
+  const virtualizer = flow
     ? useWindowVirtualizer<HTMLElement>(options)
     : useVirtualizer<HTMLElement, HTMLElement>(
-        computed(() => ({ ...options.value, getScrollElement: () => place.box.value })),
+        computed(() => ({ ...options.value, getScrollElement: () => box.value })),
       );
 
   function measureOffset() {
-    const { body, box } = { body: place.body.value, box: place.box.value };
-    if (!body || !box) return;
-    const top = body.getBoundingClientRect().top;
-    offset.value = Math.round(
-      place.flow
-        ? top + window.scrollY
-        : top - box.getBoundingClientRect().top - box.clientTop + box.scrollTop,
-    );
+    if (!body.value || !box.value) return;
+    const start = flow ? -window.scrollY : box.value.getBoundingClientRect().top - box.value.scrollTop;
+    offset.value = Math.round(body.value.getBoundingClientRect().top - start);
   }
   const observer = new ResizeObserver(measureOffset);
+  onScopeDispose(() => observer.disconnect());
   watch(
-    [place.box, isLong],
-    ([box, long]) => {
+    [box, isLong],
+    () => {
       observer.disconnect();
-      if (box && long) observer.observe(place.flow ? document.body : box);
+      if (box.value && isLong.value) observer.observe(flow ? document.body : box.value);
     },
     { immediate: true, flush: 'post' },
   );
-  onScopeDispose(() => observer.disconnect());
 
-  const lines = computed<DrawnLine[]>(() => {
+  /** Each drawn row with the height of the rows left out before it. */
+  const drawn = computed(() => {
     if (!isLong.value) return keys().map((_, index) => ({ index, gap: 0 }));
     let end = offset.value;
     return virtualizer.value.getVirtualItems().map((item) => {
@@ -70,22 +70,31 @@ export function useVirtualRows(keys: () => RowKey[], rowHeight: () => number, pl
       return { index: item.index, gap };
     });
   });
+  /** The height of the rows left out after the last drawn one. */
   const rest = computed(() => {
     if (!isLong.value) return 0;
-    const last = virtualizer.value.getVirtualItems().at(-1);
-    return virtualizer.value.getTotalSize() - ((last?.end ?? offset.value) - offset.value);
+    const end = virtualizer.value.getVirtualItems().at(-1)?.end ?? offset.value;
+    return offset.value + virtualizer.value.getTotalSize() - end;
   });
 
-  return {
-    lines,
-    /** The height of the lines left out after the last one. */
-    rest,
-    isLong,
-    measure: (row: HTMLElement | null) => {
-      if (isLong.value) virtualizer.value.measureElement(row);
-    },
-    scrollTo: (index: number) => {
-      if (isLong.value) virtualizer.value.scrollToIndex(index, { align: 'center' });
-    },
-  };
+  function measure(row: unknown) {
+    if (isLong.value) virtualizer.value.measureElement(row instanceof HTMLElement ? row : null);
+  }
+
+  /** Scrolls to a row, which is drawn on the way, and gives its element. */
+  async function reveal(index: number, position: ScrollIntoViewOptions): Promise<HTMLElement | null> {
+    const find = () => body.value?.querySelector<HTMLElement>(`[data-index="${index}"]`) ?? null;
+    if (!find()) virtualizer.value.scrollToIndex(index, { align: 'center' });
+    for (let frame = 0; !find() && frame < 30; frame++) await new Promise(requestAnimationFrame);
+    const row = find();
+    row?.scrollIntoView(position);
+    return row;
+  }
+
+  return { drawn, rest, isLong, measure, reveal };
+}
+
+function withKept(indexes: number[], kept: number): number[] {
+  if (kept < 0 || indexes.includes(kept)) return indexes;
+  return [...indexes, kept].sort((a, b) => a - b);
 }
