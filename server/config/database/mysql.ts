@@ -1,0 +1,104 @@
+import mysql from 'mysql2/promise';
+import { checkParameters, type Database, type Row, type Statements, type Value } from './handle.ts';
+
+interface MysqlSettings {
+  host: string;
+  port: number;
+  portText: string;
+  user: string;
+  password: string;
+  name: string;
+}
+
+export function openMysql(settings: MysqlSettings): Database {
+  const pool = mysql.createPool({
+    host: settings.host,
+    port: settings.port,
+    user: settings.user,
+    password: settings.password,
+    database: settings.name,
+    connectionLimit: 10,
+    charset: 'utf8mb4',
+    multipleStatements: true,
+    // Dates and sums come as SQLite gives them: text and numbers.
+    dateStrings: true,
+    decimalNumbers: true,
+    maxPreparedStatements: 200,
+  });
+  // Queued on the new connection before its first statement, so NOW() is UTC everywhere.
+  pool.on('connection', (connection) => {
+    connection.query("SET time_zone = '+00:00'");
+  });
+  console.log(`[DB] MySQL pool creat: ${settings.host}:${settings.portText}/${settings.name}`);
+
+  return {
+    _type: 'mysql',
+    ...statementsOn(pool),
+
+    async query<T = Row>(sql: string, parameters: Value[] = []): Promise<[T[], unknown[]]> {
+      checkParameters(parameters);
+      const [rows, columns] = await pool.query(sql, parameters);
+      return [rows as T[], columns];
+    },
+
+    async exec(sql) {
+      await pool.query(sql);
+    },
+
+    runTransaction(operation) {
+      return onOneConnection((connection) => operation(statementsOn(connection)));
+    },
+
+    async bulkInsert(table, columns, rows, batchSize = 500) {
+      if (rows.length === 0) return;
+      const group = `(${columns.map(() => '?').join(', ')})`;
+      await onOneConnection(async (connection) => {
+        for (let start = 0; start < rows.length; start += batchSize) {
+          const slice = rows.slice(start, start + batchSize);
+          const parameters = slice.flat();
+          checkParameters(parameters);
+          const groups = slice.map(() => group).join(', ');
+          await connection.query(`INSERT INTO \`${table}\` (${columns.join(', ')}) VALUES ${groups}`, parameters);
+        }
+      });
+    },
+
+    close: () => pool.end(),
+  };
+
+  async function onOneConnection<T>(operation: (connection: mysql.PoolConnection) => Promise<T>): Promise<T> {
+    const connection = await pool.getConnection();
+    try {
+      await connection.beginTransaction();
+      const result = await operation(connection);
+      await connection.commit();
+      return result;
+    } catch (error) {
+      await connection.rollback();
+      throw error;
+    } finally {
+      connection.release();
+    }
+  }
+}
+
+function statementsOn(connection: mysql.Pool | mysql.PoolConnection): Statements {
+  async function execute(sql: string, parameters: Value[]) {
+    checkParameters(parameters);
+    const [result] = await connection.execute(sql, parameters);
+    return result;
+  }
+  return {
+    async get<T = Row>(sql: string, parameters: Value[] = []) {
+      const rows = (await execute(sql, parameters)) as T[];
+      return rows[0] ?? null;
+    },
+    async all<T = Row>(sql: string, parameters: Value[] = []) {
+      return (await execute(sql, parameters)) as T[];
+    },
+    async run(sql, parameters = []) {
+      const result = (await execute(sql, parameters)) as mysql.ResultSetHeader;
+      return { lastInsertRowid: result.insertId, changes: result.affectedRows };
+    },
+  };
+}
