@@ -7,19 +7,26 @@ import { dirname, join } from 'node:path';
 export const home = dirname(import.meta.dirname);
 const windows = process.platform === 'win32';
 
-/** Installs the packages of the lock file unless they are installed already. */
+/** Installs the packages of the lock file, unless they are there already, by whatever command they came. */
 export function installPackages() {
-  const lock = digest(readFileSync(join(home, 'package-lock.json')));
-  const stamp = join(home, 'node_modules', '.installed');
-  if (read(stamp) === lock) return;
+  const installed = packagesIn('node_modules/.package-lock.json');
+  const missing = Object.entries(packagesIn('package-lock.json')).some(([name, { version, optional }]) => {
+    // The first entry is the project itself; optional ones may be meant for another machine.
+    if (name === '' || (optional && !installed[name])) return false;
+    return installed[name]?.version !== version;
+  });
+  if (!missing) return;
   console.log('Instalez pachetele…');
   run('npm', ['ci', '--no-audit', '--no-fund']);
-  writeFileSync(stamp, lock);
+}
+
+function packagesIn(lock) {
+  return JSON.parse(read(join(home, lock)) ?? '{}').packages ?? {};
 }
 
 /** What is built, from what, and how. */
 const builds = {
-  brand: { from: ['brand', 'scripts/brand.mjs'], with: ['node', ['scripts/brand.mjs']] },
+  brand: { from: ['brand', 'scripts/brand.mjs', 'package-lock.json'], with: ['node', ['scripts/brand.mjs']] },
   server: {
     from: ['server', 'contract', 'tsconfig.json', 'tsconfig.build.json', 'package-lock.json'],
     with: ['node', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.build.json']],
