@@ -1,14 +1,134 @@
-import { beforeAll, expect, test } from 'vitest';
-import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { auditFile, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { runAllVerifications } from './index.ts';
+import { addResult, type Results } from './results.ts';
+import { runOrder, type Family } from './runOrder.ts';
+import { getTolerance } from './tolerance.ts';
 
 beforeAll(migrate);
 
-test('sound books give no error', async () => {
-  const { importId } = await importFixture(getDatabase(), auditFile());
-  const results = await runAllVerifications(importId);
-  expect(results.filter(({ status }) => status !== 'ok')).toEqual([]);
+const db = getDatabase();
+
+async function imported(file: AuditFile = auditFile()): Promise<number> {
+  return (await importFixture(db, file)).importId;
+}
+
+async function stored(importId: number) {
+  const rows = await db.all<{ regula: string }>(
+    'SELECT regula FROM verificari WHERE import_id = ? ORDER BY id',
+    [importId],
+  );
+  return rows.map(({ regula }) => regula);
+}
+
+/** A run with one more family at the end of the run order. */
+async function runWith(family: Family, importId: number): Promise<Results> {
+  runOrder.push(family);
+  try {
+    return await runAllVerifications(importId);
+  } finally {
+    runOrder.pop();
+  }
+}
+
+describe('a run', () => {
+  test('finds nothing in sound books, and marks them verified', async () => {
+    const importId = await imported();
+    const results = await runAllVerifications(importId);
+    expect(results.filter(({ status }) => status === 'eroare' || status === 'avertisment')).toEqual([]);
+    expect(await stored(importId)).toEqual(results.map(({ regula }) => regula));
+    const ok = results.filter(({ status }) => status === 'ok').length;
+    expect(await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId])).toMatchObject({
+      status: 'verified',
+      errors_count: 0,
+      warnings_count: 0,
+      ok_count: ok,
+      risk_score: 0,
+      risk_level: 'scăzut',
+    });
+  });
+
+  test('tells its steps in the order of the run', async () => {
+    const steps: string[] = [];
+    await runAllVerifications(await imported(), (step) => steps.push(step));
+    const announced = runOrder.flatMap((entry) => ('step' in entry ? [entry.step] : []));
+    expect(steps).toEqual([...announced, 'save_results', 'risk_score']);
+  });
+
+  test('is shared by all who ask while it goes on', async () => {
+    const importId = await imported();
+    const [first, second] = await Promise.all([runAllVerifications(importId), runAllVerifications(importId)]);
+    expect(second).toBe(first);
+    expect(await stored(importId)).toHaveLength(first.length);
+  });
+
+  test('joins documents and journal whose transaction ids differ by blanks', async () => {
+    const importId = await imported();
+    const ids = 'SELECT DISTINCT transaction_id AS id FROM';
+    const before = await db.all(`${ids} tranzactii WHERE import_id = ? ORDER BY id`, [importId]);
+    const spoil = (table: string, blank: string) =>
+      db.run(`UPDATE ${table} SET transaction_id = REPLACE(transaction_id, '0', ?) WHERE import_id = ?`, [
+        `${blank}0`,
+        importId,
+      ]);
+    await spoil('tranzactii', ' ');
+    await spoil('transaction_lines', ' ');
+    await spoil('purchase_invoices', '\t');
+    await spoil('payments', '\u00a0');
+
+    await runAllVerifications(importId);
+
+    expect(await db.all(`${ids} tranzactii WHERE import_id = ? ORDER BY id`, [importId])).toEqual(before);
+    for (const table of ['transaction_lines', 'purchase_invoices', 'payments']) {
+      const found = await db.all<{ id: string }>(`${ids} ${table} WHERE import_id = ?`, [importId]);
+      expect(before).toEqual(expect.arrayContaining(found));
+    }
+  });
+
+  test('keeps the earlier results when a family fails, unless the family stands alone', async () => {
+    const importId = await imported();
+    const before = await runAllVerifications(importId);
+    const failing = async (_db: unknown, _importId: number, results: Results) => {
+      addResult(results, 'Alerte', 'Găsit înainte de eșec', 'ALR-001', 'avertisment');
+      throw new Error('tabela lipsește');
+    };
+
+    await expect(runWith({ check: failing }, importId)).rejects.toThrow('tabela lipsește');
+    expect(await stored(importId)).toHaveLength(before.length);
+
+    await runWith({ check: failing, isolated: '[ALR]' }, importId);
+    expect((await stored(importId)).at(-1)).toBe('Găsit înainte de eșec');
+  });
+
+  test('helps with errors and warnings, once each', async () => {
+    const file = auditFile();
+    file.journalLine('604').debit_amount = 900;
+    file.account('5121').closing_debit_balance = 7;
+    const results = await runAllVerifications(await imported(file));
+    const blocks = (code: string) =>
+      results.find(({ cod_regula }) => cod_regula === code)?.detalii?.match(/class="cv-tips"/g)?.length ?? 0;
+    expect({ jrn: blocks('JRN-001'), bal: blocks('BAL-001'), cor: blocks('COR-002') }).toEqual({
+      jrn: 1,
+      bal: 1,
+      cor: 0,
+    });
+  });
+});
+
+test.each([
+  ['0.05', 0.05],
+  ['0,05', 0.05],
+  ['0', 0],
+  ['-1', 0.01],
+  ['abc', 0.01],
+  ['', 0.01],
+  [null, 0.01],
+])('a tolerance setting of %j counts as %d', async (value, tolerance) => {
+  await db.run('UPDATE setari SET value = ? WHERE `key` = ?', [value, 'toleranta_rotunjire']);
+  expect(await getTolerance(db)).toBe(tolerance);
+  await db.run('UPDATE setari SET value = ? WHERE `key` = ?', ['0.01', 'toleranta_rotunjire']);
 });

@@ -14,7 +14,13 @@ export async function locateFragment(
   filePath: string,
   result: { regula: string | null; detalii: string | null },
 ): Promise<string | null> {
-  const searches = getSearchTerms(result).map(({ term, blockTypes }) => fragmentSearch(term, blockTypes));
+  const terms = getSearchTerms(result);
+  // "77" also stands in amounts and dates: an element that holds just the term is the one meant.
+  const whole = terms.map(({ term, blockTypes }) => ({
+    term: term.includes('>') ? term : `>${term}<`,
+    blockTypes,
+  }));
+  const searches = [...whole, ...terms].map(({ term, blockTypes }) => fragmentSearch(term, blockTypes));
   let fragment: string | null = null;
   for await (const piece of xmlFileText(filePath)) {
     for (const [i, search] of searches.entries()) {

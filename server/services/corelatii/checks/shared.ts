@@ -170,9 +170,9 @@ export async function* slices<T>(db: Database, importId: number, query: SliceQue
     [importId, importId],
   );
   if (!ends || ends.first === null || ends.last === null) return;
-  // The plus keeps the back ends from leaving the range of row ids for an index on the import.
+  // "+ 0" keeps the back ends from leaving the range of row ids for an index on the import.
   const statement = `SELECT ${select} FROM ${from} AS line ${join}
-    WHERE line.id BETWEEN ? AND ? AND +line.import_id = ? ${where ? `AND (${where})` : ''}
+    WHERE line.id BETWEEN ? AND ? AND line.import_id + 0 = ? ${where ? `AND (${where})` : ''}
     ${groupBy ? `GROUP BY ${groupBy}` : 'ORDER BY line.id'}`;
   for (let first = ends.first; first <= ends.last; first += sliceLength) {
     const rows = await db.all<T>(statement, [first, first + sliceLength - 1, importId, ...parameters]);

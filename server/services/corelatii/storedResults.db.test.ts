@@ -1,0 +1,103 @@
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { StoredResult } from '../../../contract/results.ts';
+import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { addResult, type Results, type ResultStatus } from './results.ts';
+import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
+
+const db = getDatabase();
+let importId = 0;
+
+beforeAll(migrate);
+beforeEach(async () => {
+  const { lastInsertRowid } = await db.run(
+    "INSERT INTO imports (user_id, filename, data_import, status) VALUES (?, 'a.xml', '2025', 'imported')",
+    [await createUser(db)],
+  );
+  importId = lastInsertRowid;
+});
+
+const stored = () =>
+  db.all<StoredResult>('SELECT * FROM verificari WHERE import_id = ? ORDER BY id', [importId]);
+const importRow = () =>
+  db.get('SELECT status, errors_count, risk_score, risk_level FROM imports WHERE id = ?', [importId]);
+
+/** So many records of each status, in one category. */
+function records(counts: Partial<Record<ResultStatus, number>>, categorie = 'Balanță'): Results {
+  const results: Results = [];
+  for (const status of ['eroare', 'avertisment', 'info', 'ok'] as const) {
+    for (let i = 0; i < (counts[status] ?? 0); i += 1) {
+      addResult(results, categorie, `${status} ${i}`, 'BAL-001', status, null, 0, i);
+    }
+  }
+  return results;
+}
+
+describe('the save', () => {
+  test('replaces every earlier row and keeps the order of the list', async () => {
+    await saveResults(db, importId, records({ ok: 3 }, 'e-Factura (SPV)'));
+    const results = records({ eroare: 240, avertisment: 2, info: 5, ok: 4 });
+
+    expect(await saveResults(db, importId, results)).toEqual({ errors: 240, warnings: 2, ok: 4 });
+
+    const rows = await stored();
+    expect(rows).toMatchObject(results);
+    expect(rows[0]).toMatchObject({ xml_snippet: null, created_at: expect.stringMatching(/^\d{4}-/) });
+    expect(await importRow()).toMatchObject({ status: 'verified', errors_count: 240 });
+  });
+
+  test('takes texts of any length; titles, codes and references are cut between characters', async () => {
+    const results: Results = [];
+    const details = 'ș'.repeat(700_000);
+    const title = `${'a'.repeat(498)}😀b`;
+    addResult(results, 'Jurnal', title, 'c'.repeat(60), 'info', details, null, null, 'l'.repeat(300));
+    addResult(results, 'Jurnal', `${title}c`, null, 'info', details);
+
+    await saveResults(db, importId, results);
+
+    const [fits, cut] = await stored();
+    expect(fits?.regula).toBe(title);
+    expect(cut?.regula).toBe(`${'a'.repeat(498)}😀…`);
+    expect(fits?.detalii === details && cut?.detalii === details).toBe(true);
+    expect([fits?.cod_regula?.length, fits?.referinta_legala?.length]).toEqual([50, 255]);
+  });
+
+  test('that fails leaves the earlier results and counters', async () => {
+    await saveResults(db, importId, records({ eroare: 2 }));
+    const broken = records({ eroare: 1 });
+    // @ts-expect-error No family can write this; the database refuses it.
+    broken.push({ ...broken[0], categorie: null });
+
+    await expect(saveResults(db, importId, broken)).rejects.toThrow();
+
+    expect(await stored()).toHaveLength(2);
+    expect(await importRow()).toMatchObject({ errors_count: 2 });
+  });
+
+  test('of an import that is gone stores nothing', async () => {
+    await db.run('DELETE FROM imports WHERE id = ?', [importId]);
+    expect(await saveResults(db, importId, records({ eroare: 1 }))).toEqual({
+      errors: 0,
+      warnings: 0,
+      ok: 0,
+    });
+    expect(await stored()).toEqual([]);
+  });
+});
+
+test.each([
+  [
+    [...records({ eroare: 1 }, 'Plăți cash peste limită'), ...records({ eroare: 1, avertisment: 3, ok: 5 })],
+    23,
+    'scăzut',
+  ],
+  [records({ eroare: 8 }, 'Alerte antifrauda'), 75, 'ridicat'],
+  [records({ eroare: 8 }, 'TVA'), 75, 'ridicat'],
+  [records({ eroare: 8 }), 60, 'mediu'],
+  [records({ info: 4, ok: 1 }), 0, 'scăzut'],
+  [[], null, null],
+])('risk of case %#', async (results, risk_score, risk_level) => {
+  await calculateAndSaveRiskScore(db, importId, results);
+  expect(await importRow()).toMatchObject({ risk_score, risk_level });
+});

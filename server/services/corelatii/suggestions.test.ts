@@ -1,0 +1,88 @@
+import { describe, expect, test } from 'vitest';
+import { addResult, type Results } from './results.ts';
+import { buildContinuityTable, type ContinuityRow } from './resultTables.ts';
+import { buildSuggestions, enrichResultsWithTips, tipsByCode } from './suggestions.ts';
+import { TIPS_BY_CODE } from './tips.ts';
+
+const bullets = (html: string) => html.match(/<li>/g)?.length ?? 0;
+
+test('a code that two families use has the tips of its category', () => {
+  const supplier = tipsByCode('ANAF-001', 'Verificare ANAF');
+  expect(supplier).toContain('inactiv');
+  expect(tipsByCode('ANAF-001', 'Teste ANAF')).not.toBe(supplier);
+  expect(tipsByCode('TAXTYPE-001', 'Verificare ANAF')).toBe(tipsByCode('TAXTYPE-001'));
+  expect(tipsByCode('CNT-001', 'Conturi eronate')).toBe('');
+});
+
+test('tips are well-formed HTML', () => {
+  for (const [key, tips] of Object.entries(TIPS_BY_CODE)) {
+    for (const tip of tips) {
+      const open: string[] = [];
+      for (const [, slash, name = ''] of tip.matchAll(/<(\/?)(\w+)[^>]*>/g)) {
+        if (slash) expect(open.pop(), key).toBe(name);
+        else open.push(name);
+      }
+      expect(open, key).toEqual([]);
+      expect(tip.replace(/<\/?(strong|em|code|a)\b[^>]*>/g, ''), key).not.toMatch(/[<>]|&(?!\w+;)/);
+    }
+  }
+});
+
+test('blocks close the details of errors and warnings that have none yet', () => {
+  const results: Results = [];
+  addResult(results, 'Jurnal', 'a', 'JRN-001', 'eroare', 'Text<!--MARK-->');
+  addResult(results, 'Jurnal', 'b', 'JRN-001', 'avertisment');
+  addResult(results, 'Jurnal', 'c', 'JRN-001', 'info', 'Text');
+  addResult(results, 'Jurnal', 'd', 'JRN-001', 'eroare', '<div class="cv-tips">');
+  addResult(results, 'Jurnal', 'e', 'CNT-001', 'eroare', 'Text');
+  addResult(results, 'Jurnal', 'f', null, 'eroare', 'Text');
+
+  enrichResultsWithTips(results);
+
+  const block = tipsByCode('JRN-001');
+  expect(block.startsWith('<div class="cv-tips">')).toBe(true);
+  expect(results.map(({ detalii }) => detalii)).toEqual([
+    `Text<!--MARK-->${block}`,
+    block,
+    'Text',
+    '<div class="cv-tips">',
+    'Text',
+    'Text',
+  ]);
+});
+
+describe('suggestions of a table', () => {
+  const rows = (...accounts: string[]) => accounts.map((account_id) => ({ account_id }));
+  test.each([
+    ['gla', rows('4111', '8035', 'A12'), 2],
+    ['gla', rows('121', '1171', '129', '2131', '371', '5121', '607', '707'), 9],
+    ['bal', rows('401'), 3],
+    ['bal', rows('401', '4426.1'), 4],
+    ['suppliers', rows('0012345678'), 4],
+    ['customers', rows('0012345678'), 4],
+  ] as const)('%s of case %#', (kind, accounts, count) => {
+    expect(bullets(buildSuggestions(kind, accounts))).toBe(count);
+  });
+});
+
+test('the continuity table', () => {
+  const row: ContinuityRow = {
+    account_id: '0012',
+    description: 'A &amp; B <SRL>',
+    sfDebit: 1234.5,
+    sfCredit: 0,
+    siDebit: 1234,
+    siCredit: -0.001,
+    diffDebit: 0.5,
+    diffCredit: 0,
+  };
+  const table = buildContinuityTable([row], '2/2025', '3/2025', 'CIF / Cod', null, 'customers');
+  expect(table).toContain('<summary class="cv-summary">1 cif / cod cu diferențe</summary>');
+  expect(table).toContain('<th class="num">Sold final 2/2025<br><small>(D / C)</small></th>');
+  expect(table).toContain(
+    '<tr><td class="mono">0012</td><td>A &amp; B &lt;SRL&gt;</td><td class="num">1.234,50 D<br>0,00 C</td>' +
+      '<td class="num">1.234,00 D<br>0,00 C</td><td class="num diff">0,50 D<br>0,00 C</td></tr>',
+  );
+  expect(table).toContain('658 = 4111');
+  expect(buildContinuityTable([], '2/2025', '3/2025', 'Cont')).toBe('');
+});
