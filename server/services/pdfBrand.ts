@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type PDFDocument from 'pdfkit';
 import { folders } from '../config/folders.ts';
 import { messageOf } from '../utils/errors.ts';
 
@@ -12,7 +13,7 @@ export const RAPORT_LOGO = 1140 / 332;
  * bands, every other variant for white pages. The text cursor stays where it was.
  */
 export function logoPdf(
-  doc: PDFKit.PDFDocument,
+  doc: InstanceType<typeof PDFDocument>,
   varianta: string,
   x: number,
   y: number,
