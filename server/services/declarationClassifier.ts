@@ -56,7 +56,7 @@ async function openXml(filePath: string, name: string): Promise<{ head: string; 
 
 async function headOf(filePath: string): Promise<string> {
   let head = '';
-  for await (const piece of xmlFileText(filePath, 4 * headLength)) {
+  for await (const piece of xmlFileText(filePath)) {
     head += piece;
     if (head.length >= headLength) break;
   }

@@ -61,7 +61,9 @@ async function uploadAuditFile(request: Request, response: Response): Promise<vo
 async function uploadFiles(request: Request, response: Response): Promise<void> {
   await withUploads(request, 'Upload-multi pre-error', async (files) => {
     if (files.length === 0) throw new Refusal(400, 'Niciun fișier încărcat');
-    const { audit, companions } = checkSelection(await classifyUploads(files));
+    const classified: ClassifiedUpload[] = [];
+    for (const file of files) classified.push(await classifyUpload(file));
+    const { audit, companions } = checkSelection(classified);
     const job = await createImport(signedInUser(request).id, audit.originalName, audit.path);
     note(request, 'upload_saft_multi', 'import', job.importId, audit.originalName);
     job.companions = companions;
@@ -86,17 +88,12 @@ async function importLocalFile(request: Request, response: Response): Promise<vo
 }
 
 async function classifyFile(request: Request, response: Response): Promise<void> {
-  const files = uploadedFiles(request);
-  try {
-    const [file] = files;
-    if (!file) throw new Error('Niciun fișier');
-    const { tip, cui, luna, an, denumire } = await classifyDeclaration(file.path, file.originalname);
+  await withUploads(request, 'Classify Error', async ([file]) => {
+    if (!file) throw new Refusal(400, 'Niciun fișier');
+    const { tip, cui, luna, an, denumire } = await classifyUpload(file);
+    await removeUploads([file]);
     response.json({ tip, cui, luna, an, denumire } satisfies ClassifiedFile);
-  } catch (error) {
-    response.status(400).json({ error: messageOf(error) || 'Eroare la analiza fișierului' });
-  } finally {
-    await removeUploads(files);
-  }
+  });
 }
 
 /** Server-sent events: what the page has missed, then what happens, up to "done" or "error". */
@@ -147,16 +144,12 @@ async function withUploads(
   }
 }
 
-async function classifyUploads(files: Express.Multer.File[]): Promise<ClassifiedUpload[]> {
-  const classified: ClassifiedUpload[] = [];
-  for (const { path, originalname } of files) {
-    try {
-      classified.push(Object.assign(await classifyDeclaration(path, originalname), { path }));
-    } catch (error) {
-      throw new Refusal(400, messageOf(error));
-    }
+async function classifyUpload({ path, originalname }: Express.Multer.File): Promise<ClassifiedUpload> {
+  try {
+    return Object.assign(await classifyDeclaration(path, originalname), { path });
+  } catch (error) {
+    throw new Refusal(400, messageOf(error) || 'Eroare la analiza fișierului');
   }
-  return classified;
 }
 
 function note(request: Request, action: string, entity: string, id: number, details: string): void {

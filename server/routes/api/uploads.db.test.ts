@@ -1,0 +1,353 @@
+import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
+import { request, type IncomingMessage } from 'node:http';
+import { json } from 'node:stream/consumers';
+import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { ProgressEvent, UploadResult, UploadStarted } from '../../../contract/uploads.ts';
+import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
+import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { uploadsTo } from '../../../test/setup/uploads.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { importPlaces } from '../../services/background.ts';
+import { signSession } from '../../services/tokens.ts';
+
+const db = getDatabase();
+const march = { name: 'd406.xml', content: auditFile().xml() };
+
+let base: string;
+let userId: number;
+let uploads: ReturnType<typeof uploadsTo>;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+});
+
+/** Every test has a user of its own. */
+beforeEach(async () => {
+  userId = await createUser(db);
+  uploads = uploadsFor(userId);
+});
+
+describe('one audit file', () => {
+  it('is stored, read and checked step by step, and its upload goes', async () => {
+    const file = { ...march, name: 'Exemplu & Fiii – martie ăîșț.XML' };
+    const { status, body } = await uploads.send('/api/upload', 'saftFile', file);
+    expect(status).toBe(200);
+    const { importId } = body as UploadStarted;
+    const events = await uploads.follow(importId);
+
+    const steps = events.map(({ step }) => step);
+    expect(steps.slice(0, 4)).toEqual(['upload_done', 'parse_xml', 'import_accounts', 'import_suppliers']);
+    expect(steps.slice(steps.indexOf('import_payments'), steps.indexOf('verify_journal'))).toEqual([
+      'import_payments',
+      'import_done',
+      'verify_start',
+      'verify_balance',
+    ]);
+    expect(events[0]?.message).toBe('Fișier încărcat cu succes');
+    expect(events.at(-1)).toMatchObject({ step: 'done', message: 'Procesare completă!' });
+    const result = resultOf(events.at(-1));
+    expect(result).toMatchObject({
+      success: true,
+      replaced: false,
+      stats: { totalInvoices: 4, totalPayments: 2 },
+      import: { id: importId, filename: file.name, status: 'verified', period_end: 3, user_id: userId },
+    });
+    expect(result).not.toHaveProperty('declaratii');
+    const stored = await db.all<{ status: string }>('SELECT status FROM verificari WHERE import_id = ?', [
+      importId,
+    ]);
+    const count = (wanted: string) => stored.filter((one) => one.status === wanted).length;
+    expect(result.verificari).toEqual({
+      total: stored.length,
+      erori: count('eroare'),
+      avertismente: count('avertisment'),
+      ok: count('ok'),
+    });
+
+    expect(await db.get('SELECT file_path FROM imports WHERE id = ?', [importId])).toEqual({
+      file_path: null,
+    });
+    expect(storedUploads()).toEqual([]);
+    const list = await fetch(`${base}/api/imports`, { headers: authorized(userId) });
+    expect(await list.json()).toMatchObject([{ id: importId, status: 'verified' }]);
+    expect(await db.all('SELECT action, entity_id FROM audit_log WHERE user_id = ?', [userId])).toEqual([
+      { action: 'upload_saft', entity_id: importId },
+    ]);
+  });
+
+  it('is followed by its owner alone, from the first event on, until shortly after its end', async () => {
+    const { body } = await uploads.send('/api/upload', 'saftFile', march);
+    const { importId } = body as UploadStarted;
+    const finished = [{ step: 'done', message: 'Deja finalizat' }];
+    const stranger = uploadsFor(await createUser(db));
+    expect(await stranger.follow(importId)).toEqual(finished);
+
+    const [first, second] = await Promise.all([uploads.follow(importId), uploads.follow(importId)]);
+    expect(second).toEqual(first);
+    expect(await uploads.follow(importId)).toEqual(first);
+    await new Promise((resolve) => setTimeout(resolve, 5100));
+    expect(await uploads.follow(importId)).toEqual(finished);
+  });
+
+  it('waits for its turn when both places are taken, and says so', async () => {
+    let release = () => {};
+    const until = new Promise<void>((resolve) => (release = resolve));
+    const taken = [importPlaces.use(() => until), importPlaces.use(() => until)];
+    const events: string[] = [];
+    const { body } = await uploads.send('/api/upload', 'saftFile', march);
+    const end = uploads.follow((body as UploadStarted).importId, ({ step, message }) => {
+      events.push(message);
+      if (events.length === 2) release();
+      if (events.length === 3) expect(step).toBe('parse_xml');
+    });
+    expect((await end).at(-1)?.step).toBe('done');
+    expect(events.slice(0, 2)).toEqual([
+      'Fișier încărcat cu succes',
+      'Fișier încărcat cu succes. În așteptare, locul 1 la rând.',
+    ]);
+    await Promise.all(taken);
+  });
+
+  it.each([
+    ['an empty file', 'd406.xml', '', 'Fișierul nu conține un element AuditFile valid'],
+    ['a file of another kind', 'd300.xml', d300(), 'Fișierul nu conține un element AuditFile valid'],
+    ['a cut-off file', 'd406.xml', march.content.slice(0, -2000), expect.stringContaining('incomplet')],
+    ['a PDF without an attachment', 'd406.pdf', pdfForm(), 'PDF-ul nu conține fișiere atașate (XML)'],
+    ['a million nested elements', 'd406.xml', `<AuditFile>${'<a>'.repeat(1_000_000)}`, expect.any(String)],
+  ])('that is %s answers why and leaves nothing behind', async (_case, name, content, message) => {
+    const kept = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
+    expect(await uploads.run('/api/upload', 'saftFile', { name, content })).toEqual({
+      step: 'error',
+      message,
+    });
+    expect(await importsOf(userId)).toEqual([kept]);
+    expect(await rowsOfOtherImports(kept)).toBe(0);
+    expect(storedUploads()).toEqual([]);
+  });
+});
+
+describe('a newer file of the same company and period', () => {
+  it('replaces the older one, and that one only', async () => {
+    const upload = async (file = march) => resultOf(await uploads.run('/api/upload', 'saftFile', file));
+    const april = await upload({ name: 'aprilie.xml', content: auditFile().next().xml() });
+    const older = await upload();
+    const newer = await upload();
+    expect([older.replaced, newer.replaced]).toEqual([false, true]);
+    expect(await importsOf(userId)).toEqual([april.import.id, newer.import.id]);
+
+    const undated = {
+      name: 'x.xml',
+      content: march.content.replace(/<Selection(Start|End)Date>.*?<.*?>/g, ''),
+    };
+    expect([(await upload(undated)).replaced, (await upload(undated)).replaced]).toEqual([false, false]);
+  });
+
+  it('leaves the older one alone when its checks fail', async () => {
+    const older = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
+    await db.exec('ALTER TABLE setari RENAME TO setari_away');
+    try {
+      expect((await uploads.run('/api/upload', 'saftFile', march)).step).toBe('error');
+    } finally {
+      await db.exec('ALTER TABLE setari_away RENAME TO setari');
+    }
+    expect(await importsOf(userId)).toEqual([older]);
+    expect(await db.get('SELECT status FROM imports WHERE id = ?', [older])).toEqual({ status: 'verified' });
+  });
+
+  it('never takes an import away from its own run', async () => {
+    const sent = [march, march, march, march].map((file) => uploads.run('/api/upload', 'saftFile', file));
+    const results = (await Promise.all(sent)).map(resultOf);
+    const newest = Math.max(...results.map((result) => result.import.id));
+    expect(results.map((result) => result.import.status)).toEqual(Array(4).fill('verified'));
+    expect(await importsOf(userId)).toContain(newest);
+  });
+});
+
+describe('an audit file with its declarations', () => {
+  it('stores each declaration and replaces the older one of its period', async () => {
+    const files = (cui: string) => [
+      { name: 'd300.pdf', content: pdfForm(d300()) },
+      { name: 'd394.pdf', content: pdfForm(d394({ cui })) },
+      march,
+      { name: 'd390.xml', content: d390({ luna: 1 }) },
+    ];
+    const upload = (cui: string) => uploads.run('/api/upload-multi', 'files', ...files(cui));
+    const first = resultOf(await upload('RO12345674'));
+    const second = resultOf(await upload('0012345674'));
+    expect([first.replaced, second.replaced]).toEqual([false, true]);
+
+    const nothingYet = { comparison_id: null, summary: null };
+    const stored = await db.all<{ id: number }>(
+      `SELECT id, tip_declaratie, cui, luna, status, total_parteneri, filename FROM d394_imports
+       WHERE user_id = ? ORDER BY id`,
+      [userId],
+    );
+    expect(stored).toMatchObject([
+      { tip_declaratie: 'D394', cui: '0012345674', luna: 3, total_parteneri: 2, filename: 'd394.pdf' },
+      { tip_declaratie: 'D390', cui: '12345674', luna: 1, total_parteneri: 1, status: 'imported' },
+    ]);
+    expect(second.declaratii).toEqual([
+      { tip: 'D300', file: 'd300.pdf', d394_import_id: null, ...nothingYet },
+      { tip: 'D394', file: 'd394.pdf', d394_import_id: stored[0]?.id, ...nothingYet },
+      { tip: 'D390', file: 'd390.xml', d394_import_id: stored[1]?.id, ...nothingYet },
+    ]);
+    expect(storedUploads()).toEqual([]);
+    expect(await db.all('SELECT cui, is_default FROM firme WHERE user_id = ?', [userId])).toEqual([
+      { cui: '12345674', is_default: 1 },
+    ]);
+  });
+
+  it('goes on when a declaration cannot be read, and keeps the older one', async () => {
+    const upload = (content: string) =>
+      uploads.run('/api/upload-multi', 'files', march, { name: 'd394.xml', content });
+    const [good] = resultOf(await upload(d394())).declaratii ?? [];
+    const { declaratii } = resultOf(await upload(d394().replaceAll('declaratie394', 'Declaratie394')));
+    expect(declaratii).toEqual([
+      { tip: 'D394', file: 'd394.xml', error: 'Fișierul nu conține un element declaratie394 valid' },
+    ]);
+    expect(await db.all('SELECT id FROM d394_imports WHERE user_id = ?', [userId])).toEqual([
+      { id: good?.d394_import_id },
+    ]);
+  });
+
+  const noPeriod = march.content.replace(/<(Selection|Period)[^>]*>.*?<.*?>/g, '');
+  it.each([
+    ['no file', [], 'Niciun fișier încărcat'],
+    ['no audit file', ['<a/>', d300()], 'Este obligatoriu cel puțin un fișier SAF-T (D406).'],
+    ['two audit files', [march.content, march.content], 'Se acceptă un singur fișier SAF-T per import.'],
+    ['files of no type', ['<a/>', march.content, ''], 'Fișiere neidentificate: 1.xml, 3.xml'],
+    [
+      'two of a type',
+      [march.content, d394(), d394()],
+      'Sunt încărcate două fișiere D394; trimiteți doar unul.',
+    ],
+    [
+      'no company',
+      [march.content.replaceAll('RegistrationNumber', 'X')],
+      'Nu s-a putut extrage CIF din fișierul SAF-T',
+    ],
+    ['no period', [noPeriod], 'Nu s-a putut extrage anul din fișierul SAF-T'],
+    [
+      'another company',
+      [march.content, d300({ cui: 'RO99' })],
+      'CIF diferit: SAF-T are 12345674, D300 (2.xml) are 99.',
+    ],
+    [
+      'a declaration of nobody',
+      [march.content, d390({ cui: '' })],
+      'CIF diferit: SAF-T are 12345674, D390 (2.xml) are lipsă.',
+    ],
+    ['another month', [march.content, d300({ luna: 4 })], 'Perioadă diferită: SAF-T 3/2025, D300 4/2025.'],
+    ['another year', [march.content, d390({ an: 2024 })], 'An diferit: SAF-T 2025, D390 2024.'],
+    ['a PDF that is none', [march.content, Buffer.from('x')], 'Fișierul nu este un PDF valid'],
+    ['a spreadsheet', [march.content, 'csv'], 'Format neacceptat: 2.csv'],
+  ])('is refused with %s', async (_case, contents, error) => {
+    const files = contents.map((content, i) => {
+      const extension = content === 'csv' ? 'csv' : typeof content === 'string' ? 'xml' : 'pdf';
+      return { name: `${i + 1}.${extension}`, content };
+    });
+    expect(await uploads.send('/api/upload-multi', 'files', ...files)).toEqual({
+      status: 400,
+      body: { error },
+    });
+    expect(await importsOf(userId)).toEqual([]);
+    expect(storedUploads()).toEqual([]);
+  });
+});
+
+describe('the upload stages', () => {
+  it.each([
+    ['/api/upload', 'saftFile', ['a.txt'], 'Fișier neacceptat. Formate permise: XML, PDF, XLSX, XLS, CSV.'],
+    ['/api/upload', 'saftFile', [], 'Niciun fișier încărcat'],
+    ['/api/upload', 'files', ['a.xml'], 'Se acceptă doar fișiere în câmpul „saftFile”.'],
+    ['/api/classify-file', 'file', ['a.xml', 'b.xml'], 'Se acceptă un singur fișier.'],
+    ['/api/upload-multi', 'files', Array<string>(7).fill('a.xml'), 'Se acceptă cel mult 6 fișiere.'],
+  ])('%s refuses what it does not take', async (path, field, names, error) => {
+    const files = names.map((name) => ({ name, content: '<a/>' }));
+    expect(await uploads.send(path, field, ...files)).toEqual({ status: 400, body: { error } });
+    expect(storedUploads()).toEqual([]);
+  });
+
+  it.each([
+    ['/api/upload', 'saftFile', 'Fișierul depășește limita maximă de 100 MB.'],
+    ['/api/upload-multi', 'files', 'Un fișier depășește limita maximă de 100 MB.'],
+  ])('%s refuses a file beyond the limit', async (path, field, error) => {
+    expect(await sendZeros(path, field, 100 * 1024 ** 2 + 1)).toEqual({ status: 413, body: { error } });
+    expect(storedUploads()).toEqual([]);
+  });
+});
+
+it('tells what a PDF form holds', async () => {
+  const classify = (name: string, content: Uint8Array<ArrayBuffer> | string) =>
+    uploads.send('/api/classify-file', 'file', { name, content });
+  expect(await classify('form.pdf', pdfForm(d394({ luna: 7 })))).toEqual({
+    status: 200,
+    body: { tip: 'D394', cui: '12345674', luna: 7, an: 2025, denumire: 'Exemplu & Fiii SRL' },
+  });
+  expect(await classify('form.pdf', pdfForm())).toEqual({
+    status: 400,
+    body: { error: 'PDF-ul nu conține fișiere atașate (XML)' },
+  });
+  expect(storedUploads()).toEqual([]);
+});
+
+it('keeps the road from a local path for the desktop', async () => {
+  const reply = await fetch(`${base}/api/import-local`, { method: 'POST', headers: authorized(userId) });
+  expect([reply.status, await reply.json()]).toEqual([
+    403,
+    { error: 'Disponibil doar în versiunea desktop' },
+  ]);
+});
+
+function uploadsFor(id: number) {
+  return uploadsTo(base, signSession({ id, email: '', role: 'user' }));
+}
+
+function authorized(id: number) {
+  return { Authorization: `Bearer ${signSession({ id, email: '', role: 'user' })}` };
+}
+
+/** A file of so many bytes, written piece by piece. */
+async function sendZeros(path: string, field: string, size: number) {
+  const upload = request(base + path, {
+    method: 'POST',
+    headers: { ...authorized(userId), 'Content-Type': 'multipart/form-data; boundary=x' },
+  });
+  const reply = once(upload, 'response') as Promise<[IncomingMessage]>;
+  const piece = Buffer.alloc(1024 ** 2);
+  upload.write(`--x\r\nContent-Disposition: form-data; name="${field}"; filename="d406.xml"\r\n\r\n`);
+  for (let sent = 0; sent < size; sent += piece.length) {
+    if (!upload.write(piece.subarray(0, size - sent))) await once(upload, 'drain');
+  }
+  upload.end('\r\n--x--\r\n');
+  const [answer] = await reply;
+  return { status: answer.statusCode, body: await json(answer) };
+}
+
+function resultOf(event: ProgressEvent | undefined): UploadResult {
+  if (!event?.result) throw new Error(`The run ended with: ${event?.message}`);
+  return event.result;
+}
+
+async function importsOf(id: number): Promise<number[]> {
+  const rows = await db.all<{ id: number }>('SELECT id FROM imports WHERE user_id = ? ORDER BY id', [id]);
+  return rows.map((row) => row.id);
+}
+
+/** Journal lines and accounts whose import has gone. */
+async function rowsOfOtherImports(kept: number): Promise<number> {
+  const count = await db.get<{ n: number }>(
+    `SELECT (SELECT COUNT(*) FROM conturi WHERE import_id > ?) +
+            (SELECT COUNT(*) FROM transaction_lines WHERE import_id > ?) AS n`,
+    [kept, kept],
+  );
+  return count?.n ?? -1;
+}
+
+function storedUploads(): string[] {
+  return readdirSync(settings.uploadsDir).filter((name) => !name.includes('efactura'));
+}

@@ -1,0 +1,233 @@
+import { mkdirSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { UploadStarted } from '../../../contract/uploads.ts';
+import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
+import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { testFolder } from '../../../test/setup/environment.ts';
+import { startTestServer, type ApiReply } from '../../../test/setup/server.ts';
+import { uploadsTo } from '../../../test/setup/uploads.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { signSession } from '../../services/tokens.ts';
+
+const db = getDatabase();
+const march = auditFile();
+
+let server: Awaited<ReturnType<typeof startTestServer>>;
+let userId: number;
+let token: string;
+let folder: string;
+
+beforeAll(async () => {
+  settings.desktop = true;
+  server = await startTestServer();
+});
+
+beforeEach(async () => {
+  userId = await createUser(db);
+  token = signSession({ id: userId, email: '', role: 'user' });
+  folder = mkdtempSync(join(testFolder, 'dosar-'));
+  await ask('PUT', 'config', { folder: ` ${folder} `, enabled: true });
+});
+
+describe('a scan of the watched folder', () => {
+  it('imports an audit file with its declarations, once', async () => {
+    put('d406.xml', march.xml());
+    put('d300.pdf', pdfForm(d300()));
+    put('d390.xml', d390({ luna: 1 }));
+    put('d394.xml', d394({ luna: 4 }));
+    put('notițe.xml', '<a/>');
+    put('stricat.pdf', 'x');
+    put('foto.jpg', 'x');
+    put('în copiere.xml', march.next().xml(), 5);
+    mkdirSync(join(folder, 'dosar.xml'));
+
+    const { body } = await ask('POST', 'run');
+    const ledger = await ledgerByName();
+    const importId = ledger['d406.xml']?.import_id;
+    expect(body).toMatchObject({
+      processedCount: 1,
+      pendingCount: 1,
+      errorCount: 0,
+      processed: [
+        {
+          cui: '12345674',
+          denumire: expect.stringContaining('Exemplu'),
+          perioada: '3/2025 - 3/2025',
+          import_id: importId,
+          replaced: false,
+          declaratii: [
+            { tip: 'D300', file: 'd300.pdf', summary: null },
+            { tip: 'D390', file: 'd390.xml', summary: null },
+          ],
+        },
+      ],
+      pending: [{ tip: 'D394', cui: '12345674', perioada: '2025-04', file: 'd394.xml' }],
+    });
+    expect(ledger).toMatchObject({
+      'd406.xml': {
+        tip: 'SAF-T',
+        status: 'processed',
+        perioada: '2025-03',
+        message: expect.stringMatching(/^\d+ erori, \d+ avertismente$/),
+      },
+      'd300.pdf': { status: 'processed', import_id: importId, message: 'Corelat cu SAF-T' },
+      'd390.xml': { status: 'processed', import_id: importId, perioada: '2025' },
+      'd394.xml': { status: 'pending', message: 'Lipsește declarația SAF-T (D406) pentru această perioadă' },
+      'notițe.xml': { status: 'ignored', tip: null, hash: null, message: 'Fișier neidentificat' },
+      'stricat.pdf': { status: 'ignored', message: 'Nu este o declarație validă' },
+    });
+    expect(Object.keys(ledger)).toHaveLength(6);
+    expect(await db.get('SELECT status, file_path FROM imports WHERE id = ?', [importId ?? 0])).toEqual({
+      status: 'verified',
+      file_path: join(folder, 'd406.xml'),
+    });
+
+    const status = await ask('GET', 'status');
+    expect(status.body).toMatchObject({
+      folder,
+      enabled: true,
+      lastSummary: body,
+      pending: [{ file_name: 'd394.xml' }],
+    });
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0, pendingCount: 1 });
+    expect(await imports()).toBe(1);
+  });
+
+  it('imports a waiting declaration when its audit file comes', async () => {
+    put('d394.xml', d394({ cui: 'RO0012345674' }));
+    expect((await ask('POST', 'run')).body).toMatchObject({ pendingCount: 1 });
+    put('d406.xml', march.xml());
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1, pendingCount: 0 });
+    expect(await ledgerByName()).toMatchObject({ 'd394.xml': { status: 'processed' } });
+  });
+
+  it('sets copies of a declaration aside', async () => {
+    put('a.pdf', pdfForm(march.xml()));
+    put('b.xml', march.xml());
+    put('c.pdf', pdfForm(march.xml()));
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1 });
+    const copy = { status: 'ignored', message: 'Duplicat (aceeași declarație)' };
+    expect(await ledgerByName()).toMatchObject({
+      'a.pdf': copy,
+      'b.xml': { status: 'processed' },
+      'c.pdf': copy,
+    });
+
+    put('din nou.xml', march.xml());
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0 });
+    expect(await ledgerByName()).toMatchObject({
+      'din nou.xml': { status: 'processed', import_id: null, message: 'Deja verificat' },
+    });
+  });
+
+  it('writes off a file that fails until it changes', async () => {
+    put('d406.xml', march.xml().slice(0, -500));
+    const { body } = await ask('POST', 'run');
+    expect(body).toMatchObject({
+      errorCount: 1,
+      errors: [{ file: 'd406.xml', error: expect.stringContaining('incomplet') }],
+    });
+    expect(await imports()).toBe(0);
+    expect((await ask('POST', 'run')).body).toMatchObject({ errorCount: 0 });
+    put('d406.xml', march.xml());
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1 });
+  });
+
+  it('runs once at a time: a second request gets the same answer', async () => {
+    put('d406.xml', march.xml());
+    const [first, second] = await Promise.all([ask('POST', 'run'), ask('POST', 'run')]);
+    expect(first.body).toMatchObject({ processedCount: 1 });
+    expect(second.body).toEqual(first.body);
+    expect(await imports()).toBe(1);
+  });
+
+  it('says why it does not run', async () => {
+    const skipped = async (path: string) => (await ask('POST', path)).body;
+    await ask('PUT', 'config', { folder, enabled: 0 });
+    expect(await skipped('run?auto=1')).toEqual({ skipped: true, reason: 'disabled' });
+    expect(await skipped('run')).toMatchObject({ processedCount: 0 });
+    rmSync(folder, { recursive: true });
+    expect(await skipped('run')).toEqual({ skipped: true, reason: 'folder_missing', folder });
+    writeFileSync(folder, 'x');
+    expect(await skipped('run')).toMatchObject({ skipped: true, reason: 'read_error' });
+    expect((await ask('PUT', 'config', { folder: 7, enabled: 'da' })).body).toEqual({
+      folder: '',
+      enabled: true,
+    });
+    expect(await skipped('run')).toEqual({ skipped: true, reason: 'no_folder' });
+    expect((await ask('GET', 'config')).body).toMatchObject({ folder: '', enabled: true });
+  });
+});
+
+it('exists only where the server runs on the user’s own machine', async () => {
+  settings.desktop = false;
+  try {
+    expect(await ask('GET', 'status')).toEqual({
+      status: 403,
+      body: { error: 'Monitorizarea folderului este disponibilă doar în aplicația desktop.' },
+    });
+  } finally {
+    settings.desktop = true;
+  }
+});
+
+describe('an audit file imported from its own path', () => {
+  const importLocal = (filePath?: unknown) =>
+    server.ask('POST', '/api/import-local', { token, body: { filePath } });
+
+  it('is read where it lies and stays there', async () => {
+    const filePath = put('D406 martie.XML', march.xml());
+    const { body } = await importLocal(filePath);
+    const { importId } = body as UploadStarted;
+    const events = await uploadsTo(server.base, token).follow(importId);
+    expect(events[0]?.message).toBe('Fișier selectat cu succes');
+    expect(events.at(-1)?.result).toMatchObject({
+      import: { filename: 'D406 martie.XML', status: 'verified' },
+    });
+    expect(statSync(filePath).isFile()).toBe(true);
+    expect(await db.get('SELECT file_path FROM imports WHERE id = ?', [importId])).toEqual({
+      file_path: filePath,
+    });
+  });
+
+  it('is refused when it cannot be one', async () => {
+    const missing = { status: 400, body: { error: 'Fișierul nu a fost găsit' } };
+    for (const path of [undefined, 7, join(folder, 'lipsă.xml'), folder])
+      expect(await importLocal(path)).toEqual(missing);
+    expect(await importLocal(put('d406.pdf', 'x'))).toEqual({
+      status: 400,
+      body: { error: 'Doar fișiere XML sunt acceptate' },
+    });
+  });
+});
+
+function ask(method: 'GET' | 'PUT' | 'POST', path: string, body?: unknown): Promise<ApiReply> {
+  return server.ask(method, `/api/watch/${path}`, { token, body });
+}
+
+/** A file that has been lying in the folder for a while. */
+function put(name: string, content: string | Uint8Array, seconds = 60): string {
+  const path = join(folder, name);
+  writeFileSync(path, content);
+  const written = Date.now() / 1000 - seconds;
+  utimesSync(path, written, written);
+  return path;
+}
+
+interface LedgerRow {
+  file_name: string;
+  import_id: number | null;
+}
+
+async function ledgerByName(): Promise<Record<string, LedgerRow>> {
+  const rows = await db.all<LedgerRow>('SELECT * FROM watch_files WHERE user_id = ?', [userId]);
+  return Object.fromEntries(rows.map((row) => [row.file_name, row]));
+}
+
+async function imports(): Promise<number> {
+  const count = await db.get<{ n: number }>('SELECT COUNT(*) AS n FROM imports WHERE user_id = ?', [userId]);
+  return count?.n ?? -1;
+}
