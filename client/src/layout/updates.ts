@@ -49,6 +49,11 @@ export function isUpdateShown({ phase, dismissed }: UpdateState): boolean {
 export function releaseNoteLines(notes: string): string[] {
   return notes
     .split(/\r?\n/)
-    .map((line) => line.replaceAll('**', '').replace(/^[\s*-]+/, '').trim())
+    .map((line) =>
+      line
+        .replaceAll('**', '')
+        .replace(/^[\s*-]+/, '')
+        .trim(),
+    )
     .filter((line) => line && !line.startsWith('#'));
 }

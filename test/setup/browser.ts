@@ -1,0 +1,61 @@
+import axe from 'axe-core';
+import { existsSync, mkdirSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect } from 'vitest';
+
+const pictures = join(import.meta.dirname, '../e2e/pictures');
+
+export const narrow: BrowserContextOptions = { viewport: { width: 390, height: 844 }, hasTouch: true };
+
+/**
+ * A browser for the tests of one file. Every visitor is a person of their own, with an empty storage:
+ *
+ *     const visit = useBrowser();
+ *     const { page, faults } = await visit(narrow);
+ */
+export function useBrowser() {
+  let browser: Browser;
+  beforeAll(async () => {
+    browser = await chromium.launch({ executablePath: chromiumPath(), args: ['--no-sandbox'] });
+  });
+  afterAll(() => browser.close());
+
+  return async (options: BrowserContextOptions = {}) => {
+    const context = await browser.newContext({ viewport: { width: 1440, height: 1000 }, ...options });
+    const page = await context.newPage();
+    page.setDefaultTimeout(15_000);
+    return { context, page, faults: watchFaults(page) };
+  };
+}
+
+/** Everything that went wrong in a page without the visitor being told. */
+function watchFaults(page: Page): string[] {
+  const faults: string[] = [];
+  page.on('pageerror', (error) => faults.push(error.message));
+  page.on('console', (message) => {
+    if (message.type() === 'error' || message.type() === 'warning') faults.push(message.text());
+  });
+  page.on('response', (response) => {
+    if (response.status() >= 400) faults.push(`${response.status()} ${response.url()}`);
+  });
+  return faults;
+}
+
+/** Takes a picture for people to look at, and lets no serious barrier pass. */
+export async function lookAt(page: Page, name: string): Promise<void> {
+  mkdirSync(pictures, { recursive: true });
+  await page.screenshot({ path: join(pictures, `${name}.png`) });
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate<axe.AxeResults>('axe.run()');
+  const barriers = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  expect(barriers.map(({ id, nodes }) => `${name}: ${id} at ${nodes[0]?.target.join(' ')}`)).toEqual([]);
+}
+
+function chromiumPath(): string {
+  const names = ['chromium', 'chromium-browser', 'google-chrome', 'chrome.exe'];
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  const found = folders.flatMap((folder) => names.map((name) => join(folder, name))).find(existsSync);
+  if (!found) throw new Error(`The browser tests need one of these on the PATH: ${names.join(', ')}`);
+  return found;
+}
