@@ -168,6 +168,7 @@ export const auditFileIndexes = [
   'CREATE INDEX idx_tranzactii_supplier ON tranzactii(import_id, supplier_id)',
   'CREATE INDEX idx_tranzactii_customer ON tranzactii(import_id, customer_id)',
   'CREATE INDEX idx_transaction_lines_import ON transaction_lines(import_id)',
+  'CREATE INDEX idx_transaction_lines_account ON transaction_lines(import_id, account_id)',
   'CREATE INDEX idx_tl_txnid ON transaction_lines(import_id, transaction_id)',
   'CREATE INDEX idx_tl_supplier ON transaction_lines(import_id, supplier_id)',
   'CREATE INDEX idx_tl_customer ON transaction_lines(import_id, customer_id)',
@@ -221,7 +222,6 @@ export const joinIndexes = [
   'CREATE INDEX idx_sales_invoice_lines_invoice ON sales_invoice_lines(invoice_id)',
   'CREATE INDEX idx_tranzactii_date ON tranzactii(import_id, transaction_date, transaction_id)',
   'CREATE INDEX idx_tl_tranzactie ON transaction_lines(tranzactie_id)',
-  'CREATE INDEX idx_tl_account_amounts ON transaction_lines(import_id, account_id, debit_amount, credit_amount)',
 ];
 
 /** Files repeat almost every key, so a line knows its parent by row id; older lines by the first match. */

@@ -9,7 +9,7 @@ import * as imports from './imports.ts';
 import * as integrations from './integrations.ts';
 import * as publicRecords from './publicRecords.ts';
 import { protectStoredSecrets } from './secrets.ts';
-import { columns, index, tables, widened, withoutIndex, type Step } from './steps.ts';
+import { columns, index, tables, widened, type Step } from './steps.ts';
 
 export { sqliteCompat } from './sqliteCompat.ts';
 export { safeAddColumn, safeModify } from './steps.ts';
@@ -160,7 +160,6 @@ const steps: Step[] = [
   columns('sales_invoice_lines', { invoice_id: 'INT' }),
   columns('transaction_lines', { tranzactie_id: 'INT' }),
   ...file.joinIndexes.map(index),
-  withoutIndex('transaction_lines', 'idx_transaction_lines_account'),
   file.linkOlderLines,
 ];
 

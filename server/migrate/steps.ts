@@ -14,11 +14,6 @@ export function index(statement: string): Step {
   return () => attempt(statement);
 }
 
-/** Drops an index whose work another one does. */
-export function withoutIndex(table: string, name: string): Step {
-  return (db) => attempt(db._type === 'mysql' ? `DROP INDEX ${name} ON ${table}` : `DROP INDEX ${name}`);
-}
-
 /** Adds columns to a table, in this order, each unless it exists: `name: type`. */
 export function columns(table: string, added: Record<string, string>): Step {
   return async () => {

@@ -1,6 +1,7 @@
 import type { Database, Value } from '../config/database.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
 import { singleRuns } from './background.ts';
+import { slices } from './corelatii/checks/shared.ts';
 
 /**
  * Called by the importer once an import's journal is written: the turnover per account (`rulaje`) and
@@ -28,7 +29,6 @@ export async function ensureJournalTotals(db: Database, importId: number): Promi
 const runs = singleRuns<void>();
 
 const transactionsPerSlice = 5000;
-const accountsPerSlice = 20;
 
 async function storeJournalOrder(db: Database, importId: number): Promise<void> {
   let firstLine = 0;
@@ -76,23 +76,28 @@ async function nextEntries(db: Database, importId: number, after: Entry | undefi
 }
 
 async function storeTurnover(db: Database, importId: number): Promise<void> {
-  const columns = ['import_id', 'account_id', 'line_count', 'rulaj_debit', 'rulaj_credit'];
-  const rows: Value[][] = [];
-  let last: string | undefined;
-  do {
-    const accounts: Turnover[] = await db.all<Turnover>(
-      `SELECT account_id, COUNT(*) AS line_count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit
-       FROM transaction_lines WHERE import_id = ? ${last === undefined ? '' : 'AND account_id > ?'}
-       GROUP BY account_id ORDER BY account_id LIMIT ${accountsPerSlice}`,
-      last === undefined ? [importId] : [importId, last],
-    );
-    for (const { account_id, line_count, debit, credit } of accounts) {
-      rows.push([importId, account_id, line_count, debit, credit]);
+  const turnovers = new Map<string, Turnover>();
+  for await (const sums of slices<Turnover>(db, importId, {
+    select: `account_id, COUNT(*) AS line_count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit`,
+    from: 'transaction_lines',
+    groupBy: 'account_id',
+  })) {
+    for (const sum of sums) {
+      const turnover = turnovers.get(sum.account_id);
+      if (!turnover) {
+        turnovers.set(sum.account_id, sum);
+        continue;
+      }
+      turnover.line_count += sum.line_count;
+      turnover.debit += sum.debit;
+      turnover.credit += sum.credit;
     }
-    last = accounts.length < accountsPerSlice ? undefined : accounts.at(-1)?.account_id;
-    await turnOfEventLoop();
-  } while (last !== undefined);
-  await db.bulkInsert('rulaje', columns, rows);
+  }
+  await db.bulkInsert(
+    'rulaje',
+    ['import_id', 'account_id', 'line_count', 'rulaj_debit', 'rulaj_credit'],
+    [...turnovers.values()].map((sum) => [importId, sum.account_id, sum.line_count, sum.debit, sum.credit]),
+  );
 }
 
 interface Turnover {
