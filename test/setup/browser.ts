@@ -45,7 +45,7 @@ function watchFaults(page: Page): string[] {
 /** Takes a picture for people to look at, and lets no serious barrier pass. */
 export async function lookAt(page: Page, name: string): Promise<void> {
   mkdirSync(pictures, { recursive: true });
-  await page.screenshot({ path: join(pictures, `${name}.png`) });
+  await page.screenshot({ path: join(pictures, `${name}.png`), animations: 'disabled' });
   await page.evaluate(axe.source);
   const { violations } = await page.evaluate<axe.AxeResults>('axe.run()');
   const barriers = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
