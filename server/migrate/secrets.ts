@@ -19,14 +19,14 @@ export async function protectStoredSecrets(db: Database): Promise<void> {
     }
   }
 
-  // Encrypted, a two-step secret is longer than 40 characters, and no encrypted text holds a point.
+  // An encrypted text has at least 40 characters and no point.
   const clear = await db.all<{ id: number; totp_secret: string | null; remote_token: string | null }>(
     `SELECT id, totp_secret, remote_token FROM users
-     WHERE LENGTH(totp_secret) BETWEEN 1 AND 40 OR remote_token LIKE '%.%'`,
+     WHERE LENGTH(totp_secret) BETWEEN 1 AND 39 OR remote_token LIKE '%.%'`,
   );
   for (const { id, totp_secret, remote_token } of clear) {
     await db.run('UPDATE users SET totp_secret = ?, remote_token = ? WHERE id = ?', [
-      totp_secret && totp_secret.length <= 40 ? encryptSecret(totp_secret) : totp_secret,
+      totp_secret && totp_secret.length < 40 ? encryptSecret(totp_secret) : totp_secret,
       remote_token?.includes('.') ? encryptSecret(remote_token) : remote_token,
       id,
     ]);
