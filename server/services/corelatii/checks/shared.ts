@@ -54,23 +54,21 @@ export const customerNames = oncePerRun((db, importId) =>
 );
 
 /** The earliest date under a transaction id, for lines that are dated by their id alone. */
-export const earliestDates = oncePerRun(async (db, importId, results) => {
-  const dates = new Map<string, string>();
-  for (const [key, date] of await datesByTransaction(db, importId, results)) {
-    keepEarliest(dates, key.slice(key.indexOf(keySeparator) + 1), date);
-  }
-  return dates;
-});
+export const earliestDates = oncePerRun((db, importId) =>
+  transactionDates(db, importId, ({ transaction_id }) => transaction_id),
+);
 
 /** The date of every transaction under its `transactionKey`: ids recur across journals. */
-export const datesByTransaction = oncePerRun(transactionDates);
+export const datesByTransaction = oncePerRun((db, importId) =>
+  transactionDates(db, importId, ({ journal_id, transaction_id }) =>
+    transactionKey(journal_id, transaction_id),
+  ),
+);
 
 export function transactionKey(journalId: string | null, transactionId: string): string {
-  return `${journalId ?? ''}${keySeparator}${transactionId}`;
+  // No XML text can hold the separator.
+  return `${journalId ?? ''}\0${transactionId}`;
 }
-
-/** No XML text can hold it. */
-const keySeparator = '\0';
 
 export interface Account {
   account_id: string;
@@ -156,6 +154,8 @@ export interface SliceQuery {
   /** The sums of a slice are partial: the caller adds them up. */
   groupBy?: string;
   parameters?: Value[];
+  /** Those of the select list, which stands before all others. */
+  selectParameters?: Value[];
 }
 
 /**
@@ -163,7 +163,7 @@ export interface SliceQuery {
  * so progress and other users' requests go on; no statement runs long.
  */
 export async function* slices<T>(db: Database, importId: number, query: SliceQuery): AsyncGenerator<T[]> {
-  const { select, from, join = '', where, groupBy, parameters = [] } = query;
+  const { select, from, join = '', where, groupBy, parameters = [], selectParameters = [] } = query;
   const ends = await db.get<{ first: number | null; last: number | null }>(
     `SELECT (SELECT MIN(id) FROM ${from} WHERE import_id = ?) AS first,
             (SELECT MAX(id) FROM ${from} WHERE import_id = ?) AS last`,
@@ -175,7 +175,8 @@ export async function* slices<T>(db: Database, importId: number, query: SliceQue
     WHERE line.id BETWEEN ? AND ? AND line.import_id + 0 = ? ${where ? `AND (${where})` : ''}
     ${groupBy ? `GROUP BY ${groupBy}` : 'ORDER BY line.id'}`;
   for (let first = ends.first; first <= ends.last; first += sliceLength) {
-    const rows = await db.all<T>(statement, [first, first + sliceLength - 1, importId, ...parameters]);
+    const range = [first, first + sliceLength - 1, importId];
+    const rows = await db.all<T>(statement, [...selectParameters, ...range, ...parameters]);
     if (rows.length > 0) yield rows;
     await turnOfEventLoop();
   }
@@ -242,26 +243,32 @@ async function partnerNames(db: Database, importId: number, table: string, partn
   return names;
 }
 
-async function transactionDates(db: Database, importId: number): Promise<Map<string, string>> {
+interface DatedTransaction {
+  journal_id: string | null;
+  transaction_id: string;
+  date: string;
+}
+
+async function transactionDates(
+  db: Database,
+  importId: number,
+  keyOf: (transaction: DatedTransaction) => string,
+): Promise<Map<string, string>> {
   const dates = new Map<string, string>();
   // A million transactions share some ninety dates: one text for each.
   const texts = new Map<string, string>();
-  for await (const rows of slices<{ journal_id: string | null; transaction_id: string; date: string | null }>(
-    db,
-    importId,
-    { select: 'journal_id, transaction_id, transaction_date AS date', from: 'tranzactii' },
-  )) {
-    for (const { journal_id, transaction_id, date } of rows) {
-      if (!date) continue;
-      let text = texts.get(date);
-      if (text === undefined) texts.set(date, (text = date));
-      keepEarliest(dates, transactionKey(journal_id, transaction_id), text);
+  for await (const transactions of slices<DatedTransaction>(db, importId, {
+    select: 'journal_id, transaction_id, transaction_date AS date',
+    from: 'tranzactii',
+    where: "transaction_date <> ''",
+  })) {
+    for (const transaction of transactions) {
+      const date = texts.get(transaction.date) ?? transaction.date;
+      texts.set(date, date);
+      const key = keyOf(transaction);
+      const known = dates.get(key);
+      if (known === undefined || date < known) dates.set(key, date);
     }
   }
   return dates;
-}
-
-function keepEarliest(dates: Map<string, string>, key: string, date: string): void {
-  const known = dates.get(key);
-  if (known === undefined || date < known) dates.set(key, date);
 }
