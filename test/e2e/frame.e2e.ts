@@ -87,6 +87,16 @@ test('a user changes company and theme, reads a notification, and signs out', as
   expect(faults).toEqual([]);
 });
 
+test('a sign-in that the server no longer accepts ends at the sign-in page', async () => {
+  const { db, userId, signedIn } = await person();
+  const browser = await signedIn();
+  await db.run('UPDATE users SET is_active = 0 WHERE id = ?', [userId]);
+  const { page } = await visit(browser);
+  await page.goto(`${app}/upload`);
+  await page.waitForURL(`${app}/login`);
+  expect(await page.evaluate('localStorage.length')).toBe(0);
+});
+
 test('an administrator has a menu of their own and nothing of a company', async () => {
   const { signedIn } = await person({ role: 'admin' });
   const { page, faults } = await visit(await signedIn());

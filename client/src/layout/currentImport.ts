@@ -1,11 +1,15 @@
+import axios from 'axios';
 import { computed, ref, watch } from 'vue';
 import { useRoute } from 'vue-router';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { apiClient } from '../api/client.ts';
+import { authStore } from '../stores/auth.ts';
 import { useLoad } from '../ui/logic/load.ts';
 
 /** The import that the company bar and the tabs speak of: the one on the page, else the one opened last. */
 export function useCurrentImport() {
   const route = useRoute();
+  const auth = authStore();
   const lastOpened = ref(lastImportId());
   // Pages write the id too, so it is read again with every change of page.
   watch(
@@ -13,10 +17,10 @@ export function useCurrentImport() {
     () => (lastOpened.value = lastImportId()),
   );
 
-  const id = computed(() => currentImportId(route.path, route.params.id, lastOpened.value));
-  const { data, loading, error, load } = useLoad(async (importId: string) => {
-    return importId ? (await apiClient.getImport(importId)).data : null;
-  });
+  const id = computed(() =>
+    auth.isAdmin ? '' : currentImportId(route.path, route.params.id, lastOpened.value),
+  );
+  const { data, loading, error, load } = useLoad(readImport);
   watch(id, load, { immediate: true });
 
   return {
@@ -33,6 +37,18 @@ export function useCurrentImport() {
 }
 
 export type CurrentImport = ReturnType<typeof useCurrentImport>;
+
+async function readImport(id: string): Promise<ImportRow | null> {
+  if (!id) return null;
+  try {
+    return (await apiClient.getImport(id)).data;
+  } catch (failure) {
+    // Deleted, or opened by somebody else in this browser: nothing to come back to.
+    const isGone = axios.isAxiosError(failure) && failure.response?.status === 404;
+    if (isGone && id === lastImportId()) localStorage.removeItem('lastImportId');
+    throw failure;
+  }
+}
 
 /** Other pages have an `id` in their address too, but it is no import's. */
 export function currentImportId(path: string, routeId: unknown, lastOpened: string): string {
