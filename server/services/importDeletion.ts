@@ -1,5 +1,6 @@
 import type { Database } from '../config/database.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
+import { verificationEnded } from './corelatii/index.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
 export const importTables = [
@@ -27,6 +28,7 @@ export const importTables = [
  * other requests are served, and the import's own row, marked "error" meanwhile, goes last.
  */
 export async function deleteImport(db: Database, importId: number): Promise<void> {
+  await verificationEnded(importId);
   await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
   for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
   await db.run('DELETE FROM imports WHERE id = ?', [importId]);

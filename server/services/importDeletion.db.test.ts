@@ -1,0 +1,57 @@
+import { beforeAll, expect, it } from 'vitest';
+import { auditFile } from '../../test/fixtures/auditFile.ts';
+import { importFixture } from '../../test/fixtures/importFixture.ts';
+import { getDatabase, type Value } from '../config/database.ts';
+import { migrate } from '../migrate/index.ts';
+import { turnOfEventLoop } from '../utils/eventLoop.ts';
+import { deleteImport, importTables } from './importDeletion.ts';
+
+const db = getDatabase();
+
+beforeAll(migrate);
+
+it('knows every table whose rows go with an import', async () => {
+  const referring = await db.all<{ name: string }>(
+    db._type === 'mysql'
+      ? `SELECT DISTINCT table_name AS name FROM information_schema.key_column_usage
+         WHERE table_schema = DATABASE() AND referenced_table_name = 'imports'`
+      : `SELECT DISTINCT t.name FROM sqlite_master t, pragma_foreign_key_list(t.name) k
+         WHERE t.type = 'table' AND k."table" = 'imports'`,
+  );
+  expect(referring.map(({ name }) => name).sort()).toEqual([...importTables].sort());
+});
+
+it('leaves nothing of the import and everything of others, while others are served', async () => {
+  const { importId, userId } = await importFixture(db, auditFile());
+  const { importId: other } = await importFixture(db, auditFile().next(), { userId });
+  const lines: Value[][] = Array.from({ length: 5000 }, (_, i) => [importId, `T${i}`, '401']);
+  await db.bulkInsert('transaction_lines', ['import_id', 'transaction_id', 'account_id'], lines);
+  const before = await rowsOf(other);
+
+  let isDone = false;
+  const deletion = deleteImport(db, importId).finally(() => (isDone = true));
+  const seen = new Set<string>();
+  while (!isDone) {
+    const state = await db.get<{ status: string }>('SELECT status FROM imports WHERE id = ?', [importId]);
+    if (state) seen.add(state.status);
+    await turnOfEventLoop();
+  }
+  await deletion;
+
+  expect(seen).toContain('error');
+  expect(Object.values(await rowsOf(importId)).every((count) => count === 0)).toBe(true);
+  expect(await db.get('SELECT id FROM imports WHERE id = ?', [importId])).toBeNull();
+  expect(await rowsOf(other)).toEqual(before);
+  expect(before).toMatchObject({ rulaje: expect.any(Number), payment_lines: 2 });
+});
+
+async function rowsOf(importId: number): Promise<Record<string, number>> {
+  const counts: Record<string, number> = {};
+  for (const table of importTables) {
+    const row = await db.get<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table} WHERE import_id = ?`, [
+      importId,
+    ]);
+    counts[table] = row?.n ?? 0;
+  }
+  return counts;
+}

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, expect, it } from 'vitest';
+import { createUser } from '../../test/fixtures/importFixture.ts';
+import { testFolder } from '../../test/setup/environment.ts';
+import { getDatabase } from '../config/database.ts';
+import { settings } from '../config/settings.ts';
+import { migrate } from '../migrate/index.ts';
+import { recoverInterruptedImports } from './interruptedImports.ts';
+
+const db = getDatabase();
+
+beforeAll(async () => {
+  await migrate();
+  mkdirSync(settings.uploadsDir, { recursive: true });
+});
+
+it('closes what a stop cut off, removes its uploads, and leaves the rest alone', async () => {
+  const userId = await createUser(db);
+  const upload = () => stored(join(settings.uploadsDir, `${randomUUID()}.xml`));
+  const ownFile = stored(join(testFolder, 'fișierul meu.xml'));
+  const leftOver = upload();
+  const named = stored(join(settings.uploadsDir, 'logo.png'));
+
+  const cases = [
+    { status: 'processing', file: upload(), becomes: 'error', keepsFile: false },
+    { status: 'processing', file: ownFile, becomes: 'error', keepsFile: true },
+    { status: 'processing', file: null, becomes: 'error', keepsFile: false },
+    // Cut off during its checks: only a running upload has its file in the upload folder.
+    { status: 'imported', file: upload(), becomes: 'error', keepsFile: false },
+    { status: 'imported', file: ownFile, becomes: 'imported', keepsFile: true },
+    { status: 'imported', file: null, becomes: 'imported', keepsFile: false },
+    { status: 'verified', file: ownFile, becomes: 'verified', keepsFile: true },
+  ];
+  await db.bulkInsert(
+    'imports',
+    ['user_id', 'filename', 'data_import', 'status', 'file_path'],
+    cases.map(({ status, file }) => [userId, 'd406.xml', '2025-01-01', status, file]),
+  );
+  await db.bulkInsert(
+    'd394_imports',
+    ['user_id', 'filename', 'data_import', 'status'],
+    ['processing', 'verified'].map((status) => [userId, 'd394.xml', '2025-01-01', status]),
+  );
+
+  await recoverInterruptedImports();
+
+  expect(await db.all('SELECT status, file_path FROM imports ORDER BY id')).toEqual(
+    cases.map(({ becomes, file, keepsFile }) => ({ status: becomes, file_path: keepsFile ? file : null })),
+  );
+  for (const { file, keepsFile } of cases) if (file) expect(existsSync(file)).toBe(keepsFile);
+  expect(existsSync(leftOver)).toBe(false);
+  expect(existsSync(named)).toBe(true);
+  expect(await db.all('SELECT status FROM d394_imports ORDER BY id')).toEqual([
+    { status: 'error' },
+    { status: 'verified' },
+  ]);
+});
+
+function stored(path: string): string {
+  writeFileSync(path, 'x');
+  return path;
+}
