@@ -20,7 +20,7 @@ export function formatAmountRo(
 
 /** A count with its thousands grouped ("1.234"), or a figure with the decimals it has (at most three). */
 export function formatNumberRo(number: number | null | undefined, absent = '-'): string {
-  return number === null || number === undefined ? absent : numbers.format(number + 0);
+  return number === null || number === undefined ? absent : numbers.format(number);
 }
 
 /** "22 apr. 2025, 14:05" in Romanian time; other parts of the moment through `options`. */
@@ -29,9 +29,7 @@ export function formatDateTimeRo(
   options: Intl.DateTimeFormatOptions = dayAndTime,
 ): string {
   const moment = readDateTime(text);
-  return moment
-    ? new Intl.DateTimeFormat('ro-RO', { timeZone: romanianZone, ...options }).format(moment)
-    : text || '-';
+  return moment ? dateWriter(options).format(moment) : text || '-';
 }
 
 /** "22.04.2025" for a date, or for the Romanian day of a date-time; other forms through `options`. */
@@ -49,6 +47,17 @@ export function readDateTime(text: string | null | undefined): Date | null {
 }
 
 const romanianZone = 'Europe/Bucharest';
+const dateWriters = new Map<string, Intl.DateTimeFormat>();
+
+/** Making one takes a hundred times as long as using it. */
+function dateWriter(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = JSON.stringify(options);
+  const writer =
+    dateWriters.get(key) ?? new Intl.DateTimeFormat('ro-RO', { timeZone: romanianZone, ...options });
+  dateWriters.set(key, writer);
+  return writer;
+}
+
 const amounts = {
   0: new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 0, useGrouping: 'always' }),
   2: new Intl.NumberFormat('ro-RO', {
@@ -57,7 +66,7 @@ const amounts = {
     useGrouping: 'always',
   }),
 };
-const numbers = new Intl.NumberFormat('ro-RO', { useGrouping: 'always' });
+const numbers = new Intl.NumberFormat('ro-RO', { useGrouping: 'always', signDisplay: 'negative' });
 const day: Intl.DateTimeFormatOptions = { day: '2-digit', month: '2-digit', year: 'numeric' };
 const dayAndTime: Intl.DateTimeFormatOptions = {
   day: 'numeric',

@@ -1,5 +1,6 @@
 import {
   defaultRangeExtractor,
+  measureElement,
   useVirtualizer,
   useWindowVirtualizer,
   type Range,
@@ -18,7 +19,7 @@ interface Table {
   flow: boolean;
   keys: () => RowKey[];
   /** What a row is taken for until it is measured. */
-  rowHeight: () => number;
+  rowHeight: number;
   /** The row that is drawn wherever the table stands, because it has the focus. */
   kept: () => number;
 }
@@ -31,12 +32,14 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
 
   const options = computed(() => ({
     count: isLong.value ? keys().length : 0,
-    estimateSize: rowHeight,
+    estimateSize: () => rowHeight,
     getItemKey: (index: number) => keys()[index] ?? index,
     rangeExtractor: (range: Range) => withKept(defaultRangeExtractor(range), kept()),
     overscan: 12,
     scrollMargin: offset.value,
-    measureElement: (row: HTMLElement) => row.getBoundingClientRect().height,
+    // The library rounds what the browser tells; the rows would shift by fractions of a pixel.
+    measureElement: (...measured: Parameters<typeof measureElement<HTMLElement>>) =>
+      measured[1]?.borderBoxSize[0]?.blockSize ?? measureElement(...measured),
   }));
   const virtualizer = flow
     ? useWindowVirtualizer<HTMLElement>(options)
@@ -60,15 +63,9 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
     { immediate: true, flush: 'post' },
   );
 
-  /** Each drawn row with the height of the rows left out before it. */
   const drawn = computed(() => {
     if (!isLong.value) return keys().map((_, index) => ({ index, gap: 0 }));
-    let end = offset.value;
-    return virtualizer.value.getVirtualItems().map((item) => {
-      const gap = item.start - end;
-      end = item.end;
-      return { index: item.index, gap };
-    });
+    return withGaps(virtualizer.value.getVirtualItems(), offset.value);
   });
   /** The height of the rows left out after the last drawn one. */
   const rest = computed(() => {
@@ -94,7 +91,15 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
   return { drawn, rest, isLong, measure, reveal };
 }
 
-function withKept(indexes: number[], kept: number): number[] {
+/** The drawn rows, each with the height of the rows left out before it. */
+export function withGaps(items: { index: number; start: number; end: number }[], start: number) {
+  return items.map((item, position) => ({
+    index: item.index,
+    gap: item.start - (items[position - 1]?.end ?? start),
+  }));
+}
+
+export function withKept(indexes: number[], kept: number): number[] {
   if (kept < 0 || indexes.includes(kept)) return indexes;
   return [...indexes, kept].sort((a, b) => a - b);
 }

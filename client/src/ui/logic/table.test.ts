@@ -1,0 +1,93 @@
+import { expect, it } from 'vitest';
+import { matchingOptions } from './options.ts';
+import { pageButtons } from './pages.ts';
+import { nextSort, rowCells, sortRows, totalCells, widestTexts, type Column, type Sort } from './table.ts';
+import { withGaps, withKept } from './virtualRows.ts';
+
+interface Account {
+  code: string;
+  name: string | null;
+  debit: number | null;
+}
+const columns: Column<Account>[] = [
+  { key: 'code', label: 'Cont' },
+  { key: 'name', label: 'Denumire' },
+  { key: 'debit', label: 'Debit', kind: 'amount' },
+];
+const rows: Account[] = [
+  { code: '401.10', name: 'Șantier', debit: 5 },
+  { code: '401.9', name: null, debit: null },
+  { code: '371', name: 'Amortizare', debit: -20 },
+  { code: '5121', name: 'Trezorerie', debit: 3 },
+];
+const codes = (sort: Sort | null) => sortRows(rows, columns, sort).map(({ code }) => code);
+
+it('sorts figures by size and texts as a Romanian reader does, what is missing last', () => {
+  expect(codes(null)).toEqual(['401.10', '401.9', '371', '5121']);
+  expect(codes({ key: 'code', direction: 'ascending' })).toEqual(['371', '401.9', '401.10', '5121']);
+  expect(codes({ key: 'name', direction: 'ascending' })).toEqual(['371', '401.10', '5121', '401.9']);
+  expect(codes({ key: 'debit', direction: 'ascending' })).toEqual(['371', '5121', '401.10', '401.9']);
+  expect(codes({ key: 'debit', direction: 'descending' })).toEqual(['401.10', '5121', '371', '401.9']);
+
+  const first = nextSort(null, 'code');
+  expect([first, nextSort(first, 'code'), nextSort(nextSort(first, 'code'), 'code')]).toEqual([
+    { key: 'code', direction: 'ascending' },
+    { key: 'code', direction: 'descending' },
+    null,
+  ]);
+});
+
+it('spans the first cell of subtotals and totals up to their figures', () => {
+  const row = { code: 'Total Clasa 4 — Terți', name: null, debit: 8 };
+  expect(rowCells(row, columns, { kind: 'subtotal', span: 2 }).map(({ text, span }) => [text, span])).toEqual(
+    [
+      ['Total Clasa 4 — Terți', 2],
+      ['8,00', undefined],
+    ],
+  );
+  expect(totalCells({ code: 'Total', debit: -12 }, columns).map(({ text, span }) => [text, span])).toEqual([
+    ['Total', 2],
+    ['-12,00', undefined],
+  ]);
+});
+
+it('finds the text that makes each column as wide as it gets', () => {
+  expect(widestTexts(rows, columns)).toEqual(['401.10', 'Amortizare', '-20,00']);
+});
+
+it('leaves room for the rows that are not drawn, also around the one that has the focus', () => {
+  expect(withKept([4, 5, 6], 20)).toEqual([4, 5, 6, 20]);
+  expect(withKept([4, 5, 6], 5)).toEqual([4, 5, 6]);
+  const items = [
+    { index: 0, start: 30, end: 60 },
+    { index: 9, start: 300, end: 345 },
+    { index: 10, start: 345, end: 375 },
+  ];
+  expect(withGaps(items, 30)).toEqual([
+    { index: 0, gap: 0 },
+    { index: 9, gap: 240 },
+    { index: 10, gap: 0 },
+  ]);
+});
+
+it('offers the pages around the current one', () => {
+  const bar = (page: number, pages: number) =>
+    pageButtons(page, pages)
+      .map((button) => button ?? '…')
+      .join(' ');
+  expect(bar(3, 7)).toBe('1 2 3 4 5 6 7');
+  expect(bar(5, 10)).toBe('1 … 4 5 6 … 10');
+  expect(bar(2, 10)).toBe('1 2 3 … 10');
+  expect(bar(10, 10)).toBe('1 … 9 10');
+});
+
+it('finds options whatever their case and diacritics', () => {
+  const options = ['Țesături Iași SA (CUI: 123)', 'Atelier Nord SA (CUI: 456)'].map((label) => ({
+    value: label,
+    label,
+  }));
+  const found = (typed: string) => matchingOptions(options, typed).map(({ label }) => label.slice(0, 7));
+  expect(found('iasi TESATURI')).toEqual(['Țesătur']);
+  expect(found(' 456 ')).toEqual(['Atelier']);
+  expect(found('')).toHaveLength(2);
+});
