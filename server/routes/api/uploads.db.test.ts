@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { request, type IncomingMessage } from 'node:http';
 import { json } from 'node:stream/consumers';
-import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ProgressEvent, UploadResult, UploadStarted } from '../../../contract/uploads.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
@@ -94,9 +94,7 @@ describe('one audit file', () => {
   });
 
   it('waits for its turn when both places are taken, and says so', async () => {
-    let release = () => {};
-    const until = new Promise<void>((resolve) => (release = resolve));
-    const taken = [importPlaces.use(() => until), importPlaces.use(() => until)];
+    const release = takePlaces();
     const events: string[] = [];
     const { body } = await uploads.send('/api/upload', 'saftFile', march);
     const end = uploads.follow((body as UploadStarted).importId, ({ step, message }) => {
@@ -109,7 +107,26 @@ describe('one audit file', () => {
       'Fișier încărcat cu succes',
       'Fișier încărcat cu succes. În așteptare, locul 1 la rând.',
     ]);
-    await Promise.all(taken);
+  });
+
+  it('keeps a silent stream alive, and says when the import was deleted meanwhile', async () => {
+    const release = takePlaces();
+    const { body } = await uploads.send('/api/upload', 'saftFile', march);
+    const { importId } = body as UploadStarted;
+    vi.useFakeTimers({ toFake: ['setInterval'] });
+    try {
+      const stream = await fetch(`${base}/api/upload/progress/${importId}`, { headers: authorized(userId) });
+      expect(stream.headers.get('content-type')).toBe('text/event-stream');
+      expect(stream.headers.get('cache-control')).toBe('no-cache');
+      vi.advanceTimersByTime(30_000);
+      await db.run('DELETE FROM imports WHERE id = ?', [importId]);
+      release();
+      const text = await stream.text();
+      expect(text.match(/^: heartbeat$/gm)).toHaveLength(2);
+      expect(text).toContain('"step":"error","message":"Importul a fost șters în timpul procesării"');
+    } finally {
+      vi.useRealTimers();
+    }
   });
 
   it.each([
@@ -281,6 +298,30 @@ describe('the upload stages', () => {
   });
 });
 
+it('lets two imports replace their results at the same moment', async () => {
+  const ids = [1, 2].map(() =>
+    db.run("INSERT INTO imports (user_id, filename, data_import) VALUES (?, '', '')", [userId]),
+  );
+  let deleted = 0;
+  const replace = async (importId: number) =>
+    db.runTransaction(async (transaction) => {
+      await transaction.run('DELETE FROM verificari WHERE import_id = ?', [importId]);
+      deleted += 1;
+      // On SQLite one transaction follows the other; on MySQL both stand here together.
+      while (db._type === 'mysql' && deleted < 2) await new Promise((resolve) => setTimeout(resolve, 5));
+      await transaction.run("INSERT INTO verificari (import_id, categorie, regula) VALUES (?, '', '')", [
+        importId,
+      ]);
+    });
+  await Promise.all(ids.map(async (row) => replace((await row).lastInsertRowid)));
+  expect(
+    await db.get(
+      'SELECT COUNT(*) AS n FROM verificari v JOIN imports i ON i.id = v.import_id WHERE user_id = ?',
+      [userId],
+    ),
+  ).toEqual({ n: 2 });
+});
+
 it('tells what a PDF form holds', async () => {
   const classify = (name: string, content: Uint8Array<ArrayBuffer> | string) =>
     uploads.send('/api/classify-file', 'file', { name, content });
@@ -309,6 +350,14 @@ function uploadsFor(id: number) {
 
 function authorized(id: number) {
   return { Authorization: `Bearer ${signSession({ id, email: '', role: 'user' })}` };
+}
+
+/** Nothing is imported until the answer is called. */
+function takePlaces(): () => void {
+  let release = () => {};
+  const until = new Promise<void>((resolve) => (release = resolve));
+  for (let place = 0; place < 2; place += 1) void importPlaces.use(() => until);
+  return release;
 }
 
 /** A file of so many bytes, written piece by piece. */

@@ -100,9 +100,13 @@ async function classifyFile(request: Request, response: Response): Promise<void>
 function streamProgress(request: Request<{ importId: string }>, response: Response): void {
   request.socket.setTimeout(0);
   request.socket.setKeepAlive(true);
-  response.set({ 'Content-Type': 'text/event-stream', Connection: 'keep-alive', 'X-Accel-Buffering': 'no' });
-  // A request with its token in the address is marked "no-store" already.
-  if (!response.get('Cache-Control')) response.set('Cache-Control', 'no-cache');
+  response.writeHead(200, {
+    'Content-Type': 'text/event-stream',
+    // A request with its token in the address is marked "no-store" already.
+    'Cache-Control': response.get('Cache-Control') ?? 'no-cache',
+    Connection: 'keep-alive',
+    'X-Accel-Buffering': 'no',
+  });
   response.flushHeaders();
   const send = (event: ProgressEvent) => response.write(`data: ${JSON.stringify(event)}\n\n`);
 
