@@ -52,7 +52,7 @@ export function extractXmlBlock(
 /** What a result's title and details name: an account, a company, an invoice, a transaction, a tax code. */
 export function getSearchTerms(result: { regula: string | null; detalii: string | null }): SearchTerm[] {
   const text = `${result.regula ?? ''} ${result.detalii ?? ''}`;
-  return searches.flatMap(({ pattern, terms }) => {
+  return namings.flatMap(({ pattern, terms }) => {
     const found = pattern.exec(text)?.[1];
     return found === undefined ? [] : terms(found);
   });
@@ -60,7 +60,8 @@ export function getSearchTerms(result: { regula: string | null; detalii: string 
 
 const invoices = ['PurchaseInvoice', 'SalesInvoice'];
 
-const searches: { pattern: RegExp; terms: (found: string) => SearchTerm[] }[] = [
+/** How texts name things, and how the file does. */
+const namings: { pattern: RegExp; terms: (found: string) => SearchTerm[] }[] = [
   {
     pattern: /[Cc]ont\s+(\d{3,}(?:\.\d+)*)(?![\p{L}\d_])/u,
     terms: (account) => [{ term: `AccountID>${account}<`, blockTypes: ['Account'] }],

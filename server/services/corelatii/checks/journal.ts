@@ -65,7 +65,8 @@ async function unevenTransactions(db: Database, importId: number): Promise<(Post
   for await (const rows of slices<{ transaction_id: string }>(db, importId, {
     select: 'transaction_id',
     from: 'transaction_lines',
-    groupBy: 'transaction_id HAVING ABS(SUM(debit_amount) - SUM(credit_amount)) > 0.000001',
+    groupBy: 'transaction_id',
+    having: 'ABS(SUM(debit_amount) - SUM(credit_amount)) > 0.000001',
   })) {
     for (const { transaction_id } of rows) suspects.add(transaction_id);
   }
@@ -82,9 +83,9 @@ async function unevenTransactions(db: Database, importId: number): Promise<(Post
        WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) ORDER BY id`,
       [importId, ...ids],
     );
-    for (const { transaction_id, description } of posted) {
-      const sum = sumsOf.get(transaction_id);
-      if (sum) uneven.set(transactionKey(description, transaction_id), { ...sum, description });
+    for (const transaction of posted) {
+      const sum = sumsOf.get(transaction.transaction_id);
+      if (sum) uneven.set(postingKey(transaction), { ...sum, ...transaction });
     }
     await turnOfEventLoop();
   }
@@ -97,10 +98,13 @@ async function countTransactions(db: Database, importId: number): Promise<number
     select: 'transaction_id, description',
     from: 'tranzactii',
   })) {
-    for (const { transaction_id, description } of rows)
-      posted.add(transactionKey(description, transaction_id));
+    for (const transaction of rows) posted.add(postingKey(transaction));
   }
   return posted.size;
+}
+
+function postingKey({ transaction_id, description }: PostedTransaction): string {
+  return `${transaction_id}\0${description ?? ''}`;
 }
 
 /** JRN-002: the whole journal has equal debit and credit. */

@@ -153,6 +153,7 @@ export interface SliceQuery {
   where?: string;
   /** The sums of a slice are partial: the caller adds them up. */
   groupBy?: string;
+  having?: string;
   parameters?: Value[];
   /** Those of the select list, which stands before all others. */
   selectParameters?: Value[];
@@ -163,7 +164,7 @@ export interface SliceQuery {
  * so progress and other users' requests go on; no statement runs long.
  */
 export async function* slices<T>(db: Database, importId: number, query: SliceQuery): AsyncGenerator<T[]> {
-  const { select, from, join = '', where, groupBy, parameters = [], selectParameters = [] } = query;
+  const { select, from, join = '', where, groupBy, having, parameters = [], selectParameters = [] } = query;
   const ends = await db.get<{ first: number | null; last: number | null }>(
     `SELECT (SELECT MIN(id) FROM ${from} WHERE import_id = ?) AS first,
             (SELECT MAX(id) FROM ${from} WHERE import_id = ?) AS last`,
@@ -173,7 +174,7 @@ export async function* slices<T>(db: Database, importId: number, query: SliceQue
   // "+ 0" keeps the back ends from leaving the range of row ids for an index on the import.
   const statement = `SELECT ${select} FROM ${from} AS line ${join}
     WHERE line.id BETWEEN ? AND ? AND line.import_id + 0 = ? ${where ? `AND (${where})` : ''}
-    ${groupBy ? `GROUP BY ${groupBy}` : 'ORDER BY line.id'}`;
+    ${groupBy ? `GROUP BY ${groupBy} ${having ? `HAVING ${having}` : ''}` : 'ORDER BY line.id'}`;
   for (let first = ends.first; first <= ends.last; first += sliceLength) {
     const range = [first, first + sliceLength - 1, importId];
     const rows = await db.all<T>(statement, [...selectParameters, ...range, ...parameters]);
