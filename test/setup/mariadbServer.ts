@@ -33,6 +33,8 @@ export default async function startMariadb(project: TestProject) {
     [
       '--no-defaults',
       `--datadir=${folder}/data`,
+      // A starting server clears the temporary tables of all that share its folder.
+      `--tmpdir=${folder}`,
       `--socket=${folder}/socket`,
       `--port=${port}`,
       `--user=${user}`,
