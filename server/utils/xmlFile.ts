@@ -16,21 +16,36 @@ export function decodeXml(bytes: Uint8Array): string {
   return decoder.write(bytes) + decoder.end();
 }
 
-/** The text of a file of any size, in pieces of about `size` bytes, read as they are asked for. */
-export async function* xmlFileText(filePath: string, size = 256 * 1024): AsyncGenerator<string> {
+/** The text of a file of any size, in small pieces that are read as they are asked for. */
+export async function* xmlFileText(filePath: string): AsyncGenerator<string> {
+  for await (const pieces of xmlFileParts(filePath)) yield* pieces;
+}
+
+/** The same in parts whose pieces come without waiting. */
+export async function* xmlFileParts(filePath: string): AsyncGenerator<Iterable<string>> {
   const file = await open(filePath, 'r');
   try {
     const decoder = xmlDecoder();
-    const buffer = Buffer.allocUnsafe(size);
+    const buffer = Buffer.allocUnsafe(partSize);
     for (;;) {
       // The first piece decides the encoding, so it must not be one or two bytes by chance.
       const length = await readFully(file, buffer);
       if (length === 0) break;
-      yield decoder.write(buffer.subarray(0, length));
+      yield decodedPieces(decoder, buffer.subarray(0, length));
     }
-    yield decoder.end();
+    yield [decoder.end()];
   } finally {
     await file.close();
+  }
+}
+
+const partSize = 2 * 1024 * 1024;
+/** Longer strings leave the engine's quick memory, and everything done with them takes ten times as long. */
+const pieceSize = 32 * 1024;
+
+function* decodedPieces(decoder: { write(bytes: Uint8Array): string }, bytes: Buffer): Generator<string> {
+  for (let start = 0; start < bytes.length; start += pieceSize) {
+    yield decoder.write(bytes.subarray(start, start + pieceSize));
   }
 }
 

@@ -23,6 +23,8 @@ export interface Statements {
   run(sql: string, parameters?: Value[]): Answer<RunResult>;
 }
 
+export type InsertInto = (table: string, columns: string[]) => (row: Value[]) => number;
+
 /** The one way to the application's database. */
 export interface Database extends Statements {
   /** The one authority on the back end in use. */
@@ -35,6 +37,13 @@ export interface Database extends Statements {
   runTransaction<T>(operation: (transaction: Statements) => Promise<T>): Promise<T>;
   /** One transaction; the batch size counts on MySQL only. */
   bulkInsert(table: string, columns: string[], rows: Value[][], batchSize?: number): Answer<void>;
+  /**
+   * SQLite only: one transaction for work that awaits nothing and writes each row as it comes.
+   * `insertInto` answers how to write a row of that table, which answers the row's id.
+   */
+  _insertRows?(work: (insertInto: InsertInto) => void): Answer<void>;
+  /** For work that writes a great deal: SQLite keeps more of its file at hand until it has ended. */
+  manyWrites<T>(work: () => Promise<T>): Promise<T>;
   close(): Answer<void>;
 }
 

@@ -25,9 +25,10 @@ export function openMysql(settings: MysqlSettings): Database {
     decimalNumbers: true,
     maxPreparedStatements: 200,
   });
-  // Queued on the new connection before its first statement, so NOW() is UTC everywhere.
+  // Queued on the new connection before its first statement, so NOW() is UTC everywhere. Under the
+  // stricter default level two imports that save their results at once would deadlock on index gaps.
   pool.on('connection', (connection) => {
-    connection.query("SET time_zone = '+00:00'");
+    void connection.query("SET time_zone = '+00:00'; SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED");
   });
   console.log(`[DB] MySQL pool creat: ${settings.host}:${settings.portText}/${settings.name}`);
 
@@ -63,6 +64,7 @@ export function openMysql(settings: MysqlSettings): Database {
       });
     },
 
+    manyWrites: (work) => work(),
     close: () => pool.end(),
   };
 

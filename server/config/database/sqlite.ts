@@ -13,6 +13,7 @@ export function openSqlite(path: string): Database {
 
   const prepared = new Map<string, SqliteConnection.Statement>();
   const turns = transactionTurns();
+  let heavyWork = 0;
 
   const database: Database = {
     _type: 'sqlite',
@@ -56,20 +57,25 @@ export function openSqlite(path: string): Database {
 
     bulkInsert(table, columns, rows) {
       if (rows.length === 0) return;
-      return turns.outside(() => {
-        const insert = prepare(
-          `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
-        );
-        const texts = textColumns(table, columns);
-        connection.transaction(() => {
-          for (const row of rows) {
-            checkParameters(row);
-            // Doubles suit every other column, and binding them as they are is much quicker.
-            const wholeInText = texts.some((column) => Number.isSafeInteger(row[column]));
-            insert.run(wholeInText ? bound(row) : row);
-          }
-        })();
+      return database._insertRows?.((insert) => {
+        const add = insert(table, columns);
+        for (const row of rows) add(row);
       });
+    },
+
+    _insertRows(work) {
+      return turns.outside(() => connection.transaction(() => work(insertInto))());
+    },
+
+    async manyWrites(work) {
+      heavyWork += 1;
+      if (heavyWork === 1) await turns.outside(() => connection.exec(heavy));
+      try {
+        return await work();
+      } finally {
+        heavyWork -= 1;
+        if (heavyWork === 0 && connection.open) await turns.outside(() => connection.exec(usual));
+      }
     },
 
     close() {
@@ -79,12 +85,19 @@ export function openSqlite(path: string): Database {
   };
   return database;
 
-  /** Where the row holds columns that keep text. */
-  function textColumns(table: string, columns: string[]): number[] {
-    const numeric = prepare("SELECT name FROM pragma_table_info(?) WHERE type LIKE '%INT%' OR type LIKE 'DOUBLE'")
-      .pluck()
-      .all(table);
-    return columns.flatMap((column, i) => (numeric.includes(column) ? [] : [i]));
+  function insertInto(table: string, columns: string[]) {
+    const insert = prepare(
+      `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
+    );
+    const kinds = prepare('SELECT name, type FROM pragma_table_info(?)').all(table) as ColumnKind[];
+    const numeric = new Set(kinds.filter(({ type }) => /INT|DOUBLE/i.test(type)).map(({ name }) => name));
+    const texts = columns.flatMap((column, i) => (numeric.has(column) ? [] : [i]));
+    return (row: Value[]) => {
+      checkParameters(row);
+      // Numeric columns take a double as it is, which is much quicker than going through `bound`.
+      const wholeInText = texts.some((column) => Number.isSafeInteger(row[column]));
+      return Number(insert.run(wholeInText ? bound(row) : row).lastInsertRowid);
+    };
   }
 
   function prepare(sql: string): SqliteConnection.Statement {
@@ -97,6 +110,16 @@ export function openSqlite(path: string): Database {
     return statement;
   }
 }
+
+interface ColumnKind {
+  name: string;
+  type: string;
+}
+
+/** A power cut may then undo the last writes, which is for the time of an import; a killed process cannot. */
+const heavy = 'PRAGMA synchronous = NORMAL; PRAGMA cache_size = -196608; PRAGMA wal_autocheckpoint = 4000';
+const usual =
+  'PRAGMA synchronous = FULL; PRAGMA cache_size = -16000; PRAGMA wal_autocheckpoint = 1000; PRAGMA shrink_memory';
 
 /**
  * There is one connection, so an open transaction would swallow the statements of other requests:

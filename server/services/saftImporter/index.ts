@@ -1,16 +1,18 @@
 import { open } from 'node:fs/promises';
 import type { ImportStats, OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase, type Database, type Value } from '../../config/database.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { xmlFileText } from '../../utils/xmlFile.ts';
+import { xmlFileParts } from '../../utils/xmlFile.ts';
 import { addFirmOfFile } from '../firms.ts';
+import { deleteInSlices, importTables } from '../importDeletion.ts';
 import { storeJournalTotals } from '../journalTotals.ts';
 import { extractXmlFromPdf } from '../pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
 import { header } from './header.ts';
 import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
-import { columnsOf, RecordReader, type Mapping, type Row } from './records.ts';
-import { rowWriter } from './rowWriter.ts';
+import { absentRow, columnsOf, RecordReader, type Mapping, type Row } from './records.ts';
+import { rowStore } from './rowStore.ts';
 import { importSteps } from './steps.ts';
 
 const sections = {
@@ -26,8 +28,8 @@ const sections = {
 };
 
 /**
- * Stores an audit file (XML, or a PDF form with the XML attached) under its import's row, reading it
- * piece by piece. The row goes from "processing" to "imported" only when everything is stored.
+ * Stores an audit file (XML, or a PDF form with the XML attached) under its import's row, which goes
+ * from "processing" to "imported" only when everything is stored.
  */
 export async function importSaftData(
   filePath: string,
@@ -36,10 +38,37 @@ export async function importSaftData(
 ): Promise<ImportStats> {
   onProgress('parse_xml', 'Citire fișier XML...');
   const db = getDatabase();
-  const rows = rowWriter(db, importId);
+  return db.manyWrites(async () => {
+    try {
+      const { company, counts } = await storeSections(db, filePath, importId, onProgress);
+      await storeJournalTotals(db, importId);
+      await storeCompany(db, importId, company);
+      return await storeStats(db, importId, counts);
+    } catch (error) {
+      await removeStored(db, importId);
+      throw error;
+    }
+  });
+}
+
+/** What was stored before the import failed; its own row is the caller's. */
+async function removeStored(db: Database, importId: number): Promise<void> {
+  try {
+    for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
+  } catch (error) {
+    console.error('[Import Error]', messageOf(error));
+  }
+}
+
+/** How many elements of each mapping the file has, and how many lines in them. */
+type Counts = Map<Mapping, { records: number; lines: number }>;
+
+/** Reads the file piece by piece and writes its rows as they come. */
+async function storeSections(db: Database, filePath: string, importId: number, onProgress: OnProgress) {
+  const rows = rowStore(db, importId);
   const steps = importSteps(onProgress);
-  const counts = new Map<Mapping, { records: number; lines: number }>();
-  let headerRow: Row | null = null;
+  const counts: Counts = new Map();
+  const found = { company: absentRow(header) };
 
   const elements = new ElementReader(
     new RecordReader(sections, {
@@ -48,60 +77,52 @@ export async function importSaftData(
       record(mapping, row, lines) {
         if (mapping === header) {
           refuseOtherCountries(row, elements.rootTag);
-          headerRow = row;
+          found.company = row;
           return;
         }
         rows.add(mapping, row, lines);
         const count = counts.get(mapping) ?? { records: 0, lines: 0 };
-        counts.set(mapping, { records: count.records + 1, lines: count.lines + lines.length });
+        counts.set(mapping, count);
+        count.records += 1;
+        count.lines += lines.length;
       },
     }),
   );
-  for await (const piece of auditFileText(filePath)) {
-    elements.write(piece);
-    if (rows.count >= rowsPerWrite) await rows.write();
+  for await (const pieces of auditFileParts(filePath)) {
+    await rows.store(() => {
+      for (const piece of pieces) elements.write(piece);
+    });
   }
   elements.end();
-  await rows.write();
   steps.finished();
-  await storeJournalTotals(db, importId);
-
-  const total = (mapping: Mapping | undefined) => (mapping && counts.get(mapping)?.records) ?? 0;
-  const stats: ImportStats = {
-    totalAccounts: total(accounts),
-    totalJournalEntries: total(journal.entries),
-    totalInvoices: total(purchases) + total(sales),
-    totalPayments: total(payments),
-  };
-  if (headerRow) await storeHeader(db, importId, headerRow);
-  await db.run(
-    `UPDATE imports SET total_accounts = ?, total_journal_entries = ?, total_invoices = ?, total_payments = ?,
-       status = 'imported' WHERE id = ?`,
-    [...Object.values(stats), importId],
-  );
-  return stats;
+  return { ...found, counts };
 }
 
-const rowsPerWrite = 2000;
-
 /** What the user is told of a section once it has been read. */
-function contentsOf(
-  section: string,
-  counts: Map<Mapping, { records: number; lines: number }>,
-): string | null {
+function contentsOf(section: string, counts: Counts): string | null {
+  const count = (mapping: Mapping | undefined) =>
+    (mapping && counts.get(mapping)) ?? { records: 0, lines: 0 };
   if (section === 'GeneralLedgerEntries') {
-    const { records = 0, lines = 0 } = (journal.entries && counts.get(journal.entries)) ?? {};
+    const { records, lines } = count(journal.entries);
     return `${records} tranzacții, ${lines} linii`;
   }
-  const invoices = { 'SourceDocuments/PurchaseInvoices': purchases, 'SourceDocuments/SalesInvoices': sales };
-  const mapping = new Map(Object.entries(invoices)).get(section);
-  const { records = 0, lines = 0 } = (mapping && counts.get(mapping)) ?? {};
+  const invoices = section === 'SourceDocuments/PurchaseInvoices' ? purchases : sales;
+  const { records, lines } = section.endsWith('Invoices') ? count(invoices) : count(undefined);
   return records > 1000 ? `${records} facturi, ${lines} linii` : null;
 }
 
+/** The other countries that have a standard audit file name themselves in its header or its namespace. */
+function refuseOtherCountries(company: Row, rootTag: string): void {
+  const [, ofNamespace = ''] = /StandardAuditFile-Tax[\w-]*:([A-Z]{2})(?![a-z])/i.exec(rootTag) ?? [];
+  const country = String(valuesOf(header, company).country || ofNamespace).toUpperCase();
+  if (country !== '' && !country.startsWith('RO')) {
+    throw new Error(`Fișierul SAF-T este întocmit pentru altă țară (${country}), nu este o declarație D406`);
+  }
+}
+
 /** The company and period of the file, on the import's own row; the company joins its user's firms. */
-async function storeHeader(db: Database, importId: number, row: Row): Promise<void> {
-  const { import_id, country, ...columns } = namedValues(header, row);
+async function storeCompany(db: Database, importId: number, row: Row): Promise<void> {
+  const { import_id, country, ...columns } = valuesOf(header, row);
   const assignments = Object.keys(columns).map((name) => `${name} = ?`);
   await db.run(`UPDATE imports SET ${assignments.join(', ')} WHERE id = ?`, [
     ...Object.values(columns),
@@ -111,36 +132,47 @@ async function storeHeader(db: Database, importId: number, row: Row): Promise<vo
   if (owner) await addFirmOfFile(owner.user_id, String(columns.cui), String(columns.company_name));
 }
 
-function namedValues(mapping: Mapping, row: Row): Record<string, Value> {
+function valuesOf(mapping: Mapping, row: Row): Record<string, Value> {
   return Object.fromEntries(columnsOf(mapping).map((name, i) => [name, row[i] ?? null]));
 }
 
-/** The other countries that have a standard audit file name themselves in its header or its namespace. */
-function refuseOtherCountries(row: Row, rootTag: string): void {
-  const [, ofNamespace = ''] = /StandardAuditFile-Tax[\w-]*:([A-Z]{2})(?![a-z])/i.exec(rootTag) ?? [];
-  const country = String(namedValues(header, row).country || ofNamespace).toUpperCase();
-  if (country !== '' && !country.startsWith('RO')) {
-    throw new Error(`Fișierul SAF-T este întocmit pentru altă țară (${country}), nu este o declarație D406`);
-  }
+async function storeStats(db: Database, importId: number, counts: Counts): Promise<ImportStats> {
+  const total = (mapping: Mapping | undefined) => (mapping && counts.get(mapping)?.records) ?? 0;
+  const stats = {
+    totalAccounts: total(accounts),
+    totalJournalEntries: total(journal.entries),
+    totalInvoices: total(purchases) + total(sales),
+    totalPayments: total(payments),
+  };
+  await db.run(
+    `UPDATE imports SET total_accounts = ?, total_journal_entries = ?, total_invoices = ?, total_payments = ?,
+       status = 'imported' WHERE id = ?`,
+    [...Object.values(stats), importId],
+  );
+  return stats;
 }
 
-async function* auditFileText(filePath: string): AsyncGenerator<string> {
-  const file = await open(filePath, 'r');
-  const start = Buffer.alloc(4);
-  try {
-    await file.read(start, 0, 4, 0);
-  } finally {
-    await file.close();
-  }
-  if (start.toString('latin1') !== '%PDF') {
-    yield* xmlFileText(filePath);
+/** The file's text in parts, between which other requests are served. */
+async function* auditFileParts(filePath: string): AsyncGenerator<Iterable<string>> {
+  if (!(await beginsAsPdf(filePath))) {
+    yield* xmlFileParts(filePath);
     return;
   }
   const xml = extractXmlFromPdf(filePath);
-  for (let at = 0; at < xml.length; at += pieceOfText) {
-    yield xml.slice(at, at + pieceOfText);
+  const pieceSize = 32 * 1024;
+  for (let at = 0; at < xml.length; at += pieceSize) {
+    yield [xml.slice(at, at + pieceSize)];
     await turnOfEventLoop();
   }
 }
 
-const pieceOfText = 256 * 1024;
+/** Whatever its name says. */
+async function beginsAsPdf(filePath: string): Promise<boolean> {
+  const file = await open(filePath, 'r');
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(4), 0, 4, 0);
+    return buffer.toString('latin1', 0, bytesRead) === '%PDF';
+  } finally {
+    await file.close();
+  }
+}

@@ -8,9 +8,9 @@ export interface Mapping {
   table?: string;
   /** The column for the row id of the enclosing element's row. */
   parent?: string;
-  columns: Record<string, Column>;
   /** Columns that repeat those of the enclosing element. */
   inherits?: string[];
+  columns: Record<string, Column>;
   /** Elements inside whose rows go with this one's. */
   lines?: Mapping;
   /** Elements inside that are too many to wait for: each is handed on by itself. */
@@ -27,6 +27,11 @@ export function columnsOf({ parent, inherits = [], columns }: Mapping): string[]
   return ['import_id', ...(parent ? [parent] : []), ...inherits, ...Object.keys(columns)];
 }
 
+/** What is stored when the file lacks the element. */
+export function absentRow(mapping: Mapping): Row {
+  return new OpenRecord(mapping, newPlace(null), null).row();
+}
+
 export interface RecordListener {
   enter(section: string): void;
   leave(section: string, empty: boolean): void;
@@ -34,25 +39,23 @@ export interface RecordListener {
 }
 
 /**
- * Turns the elements of a document into rows. Only what a mapping names is looked at. Where a mapping
+ * Turns the elements of an audit file into rows. Only what a mapping names is looked at. Where a mapping
  * expects one element and there are several, none counts; of the few that may repeat, the first does.
  */
 export class RecordReader implements ElementListener {
   private readonly listener: RecordListener;
-  private place: Place = newPlace();
-  private readonly outside: Place[] = [];
-  /** Counts the elements, so that each has a number of its own. */
-  private elements = 0;
-  private readonly numbers: number[] = [0];
+  /** The innermost open element that someone waits for. */
+  private place = newPlace(null);
   /** How deep inside an element that nobody waits for. */
   private ignored = 0;
+  private elements = 0;
 
   /** `sections`: where below the root the elements of each mapping stand. */
   constructor(sections: Record<string, Mapping>, listener: RecordListener) {
     this.listener = listener;
     const root = placeAt(this.place, 'AuditFile');
     for (const [path, mapping] of Object.entries(sections)) {
-      const section = path === '' ? root : placeAt(root, path, (place) => (place.open = true));
+      const section = path === '' ? root : placeAt(root, path, { repeats: true });
       section.section = path || null;
       addRecord(section, mapping, null);
     }
@@ -62,23 +65,21 @@ export class RecordReader implements ElementListener {
     this.elements += 1;
     const next = this.ignored === 0 ? this.place.children.get(name) : undefined;
     if (!next) {
-      if (this.outside.length === 0) throw new Error(notAnAuditFile);
+      if (!this.place.parent) throw new Error(notAnAuditFile);
       this.ignored += 1;
       return false;
     }
-    const parent = this.numbers.at(-1) ?? 0;
-    if (next.lastParent === parent && !next.open) {
+    if (next.seenIn === this.place.number && !next.repeats) {
       if (!lists.has(name)) forget(next);
       this.ignored = 1;
       return false;
     }
-    next.lastParent = parent;
-    this.outside.push(this.place);
-    this.numbers.push(this.elements);
+    next.seenIn = this.place.number;
+    next.number = this.elements;
     this.place = next;
     if (next.section !== null) this.listener.enter(next.section);
-    if (next.starts) next.starts.begin();
-    return next.slot !== -1;
+    next.starts?.begin();
+    return next.record !== null;
   }
 
   close(text: string): void {
@@ -87,16 +88,15 @@ export class RecordReader implements ElementListener {
       return;
     }
     const { place } = this;
-    if (text !== '' && place.record) place.record.texts[place.slot] = text;
+    if (place.record && text !== '') place.record.texts[place.slot] = text;
     if (place.starts) this.finish(place.starts);
-    const number = this.numbers.pop();
-    if (place.section !== null) this.listener.leave(place.section, number === this.elements);
-    this.place = this.outside.pop() ?? place;
+    if (place.section !== null) this.listener.leave(place.section, place.number === this.elements);
+    this.place = place.parent ?? place;
   }
 
   private finish(record: OpenRecord): void {
-    const row = record.row();
     const { parent, mapping } = record;
+    const row = record.row();
     if (parent?.mapping.lines === mapping) {
       parent.lines.push(row);
       return;
@@ -109,29 +109,31 @@ export class RecordReader implements ElementListener {
 
 /** An element that someone waits for. */
 interface Place {
+  parent: Place | null;
   children: Map<string, Place>;
   /** Every occurrence counts. */
-  open: boolean;
+  repeats: boolean;
   section: string | null;
   starts: OpenRecord | null;
   /** Where its text goes. */
   record: OpenRecord | null;
   slot: number;
-  /** The number of the element in which it occurred last. */
-  lastParent: number;
+  /** The running number of its last occurrence, and of the element in which that was. */
+  number: number;
+  seenIn: number;
 }
 
-function newPlace(): Place {
-  const children = new Map<string, Place>();
-  return { children, open: false, section: null, starts: null, record: null, slot: -1, lastParent: -1 };
+function newPlace(parent: Place | null): Place {
+  const nothing = { section: null, starts: null, record: null, slot: -1 };
+  return { parent, children: new Map(), repeats: false, ...nothing, number: 0, seenIn: -1 };
 }
 
-function placeAt(from: Place, path: string, visit?: (place: Place) => void): Place {
+function placeAt(from: Place, path: string, { repeats = false } = {}): Place {
   let place = from;
   for (const name of path.split('/')) {
-    let next = place.children.get(name);
-    if (!next) place.children.set(name, (next = newPlace()));
-    visit?.(next);
+    const next: Place = place.children.get(name) ?? newPlace(place);
+    place.children.set(name, next);
+    next.repeats ||= repeats;
     place = next;
   }
   return place;
@@ -145,6 +147,15 @@ function forget(place: Place): void {
 
 const lists = new Set(['Address', 'TaxRegistration', 'TaxInformation']);
 
+function addRecord(section: Place, mapping: Mapping, parent: OpenRecord | null): OpenRecord {
+  const place = placeAt(section, mapping.element, { repeats: true });
+  const record = new OpenRecord(mapping, place, parent);
+  place.starts = record;
+  if (mapping.lines) record.lineRecord = addRecord(place, mapping.lines, record);
+  if (mapping.entries) addRecord(place, mapping.entries, record);
+  return record;
+}
+
 /** The one record of its kind that is being read; used again for the next. */
 class OpenRecord {
   readonly mapping: Mapping;
@@ -153,8 +164,7 @@ class OpenRecord {
   texts: string[] = [];
   lines: Row[] = [];
   private readonly read: ((texts: string[]) => Value)[];
-  /** What stands before the mapping's own columns, not yet known. */
-  private readonly above: Row;
+  private readonly blank: Row;
   private readonly inherited: [column: number, source: number][];
 
   constructor(mapping: Mapping, place: Place, parent: OpenRecord | null) {
@@ -171,7 +181,7 @@ class OpenRecord {
     this.read = Object.values(mapping.columns).map((column) => column(slotOf));
     const columns = columnsOf(mapping);
     const enclosing = parent ? columnsOf(parent.mapping) : [];
-    this.above = columns.slice(0, columns.length - this.read.length).map(() => 0);
+    this.blank = columns.map(() => '');
     this.inherited = (mapping.inherits ?? []).map((name) => [columns.indexOf(name), enclosing.indexOf(name)]);
   }
 
@@ -181,8 +191,10 @@ class OpenRecord {
   }
 
   row(): Row {
-    const row = this.above.slice();
-    for (const read of this.read) row.push(read(this.texts));
+    const { read, texts } = this;
+    const row = this.blank.slice();
+    const above = row.length - read.length;
+    for (let i = 0; i < read.length; i += 1) row[above + i] = read[i]?.(texts) ?? null;
     return row;
   }
 
@@ -190,13 +202,4 @@ class OpenRecord {
   inherit(row: Row, from: Row): void {
     for (const [column, source] of this.inherited) row[column] = from[source] ?? '';
   }
-}
-
-function addRecord(section: Place, mapping: Mapping, parent: OpenRecord | null): OpenRecord {
-  const place = placeAt(section, mapping.element, (one) => (one.open = true));
-  const record = new OpenRecord(mapping, place, parent);
-  place.starts = record;
-  if (mapping.lines) record.lineRecord = addRecord(place, mapping.lines, record);
-  if (mapping.entries) addRecord(place, mapping.entries, record);
-  return record;
 }

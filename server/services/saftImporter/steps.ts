@@ -63,8 +63,9 @@ export function importSteps(onProgress: OnProgress) {
     },
     left(section: string, contents: string | null): void {
       read.set(section, contents);
-      if (stages[told - 1]?.section === section) tellContents();
-      while (stages[told] && read.has(stages[told]?.section ?? '')) tell();
+      if (stages[told - 1]?.section !== section) return;
+      tellContents();
+      while (told < stages.length && read.has(stages[told]?.section ?? '')) tell();
     },
     finished(): void {
       while (told < stages.length) tell();
