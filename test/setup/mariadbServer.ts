@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, statfsSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -13,8 +13,8 @@ declare module 'vitest' {
 }
 
 /** A MariaDB server of the tests' own, on a free port and in a folder that goes with it. */
-export default async function startMariadb(project: TestProject) {
-  const folder = mkdtempSync(join(tmpdir(), 'corvanta-mariadb-'));
+export default async function startMariadb(project: Pick<TestProject, 'provide'>) {
+  const folder = mkdtempSync(join(fastestFolder(), 'corvanta-mariadb-'));
   const port = await freePort();
   const user = userInfo().username;
   execFileSync(
@@ -39,7 +39,11 @@ export default async function startMariadb(project: TestProject) {
       `--port=${port}`,
       `--user=${user}`,
       '--bind-address=127.0.0.1',
+      // Its data need not outlive the tests.
       '--innodb-flush-log-at-trx-commit=0',
+      '--innodb-flush-method=nosync',
+      '--innodb-doublewrite=0',
+      '--skip-sync-frm',
       '--innodb-buffer-pool-size=512M',
       '--max-connections=500',
       // Not UTC, so that a session that forgets its time zone shows.
@@ -56,6 +60,14 @@ export default async function startMariadb(project: TestProject) {
     await ended;
     rmSync(folder, { recursive: true, force: true });
   };
+}
+
+/** Every test file builds the whole schema, which takes six times as long on a disk as in memory. */
+function fastestFolder(): string {
+  const memory = '/dev/shm';
+  if (!existsSync(memory)) return tmpdir();
+  const { bavail, bsize } = statfsSync(memory);
+  return bavail * bsize > 4e9 ? memory : tmpdir();
 }
 
 async function untilReady(port: number): Promise<void> {
