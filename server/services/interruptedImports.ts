@@ -6,17 +6,19 @@ import { codeOf, messageOf } from '../utils/errors.ts';
 
 /**
  * Runs at every start: what a stop or crash cut off is marked "error" and its uploaded file goes.
- * An import still "imported" with its upload at hand was cut off during its checks.
+ * An import still "imported" with its upload at hand was cut off during its checks; one that was
+ * "verified" only has its file left to be cleared away.
  */
 export async function recoverInterruptedImports(): Promise<void> {
   const db = getDatabase();
   const unfinished = await db.all<{ id: number; status: string; file_path: string | null }>(
-    "SELECT id, status, file_path FROM imports WHERE status IN ('processing', 'imported')",
+    `SELECT id, status, file_path FROM imports
+     WHERE status IN ('processing', 'imported') OR file_path IS NOT NULL`,
   );
   for (const { id, status, file_path } of unfinished) {
     const uploaded = file_path !== null && isInUploads(file_path);
-    if (status === 'imported' && !uploaded) continue;
-    await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [id]);
+    const cutOff = status === 'processing' || (status === 'imported' && uploaded);
+    if (cutOff) await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [id]);
     if (!uploaded) continue;
     await remove(file_path);
     await db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);

@@ -46,7 +46,8 @@ it(
       uploads = uploadsTo(await start(), token);
       expect((await completeImports()).map(({ rows }) => rows)).toContain(complete[0]?.rows);
       const db = getDatabase();
-      expect(await db.all("SELECT id FROM imports WHERE status IN ('processing', 'imported')")).toEqual([]);
+      const unfinished = "status IN ('processing', 'imported') OR file_path IS NOT NULL";
+      expect(await db.all(`SELECT id FROM imports WHERE ${unfinished}`)).toEqual([]);
       expect(readdirSync(settings.uploadsDir).filter((name) => name.endsWith('.xml'))).toEqual([]);
       await closeDatabase();
     }

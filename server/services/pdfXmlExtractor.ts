@@ -2,6 +2,7 @@ import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
 import { inflateRawSync, inflateSync } from 'node:zlib';
 import { MAX_UPLOAD_SIZE } from '../config/uploadLimit.ts';
 import { codeOf } from '../utils/errors.ts';
+import { turnOfEventLoop } from '../utils/eventLoop.ts';
 import { decodeXml, xmlFileText } from '../utils/xmlFile.ts';
 
 /**
@@ -23,9 +24,28 @@ export function extractXmlFromPdf(filePath: string): string {
   return xml;
 }
 
-/** By its name, else by its first bytes; a file that cannot be read is none. */
+/** By its name, else by its first bytes. */
 export function isPdf(filePath: string): boolean {
-  if (filePath.toLowerCase().endsWith('.pdf')) return true;
+  return filePath.toLowerCase().endsWith('.pdf') || beginsLikePdf(filePath);
+}
+
+/** The text of an XML file, or of the one attached to a PDF form, in pieces; the first bytes tell which. */
+export async function* xmlPieces(filePath: string): AsyncGenerator<string> {
+  if (!beginsLikePdf(filePath)) {
+    yield* xmlFileText(filePath);
+    return;
+  }
+  const xml = extractXmlFromPdf(filePath);
+  for (let start = 0; start < xml.length; start += pieceLength) {
+    yield xml.slice(start, start + pieceLength);
+    await turnOfEventLoop();
+  }
+}
+
+const pieceLength = 32 * 1024;
+
+/** A file that cannot be read is none; whoever reads it next says why. */
+function beginsLikePdf(filePath: string): boolean {
   try {
     const file = openSync(filePath, 'r');
     try {
@@ -38,12 +58,6 @@ export function isPdf(filePath: string): boolean {
   } catch {
     return false;
   }
-}
-
-/** The text of an XML file, or of the one attached to a PDF form, in pieces. */
-export async function* xmlPieces(filePath: string): AsyncGenerator<string> {
-  if (isPdf(filePath)) yield extractXmlFromPdf(filePath);
-  else yield* xmlFileText(filePath);
 }
 
 interface Pdf {

@@ -8,7 +8,7 @@ import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
-import { uploadsTo } from '../../../test/setup/uploads.ts';
+import { uploadsTo, type UploadedFile } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { importPlaces } from '../../services/background.ts';
@@ -149,10 +149,11 @@ describe('one audit file', () => {
 
 describe('a newer file of the same company and period', () => {
   it('replaces the older one, and that one only', async () => {
-    const upload = async (file = march) => resultOf(await uploads.run('/api/upload', 'saftFile', file));
+    const upload = async (file: UploadedFile = march) =>
+      resultOf(await uploads.run('/api/upload', 'saftFile', file));
     const april = await upload({ name: 'aprilie.xml', content: auditFile().next().xml() });
     const older = await upload();
-    const newer = await upload();
+    const newer = await upload({ name: 'd406.pdf', content: pdfForm(march.content) });
     expect([older.replaced, newer.replaced]).toEqual([false, true]);
     expect(await importsOf(userId)).toEqual([april.import.id, newer.import.id]);
 
