@@ -88,9 +88,12 @@ test('a large file is searched in pieces; the first term that leads to a fragmen
   writeFileSync(file, `<Journal>${all.join('')}</Journal><Account><AccountID>401</AccountID></Account>`);
   const locate = (regula: string, detalii = '') => locateFragment(file, { regula, detalii });
 
-  // Every transaction that a boundary between two pieces may cut.
-  for (let id = 10_000; id < 16_000; id += 97) {
-    expect(await locate(`tranzacția ${id}`)).toBe(transaction(id).trim());
+  // The transactions around the places where the file is cut when it is read.
+  for (const megabyte of [1, 2]) {
+    const cut = Math.floor((megabyte * 1024 * 1024) / transaction(10_000).length);
+    for (let id = 10_000 + cut - 2; id <= 10_000 + cut + 2; id += 1) {
+      expect(await locate(`tranzacția ${id}`)).toBe(transaction(id).trim());
+    }
   }
   expect(await locate('tranzacția 15999', 'Cont 401 greșit')).toBe(
     '<Account><AccountID>401</AccountID></Account>',

@@ -1,4 +1,4 @@
-import { xmlFileText } from '../../utils/xmlFile.ts';
+import { xmlFileParts } from '../../utils/xmlFile.ts';
 
 /** A text to find in the audit file, and the elements of which one must enclose it, in order. */
 export interface SearchTerm {
@@ -15,6 +15,7 @@ export async function locateFragment(
   result: { regula: string | null; detalii: string | null },
 ): Promise<string | null> {
   const terms = getSearchTerms(result);
+  if (terms.length === 0) return null;
   // "77" also stands in amounts and dates: an element that holds just the term is the one meant.
   const whole = terms.map(({ term, blockTypes }) => ({
     term: term.includes('>') ? term : `>${term}<`,
@@ -22,19 +23,15 @@ export async function locateFragment(
   }));
   const searches = [...whole, ...terms].map(({ term, blockTypes }) => fragmentSearch(term, blockTypes));
   let fragment: string | null = null;
-  for await (const piece of xmlFileText(filePath)) {
+  for await (const part of partsOf(filePath)) {
     for (const [i, search] of searches.entries()) {
-      const found = search.read(piece);
+      const found = search(part);
       if (found === null) continue;
       // Earlier terms say more about the result: only they can still better what was found.
       fragment = found;
       searches.length = i;
     }
-    if (searches.length === 0) return fragment;
-  }
-  for (const search of searches) {
-    const found = search.end();
-    if (found !== null) return found;
+    if (searches.length === 0) break;
   }
   return fragment;
 }
@@ -45,8 +42,7 @@ export function extractXmlBlock(
   searchTerm: string,
   blockTypes?: string[],
 ): string | null {
-  const search = fragmentSearch(searchTerm, blockTypes);
-  return search.read(xmlContent) ?? search.end();
+  return fragmentSearch(searchTerm, blockTypes)({ text: xmlContent, start: 0, isLast: true });
 }
 
 /** What a result's title and details name: an account, a company, an invoice, a transaction, a tax code. */
@@ -122,6 +118,26 @@ const fragmentLength = 2000;
 /** No tag of interest is longer, its namespace prefix included. */
 const tagLength = 200;
 
+/** A part of a text; `start` is the place of its first character in the whole. */
+interface Part {
+  text: string;
+  start: number;
+  isLast: boolean;
+}
+
+/** Each part begins with as much of the part before it as a search looks back. */
+async function* partsOf(filePath: string): AsyncGenerator<Part> {
+  let text = '';
+  let start = 0;
+  for await (const pieces of xmlFileParts(filePath)) {
+    const kept = text.slice(-(windowLength + fragmentLength + tagLength));
+    start += text.length - kept.length;
+    text = [kept, ...pieces].join('');
+    yield { text, start, isLast: false };
+  }
+  yield { text, start, isLast: true };
+}
+
 /** An element around an occurrence of the term; complete once its closing tag has passed. */
 interface Block {
   name: string;
@@ -130,74 +146,66 @@ interface Block {
   fragment: string | null;
 }
 
-/** Takes a text in pieces and answers with the fragment as soon as it is certain. */
+/**
+ * Takes the parts of a text in turn and answers with the fragment as soon as it is certain. All
+ * positions are those in the whole text.
+ */
 function fragmentSearch(term: string, blockTypes: string[] = defaultTypes) {
   const names = [...new Set(blockTypes.flatMap((type) => [type, otherNames[type] ?? type]))];
   const tags = new RegExp(`<(/?)(?:\\w+:)?(${names.join('|')})>`, 'g');
-  /** The part of the text that still matters; all positions are in it. */
-  let text = '';
   let next = 0;
   /** Elements whose last tag before `scanned` is an opening one, and where it stands. */
   const open = new Map<string, number>();
   let scanned = 0;
   let blocks: Block[] = [];
 
-  return {
-    read: (piece: string) => search(piece, false),
-    end: () => search('', true) ?? blocks.find(({ fragment }) => fragment !== null)?.fragment ?? null,
-  };
-
-  function search(piece: string, isLast: boolean): string | null {
+  return function search(part: Part): string | null {
+    const { text, start, isLast } = part;
     if (term === '') return null;
-    text += piece;
     while (blocks.length === 0) {
-      const found = text.indexOf(term, next);
-      next = found === -1 ? Math.max(next, text.length - term.length + 1) : found;
-      // The beginning of a fragment must be at hand whole.
-      if (found === -1 || (!isLast && text.length < found + fragmentLength + tagLength)) {
-        forget(next - windowLength);
+      const found = text.indexOf(term, next - start);
+      if (found === -1) {
+        next = Math.max(next, start + text.length - term.length + 1);
         return null;
       }
-      blocks = blocksAround(found);
-      next = blocks.length === 0 ? found + 1 : found;
+      next = start + found;
+      // The beginning of a fragment must be at hand whole.
+      if (!isLast && text.length - found < fragmentLength + tagLength) return null;
+      blocks = blocksAround(next, part);
+      if (blocks.length === 0) next += 1;
     }
-    return closeBlocks();
-  }
+    return closeBlocks(part);
+  };
 
-  function blocksAround(position: number): Block[] {
-    const from = Math.max(scanned, position - windowLength, 0);
-    for (const { 1: slash, 2: name = '', index } of text.slice(from, position).matchAll(tags)) {
+  function blocksAround(position: number, { text, start }: Part): Block[] {
+    const from = Math.max(scanned, position - windowLength, start);
+    for (const { 1: slash, 2: name = '', index } of text
+      .slice(from - start, position - start)
+      .matchAll(tags)) {
       if (slash) open.delete(name);
       else open.set(name, from + index);
     }
     scanned = position - tagLength;
     return names.flatMap((name) => {
-      const start = open.get(name);
-      if (start === undefined || start < position - windowLength) return [];
-      return [{ name, start, head: text.slice(start, start + fragmentLength), fragment: null }];
+      const opening = open.get(name);
+      if (opening === undefined || opening < position - windowLength) return [];
+      const head = text.slice(opening - start, opening - start + fragmentLength);
+      return [{ name, start: opening, head, fragment: null }];
     });
   }
 
-  function closeBlocks(): string | null {
-    for (const { 0: tag, 1: slash, 2: name, index } of text.slice(next).matchAll(tags)) {
+  function closeBlocks({ text, start, isLast }: Part): string | null {
+    for (const { 0: tag, 1: slash, 2: name, index } of text.slice(next - start).matchAll(tags)) {
       const block = blocks.find((one) => one.name === name && one.fragment === null);
       if (!slash || !block) continue;
       const end = next + index + tag.length;
-      const isShort = end - block.start <= fragmentLength;
-      block.fragment = isShort ? text.slice(block.start, end) : `${block.head}\n... (trunchiat)`;
+      block.fragment =
+        end - block.start <= fragmentLength
+          ? text.slice(block.start - start, end - start)
+          : `${block.head}\n... (trunchiat)`;
       if (block === blocks[0]) return block.fragment;
     }
-    next = Math.max(next, text.length - tagLength);
-    forget(next);
-    return null;
-  }
-
-  function forget(length: number): void {
-    if (length <= 0) return;
-    text = text.slice(length);
-    next -= length;
-    scanned -= length;
-    for (const [name, start] of open) open.set(name, start - length);
-    for (const block of blocks) block.start -= length;
+    next = Math.max(next, start + text.length - tagLength);
+    return isLast ? (blocks.find(({ fragment }) => fragment !== null)?.fragment ?? null) : null;
   }
 }
