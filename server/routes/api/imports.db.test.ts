@@ -1,0 +1,476 @@
+import { existsSync, rmSync } from 'node:fs';
+import { beforeAll, describe, expect, it } from 'vitest';
+import type {
+  AccountLedger,
+  DayDetails,
+  ImportSummary,
+  InvoiceLine,
+  InvoicesPage,
+  JournalPage,
+  PaymentDetails,
+  PaymentRow,
+  ResultsPage,
+  SupplierRow,
+  SwitcherCompany,
+  TaxBreakdown,
+  TransactionLine,
+  TrialBalanceAccount,
+} from '../../../contract/importViews.ts';
+import type { ResultStatus } from '../../../contract/results.ts';
+import { auditFile, credit, debit } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { getDatabase } from '../../config/database.ts';
+import { signSession } from '../../services/tokens.ts';
+
+const db = getDatabase();
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
+/** The March books of a company whose file repeats its keys, as real files do. */
+let owner: string;
+let ownerId: number;
+let importId: number;
+let filePath: string;
+
+beforeAll(async () => {
+  ({ ask } = await startTestServer());
+  const file = auditFile({ company_name: 'Exemplu & Fiii SRL' });
+  file.supplier('Papetărie SRL', { account_id: '409' });
+  file.supplier('Hârtie & Co', {});
+  for (const supplier of ['Papetărie SRL', 'Hârtie & Co']) {
+    const amount = supplier === 'Papetărie SRL' ? 10 : 200;
+    file.purchase({
+      supplier,
+      invoice_no: '1',
+      invoice_date: '2025-03-15',
+      lines: [{ account_id: '604', amount, description: 'Plicuri' }],
+    });
+  }
+  // The same id in two journals, and twelve lines in one transaction.
+  const repeated = { transaction_id: 'NC-7', transaction_date: '2025-03-15T10:30:00' };
+  file.post([debit('5311', 50, { description: '' }), credit('5121', 50)], {
+    ...repeated,
+    description: 'Ridicare',
+  });
+  file.post(
+    Array.from({ length: 12 }, (_, i) => (i % 2 ? credit('5311', 5) : debit('5328', 5))),
+    { ...repeated, journal_id: 'BANCA', transaction_date: '2025-03-16' },
+  );
+  ({ importId, userId: ownerId, filePath } = await importFixture(db, file));
+  owner = signSession({ id: ownerId, email: 'ana@exemplu.ro', role: 'user' });
+  // The chart lists an account twice.
+  await db.run("INSERT INTO conturi (import_id, account_id, closing_debit_balance) VALUES (?, '5121', 1)", [
+    importId,
+  ]);
+});
+
+async function read<T>(path: string): Promise<T> {
+  const { status, body } = await ask('GET', `/api/imports/${importId}${path}`, { token: owner });
+  expect(status).toBe(200);
+  return body as T;
+}
+
+describe('an import', () => {
+  it('shows itself only to its owner', async () => {
+    const stranger = signSession({ id: await createUser(db), email: 'x@exemplu.ro', role: 'user' });
+    const routes = [
+      '', '/verificari', '/tax-breakdown', '/payment-details/1', '/transactions-by-date/2025-03-15', '/conturi',
+      '/jurnal', '/jurnal/1/lines', '/jurnal-lines', '/facturi', '/facturi/1/lines', '/plati', '/furnizori',
+      '/clienti', '/fisa-cont/401', '/summary',
+    ]; // prettier-ignore
+    for (const route of routes) {
+      const reply = await ask('GET', `/api/imports/${importId}${route}`, { token: stranger });
+      expect(reply, route).toEqual({ status: 404, body: { error: 'Import negăsit' } });
+    }
+    for (const [method, path] of [
+      ['DELETE', ''],
+      ['POST', '/reverify'],
+    ] as const) {
+      expect((await ask(method, `/api/imports/${importId}${path}`, { token: stranger })).status).toBe(404);
+    }
+    for (const id of ['x1', '99999999999999999999', `${importId}999`]) {
+      expect((await ask('GET', `/api/imports/${id}`, { token: owner })).status).toBe(404);
+    }
+    const loose = await ask('GET', `/api/imports/${importId}abc`, { token: owner });
+    expect(loose.body).toMatchObject({
+      id: importId,
+      company_name: 'Exemplu & Fiii SRL',
+      status: 'imported',
+    });
+  });
+
+  it('sums its balances and its journal', async () => {
+    const summary = await read<ImportSummary>('/summary');
+    const journal = await db.get<ImportSummary['journalTotals']>(
+      `SELECT SUM(debit_amount) AS total_debit, SUM(credit_amount) AS total_credit
+       FROM transaction_lines WHERE import_id = ?`,
+      [importId],
+    );
+    expect(summary.journalTotals.total_debit).toBeCloseTo(journal?.total_debit ?? 0);
+    expect(summary.journalTotals.total_credit).toBeCloseTo(journal?.total_credit ?? 0);
+    expect(summary.balanceTotals).toMatchObject({ total_si_debit: 22_380, total_si_credit: 22_380 });
+    expect(summary.categories).toEqual([]);
+    expect(summary.import.id).toBe(importId);
+  });
+});
+
+describe('the ledgers', () => {
+  it('give each account its turnover once, and hide those without any on request', async () => {
+    const all = await read<TrialBalanceAccount[]>('/conturi?withBalance=1');
+    const codes = all.map((account) => account.account_id);
+    expect(codes).toEqual([...codes].sort());
+    expect(all.filter((account) => account.account_id === '5121')).toMatchObject([
+      { rulaj_debit: 2380, rulaj_credit: 1240 },
+      { rulaj_debit: 0, rulaj_credit: 0 },
+    ]);
+    const unused = all.filter(({ account_id }) => account_id === '409');
+    expect(unused).toHaveLength(1);
+
+    const inUse = await read<TrialBalanceAccount[]>('/conturi?withBalance=true');
+    expect(inUse).toHaveLength(all.length - 1);
+    expect(inUse).toContainEqual(expect.objectContaining({ account_id: '704', closing_credit_balance: 0 }));
+  });
+
+  it('list the lines of an account by date, each with its own transaction', async () => {
+    const { account, lines } = await read<AccountLedger>('/fisa-cont/5311');
+    expect(account).toMatchObject({ account_id: '5311' });
+    expect(lines).toHaveLength(7);
+    expect(lines[0]).toMatchObject({
+      transaction_date: '2025-03-15T10:30:00',
+      description: 'Ridicare',
+      debit_amount: 50,
+    });
+    expect(lines.slice(1).every((line) => line.transaction_date === '2025-03-16')).toBe(true);
+    expect(await read('/fisa-cont/999')).toEqual({ account: null, lines: [] });
+  });
+
+  it('list the transactions with the names of their journals', async () => {
+    const transactions = await read<Record<string, unknown>[]>('/jurnal');
+    expect(transactions).toHaveLength(13);
+    expect(transactions[0]).toMatchObject({
+      transaction_date: '2025-03-05',
+      journal_description: 'Jurnal de cumpărări',
+    });
+    const lines = await read<TransactionLine[]>(`/jurnal/${encodeURIComponent('NC-7')}/lines`);
+    expect(lines.map((line) => line.record_id).join()).toBe('1,2,3,4,5,6,7,8,9,10,11,12,1,2');
+  });
+});
+
+describe('the journal by pages', () => {
+  it('holds every line once, by date, whatever the limit', async () => {
+    const whole = await read<JournalPage>('/jurnal-lines');
+    expect(whole).toMatchObject({ total: 44, page: 1, limit: 100, totalPages: 1 });
+    expect(new Set(whole.rows.map(({ id }) => id)).size).toBe(44);
+    const dates = whole.rows.map((line) => line.transaction_date);
+    expect(dates).toEqual([...dates].sort());
+    expect(whole.rows.at(-1)).toMatchObject({ description: 'Închidere TVA', account_id: '4423' });
+
+    const limits = { 10: 50, 1000: 500, 0: 100, '-3': 50, x: 100 };
+    for (const [asked, given] of Object.entries(limits)) {
+      expect(await read(`/jurnal-lines?limit=${asked}&page=0`)).toMatchObject({ limit: given, page: 1 });
+    }
+    expect(await read('/jurnal-lines?page=2')).toMatchObject({ rows: [], total: 44, page: 2 });
+  });
+
+  it('cuts a long transaction where the page ends', async () => {
+    const long = auditFile();
+    long.post(Array.from({ length: 120 }, (_, i) => (i % 2 ? credit('5311', 5) : debit('5328', 5))));
+    const { importId: id } = await importFixture(db, long, { userId: ownerId });
+    const pages = [];
+    for (const page of [1, 2, 3]) {
+      const { body } = await ask('GET', `/api/imports/${id}/jurnal-lines?limit=50&page=${page}`, {
+        token: owner,
+      });
+      pages.push(...(body as JournalPage).rows);
+    }
+    const expected = await db.all<{ id: number }>(
+      `SELECT line.id FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+       WHERE line.import_id = ? ORDER BY entry.transaction_date, entry.transaction_id, line.id`,
+      [id],
+    );
+    expect(expected).toHaveLength(144);
+    expect(pages.map((line) => ({ id: line.id }))).toEqual(expected);
+  });
+
+  it('finds lines by their own description, account, transaction or document', async () => {
+    const count = async (search: string) => {
+      const page = await read<JournalPage>(`/jurnal-lines?search=${encodeURIComponent(search)}`);
+      expect(page.rows).toHaveLength(page.total);
+      return page.total;
+    };
+    expect(await count('5328')).toBe(6);
+    expect(await count('nc-7')).toBe(14);
+    expect(await count('ridicare')).toBe(1);
+    expect(await count('nimic de acest fel')).toBe(0);
+  });
+
+  it('serves imports stored before their totals were kept', async () => {
+    const before = await read<JournalPage>('/jurnal-lines');
+    await db.exec(`DELETE FROM rulaje; DELETE FROM journal_order`);
+    expect(await read('/jurnal-lines')).toEqual(before);
+  });
+});
+
+describe('the documents', () => {
+  it('keep invoices of the same number apart', async () => {
+    const page = await read<InvoicesPage>('/facturi?limit=500');
+    expect(page).toMatchObject({ total: 4, limit: 200, totalPages: 1 });
+    const twins = page.data.filter((invoice) => invoice.invoice_no === '1');
+    expect(twins).toMatchObject([
+      { partner_name: 'Papetărie SRL', total_amount: 10, total_tax: 1.9 },
+      { partner_name: 'Hârtie & Co', total_amount: 200, total_tax: 38 },
+    ]);
+
+    const linesOf = (query: string) => read<InvoiceLine[]>(`/facturi/1/lines${query}`);
+    expect(await linesOf('')).toHaveLength(2);
+    expect(await linesOf(`?id=${twins[1]?.id}`)).toMatchObject([{ amount: 200, description: 'Plicuri' }]);
+    expect(await linesOf('?tip=sales')).toEqual([]);
+  });
+
+  it('find invoices by number or partner', async () => {
+    const numbers = async (query: string) =>
+      (await read<InvoicesPage>(`/facturi?${query}`)).data.map((invoice) => invoice.invoice_no);
+    expect(await numbers(`search=${encodeURIComponent('hârtie & c')}`)).toEqual(['1']);
+    expect(await numbers('search=f-10')).toEqual(['F-1001', 'F-1004']);
+    expect(await numbers('search=%20%20&limit=1&page=2')).toEqual(['F-1004']);
+    expect(await numbers('tip=sales&search=atelier')).toEqual(['EX-1007']);
+  });
+
+  it('list payments with the partner of their lines', async () => {
+    await db.run(
+      "INSERT INTO payments (import_id, payment_ref_no, transaction_date) VALUES (?, 'gol', '2025-03-30')",
+      [importId],
+    );
+    const [paid, received, empty] = await read<PaymentRow[]>('/plati');
+    expect(paid).toMatchObject({
+      total_amount: 1190,
+      dc_indicator: 'C',
+      supplier_name: 'Papetărie SRL',
+      cust_id: null,
+    });
+    expect(received).toMatchObject({
+      total_amount: 2380,
+      dc_indicator: 'D',
+      customer_name: 'Atelier Nord SRL',
+      sup_id: null,
+    });
+    expect(empty).toMatchObject({
+      total_amount: 0,
+      dc_indicator: null,
+      supplier_name: null,
+      customer_name: null,
+    });
+  });
+
+  it('list partners by name, with every record of theirs', async () => {
+    const suppliers = await read<SupplierRow[]>('/furnizori');
+    expect(suppliers.map(({ name, account_id }) => `${name} ${account_id}`)).toEqual([
+      'Hârtie & Co 401',
+      'Papetărie SRL 401',
+      'Papetărie SRL 409',
+      'Servicii Contabile SRL 401',
+    ]);
+    expect(await read('/clienti')).toMatchObject([
+      { name: 'Atelier Nord SRL' },
+      { name: 'Librăria Veche SRL' },
+    ]);
+  });
+
+  it('set the payments of a supplier beside his journal lines on the same accounts', async () => {
+    const code = (await read<SupplierRow[]>('/furnizori')).find(
+      ({ name }) => name === 'Papetărie SRL',
+    )?.supplier_id;
+    const details = await read<PaymentDetails>(`/payment-details/${code}`);
+    expect(details).toMatchObject({
+      supplierName: 'Papetărie SRL',
+      payments: [{ amount: 1190, transaction_date: '2025-03-20', payment_description: 'Plată furnizor' }],
+    });
+    expect(
+      details.gleLines.map(({ account_id, debit_amount, credit_amount }) => [
+        account_id,
+        debit_amount,
+        credit_amount,
+      ]),
+    ).toEqual([
+      ['401', 0, 1190],
+      ['401', 0, 11.9],
+      ['401', 1190, 0],
+    ]);
+    expect(await read('/payment-details/a%2Fb')).toEqual({
+      supplierId: 'a/b',
+      supplierName: 'a/b',
+      payments: [],
+      gleLines: [],
+    });
+  });
+
+  it('show everything booked on a day, also when the file adds the hour', async () => {
+    const day = await read<DayDetails>('/transactions-by-date/2025-03-15');
+    expect(day.transactions).toHaveLength(3);
+    expect(day.lines).toHaveLength(8);
+    expect(day.purchaseInvoices).toMatchObject([
+      { supplier_name: 'Papetărie SRL', lines: [{ amount: 10 }] },
+      { supplier_name: 'Hârtie & Co', lines: [{ amount: 200 }] },
+    ]);
+    expect(day.salesInvoices).toEqual([]);
+    for (const date of ['2025-03', '15.03.2025']) {
+      expect(await read(`/transactions-by-date/${date}`)).toMatchObject({ transactions: [], lines: [] });
+    }
+  });
+
+  it('sum tax codes, reversals added', async () => {
+    await db.run(
+      `INSERT INTO sales_invoice_lines (import_id, invoice_no, tax_type, tax_code, amount, tax_amount)
+       VALUES (?, 'S', '300', '310309', -100, -19), (?, 'S', '', '999', 5, 0), (?, 'S', '300', '', 5, 0), (?, 'S', '300', '1', 0, 0)`,
+      [importId, importId, importId, importId],
+    );
+    expect(await read<TaxBreakdown>('/tax-breakdown')).toEqual({
+      cumparari: [
+        {
+          taxType: '300',
+          taxCode: '301104',
+          descriere: 'Achiziții de bunuri și servicii taxabile cu cota 19%',
+          baza: 1710,
+          tva: 324.9,
+          cota: 19,
+        },
+      ],
+      vanzari: [
+        { taxType: null, taxCode: '999', descriere: null, baza: 5, tva: 0, cota: null },
+        {
+          taxType: '300',
+          taxCode: '310309',
+          // The tax authority's wording, cedillas included, before the file's.
+          descriere: 'Livrări de bunuri şi prestări de servicii taxabile cu cota 19%',
+          baza: 5100,
+          tva: 969,
+          cota: 19,
+        },
+      ],
+    });
+  });
+});
+
+describe('check results', () => {
+  const rows: [string, ResultStatus][] = [
+    ['TVA', 'ok'],
+    ['Balanță', 'info'],
+    ['TVA', 'eroare'],
+    ['Balanță', 'eroare'],
+    ['Jurnal', 'ok'],
+    ['Jurnal', 'avertisment'],
+  ];
+
+  beforeAll(async () => {
+    await db.run('DELETE FROM verificari WHERE import_id = ?', [importId]);
+    await db.bulkInsert(
+      'verificari',
+      ['import_id', 'categorie', 'status', 'regula'],
+      rows.map(([category, status], i) => [importId, category, status, i === 0 ? 'Cont 5121' : 'Regula']),
+    );
+  });
+
+  it('come errors first, with the counts that the filters show', async () => {
+    const all = await read<ResultsPage>('/verificari');
+    expect(all.data.map(({ status, categorie }) => `${status} ${categorie}`)).toEqual([
+      'eroare Balanță',
+      'eroare TVA',
+      'avertisment Jurnal',
+      'info Balanță',
+      'ok Jurnal',
+      'ok TVA',
+    ]);
+    const counts = { total: 6, ok: 2, avertisment: 1, eroare: 2, info: 1 };
+    expect(all).toMatchObject({ total: 6, page: 1, limit: 100, counts });
+    expect(Object.entries(all.categoryCounts)).toEqual([
+      ['Balanță', 2],
+      ['Jurnal', 2],
+      ['TVA', 2],
+    ]);
+
+    expect(await read('/verificari?status=info&categorie=TVA')).toEqual({
+      data: [],
+      total: 0,
+      page: 1,
+      limit: 100,
+      counts,
+      categoryCounts: { Balanță: 1 },
+    });
+    expect(await read('/verificari?limit=50000')).toMatchObject({ limit: 20_000 });
+    const second = await read<ResultsPage>('/verificari?limit=-3&page=2&status=eroare');
+    expect(second).toMatchObject({ data: [{ categorie: 'TVA' }], total: 2, limit: 1 });
+  });
+
+  it('show the part of the file that they speak of, for as long as it is there and afterwards', async () => {
+    const result = await db.get<{ id: number }>("SELECT id FROM verificari WHERE regula = 'Cont 5121'");
+    const snippet = (token = owner) => ask('GET', `/api/verificari/${result?.id}/xml-snippet`, { token });
+    const found = await snippet();
+    expect(found.body).toEqual({ snippet: expect.stringMatching(/AccountID>5121<[^]*<\/(\w+:)?Account>$/) });
+    rmSync(filePath);
+    expect(existsSync(filePath)).toBe(false);
+    expect(await snippet()).toEqual(found);
+
+    const stranger = signSession({ id: await createUser(db), email: 'y@exemplu.ro', role: 'user' });
+    expect(await snippet(stranger)).toEqual({ status: 404, body: { error: 'Import negăsit' } });
+    const missing = await ask('GET', '/api/verificari/0/xml-snippet', { token: owner });
+    expect(missing).toEqual({ status: 404, body: { error: 'Verificare negăsită' } });
+    const other = await db.get<{ id: number }>("SELECT id FROM verificari WHERE regula = 'Regula'");
+    const none = await ask('GET', `/api/verificari/${other?.id}/xml-snippet`, { token: owner });
+    expect(none.body).toEqual({ snippet: null });
+  });
+
+  it('are made anew on request', async () => {
+    const { status, body } = await ask('POST', `/api/imports/${importId}/reverify`, { token: owner });
+    expect(status).toBe(200);
+    const stored = await read<ResultsPage>('/verificari');
+    expect(body).toEqual({
+      total: stored.counts.total,
+      erori: stored.counts.eroare,
+      avertismente: stored.counts.avertisment,
+      ok: stored.counts.ok,
+    });
+    expect(stored.data).not.toContainEqual(expect.objectContaining({ regula: 'Regula' }));
+    const { categories } = await read<ImportSummary>('/summary');
+    expect(categories.reduce((sum, category) => sum + category.total, 0)).toBe(stored.counts.total);
+  });
+});
+
+describe('the companies of a user', () => {
+  it('stand once each, with their latest upload', async () => {
+    const userId = await createUser(db);
+    const token = signSession({ id: userId, email: 'z@exemplu.ro', role: 'user' });
+    const row = (cui: string | null, name: string, period: string) => [
+      userId,
+      'f.xml',
+      '2025-04-01',
+      cui,
+      name,
+      period,
+    ];
+    await db.bulkInsert(
+      'imports',
+      ['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada'],
+      [
+        row('1', 'Zimbrul SRL', 'mai'),
+        row('2', 'Șoimul &amp; Fiii', 'mai'),
+        row('1', 'Zimbrul SRL', 'aprilie'),
+        row('', 'Fără cod', 'mai'),
+        row(null, 'Fără cod', 'mai'),
+        row('3', 'Tei SRL', 'mai'),
+      ],
+    );
+    const { body } = await ask('GET', '/api/imports/firme-switcher', { token });
+    expect(
+      (body as SwitcherCompany[]).map(({ company_name, perioada }) => `${company_name}: ${perioada}`),
+    ).toEqual(['Șoimul & Fiii: mai', 'Tei SRL: mai', 'Zimbrul SRL: aprilie']);
+  });
+});
+
+it('deletes an import with all that belongs to it, and notes who did', async () => {
+  const remove = () => ask('DELETE', `/api/imports/${importId}`, { token: owner });
+  expect(await remove()).toEqual({ status: 200, body: { success: true } });
+  expect(await remove()).toEqual({ status: 404, body: { error: 'Import negăsit' } });
+  expect(await db.get('SELECT id FROM transaction_lines WHERE import_id = ?', [importId])).toBeNull();
+  expect(await db.all("SELECT entity_id, details FROM audit_log WHERE action = 'delete_import'")).toEqual([
+    { entity_id: importId, details: 'Exemplu & Fiii SRL (CUI: 12345674)' },
+  ]);
+});
