@@ -27,6 +27,8 @@ export interface RowLook {
   span?: number;
   status?: ResultStatus;
   selected?: boolean;
+  /** Holds neighbours together that belong together: rows of one shade, from 0 to 3. */
+  shade?: number;
   /** The match of a search that is being looked at. */
   current?: boolean;
 }
