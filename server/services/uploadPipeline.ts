@@ -44,19 +44,15 @@ export async function createImport(userId: number, filename: string, filePath: s
 }
 
 /**
- * The one way from a file to a verified import, whatever road it came by: import, checks, replacement
- * of the older import, companions. A run that fails leaves nothing of its import, and the older one whole.
+ * The one way from a file to a verified import, whatever road it came by: import, checks, companions,
+ * replacement of the older import. A run that fails leaves nothing of its import, and the older one whole.
  */
 export function runImport(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
   return importRuns.run(job.importId, async () => {
     try {
       return await importPlaces.use(() => importAndVerify(job, progress), progress.onWait);
     } catch (error) {
-      const kept = await readImport(job.importId);
-      await deleteImport(getDatabase(), job.importId).catch((failure: unknown) =>
-        console.error('[Import]', messageOf(failure)),
-      );
-      throw kept ? error : deleted();
+      throw (await discard(job.importId)) ? error : deleted();
     }
   });
 }
@@ -71,7 +67,6 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
 
   onProgress('verify_start', progress.verifying);
   const results = await runAllVerifications(importId, onProgress);
-  const replaced = await replaceOlderImport(importId);
   // The cross-check with the user's e-invoices joins here, with its step "efactura".
 
   const row = await readImport(importId);
@@ -82,7 +77,21 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
     onProgress(`decl_${companion.tip.toLowerCase()}`, `Procesare ${companion.tip}...`);
     declaratii.push(await processCompanion(companion, job));
   }
+  // Last, since a run that fails after this would leave the user with neither.
+  const replaced = await replaceOlderImport(importId);
   return { import: row, stats, replaced, verificari: countResults(results), declaratii };
+}
+
+/** Answers whether the failed import was still there. */
+async function discard(importId: number): Promise<boolean> {
+  try {
+    const kept = await readImport(importId);
+    await deleteImport(getDatabase(), importId);
+    return kept !== null;
+  } catch (error) {
+    console.error('[Import]', messageOf(error));
+    return true;
+  }
 }
 
 async function readImport(importId: number): Promise<ImportRow | null> {
@@ -92,37 +101,39 @@ async function readImport(importId: number): Promise<ImportRow | null> {
 /** The user has deleted the import meanwhile, which shows as one database failure or another. */
 const deleted = () => new Error('Importul a fost șters în timpul procesării');
 
-/**
- * Only a verified import takes the place of an older one, and only once that one's own run has ended.
- * The new import stands by now, so a deletion that fails is logged and no reason to lose it.
- */
+/** The new import stands by now, so a replacement that fails is logged and no reason to lose it. */
 async function replaceOlderImport(importId: number): Promise<boolean> {
   const db = getDatabase();
-  for (;;) {
-    const older = await db.get<{ id: number }>(
-      `SELECT older.id FROM imports fresh JOIN imports older
-         ON older.user_id = fresh.user_id AND older.cui = fresh.cui
-         AND older.period_start = fresh.period_start AND older.period_start_year = fresh.period_start_year
-         AND older.period_end = fresh.period_end AND older.period_end_year = fresh.period_end_year
-       WHERE fresh.id = ? AND fresh.status = 'verified' AND fresh.cui <> '' AND fresh.period_end_year <> 0
-         AND older.id < fresh.id AND older.status <> 'processing'
-       ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
-      [importId],
-    );
-    if (!older) return false;
-    if (importRuns.isRunning(older.id)) {
-      await importPlaces.away(() => importRuns.ended(older.id));
-      continue;
+  try {
+    for (;;) {
+      const older = await findOlderImport(importId);
+      if (older === null) return false;
+      if (!importRuns.isRunning(older)) {
+        await verificationEnded(older);
+        await deleteImport(db, older);
+        return true;
+      }
+      await importPlaces.away(() => importRuns.ended(older));
     }
-    await verificationEnded(older.id);
-    try {
-      await deleteImport(db, older.id);
-      return true;
-    } catch (error) {
-      console.error('[Import]', messageOf(error));
-      return false;
-    }
+  } catch (error) {
+    console.error('[Import]', messageOf(error));
+    return false;
   }
+}
+
+/** Only a verified import takes the place of an older one; without a period it is no other's successor. */
+async function findOlderImport(importId: number): Promise<number | null> {
+  const older = await getDatabase().get<{ id: number }>(
+    `SELECT older.id FROM imports fresh JOIN imports older
+       ON older.user_id = fresh.user_id AND older.cui = fresh.cui
+       AND older.period_start = fresh.period_start AND older.period_start_year = fresh.period_start_year
+       AND older.period_end = fresh.period_end AND older.period_end_year = fresh.period_end_year
+     WHERE fresh.id = ? AND fresh.status = 'verified' AND fresh.cui <> '' AND fresh.period_end_year <> 0
+       AND older.id < fresh.id AND older.status <> 'processing'
+     ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
+    [importId],
+  );
+  return older?.id ?? null;
 }
 
 export function countResults(results: VerificationResult[]): ResultCounts {
