@@ -1,4 +1,4 @@
-import { leadingNumber, leadingWholeNumber } from '../utils/numbers.ts';
+import { leadingNumber } from '../utils/numbers.ts';
 import { storeDeclaration, type DeclarationForm, type DeclarationParseSummary } from './declarationParser.ts';
 
 /** Fills the stored D390 `importId` from its XML file. */

@@ -88,18 +88,18 @@ function openPdf(bytes: Buffer): Pdf {
 /** Forms have hundreds; a file made to fill the memory stops here. */
 const mostObjects = 1_000_000;
 
-/** File specifications first, then embedded-file streams that no specification names. */
+/** Files that a Filespec names first, then the embedded ones that none does. */
 function findAttachments(pdf: Pdf): Attachment[] {
   const attachments: Attachment[] = [];
   const taken = new Set<number>();
 
-  for (const specification of fileSpecifications(pdf.text)) {
-    const files = /\/EF\s*<<([^<>]*)>>/.exec(specification)?.[1] ?? '';
+  for (const filespec of filespecs(pdf.text)) {
+    const files = /\/EF\s*<<([^<>]*)>>/.exec(filespec)?.[1] ?? '';
     const reference = /\/F\s+(\d+)\s+0\s+R/.exec(files) ?? /\/UF\s+(\d+)\s+0\s+R/.exec(files);
     const number = Number(reference?.[1] ?? Number.NaN);
     if (Number.isNaN(number) || taken.has(number)) continue;
     taken.add(number);
-    const name = /\/UF\s*\(([^)]*)\)/.exec(specification) ?? /\/F\s*\(([^)]*)\)/.exec(specification);
+    const name = /\/UF\s*\(([^)]*)\)/.exec(filespec) ?? /\/F\s*\(([^)]*)\)/.exec(filespec);
     const stream = readObjStream(pdf, number);
     if (stream) attachments.push({ ...stream, name: name?.[1] ?? '' });
   }
@@ -120,7 +120,7 @@ function findAttachments(pdf: Pdf): Attachment[] {
 }
 
 /** Dictionaries of the type Filespec that begin and end within 800 characters around their type. */
-function* fileSpecifications(text: string): Generator<string> {
+function* filespecs(text: string): Generator<string> {
   let from = 0;
   for (const type of text.matchAll(/\/Type\s{0,99}\/Filespec/g)) {
     const reach = Math.max(from, type.index - 802);
