@@ -24,14 +24,20 @@ function packagesIn(lock) {
   return JSON.parse(read(join(home, lock)) ?? '{}').packages ?? {};
 }
 
-/** What is built, from what, and how. */
+/** What is built, from what, into what (one file of it), and how. */
 const builds = {
-  brand: { from: ['brand', 'scripts/brand.mjs', 'package-lock.json'], with: ['node', ['scripts/brand.mjs']] },
+  brand: {
+    to: 'server/fonts/arial.ttf',
+    from: ['brand', 'scripts/brand.mjs', 'package-lock.json'],
+    with: ['node', ['scripts/brand.mjs']],
+  },
   server: {
+    to: 'build/server/index.js',
     from: ['server', 'contract', 'tsconfig.json', 'tsconfig.build.json', 'package-lock.json'],
     with: ['node', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.build.json']],
   },
   client: {
+    to: 'client/dist/index.html',
     from: ['client', 'contract', 'package-lock.json'],
     with: ['node', ['node_modules/vite/bin/vite.js', 'build', 'client', '--logLevel', 'warn']],
   },
@@ -40,11 +46,10 @@ const builds = {
 /** Builds the named parts, those only whose sources have changed since their last build. */
 export function build(names = Object.keys(builds)) {
   for (const name of names) {
-    const { from, with: command } = builds[name];
-    if (!existsSync(join(home, from[0]))) continue;
+    const { to, from, with: command } = builds[name];
     const stamp = join(home, 'build', `.${name}`);
     const sources = digest(from.flatMap((path) => describe(join(home, path))).join('\n'));
-    if (read(stamp) === sources) continue;
+    if (existsSync(join(home, to)) && read(stamp) === sources) continue;
     console.log(`Construiesc: ${name}…`);
     run(...command);
     mkdirSync(dirname(stamp), { recursive: true });

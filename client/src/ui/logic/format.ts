@@ -1,4 +1,4 @@
-import { round2 } from '../../../../server/utils/money.ts';
+import { round2 } from '../../../../contract/money.ts';
 
 interface AmountFormat {
   /** What stands for a missing amount. */

@@ -1,0 +1,6 @@
+// Measures import, checks and deletion of a large audit file on both back ends; see bench/index.ts.
+import { home, installPackages, run } from './workshop.mjs';
+
+process.chdir(home);
+installPackages();
+run('node', ['--import', 'tsx', 'bench/index.ts', ...process.argv.slice(2)]);
