@@ -31,6 +31,8 @@ export interface RowLook {
   shade?: number;
   /** The match of a search that is being looked at. */
   current?: boolean;
+  /** Nothing follows a press on it, though its neighbours react. */
+  inert?: boolean;
 }
 
 export interface Sort {
