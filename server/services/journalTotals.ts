@@ -30,49 +30,58 @@ const runs = singleRuns<void>();
 
 const transactionsPerSlice = 5000;
 
-async function storeJournalOrder(db: Database, importId: number): Promise<void> {
-  let firstLine = 0;
-  let last: Entry | undefined;
+/** The columns that order a transaction in the journal by date. */
+interface Place {
+  id: number;
+  transaction_date: string | null;
+  transaction_id: string;
+}
+
+/** The import's transactions by date, in slices; `columns` holds at least those of a place. */
+export async function* transactionsByDate<T extends Place>(
+  db: Database,
+  importId: number,
+  columns: string,
+): AsyncGenerator<T[]> {
+  let last: Place | undefined;
   do {
-    const entries: Entry[] = await nextEntries(db, importId, last);
-    const rows: Value[][] = [];
-    for (const entry of entries) {
-      if (entry.line_count > 0) rows.push([importId, firstLine, entry.id]);
-      firstLine += entry.line_count;
+    // The bare comparison of dates is what both back ends turn into a range of the index.
+    const rest = last
+      ? `AND transaction_date >= ? AND (transaction_date > ? OR transaction_id > ?
+          OR (transaction_id = ? AND id > ?))`
+      : '';
+    const values: Value[] = [importId];
+    if (last) {
+      const { transaction_date, transaction_id, id } = last;
+      values.push(transaction_date, transaction_date, transaction_id, transaction_id, id);
     }
-    await db.bulkInsert('journal_order', ['import_id', 'first_line', 'tranzactie_id'], rows);
-    last = entries.length < transactionsPerSlice ? undefined : entries.at(-1);
+    const rows: T[] = await db.all<T>(
+      `SELECT ${columns} FROM tranzactii WHERE import_id = ? ${rest}
+       ORDER BY transaction_date, transaction_id, id LIMIT ${transactionsPerSlice}`,
+      values,
+    );
+    yield rows;
+    last = rows.length < transactionsPerSlice ? undefined : rows.at(-1);
     await turnOfEventLoop();
   } while (last);
 }
 
-interface Entry {
-  id: number;
-  transaction_date: string;
-  transaction_id: string;
-  line_count: number;
-}
-
-async function nextEntries(db: Database, importId: number, after: Entry | undefined): Promise<Entry[]> {
-  // The bare comparison of dates is what both back ends turn into a range of the index.
-  const rest = `AND transaction_date >= ? AND (transaction_date > ? OR transaction_id > ?
-    OR (transaction_id = ? AND id > ?))`;
-  return db.all<Entry>(
-    `SELECT id, transaction_date, transaction_id,
-       (SELECT COUNT(*) FROM transaction_lines WHERE tranzactie_id = tranzactii.id) AS line_count
-     FROM tranzactii WHERE import_id = ? ${after ? rest : ''}
-     ORDER BY transaction_date, transaction_id, id LIMIT ${transactionsPerSlice}`,
-    after
-      ? [
-          importId,
-          after.transaction_date,
-          after.transaction_date,
-          after.transaction_id,
-          after.transaction_id,
-          after.id,
-        ]
-      : [importId],
-  );
+async function storeJournalOrder(db: Database, importId: number): Promise<void> {
+  const columns = `id, transaction_date, transaction_id,
+    (SELECT COUNT(*) FROM transaction_lines WHERE tranzactie_id = tranzactii.id) AS line_count`;
+  let firstLine = 0;
+  for await (const transactions of transactionsByDate<Place & { line_count: number }>(
+    db,
+    importId,
+    columns,
+  )) {
+    const rows: Value[][] = [];
+    for (const { id, line_count } of transactions) {
+      if (line_count > 0) rows.push([importId, firstLine, id]);
+      firstLine += line_count;
+    }
+    await db.bulkInsert('journal_order', ['import_id', 'first_line', 'tranzactie_id'], rows);
+  }
 }
 
 async function storeTurnover(db: Database, importId: number): Promise<void> {

@@ -434,6 +434,17 @@ describe('check results', () => {
   });
 });
 
+it('is not verified again before its file is stored whole', async () => {
+  for (const status of ['processing', 'error']) {
+    const { lastInsertRowid } = await db.run(
+      "INSERT INTO imports (user_id, filename, data_import, status) VALUES (?, 'f.xml', '2025-04-01', ?)",
+      [ownerId, status],
+    );
+    const { status: code } = await ask('POST', `/api/imports/${lastInsertRowid}/reverify`, { token: owner });
+    expect(code).toBe(409);
+  }
+});
+
 describe('the companies of a user', () => {
   it('stand once each, with their latest upload', async () => {
     const userId = await createUser(db);

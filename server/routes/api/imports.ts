@@ -16,6 +16,7 @@ import { taxBreakdown } from '../../services/importViews/taxes.ts';
 import { countResults } from '../../services/uploadPipeline.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
+import { sendList } from '../../utils/replyList.ts';
 import { verifyImportOwnership } from './frame.ts';
 
 /** What a signed-in user reads of a stored import, and its deletion and re-verification. */
@@ -31,7 +32,7 @@ importsRoutes.post('/imports/:id/reverify', view(reverify));
 importsRoutes.get('/imports/:id/payment-details/:supplierId', view(paymentDetails));
 importsRoutes.get('/imports/:id/transactions-by-date/:date', view(day));
 importsRoutes.get('/imports/:id/conturi', view(trialBalance));
-importsRoutes.get('/imports/:id/jurnal', view(ledgers.journalTransactions));
+importsRoutes.get('/imports/:id/jurnal', listTransactions);
 importsRoutes.get('/imports/:id/jurnal/:txnId/lines', view(transactionLines));
 importsRoutes.get('/imports/:id/jurnal-lines', view(journalPage));
 importsRoutes.get('/imports/:id/facturi', view(invoicesPage));
@@ -83,7 +84,15 @@ async function removeImport(request: Request, response: Response): Promise<void>
 }
 
 /** Runs every check again; the reply comes with the last of them. */
-async function reverify(_db: Database, importId: number) {
+async function reverify(db: Database, importId: number) {
+  const { status, total_accounts } = await importRecord(db, importId);
+  if (status === 'processing') {
+    throw new Refusal(409, 'Importul este încă în lucru. Încercați din nou după ce se încheie.');
+  }
+  // Counted when the last row is stored: without it the checks would judge half a file.
+  if (status === 'error' && total_accounts === 0) {
+    throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
+  }
   return countResults(await runAllVerifications(importId));
 }
 
@@ -110,6 +119,11 @@ function trialBalance(db: Database, importId: number, { query }: Request) {
 
 function accountLedger(db: Database, importId: number, { params }: Request) {
   return ledgers.accountLedger(db, importId, textOf(params.accountId));
+}
+
+async function listTransactions(request: Request, response: Response): Promise<void> {
+  const importId = await ownImport(request);
+  await sendList(response, ledgers.journalTransactions(getDatabase(), importId));
 }
 
 function transactionLines(db: Database, importId: number, { params }: Request) {

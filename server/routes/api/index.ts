@@ -1,7 +1,9 @@
 import { Router, type Request, type Response } from 'express';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { answerRefusal } from '../../utils/refusal.ts';
+import { withShownTexts } from '../../utils/shownTexts.ts';
 import { efacturaRoutes } from './efactura.ts';
 import { importsRoutes } from './imports.ts';
 import { settingsRoutes } from './settings.ts';
@@ -21,11 +23,11 @@ apiRouter.use(answerRefusal);
 
 /** All of the user's imports, those still under way too, the latest first. */
 async function listImports(request: Request, response: Response): Promise<void> {
-  response.json(
-    await getDatabase().all('SELECT * FROM imports WHERE user_id = ? ORDER BY data_import DESC, id DESC', [
-      signedInUser(request).id,
-    ]),
+  const imports = await getDatabase().all<ImportRow>(
+    'SELECT * FROM imports WHERE user_id = ? ORDER BY data_import DESC, id DESC',
+    [signedInUser(request).id],
   );
+  response.json(withShownTexts(imports, 'company_name'));
 }
 
 async function listSettings(_request: Request, response: Response): Promise<void> {

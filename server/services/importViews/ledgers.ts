@@ -10,7 +10,7 @@ import type {
 } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { ensureJournalTotals } from '../journalTotals.ts';
+import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { pageClause, paging, type PageWanted } from './paging.ts';
 import { containing } from './search.ts';
 
@@ -80,15 +80,16 @@ export async function accountLedger(
   };
 }
 
-export async function journalTransactions(db: Database, importId: number): Promise<JournalTransaction[]> {
-  const transactions = await db.all<JournalTransaction>(
-    `SELECT entry.*, (SELECT description FROM journals
-       WHERE import_id = entry.import_id AND journal_id = entry.journal_id ORDER BY id LIMIT 1) AS journal_description
-     FROM tranzactii entry WHERE entry.import_id = ?
-     ORDER BY entry.transaction_date, entry.transaction_id, entry.id`,
-    [importId],
-  );
-  return withShownTexts(transactions, 'description', 'journal_description');
+/** By date, in slices: a large file has hundreds of thousands. */
+export async function* journalTransactions(
+  db: Database,
+  importId: number,
+): AsyncGenerator<JournalTransaction[]> {
+  const columns = `tranzactii.*, (SELECT description FROM journals
+    WHERE import_id = tranzactii.import_id AND journal_id = tranzactii.journal_id ORDER BY id LIMIT 1) AS journal_description`;
+  for await (const slice of transactionsByDate<JournalTransaction>(db, importId, columns)) {
+    yield withShownTexts(slice, 'description', 'journal_description');
+  }
 }
 
 export async function transactionLines(
