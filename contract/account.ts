@@ -103,4 +103,6 @@ export interface AiSettings {
 export interface ErrorReply {
   error: string;
   code?: string;
+  /** With the code "EMAIL_NOT_VERIFIED": the address that waits for its confirmation. */
+  email?: string;
 }

@@ -1,7 +1,6 @@
-/** The Romanian calendar date of a moment, "YYYY-MM-DD". */
-export function romanianDate(moment: Date = new Date()): string {
-  return romanianCalendar.format(moment);
-}
+import { romanianDate } from '../../contract/calendar.ts';
+
+export { romanianDate };
 
 /** The current year in Romania. */
 export function currentYear(): number {
@@ -22,6 +21,3 @@ export function isoTime(moment: Date = new Date()): string {
 export function isoFromDatabase(time: string): string {
   return /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(time) ? `${time.replace(' ', 'T')}Z` : time;
 }
-
-// The Swedish form of a date is the one that sorts.
-const romanianCalendar = new Intl.DateTimeFormat('sv-SE', { timeZone: 'Europe/Bucharest' });

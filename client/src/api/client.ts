@@ -1,5 +1,7 @@
 import type { AxiosProgressEvent, AxiosRequestConfig } from 'axios';
 import type { SmtpSettingsReply, SmtpTestReply } from '../../../contract/account.ts';
+import type { ActivityPage } from '../../../contract/activity.ts';
+import type { DeclarationImport } from '../../../contract/declarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type {
   AccountLedger,
@@ -18,6 +20,7 @@ import type {
   TransactionLine,
   TrialBalanceAccount,
 } from '../../../contract/importViews.ts';
+import type { CompanySearchPage, MonitoredPartner } from '../../../contract/partners.ts';
 import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
 import type { ClassifiedFile, ProgressEvent } from '../../../contract/uploads.ts';
 import { storedToken } from '../stores/session.ts';
@@ -136,7 +139,7 @@ export const apiClient = {
   getD394GenPreview: (importId: Id) => get<unknown>(`/imports/${importId}/d394/preview`),
   uploadD394: (form: FormData, onUploadProgress?: OnUploadProgress) =>
     post<unknown>('/d394/upload', form, { ...noTimeout, onUploadProgress }),
-  getD394Imports: () => get<unknown>('/d394/imports'),
+  getD394Imports: () => get<DeclarationImport[]>('/d394/imports'),
   getD394Import: (id: Id) => get<unknown>(`/d394/imports/${id}`),
   deleteD394Import: (id: Id) => remove<Done>(`/d394/imports/${id}`),
   getD394Operatiuni: (id: Id) => get<unknown>(`/d394/imports/${id}/operatiuni`),
@@ -160,13 +163,14 @@ export const apiClient = {
     get<unknown>(`/vies/lookup/${countryCode}/${vatNumber}`),
   getBilant: (cui: string, startYear?: number, endYear?: number) =>
     get<unknown>(`/anaf/bilant/${cui}`, { ...seconds(60), params: given({ startYear, endYear }) }),
-  getMonitorizare: () => get<unknown>('/monitorizare'),
+  getMonitorizare: () => get<MonitoredPartner[]>('/monitorizare'),
   addMonitorizare: (cui: string, nota: string) => post<unknown>('/monitorizare', { cui, nota }),
   checkMonitorizare: () => post<unknown>('/monitorizare/check'),
   updateMonitorizare: (id: Id, nota: string) => put<unknown>(`/monitorizare/${id}`, { nota }),
   deleteMonitorizare: (id: Id) => remove<Done>(`/monitorizare/${id}`),
   saveCifHistory: (cui: string, denumire: string) => post<unknown>('/cif-history', { cui, denumire }),
-  getCifHistory: (page = 1, limit = 20) => get<unknown>('/cif-history', { params: { page, limit } }),
+  getCifHistory: (page = 1, limit = 20) =>
+    get<CompanySearchPage>('/cif-history', { params: { page, limit } }),
   deleteCifHistory: (id: Id) => remove<unknown>(`/cif-history/${id}`),
   clearCifHistory: () => remove<unknown>('/cif-history'),
   getMoPublicatii: () => get<unknown>('/mo/publicatii'),
@@ -199,7 +203,7 @@ export const apiClient = {
   generateApiKey: () => post<{ api_key: string }>('/auth/generate-api-key'),
   revokeApiKey: () => remove<Done>('/auth/api-key'),
   toggleEmailNotifications: (enabled: boolean) => put<unknown>('/auth/email-notifications', { enabled }),
-  getAuditLog: (query: Query = {}) => get<unknown>('/audit-log', { params: query }),
+  getAuditLog: (query: Query = {}) => get<ActivityPage>('/audit-log', { params: query }),
   getAdminStats: () => get<unknown>('/admin/stats'),
   getAdminUsers: (query: Query = {}) => get<unknown>('/admin/users', { params: query }),
   getAdminUser: (id: Id) => get<unknown>(`/admin/users/${id}`),

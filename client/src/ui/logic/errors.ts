@@ -1,8 +1,8 @@
-/** Why a request failed: the server's own words, else the failure's. */
-export function apiErrorText(failure: unknown): string {
+/** Why a request failed: the server's own words, else `otherwise`, else the failure's. */
+export function apiErrorText(failure: unknown, otherwise?: string): string {
   const text = read(read(read(failure, 'response'), 'data'), 'error');
   if (typeof text === 'string' && text) return text;
-  return failure instanceof Error ? failure.message : String(failure);
+  return otherwise ?? (failure instanceof Error ? failure.message : String(failure));
 }
 
 function read(value: unknown, key: string): unknown {

@@ -1,0 +1,61 @@
+/* Dates without a time, as "YYYY-MM-DD". */
+
+/** The Romanian calendar date of a moment. */
+export function romanianDate(moment: Date = new Date()): string {
+  return romanianCalendar.format(moment);
+}
+
+/** Whole calendar days from one date to another; the change of the clocks does not count. */
+export function daysBetween(from: string, to: string): number {
+  return (Date.parse(to) - Date.parse(from)) / day;
+}
+
+/** The date itself when it is a working day, else the first one after it. */
+export function nextWorkingDay(date: string): string {
+  return isWorkingDay(date) ? date : nextWorkingDay(addDays(date, 1));
+}
+
+function isWorkingDay(date: string): boolean {
+  const weekday = new Date(date).getUTCDay();
+  return weekday !== 0 && weekday !== 6 && !isHoliday(date);
+}
+
+function isHoliday(date: string): boolean {
+  return (
+    fixedHolidays.includes(date.slice(5)) ||
+    easterHolidays.includes(daysBetween(orthodoxEaster(Number(date.slice(0, 4))), date))
+  );
+}
+
+const fixedHolidays = [
+  '01-01',
+  '01-02',
+  '01-06',
+  '01-07',
+  '01-24',
+  '05-01',
+  '06-01',
+  '08-15',
+  '11-30',
+  '12-01',
+  '12-25',
+  '12-26',
+];
+
+/** Good Friday, Easter Sunday and Monday, Pentecost Sunday and Monday, in days after Easter. */
+const easterHolidays = [-2, 0, 1, 49, 50];
+
+/** The Sunday after the full moon of the Julian calendar, which is 13 days behind until 2099. */
+function orthodoxEaster(year: number): string {
+  const moon = (19 * (year % 19) + 15) % 30;
+  const sunday = (2 * (year % 4) + 4 * (year % 7) - moon + 34) % 7;
+  return addDays(`${year}-03-22`, moon + sunday + 13);
+}
+
+function addDays(date: string, days: number): string {
+  return new Date(Date.parse(date) + days * day).toISOString().slice(0, 10);
+}
+
+const day = 86_400_000;
+// The Swedish form of a date is the one that sorts.
+const romanianCalendar = new Intl.DateTimeFormat('sv-SE', { timeZone: 'Europe/Bucharest' });

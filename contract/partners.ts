@@ -1,0 +1,25 @@
+/** A partner whose standing at the tax authority is watched. */
+export interface MonitoredPartner {
+  id: number;
+  cui: string;
+  company_name: string | null;
+  /** What the last check found; empty when nothing. */
+  alerta: string | null;
+}
+
+/** A company that the user has looked up. */
+export interface CompanySearch {
+  id: number;
+  cui: string;
+  /** "-" when it was searched without a name. */
+  denumire: string | null;
+  searched_at: string;
+}
+
+/** The answer of GET /api/cif-history, newest first. */
+export interface CompanySearchPage {
+  items: CompanySearch[];
+  total: number;
+  page: number;
+  limit: number;
+}
