@@ -194,7 +194,6 @@ export const auditFileIndexes = [
 export const rulaje = `CREATE TABLE IF NOT EXISTS rulaje (
   import_id INT NOT NULL,
   account_id VARCHAR(50) NOT NULL,
-  line_count INT NOT NULL,
   rulaj_debit DOUBLE NOT NULL,
   rulaj_credit DOUBLE NOT NULL,
   PRIMARY KEY (import_id, account_id),

@@ -1,7 +1,7 @@
 import type { Database, Value } from '../config/database.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
 import { singleRuns } from './background.ts';
-import { slices } from './corelatii/checks/shared.ts';
+import { slices } from './importSlices.ts';
 
 /**
  * Called by the importer once an import's journal is written: the turnover per account (`rulaje`) and
@@ -87,7 +87,7 @@ async function storeJournalOrder(db: Database, importId: number): Promise<void> 
 async function storeTurnover(db: Database, importId: number): Promise<void> {
   const turnovers = new Map<string, Turnover>();
   for await (const sums of slices<Turnover>(db, importId, {
-    select: `account_id, COUNT(*) AS line_count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit`,
+    select: `account_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit`,
     from: 'transaction_lines',
     groupBy: 'account_id',
   })) {
@@ -97,21 +97,19 @@ async function storeTurnover(db: Database, importId: number): Promise<void> {
         turnovers.set(sum.account_id, sum);
         continue;
       }
-      turnover.line_count += sum.line_count;
       turnover.debit += sum.debit;
       turnover.credit += sum.credit;
     }
   }
   await db.bulkInsert(
     'rulaje',
-    ['import_id', 'account_id', 'line_count', 'rulaj_debit', 'rulaj_credit'],
-    [...turnovers.values()].map((sum) => [importId, sum.account_id, sum.line_count, sum.debit, sum.credit]),
+    ['import_id', 'account_id', 'rulaj_debit', 'rulaj_credit'],
+    [...turnovers.values()].map((sum) => [importId, sum.account_id, sum.debit, sum.credit]),
   );
 }
 
 interface Turnover {
   account_id: string;
-  line_count: number;
   debit: number;
   credit: number;
 }

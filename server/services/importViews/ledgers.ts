@@ -125,7 +125,9 @@ export async function journalPage(
 async function wholeJournal(db: Database, importId: number, { page, limit }: PageWanted) {
   await ensureJournalTotals(db, importId);
   const counted = await db.get<{ total: number }>(
-    'SELECT COALESCE(SUM(line_count), 0) AS total FROM rulaje WHERE import_id = ?',
+    `SELECT first_line + (SELECT COUNT(*) FROM transaction_lines line
+       WHERE line.tranzactie_id = place.tranzactie_id) AS total
+     FROM journal_order place WHERE import_id = ? ORDER BY first_line DESC LIMIT 1`,
     [importId],
   );
   const start = (page - 1) * limit;
