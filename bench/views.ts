@@ -1,6 +1,6 @@
 import { getDatabase, type Database, type Value } from '../server/config/database.ts';
 import { storeJournalTotals } from '../server/services/journalTotals.ts';
-import { signSession } from '../server/services/tokens.ts';
+import { generateToken } from '../server/services/tokens.ts';
 
 /** The views that must answer within 300 ms however large the import is. */
 const views = {
@@ -23,7 +23,7 @@ export async function measureViews(base: string, lineCount = 1_000_000): Promise
     '',
   ]);
   const importId = await storeLargeImport(db, userId, lineCount);
-  const headers = { Authorization: `Bearer ${signSession({ id: userId, email, role: 'user' })}` };
+  const headers = { Authorization: `Bearer ${generateToken({ id: userId, email, role: 'user' })}` };
   const lastPage = Math.ceil(lineCount / 100);
 
   const waits: Record<string, number> = {};

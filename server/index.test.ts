@@ -5,7 +5,7 @@ import jwt from 'jsonwebtoken';
 import { beforeAll, expect, it } from 'vitest';
 import { getDatabase } from './config/database.ts';
 import { settings } from './config/settings.ts';
-import { signLink, signSession } from './services/tokens.ts';
+import { signLink, generateToken } from './services/tokens.ts';
 
 let base: string;
 let token: string;
@@ -32,7 +32,7 @@ beforeAll(async () => {
   const { lastInsertRowid: id } = await getDatabase().run(
     "INSERT INTO users (email, password_hash, is_active) VALUES ('ana@exemplu.ro', '-', 1)",
   );
-  token = signSession({ id, email: 'ana@exemplu.ro', role: 'user' });
+  token = generateToken({ id, email: 'ana@exemplu.ro', role: 'user' });
 });
 
 it('starts clean after a crash', () => {
@@ -67,7 +67,7 @@ it('lets only a sign-in token of an active account into /api', async () => {
     ['an expired token', `Bearer ${jwt.sign({ id: 1 }, secret, { expiresIn: -1 })}`, '', invalid],
     [
       'an account that does not exist',
-      `Bearer ${signSession({ id: 999, email: '', role: 'user' })}`,
+      `Bearer ${generateToken({ id: 999, email: '', role: 'user' })}`,
       '',
       invalid,
     ],

@@ -1,6 +1,6 @@
 import type { NextFunction, Request, Response } from 'express';
 import { getDatabase } from '../config/database.ts';
-import { readSession, type SessionClaims } from '../services/tokens.ts';
+import { verifyToken, type SessionClaims } from '../services/tokens.ts';
 import { messageOf } from '../utils/errors.ts';
 
 declare module 'express-serve-static-core' {
@@ -29,7 +29,7 @@ export async function authMiddleware(
   }
   let claims: SessionClaims;
   try {
-    claims = readSession(token);
+    claims = verifyToken(token);
   } catch {
     response.status(401).json({ error: 'Token invalid sau expirat' });
     return;

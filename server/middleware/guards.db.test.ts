@@ -3,7 +3,7 @@ import { beforeAll, beforeEach, expect, it } from 'vitest';
 import { startTestServer } from '../../test/setup/server.ts';
 import { getDatabase } from '../config/database.ts';
 import { clearApiKey, makeApiKey, readApiKey } from '../services/apiKeys.ts';
-import { signSession } from '../services/tokens.ts';
+import { generateToken } from '../services/tokens.ts';
 import { requireAdmin } from './adminCheck.ts';
 import { apiKeyAuth } from './apiKeyAuth.ts';
 import { authMiddleware, forgetAccount, signedInUser } from './auth.ts';
@@ -32,7 +32,7 @@ beforeEach(async () => {
   ({ lastInsertRowid: id } = await db.run(
     "INSERT INTO users (email, password_hash, role) VALUES ('ana@exemplu.ro', '-', 'admin')",
   ));
-  token = signSession({ id, email: 'ana@exemplu.ro', role: 'admin' });
+  token = generateToken({ id, email: 'ana@exemplu.ro', role: 'admin' });
 });
 
 it('shuts a switched-off account out as soon as it is forgotten, and lets it in again', async () => {

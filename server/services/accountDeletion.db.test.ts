@@ -6,7 +6,7 @@ import { getDatabase, type Value } from '../config/database.ts';
 import { finishAccountDeletions } from './accountDeletion.ts';
 import { efacturaDir } from './efacturaArchive.ts';
 import { hashPassword } from './passwords.ts';
-import { signSession } from './tokens.ts';
+import { generateToken } from './tokens.ts';
 
 const db = getDatabase();
 const password = 'parola Anei';
@@ -17,7 +17,7 @@ beforeAll(async () => {
   const { ask } = await startTestServer();
   remove = (id) =>
     ask('DELETE', '/api/auth/account', {
-      token: signSession({ id, email: '', role: 'user' }),
+      token: generateToken({ id, email: '', role: 'user' }),
       body: { password },
     });
 });

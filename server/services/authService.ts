@@ -11,7 +11,7 @@ import { sendEmail } from './emailService.ts';
 import { confirmationMail, resetMail } from './emailTemplates/account.ts';
 import { hashPassword, passwordFits } from './passwords.ts';
 import { hashSecret } from './secrets.ts';
-import { signSession } from './tokens.ts';
+import { generateToken } from './tokens.ts';
 
 export interface Registration {
   email: string;
@@ -65,7 +65,7 @@ export async function login({ email, password }: { email: string; password: stri
       email,
     });
   }
-  return { user: account.user, token: signSession(account.user) };
+  return { user: account.user, token: generateToken(account.user) };
 }
 
 /** Mails the confirmation link again: the same one, as long as it was not used. */

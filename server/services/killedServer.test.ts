@@ -11,7 +11,7 @@ import { closeDatabase, getDatabase } from '../config/database.ts';
 import { appFolder } from '../config/folders.ts';
 import { settings } from '../config/settings.ts';
 import { migrate } from '../migrate/index.ts';
-import { signSession } from './tokens.ts';
+import { generateToken } from './tokens.ts';
 
 const march = { name: 'd406.xml', content: auditFile().xml() };
 let token: string;
@@ -19,7 +19,7 @@ let server: ChildProcess;
 
 beforeAll(async () => {
   await migrate();
-  token = signSession({ id: await createUser(getDatabase()), email: '', role: 'user' });
+  token = generateToken({ id: await createUser(getDatabase()), email: '', role: 'user' });
   await closeDatabase();
 });
 afterEach(() => server.kill('SIGKILL'));

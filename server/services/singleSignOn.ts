@@ -1,7 +1,7 @@
 import type { SignedIn } from '../../contract/account.ts';
 import { Refusal } from '../utils/refusal.ts';
 import { readSafeUser } from './accounts.ts';
-import { readLink, signSession } from './tokens.ts';
+import { readLink, generateToken } from './tokens.ts';
 
 /** Turns the one-use link of the eQuillon portal into a sign-in. */
 export async function exchangeSsoToken(token: unknown): Promise<SignedIn> {
@@ -9,7 +9,7 @@ export async function exchangeSsoToken(token: unknown): Promise<SignedIn> {
   useOnce(jti);
   const user = await readSafeUser(uid);
   if (!user) throw new Refusal(404, 'Cont inexistent sau dezactivat.');
-  return { user, token: signSession(user) };
+  return { user, token: generateToken(user) };
 }
 
 function readSsoToken(token: unknown): { uid: number; jti: string } {

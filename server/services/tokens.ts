@@ -30,12 +30,12 @@ const linkKinds = {
 export type LinkKind = keyof typeof linkKinds;
 
 /** A sign-in token, valid for 7 days. */
-export function signSession(user: { id: number; email: string; role: string }): string {
+export function generateToken(user: { id: number; email: string; role: string }): string {
   return sign({ id: user.id, email: user.email, role: user.role }, 7 * 24 * 3600);
 }
 
 /** The claims of a sign-in token; fails for every other token. */
-export function readSession(token: unknown): SessionClaims {
+export function verifyToken(token: unknown): SessionClaims {
   const claims = read(token);
   if (!Number.isSafeInteger(claims.id) || 't' in claims || 'purpose' in claims) {
     throw new Error('Nu este un token de autentificare');

@@ -9,7 +9,7 @@ import { findAccount } from './accounts.ts';
 import { callOutside, OutsideError, type OutsideReply } from './httpClient.ts';
 import { hashPassword } from './passwords.ts';
 import { encryptSecret, readableSecret } from './secrets.ts';
-import { signSession } from './tokens.ts';
+import { generateToken } from './tokens.ts';
 
 /**
  * The desktop setting: accounts live on the public web service. The local server signs in there,
@@ -46,7 +46,7 @@ export async function signInAtWebService(
     totp_enabled,
   });
   const user = { id, email, name, role: 'user' as const, totp_enabled };
-  return { user, token: signSession(user) };
+  return { user, token: generateToken(user) };
 }
 
 /** Hands a two-step operation on; the answer goes to the client as it came. */

@@ -19,7 +19,7 @@ afterAll(async () => {
 /** Somebody with an account, and the browser of theirs in which they signed in. */
 async function person(account: { role?: 'user' | 'admin'; onboarding_completed?: number } = {}) {
   const { getDatabase } = await import('../../server/config/database.ts');
-  const { signSession } = await import('../../server/services/tokens.ts');
+  const { generateToken } = await import('../../server/services/tokens.ts');
   const { readSafeUser } = await import('../../server/services/accounts.ts');
   const db = getDatabase();
   const userId = await createUser(db);
@@ -32,7 +32,7 @@ async function person(account: { role?: 'user' | 'admin'; onboarding_completed?:
   const signedIn = async () => {
     const user = await readSafeUser(userId);
     const localStorage = [
-      { name: 'token', value: user ? signSession(user) : '' },
+      { name: 'token', value: user ? generateToken(user) : '' },
       { name: 'user', value: JSON.stringify(user) },
     ];
     return { storageState: { cookies: [], origins: [{ origin: new URL(app).origin, localStorage }] } };

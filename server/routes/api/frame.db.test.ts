@@ -3,7 +3,7 @@ import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { signSession } from '../../services/tokens.ts';
+import { generateToken } from '../../services/tokens.ts';
 import { buildFilename, formatPeriod, round2, safeEmail, safeName, verifyImportOwnership } from './frame.ts';
 
 const db = getDatabase();
@@ -90,5 +90,5 @@ it('rounds any value', () => {
 });
 
 function tokenOf(id: number): string {
-  return signSession({ id, email: '', role: 'user' });
+  return generateToken({ id, email: '', role: 'user' });
 }

@@ -21,7 +21,7 @@ import { auditFile, credit, debit } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
-import { signSession } from '../../services/tokens.ts';
+import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
@@ -56,7 +56,7 @@ beforeAll(async () => {
     { ...repeated, journal_id: 'BANCA', transaction_date: '2025-03-16' },
   );
   ({ importId, userId: ownerId, filePath } = await importFixture(db, file));
-  owner = signSession({ id: ownerId, email: 'ana@exemplu.ro', role: 'user' });
+  owner = generateToken({ id: ownerId, email: 'ana@exemplu.ro', role: 'user' });
   // The chart lists an account twice.
   await db.run("INSERT INTO conturi (import_id, account_id, closing_debit_balance) VALUES (?, '5121', 1)", [
     importId,
@@ -71,7 +71,7 @@ async function read<T>(path: string): Promise<T> {
 
 describe('an import', () => {
   it('shows itself only to its owner', async () => {
-    const stranger = signSession({ id: await createUser(db), email: 'x@exemplu.ro', role: 'user' });
+    const stranger = generateToken({ id: await createUser(db), email: 'x@exemplu.ro', role: 'user' });
     const routes = [
       '', '/verificari', '/tax-breakdown', '/payment-details/1', '/transactions-by-date/2025-03-15', '/conturi',
       '/jurnal', '/jurnal/1/lines', '/jurnal-lines', '/facturi', '/facturi/1/lines', '/plati', '/furnizori',
@@ -409,7 +409,7 @@ describe('check results', () => {
     expect(existsSync(filePath)).toBe(false);
     expect(await snippet()).toEqual(found);
 
-    const stranger = signSession({ id: await createUser(db), email: 'y@exemplu.ro', role: 'user' });
+    const stranger = generateToken({ id: await createUser(db), email: 'y@exemplu.ro', role: 'user' });
     expect(await snippet(stranger)).toEqual({ status: 404, body: { error: 'Import negăsit' } });
     const missing = await ask('GET', '/api/verificari/0/xml-snippet', { token: owner });
     expect(missing).toEqual({ status: 404, body: { error: 'Verificare negăsită' } });
@@ -448,7 +448,7 @@ it('is not verified again before its file is stored whole', async () => {
 describe('the companies of a user', () => {
   it('stand once each, with their latest upload', async () => {
     const userId = await createUser(db);
-    const token = signSession({ id: userId, email: 'z@exemplu.ro', role: 'user' });
+    const token = generateToken({ id: userId, email: 'z@exemplu.ro', role: 'user' });
     const row = (cui: string | null, name: string, period: string) => [
       userId,
       'f.xml',

@@ -3,7 +3,7 @@ import type { SavedReport } from '../../../contract/importViews.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
-import { signSession } from '../../services/tokens.ts';
+import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
@@ -87,7 +87,7 @@ it('keeps report pages under a name and tells the user', async () => {
 });
 
 function tokenOf(id: number): string {
-  return signSession({ id, email: `${id}@exemplu.ro`, role: 'user' });
+  return generateToken({ id, email: `${id}@exemplu.ro`, role: 'user' });
 }
 
 async function importOf(owner: number, name: string): Promise<number> {

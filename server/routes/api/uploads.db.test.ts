@@ -12,7 +12,7 @@ import { uploadsTo, type UploadedFile } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { importPlaces } from '../../services/background.ts';
-import { signSession } from '../../services/tokens.ts';
+import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
 const march = { name: 'd406.xml', content: auditFile().xml() };
@@ -346,11 +346,11 @@ it('keeps the road from a local path for the desktop', async () => {
 });
 
 function uploadsFor(id: number) {
-  return uploadsTo(base, signSession({ id, email: '', role: 'user' }));
+  return uploadsTo(base, generateToken({ id, email: '', role: 'user' }));
 }
 
 function authorized(id: number) {
-  return { Authorization: `Bearer ${signSession({ id, email: '', role: 'user' })}` };
+  return { Authorization: `Bearer ${generateToken({ id, email: '', role: 'user' })}` };
 }
 
 /** Nothing is imported until the answer is called. */

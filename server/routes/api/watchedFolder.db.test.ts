@@ -10,7 +10,7 @@ import { startTestServer, type ApiReply } from '../../../test/setup/server.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { signSession } from '../../services/tokens.ts';
+import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
 const march = auditFile();
@@ -27,7 +27,7 @@ beforeAll(async () => {
 
 beforeEach(async () => {
   userId = await createUser(db);
-  token = signSession({ id: userId, email: '', role: 'user' });
+  token = generateToken({ id: userId, email: '', role: 'user' });
   folder = mkdtempSync(join(testFolder, 'dosar-'));
   await ask('PUT', 'config', { folder: ` ${folder} `, enabled: true });
 });

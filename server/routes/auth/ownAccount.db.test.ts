@@ -4,7 +4,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { hashPassword, passwordFits } from '../../services/passwords.ts';
 import { getUserSmtpConfig } from '../../services/smtpConfig.ts';
-import { signSession } from '../../services/tokens.ts';
+import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
 const password = 'parola Anei';
@@ -18,7 +18,7 @@ beforeAll(async () => {
   const server = await startTestServer();
   ana = await newAccount('ana@exemplu.ro');
   dan = await newAccount('dan@exemplu.ro');
-  const token = signSession({ id: ana, email: 'ana@exemplu.ro', role: 'user' });
+  const token = generateToken({ id: ana, email: 'ana@exemplu.ro', role: 'user' });
   ask = (method, path, body) => server.ask(method, `/api/auth${path}`, { token, body });
 });
 
