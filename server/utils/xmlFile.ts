@@ -39,7 +39,7 @@ export async function* xmlFileParts(filePath: string): AsyncGenerator<Iterable<s
   }
 }
 
-const partSize = 2 * 1024 * 1024;
+const partSize = 1024 * 1024;
 /** Longer strings leave the engine's quick memory, and everything done with them takes ten times as long. */
 const pieceSize = 32 * 1024;
 

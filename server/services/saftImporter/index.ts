@@ -94,6 +94,7 @@ async function storeSections(db: Database, filePath: string, importId: number, o
     });
   }
   elements.end();
+  await rows.finish();
   steps.finished();
   return { ...found, counts };
 }
