@@ -1,0 +1,246 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { createReadStream, mkdtempSync, openAsBlob, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import mysql from 'mysql2/promise';
+import { SaxesParser } from 'saxes';
+import type { ProgressEvent } from '../contract/uploads.ts';
+import startMariadb from '../test/setup/mariadbServer.ts';
+import { generateAuditFile } from './generator.ts';
+import type { Ready, Report } from './server.ts';
+
+/**
+ * Uploads a generated audit file to the real server, on both back ends, and measures what its users
+ * would feel. Ends with an error when a figure misses its limit.
+ *
+ *   npm run bench                 with a file of 100 MB
+ *   npm run bench -- --size 400   of another size
+ */
+const { values } = parseArgs({ options: { size: { type: 'string', default: '100' } } });
+const folder = mkdtempSync(join(tmpdir(), 'corvanta-bench-'));
+const stops: (() => unknown)[] = [() => rmSync(folder, { recursive: true, force: true })];
+
+interface Figures {
+  import: number;
+  importHold: number;
+  memory: number;
+  checks: number;
+  checkHold: number;
+  deletionWait: number;
+}
+
+const limits: { figure: keyof Figures; text: string; unit: string; sqlite: number; mysql: number }[] = [
+  { figure: 'import', text: 'Import ÷ o trecere saxes', unit: '×', sqlite: 3.5, mysql: Infinity },
+  { figure: 'memory', text: 'Memorie maximă la importul a 400 MB', unit: 'MB', sqlite: 500, mysql: 500 },
+  { figure: 'importHold', text: 'Blocaj maxim în timpul importului', unit: 'ms', sqlite: 250, mysql: 250 },
+  { figure: 'checkHold', text: 'Blocaj maxim în timpul verificărilor', unit: 'ms', sqlite: 1500, mysql: 250 },
+  { figure: 'checks', text: 'Verificări ÷ import', unit: '×', sqlite: 1, mysql: 1 },
+  {
+    figure: 'deletionWait',
+    text: 'Așteptarea altui utilizator la ștergere',
+    unit: 'ms',
+    sqlite: 250,
+    mysql: 250,
+  },
+];
+
+/** Steps that wait for services outside. */
+const outsideSteps = new Set([
+  'verify_anaf',
+  'verify_vies',
+  'verify_vies_clienti',
+  'verify_onrc',
+  'verify_related_admin',
+  'verify_taxtype',
+]);
+
+let missed: boolean;
+try {
+  const file = generate(Number(values.size));
+  const large = values.size === '400' ? file : generate(400);
+  const sqlite = await measure(file, large, (name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
+  const port = await privateMariadb();
+  const mariadb = await measure(file, large, (name) => ({
+    DB_TYPE: 'mysql',
+    DB_HOST: '127.0.0.1',
+    DB_PORT: String(port),
+    DB_USER: 'root',
+    DB_PASS: '',
+    DB_NAME: name,
+  }));
+  missed = print({ sqlite, mysql: mariadb });
+} finally {
+  for (const stop of stops.reverse()) await stop();
+}
+process.exit(missed ? 1 : 0);
+
+function generate(megabytes: number): string {
+  const path = join(folder, `${megabytes}.xml`);
+  console.log(`Scriu un fișier de ${megabytes} MB…`);
+  generateAuditFile(path, megabytes);
+  return path;
+}
+
+async function privateMariadb(): Promise<number> {
+  let port = 0;
+  stops.push(await startMariadb({ provide: (_name, value) => (port = value) }));
+  const connection = await mysql.createConnection({ host: '127.0.0.1', port, user: 'root' });
+  for (const name of ['figures', 'memory'])
+    await connection.query(`CREATE DATABASE ${name} CHARACTER SET utf8mb4`);
+  await connection.end();
+  return port;
+}
+
+/** The environment names a database; one that is not there yet is for the asking. */
+async function measure(
+  file: string,
+  large: string,
+  database: (name: string) => Record<string, string>,
+): Promise<Figures> {
+  const application = await startApplication(database('figures'), file);
+  console.log(`Măsor pe ${database('').DB_TYPE}…`);
+  await barePass(file);
+  const before = await barePass(file);
+  const importId = await application.upload(file);
+  await application.reached(importId, 'done');
+  const bare = (before + (await barePass(file))) / 2;
+  const { steps, holds } = await application.report();
+  const deletionWait = await application.longestWaitDuring(() => application.remove(importId));
+  await application.stop();
+
+  const at = (step: string) => steps.find((moment) => moment.step === step)?.at ?? Number.NaN;
+  const importTime = at('import_done') - at('parse_xml');
+  const checkTime = steps
+    .map((moment, i) => ({ ...moment, until: steps[i + 1]?.at ?? moment.at }))
+    .filter(({ step }) => step.startsWith('verify_') && !outsideSteps.has(step))
+    .reduce((sum, { at, until }) => sum + until - at, 0);
+  const longestHold = (from: number, to: number) =>
+    Math.max(
+      0,
+      ...holds.filter((hold) => hold.to > from && hold.from < to).map((hold) => hold.to - hold.from),
+    );
+
+  return {
+    import: importTime / bare,
+    importHold: longestHold(at('parse_xml'), at('import_done')),
+    checks: checkTime / importTime,
+    checkHold: longestHold(at('verify_start'), at('save_results')),
+    deletionWait,
+    memory: await memoryOfImport(large, database('memory')),
+  };
+}
+
+async function memoryOfImport(file: string, environment: Record<string, string>): Promise<number> {
+  const application = await startApplication(environment, file);
+  await application.reached(await application.upload(file), 'import_done');
+  const { peakMemory } = await application.report();
+  await application.stop();
+  return peakMemory;
+}
+
+/** Milliseconds of the plainest reading that an event parser can do. */
+async function barePass(file: string): Promise<number> {
+  const start = performance.now();
+  const parser = new SaxesParser();
+  for await (const piece of createReadStream(file, 'utf8')) parser.write(String(piece));
+  parser.close();
+  return performance.now() - start;
+}
+
+/** The server in its own process, and its users. */
+async function startApplication(environment: Record<string, string>, file: string) {
+  const server = fork(join(import.meta.dirname, 'server.ts'), {
+    execArgv: ['--import', 'tsx'],
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    env: {
+      ...process.env,
+      ...environment,
+      PORT: '0',
+      JWT_SECRET: 'of the measurements',
+      UPLOADS_DIR: join(folder, 'uploads'),
+      // The web setting takes no larger files.
+      DESKTOP_MODE: statSync(file).size > 100 * 1024 ** 2 ? '1' : '',
+    },
+  });
+  const ended = once(server, 'exit');
+  stops.push(() => server.kill('SIGKILL'));
+  const [{ port, tokens }] = (await once(server, 'message')) as [Ready];
+  const call = async (user: 0 | 1, path: string, request: RequestInit = {}) => {
+    const headers = { Authorization: `Bearer ${tokens[user]}` };
+    const reply = await fetch(`http://127.0.0.1:${port}/api/${path}`, { ...request, headers });
+    if (!reply.ok) throw new Error(`${path}: ${reply.status} ${await reply.text()}`);
+    return reply;
+  };
+
+  return {
+    async upload(path: string): Promise<number> {
+      const body = new FormData();
+      body.set('saftFile', await openAsBlob(path), 'd406.xml');
+      const { importId } = (await (await call(0, 'upload', { method: 'POST', body })).json()) as {
+        importId: number;
+      };
+      return importId;
+    },
+    async reached(importId: number, step: string): Promise<void> {
+      const reply = await call(0, `upload/progress/${importId}`);
+      let text = '';
+      for await (const bytes of reply.body ?? []) {
+        text += Buffer.from(bytes).toString();
+        const events = text.split('\n\n');
+        text = events.pop() ?? '';
+        for (const event of events.filter((frame) => frame.startsWith('data: '))) {
+          const progress = JSON.parse(event.slice('data: '.length)) as ProgressEvent;
+          if (progress.step === 'error') throw new Error(progress.message);
+          if (progress.step === step) return;
+        }
+      }
+    },
+    async remove(importId: number): Promise<void> {
+      await call(0, `imports/${importId}`, { method: 'DELETE' });
+    },
+    /** The longest that the second user waits for an answer while the first one's work goes on. */
+    async longestWaitDuring(work: () => Promise<void>): Promise<number> {
+      let working = true;
+      let longest = 0;
+      await call(1, 'imports/firme-switcher');
+      const done = work().finally(() => (working = false));
+      while (working) {
+        const start = performance.now();
+        await call(1, 'imports/firme-switcher');
+        longest = Math.max(longest, performance.now() - start);
+      }
+      await done;
+      return longest;
+    },
+    async report(): Promise<Report> {
+      const answer = once(server, 'message');
+      server.send('report');
+      const [report] = (await answer) as [Report];
+      return report;
+    },
+    async stop(): Promise<void> {
+      server.kill('SIGKILL');
+      await ended;
+    },
+  };
+}
+
+/** Answers whether a limit was missed. */
+function print(results: { sqlite: Figures; mysql: Figures }): boolean {
+  let anyMissed = false;
+  const cell = (text: string) => text.padStart(22);
+  console.log(`\n${''.padEnd(42)}${cell('SQLite')}${cell('MariaDB')}`);
+  for (const { figure, text, unit, ...limit } of limits) {
+    const cells = (['sqlite', 'mysql'] as const).map((type) => {
+      const value = results[type][figure];
+      const holds = value <= limit[type];
+      anyMissed ||= !holds;
+      const most = limit[type] === Infinity ? '' : ` (≤ ${limit[type]})${holds ? '' : ' !'}`;
+      return cell(`${value.toFixed(unit === '×' ? 2 : 0)} ${unit}${most}`);
+    });
+    console.log(`${text.padEnd(42)}${cells.join('')}`);
+  }
+  return anyMissed;
+}
