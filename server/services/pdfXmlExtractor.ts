@@ -3,7 +3,7 @@ import { inflateRawSync, inflateSync } from 'node:zlib';
 import { MAX_UPLOAD_SIZE } from '../config/uploadLimit.ts';
 import { codeOf } from '../utils/errors.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
-import { decodeXml, xmlFileText } from '../utils/xmlFile.ts';
+import { decodeXml, xmlFileParts } from '../utils/xmlFile.ts';
 
 /**
  * The official PDF forms carry their declaration as an attached XML file. The file's objects are found
@@ -31,13 +31,18 @@ export function isPdf(filePath: string): boolean {
 
 /** The text of an XML file, or of the one attached to a PDF form, in pieces; the first bytes tell which. */
 export async function* xmlPieces(filePath: string): AsyncGenerator<string> {
+  for await (const pieces of xmlParts(filePath)) yield* pieces;
+}
+
+/** The same in parts whose pieces come without waiting. */
+export async function* xmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
   if (!beginsLikePdf(filePath)) {
-    yield* xmlFileText(filePath);
+    yield* xmlFileParts(filePath);
     return;
   }
   const xml = extractXmlFromPdf(filePath);
   for (let start = 0; start < xml.length; start += pieceLength) {
-    yield xml.slice(start, start + pieceLength);
+    yield [xml.slice(start, start + pieceLength)];
     await turnOfEventLoop();
   }
 }

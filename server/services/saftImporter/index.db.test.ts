@@ -1,5 +1,6 @@
 import { beforeAll, describe, expect, it } from 'vitest';
 import { auditFile, emptyBooks } from '../../../test/fixtures/auditFile.ts';
+import { pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase, type Row } from '../../config/database.ts';
 import { importTables } from '../importDeletion.ts';
@@ -217,6 +218,7 @@ describe('every column takes its element', () => {
     // As most accounting programs write it.
     ['with prefixes', xml.replace(/<(\/?)(?=[A-Z])/g, '<$1nsSAFT:')],
     ['in UTF-16', Buffer.from(`\ufeff${xml}`, 'utf16le')],
+    ['attached to a PDF form', pdfForm(xml)],
   ])('%s', async (_form, content) => {
     const { importId, stats } = await importFixture(db, content);
     for (const [table, rows] of Object.entries(expected))

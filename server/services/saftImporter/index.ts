@@ -1,13 +1,10 @@
-import { open } from 'node:fs/promises';
 import type { ImportStats, OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase, type Database, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { xmlFileParts } from '../../utils/xmlFile.ts';
 import { addFirmOfFile } from '../firms.ts';
 import { deleteInSlices, importTables } from '../importDeletion.ts';
 import { storeJournalTotals } from '../journalTotals.ts';
-import { extractXmlFromPdf } from '../pdfXmlExtractor.ts';
+import { xmlParts } from '../pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
 import { header } from './header.ts';
 import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
@@ -88,13 +85,17 @@ async function storeSections(db: Database, filePath: string, importId: number, o
       },
     }),
   );
-  for await (const pieces of auditFileParts(filePath)) {
-    await rows.store(() => {
-      for (const piece of pieces) elements.write(piece);
-    });
+  try {
+    for await (const pieces of xmlParts(filePath)) {
+      await rows.store(() => {
+        for (const piece of pieces) elements.write(piece);
+      });
+    }
+    elements.end();
+  } finally {
+    // Also after a failure: what is still being written could not be removed.
+    await rows.finish();
   }
-  elements.end();
-  await rows.finish();
   steps.finished();
   return { ...found, counts };
 }
@@ -151,29 +152,4 @@ async function storeStats(db: Database, importId: number, counts: Counts): Promi
     [...Object.values(stats), importId],
   );
   return stats;
-}
-
-/** The file's text in parts, between which other requests are served. */
-async function* auditFileParts(filePath: string): AsyncGenerator<Iterable<string>> {
-  if (!(await beginsAsPdf(filePath))) {
-    yield* xmlFileParts(filePath);
-    return;
-  }
-  const xml = extractXmlFromPdf(filePath);
-  const pieceSize = 32 * 1024;
-  for (let at = 0; at < xml.length; at += pieceSize) {
-    yield [xml.slice(at, at + pieceSize)];
-    await turnOfEventLoop();
-  }
-}
-
-/** Whatever its name says. */
-async function beginsAsPdf(filePath: string): Promise<boolean> {
-  const file = await open(filePath, 'r');
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(4), 0, 4, 0);
-    return buffer.toString('latin1', 0, bytesRead) === '%PDF';
-  } finally {
-    await file.close();
-  }
 }
