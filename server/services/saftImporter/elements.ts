@@ -57,75 +57,85 @@ export class ElementReader {
 
   /** Answers up to where the text is dealt with; the rest waits for the next piece. */
   private read(source: string): number {
-    const { listener, open } = this;
     let at = 0;
     for (;;) {
       const tag = source.indexOf('<', at);
       if (tag === -1) return at;
       const sign = source.charCodeAt(tag + 1);
-
-      if (sign === slash) {
-        const name = open.at(-1);
-        let end = tag + 2 + (name?.length ?? 0);
-        if (end >= source.length) return at;
-        if (name === undefined || !source.startsWith(name, tag + 2)) throw this.failure();
-        if (source.charCodeAt(end) !== greater) {
-          const further = source.indexOf('>', end);
-          if (further === -1) return at;
-          if (source.slice(end, further).trim() !== '') throw this.failure();
-          end = further;
-        }
-        open.pop();
-        listener.close(this.wanted ? trimmed(this.before, source, at, tag) : '');
-        this.wanted = false;
-        this.finished = open.length === 0;
-        at = end + 1;
-      } else if (sign === exclamation || sign === question) {
-        const end = endOfAside(source, tag);
-        if (end === -1) return at;
-        if (this.wanted) {
-          this.before += source.slice(at, tag);
-          if (source.startsWith(cdata, tag)) this.before += source.slice(tag + cdata.length, end - 3);
-        }
-        at = end;
-      } else {
-        let nameEnd = tag + 1;
-        let nameStart = nameEnd;
-        let code = sign;
-        while (code !== greater && code !== slash && code > blank) {
-          if (code === colon) nameStart = nameEnd + 1;
-          nameEnd += 1;
-          code = source.charCodeAt(nameEnd);
-        }
-        const end = code === greater ? nameEnd : endOfTag(source, nameEnd);
-        if (end === -1 || Number.isNaN(code)) return at;
-        if (nameEnd === nameStart || this.finished) throw this.failure();
-        if (open.length === deepest)
-          throw new Error('Fișierul XML are elemente imbricate pe prea multe niveluri');
-        if (this.root === '') this.root = source.slice(tag, end + 1);
-        this.wanted = listener.open(source.slice(nameStart, nameEnd));
-        this.before = '';
-        if (source.charCodeAt(end - 1) === slash) {
-          listener.close('');
-          this.wanted = false;
-          this.finished = open.length === 0;
-        } else {
-          open.push(source.slice(tag + 1, nameEnd));
-        }
-        at = end + 1;
-      }
+      const next =
+        sign === slash
+          ? this.endTag(source, tag, at)
+          : sign === exclamation || sign === question
+            ? this.aside(source, tag, at)
+            : this.startTag(source, tag);
+      if (next === notYet) return at;
+      at = next;
     }
+  }
+
+  private startTag(source: string, tag: number): number {
+    let nameStart = tag + 1;
+    let nameEnd = nameStart;
+    let code = source.charCodeAt(nameEnd);
+    while (code !== greater && code !== slash && code > blank) {
+      if (code === colon) nameStart = nameEnd + 1;
+      nameEnd += 1;
+      code = source.charCodeAt(nameEnd);
+    }
+    const end = code === greater ? nameEnd : endOfTag(source, nameEnd);
+    if (end === notYet) return notYet;
+    if (nameEnd === nameStart || this.finished) throw this.failure();
+    if (this.open.length === deepest) {
+      throw new Error('Fișierul XML are elemente imbricate pe prea multe niveluri');
+    }
+    if (this.root === '') this.root = source.slice(tag, end + 1);
+
+    this.wanted = this.listener.open(source.slice(nameStart, nameEnd));
+    this.before = '';
+    if (source.charCodeAt(end - 1) === slash) this.close('');
+    else this.open.push(source.slice(tag + 1, nameEnd));
+    return end + 1;
+  }
+
+  private endTag(source: string, tag: number, textStart: number): number {
+    const name = this.open.at(-1);
+    const nameEnd = tag + 2 + (name?.length ?? 0);
+    if (nameEnd >= source.length) return notYet;
+    if (name === undefined || !source.startsWith(name, tag + 2)) throw this.failure();
+    const end = source.charCodeAt(nameEnd) === greater ? nameEnd : source.indexOf('>', nameEnd);
+    if (end === notYet) return notYet;
+    if (end > nameEnd && source.slice(nameEnd, end).trim() !== '') throw this.failure();
+    this.open.pop();
+    this.close(this.wanted ? trimmed(this.before, source, textStart, tag) : '');
+    return end + 1;
+  }
+
+  private close(text: string): void {
+    this.listener.close(text);
+    this.wanted = false;
+    this.finished = this.open.length === 0;
+  }
+
+  private aside(source: string, start: number, textStart: number): number {
+    const end = endOfAside(source, start);
+    if (end !== notYet && this.wanted) {
+      this.before += source.slice(textStart, start);
+      if (source.startsWith(cdata, start)) this.before += source.slice(start + cdata.length, end - 3);
+    }
+    return end;
   }
 }
 
+/** The end of what begins here is in the next piece; also what `indexOf` answers then. */
+const notYet = -1;
 const [slash, greater, exclamation, question, colon, blank] = [0x2f, 0x3e, 0x21, 0x3f, 0x3a, 0x20];
 const cdata = '<![CDATA[';
 /** An audit file has ten levels. */
 const deepest = 100;
 /** No text or tag of an audit file comes near this many characters. */
-const longestToken = 4 * 1024 * 1024;
+const longestToken = 1024 * 1024;
 
-/** Where a start tag with attributes ends; their values may hold ">". -1: not yet. */
+/** Where a start tag with attributes ends; their values may hold ">". */
 function endOfTag(source: string, from: number): number {
   let quote = 0;
   for (let at = from; at < source.length; at += 1) {
@@ -135,31 +145,28 @@ function endOfTag(source: string, from: number): number {
     } else if (code === 0x22 || code === 0x27) quote = code;
     else if (code === greater) return at;
   }
-  return -1;
+  return notYet;
 }
 
-/** Behind a comment, a CDATA section, an instruction or a DOCTYPE with its definitions. -1: not yet. */
-function endOfAside(source: string, from: number): number {
-  const closing = source.startsWith('<!--', from)
-    ? '-->'
-    : source.startsWith(cdata, from)
-      ? ']]>'
-      : source.startsWith('<?', from)
-        ? '?>'
-        : null;
-  // "<!" alone does not tell yet what follows.
-  if (closing === null && source.length - from < cdata.length) return -1;
-  if (closing !== null) {
-    const end = source.indexOf(closing, from + 2);
-    return end === -1 ? -1 : end + closing.length;
+/** Behind a comment, a CDATA section, an instruction or a DOCTYPE with its definitions. */
+function endOfAside(source: string, start: number): number {
+  // The first signs do not tell yet what it is.
+  if (source.length - start < cdata.length) return notYet;
+  const [, closing] = asides.find(([opening]) => source.startsWith(opening, start)) ?? [];
+  if (closing !== undefined) {
+    const end = source.indexOf(closing, start + 2);
+    return end === notYet ? notYet : end + closing.length;
   }
-  const end = source.indexOf('>', from);
-  const definitions = source.indexOf('[', from);
-  if (end === -1 || definitions === -1 || definitions > end) return end === -1 ? -1 : end + 1;
-  const close = /\]\s*>/g;
-  close.lastIndex = definitions;
-  return close.test(source) ? close.lastIndex : -1;
+  const definitions = /[^>[]*(?:\[[^\]]*\]\s*)?>/y;
+  definitions.lastIndex = start;
+  return definitions.test(source) ? definitions.lastIndex : notYet;
 }
+
+const asides = [
+  ['<!--', '-->'],
+  [cdata, ']]>'],
+  ['<?', '?>'],
+] as const;
 
 function trimmed(before: string, source: string, from: number, to: number): string {
   if (before !== '') return (before + source.slice(from, to)).trim();
