@@ -5,13 +5,13 @@ import {
   verifySolduriNegative,
   verifyConturiNeInchise,
 } from './checks/accounts.ts';
-import { verifyTesteANAF } from './checks/anafTests.ts';
+import { verifyTesteANAF } from './checks/anafTests/index.ts';
 import { verifyBalanceEquation, verifyAccountNature, verifyOpeningClosingBalance } from './checks/balance.ts';
 import { verifyContinuitateSolduri } from './checks/continuity.ts';
 import { verifyBalanceJournalCorrelation } from './checks/correlation.ts';
 import { verifyFacturiDublate } from './checks/duplicateInvoices.ts';
 import { verifyPlafonObiectInventarMijlocFix } from './checks/fixedAssets.ts';
-import { verifyConturiEronateInFacturi } from './checks/invoiceAccounts.ts';
+import { verifyConturiEronateInFacturi } from './checks/invoiceAccounts/index.ts';
 import {
   verifyJournalDebitCredit,
   verifyJournalTotals,

@@ -1,5 +1,5 @@
-import type { Database } from '../../../config/database.ts';
-import { slices } from '../../importSlices.ts';
+import type { Database, Value } from '../../../config/database.ts';
+import { slices, type SliceQuery } from '../../importSlices.ts';
 import { ensureJournalTotals } from '../../journalTotals.ts';
 import type { Results } from '../results.ts';
 
@@ -145,6 +145,37 @@ export const invoiceKinds = {
     ofLine: 'JOIN sales_invoices AS invoice ON invoice.id = line.invoice_id',
   },
 } as const;
+
+/** A condition on single lines, and who takes those that fulfil it; the table is called `line`. */
+export interface Sieve<Line> {
+  where: string;
+  parameters?: Value[];
+  take: (lines: Line[]) => void | Promise<void>;
+}
+
+/** Reads a table once for many conditions, in slices. The parameters of the source are those of its join. */
+export async function siftLines<Line>(
+  db: Database,
+  importId: number,
+  source: Pick<SliceQuery, 'select' | 'from' | 'join' | 'parameters'>,
+  sieves: Sieve<Line>[],
+): Promise<void> {
+  const parameters = sieves.flatMap((sieve) => sieve.parameters ?? []);
+  // A line comes with the conditions that it fulfils as the bits of one number: every column costs time.
+  const fulfilled = sieves.map(({ where }, i) => `CASE WHEN ${where} THEN ${2 ** i} ELSE 0 END`).join(' + ');
+  for await (const lines of slices<Line & { fulfilled: number }>(db, importId, {
+    ...source,
+    select: `${source.select}, ${fulfilled} AS fulfilled`,
+    selectParameters: [...parameters, ...(source.parameters ?? [])],
+    where: sieves.map(({ where }) => `(${where})`).join(' OR '),
+    parameters,
+  })) {
+    for (const [i, { take }] of sieves.entries()) {
+      const taken = lines.filter((line) => line.fulfilled & (2 ** i));
+      if (taken.length > 0) await take(taken);
+    }
+  }
+}
 
 /** Parts of a list; ids of an IN condition go in parts of 500. */
 export function* slicesOf<T>(list: T[], length: number): Generator<T[]> {

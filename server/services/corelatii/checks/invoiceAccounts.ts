@@ -1,8 +1,0 @@
-import type { Database } from '../../../config/database.ts';
-import type { Results } from '../results.ts';
-
-export async function verifyConturiEronateInFacturi(
-  _db: Database,
-  _importId: number,
-  _results: Results,
-): Promise<void> {}

@@ -1,0 +1,195 @@
+import { round2 } from '../../../../utils/money.ts';
+import { fixedNumber, plainNumber, prefixCondition } from '../shared.ts';
+import {
+  entryOf,
+  journalLaw,
+  nameOfInvoice,
+  numberOf,
+  words,
+  type InvoiceLine,
+  type JournalLine,
+} from './lines.ts';
+import { escaped, optional, toInvoices, type Finding, type Rule } from './rule.ts';
+
+const category = 'Conturi eronate';
+
+/** Up to 10 lei, a difference is rounding. */
+const rounding = 10;
+
+/** Products of doubles carry some noise, which must not lift a difference over its limit. */
+function exceeds(difference: number, limit: number): boolean {
+  return Math.abs(difference) - limit > 0.000001;
+}
+
+/** Rates are optional in the file: 0, or 1 for a foreign currency, says that none is declared. */
+const hasRate = "currency_code NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1)";
+
+/** The lei of a purchase in foreign currency follow from its rate. */
+export const purchaseRate: Rule = {
+  code: 'CNT-004',
+  category,
+  purchases: {
+    where: `${hasRate} AND ABS(amount - currency_amount * exchange_rate) > ${rounding}`,
+    once: [...nameOfInvoice, 'line_number', 'amount', 'currency_code', 'currency_amount', 'exchange_rate'],
+    finding(line) {
+      const { amount, currency_code, currency_amount, exchange_rate } = line;
+      const difference = Math.abs(amount - currency_amount * exchange_rate);
+      if (!exceeds(difference, rounding)) return null;
+      return {
+        title: `Curs valutar eronat: ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}`,
+        details:
+          escaped`Suma în lei ${amount} diferită de SumaValută × curs (${currency_amount} ${currency_code} × ` +
+          escaped`${exchange_rate}). Diferență: ${fixedNumber(difference, 2)} RON.` +
+          escaped`${optional(' Furnizor: ', line.partner, '.')}`,
+        found: difference,
+        law: words.purchase.law,
+      };
+    },
+  },
+  allClear: {
+    title: 'Cursuri valutare corecte pe facturi cumpărare',
+    details:
+      'Liniile de factură cumpărare în valută cu curs declarat au suma în lei corectă (diferențele sub 10 lei ' +
+      'sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+  },
+};
+
+/** A purchase in lei has no exchange rate. */
+export const noRateForLei: Rule = {
+  code: 'CNT-005',
+  category,
+  purchases: {
+    where: "currency_code IN ('', 'RON') AND exchange_rate NOT IN (0, 1)",
+    once: [...nameOfInvoice, 'line_number', 'exchange_rate', 'currency_code'],
+    finding: (line) => ({
+      title: `Curs eronat RON: ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}`,
+      details:
+        escaped`Moneda = RON dar curs de schimb valutar ${line.exchange_rate} diferit de 1 sau 0.` +
+        escaped`${optional(' Furnizor: ', line.partner, '.')} Cursul de schimb pentru RON trebuie să fie 1 sau 0.`,
+      found: line.exchange_rate,
+      law: words.purchase.law,
+    }),
+  },
+  allClear: {
+    title: 'Curs valutar corect pe facturi RON',
+    details: 'Toate liniile de factură cumpărare în RON au cursul valutar 0 sau 1',
+  },
+};
+
+/** The value of an invoice line is its quantity times its unit price. */
+export const lineValue: Rule = {
+  code: 'CNT-006',
+  category,
+  ...toInvoices({
+    where: `amount > 0 AND ABS(amount - quantity * unit_price) >= ${rounding}`,
+    once: [
+      ...nameOfInvoice,
+      'line_number',
+      'amount',
+      'quantity',
+      'unit_price',
+      'currency_code',
+      'currency_amount',
+    ],
+    finding(line) {
+      const { amount, quantity, unit_price } = line;
+      const product = quantity * unit_price;
+      const difference = Math.abs(amount - product);
+      const tolerance = tolerantaLinie(quantity, unit_price);
+      if (!exceeds(difference, tolerance)) return null;
+      // Some programs write the price in the invoice's currency, others in lei.
+      if (isForeign(line) && !exceeds(line.currency_amount - product, tolerance)) return null;
+      return {
+        title: `Valoare eronată: ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}`,
+        details:
+          escaped`Valoarea fără TVA (${amount}) diferită de Cantitate × Preț unitar (${quantity} × ` +
+          escaped`${fixedNumber(unit_price, 4)} = ${round2(product)}). Diferență: ${fixedNumber(difference, 2)} ` +
+          escaped`RON (toleranța de rotunjire: ${fixedNumber(tolerance, 2)} RON).` +
+          escaped`${optional(` ${words[line.kind].Partner}: `, line.partner, '.')}`,
+        found: difference,
+        law: words[line.kind].law,
+      };
+    },
+  }),
+  allClear: {
+    title: 'Valori corecte pe facturi',
+    details:
+      'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în ' +
+      'limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului))',
+  },
+};
+
+function isForeign({ currency_code }: InvoiceLine): boolean {
+  return !['', 'RON'].includes(currency_code.toUpperCase());
+}
+
+/** A price is rounded to its last decimal: the error grows with the quantity. */
+export function tolerantaLinie(quantity: number, price: number): number {
+  return Math.max(rounding, Math.abs(quantity) * pasPret(price) + 0.005);
+}
+
+/** The step of a price's last decimal, at most the fourth: 0.01 for 8.61, 1 for 9. */
+export function pasPret(price: number): number {
+  const text = plainNumber(price);
+  if (text.includes('e')) return 0.01;
+  const decimals = text.split('.')[1]?.length ?? 0;
+  return 1 / 10 ** Math.min(decimals, 4);
+}
+
+/**
+ * The lei of a debit in foreign currency follow from its rate. A program that declares another rate than
+ * it computes with does so on every line, so lines are summed by account and currency.
+ */
+export function debitRate(): Rule {
+  const sums = new Map<string, WrongDebits>();
+  return {
+    code: 'CNT-013',
+    category,
+    journal: {
+      where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
+        AND ABS(debit_amount - currency_amount * exchange_rate) > ${rounding}`,
+      finding(line) {
+        const difference = line.debit_amount - line.currency_amount * line.exchange_rate;
+        if (!exceeds(difference, rounding)) return null;
+        const key = JSON.stringify([line.account_id, line.currency_code]);
+        const sum = sums.get(key) ?? { example: line, count: 0, total: 0 };
+        sums.set(key, { ...sum, count: sum.count + 1, total: sum.total + difference });
+        return null;
+      },
+    },
+    summary: () => [...sums.values()].map(wrongDebits),
+    allClear: {
+      title: 'Cursuri valutare corecte pe debit în jurnal',
+      details:
+        'Liniile de jurnal cu debit în valută și curs declarat au valoarea în lei corectă (diferențele sub 10 ' +
+        'lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+    },
+  };
+}
+
+interface WrongDebits {
+  /** The first line. */
+  example: JournalLine;
+  count: number;
+  /** The differences in lei with their signs. */
+  total: number;
+}
+
+function wrongDebits({ example, count, total }: WrongDebits): Finding {
+  const { account_id, currency_code, currency_amount, exchange_rate, debit_amount } = example;
+  const implied = currency_amount === 0 ? 0 : debit_amount / currency_amount;
+  const [lines, linesHave] = count === 1 ? ['linie', 'linie de jurnal are'] : ['linii', 'linii de jurnal au'];
+  return {
+    title: `Valoare lei eronată debit: cont ${account_id}, ${currency_code} — ${count} ${lines}`,
+    details:
+      escaped`${count} ${linesHave} valoarea în lei diferită de valută × cursul declarat pe linie (cont ` +
+      escaped`${account_id}, ${currency_code}; diferență cumulată ${fixedNumber(total, 2)} RON). ` +
+      escaped`Exemplu: ${entryOf(example)} — ${currency_amount} ${currency_code} × curs declarat ` +
+      escaped`${exchange_rate} ≠ ${debit_amount} lei (curs implicit din lei: ${fixedNumber(implied, 4)}). ` +
+      'Când tiparul se repetă pe multe linii, de regulă programul de contabilitate calculează leii la cursul ' +
+      'documentului dar declară în SAF-T alt curs (ex. al plății sau al reevaluării) — verificați convenția ' +
+      'de export a cursului, nu fiecare linie în parte.',
+    found: total,
+    law: journalLaw,
+  };
+}

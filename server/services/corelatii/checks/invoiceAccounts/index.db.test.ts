@@ -1,0 +1,671 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import {
+  auditFile,
+  credit,
+  debit,
+  emptyBooks,
+  type AuditFile,
+} from '../../../../../test/fixtures/auditFile.ts';
+import { rowsOf } from '../../../../../test/fixtures/checkResults.ts';
+import { migrate } from '../../../../migrate/index.ts';
+import { verifyConturiEronateInFacturi } from './index.ts';
+
+beforeAll(migrate);
+
+const family = { check: verifyConturiEronateInFacturi };
+
+/** The errors of the whole family, so a case also shows that the other rules keep silent. */
+async function errorsIn(file: AuditFile) {
+  return (await rowsOf(family, file)).filter(([, status]) => status !== 'ok');
+}
+
+describe('the rows of a file', () => {
+  const allClear = [
+    [
+      'CNT-001',
+      'Toate conturile din facturi există în planul de conturi',
+      'Verificat conturile din facturile de cumpărare și vânzare',
+    ],
+    [
+      'CNT-002',
+      'Conturile liniilor diferă de contul partenerului',
+      'Nicio linie de factură nu are contul identic cu cel al furnizorului/clientului',
+    ],
+    [
+      'CNT-003',
+      'Niciun cont de venit pe facturi cumpărare (debit)',
+      'Nicio linie de factură cumpărare nu folosește cont de venit (cls 7) pe debit',
+    ],
+    [
+      'CNT-004',
+      'Cursuri valutare corecte pe facturi cumpărare',
+      'Liniile de factură cumpărare în valută cu curs declarat au suma în lei corectă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+    ],
+    [
+      'CNT-005',
+      'Curs valutar corect pe facturi RON',
+      'Toate liniile de factură cumpărare în RON au cursul valutar 0 sau 1',
+    ],
+    [
+      'CNT-006',
+      'Valori corecte pe facturi',
+      'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului))',
+    ],
+    [
+      'CNT-007',
+      'ID furnizori corecte în jurnal',
+      'Niciun SupplierID din jurnal nu începe cu prefixul 08 (prefix clienți)',
+    ],
+    [
+      'CNT-008',
+      'ID furnizor/client corecte în jurnal',
+      'Nicio linie din jurnal nu are simultan SupplierID și CustomerID = 0',
+    ],
+    [
+      'CNT-009',
+      'ID furnizor corect la plăți (cont 40x)',
+      'Nicio linie din jurnal pe cont 40x nu folosește ID-ul propriu ca SupplierID',
+    ],
+    [
+      'CNT-010',
+      'ID client corect la încasări (cont 41x)',
+      'Nicio linie din jurnal pe cont 41x nu folosește ID-ul propriu ca CustomerID',
+    ],
+    [
+      'CNT-011',
+      'TaxType completat pe conturi de venit',
+      'Toate liniile de jurnal pe conturi de venit (cls 7) au TaxType completat',
+    ],
+    [
+      'CNT-012',
+      'TaxCode completat pe conturi de venit',
+      'Toate liniile de jurnal pe conturi de venit (cls 7) au TaxCode completat',
+    ],
+    [
+      'CNT-013',
+      'Cursuri valutare corecte pe debit în jurnal',
+      'Liniile de jurnal cu debit în valută și curs declarat au valoarea în lei corectă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+    ],
+    [
+      'CNT-014',
+      'TaxCode corect pe conturi 401/4111',
+      'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0',
+    ],
+    [
+      'CNT-017',
+      'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
+      'Toate liniile de jurnal pe conturi de venituri (cls 7) și cheltuieli (cls 6) au un TaxCode valid (diferit de 000000)',
+    ],
+    [
+      'CNT-018',
+      'TaxCode valid pe conturi venituri/cheltuieli (facturi)',
+      'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
+    ],
+    [
+      'CNT-019',
+      'Conturi corecte pe facturi (venituri/cheltuieli)',
+      'Facturile de achiziție folosesc conturi de cheltuieli și facturile de vânzare folosesc conturi de venituri',
+    ],
+    [
+      'CNT-015',
+      'TaxCode consistent cu TaxType 3xx',
+      'Toate liniile cu TaxType 3xx au TaxCode care începe cu 0 sau 3',
+    ],
+    [
+      'CNT-016',
+      'TaxType 301/302 corect asociat la 4423/4424',
+      'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424',
+    ],
+  ].map(([code, ...texts]) => [code, 'ok', ...texts]);
+
+  test('sound books and empty ones give the all-clear of every rule, in order', async () => {
+    expect(await rowsOf(family, auditFile().next())).toEqual(allClear);
+    expect(await rowsOf(family, emptyBooks())).toEqual(allClear);
+  });
+
+  test('errors stand in the place of their rule, purchases before sales', async () => {
+    const file = emptyBooks();
+    const sale = file.sale({ customer: 'A SRL', lines: [{ account_id: '704', amount: 9 }] });
+    const purchase = file.purchase({ supplier: 'B SRL', lines: [{ account_id: '628', amount: 9 }] });
+    sale.lines[0]!.account_id = '7041';
+    purchase.lines[0]!.account_id = '6281';
+    file.journalLine('704').tax_code = '';
+    const rows = await rowsOf(family, file);
+    expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual(
+      allClear.flatMap(([code]) =>
+        code === 'CNT-001'
+          ? [`${code} eroare`, `${code} eroare`]
+          : [`${code} ${code === 'CNT-012' ? 'eroare' : 'ok'}`],
+      ),
+    );
+    expect(rows[0]?.[2]).toBe('Cont 6281 lipsă din planul de conturi');
+  });
+});
+
+describe('accounts of invoice lines', () => {
+  test('CNT-001: an account is missing from the chart', async () => {
+    const file = emptyBooks();
+    // Every seller has an invoice 1: only one of them bears the unknown account.
+    const [line] = file.purchase({
+      supplier: 'A SRL',
+      invoice_no: '1',
+      invoice_date: '2025-03-04',
+      lines: [{ account_id: '628', amount: 100 }],
+    }).lines;
+    file.purchase({ supplier: 'B SRL', invoice_no: '1', lines: [{ account_id: '628', amount: 5 }] });
+    const sale = file.sale({
+      customer: 'C SRL',
+      invoice_no: 'V<1>',
+      lines: [{ account_id: '704', amount: 10 }],
+    });
+    line!.account_id = '6289';
+    file.purchases[0]!.lines.push({ ...line!, line_number: 2 });
+    sale.lines[0]!.account_id = '7049';
+
+    const text =
+      'nu există în secțiunea GLA (planul de conturi). Nu veți putea corela facturile cu jurnalul.';
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-001',
+        'eroare',
+        'Cont 6289 lipsă din planul de conturi',
+        `Factura cumpărare 1/2025-03-04: contul 6289 ${text}`,
+      ],
+      [
+        'CNT-001',
+        'eroare',
+        'Cont 7049 lipsă din planul de conturi',
+        `Factura vânzare V&lt;1&gt;/2025-03-01: contul 7049 ${text}`,
+      ],
+    ]);
+  });
+
+  test('CNT-002: a line stands on the account of its own partner', async () => {
+    const file = emptyBooks();
+    const invoice = (supplier: string, partnerAccount: string, account_id: string) =>
+      file.purchase({
+        supplier,
+        invoice_no: '1',
+        account_id: partnerAccount,
+        lines: [{ account_id, amount: 100, line_number: 0, tax_code: '000000' }],
+      });
+    file.supplier('Fiii & <Fiii> SRL');
+    file.supplier('Fiii & <Fiii> SRL', { account_id: '408' });
+    invoice('Fiii & <Fiii> SRL', '401', '401');
+    // Each line's account is the partner's of the other invoice 1.
+    invoice('B SRL', '404', '462');
+    invoice('C SRL', '462', '404');
+    file.sale({
+      customer: 'D SRL',
+      invoice_no: 'V1',
+      lines: [{ account_id: '4111', amount: 100, tax_code: '000000' }],
+    });
+    file.customers.length = 0;
+
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-002',
+        'eroare',
+        'Cont linie = cont furnizor: 1',
+        'Factura cumpărare 1/2025-03-01 linia -: contul liniei (401) este identic cu contul furnizorului ' +
+          '(Fiii &amp; &lt;Fiii&gt; SRL). Conturile trebuie să fie de natură diferită.',
+      ],
+      [
+        'CNT-002',
+        'eroare',
+        'Cont linie = cont client: V1',
+        'Factura vânzare V1/2025-03-01 linia 1: contul liniei (4111) este identic cu contul clientului. ' +
+          'Conturile trebuie să fie de natură diferită.',
+      ],
+    ]);
+  });
+
+  test('CNT-003 and CNT-019: revenues on purchases, expenses on sales', async () => {
+    const file = emptyBooks();
+    file.purchase({
+      supplier: 'A SRL',
+      invoice_no: 'F1',
+      lines: [
+        { account_id: '707', amount: 10.5, description: 'Marfă & ambalaj' },
+        { account_id: '709', amount: 20 },
+        { account_id: '707', amount: 30, debit_credit_indicator: 'C', description: '' },
+        { account_id: '707', amount: -40, description: 'Storno' },
+      ],
+    });
+    file.sale({
+      customer: 'B SRL',
+      invoice_no: 'V1',
+      lines: [
+        { account_id: '628', amount: 10, description: 'Transport' },
+        { account_id: '609', amount: 20 },
+      ],
+    });
+
+    const debited = (line: number, account: string, amount: number) => [
+      'CNT-003',
+      'eroare',
+      'Cont venit pe fact. cumpărare: F1',
+      `Factura cumpărare F1/2025-03-01 linia ${line}: contul ${account} este un cont de venit (cls 7) folosit ` +
+        `pe debit cu suma ${amount} RON (furnizor: A SRL). Pe facturile de achiziție se folosesc conturi de ` +
+        'cheltuieli (cls 6).',
+      null,
+      amount,
+    ];
+    const bought = (description: string) => [
+      'CNT-019',
+      'eroare',
+      'Cont venituri pe factură achiziție: F1/2025-03-01',
+      `Factura de achiziție F1 (A SRL) — linia folosește contul de venituri 707 (${description}). Pe facturile ` +
+        'de achiziție se folosesc conturi de cheltuieli (cls 6) sau 709 (reduceri). Verificați dacă s-a folosit ' +
+        'contul corect.',
+    ];
+    expect(await errorsIn(file)).toEqual([
+      debited(1, '707', 10.5),
+      debited(2, '709', 20),
+      bought('Marfă &amp; ambalaj'),
+      bought(''),
+      bought('Storno'),
+      [
+        'CNT-019',
+        'eroare',
+        'Cont cheltuieli pe factură vânzare: V1/2025-03-01',
+        'Factura de vânzare V1 (B SRL) — linia folosește contul de cheltuieli 628 (Transport). Pe facturile de ' +
+          'vânzare se folosesc conturi de venituri (cls 7) sau 609 (reduceri). Verificați dacă s-a folosit ' +
+          'contul corect.',
+      ],
+    ]);
+  });
+});
+
+describe('rates and values', () => {
+  const inEuro = (amount: number, currency_amount: number, exchange_rate: number | null) => ({
+    account_id: '628',
+    currency_code: 'EUR',
+    unit_price: currency_amount,
+    ...{ amount, currency_amount, exchange_rate },
+  });
+
+  test('CNT-004 and CNT-005: rates of purchases', async () => {
+    const file = emptyBooks();
+    file.purchase({
+      supplier: 'A SRL',
+      invoice_no: 'F1',
+      lines: [
+        inEuro(520, 100, 4.97),
+        inEuro(500, 100, 4.97),
+        // Exactly 10 lei, though 100 × 5.1 is less than 510 in doubles.
+        inEuro(520, 100, 5.1),
+        inEuro(900, 100, null),
+        { account_id: '628', amount: 100, exchange_rate: 4.97 },
+        { account_id: '628', amount: 100, exchange_rate: 1 },
+      ],
+    });
+    file.sale({ customer: 'B SRL', lines: [{ ...inEuro(900, 100, 4.97), account_id: '704' }] });
+    file.sale({ customer: 'B SRL', lines: [{ account_id: '704', amount: 100, exchange_rate: 4.97 }] });
+
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-004',
+        'eroare',
+        'Curs valutar eronat: F1/2025-03-01 linia 1',
+        'Suma în lei 520 diferită de SumaValută × curs (100 EUR × 4.97). Diferență: 23.00 RON. Furnizor: A SRL.',
+        null,
+        23,
+      ],
+      [
+        'CNT-005',
+        'eroare',
+        'Curs eronat RON: F1/2025-03-01 linia 5',
+        'Moneda = RON dar curs de schimb valutar 4.97 diferit de 1 sau 0. Furnizor: A SRL. Cursul de schimb ' +
+          'pentru RON trebuie să fie 1 sau 0.',
+        null,
+        4.97,
+      ],
+    ]);
+  });
+
+  test('CNT-006: a value is not quantity times price', async () => {
+    const file = emptyBooks();
+    const item = (quantity: number, unit_price: number, amount: number) => ({ quantity, unit_price, amount });
+    file.purchase({
+      supplier: 'A SRL',
+      invoice_no: 'F1',
+      lines: [
+        { account_id: '628', ...item(3, 9, 40) },
+        // The rounding of a price grows with the quantity; up to 10 lei pass in any case.
+        { account_id: '628', ...item(5705, 8.61, 49160.05) },
+        { account_id: '628', ...item(3, 9.1, 37.3) },
+        { account_id: '628', ...item(3, 9, -40) },
+      ],
+    });
+    file.sale({
+      customer: 'B SRL',
+      invoice_no: 'V1',
+      lines: [
+        { account_id: '704', ...item(10, 100, 4973.5), currency_code: 'EUR', currency_amount: 1000 },
+        { account_id: '704', ...item(1000, 0.125, 250.5), currency_code: 'EUR', currency_amount: 50 },
+      ],
+    });
+
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-006',
+        'eroare',
+        'Valoare eronată: F1/2025-03-01 linia 1',
+        'Valoarea fără TVA (40) diferită de Cantitate × Preț unitar (3 × 9.0000 = 27). Diferență: 13.00 RON ' +
+          '(toleranța de rotunjire: 10.00 RON). Furnizor: A SRL.',
+        null,
+        13,
+      ],
+      [
+        'CNT-006',
+        'eroare',
+        'Valoare eronată: V1/2025-03-01 linia 2',
+        'Valoarea fără TVA (250.5) diferită de Cantitate × Preț unitar (1000 × 0.1250 = 125). Diferență: ' +
+          '125.50 RON (toleranța de rotunjire: 10.00 RON). Client: B SRL.',
+        null,
+        125.5,
+      ],
+    ]);
+  });
+
+  test('CNT-013: wrong debits in foreign currency are summed by account and currency', async () => {
+    const file = emptyBooks();
+    const received = (account: string, lei: number, currency_code: string, exchange_rate: number | null) =>
+      file.post(
+        [debit(account, lei, { currency_code, currency_amount: 100, exchange_rate }), credit('4111', lei)],
+        {
+          transaction_id: '7',
+          transaction_date: '2025-03-08',
+        },
+      );
+    received('5124', 512.1, 'EUR', 4.971);
+    received('5124', 482.1, 'EUR', 4.971);
+    received('5124', 430.5, 'USD', 4.5);
+    // Exactly 10 lei; no declared rate; VAT; a credit.
+    received('5125', 520, 'EUR', 5.1);
+    received('5125', 900, 'EUR', null);
+    received('4426', 900, 'EUR', 4.97);
+    file.post([
+      debit('665', 900, { tax_code: '310309' }),
+      credit('5124', 900, { currency_code: 'EUR', currency_amount: 100, exchange_rate: 4.97 }),
+    ]);
+
+    const advice =
+      'Când tiparul se repetă pe multe linii, de regulă programul de contabilitate calculează leii la cursul ' +
+      'documentului dar declară în SAF-T alt curs (ex. al plății sau al reevaluării) — verificați convenția de ' +
+      'export a cursului, nu fiecare linie în parte.';
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-013',
+        'eroare',
+        'Valoare lei eronată debit: cont 5124, EUR — 2 linii',
+        '2 linii de jurnal au valoarea în lei diferită de valută × cursul declarat pe linie (cont 5124, EUR; ' +
+          'diferență cumulată 0.00 RON). Exemplu: 7/2025-03-08 — 100 EUR × curs declarat 4.971 ≠ 512.1 lei ' +
+          `(curs implicit din lei: 5.1210). ${advice}`,
+        null,
+        0,
+      ],
+      [
+        'CNT-013',
+        'eroare',
+        'Valoare lei eronată debit: cont 5124, USD — 1 linie',
+        '1 linie de jurnal are valoarea în lei diferită de valută × cursul declarat pe linie (cont 5124, USD; ' +
+          'diferență cumulată -19.50 RON). Exemplu: 7/2025-03-08 — 100 USD × curs declarat 4.5 ≠ 430.5 lei ' +
+          `(curs implicit din lei: 4.3050). ${advice}`,
+        null,
+        -19.5,
+      ],
+    ]);
+  });
+});
+
+describe('partner codes in the journal', () => {
+  test('CNT-007 and CNT-008: a code of a customer, and none at all', async () => {
+    const file = emptyBooks();
+    const note = (supplier_id: string, customer_id: string, more = {}) =>
+      file.post([debit('5311', 5)], { supplier_id, customer_id, transaction_id: '7', ...more });
+    note('0812', '0', { description: `${'a'.repeat(59)}&bc` });
+    note('1081', '0');
+    note('0', '', { description: '' });
+    note('', '0812');
+    // The id recurs in other journals: a line is dated by the earliest of them.
+    note('1081', '0', { journal_id: 'BANCA', transaction_date: '2025-02-27' });
+    note('1081', '0', { journal_id: 'VANZ', transaction_date: '2025-03-05' });
+
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-007',
+        'eroare',
+        'ID furnizor eronat (prefix 08): 7/2025-02-27',
+        'SupplierID 0812 începe cu prefixul 08 care se folosește numai la clienți, nu la furnizori. ' +
+          `Descriere: ${'a'.repeat(59)}&amp;`,
+      ],
+      [
+        'CNT-008',
+        'eroare',
+        'ID furnizor/client ambele 0: 7/2025-02-27',
+        'Tranzacția 7/2025-02-27 are SupplierID și CustomerID ambele 0 sau goale. Cel puțin unul trebuie completat.',
+      ],
+    ]);
+  });
+
+  test('CNT-009 and CNT-010: the own code for a partner', async () => {
+    const file = emptyBooks({ cui: 'ro12345674' });
+    const settle = (account: string, amount: number, code: string) =>
+      file.post([debit(account, amount), credit(account, amount)], {
+        supplier_id: code,
+        customer_id: code,
+        transaction_id: '9',
+        description: 'Decontare',
+      });
+    settle('401', 10.005, 'RO12345674');
+    settle('4111', 20, '12345674');
+    settle('401', 30, '112345674');
+    settle('5121', 40, '12345674');
+
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-009',
+        'eroare',
+        'ID Supplier = ID propriu: 9/2025-03-01',
+        'La plăți furnizor (cont 401) veți completa ID furnizor, nu ID-ul propriu (12345674). Veți avea erori de ' +
+          'corelații în declarație. Debit: 10.01 RON. Comp. parteneri — Decontare',
+        null,
+        10.01,
+      ],
+      [
+        'CNT-010',
+        'eroare',
+        'ID Customer = ID propriu: 9/2025-03-01',
+        'La încasări clienți (cont 4111) veți completa ID client, nu ID-ul propriu (12345674). Veți avea erori de ' +
+          'corelații în declarație. Credit: 20 RON. Comp. parteneri — Decontare',
+        null,
+        20,
+      ],
+    ]);
+  });
+
+  test('a file without company code has neither rule', async () => {
+    const codes = (await rowsOf(family, emptyBooks({ cui: 'RO' }))).map(([code]) => code);
+    expect(codes).toHaveLength(17);
+    expect(codes).not.toContain('CNT-009');
+    expect(codes).not.toContain('CNT-010');
+  });
+});
+
+describe('tax fields', () => {
+  test('CNT-011 and CNT-012: a revenue without tax type or tax code', async () => {
+    const file = emptyBooks();
+    file.closesMonths = false;
+    const sold = (account: string, tax_type: string, tax_code: string) =>
+      file.post([credit(account, 50.5, { tax_type, tax_code }), debit('5311', 50.5)], {
+        transaction_id: '7',
+      });
+    sold('758', '', '');
+    sold('704', '300', '310309');
+    sold('462', '', '');
+
+    const text = (field: string, what: string) =>
+      `Aveți un venit prin ct. 758 dar nu ați definit ${field}. Fără ${field}, ANAF nu poate identifica ${what}. ` +
+      'Veți avea erori de corelații în declarație.';
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-011',
+        'eroare',
+        'Lipsește TaxType: 7/2025-03-01',
+        text('TaxType', 'tipul de taxă aplicat'),
+        null,
+        50.5,
+      ],
+      [
+        'CNT-012',
+        'eroare',
+        'Lipsește TaxCode: 7/2025-03-01',
+        text('TaxCode', 'cota de TVA aplicată'),
+        null,
+        50.5,
+      ],
+    ]);
+  });
+
+  test('CNT-014: a tax code on what is owed, unless the transaction carries the tax', async () => {
+    const file = emptyBooks();
+    file.closesMonths = false;
+    const code = (tax_code: string, tax_amount = 0) => ({ tax_type: '300', tax_code, tax_amount });
+    const post = (transaction_id: string, lines: Parameters<AuditFile['post']>[0], journal_id = 'NOTE') =>
+      file.post(lines, { transaction_id, journal_id, description: 'Factura <7>' });
+    const owed = debit('4111', 119, code('310309'));
+    // The revenue bears the code but no tax; the debt stands there twice.
+    post('1', [owed, owed, credit('707', 100, code('310309'))]);
+    post('2', [owed, credit('707', 100, code('310309', 19))]);
+    // The tax stands under the same id in another journal.
+    post('3', [credit('401', 119, code('310309'))]);
+    post('3', [debit('628', 100, code('301104', 19))], 'CUMP');
+    // Other codes, another account.
+    post('4', [credit('401', 1, { tax_type: '600', tax_code: '600001' }), credit('401', 1, code('0'))]);
+    post('5', [debit('4118', 1, code('310309'))]);
+
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-014',
+        'eroare',
+        'TaxCode eronat: 1/2025-03-01',
+        'Factura &lt;7&gt; - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori (4111), dar este ' +
+          '310309. Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
+      ],
+    ]);
+  });
+
+  test('CNT-017: an invoice posted without tax code', async () => {
+    const file = emptyBooks();
+    file.closesMonths = false;
+    const post = (transaction_id: string, ...lines: Parameters<AuditFile['post']>[0]) =>
+      file.post(lines, { transaction_id, description: 'Factura 7' });
+    post('1', debit('6022', 10), debit('6022', 10), credit('401', 20));
+    post('2', debit('4118', 10), credit('707', 10, { tax_code: '0' }), credit('4426', 1));
+    // VAT that may not be deducted; no invoice; accounts outside VAT.
+    post('3', debit('6022', 10), credit('4426', 10), credit('401', 1), debit('4426', 1));
+    post('4', debit('6022', 10), credit('707', 10), debit('5311', 1));
+    post(
+      '5',
+      debit('627', 10),
+      debit('607', 10),
+      debit('641', 10),
+      credit('711', 10),
+      credit('758', 10),
+      credit('401', 5),
+    );
+
+    const row = (id: string, kind: string, account: string, code: string) => [
+      'CNT-017',
+      'eroare',
+      `TaxCode 000000 pe cont ${kind}: ${id}/2025-03-01`,
+      `Factura 7 - Contul de ${kind} ${account} are TaxCode = ${code}. Conturile de venituri și cheltuieli legate ` +
+        'de facturi trebuie să aibă un cod de taxă valid (diferit de 000000).',
+    ];
+    expect(await errorsIn(file)).toEqual([
+      row('1', 'cheltuieli', '6022', '000000'),
+      row('2', 'venituri', '707', '0'),
+    ]);
+
+    file.header.company_tax_type = '100020';
+    expect((await rowsOf(family, file)).filter(([code]) => code === 'CNT-017')).toEqual([
+      [
+        'CNT-017',
+        'ok',
+        'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
+        'Firma este scutită de TVA (TaxRegistration TaxType 100020) — codul de taxă 000000 pe conturile de ' +
+          'venituri/cheltuieli este corect, verificarea nu se aplică.',
+      ],
+    ]);
+  });
+
+  test('CNT-018: an invoice line without tax code', async () => {
+    const file = emptyBooks({ company_tax_type: '100020' });
+    file.closesMonths = false;
+    const lines = (...accounts: string[]) =>
+      accounts.map((account_id) => ({
+        account_id,
+        amount: 10,
+        tax_code: '000000',
+        debit_credit_indicator: '',
+      }));
+    const untaxed = lines('628', '607', '371');
+    file.purchase({ supplier: 'A SRL', invoice_no: '1', lines: untaxed });
+    file.purchase({ supplier: 'B SRL', invoice_no: '1', lines: [{ account_id: '628', amount: 10 }] });
+    file.sale({ customer: 'C SRL', invoice_no: 'V1', lines: lines('704', '711', '722', '607') });
+
+    const text = (invoice: string, kind: string, account: string) =>
+      `Factura ${invoice} — contul de ${kind} ${account} are TaxCode = 000000. Trebuie completat cu un cod de taxă ` +
+      'valid (ex: 310019 pentru TVA 19%).';
+    expect((await errorsIn(file)).filter(([code]) => code !== 'CNT-019')).toEqual([
+      [
+        'CNT-018',
+        'eroare',
+        'TaxCode 000000 pe factură cumpărare: 1/2025-03-01',
+        text('cumpărare 1', 'cheltuieli', '628'),
+      ],
+      [
+        'CNT-018',
+        'eroare',
+        'TaxCode 000000 pe factură vânzare: V1/2025-03-01',
+        text('vânzare V1', 'venituri', '704'),
+      ],
+    ]);
+  });
+
+  test('CNT-015 and CNT-016: tax type, tax code and account do not fit', async () => {
+    const file = emptyBooks();
+    const post = (account: string, tax_type: string, tax_code: string) =>
+      file.post([debit(account, 10, { tax_type, tax_code, tax_amount: 1.9 })], {
+        transaction_id: '7',
+        description: 'Reglare',
+      });
+    post('5311', '300', '210309');
+    post('5311', '300', '310309');
+    post('5311', '300', '');
+    post('5311', '000', '210309');
+    post('4426', '301', '000000');
+    post('44231', '302', '000000');
+
+    expect(await errorsIn(file)).toEqual([
+      [
+        'CNT-015',
+        'eroare',
+        'TaxCode eronat: 7/2025-03-01',
+        'Reglare Dacă tipul taxei = 300, atunci codul taxei trebuie să înceapă cu 0 sau cu 3 (găsit: 210309). ' +
+          'Veți avea erori de validare ANAF.',
+        null,
+        1.9,
+      ],
+      [
+        'CNT-016',
+        'eroare',
+        'Tip taxă eronat: 7/2025-03-01',
+        'Reglare Tipul taxei 301 se folosește numai pentru conturile 4423/4424 (TVA deductibilă/colectată). Îl ' +
+          'aveți folosit la contul 4426. Veți avea erori de validare ANAF.',
+      ],
+    ]);
+  });
+});

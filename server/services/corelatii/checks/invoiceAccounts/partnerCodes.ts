@@ -1,0 +1,106 @@
+import { round2 } from '../../../../utils/money.ts';
+import { prefixCondition } from '../shared.ts';
+import { entryOf, journalLaw } from './lines.ts';
+import { escaped, optional, type Rule, type Run } from './rule.ts';
+
+const category = 'Conturi eronate';
+
+/** No supplier has a code with the prefix of the customers. */
+export const supplierPrefix: Rule = {
+  code: 'CNT-007',
+  category,
+  postings: {
+    where: prefixCondition('supplier_id', ['08']),
+    finding: (line) => ({
+      title: `ID furnizor eronat (prefix 08): ${entryOf(line)}`,
+      details:
+        escaped`SupplierID ${line.supplier_id} începe cu prefixul 08 care se folosește numai la clienți, ` +
+        escaped`nu la furnizori.${optional(' Descriere: ', beginningOf(line))}`,
+      law: journalLaw,
+    }),
+  },
+  allClear: {
+    title: 'ID furnizori corecte în jurnal',
+    details: 'Niciun SupplierID din jurnal nu începe cu prefixul 08 (prefix clienți)',
+  },
+};
+
+/** Every journal line names a supplier or a customer. */
+export const partnerNamed: Rule = {
+  code: 'CNT-008',
+  category,
+  postings: {
+    where: "customer_id IN ('', '0') AND supplier_id IN ('', '0')",
+    finding: (line) => ({
+      title: `ID furnizor/client ambele 0: ${entryOf(line)}`,
+      details:
+        escaped`Tranzacția ${entryOf(line)} are SupplierID și CustomerID ambele 0 sau goale. ` +
+        escaped`Cel puțin unul trebuie completat.${optional(' Descriere: ', beginningOf(line))}`,
+      law: journalLaw,
+    }),
+  },
+  allClear: {
+    title: 'ID furnizor/client corecte în jurnal',
+    details: 'Nicio linie din jurnal nu are simultan SupplierID și CustomerID = 0',
+  },
+};
+
+/** Who pays a supplier or is paid by a customer names him, not himself. */
+export function partnerIsAnother({ company }: Run): Rule[] {
+  const own = (company?.cui ?? '').replace(/^RO/i, '');
+  if (own === '') return [];
+  return settlements.map(({ code, accounts, side, amountIs, column, id, partner, when, allClear }) => ({
+    code,
+    category,
+    journal: {
+      where: `${prefixCondition('account_id', [accounts])} AND ${side} <> 0 AND ${column} IN (?, ?)`,
+      parameters: [own, `RO${own}`],
+      finding(line) {
+        const amount = round2(line[side]);
+        return {
+          title: `ID ${id} = ID propriu: ${entryOf(line)}`,
+          details:
+            escaped`La ${when} (cont ${line.account_id}) veți completa ID ${partner}, nu ID-ul propriu ` +
+            escaped`(${own}). Veți avea erori de corelații în declarație. ${amountIs}: ${amount} RON.` +
+            escaped`${optional(' Comp. parteneri — ', beginningOf(line))}`,
+          found: amount,
+          law: journalLaw,
+        };
+      },
+    },
+    allClear: {
+      title: allClear,
+      details: `Nicio linie din jurnal pe cont ${accounts}x nu folosește ID-ul propriu ca ${id}ID`,
+    },
+  }));
+}
+
+const settlements = [
+  {
+    code: 'CNT-009',
+    accounts: '40',
+    side: 'debit_amount',
+    amountIs: 'Debit',
+    column: 'supplier_id',
+    id: 'Supplier',
+    partner: 'furnizor',
+    when: 'plăți furnizor',
+    allClear: 'ID furnizor corect la plăți (cont 40x)',
+  },
+  {
+    code: 'CNT-010',
+    accounts: '41',
+    side: 'credit_amount',
+    amountIs: 'Credit',
+    column: 'customer_id',
+    id: 'Customer',
+    partner: 'client',
+    when: 'încasări clienți',
+    allClear: 'ID client corect la încasări (cont 41x)',
+  },
+] as const;
+
+/** The first 60 characters of a line's description. */
+function beginningOf({ description }: { description: string }): string {
+  return description.length <= 60 ? description : [...description].slice(0, 60).join('');
+}

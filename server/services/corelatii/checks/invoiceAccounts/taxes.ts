@@ -1,0 +1,210 @@
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { placeholders, prefixCondition, slicesOf } from '../shared.ts';
+import { entryOf, journalLaw, words, type InvoiceLine, type JournalLine } from './lines.ts';
+import { escaped, type Finding, type Objection, type Rule, type Run } from './rule.ts';
+
+const withoutTax = "tax_code IN ('0', '000000')";
+const withTax = "tax_code NOT IN ('', '0', '000000')";
+
+/** A revenue states its tax type and its tax code. */
+export const revenueTaxStated: Rule[] = [
+  { code: 'CNT-011', name: 'TaxType', column: 'tax_type', tells: 'tipul de taxă aplicat' },
+  { code: 'CNT-012', name: 'TaxCode', column: 'tax_code', tells: 'cota de TVA aplicată' },
+].map(({ code, name, column, tells }) => ({
+  code,
+  category: 'TaxCode eronat',
+  journal: {
+    where: `${prefixCondition('account_id', ['7'])} AND ${column} = ''`,
+    finding: (line) => ({
+      title: `Lipsește ${name}: ${entryOf(line)}`,
+      details:
+        escaped`Aveți un venit prin ct. ${line.account_id} dar nu ați definit ${name}. Fără ${name}, ANAF nu ` +
+        `poate identifica ${tells}. Veți avea erori de corelații în declarație.`,
+      found: line.debit_amount + line.credit_amount,
+      law: journalLaw,
+    }),
+  },
+  allClear: {
+    title: `${name} completat pe conturi de venit`,
+    details: `Toate liniile de jurnal pe conturi de venit (cls 7) au ${name} completat`,
+  },
+}));
+
+/**
+ * What partners owe or are owed bears no tax code. Some programs copy the document's code onto every line:
+ * that does no harm where the tax itself stands on the revenue, expense or stock of the transaction.
+ */
+export function debtWithoutTax(run: Run): Rule {
+  return {
+    code: 'CNT-014',
+    category: 'TaxCode eronat',
+    journal: {
+      where: `${prefixCondition('account_id', ['401', '4111'])}
+        AND ${withTax} AND NOT ${prefixCondition('tax_code', ['6'])}`,
+      explained: transactionsWith(
+        run,
+        `${prefixCondition('account_id', ['3', '6', '7'])} AND ${withTax} AND tax_amount <> 0`,
+      ),
+      once: ['transaction_id', 'account_id', 'description', 'tax_code'],
+      finding: (line) => ({
+        title: `TaxCode eronat: ${entryOf(line)}`,
+        details:
+          escaped`${line.description} - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori ` +
+          escaped`(${line.account_id}), dar este ${line.tax_code}. ` +
+          'Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
+        law: journalLaw,
+      }),
+    },
+    allClear: {
+      title: 'TaxCode corect pe conturi 401/4111',
+      details: 'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0',
+    },
+  };
+}
+
+/** What an invoice posts on expenses and revenues has a tax code, unless the company is exempt from VAT. */
+export function postedWithTax(run: Run): Rule {
+  const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']));
+  const movesVat = transactionsWith(run, `${prefixCondition('account_id', ['4426'])} AND credit_amount > 0`);
+  const isExempt = run.company?.company_tax_type?.trim() === '100020';
+  const journal: Objection<JournalLine> = {
+    where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
+      AND NOT ${prefixCondition('account_id', outsideVat)}`,
+    async explained(lines) {
+      const [isInvoiced, isVat] = [await isInvoice(lines), await movesVat(lines.filter(isExpense))];
+      // VAT that may not be deducted becomes an expense, which bears no code.
+      return (line) => !isInvoiced(line) || (isExpense(line) && isVat(line));
+    },
+    once: ['transaction_id', 'account_id', 'description', 'tax_code'],
+    finding: (line) => ({
+      title: `TaxCode 000000 pe cont ${kindOf(line)}: ${entryOf(line)}`,
+      details:
+        escaped`${line.description} - Contul de ${kindOf(line)} ${line.account_id} are TaxCode = ` +
+        escaped`${line.tax_code}. Conturile de venituri și cheltuieli legate de facturi trebuie să aibă un ` +
+        'cod de taxă valid (diferit de 000000).',
+      law: journalLaw,
+    }),
+  };
+  return {
+    code: 'CNT-017',
+    category: 'TaxCode eronat',
+    journal: isExempt ? undefined : journal,
+    allClear: {
+      title: 'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
+      details: isExempt
+        ? 'Firma este scutită de TVA (TaxRegistration TaxType 100020) — codul de taxă 000000 pe conturile de ' +
+          'venituri/cheltuieli este corect, verificarea nu se aplică.'
+        : 'Toate liniile de jurnal pe conturi de venituri (cls 7) și cheltuieli (cls 6) au un TaxCode valid ' +
+          '(diferit de 000000)',
+    },
+  };
+}
+
+/** Stock used, packaging, bank fees, taxes, wages, finance, depreciation; production and other revenues. */
+const outsideVat = [
+  ...['607', '608', '627', '63', '64', '65', '66', '68'],
+  ...['71', '72', '73', '74', '75', '76', '77', '78', '79'],
+];
+
+/** The expenses and revenues of an invoice have a tax code. */
+export const invoicedWithTax: Rule = {
+  code: 'CNT-018',
+  category: 'TaxCode eronat',
+  purchases: { where: untaxedItems('607'), finding: untaxedItem },
+  sales: { where: untaxedItems('607', '71', '72'), finding: untaxedItem },
+  allClear: {
+    title: 'TaxCode valid pe conturi venituri/cheltuieli (facturi)',
+    details:
+      'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
+  },
+};
+
+function untaxedItems(...outside: string[]): string {
+  return `${withoutTax} AND ${prefixCondition('line.account_id', ['6', '7'])}
+    AND NOT ${prefixCondition('line.account_id', outside)}`;
+}
+
+function untaxedItem(line: InvoiceLine): Finding {
+  const { invoice, law } = words[line.kind];
+  return {
+    title: `TaxCode 000000 pe factură ${invoice}: ${line.invoice_no}/${line.invoice_date}`,
+    details:
+      escaped`Factura ${invoice} ${line.invoice_no} — contul de ${kindOf(line)} ${line.account_id} are ` +
+      escaped`TaxCode = ${line.tax_code}. Trebuie completat cu un cod de taxă valid (ex: 310019 pentru TVA 19%).`,
+    law,
+  };
+}
+
+/** A tax type that begins with 3 takes the codes that begin with 3, or with 0 for no tax. */
+export const codeFitsType: Rule = {
+  code: 'CNT-015',
+  category: 'Conturi eronate',
+  journal: {
+    where: `${prefixCondition('tax_type', ['3'])} AND tax_code <> '' AND NOT ${prefixCondition('tax_code', ['0', '3'])}`,
+    finding: (line) => ({
+      title: `TaxCode eronat: ${entryOf(line)}`,
+      details:
+        escaped`${line.description} Dacă tipul taxei = ${line.tax_type}, atunci codul taxei trebuie să înceapă ` +
+        escaped`cu 0 sau cu 3 (găsit: ${line.tax_code}). Veți avea erori de validare ANAF.`,
+      found: line.tax_amount,
+      law: journalLaw,
+    }),
+  },
+  allClear: {
+    title: 'TaxCode consistent cu TaxType 3xx',
+    details: 'Toate liniile cu TaxType 3xx au TaxCode care începe cu 0 sau 3',
+  },
+};
+
+/** Tax types 301 and 302 belong to the VAT to be paid or recovered. */
+export const typeFitsAccount: Rule = {
+  code: 'CNT-016',
+  category: 'Conturi eronate',
+  journal: {
+    where: `tax_type IN ('301', '302') AND NOT ${prefixCondition('account_id', ['4423', '4424'])}`,
+    finding: (line) => ({
+      title: `Tip taxă eronat: ${entryOf(line)}`,
+      details:
+        escaped`${line.description} Tipul taxei ${line.tax_type} se folosește numai pentru conturile 4423/4424 ` +
+        escaped`(TVA deductibilă/colectată). Îl aveți folosit la contul ${line.account_id}. ` +
+        'Veți avea erori de validare ANAF.',
+      law: journalLaw,
+    }),
+  },
+  allClear: {
+    title: 'TaxType 301/302 corect asociat la 4423/4424',
+    details: 'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424',
+  },
+};
+
+function isExpense({ account_id }: { account_id: string }): boolean {
+  return account_id.startsWith('6');
+}
+
+function kindOf(line: { account_id: string }): string {
+  return isExpense(line) ? 'cheltuieli' : 'venituri';
+}
+
+/**
+ * Tells the lines whose transaction has a line of a certain kind. All lines under its id count, in
+ * whatever journal; every id is looked up once.
+ */
+function transactionsWith({ db, importId }: Run, condition: string) {
+  const known = new Map<string, boolean>();
+  return async (lines: JournalLine[]) => {
+    const ids = new Set(lines.map(({ transaction_id }) => transaction_id).filter((id) => !known.has(id)));
+    for (const part of slicesOf([...ids], 500)) {
+      for (const id of part) known.set(id, false);
+      // As a part of WHERE, the condition would lure the back ends to an index on accounts.
+      const found = await db.all<{ transaction_id: string }>(
+        `SELECT transaction_id FROM transaction_lines
+         WHERE import_id = ? AND transaction_id IN (${placeholders(part)})
+         GROUP BY transaction_id HAVING MAX(${condition}) = 1`,
+        [importId, ...part],
+      );
+      for (const { transaction_id } of found) known.set(transaction_id, true);
+      await turnOfEventLoop();
+    }
+    return ({ transaction_id }: JournalLine) => known.get(transaction_id) === true;
+  };
+}
