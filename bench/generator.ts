@@ -39,7 +39,7 @@ export function generateAuditFile(path: string, megabytes: number): void {
   let waiting = '';
   const write = (xml: string) => {
     waiting += xml;
-    if (waiting.length > 1e6) flush();
+    if (waiting.length > 16_000) flush();
   };
   const flush = () => {
     writeSync(file, prefixed(waiting));
