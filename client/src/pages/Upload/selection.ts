@@ -1,0 +1,73 @@
+import { computed, reactive, ref } from 'vue';
+import { cuiCanonic } from '../../../../server/utils/companyCodes.ts';
+import { apiClient } from '../../api/client.ts';
+import { inDesktopShell } from '../../api/desktop.ts';
+import { sniffDeclarationFile } from './detection.ts';
+import { selectionWarnings, type SelectedFile } from './warnings.ts';
+
+/** The most that the server takes in one file. */
+export const sizeLimit = inDesktopShell()
+  ? { bytes: 2048 * 1024 ** 2, label: '2 GB' }
+  : { bytes: 100 * 1024 ** 2, label: '100 MB' };
+
+/** The files of one import as the user puts them together; `refuse` hears why one was not taken. */
+export function useSelection(refuse: (reason: string) => void) {
+  const files = ref<SelectedFile[]>([]);
+  let lastId = 0;
+
+  function add(chosen: File[]): void {
+    for (const file of chosen) {
+      if (!/\.(xml|pdf)$/i.test(file.name)) refuse(`Fișier neacceptat: ${file.name}. Doar XML sau PDF.`);
+      else if (file.size > sizeLimit.bytes) refuse(`${file.name} depășește ${sizeLimit.label}.`);
+      else take(file);
+    }
+  }
+
+  /** A file that was chosen before and has been written anew since takes its earlier place. */
+  function take(file: File): void {
+    const same = files.value.findIndex((one) => one.file.name === file.name && one.file.size === file.size);
+    if (files.value[same]?.file.lastModified === file.lastModified) return;
+    const entry: SelectedFile = reactive({
+      id: ++lastId,
+      file,
+      reading: true,
+      tip: '',
+      cif: '',
+      luna: 0,
+      an: 0,
+      denumire: '',
+    });
+    files.value.splice(same < 0 ? files.value.length : same, same < 0 ? 0 : 1, entry);
+    void read(entry);
+  }
+
+  return {
+    files,
+    add,
+    remove: (id: number) => (files.value = files.value.filter((one) => one.id !== id)),
+    clear: () => (files.value = []),
+    /** Some file may still turn out to be another one than it looks. */
+    reading: computed(() => files.value.some(({ reading, tip }) => reading && !tip)),
+    warnings: computed(() => selectionWarnings(files.value)),
+  };
+}
+
+async function read(entry: SelectedFile): Promise<void> {
+  Object.assign(entry, await sniffDeclarationFile(entry.file));
+  if (/\.pdf$/i.test(entry.file.name)) await askServer(entry);
+  entry.reading = false;
+}
+
+/** The XML in a PDF form is usually compressed; what the server finds there counts. */
+async function askServer(entry: SelectedFile): Promise<void> {
+  try {
+    const { tip, cui, luna, an, denumire } = (await apiClient.classifyFile(entry.file)).data;
+    if (tip) entry.tip = tip;
+    if (cui) entry.cif = cuiCanonic(cui);
+    if (luna) entry.luna = luna;
+    if (an) entry.an = an;
+    if (denumire) entry.denumire = denumire;
+  } catch {
+    // What the browser saw stays, and the upload will tell what is wrong with the file.
+  }
+}

@@ -1,0 +1,42 @@
+import type { Detected } from './detection.ts';
+
+/** A chosen file and what was read of it. */
+export interface SelectedFile extends Detected {
+  id: number;
+  file: File;
+  /** What it is may still change. */
+  reading: boolean;
+}
+
+/** Why the server would refuse these files; nothing when they belong together. */
+export function selectionWarnings(files: readonly SelectedFile[]): string[] {
+  if (files.length === 0) return [];
+  const unknown = files.filter(({ tip }) => !tip).map(({ file }) => file.name);
+  const audits = files.filter(({ tip }) => tip === 'SAF-T');
+  const declarations = files.filter(({ tip }) => tip && tip !== 'SAF-T');
+  const repeated = declarations.filter(({ tip }, i) => declarations.findIndex((one) => one.tip === tip) < i);
+  const [audit] = audits;
+  return [
+    ...(unknown.length > 0 ? [`Fișiere neidentificate: ${unknown.join(', ')}.`] : []),
+    ...(audit ? [] : ['Lipsește fișierul SAF-T (D406).']),
+    ...(audits.length > 1 ? ['Doar un singur fișier SAF-T este permis.'] : []),
+    ...repeated.map(({ tip }) => `Sunt selectate mai multe fișiere ${tip}; păstrați doar unul.`),
+    ...(audit ? declarations.flatMap((declaration) => differences(audit, declaration)) : []),
+  ];
+}
+
+/** The server compares the forms, whose XML a browser cannot always read. */
+function differences(audit: SelectedFile, { tip, cif, luna, an, file }: SelectedFile): string[] {
+  if (/\.pdf$/i.test(file.name)) return [];
+  const found: string[] = [];
+  if (cif !== audit.cif) {
+    found.push(`CIF diferit: SAF-T are ${audit.cif || '—'}, ${tip} (${file.name}) are ${cif || '—'}.`);
+  }
+  if (tip === 'D390') {
+    if (an !== audit.an) found.push(`An diferit: SAF-T ${audit.an || '?'}, D390 ${an || '?'}.`);
+  } else if (an !== audit.an || luna !== audit.luna) {
+    const period = (month: { luna: number; an: number }) => `${month.luna || '?'}/${month.an || '?'}`;
+    found.push(`Perioadă diferită: SAF-T ${period(audit)}, ${tip} ${period({ luna, an })}.`);
+  }
+  return found;
+}
