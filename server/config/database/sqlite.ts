@@ -8,6 +8,7 @@ export function openSqlite(path: string): Database {
   mkdirSync(dirname(path), { recursive: true });
   const connection = new SqliteConnection(path);
   connection.pragma('journal_mode = WAL');
+  connection.pragma('synchronous = NORMAL');
   connection.pragma('foreign_keys = ON');
   console.log(`[DB] SQLite conectat: ${path}`);
 
@@ -116,10 +117,8 @@ interface ColumnKind {
   type: string;
 }
 
-/** A power cut may then undo the last writes, which is for the time of an import; a killed process cannot. */
-const heavy = 'PRAGMA synchronous = NORMAL; PRAGMA cache_size = -196608; PRAGMA wal_autocheckpoint = 4000';
-const usual =
-  'PRAGMA synchronous = FULL; PRAGMA cache_size = -16000; PRAGMA wal_autocheckpoint = 1000; PRAGMA shrink_memory';
+const heavy = 'PRAGMA cache_size = -196608; PRAGMA wal_autocheckpoint = 4000';
+const usual = 'PRAGMA cache_size = -16000; PRAGMA wal_autocheckpoint = 1000; PRAGMA shrink_memory';
 
 /**
  * There is one connection, so an open transaction would swallow the statements of other requests:
