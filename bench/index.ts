@@ -99,8 +99,8 @@ async function measure(
   large: string,
   database: (name: string) => Record<string, string>,
 ): Promise<Figures> {
-  const application = await startApplication(database('figures'), file);
   console.log(`Măsor pe ${database('').DB_TYPE}…`);
+  const application = await startApplication(database('figures'), file);
   await barePass(file);
   const before = await barePass(file);
   const importId = await application.upload(file);
@@ -166,7 +166,9 @@ async function startApplication(environment: Record<string, string>, file: strin
   });
   const ended = once(server, 'exit');
   stops.push(() => server.kill('SIGKILL'));
-  const [{ port, tokens }] = (await once(server, 'message')) as [Ready];
+  const first = await Promise.race([once(server, 'message'), ended.then(() => null)]);
+  if (!first) throw new Error('Serverul s-a oprit înainte să fie gata');
+  const [{ port, tokens }] = first as [Ready];
   const call = async (user: 0 | 1, path: string, request: RequestInit = {}) => {
     const headers = { Authorization: `Bearer ${tokens[user]}` };
     const reply = await fetch(`http://127.0.0.1:${port}/api/${path}`, { ...request, headers });
