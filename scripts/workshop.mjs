@@ -39,7 +39,12 @@ const builds = {
   client: {
     to: 'client/dist/index.html',
     from: ['client', 'contract', 'package-lock.json'],
-    with: ['node', ['node_modules/vite/bin/vite.js', 'build', 'client', '--logLevel', 'warn']],
+    with: [
+      'node',
+      ['node_modules/vite/bin/vite.js', 'build', 'client', '--logLevel', 'warn'],
+      // The test runner's own value would build a development version, half as large again.
+      { env: { ...process.env, NODE_ENV: 'production' } },
+    ],
   },
 };
 

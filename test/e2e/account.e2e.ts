@@ -1,0 +1,185 @@
+import { TOTP } from 'otpauth';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { SignedIn, TwoStepSetup } from '../../contract/account.ts';
+import { startSmtpServer } from '../peers/smtpServer.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+const password = 'parola Anei';
+let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
+let base: string;
+let app: string;
+
+beforeAll(async () => {
+  const { settings } = await import('../../server/config/settings.ts');
+  smtp = await startSmtpServer();
+  Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
+  ({ ask, base } = await startTestServer());
+  // The links of the mails lead here.
+  settings.appUrl = base;
+  app = `${base}/app`;
+});
+
+afterAll(async () => {
+  const { closeDatabase } = await import('../../server/config/database.ts');
+  await closeDatabase();
+  await smtp.close();
+});
+
+test('a visitor opens an account, confirms the address from the mail and signs in', async () => {
+  const email = 'ana@exemplu.ro';
+  const { page, faults } = await visit();
+  await page.goto(`${app}/login`);
+  await lookAt(page, 'autentificare');
+  await page.getByRole('link', { name: 'Înregistrare' }).click();
+  await page.getByLabel('Nume complet').fill('Ana Pop');
+  await page.getByLabel('Email *').fill(email);
+  await page.getByLabel('Parolă *').fill(password);
+  await page.getByLabel('CUI').fill('RO 12345674');
+
+  const submit = page.getByRole('button', { name: 'Înregistrare' });
+  await page.getByLabel('Am citit și accept Politica de Confidențialitate').check();
+  await page.getByLabel('Am citit și accept Politica de Cookies').check();
+  expect(await submit.isEnabled()).toBe(false);
+  await page.getByRole('link', { name: 'Termenii și Condițiile' }).click();
+  await page.getByRole('heading', { name: '1. Ce face Corvanta' }).waitFor();
+  await lookAt(page, 'inregistrare-termeni');
+  await page.getByRole('button', { name: 'Accept', exact: true }).click();
+  await lookAt(page, 'inregistrare');
+  await submit.click();
+  await page.getByText(`Am trimis un email de confirmare la${email}`).waitFor();
+  await lookAt(page, 'inregistrare-confirmare');
+  await page.getByRole('link', { name: 'Continuă în browser' }).click();
+  expect(faults).toEqual([]);
+
+  await signIn(page, email, password);
+  await page.getByText('Contul nu a fost verificat.').waitFor();
+  await page.getByRole('button', { name: 'Retrimite emailul de verificare' }).click();
+  await page.getByText('✅ Email retrimis. Verifică inbox-ul.').waitFor();
+  await lookAt(page, 'autentificare-neconfirmat');
+  expect(refusals(faults)).toEqual([`403 ${base}/api/auth/login`]);
+
+  await page.goto(linkOfMailTo(email));
+  await page.getByRole('heading', { name: 'Emailul a fost confirmat cu succes!' }).waitFor();
+  await page.getByRole('link', { name: 'Mergi la autentificare' }).click();
+  await signIn(page, email, password);
+  await page.getByRole('dialog', { name: 'Bine ai venit în program' }).waitFor();
+  expect(page.url()).toBe(`${app}/`);
+});
+
+test('after both steps of the sign-in a visitor is on the page that was asked for', async () => {
+  const email = 'dan@exemplu.ro';
+  const { token } = await openAccount(email);
+  const setup = (await ask('POST', '/api/auth/2fa/setup', { token })).body as TwoStepSetup;
+  const codes = new TOTP({ secret: setup.secret });
+  await ask('POST', '/api/auth/2fa/verify', { token, body: { code: codes.generate() } });
+
+  const { page, faults } = await visit();
+  await page.goto(`${app}/import/5/balanta?cont=401`);
+  await page.waitForURL(`${app}/login`);
+  await signIn(page, email, password);
+  await page.getByRole('heading', { name: 'Verificare 2FA' }).waitFor();
+  expect(await page.evaluate('localStorage.length')).toBe(0);
+
+  const code = page.getByLabel('Cod 2FA');
+  await code.pressSequentially('0000000');
+  expect(await code.inputValue()).toBe('000000');
+  await page.keyboard.press('Enter');
+  await page.getByText('Cod 2FA invalid').waitFor();
+  await lookAt(page, 'autentificare-cod');
+  expect(refusals(faults)).toEqual([`401 ${base}/api/auth/login`]);
+
+  await code.fill(codes.generate());
+  await page.keyboard.press('Enter');
+  await page.waitForURL(`${app}/import/5/balanta?cont=401`);
+});
+
+test('on a phone a forgotten password is replaced through the mail', async () => {
+  const email = 'ion@exemplu.ro';
+  await openAccount(email);
+  const { page, faults } = await visit(narrow);
+  await page.goto(`${app}/login`);
+  await page.getByRole('link', { name: 'Ai uitat parola?' }).click();
+  await lookAt(page, 'parola-uitata-telefon');
+  await page.getByLabel('Email').fill(email);
+  await page.getByRole('button', { name: 'Trimite link de resetare' }).click();
+  await page.getByText(`Dacă adresa ${email} există în baza noastră de date`).waitFor();
+
+  const link = linkOfMailTo(email);
+  const replace = async (repeated: string) => {
+    await page.getByLabel('Parola nouă').fill('parola nouă');
+    await page.getByLabel('Confirmă parola').fill(repeated);
+    await page.getByRole('button', { name: 'Resetează parola' }).click();
+  };
+  await page.goto(link);
+  await replace('alta');
+  await page.getByText('Parolele nu coincid').waitFor();
+  await lookAt(page, 'parola-noua-telefon');
+  await replace('parola nouă');
+  await page.getByText('Parola a fost resetată cu succes!').waitFor();
+  expect(faults).toEqual([]);
+
+  await page.goto(link);
+  await replace('parola nouă');
+  await page.getByText('Link-ul de resetare este invalid sau a expirat.').waitFor();
+  await page.getByRole('link', { name: '← Înapoi la autentificare' }).click();
+  await signIn(page, email, 'parola nouă');
+  await page.waitForURL(`${app}/`);
+});
+
+test('a link of the portal signs in once, also in place of somebody else', async () => {
+  const { signLink } = await import('../../server/services/tokens.ts');
+  const guest = await openAccount('maria@exemplu.ro');
+  const { user } = await openAccount('elena@exemplu.ro');
+  const link = `${app}/sso?token=${signLink('sso', { uid: user.id, jti: 'one' }, 300)}`;
+  const signedInAs = () =>
+    page.evaluate<string | null>("JSON.parse(localStorage.getItem('user'))?.email ?? null");
+
+  const { page, faults } = await visit();
+  await page.goto(`${app}/sso`);
+  await page.getByText('Link incomplet (lipsește tokenul).').waitFor();
+  await lookAt(page, 'portal-link-incomplet');
+  await page.getByRole('link', { name: 'Autentificare clasică' }).click();
+  await signIn(page, guest.user.email, password);
+  await page.waitForURL(`${app}/`);
+  await page.goto(link);
+  await page.waitForURL(`${app}/`);
+  expect(await signedInAs()).toBe(user.email);
+  await page.goBack();
+  expect(page.url()).toBe(`${app}/`);
+  expect(faults).toEqual([]);
+
+  await page.goto(link);
+  await page.waitForURL(`${app}/login`);
+  expect(await signedInAs()).toBeNull();
+});
+
+async function signIn(page: Page, email: string, withPassword: string): Promise<void> {
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Parolă').fill(withPassword);
+  await page.getByRole('button', { name: 'Autentificare' }).click();
+}
+
+/** A confirmed account whose owner knows the application. */
+async function openAccount(email: string): Promise<SignedIn> {
+  const { getDatabase } = await import('../../server/config/database.ts');
+  await ask('POST', '/api/auth/register', { body: { email, password } });
+  await getDatabase().run('UPDATE users SET email_verified = 1, onboarding_completed = 1 WHERE email = ?', [
+    email,
+  ]);
+  return (await ask('POST', '/api/auth/login', { body: { email, password } })).body as SignedIn;
+}
+
+/** Requests that were refused; the browser tells each a second time in words of its own. */
+function refusals(faults: string[]): string[] {
+  return faults.filter((fault) => !fault.startsWith('Failed to load resource'));
+}
+
+/** Where the newest mail to an address leads. */
+function linkOfMailTo(email: string): string {
+  const mail = smtp.mails.findLast(({ recipients }) => recipients.includes(email));
+  return /href="(http[^"]+token=[^"]+)"/.exec(mail?.html || '')?.[1]?.replaceAll('&amp;', '&') ?? '';
+}
