@@ -1,8 +1,97 @@
 import type { Database } from '../../../config/database.ts';
-import type { Results } from '../results.ts';
+import { round2 } from '../../../utils/money.ts';
+import { addResult, type Results } from '../results.ts';
+import { invoiceKinds, placeholders, plainNumber, shown, shownInHtml, slicesOf } from './shared.ts';
 
-export async function verifyFacturiDublate(
-  _db: Database,
-  _importId: number,
-  _results: Results,
-): Promise<void> {}
+const category = 'Facturi dublate';
+const law = 'Risc fiscal - înregistrare dublă';
+
+/** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */
+export async function verifyFacturiDublate(db: Database, importId: number, results: Results): Promise<void> {
+  const purchases = await repeatedInvoices(db, importId, 'purchase');
+  const values = await valuesOf(db, importId, purchases);
+  for (const invoice of purchases) {
+    const { number, partner, date, count } = namesOf(invoice);
+    const value = round2(values.get(keyOf(invoice)) ?? 0);
+    addResult(
+      results,
+      category,
+      `Factura cumpărare ${shown(invoice.invoice_no)} - ${count} apariții`,
+      'DUB-001',
+      'eroare',
+      `Factura ${number} de la furnizor ${partner} din data ${date} apare de ${count} ori ` +
+        '(același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ' +
+        `Valoare estimată: ${plainNumber(value)} RON.`,
+      null,
+      value,
+      law,
+    );
+  }
+
+  const sales = await repeatedInvoices(db, importId, 'sales');
+  for (const invoice of sales) {
+    const { number, partner, date, count } = namesOf(invoice);
+    addResult(
+      results,
+      category,
+      `Factura vânzare ${shown(invoice.invoice_no)} - ${count} apariții`,
+      'DUB-002',
+      'eroare',
+      `Factura ${number} de la client ${partner} din data ${date} apare de ${count} ori ` +
+        '(același număr, client și dată). Risc de declarare dublă a veniturilor și TVA colectată.',
+      null,
+      null,
+      law,
+    );
+  }
+
+  if (purchases.length > 0 || sales.length > 0) return;
+  const details = 'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori';
+  addResult(results, category, 'Nu s-au detectat facturi dublate', 'DUB-001', 'ok', details);
+}
+
+interface Invoice {
+  invoice_no: string;
+  partner_id: string | null;
+  invoice_date: string | null;
+}
+
+function repeatedInvoices(db: Database, importId: number, kind: keyof typeof invoiceKinds) {
+  const { invoices, partner } = invoiceKinds[kind];
+  return db.all<Invoice & { count: number }>(
+    `SELECT invoice_no, ${partner} AS partner_id, invoice_date, COUNT(*) AS count FROM ${invoices}
+     WHERE import_id = ? GROUP BY invoice_no, ${partner}, invoice_date HAVING COUNT(*) > 1 ORDER BY MIN(id)`,
+    [importId],
+  );
+}
+
+/** What the lines of all copies of an invoice come to, by `keyOf`. */
+async function valuesOf(db: Database, importId: number, invoices: Invoice[]): Promise<Map<string, number>> {
+  const values = new Map<string, number>();
+  const numbers = [...new Set(invoices.map(({ invoice_no }) => invoice_no))];
+  for (const part of slicesOf(numbers, 500)) {
+    const sums = await db.all<Invoice & { value: number }>(
+      `SELECT invoice.invoice_no, invoice.supplier_id AS partner_id, invoice.invoice_date,
+         SUM(line.amount) AS value
+       FROM purchase_invoices AS invoice JOIN purchase_invoice_lines AS line ON line.invoice_id = invoice.id
+       WHERE invoice.import_id = ? AND invoice.invoice_no IN (${placeholders(part)})
+       GROUP BY invoice.invoice_no, invoice.supplier_id, invoice.invoice_date`,
+      [importId, ...part],
+    );
+    for (const sum of sums) values.set(keyOf(sum), sum.value);
+  }
+  return values;
+}
+
+function keyOf({ invoice_no, partner_id, invoice_date }: Invoice): string {
+  return JSON.stringify([invoice_no, partner_id, invoice_date]);
+}
+
+function namesOf({ invoice_no, partner_id, invoice_date, count }: Invoice & { count: number }) {
+  return {
+    number: shownInHtml(invoice_no),
+    partner: shownInHtml(partner_id),
+    date: shownInHtml(invoice_date) || '?',
+    count,
+  };
+}

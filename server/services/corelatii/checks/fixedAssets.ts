@@ -1,8 +1,116 @@
 import type { Database } from '../../../config/database.ts';
-import type { Results } from '../results.ts';
+import { currentYear } from '../../../utils/clock.ts';
+import { addResult, type Results } from '../results.ts';
+import {
+  invoiceKinds,
+  plainNumber,
+  prefixCondition,
+  shown,
+  shownInHtml,
+  slices,
+  supplierNames,
+} from './shared.ts';
 
+/**
+ * PLF-001 and PLF-002: what is bought from the threshold of the year up is a fixed asset (21), what costs
+ * less an inventory item (303).
+ */
 export async function verifyPlafonObiectInventarMijlocFix(
-  _db: Database,
-  _importId: number,
-  _results: Results,
-): Promise<void> {}
+  db: Database,
+  importId: number,
+  results: Results,
+): Promise<void> {
+  const threshold = await thresholdOf(db, importId);
+  const purchases = await doubtfulPurchases(db, importId, threshold.amount, results);
+  for (const { code, account, title, details, advice } of rules) {
+    for (const line of purchases.filter(({ account_id }) => account_id.startsWith(account))) {
+      addResult(
+        results,
+        'Erori contabile',
+        `${title}: ${shown(line.description) || shown(line.invoice_no)}`,
+        code,
+        'avertisment',
+        `Fact. ${shownInHtml(line.invoice_no)}/${shownInHtml(line.invoice_date)}: ` +
+          `${shownInHtml(line.description)}, preț ${plainNumber(line.unit_price)} RON ` +
+          `pe cont ${shownInHtml(line.account_id)}. ` +
+          `${details} plafonul de ${threshold.text} RON => ${advice}`,
+        threshold.amount,
+        line.unit_price,
+        threshold.law,
+      );
+    }
+  }
+}
+
+const rules = [
+  {
+    code: 'PLF-001',
+    account: '303',
+    title: 'Obiect inventar peste plafonul MF',
+    details: 'Peste',
+    advice: 'ar trebui încadrat ca mijloc fix (cls 21)',
+  },
+  {
+    code: 'PLF-002',
+    account: '21',
+    title: 'Mijloc fix sub plafonul OI',
+    details: 'Sub',
+    advice: 'ar trebui încadrat ca obiect de inventar (303)',
+  },
+];
+
+/** The end of the period decides, not the day of the verification. */
+async function thresholdOf(db: Database, importId: number) {
+  const period = await db.get<{ period_end_year: number | null }>(
+    'SELECT period_end_year FROM imports WHERE id = ?',
+    [importId],
+  );
+  return (period?.period_end_year || currentYear()) >= 2026 ? from2026 : until2025;
+}
+
+const until2025 = {
+  amount: 2500,
+  text: '2.500',
+  law: 'OMFP 1802/2014 - Definiție imobilizări corporale',
+};
+const from2026 = {
+  amount: 5000,
+  text: '5.000',
+  law: 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994) — plafon 5.000 RON din 2026',
+};
+
+interface PurchasedItem {
+  invoice_no: string;
+  invoice_date: string | null;
+  supplier_id: string | null;
+  description: string | null;
+  unit_price: number;
+  account_id: string;
+}
+
+/** Inventory items from the threshold up and fixed assets below it; equal lines of a supplier count once. */
+async function doubtfulPurchases(
+  db: Database,
+  importId: number,
+  threshold: number,
+  results: Results,
+): Promise<PurchasedItem[]> {
+  const items = new Map<string, PurchasedItem>();
+  for await (const lines of slices<PurchasedItem>(db, importId, {
+    select: `invoice.invoice_no, invoice.invoice_date, invoice.supplier_id,
+      line.description, line.unit_price, line.account_id`,
+    from: invoiceKinds.purchase.lines,
+    join: invoiceKinds.purchase.ofLine,
+    where: `${prefixCondition('line.account_id', ['303'])} AND line.unit_price >= ?
+      OR ${prefixCondition('line.account_id', ['21'])} AND line.unit_price > 0 AND line.unit_price < ?`,
+    parameters: [threshold, threshold],
+  })) {
+    const names = await supplierNames(db, importId, results);
+    for (const line of lines) {
+      const { supplier_id, ...shownFields } = line;
+      const key = JSON.stringify([...Object.values(shownFields), names.get(supplier_id ?? '')]);
+      if (!items.has(key)) items.set(key, line);
+    }
+  }
+  return [...items.values()];
+}

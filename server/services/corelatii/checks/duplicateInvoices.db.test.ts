@@ -1,0 +1,70 @@
+import { beforeAll, expect, test } from 'vitest';
+import { auditFile, emptyBooks } from '../../../../test/fixtures/auditFile.ts';
+import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { migrate } from '../../../migrate/index.ts';
+import { verifyFacturiDublate } from './duplicateInvoices.ts';
+
+beforeAll(migrate);
+
+const family = { check: verifyFacturiDublate };
+
+test('an invoice is recorded once', async () => {
+  const file = auditFile();
+  const buy = (supplier: string, amount: number, invoice_date = '2025-03-05') =>
+    file.purchase({ supplier, invoice_no: 'A&1', invoice_date, lines: [{ account_id: '628', amount }] });
+  const { supplier_id } = buy('Unu SRL', 100.1);
+  // Another supplier numbers his invoices too, and the same one may begin anew.
+  buy('Doi SRL', 5000);
+  buy('Unu SRL', 700, '2025-03-06');
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'DUB-001',
+      'ok',
+      'Nu s-au detectat facturi dublate',
+      'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori',
+    ],
+  ]);
+
+  buy('Unu SRL', 100.2);
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'DUB-001',
+      'eroare',
+      'Factura cumpărare A&1 - 2 apariții',
+      `Factura A&amp;1 de la furnizor ${supplier_id} din data 2025-03-05 apare de 2 ori ` +
+        '(același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ' +
+        'Valoare estimată: 200.3 RON.',
+      null,
+      200.3,
+    ],
+  ]);
+});
+
+test('sales too; an invoice without lines or date counts as any other', async () => {
+  const file = emptyBooks();
+  const sell = () =>
+    file.sale({ customer: 'Unu SRL', invoice_no: '7', lines: [{ account_id: '704', amount: 9 }] });
+  const { customer_id } = sell();
+  sell();
+  sell();
+  for (const supplier of ['Doi SRL', 'Doi SRL']) {
+    Object.assign(file.purchase({ supplier, invoice_no: '7', lines: [] }), { invoice_date: '' });
+  }
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'DUB-001',
+      'eroare',
+      'Factura cumpărare 7 - 2 apariții',
+      expect.stringMatching(/din data \? apare de 2 ori .* Valoare estimată: 0 RON\.$/),
+      null,
+      0,
+    ],
+    [
+      'DUB-002',
+      'eroare',
+      'Factura vânzare 7 - 3 apariții',
+      `Factura 7 de la client ${customer_id} din data 2025-03-01 apare de 3 ori ` +
+        '(același număr, client și dată). Risc de declarare dublă a veniturilor și TVA colectată.',
+    ],
+  ]);
+});
