@@ -1,6 +1,6 @@
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { addResult, type Results } from '../../results.ts';
-import { slices, slicesOf } from '../shared.ts';
+import { siftLines, slicesOf } from '../shared.ts';
 import { journal, postings, purchases, sales, type Source } from './lines.ts';
 import type { Finding, Objection, Rule, Run } from './rule.ts';
 
@@ -47,43 +47,31 @@ function reportOf(rule: Rule): Report {
   };
 }
 
-async function readLines<Line extends object>(
+function readLines<Line>(
   run: Run,
   source: Source<Line>,
   reports: Report[],
   objectionOf: (rule: Rule) => Objection<Line> | undefined,
 ): Promise<void> {
-  const objections = reports.flatMap(({ rule, add }, i) => {
+  const sieves = reports.flatMap(({ rule, add }) => {
     const objection = objectionOf(rule);
-    return objection ? [{ ...objection, isNew: newIn(objection.once), add, bit: 2 ** i }] : [];
-  });
-  const parameters = objections.flatMap((objection) => objection.parameters ?? []);
-  // A line comes with the rules that it breaks as the bits of one number: every column costs time.
-  const broken = objections.map(({ where, bit }) => `CASE WHEN ${where} THEN ${bit} ELSE 0 END`).join(' + ');
-
-  for await (const lines of slices<Line & { broken: number }>(run.db, run.importId, {
-    select: `${source.select}, ${broken} AS broken`,
-    selectParameters: parameters,
-    from: source.from,
-    join: source.join,
-    where: objections.map(({ where }) => `(${where})`).join(' OR '),
-    parameters,
-  })) {
-    for (const { bit, explained, isNew, finding, add } of objections) {
-      let suspects: Line[] = lines.filter((line) => line.broken & bit);
-      if (suspects.length > 0 && explained) {
-        const isExplained = await explained(suspects);
-        suspects = suspects.filter((line) => !isExplained(line));
-      }
-      for (const part of slicesOf(suspects, 5000)) {
+    if (!objection) return [];
+    const { where, parameters, explained, once, finding } = objection;
+    const isNew = newIn(once);
+    const take = async (lines: Line[]) => {
+      const isExplained = await explained?.(lines);
+      const broken = isExplained ? lines.filter((line) => !isExplained(line)) : lines;
+      for (const part of slicesOf(broken, 5000)) {
         for (const line of await source.complete(run, part)) {
           const found = isNew(line) ? finding(line) : null;
           if (found) add(found);
         }
         await turnOfEventLoop();
       }
-    }
-  }
+    };
+    return [{ where, parameters, take }];
+  });
+  return siftLines(run.db, run.importId, source, sieves);
 }
 
 /** Lets every line pass, or the first of those that are equal in the fields. */

@@ -190,7 +190,8 @@ describe('accounts of invoice lines', () => {
         lines: [{ account_id, amount: 100, line_number: 0, tax_code: '000000' }],
       });
     file.supplier('Fiii & <Fiii> SRL');
-    file.supplier('Fiii & <Fiii> SRL', { account_id: '408' });
+    // The partner stands once more on another account, under another name.
+    file.supplier('Fiii & <Fiii> SRL', { account_id: '408' }).name = 'Fiii SRL';
     invoice('Fiii & <Fiii> SRL', '401', '401');
     // Each line's account is the partner's of the other invoice 1.
     invoice('B SRL', '404', '462');
@@ -379,8 +380,9 @@ describe('rates and values', () => {
           transaction_date: '2025-03-08',
         },
       );
-    received('5124', 512.1, 'EUR', 4.971);
-    received('5124', 482.1, 'EUR', 4.971);
+    // 12.3 lei more and 12.3 less: in doubles the sum is just below zero.
+    received('5124', 509.4, 'EUR', 4.971);
+    received('5124', 484.8, 'EUR', 4.971);
     received('5124', 430.5, 'USD', 4.5);
     // Exactly 10 lei; no declared rate; VAT; a credit.
     received('5125', 520, 'EUR', 5.1);
@@ -401,8 +403,8 @@ describe('rates and values', () => {
         'eroare',
         'Valoare lei eronată debit: cont 5124, EUR — 2 linii',
         '2 linii de jurnal au valoarea în lei diferită de valută × cursul declarat pe linie (cont 5124, EUR; ' +
-          'diferență cumulată 0.00 RON). Exemplu: 7/2025-03-08 — 100 EUR × curs declarat 4.971 ≠ 512.1 lei ' +
-          `(curs implicit din lei: 5.1210). ${advice}`,
+          'diferență cumulată 0.00 RON). Exemplu: 7/2025-03-08 — 100 EUR × curs declarat 4.971 ≠ 509.4 lei ' +
+          `(curs implicit din lei: 5.0940). ${advice}`,
         null,
         0,
       ],

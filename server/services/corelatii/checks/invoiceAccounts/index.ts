@@ -4,7 +4,7 @@ import { accountInChart, accountNotPartners, noRevenueDebited, revenueOrExpense 
 import { debitRate, lineValue, noRateForLei, purchaseRate } from './amounts.ts';
 import { applyRules } from './applyRules.ts';
 import { partnerIsAnother, partnerNamed, supplierPrefix } from './partnerCodes.ts';
-import type { Rule, Run } from './rule.ts';
+import type { Company, Rule, Run } from './rule.ts';
 import {
   codeFitsType,
   debtWithoutTax,
@@ -20,10 +20,7 @@ export async function verifyConturiEronateInFacturi(
   importId: number,
   results: Results,
 ): Promise<void> {
-  const company = await db.get<Run['company'] & object>(
-    'SELECT cui, company_tax_type FROM imports WHERE id = ?',
-    [importId],
-  );
+  const company = await db.get<Company>('SELECT cui, company_tax_type FROM imports WHERE id = ?', [importId]);
   const run = { db, importId, results, company };
   await applyRules(run, rulesOf(run));
 }

@@ -9,13 +9,19 @@ export interface Run {
   db: Database;
   importId: number;
   results: Results;
-  company: { cui: string | null; company_tax_type: string | null } | null;
+  company: Company | null;
+}
+
+export interface Company {
+  cui: string | null;
+  company_tax_type: string | null;
 }
 
 /** One rule of the book: which lines break it, and what the accountant reads. */
 export interface Rule {
   code: string;
   category: 'Conturi eronate' | 'TaxCode eronat';
+  /** Postings are journal lines too, read quicker: for rules that may object to nearly all of them. */
   postings?: Objection<Posting>;
   journal?: Objection<JournalLine>;
   purchases?: Objection<InvoiceLine>;
@@ -31,7 +37,7 @@ export interface Objection<Line> {
   parameters?: Value[];
   /** Lines that are equal in these fields are one finding. */
   once?: (keyof Line)[];
-  /** Tells the lines that other lines of the import explain. */
+  /** Tells the lines that are right after all, given the rest of their transactions. */
   explained?: (lines: Line[]) => Promise<(line: Line) => boolean>;
   /** None where a closer look finds nothing wrong. */
   finding: (line: Line) => Finding | null;

@@ -195,7 +195,7 @@ function transactionsWith({ db, importId }: Run, condition: string) {
     const ids = new Set(lines.map(({ transaction_id }) => transaction_id).filter((id) => !known.has(id)));
     for (const part of slicesOf([...ids], 500)) {
       for (const id of part) known.set(id, false);
-      // As a part of WHERE, the condition would lure the back ends to an index on accounts.
+      // In the WHERE, the condition would draw the back ends to an index on accounts.
       const found = await db.all<{ transaction_id: string }>(
         `SELECT transaction_id FROM transaction_lines
          WHERE import_id = ? AND transaction_id IN (${placeholders(part)})
