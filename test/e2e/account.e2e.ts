@@ -97,6 +97,21 @@ test('after both steps of the sign-in a visitor is on the page that was asked fo
   await page.waitForURL(`${app}/import/5/balanta?cont=401`);
 });
 
+test('whoever comes back after the sign-in has expired goes on where they were', async () => {
+  const { user } = await openAccount('vlad@exemplu.ro');
+  const { page } = await visit();
+  await page.goto(`${app}/login`);
+  await page.evaluate("localStorage.setItem('token', 'of last week')");
+  await page.goto(`${app}/dashboard-saft`);
+  await page.waitForURL(`${app}/login`);
+  await signIn(page, user.email, password);
+  await page.waitForURL(`${app}/dashboard-saft`);
+
+  await page.getByRole('button', { name: 'Deconectare' }).click();
+  await signIn(page, user.email, password);
+  await page.waitForURL(`${app}/`);
+});
+
 test('on a phone a forgotten password is replaced through the mail', async () => {
   const email = 'ion@exemplu.ro';
   await openAccount(email);

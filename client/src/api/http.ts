@@ -1,4 +1,5 @@
 import axios, { type AxiosError, type AxiosRequestConfig, type InternalAxiosRequestConfig } from 'axios';
+import { rememberPlace } from '../stores/place.ts';
 import { storeToken, storeUser, storedToken } from '../stores/session.ts';
 
 declare module 'axios' {
@@ -53,6 +54,7 @@ function endSignIn(request: InternalAxiosRequestConfig): void {
   storeUser(null);
   const here = window.location.pathname;
   if (!signedOutPages.some((page) => here === page || here.startsWith(`${page}/`))) {
+    rememberPlace();
     window.location.assign('/app/login');
   }
 }

@@ -1,0 +1,14 @@
+const key = 'cv_place';
+
+/** The server ended the sign-in: the next one leads back to the page that is open now. */
+export function rememberPlace(): void {
+  const { pathname, search } = window.location;
+  sessionStorage.setItem(key, pathname.replace(/^\/app/, '') + search);
+}
+
+/** The remembered address inside the client, once. */
+export function takePlace(): string | null {
+  const place = sessionStorage.getItem(key);
+  sessionStorage.removeItem(key);
+  return place;
+}
