@@ -1,3 +1,4 @@
+import compression from 'compression';
 import { Router, type Request, type RequestHandler, type Response } from 'express';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
@@ -25,7 +26,8 @@ export const importsRoutes = Router();
 importsRoutes.get('/imports/firme-switcher', listCompanies);
 importsRoutes.get('/imports/:id', view(importRecord));
 importsRoutes.delete('/imports/:id', removeImport);
-importsRoutes.get('/imports/:id/verificari', view(results));
+// Thousands of results repeat the same advice: a thirtieth of the length remains.
+importsRoutes.get('/imports/:id/verificari', compression({ level: 1 }), view(results));
 importsRoutes.get('/imports/:id/tax-breakdown', view(taxBreakdown));
 importsRoutes.get('/verificari/:verificareId/xml-snippet', showFragment);
 importsRoutes.post('/imports/:id/reverify', view(reverify));
