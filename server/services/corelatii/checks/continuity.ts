@@ -1,9 +1,168 @@
+import type { ImportRow } from '../../../../contract/imports.ts';
 import type { Database } from '../../../config/database.ts';
-import type { Results } from '../results.ts';
+import { round2 } from '../../../utils/money.ts';
+import { addResult, type Results } from '../results.ts';
+import {
+  buildContinuityTable,
+  chartOfAccounts,
+  customerBalances,
+  customerNames,
+  shownInHtml,
+  supplierBalances,
+  supplierNames,
+  type Balances,
+  type PartnerBalances,
+} from './shared.ts';
 
+const category = 'Continuitate solduri';
+
+/** CSI-001 to CSI-003: accounts and partners open with the balances that the month before closed with. */
 export async function verifyContinuitateSolduri(
-  _db: Database,
-  _importId: number,
-  _tolerance: number,
-  _results: Results,
-): Promise<void> {}
+  db: Database,
+  importId: number,
+  tolerance: number,
+  results: Results,
+): Promise<void> {
+  const current = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  if (!current?.cui || !current.period_start || !current.period_start_year) {
+    const title = 'Nu se poate verifica — lipsă date perioadă/CUI';
+    const details =
+      'Importul curent nu are CUI sau perioadă completă. ' +
+      'Verificarea continuității necesită importuri consecutive.';
+    addResult(results, category, title, 'CSI-000', 'info', details);
+    return;
+  }
+  const { cui, period_start: month, period_start_year: year } = current;
+  const before = month === 1 ? { month: 12, year: year - 1 } : { month: month - 1, year };
+  const previous = await importEndingIn(db, before, current);
+  if (!previous) {
+    const title = 'Nu există import anterior pentru luna precedentă';
+    const details =
+      `Nu s-a găsit un import anterior pentru CUI ${shownInHtml(cui)} cu perioada terminând în luna ` +
+      `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității.`;
+    addResult(results, category, title, 'CSI-000', 'info', details);
+    return;
+  }
+
+  const closed = previous.perioada || `${before.month}/${before.year}`;
+  const opened = `${month}/${year}`;
+  // Figures are kept with the results of a run: those of another import need a list of their own.
+  const resultsOfPrevious: Results = [];
+  for (const { code, everyone, many, compared, column, kind, read } of families) {
+    const closing = await read(db, previous.id, resultsOfPrevious);
+    const opening = await read(db, importId, results);
+    const { differing, matching } = compareBalances(closing, opening, tolerance);
+    if (differing.length > 0) {
+      const title = `${differing.length} ${many} cu SF(${closed}) ≠ SI(${opened})`;
+      const summary =
+        `Există ${differing.length} ${many} cu diferențe SF(${closed}) → SI(${opened}) ` +
+        '— click pentru detalii';
+      const details = buildContinuityTable(differing, closed, opened, column, summary, kind);
+      const law = 'OMFP 2634/2015 - Continuitatea exercițiului';
+      addResult(results, category, title, code, 'eroare', details, 0, differing.length, law);
+    } else if (closing.size > 0 || kind === 'gla') {
+      const title = `${everyone} (${matching}) au SF(${closed}) = SI(${opened})`;
+      const details = `Verificarea continuității soldurilor pentru ${matching} ${compared} — corect.`;
+      addResult(results, category, title, code, 'ok', details, 0, 0);
+    }
+  }
+}
+
+const families = [
+  {
+    code: 'CSI-001',
+    everyone: 'Toate conturile GLA',
+    many: 'conturi',
+    compared: 'conturi din planul de conturi',
+    column: 'Cont',
+    kind: 'gla',
+    read: accountsOf,
+  },
+  {
+    code: 'CSI-002',
+    everyone: 'Toți furnizorii',
+    many: 'furnizori',
+    compared: 'furnizori',
+    column: 'CIF / Cod',
+    kind: 'suppliers',
+    read: suppliersOf,
+  },
+  {
+    code: 'CSI-003',
+    everyone: 'Toți clienții',
+    many: 'clienți',
+    compared: 'clienți',
+    column: 'CIF / Cod',
+    kind: 'customers',
+    read: customersOf,
+  },
+] as const;
+
+/** The company's latest import whose period ends in that month. */
+async function importEndingIn(
+  db: Database,
+  { month, year }: { month: number; year: number },
+  { id, user_id, cui }: ImportRow,
+): Promise<ImportRow | undefined> {
+  const imports = await db.all<ImportRow>(
+    `SELECT * FROM imports
+     WHERE user_id = ? AND cui = ? AND period_end = ? AND period_end_year = ? AND id <> ?
+       AND status IN ('imported', 'verified')
+     ORDER BY data_import DESC, id DESC`,
+    [user_id, cui, month, year, id],
+  );
+  // MySQL takes "ro1" and "RO1" for equal.
+  return imports.find((one) => one.cui === cui);
+}
+
+interface Entry extends Balances {
+  code: string;
+  description: string;
+}
+
+/** An account that the chart lists twice counts as listed last. */
+async function accountsOf(db: Database, importId: number, results: Results): Promise<Map<string, Entry>> {
+  const accounts = await chartOfAccounts(db, importId, results);
+  return new Map(
+    accounts.map((account) => [
+      account.account_id,
+      { ...account, code: account.account_id, description: account.description ?? '' },
+    ]),
+  );
+}
+
+async function suppliersOf(db: Database, importId: number, results: Results) {
+  return named(await supplierBalances(db, importId, results), await supplierNames(db, importId, results));
+}
+
+async function customersOf(db: Database, importId: number, results: Results) {
+  return named(await customerBalances(db, importId, results), await customerNames(db, importId, results));
+}
+
+function named(partners: Map<string, PartnerBalances>, names: Map<string, string>): Map<string, Entry> {
+  const entries = new Map<string, Entry>();
+  for (const [key, partner] of partners) {
+    const { partner_id, account_id } = partner;
+    const account = account_id === '' ? '' : ` (cont ${account_id})`;
+    const description = (names.get(partner_id) ?? '') + account;
+    entries.set(key, { ...partner, code: partner_id, description });
+  }
+  return entries;
+}
+
+/** Only what stands in both imports is compared: accounts and partners come and go. */
+function compareBalances(closing: Map<string, Entry>, opening: Map<string, Balances>, tolerance: number) {
+  const compared = [...closing].flatMap(([key, { code, description, sfd, sfc }]) => {
+    const opened = opening.get(key);
+    if (!opened) return [];
+    const [sfDebit, sfCredit] = [round2(sfd), round2(sfc)];
+    const [siDebit, siCredit] = [round2(opened.sid), round2(opened.sic)];
+    const diffDebit = round2(sfDebit - siDebit);
+    const diffCredit = round2(sfCredit - siCredit);
+    return { account_id: code, description, sfDebit, sfCredit, siDebit, siCredit, diffDebit, diffCredit };
+  });
+  const differing = compared.filter(
+    ({ diffDebit, diffCredit }) => Math.max(Math.abs(diffDebit), Math.abs(diffCredit)) > tolerance,
+  );
+  return { differing, matching: compared.length - differing.length };
+}

@@ -1,16 +1,100 @@
 import type { Database } from '../../../config/database.ts';
-import type { Results } from '../results.ts';
+import { round2 } from '../../../utils/money.ts';
+import { addResult, type Results } from '../results.ts';
+import {
+  oncePerRun,
+  pageMarker,
+  plainNumber,
+  shown,
+  shownInHtml,
+  slices,
+  startsWithAny,
+  supplierNames,
+  supplierTurnovers,
+} from './shared.ts';
 
+/** PAY-001: what the payments section adds up to, for information. */
 export async function verifyPayments(
-  _db: Database,
-  _importId: number,
+  db: Database,
+  importId: number,
   _tolerance: number,
-  _results: Results,
-): Promise<void> {}
+  results: Results,
+): Promise<void> {
+  const payments = await paymentSums(db, importId, results);
+  const total = (indicator: string) =>
+    payments.reduce((sum, payment) => sum + (payment.indicator === indicator ? payment.amount : 0), 0);
+  const [debit, credit] = [total('D'), total('C')];
+  if (debit <= 0 && credit <= 0) return;
+  const details =
+    `Total debit plăți: ${plainNumber(round2(debit))}, ` +
+    `Total credit plăți: ${plainNumber(round2(credit))}`;
+  addResult(results, 'Plăți', 'Totaluri plăți', 'PAY-001', 'ok', details, null, null, 'OMFP 2634/2015');
+}
 
+/** PAY-002: what a supplier was paid is debited to him in the journal. */
 export async function verifyPaymentsVsJournal(
-  _db: Database,
-  _importId: number,
-  _tolerance: number,
-  _results: Results,
-): Promise<void> {}
+  db: Database,
+  importId: number,
+  tolerance: number,
+  results: Results,
+): Promise<void> {
+  const names = await supplierNames(db, importId, results);
+  const journal = await supplierTurnovers(db, importId, results);
+  for (const [supplier, paid] of await paidToSuppliers(db, importId, results)) {
+    let posted = 0;
+    for (const [account, { debit }] of journal.get(supplier) ?? []) {
+      if (isSupplierAccount(account)) posted += debit;
+    }
+    if (Math.abs(paid - posted) <= tolerance) continue;
+    const name = names.get(supplier);
+    const partner = name === undefined ? supplier : `${name} (${supplier})`;
+    addResult(
+      results,
+      'Erori corelații',
+      `Plăți furnizor ${shown(partner)} neconcordante`,
+      'PAY-002',
+      'avertisment',
+      `Plăți din Payments (cont 40x): ${plainNumber(round2(paid))}, ` +
+        `plăți din GLE (cont 40x): ${plainNumber(round2(posted))}. Furnizor: ${shownInHtml(partner)}.` +
+        pageMarker('PAYDETAIL', supplier),
+      paid,
+      posted,
+      'D.406 ANAF - Secțiunea Payments vs GeneralLedgerEntries',
+    );
+  }
+}
+
+async function paidToSuppliers(db: Database, importId: number, results: Results) {
+  const paid = new Map<string, number>();
+  for (const { supplier_id, account_id, indicator, amount } of await paymentSums(db, importId, results)) {
+    if (!supplier_id || supplier_id === '0' || !isSupplierAccount(account_id)) continue;
+    const net = indicator === 'C' ? amount : indicator === 'D' ? -amount : 0;
+    paid.set(supplier_id, (paid.get(supplier_id) ?? 0) + net);
+  }
+  return paid;
+}
+
+/** Invoices that have not arrived (408) and advances (409) are settled otherwise. */
+function isSupplierAccount(account: string | null): boolean {
+  return startsWithAny(account, ['40']) && !startsWithAny(account, ['408', '409']);
+}
+
+interface PaymentSum {
+  supplier_id: string | null;
+  account_id: string | null;
+  indicator: string | null;
+  amount: number;
+}
+
+/** The payment lines added up; the same supplier and account may stand here more than once. */
+const paymentSums = oncePerRun(async (db, importId) => {
+  const sums: PaymentSum[] = [];
+  for await (const rows of slices<PaymentSum>(db, importId, {
+    select: 'supplier_id, account_id, debit_credit_indicator AS indicator, SUM(amount) AS amount',
+    from: 'payment_lines',
+    groupBy: 'supplier_id, account_id, debit_credit_indicator',
+  })) {
+    sums.push(...rows);
+  }
+  return sums;
+});

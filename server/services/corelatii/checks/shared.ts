@@ -1,4 +1,5 @@
 import type { Database, Value } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { slices, type SliceQuery } from '../../importSlices.ts';
 import { ensureJournalTotals } from '../../journalTotals.ts';
 import type { Results } from '../results.ts';
@@ -54,6 +55,15 @@ export const customerNames = oncePerRun((db, importId) =>
   partnerNames(db, importId, 'customers', 'customer_id'),
 );
 
+/** What suppliers bring forward and carry over, one record per partner and account. */
+export const supplierBalances = oncePerRun((db, importId) =>
+  partnerBalances(db, importId, 'suppliers', 'supplier_id'),
+);
+
+export const customerBalances = oncePerRun((db, importId) =>
+  partnerBalances(db, importId, 'customers', 'customer_id'),
+);
+
 /** The earliest date under a transaction id, for lines that are dated by their id alone. */
 export const earliestDates = oncePerRun((db, importId) =>
   transactionDates(db, importId, ({ transaction_id }) => transaction_id),
@@ -82,6 +92,14 @@ export interface Account {
   sfc: number;
 }
 
+export type Balances = Pick<Account, 'sid' | 'sic' | 'sfd' | 'sfc'>;
+
+export interface PartnerBalances extends Balances {
+  partner_id: string;
+  /** "" where the file names none. */
+  account_id: string;
+}
+
 export function hasBalance({ sid, sic, sfd, sfc }: Account): boolean {
   return sid !== 0 || sic !== 0 || sfd !== 0 || sfc !== 0;
 }
@@ -105,6 +123,15 @@ export function totalTurnover(
     total.credit += credit;
   }
   return total;
+}
+
+/**
+ * A note at the very end of details, by which the page offers a closer look. It holds codes as they are
+ * stored; the page cannot read one with a ">".
+ */
+export function pageMarker(kind: 'COMPARE' | 'PAYDETAIL', ...codes: string[]): string {
+  const value = codes.join(':');
+  return value.includes('>') ? '' : `\n<!--${kind}:${value}-->`;
 }
 
 /** Classes 8 and 9 hold off-balance-sheet items: the equations of the books leave them out. */
@@ -160,6 +187,7 @@ export async function siftLines<Line>(
   source: Pick<SliceQuery, 'select' | 'from' | 'join' | 'parameters'>,
   sieves: Sieve<Line>[],
 ): Promise<void> {
+  if (sieves.length === 0) return;
   const parameters = sieves.flatMap((sieve) => sieve.parameters ?? []);
   // A line comes with the conditions that it fulfils as the bits of one number: every column costs time.
   const fulfilled = sieves.map(({ where }, i) => `CASE WHEN ${where} THEN ${2 ** i} ELSE 0 END`).join(' + ');
@@ -172,7 +200,11 @@ export async function siftLines<Line>(
   })) {
     for (const [i, { take }] of sieves.entries()) {
       const taken = lines.filter((line) => line.fulfilled & (2 ** i));
-      if (taken.length > 0) await take(taken);
+      // A condition can take all lines of a file, and what is made of them takes longer than reading them.
+      for (const part of slicesOf(taken, 5000)) {
+        await take(part);
+        await turnOfEventLoop();
+      }
     }
   }
 }
@@ -207,6 +239,13 @@ function addTurnover(turnovers: Map<string, Turnover>, key: string, { debit, cre
   sum.credit += credit;
 }
 
+export function addBalances(sum: Balances, { sid, sic, sfd, sfc }: Balances): void {
+  sum.sid += sid;
+  sum.sic += sic;
+  sum.sfd += sfd;
+  sum.sfc += sfc;
+}
+
 async function partnerTurnovers(db: Database, importId: number, partner: 'supplier_id' | 'customer_id') {
   const partners = new Map<string, Map<string, Turnover>>();
   for await (const sums of slices<Turnover & { partner_id: string; account_id: string }>(db, importId, {
@@ -234,6 +273,24 @@ async function partnerNames(db: Database, importId: number, table: string, partn
     for (const { partner_id, name } of rows) if (!names.has(partner_id)) names.set(partner_id, name);
   }
   return names;
+}
+
+async function partnerBalances(db: Database, importId: number, table: string, partner: string) {
+  const partners = new Map<string, PartnerBalances>();
+  for await (const rows of slices<PartnerBalances>(db, importId, {
+    select: `${partner} AS partner_id, COALESCE(account_id, '') AS account_id,
+      opening_debit_balance AS sid, opening_credit_balance AS sic,
+      closing_debit_balance AS sfd, closing_credit_balance AS sfc`,
+    from: table,
+  })) {
+    for (const row of rows) {
+      const key = `${row.partner_id}\0${row.account_id}`;
+      const known = partners.get(key);
+      if (known) addBalances(known, row);
+      else partners.set(key, row);
+    }
+  }
+  return partners;
 }
 
 interface DatedTransaction {

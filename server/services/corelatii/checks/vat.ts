@@ -1,16 +1,327 @@
 import type { Database } from '../../../config/database.ts';
-import type { Results } from '../results.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { round2 } from '../../../utils/money.ts';
+import { addResult, type Results } from '../results.ts';
+import {
+  accountTurnovers,
+  chartOfAccounts,
+  invoiceKinds,
+  placeholders,
+  plainNumber,
+  prefixCondition,
+  shownInHtml,
+  slices,
+  slicesOf,
+  startsWithAny,
+  totalTurnover,
+  transactionKey,
+  type SliceQuery,
+} from './shared.ts';
+
+const category = 'TVA';
 
 export async function verifyTVA(
-  _db: Database,
-  _importId: number,
-  _tolerance: number,
-  _results: Results,
-): Promise<void> {}
+  db: Database,
+  importId: number,
+  tolerance: number,
+  results: Results,
+): Promise<void> {
+  await verifyCollectedVat(db, importId, tolerance, results);
+  await verifyRates(db, importId, results);
+}
 
+/** TVA-002: the VAT of the sales invoices is posted on the accounts of collected VAT. */
+async function verifyCollectedVat(
+  db: Database,
+  importId: number,
+  tolerance: number,
+  results: Results,
+): Promise<void> {
+  const { invoiced, posted, count, worst } = await compareSales(db, importId, tolerance);
+  if (invoiced <= 0 && posted <= 0) return;
+  const law = 'Cod Fiscal art.297-300';
+  const difference = Math.abs(invoiced - posted);
+  if (difference <= tolerance) {
+    const title = 'TVA colectat facturi = Cont TVA colectat';
+    const details =
+      `TVA total din facturi emise (vânzări): ${lei(invoiced)} concordă cu TVA contabilizat pe ` +
+      `ct. 4427/4428: ${lei(posted)}. Diferența de ${lei(difference)} este în limita toleranței.`;
+    addResult(results, category, title, 'TVA-002', 'ok', details, invoiced, posted, law);
+  } else {
+    const title = 'TVA colectat facturi ≠ Cont TVA colectat';
+    const share = invoiced > 0 ? round2((difference / invoiced) * 100) : 0;
+    const details =
+      `TVA total din facturi emise (vânzări): ${lei(invoiced)}. TVA contabilizat pe ct. 4427/4428 ` +
+      `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${plainNumber(share)}%).` +
+      listOfSales(worst, count);
+    addResult(results, category, title, 'TVA-002', 'avertisment', details, invoiced, posted, law);
+  }
+}
+
+function listOfSales(worst: ComparedSale[], count: number): string {
+  if (worst.length === 0) return '';
+  const items = worst.map(
+    ({ invoice_no, customer_id, invoice_date, invoiced, posted, difference }) =>
+      `<li><strong>${shownInHtml(invoice_no)}</strong> (client: ${orUnknown(customer_id)}, ` +
+      `data: ${orUnknown(invoice_date)}) — TVA din factură: ${lei(invoiced)}, ` +
+      `TVA contabilizat (ct. 4427/4428): ${lei(posted)}, diferență: <strong>${lei(difference)}</strong></li>`,
+  );
+  if (count > worst.length) items.push(`<li>... și încă ${count - worst.length} facturi</li>`);
+  return (
+    '<br><strong>Facturi cu diferențe:</strong>' +
+    `<ul style="margin: 4px 0; padding-left: 20px">${items.join('')}</ul>`
+  );
+}
+
+/** TVA-003: the tax table holds the rates that Romania has had. */
+async function verifyRates(db: Database, importId: number, results: Results): Promise<void> {
+  const unusual = (await vatRates(db, importId)).filter((rate) => !isRomanian(rate));
+  if (unusual.length === 0) {
+    const title = 'Cotele TVA sunt conforme';
+    const details = 'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)';
+    addResult(results, category, title, 'TVA-003', 'ok', details, null, null, 'Cod Fiscal art.291');
+    return;
+  }
+  const codes = new Set(unusual.flatMap(({ code }) => code || []));
+  const usesOf = await usesOfCodes(db, importId, [...codes]);
+  const parts = unusual.map(({ percentage, code, description }) => {
+    const quoted = description ? ` "${shownInHtml(description)}"` : '';
+    const uses = usesOf.get(code ?? '')?.join('; ');
+    return `${plainNumber(percentage)}% (TaxCode=${orUnknown(code)}${quoted})${uses ? `: ${uses}` : ''}`;
+  });
+  const title = 'Cote TVA nestandard detectate';
+  const details = `Cote nestandard: ${parts.join(' | ')}`;
+  const law = 'Cod Fiscal art.291 - Cotele de TVA (cote valide RO: 0%, 5%, 9%, 11%, 19%, 21%)';
+  addResult(results, category, title, 'TVA-003', 'avertisment', details, null, null, law);
+}
+
+/** TVA-004: the VAT that was due when the period began is paid during it. */
 export async function verifyTVANeplatit(
-  _db: Database,
-  _importId: number,
+  db: Database,
+  importId: number,
   _tolerance: number,
-  _results: Results,
-): Promise<void> {}
+  results: Results,
+): Promise<void> {
+  const isDue = (accountId: string) => accountId.startsWith('4423');
+  const due = (await chartOfAccounts(db, importId, results))
+    .filter(({ account_id }) => isDue(account_id))
+    .reduce((sum, { sic }) => sum + sic, 0);
+  if (due <= 0) return;
+  const { debit: paid } = totalTurnover(await accountTurnovers(db, importId, results), isDue);
+  const rest = round2(due - paid);
+  if (rest <= 100) return;
+  const details =
+    `Sold inițial TVA de plată (4423): ${plainNumber(round2(due))}, plătit în lună: ` +
+    `${plainNumber(round2(paid))}, restant: ${plainNumber(rest)}. ` +
+    'Asigurați-vă că plătiți la timp pentru a evita executarea silită.';
+  const title = `TVA de plată restant: ${lei(rest)}`;
+  const law = 'Cod Fiscal - Obligații de plată TVA';
+  addResult(results, category, title, 'TVA-004', 'avertisment', details, 0, rest, law);
+}
+
+function lei(amount: number): string {
+  return `${plainNumber(round2(amount))} RON`;
+}
+
+function orUnknown(text: string | null): string {
+  return shownInHtml(text || '?');
+}
+
+interface Sale {
+  id: number;
+  invoice_no: string;
+  customer_id: string | null;
+  invoice_date: string | null;
+  transaction_id: string | null;
+}
+
+/** The VAT of an invoice's lines, and that of its journal entry. */
+interface ComparedSale extends Sale {
+  invoiced: number;
+  posted: number;
+  difference: number;
+}
+
+const collectedVat = prefixCondition('account_id', ['4427', '4428']);
+
+/** The totals over all sales invoices, and the ten worst of those that differ. */
+async function compareSales(db: Database, importId: number, tolerance: number) {
+  // A credit note's VAT is negative, however the file writes it.
+  const invoicedVat = await sumsOf<number>(db, importId, {
+    select: `invoice_id AS document,
+      SUM(CASE WHEN amount < 0 THEN -ABS(tax_amount) ELSE tax_amount END) AS vat`,
+    from: 'sales_invoice_lines',
+    where: "tax_type = '300'",
+    groupBy: 'invoice_id',
+  });
+  const postedVat = await sumsOf<string | null>(db, importId, {
+    select: 'transaction_id AS document, SUM(credit_amount - debit_amount) AS vat',
+    from: 'transaction_lines',
+    where: `${collectedVat} AND transaction_id <> ''`,
+    groupBy: 'transaction_id',
+  });
+  const compared = { invoiced: 0, posted: 0, count: 0, worst: [] as ComparedSale[] };
+  for (const vat of invoicedVat.values()) compared.invoiced += vat;
+
+  for await (const sales of slices<Sale>(db, importId, {
+    select: 'id, invoice_no, customer_id, invoice_date, transaction_id',
+    from: 'sales_invoices',
+  })) {
+    const doubtful = sales.filter(({ id, transaction_id }) => {
+      const posted = postedVat.get(transaction_id);
+      return posted !== undefined && Math.abs((invoicedVat.get(id) ?? 0) - posted) > tolerance;
+    });
+    const ownVat = await vatOfOwnEntries(db, importId, doubtful);
+    for (const sale of sales) {
+      const posted = ownVat.get(sale.id) ?? postedVat.get(sale.transaction_id) ?? 0;
+      compared.posted += posted;
+      const invoiced = invoicedVat.get(sale.id);
+      if (invoiced === undefined || Math.abs(invoiced - posted) <= tolerance) continue;
+      compared.count += 1;
+      compared.worst.push({ ...sale, invoiced, posted, difference: round2(Math.abs(invoiced - posted)) });
+    }
+    compared.worst = compared.worst.sort((a, b) => b.difference - a.difference).slice(0, 10);
+  }
+  return compared;
+}
+
+async function sumsOf<Document>(db: Database, importId: number, query: SliceQuery) {
+  const sums = new Map<Document, number>();
+  for await (const rows of slices<{ document: Document; vat: number }>(db, importId, query)) {
+    for (const { document, vat } of rows) sums.set(document, (sums.get(document) ?? 0) + vat);
+  }
+  return sums;
+}
+
+/**
+ * An invoice names its journal entry by id alone, and entries of other journals have the same id. Where
+ * some of these name the invoice's customer, only they are the invoice's.
+ */
+async function vatOfOwnEntries(db: Database, importId: number, sales: Sale[]): Promise<Map<number, number>> {
+  const own = new Map<number, number>();
+  for (const part of slicesOf(sales, 500)) {
+    const ids = [...new Set(part.map(({ transaction_id }) => transaction_id))];
+    // By the bare journal, SQLite would group with an index of all lines.
+    const sums = await db.all<EntryVat>(
+      `SELECT COALESCE(journal_id, '') AS journal, transaction_id, customer_id,
+         SUM(CASE WHEN ${collectedVat} THEN credit_amount - debit_amount ELSE 0 END) AS vat
+       FROM transaction_lines WHERE import_id = ? AND transaction_id IN (${placeholders(ids)})
+       GROUP BY COALESCE(journal_id, ''), transaction_id, customer_id`,
+      [importId, ...ids],
+    );
+    const vatOf = new Map<string, number>();
+    const entriesOf = new Map<string, Set<string>>();
+    for (const { journal, transaction_id, customer_id, vat } of sums) {
+      const entry = transactionKey(journal, transaction_id);
+      vatOf.set(entry, (vatOf.get(entry) ?? 0) + vat);
+      const customer = customerKey(customer_id, transaction_id);
+      entriesOf.set(customer, (entriesOf.get(customer) ?? new Set()).add(entry));
+    }
+    for (const { id, customer_id, transaction_id } of part) {
+      const entries = entriesOf.get(customerKey(customer_id, transaction_id));
+      if (entries)
+        own.set(
+          id,
+          [...entries].reduce((sum, entry) => sum + (vatOf.get(entry) ?? 0), 0),
+        );
+    }
+    await turnOfEventLoop();
+  }
+  return own;
+}
+
+interface EntryVat {
+  journal: string;
+  transaction_id: string;
+  customer_id: string | null;
+  vat: number;
+}
+
+function customerKey(customerId: string | null, transactionId: string | null): string {
+  return `${customerId ?? ''}\0${transactionId ?? ''}`;
+}
+
+interface VatRate {
+  percentage: number;
+  code: string | null;
+  description: string | null;
+}
+
+async function vatRates(db: Database, importId: number): Promise<VatRate[]> {
+  return db.all<VatRate>(
+    `SELECT tax_percentage AS percentage, tax_code AS code, tax_code_description AS description
+     FROM tax_table WHERE import_id = ? AND tax_type = '300'
+     GROUP BY tax_percentage, tax_code, tax_code_description ORDER BY MIN(id)`,
+    [importId],
+  );
+}
+
+function isRomanian({ percentage, code, description }: VatRate): boolean {
+  if ([0, 5, 9, 11, 19, 21].includes(percentage)) return true;
+  // Farmers under the special scheme are compensated with 8%.
+  return percentage === 8 && (startsWithAny(code, ['3083']) || /agricultor/i.test(description ?? ''));
+}
+
+/** Where each tax code is used, as HTML: ten invoices of each kind at most, else five journal lines. */
+async function usesOfCodes(db: Database, importId: number, codes: string[]): Promise<Map<string, string[]>> {
+  const uses = new Map<string, string[]>();
+  for (const { lines, ofLine, partner, name, partnerName } of invoices) {
+    const found = await examples<InvoiceUse>(db, importId, codes, 10, {
+      select: `line.tax_code AS code, line.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id`,
+      from: lines,
+      join: ofLine,
+      textOf: ({ invoice_no, invoice_date, partner_id }) =>
+        `${name} ${shownInHtml(invoice_no)} din ${orUnknown(invoice_date)} ` +
+        `(${partnerName} ${orUnknown(partner_id)})`,
+    });
+    for (const [code, texts] of found) uses.set(code, [...(uses.get(code) ?? []), ...texts]);
+  }
+  const notInvoiced = codes.filter((code) => !uses.has(code));
+  const entries = await examples<JournalUse>(db, importId, notInvoiced, 5, {
+    select: 'tax_code AS code, transaction_id, account_id',
+    from: 'transaction_lines',
+    textOf: ({ transaction_id, account_id }) =>
+      `Tranzacție ${shownInHtml(transaction_id)} cont ${shownInHtml(account_id)}`,
+  });
+  for (const [code, texts] of entries) uses.set(code, [...texts]);
+  return uses;
+}
+
+const invoices = [
+  { ...invoiceKinds.purchase, name: 'Fact.cumpărare', partnerName: 'furnizor' },
+  { ...invoiceKinds.sales, name: 'Fact.vânzare', partnerName: 'client' },
+];
+
+interface InvoiceUse {
+  code: string;
+  invoice_no: string;
+  invoice_date: string | null;
+  partner_id: string | null;
+}
+
+interface JournalUse {
+  code: string;
+  transaction_id: string;
+  account_id: string;
+}
+
+/** The first different texts for each code that has some. */
+async function examples<Line extends { code: string }>(
+  db: Database,
+  importId: number,
+  codes: string[],
+  most: number,
+  { textOf, ...query }: SliceQuery & { textOf: (line: Line) => string },
+): Promise<Map<string, Set<string>>> {
+  const found = new Map<string, Set<string>>();
+  if (codes.length === 0) return found;
+  const where = `line.tax_code IN (${placeholders(codes)})`;
+  for await (const lines of slices<Line>(db, importId, { ...query, where, parameters: codes })) {
+    for (const line of lines) {
+      const texts = found.get(line.code) ?? new Set();
+      if (texts.size < most) found.set(line.code, texts.add(textOf(line)));
+    }
+    if (found.size === codes.length && [...found.values()].every(({ size }) => size === most)) break;
+  }
+  return found;
+}
