@@ -135,9 +135,9 @@ async function measure(
 async function memoryOfImport(file: string, environment: Record<string, string>): Promise<number> {
   const application = await startApplication(environment, file);
   await application.reached(await application.upload(file), 'import_done');
-  const { peakMemory } = await application.report();
+  const { steps } = await application.report();
   await application.stop();
-  return peakMemory;
+  return steps.find(({ step }) => step === 'import_done')?.peakMemory ?? Number.NaN;
 }
 
 /** Milliseconds of the plainest reading that an event parser can do. */

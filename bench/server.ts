@@ -10,12 +10,12 @@ export interface Report {
   steps: Moment[];
   /** Stretches of more than 20 ms in which nothing else was served. */
   holds: { from: number; to: number }[];
-  /** In megabytes, since the start of the process. */
-  peakMemory: number;
 }
 export interface Moment {
   step: string;
   at: number;
+  /** In megabytes, since the start of the process. */
+  peakMemory: number;
 }
 export interface Ready {
   port: number;
@@ -23,21 +23,20 @@ export interface Ready {
   tokens: [string, string];
 }
 
-const report: Report = { steps: [], holds: [], peakMemory: 0 };
+const report: Report = { steps: [], holds: [] };
 
 const addEmitter = progressEmitters.set.bind(progressEmitters);
 progressEmitters.set = (importId, emitter) => {
-  emitter.subscribe(({ step }) => report.steps.push({ step, at: performance.now() }));
+  emitter.subscribe(({ step }) => {
+    report.steps.push({ step, at: performance.now(), peakMemory: process.resourceUsage().maxRSS / 1024 });
+  });
   return addEmitter(importId, emitter);
 };
 
 const { PORT } = await startServer();
 const tokens = [await newUser('ana@exemplu.ro'), await newUser('ion@exemplu.ro')];
 process.send?.({ port: Number(PORT), tokens });
-process.on('message', () => {
-  report.peakMemory = process.resourceUsage().maxRSS / 1024;
-  process.send?.(report);
-});
+process.on('message', () => process.send?.(report));
 await watchEventLoop();
 
 async function newUser(email: string): Promise<string> {
