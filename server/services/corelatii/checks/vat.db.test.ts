@@ -1,0 +1,232 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../../test/fixtures/auditFile.ts';
+import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { migrate } from '../../../migrate/index.ts';
+import { verifyTVA, verifyTVANeplatit } from './vat.ts';
+
+beforeAll(migrate);
+
+async function rowOf(code: string, file: AuditFile) {
+  const rows = await rowsOf({ withTolerance: verifyTVA }, file);
+  expect(rows.map(([ofRow]) => ofRow).filter((ofRow) => ofRow === code).length).toBeLessThan(2);
+  return rows.find(([ofRow]) => ofRow === code);
+}
+
+function sell(file: AuditFile, amount: number, changes: Partial<Parameters<AuditFile['sale']>[0]> = {}) {
+  return file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '704', amount }], ...changes });
+}
+
+/** The journal line that carries the VAT of the invoice posted last. */
+function postedVat(file: AuditFile) {
+  const line = file.transactions.at(-1)?.lines.find(({ account_id }) => account_id === '4427');
+  if (!line) throw new Error('The last entry has no VAT');
+  return line;
+}
+
+describe('TVA-002: the VAT of sales invoices is posted', () => {
+  const allClear = (invoiced: number, posted = invoiced, difference = 0) => [
+    'TVA-002',
+    'ok',
+    'TVA colectat facturi = Cont TVA colectat',
+    `TVA total din facturi emise (vânzări): ${invoiced} RON concordă cu TVA contabilizat pe ct. 4427/4428: ` +
+      `${posted} RON. Diferența de ${difference} RON este în limita toleranței.`,
+    invoiced,
+    posted,
+  ];
+
+  test('a difference is reported with the invoices behind it', async () => {
+    const file = emptyBooks();
+    const { customer_id } = file.customer('Atelier Nord SRL');
+    sell(file, 5000, { invoice_no: 'EX-1' });
+    sell(file, 5000, { invoice_no: 'EX & 2', invoice_date: '2025-03-07' });
+    postedVat(file).credit_amount = 940;
+    expect(await rowOf('TVA-002', file)).toEqual([
+      'TVA-002',
+      'avertisment',
+      'TVA colectat facturi ≠ Cont TVA colectat',
+      'TVA total din facturi emise (vânzări): 1900 RON. TVA contabilizat pe ct. 4427/4428 (înregistrare ' +
+        'inițială): 1890 RON. Diferența: 10 RON (0.53%).<br><strong>Facturi cu diferențe:</strong>' +
+        `<ul style="margin: 4px 0; padding-left: 20px"><li><strong>EX &amp; 2</strong> (client: ${customer_id}, ` +
+        'data: 2025-03-07) — TVA din factură: 950 RON, TVA contabilizat (ct. 4427/4428): 940 RON, ' +
+        'diferență: <strong>10 RON</strong></li></ul>',
+      1900,
+      1890,
+    ]);
+  });
+
+  test('ten invoices are listed, the worst first', async () => {
+    const file = emptyBooks();
+    for (let i = 1; i <= 15; i += 1) {
+      sell(file, 100, { invoice_no: `EX-${i}` });
+      postedVat(file).credit_amount = 19 - (i % 15);
+    }
+    const details = String((await rowOf('TVA-002', file))?.[3]);
+    const listed = [...details.matchAll(/<strong>(EX-\d+)/g)].map(([, number]) => number);
+    expect(listed).toEqual([14, 13, 12, 11, 10, 9, 8, 7, 6, 5].map((number) => `EX-${number}`));
+    expect(details).toContain('<li>... și încă 4 facturi</li></ul>');
+  });
+
+  test.each<{ name: string; plant: (file: AuditFile) => void; gives: unknown[] | undefined }>([
+    { name: 'nothing is sold', plant: () => undefined, gives: undefined },
+    {
+      name: 'a credit note writes its VAT without the minus',
+      plant(file) {
+        sell(file, 3000);
+        sell(file, 1000).lines.forEach((line) => (line.amount = -1000));
+        Object.assign(postedVat(file), { credit_amount: null, debit_amount: 190 });
+      },
+      gives: allClear(380),
+    },
+    {
+      name: 'VAT falls due with the payment',
+      plant(file) {
+        sell(file, 100);
+        postedVat(file).account_id = '4428';
+      },
+      gives: allClear(19),
+    },
+    {
+      name: 'taxes other than VAT stand on the invoice',
+      plant(file) {
+        sell(file, 100).lines.push({ ...sell(file, 100).lines[0]!, tax_type: '150', tax_amount: 5 });
+      },
+      gives: allClear(38),
+    },
+  ])('$name', async ({ plant, gives }) => {
+    const file = emptyBooks();
+    plant(file);
+    expect(await rowOf('TVA-002', file)).toEqual(gives);
+  });
+
+  test('invoices of the same number keep their own amounts', async () => {
+    const file = emptyBooks();
+    sell(file, 1000, { invoice_no: '1' });
+    sell(file, 100, { invoice_no: '1', customer: 'Librăria Veche SRL' });
+    postedVat(file).credit_amount = 9;
+    const details = String((await rowOf('TVA-002', file))?.[3]);
+    expect(details.match(/<li>/g)).toHaveLength(1);
+    expect(details).toContain('TVA din factură: 19 RON, TVA contabilizat (ct. 4427/4428): 9 RON');
+  });
+
+  test('entries of other journals with the id of an invoice are not its own', async () => {
+    const file = auditFile();
+    sell(file, 700, { lines: [{ account_id: '704', amount: 700, tax_code: '000000' }] });
+    file.closeMonths();
+    numberByJournal(file);
+    const ids = (journal: string) =>
+      file.transactions.filter(({ journal_id }) => journal_id === journal).map((one) => one.transaction_id);
+    expect([ids('VANZ'), ids('NOTE')]).toEqual([
+      ['1', '2', '3'],
+      ['1', '2', '3'],
+    ]);
+    expect(await rowOf('TVA-002', file)).toEqual(allClear(950));
+  });
+});
+
+/** Many programs number the entries of each journal from 1. */
+function numberByJournal(file: AuditFile): void {
+  const counts = new Map<string, number>();
+  for (const transaction of file.transactions) {
+    const number = (counts.get(transaction.journal_id) ?? 0) + 1;
+    counts.set(transaction.journal_id, number);
+    for (const document of [...file.sales, ...file.purchases, ...file.payments]) {
+      if (document.transaction_id === transaction.transaction_id) document.transaction_id = `new ${number}`;
+    }
+    transaction.transaction_id = String(number);
+  }
+  for (const document of [...file.sales, ...file.purchases, ...file.payments]) {
+    document.transaction_id = document.transaction_id.replace('new ', '');
+  }
+}
+
+describe('TVA-003: the tax table holds Romanian rates', () => {
+  const rate = (tax_percentage: number, tax_code: string, tax_code_description = '') => ({
+    tax_type: '300',
+    description: 'TVA',
+    tax_code,
+    tax_code_description,
+    tax_percentage,
+    base_rate: 100,
+    country: 'RO',
+  });
+  const unusual = (details: string) => [
+    'TVA-003',
+    'avertisment',
+    'Cote TVA nestandard detectate',
+    `Cote nestandard: ${details}`,
+  ];
+
+  test('an unusual rate comes with the documents that use it', async () => {
+    const file = emptyBooks();
+    file.taxes.push(rate(24, '301101', 'Achiziții <24%>'), rate(24, '301101', 'Achiziții <24%>'));
+    file.taxes.push(rate(19.5, '310399'), rate(20, ''), rate(20, '301199'));
+    const lines = [{ account_id: '604', amount: 100, tax_code: '301101' }];
+    const first = file.purchase({ supplier: 'Papetărie SRL', invoice_no: '1', lines: [...lines, ...lines] });
+    const second = file.purchase({ supplier: 'Servicii SRL', invoice_no: '1', invoice_date: '', lines });
+    const sale = file.sale({
+      customer: 'Atelier Nord SRL',
+      invoice_no: 'EX-7',
+      lines: [{ account_id: '704', amount: 100, tax_code: '301101' }],
+    });
+    const { transaction_id } = file.post([
+      debit('5311', 5, { tax_type: '300', tax_code: '310399' }),
+      credit('704', 5, { tax_type: '300', tax_code: '310399' }),
+    ]);
+    expect(await rowOf('TVA-003', file)).toEqual(
+      unusual(
+        '24% (TaxCode=301101 "Achiziții &lt;24%&gt;"): ' +
+          `Fact.cumpărare 1 din 2025-03-01 (furnizor ${first.supplier_id}); ` +
+          `Fact.cumpărare 1 din ? (furnizor ${second.supplier_id}); ` +
+          `Fact.vânzare EX-7 din 2025-03-01 (client ${sale.customer_id})` +
+          ` | 19.5% (TaxCode=310399): Tranzacție ${transaction_id} cont 5311; Tranzacție ${transaction_id} cont 704` +
+          ' | 20% (TaxCode=?) | 20% (TaxCode=301199)',
+      ),
+    );
+  });
+
+  test('ten invoices of a kind are named', async () => {
+    const file = emptyBooks();
+    file.taxes.push(rate(24, '310301'));
+    for (let i = 0; i < 12; i += 1)
+      sell(file, 10, { lines: [{ account_id: '704', amount: 10, tax_code: '310301' }] });
+    expect(String((await rowOf('TVA-003', file))?.[3]).match(/Fact\.vânzare/g)).toHaveLength(10);
+  });
+
+  test('farmers are compensated with 8%, others have no such rate', async () => {
+    const file = emptyBooks();
+    file.taxes.push(rate(8, '308301'), rate(8, '301500', 'Regim special pentru AGRICULTORI'));
+    file.taxes.push(rate(21, '310321'), rate(11, '310311'), { ...rate(16, '150001'), tax_type: '150' });
+    expect(await rowOf('TVA-003', file)).toEqual([
+      'TVA-003',
+      'ok',
+      'Cotele TVA sunt conforme',
+      'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)',
+    ]);
+    file.taxes.push(rate(8, '301501', 'Achiziții'));
+    expect(await rowOf('TVA-003', file)).toEqual(unusual('8% (TaxCode=301501 "Achiziții")'));
+  });
+});
+
+test.each([
+  { paid: 4900.5, gives: [] },
+  {
+    paid: 4899,
+    gives: [
+      [
+        'TVA-004',
+        'avertisment',
+        'TVA de plată restant: 101 RON',
+        'Sold inițial TVA de plată (4423): 5000, plătit în lună: 4899, restant: 101. ' +
+          'Asigurați-vă că plătiți la timp pentru a evita executarea silită.',
+        0,
+        101,
+      ],
+    ],
+  },
+])('TVA-004: $paid of 5000 lei of VAT are paid', async ({ paid, gives }) => {
+  const file = emptyBooks();
+  file.account('4423', { opening_credit_balance: 4000 });
+  file.account('4423.1', { opening_credit_balance: 1000 });
+  file.post([debit('4423', paid - 100), debit('4423.1', 100), credit('5121', paid)]);
+  expect(await rowsOf({ withTolerance: verifyTVANeplatit }, file)).toEqual(gives);
+});
