@@ -341,8 +341,8 @@ function settlementXml(document: Document): string {
 }
 
 /** Sellers number their own invoices, so numbers repeat from seller to seller. */
-function invoiceNumber({ kind, number }: Document): string {
-  return kind === 'sale' ? `DEX ${number}` : String(1 + Math.floor(number / 60));
+function invoiceNumber({ kind, number, partner }: Document): string {
+  return kind === 'sale' ? `DEX ${number}` : String(1 + ((number + 7 * partner.number) % 5000));
 }
 
 function partnerIds({ kind, partner }: Document) {

@@ -58,10 +58,17 @@ interface Invoice {
 
 function repeatedInvoices(db: Database, importId: number, kind: keyof typeof invoiceKinds) {
   const { invoices, partner } = invoiceKinds[kind];
+  // Most numbers occur once, which the index on numbers tells without reading an invoice.
   return db.all<Invoice & { count: number }>(
-    `SELECT invoice_no, ${partner} AS partner_id, invoice_date, COUNT(*) AS count FROM ${invoices}
-     WHERE import_id = ? GROUP BY invoice_no, ${partner}, invoice_date HAVING COUNT(*) > 1 ORDER BY MIN(id)`,
-    [importId],
+    `SELECT invoice_no, ${partner} AS partner_id, invoice_date, COUNT(*) AS count
+     FROM ${invoices}
+     JOIN (
+       SELECT invoice_no AS repeated FROM ${invoices}
+       WHERE import_id = ? GROUP BY invoice_no HAVING COUNT(*) > 1
+     ) AS numbers ON repeated = invoice_no
+     WHERE import_id = ?
+     GROUP BY invoice_no, ${partner}, invoice_date HAVING COUNT(*) > 1 ORDER BY MIN(id)`,
+    [importId, importId],
   );
 }
 
