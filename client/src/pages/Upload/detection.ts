@@ -31,6 +31,15 @@ export async function sniffDeclarationFile(file: File): Promise<Detected> {
   };
 }
 
+/** A browser keeps to a file as it was when it was chosen, and reads nothing once it has changed. */
+export async function isUnchanged(file: File): Promise<boolean> {
+  return file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(() => true)
+    .catch(() => false);
+}
+
 async function headOf(file: File): Promise<string> {
   const bytes = new Uint8Array(await file.slice(0, 65_536).arrayBuffer());
   const mark = `${bytes[0]} ${bytes[1]}`;

@@ -2,6 +2,7 @@ import { shallowReactive, shallowRef } from 'vue';
 import type { CompanionType, ProgressEvent, UploadResult } from '../../../../contract/uploads.ts';
 import { apiClient } from '../../api/client.ts';
 import { apiErrorText, useToast } from '../../ui/index.ts';
+import { isUnchanged } from './detection.ts';
 import { applyStep, newsOf, stepsOf, type UploadStep } from './steps.ts';
 import { sizeText } from './texts.ts';
 
@@ -83,7 +84,9 @@ async function send(run: Run, files: File[]): Promise<void> {
   try {
     const form = new FormData();
     for (const file of files) {
-      await assertUnchanged(file);
+      if (!(await isUnchanged(file))) {
+        throw new Error(`${file.name} s-a modificat între timp. Alegeți-l din nou.`);
+      }
       form.append('files', file);
     }
     const { data } = await apiClient.uploadMulti(form, ({ loaded, total = 0 }) => {
@@ -96,15 +99,6 @@ async function send(run: Run, files: File[]): Promise<void> {
     end(run, { kind: 'failed', message: apiErrorText(failure) || 'Eroare la upload' });
   } finally {
     window.removeEventListener('beforeunload', askFirst);
-  }
-}
-
-/** A browser keeps to a file as it was when it was chosen, and sends nothing once it has changed. */
-async function assertUnchanged(file: File): Promise<void> {
-  try {
-    await file.slice(0, 1).arrayBuffer();
-  } catch {
-    throw new Error(`${file.name} s-a modificat între timp. Alegeți-l din nou.`);
   }
 }
 

@@ -2,7 +2,7 @@ import { computed, reactive, ref } from 'vue';
 import { cuiCanonic } from '../../../../server/utils/companyCodes.ts';
 import { apiClient } from '../../api/client.ts';
 import { inDesktopShell } from '../../api/desktop.ts';
-import { sniffDeclarationFile } from './detection.ts';
+import { isUnchanged, sniffDeclarationFile } from './detection.ts';
 import { selectionWarnings, type SelectedFile } from './warnings.ts';
 
 /** The most that the server takes in one file. */
@@ -15,36 +15,38 @@ export function useSelection(refuse: (reason: string) => void) {
   const files = ref<SelectedFile[]>([]);
   let lastId = 0;
 
-  function add(chosen: File[]): void {
+  async function add(chosen: File[]): Promise<void> {
     for (const file of chosen) {
       if (!/\.(xml|pdf)$/i.test(file.name)) refuse(`Fișier neacceptat: ${file.name}. Doar XML sau PDF.`);
       else if (file.size > sizeLimit.bytes) refuse(`${file.name} depășește ${sizeLimit.label}.`);
-      else take(file);
+      else if (await isNew(file)) take(file);
     }
   }
 
-  /** A file that was chosen before and has been written anew since takes its earlier place. */
+  /** A file that was written anew since it was chosen gives way to its new version. */
+  async function isNew({ name, size }: File): Promise<boolean> {
+    for (const earlier of files.value.filter(({ file }) => file.name === name)) {
+      if (!(await isUnchanged(earlier.file))) remove(earlier.id);
+      else if (earlier.file.size === size) return false;
+    }
+    return true;
+  }
+
   function take(file: File): void {
-    const same = files.value.findIndex((one) => one.file.name === file.name && one.file.size === file.size);
-    if (files.value[same]?.file.lastModified === file.lastModified) return;
-    const entry: SelectedFile = reactive({
-      id: ++lastId,
-      file,
-      reading: true,
-      tip: '',
-      cif: '',
-      luna: 0,
-      an: 0,
-      denumire: '',
-    });
-    files.value.splice(same < 0 ? files.value.length : same, same < 0 ? 0 : 1, entry);
+    const nothingYet = { tip: '', cif: '', luna: 0, an: 0, denumire: '' } as const;
+    const entry = reactive<SelectedFile>({ id: ++lastId, file, reading: true, ...nothingYet });
+    files.value.push(entry);
     void read(entry);
+  }
+
+  function remove(id: number): void {
+    files.value = files.value.filter((one) => one.id !== id);
   }
 
   return {
     files,
     add,
-    remove: (id: number) => (files.value = files.value.filter((one) => one.id !== id)),
+    remove,
     clear: () => (files.value = []),
     /** Some file may still turn out to be another one than it looks. */
     reading: computed(() => files.value.some(({ reading, tip }) => reading && !tip)),

@@ -1,0 +1,209 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { importPlaces } from '../../server/services/background.ts';
+import { createProgressEmitter, progressEmitters } from '../../server/services/progress.ts';
+import { createImport } from '../../server/services/uploadPipeline.ts';
+import { auditFile, companyCode } from '../fixtures/auditFile.ts';
+import { d300, d394 } from '../fixtures/declarations.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { testFolder } from '../setup/environment.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+let base: string;
+let app: string;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+  app = `${base}/app`;
+});
+afterAll(closeDatabase);
+
+const samples = join(import.meta.dirname, '../../samples');
+const sampleFiles = readdirSync(samples)
+  .filter((name) => /\.(xml|pdf)$/.test(name))
+  .map((name) => join(samples, name));
+
+test('the sample company goes from the drop zone to its check results', async () => {
+  const { browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${app}/dashboard-saft`);
+  await page.getByText('Niciun import SAF-T încă.').waitFor();
+  await lookAt(page, 'importuri-gol');
+  await page.getByRole('link', { name: '+ Verifică SAF-T' }).first().click();
+
+  await choose(page, ...sampleFiles);
+  const selection = page.getByRole('region', { name: 'Fișiere selectate' });
+  await selection.getByRole('row', { name: 'D394 41872368 Tâmplăria Făget SRL 03 / 2025' }).waitFor();
+  expect(await selection.getByRole('row').allInnerTexts()).toHaveLength(5);
+  await lookAt(page, 'import-selectie');
+  await page.getByRole('button', { name: 'Importă și Verifică' }).click();
+
+  await page.getByRole('heading', { name: 'Tâmplăria Făget SRL' }).waitFor();
+  expect(await page.getByText(/^D3\d\d_/).allInnerTexts()).toHaveLength(3);
+  await lookAt(page, 'import-rezultat');
+  await page.getByRole('link', { name: 'Vezi Verificările' }).click();
+  await page.waitForURL(/\/import\/\d+\/verificari$/);
+  await page.getByRole('button', { name: 'Tâmplăria Făget SRL' }).waitFor();
+  await page.goBack();
+  await page.waitForURL(`${app}/dashboard-saft`);
+  expect(faults).toEqual([]);
+});
+
+test('files that do not belong together are named before anything is sent', async () => {
+  const { browser } = await person(base);
+  const { page, faults } = await visit({ ...narrow, ...browser });
+  await page.goto(`${app}/upload`);
+  const otherCompany = file('d300.xml', d300({ cui: companyCode(7_654_321) }));
+  const otherMonth = file('d394.xml', d394({ luna: 4 }));
+  await choose(page, otherCompany, otherMonth);
+  const warnings = page.getByRole('alert').getByRole('listitem');
+  const send = page.getByRole('button', { name: 'Importă și Verifică' });
+  await page.getByText('Lipsește fișierul SAF-T (D406).').waitFor();
+  expect(await warnings.allInnerTexts()).toEqual(['Lipsește fișierul SAF-T (D406).']);
+  expect(await send.isEnabled()).toBe(false);
+
+  await choose(page, file('d406.xml', auditFile().xml()));
+  await page.getByText('CIF diferit').waitFor();
+  expect(await warnings.allInnerTexts()).toEqual([
+    `CIF diferit: SAF-T are ${companyCode(1_234_567)}, D300 (d300.xml) are ${companyCode(7_654_321)}.`,
+    'Perioadă diferită: SAF-T 3/2025, D394 4/2025.',
+  ]);
+  expect(await send.isEnabled()).toBe(false);
+  await lookAt(page, 'import-nepotrivit');
+
+  await page.getByRole('row', { name: 'D300' }).getByRole('button', { name: 'Elimină' }).click();
+  await page.getByRole('row', { name: 'D394' }).getByRole('button', { name: 'Elimină' }).click();
+  await page.getByRole('alert').waitFor({ state: 'detached' });
+  expect(await send.isEnabled()).toBe(true);
+  expect(faults).toEqual([]);
+});
+
+test('a file that cannot be read ends with what to do, and its corrected version goes through', async () => {
+  const { browser, userId } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${app}/upload`);
+  const xml = auditFile().xml();
+  const path = file('taiat.xml', xml.slice(0, -500).padEnd(xml.length));
+  await choose(page, path);
+  await page.getByRole('button', { name: 'Importă și Verifică' }).click();
+  await page.getByText('Din acest import nu s-a păstrat nimic').waitFor();
+  await lookAt(page, 'import-esuat');
+  expect(page.url()).toBe(`${app}/upload`);
+  expect(await getDatabase().all('SELECT id FROM imports WHERE user_id = ?', [userId])).toEqual([]);
+
+  // Sending the earlier version again would fail without a word from the server.
+  file('taiat.xml', xml);
+  await page.getByRole('button', { name: 'Importă și Verifică' }).click();
+  await page.getByText('taiat.xml s-a modificat între timp.').waitFor();
+  await choose(page, path);
+  await page.getByRole('button', { name: 'Importă și Verifică' }).click();
+  await page.getByRole('link', { name: 'Vezi Verificările' }).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test('a waiting upload tells its place, and a second window follows it to the end', async () => {
+  const { browser } = await person(base);
+  const { page, context, faults } = await visit(browser);
+  let release = () => {};
+  const held = new Promise<void>((resolve) => (release = resolve));
+  const holders = [importPlaces.use(() => held), importPlaces.use(() => held)];
+
+  await page.goto(`${app}/upload`);
+  await choose(page, file('d406.xml', auditFile().xml()), file('d300.xml', d300()));
+  await page.getByRole('button', { name: 'Importă și Verifică' }).click();
+  await page.getByText('În așteptare, locul 1 la rând.').waitFor();
+  await lookAt(page, 'import-asteptare');
+
+  const second = await context.newPage();
+  await second.goto(`${app}/upload`);
+  await second.getByRole('link', { name: 'd406.xml' }).click();
+  await second.getByText('În așteptare, locul 1 la rând.').waitFor();
+  await page.reload();
+  await page.getByText('În așteptare, locul 1 la rând.').waitFor();
+
+  release();
+  await Promise.all(holders);
+  for (const window of [page, second])
+    await window.getByRole('link', { name: 'Vezi Verificările' }).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test('a run is followed step by step, and one that the server has forgotten leads on', async () => {
+  const { browser, userId } = await person(base);
+  const { page, faults } = await visit(browser);
+  const { importId } = await createImport(userId, 'd406.xml', 'd406.xml');
+  const emitter = createProgressEmitter(userId);
+  progressEmitters.set(importId, emitter);
+  emitter.send({ step: 'upload_done', message: 'Fișiere încărcate' });
+  emitter.send({ step: 'import_journal', message: 'Import note contabile...' });
+  emitter.send({ step: 'import_journal', message: 'Import note contabile... 812 tranzacții, 2034 linii' });
+
+  await page.goto(`${app}/dashboard-saft`);
+  await page.getByRole('link', { name: 'Progres' }).click();
+  await page.getByText('Import note contabile — 812 tranzacții, 2034 linii').waitFor();
+  await lookAt(page, 'import-pasi');
+  emitter.send({ step: 'decl_d390', message: 'Procesare D390...' });
+  await page.getByText('Corelație D390 ↔ SAF-T').first().waitFor();
+
+  progressEmitters.delete(importId);
+  await page.reload();
+  await page.getByText('Procesarea s-a întrerupt. Verificați lista importurilor.').waitFor();
+  await lookAt(page, 'import-intrerupt');
+
+  const { importId: finished } = await importFixture(getDatabase(), auditFile(), { userId });
+  await getDatabase().run("UPDATE imports SET status = 'verified' WHERE id = ?", [finished]);
+  await page.goto(`${app}/upload?import=${finished}`);
+  await page.waitForURL(`${app}/import/${finished}/verificari`);
+  expect(faults).toEqual([]);
+});
+
+test('the list finds a company and deletes an import', async () => {
+  const { browser, userId } = await person(base);
+  const db = getDatabase();
+  const company = (company_name: string, cui: number) =>
+    importFixture(db, auditFile({ company_name, cui: companyCode(cui) }), { userId });
+  await company('Alfa Materiale SRL', 2_051_884);
+  await company('Delta & Fiii SRL', 903_441);
+  await company('Alfa Transport SRL', 3_412_009);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${app}/dashboard-saft`);
+
+  const search = page.getByPlaceholder('Caută CIF sau firmă...');
+  const focused = page.locator('tr[aria-current]');
+  await search.fill('a');
+  await page.getByText('0 rezultate').waitFor();
+  await search.fill('alfa');
+  await page.getByText('1/2').waitFor();
+  expect(await focused.innerText()).toContain('Alfa Transport SRL');
+  await search.press('Enter');
+  await page.getByText('2/2').waitFor();
+  expect(await focused.innerText()).toContain('Alfa Materiale SRL');
+  await lookAt(page, 'importuri-cautare');
+
+  await focused.getByRole('button', { name: 'Șterge' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Șterge' }).click();
+  await page.getByText('1/1').waitFor();
+  expect(await db.all('SELECT id FROM imports WHERE user_id = ?', [userId])).toHaveLength(2);
+  await search.press('Escape');
+  await page.getByRole('row', { name: 'Delta & Fiii SRL' }).waitFor();
+  expect(await focused.count()).toBe(0);
+  expect(faults).toEqual([]);
+});
+
+/** As the user finds them on their disk. */
+function file(name: string, content: string): string {
+  const folder = join(testFolder, 'files');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), content);
+  return join(folder, name);
+}
+
+async function choose(page: Page, ...paths: string[]): Promise<void> {
+  await page.locator('input[type=file]').setInputFiles(paths);
+}
