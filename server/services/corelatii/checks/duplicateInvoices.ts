@@ -1,4 +1,5 @@
 import type { Database } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { addResult, type Results } from '../results.ts';
 import { invoiceKinds, placeholders, plainNumber, shown, shownInHtml, slicesOf } from './shared.ts';
@@ -86,6 +87,7 @@ async function valuesOf(db: Database, importId: number, invoices: Invoice[]): Pr
       [importId, ...part],
     );
     for (const sum of sums) values.set(keyOf(sum), sum.value);
+    await turnOfEventLoop();
   }
   return values;
 }

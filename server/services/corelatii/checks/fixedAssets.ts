@@ -22,7 +22,7 @@ export async function verifyPlafonObiectInventarMijlocFix(
 ): Promise<void> {
   const threshold = await thresholdOf(db, importId);
   const purchases = await doubtfulPurchases(db, importId, threshold.amount, results);
-  for (const { code, account, title, details, advice } of rules) {
+  for (const { code, account, title, side, advice } of rules) {
     for (const line of purchases.filter(({ account_id }) => account_id.startsWith(account))) {
       addResult(
         results,
@@ -33,7 +33,7 @@ export async function verifyPlafonObiectInventarMijlocFix(
         `Fact. ${shownInHtml(line.invoice_no)}/${shownInHtml(line.invoice_date)}: ` +
           `${shownInHtml(line.description)}, preț ${plainNumber(line.unit_price)} RON ` +
           `pe cont ${shownInHtml(line.account_id)}. ` +
-          `${details} plafonul de ${threshold.text} RON => ${advice}`,
+          `${side} plafonul de ${threshold.text} RON => ${advice}`,
         threshold.amount,
         line.unit_price,
         threshold.law,
@@ -47,14 +47,14 @@ const rules = [
     code: 'PLF-001',
     account: '303',
     title: 'Obiect inventar peste plafonul MF',
-    details: 'Peste',
+    side: 'Peste',
     advice: 'ar trebui încadrat ca mijloc fix (cls 21)',
   },
   {
     code: 'PLF-002',
     account: '21',
     title: 'Mijloc fix sub plafonul OI',
-    details: 'Sub',
+    side: 'Sub',
     advice: 'ar trebui încadrat ca obiect de inventar (303)',
   },
 ];

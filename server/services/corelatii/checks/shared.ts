@@ -189,7 +189,8 @@ export async function siftLines<Line>(
 ): Promise<void> {
   if (sieves.length === 0) return;
   const parameters = sieves.flatMap((sieve) => sieve.parameters ?? []);
-  // A line comes with the conditions that it fulfils as the bits of one number: every column costs time.
+  // A line comes with the conditions that it fulfils as the bits of one number, so there may be 31 of them:
+  // every column costs time.
   const fulfilled = sieves.map(({ where }, i) => `CASE WHEN ${where} THEN ${2 ** i} ELSE 0 END`).join(' + ');
   for await (const lines of slices<Line & { fulfilled: number }>(db, importId, {
     ...source,

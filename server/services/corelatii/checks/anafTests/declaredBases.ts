@@ -62,6 +62,7 @@ export function nearestBase(bases: DeclaredBase[], tax: number, percentage: numb
   }
   const [below, above] = [bases[low - 1], bases[low]];
   if (!below || !above) return (below ?? above)?.amount;
-  const nearer = tax - taxOn(below) - (taxOn(above) - tax) || below.place - above.place;
-  return nearer < 0 ? below.amount : above.amount;
+  const [missing, surplus] = [tax - taxOn(below), taxOn(above) - tax];
+  const fitsBelow = missing === surplus ? below.place < above.place : missing < surplus;
+  return fitsBelow ? below.amount : above.amount;
 }

@@ -24,17 +24,18 @@ export async function verifyTesteANAF(
 ): Promise<void> {
   const accounts = await chartOfAccounts(db, importId, results);
   const taxTable = await readTaxTable(db, importId);
-  const ofJournal = [...journalTaxTests(taxTable, await readDeclaredBases(db, importId)), ...currencyTests];
-  const ofLines = await testLines(db, importId, [...ofJournal, ...invoicePercentageTests(taxTable)]);
+  const first = [...journalTaxTests(taxTable, await readDeclaredBases(db, importId)), ...currencyTests];
+  const last = invoicePercentageTests(taxTable);
+  const ofLines = await testLines(db, importId, [...first, ...last]);
 
   const reports = [
-    ...ofLines.slice(0, ofJournal.length),
+    ...ofLines.slice(0, first.length),
     completeAccounts(accounts),
     await completePartners(db, importId, partnerTests.customers),
     await completePartners(db, importId, partnerTests.suppliers),
     completeTaxTable(taxTable.entries),
     evenBalances(accounts, tolerance),
-    ...ofLines.slice(ofJournal.length),
+    ...ofLines.slice(first.length),
   ];
   for (const report of reports) for (const result of report) results.push(result);
 }

@@ -54,6 +54,7 @@ export async function testLines(db: Database, importId: number, tests: LineTest[
       const take = (lines: L[]) => {
         for (const line of lines) {
           for (const finding of [objection.finding(line) ?? []].flat()) {
+            // Joined into one text, for a test can object to every line: the parts need not be kept.
             add({ ...finding, details: [source.nameOf(line, test), finding.details].join(': ') });
           }
         }
