@@ -73,7 +73,7 @@ function listOfSales(worst: ComparedSale[], count: number): string {
   );
 }
 
-/** TVA-003: the tax table holds the rates that Romania has had. */
+/** TVA-003: the VAT rates of the tax table are Romanian ones. */
 async function verifyRates(db: Database, importId: number, results: Results): Promise<void> {
   const unusual = (await vatRates(db, importId)).filter((rate) => !isRomanian(rate));
   if (unusual.length === 0) {
@@ -144,7 +144,7 @@ interface ComparedSale extends Sale {
 
 const collectedVat = prefixCondition('account_id', ['4427', '4428']);
 
-/** The totals over all sales invoices, and the ten worst of those that differ. */
+/** The totals over all sales invoices, how many differ, and the ten worst of these. */
 async function compareSales(db: Database, importId: number, tolerance: number) {
   // A credit note's VAT is negative, however the file writes it.
   const invoicedVat = await sumsOf<number>(db, importId, {
@@ -201,7 +201,7 @@ async function vatOfOwnEntries(db: Database, importId: number, sales: Sale[]): P
   const own = new Map<number, number>();
   for (const part of slicesOf(sales, 500)) {
     const ids = [...new Set(part.map(({ transaction_id }) => transaction_id))];
-    // By the bare journal, SQLite would group with an index of all lines.
+    // Grouped by the bare column, SQLite walks an index of all lines instead of looking the ids up.
     const sums = await db.all<EntryVat>(
       `SELECT COALESCE(journal_id, '') AS journal, transaction_id, customer_id,
          SUM(CASE WHEN ${collectedVat} THEN credit_amount - debit_amount ELSE 0 END) AS vat
@@ -219,11 +219,10 @@ async function vatOfOwnEntries(db: Database, importId: number, sales: Sale[]): P
     }
     for (const { id, customer_id, transaction_id } of part) {
       const entries = entriesOf.get(customerKey(customer_id, transaction_id));
-      if (entries)
-        own.set(
-          id,
-          [...entries].reduce((sum, entry) => sum + (vatOf.get(entry) ?? 0), 0),
-        );
+      if (!entries) continue;
+      let vat = 0;
+      for (const entry of entries) vat += vatOf.get(entry) ?? 0;
+      own.set(id, vat);
     }
     await turnOfEventLoop();
   }
