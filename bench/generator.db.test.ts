@@ -24,11 +24,25 @@ describe('books without faults', () => {
     expect(await complaints(importId, ['eroare', 'avertisment'])).toEqual([]);
   });
 
-  it('of the generated files', async () => {
+  it('of the generated files, whose lines stay with their parents from one part to the next', async () => {
     const path = join(testFolder, 'generated.xml');
-    generateAuditFile(path, 1);
+    generateAuditFile(path, 3);
     const { importId } = await importFixture(db, readFileSync(path));
     expect(await complaints(importId, ['eroare'])).toEqual([]);
+
+    for (const [lines, parent, key, code] of [
+      ['transaction_lines', 'tranzactii', 'tranzactie_id', 'transaction_id'],
+      ['purchase_invoice_lines', 'purchase_invoices', 'invoice_id', 'invoice_no'],
+      ['sales_invoice_lines', 'sales_invoices', 'invoice_id', 'invoice_no'],
+      ['payment_lines', 'payments', 'payment_id', 'payment_ref_no'],
+    ]) {
+      const strays = await db.get(
+        `SELECT COUNT(*) AS count FROM ${lines} line LEFT JOIN ${parent} parent ON parent.id = line.${key}
+         WHERE line.import_id = ? AND (parent.${code} IS NULL OR parent.${code} <> line.${code})`,
+        [importId],
+      );
+      expect(strays, lines).toEqual({ count: 0 });
+    }
   });
 });
 

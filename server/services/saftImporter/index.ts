@@ -85,17 +85,12 @@ async function storeSections(db: Database, filePath: string, importId: number, o
       },
     }),
   );
-  try {
-    for await (const pieces of xmlParts(filePath)) {
-      await rows.store(() => {
-        for (const piece of pieces) elements.write(piece);
-      });
-    }
-    elements.end();
-  } finally {
-    // Also after a failure: what is still being written could not be removed.
-    await rows.finish();
+  for await (const pieces of xmlParts(filePath)) {
+    await rows.store(() => {
+      for (const piece of pieces) elements.write(piece);
+    });
   }
+  elements.end();
   steps.finished();
   return { ...found, counts };
 }

@@ -6,8 +6,6 @@ export interface RowStore {
   /** One part of the file: `read` calls `add` for what it brings, and all of that is stored afterwards. */
   store(read: () => void): Promise<void>;
   add(mapping: Mapping, row: Row, lines: Row[]): void;
-  /** Settles once everything is stored. */
-  finish(): Promise<void>;
 }
 
 export function rowStore(db: Database, importId: number): RowStore {
@@ -41,17 +39,28 @@ function storeOnSqlite(db: Database, importId: number): RowStore {
         insert(line);
       }
     },
-    finish: () => Promise.resolve(),
   };
 }
 
-/** Rows go in statements of many, and while the server writes them the next part is read. */
+/** Rows go in statements of many, and the ids of those with lines are read back. */
 function storeOnMysql(db: Database, importId: number): RowStore {
-  let waiting = new Map<Mapping, { rows: Row[]; lines: Row[][] }>();
-  let writing: Promise<void> = Promise.resolve();
+  const waiting = new Map<Mapping, { rows: Row[]; lines: Row[][] }>();
   /** The highest row id so far of each table whose lines refer to it. */
   const lastIds = new Map<Mapping, number>();
   return {
+    async store(read) {
+      read();
+      for (const [mapping, { rows, lines }] of waiting) {
+        if (mapping.table) await db.bulkInsert(mapping.table, columnsOf(mapping), rows, rowsPerStatement);
+        if (!mapping.lines?.table) continue;
+        const ids = mapping.table ? await newIds(mapping) : [];
+        for (const [i, ofRow] of lines.entries()) {
+          for (const line of ofRow) setParents(mapping.lines, line, importId, ids[i] ?? null);
+        }
+        await db.bulkInsert(mapping.lines.table, columnsOf(mapping.lines), lines.flat(), rowsPerStatement);
+      }
+      waiting.clear();
+    },
     add(mapping, row, lines) {
       let entry = waiting.get(mapping);
       if (!entry) waiting.set(mapping, (entry = { rows: [], lines: [] }));
@@ -59,29 +68,7 @@ function storeOnMysql(db: Database, importId: number): RowStore {
       entry.rows.push(row);
       entry.lines.push(lines);
     },
-    async store(read) {
-      read();
-      const part = waiting;
-      waiting = new Map();
-      await writing;
-      writing = write(part);
-      // A failure is met at the next part or at the end.
-      writing.catch(() => undefined);
-    },
-    finish: () => writing,
   };
-
-  async function write(part: typeof waiting): Promise<void> {
-    for (const [mapping, { rows, lines }] of part) {
-      if (mapping.table) await db.bulkInsert(mapping.table, columnsOf(mapping), rows, rowsPerStatement);
-      if (!mapping.lines?.table) continue;
-      const ids = mapping.table ? await newIds(mapping) : [];
-      for (const [i, ofRow] of lines.entries()) {
-        for (const line of ofRow) setParents(mapping.lines, line, importId, ids[i] ?? null);
-      }
-      await db.bulkInsert(mapping.lines.table, columnsOf(mapping.lines), lines.flat(), rowsPerStatement);
-    }
-  }
 
   /** Row ids rise in the order of insertion, so the n-th new id is that of the n-th row. */
   async function newIds(mapping: Mapping): Promise<number[]> {
