@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { TOTP } from 'otpauth';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -75,7 +76,7 @@ test('after both steps of the sign-in a visitor is on the page that was asked fo
   const { token } = await openAccount(email);
   const setup = (await ask('POST', '/api/auth/2fa/setup', { token })).body as TwoStepSetup;
   const codes = new TOTP({ secret: setup.secret });
-  await ask('POST', '/api/auth/2fa/verify', { token, body: { code: codes.generate() } });
+  await ask('POST', '/api/auth/2fa/verify', { token, body: { code: await codeOf(codes) } });
 
   const { page, faults } = await visit();
   await page.goto(`${app}/import/5/balanta?cont=401`);
@@ -92,7 +93,7 @@ test('after both steps of the sign-in a visitor is on the page that was asked fo
   await lookAt(page, 'autentificare-cod');
   expect(refusals(faults)).toEqual([`401 ${base}/api/auth/login`]);
 
-  await code.fill(codes.generate());
+  await code.fill(await codeOf(codes));
   await page.keyboard.press('Enter');
   await page.waitForURL(`${app}/import/5/balanta?cont=401`);
 });
@@ -186,6 +187,12 @@ async function openAccount(email: string): Promise<SignedIn> {
     email,
   ]);
   return (await ask('POST', '/api/auth/login', { body: { email, password } })).body as SignedIn;
+}
+
+/** A code that is still good when it has been typed. */
+async function codeOf(codes: TOTP): Promise<string> {
+  if (codes.remaining() < 5000) await setTimeout(codes.remaining());
+  return codes.generate();
 }
 
 /** Requests that were refused; the browser tells each a second time in words of its own. */

@@ -58,7 +58,6 @@ test('a new user is told what to do first, and did not wait for more than 150 KB
   await lookAt(page, 'acasa-nou');
   const built = (file: string) => readFileSync(join('client/dist/assets', file));
   const compressed = [...loaded].reduce((sum, file) => sum + gzipSync(built(file)).length, 0);
-  console.log(`First load: ${Math.round(compressed / 1000)} KB in ${loaded.size} files`);
   expect(loaded.size).toBeGreaterThan(2);
   expect(compressed).toBeLessThan(150_000);
 
@@ -83,7 +82,7 @@ test('a returning user sees where they stand, in the theme that they chose', asy
   const { page, faults } = await browser();
   await page.goto(`${app}/`);
   await page.getByRole('heading', { name: 'Ultima verificare: Alfa & Fiii SRL' }).waitFor();
-  await page.getByText(`${newest?.errors_count} erori`).waitFor();
+  await page.getByText(`Erori: ${newest?.errors_count}`).waitFor();
   await page.getByRole('img', { name: 'Rezultatele ultimelor verificări SAF-T' }).waitFor();
   await lookAt(page, 'acasa');
 

@@ -42,7 +42,8 @@ export function useSpotlight(shown: Ref<boolean>, findTarget: () => Element | nu
   onMounted(() => {
     window.addEventListener('resize', follow);
     window.addEventListener('scroll', follow, true);
-    contentSize.observe(document.body);
+    // A page that arrives late changes the body only once it is higher than the window.
+    for (const part of document.querySelectorAll('body, #page')) contentSize.observe(part);
   });
   onUnmounted(() => {
     window.removeEventListener('resize', follow);
