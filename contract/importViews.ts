@@ -150,6 +150,8 @@ export interface JournalPage extends Paging {
 
 export interface JournalLine {
   id: number;
+  /** The transaction's row: its identifier recurs across journals. */
+  tranzactie_id: number;
   transaction_id: string;
   transaction_date: string | null;
   source_document_id: string | null;

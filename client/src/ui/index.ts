@@ -53,6 +53,7 @@ export {
 export { useLatest } from './logic/latest.ts';
 export { useLoad, type Load } from './logic/load.ts';
 export type { Option } from './logic/options.ts';
+export { usePagedLoad, type PagedLoad } from './logic/pagedLoad.ts';
 export { riskWords, statusSigns, statusWords } from './logic/status.ts';
 export type { Step } from './logic/steps.ts';
 export type { Column, RowKey, RowLook, Sort } from './logic/table.ts';

@@ -105,8 +105,8 @@ export async function transactionLines(
   return withShownTexts(lines, 'description');
 }
 
-const journalLine = `line.id, line.transaction_id, entry.transaction_date, line.source_document_id,
-  ${description}, line.account_id, line.debit_amount, line.credit_amount`;
+const journalLine = `line.id, line.tranzactie_id, line.transaction_id, entry.transaction_date,
+  line.source_document_id, ${description}, line.account_id, line.debit_amount, line.credit_amount`;
 
 /** One page of all journal lines by date. */
 export async function journalPage(

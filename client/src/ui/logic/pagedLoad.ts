@@ -1,0 +1,26 @@
+import { computed, ref, watch, type WritableComputedRef } from 'vue';
+import { useLoad, type Load } from './load.ts';
+
+export interface PagedLoad<Page> extends Load<[page: number], Page> {
+  /** The page in view, or the one on its way. Setting it asks for it: `<Pagination v-model:page="page" …>`. */
+  page: WritableComputedRef<number>;
+}
+
+/** A list that the server hands out page by page; otherwise like `useLoad`. */
+export function usePagedLoad<Page extends { page: number }>(
+  request: (page: number) => Promise<Page>,
+): PagedLoad<Page> {
+  const state = useLoad(request);
+  const current = ref(1);
+  // The reply tells which page it is; when none came, the reader still has the one before.
+  watch(state.loading, (loading) => !loading && (current.value = state.data.value?.page ?? 1));
+
+  const page = computed({
+    get: () => current.value,
+    set(wanted) {
+      current.value = wanted;
+      void state.load(wanted);
+    },
+  });
+  return { ...state, page };
+}
