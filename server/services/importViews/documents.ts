@@ -43,11 +43,14 @@ export async function invoicesPage(
   const values = [importId, ...(match?.values ?? [])];
 
   const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
+  const order = 'ORDER BY invoice.invoice_date, invoice.id';
+  // First the page's ids: names and sums are then worked out for its rows alone, not for all before them.
   const rows = await db.all<InvoiceRow>(
     `SELECT invoice.*, ${name} AS partner_name,
        (SELECT COALESCE(SUM(amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_amount,
        (SELECT COALESCE(SUM(tax_amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_tax
-     ${matches} ORDER BY invoice.invoice_date, invoice.id ${pageClause(wanted)}`,
+     FROM (SELECT invoice.id ${matches} ${order} ${pageClause(wanted)}) page
+     JOIN ${invoices} invoice ON invoice.id = page.id ${order}`,
     values,
   );
   return { data: withShownTexts(rows, 'partner_name'), ...paging(counted?.total ?? 0, wanted) };
