@@ -5,12 +5,12 @@ import globals from 'globals';
 import ts from 'typescript-eslint';
 
 export default ts.config(
-  { ignores: ['build', 'client/dist', 'node_modules', '.cache', 'landing', 'samples', 'test/e2e/pictures'] },
+  { ignores: ['build', 'client/dist', 'node_modules', '.cache', 'landing', 'test/e2e/pictures'] },
   js.configs.recommended,
   ...ts.configs.recommended,
   ...vue.configs['flat/recommended'],
   {
-    files: ['{server,contract,test,bench}/**/*.ts', 'vitest.config.ts'],
+    files: ['{server,contract,test,bench,samples}/**/*.ts', 'vitest.config.ts'],
     languageOptions: {
       globals: globals.node,
       parserOptions: { project: './tsconfig.json', tsconfigRootDir: import.meta.dirname },

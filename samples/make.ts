@@ -72,10 +72,22 @@ function open(file: AuditFile): void {
   for (const [id, account_description, account_type, opening] of accounts) {
     file.account(id, { account_description, account_type, ...openingSide(opening) });
   }
-  file.supplier('Gaterul Arieșului SRL', { address_city: 'Turda', address_region: 'RO-CJ', ...openingSide(-3_927) });
+  file.supplier('Gaterul Arieșului SRL', {
+    address_city: 'Turda',
+    address_region: 'RO-CJ',
+    ...openingSide(-3_927),
+  });
   file.supplier('Spații Industriale Someș SRL', { address_city: 'Cluj-Napoca', address_region: 'RO-CJ' });
-  file.customer('Pensiunea Poiana Soarelui SRL', { address_city: 'Zalău', address_region: 'RO-SJ', ...openingSide(7_616) });
-  file.customer('Restaurant Hanul Vechi SRL', { address_city: 'Dej', address_region: 'RO-CJ', ...openingSide(5_497.8) });
+  file.customer('Pensiunea Poiana Soarelui SRL', {
+    address_city: 'Zalău',
+    address_region: 'RO-SJ',
+    ...openingSide(7_616),
+  });
+  file.customer('Restaurant Hanul Vechi SRL', {
+    address_city: 'Dej',
+    address_region: 'RO-CJ',
+    ...openingSide(5_497.8),
+  });
   file.customer('Hotel Sonnblick GmbH', {
     registration_number: '01ATU63482154',
     customer_id: '01ATU63482154',
@@ -101,7 +113,14 @@ function open(file: AuditFile): void {
 }
 
 function purchases(file: AuditFile): void {
-  const bought: [date: string, supplier: string, no: string, account: string, amount: number, text: string][] = [
+  const bought: [
+    date: string,
+    supplier: string,
+    no: string,
+    account: string,
+    amount: number,
+    text: string,
+  ][] = [
     ['03', 'Spații Industriale Someș SRL', 'SIS 0318', '612', 3_480, 'Chirie atelier martie'],
     ['05', 'Gaterul Arieșului SRL', 'GA 2214', '301', 8_412.5, 'Cherestea stejar 2,5 mc'],
     ['06', 'Feronerie Napoca SRL', 'FN 10457', '301', 1_264.3, 'Balamale și glisiere'],
@@ -112,12 +131,24 @@ function purchases(file: AuditFile): void {
     ['28', 'Cabinet Contabil Mărăști SRL', 'CCM 129', '628', 850, 'Servicii de contabilitate martie'],
   ];
   for (const [day, supplier, invoice_no, account_id, amount, description] of bought) {
-    file.purchase({ supplier, invoice_no, invoice_date: `2025-03-${day}`, lines: [{ account_id, amount, description }] });
+    file.purchase({
+      supplier,
+      invoice_no,
+      invoice_date: `2025-03-${day}`,
+      lines: [{ account_id, amount, description }],
+    });
   }
 }
 
 function sales(file: AuditFile): void {
-  const sold: [date: string, customer: string, account: string, quantity: number, price: number, text: string][] = [
+  const sold: [
+    date: string,
+    customer: string,
+    account: string,
+    quantity: number,
+    price: number,
+    text: string,
+  ][] = [
     ['04', 'Pensiunea Poiana Soarelui SRL', '7015', 14, 486.5, 'Noptieră stejar'],
     ['07', 'Restaurant Hanul Vechi SRL', '7015', 9, 1_072, 'Masă fag 120 x 80'],
     ['11', 'Librăria Turnului SRL', '7015', 6, 738.25, 'Raft perete'],
@@ -161,9 +192,18 @@ function payroll(file: AuditFile): void {
     ...entry,
     description: 'Rețineri din salarii martie',
   });
-  file.post([debit('646', 320), credit('436', 320)], { ...entry, description: 'Contribuția asiguratorie martie' });
-  file.post([debit('6811', 1_030.67), credit('2813', 1_030.67)], { ...entry, description: 'Amortizare martie' });
-  file.post([debit('601', 16_948.35), credit('301', 16_948.35)], { ...entry, description: 'Consum materii prime' });
+  file.post([debit('646', 320), credit('436', 320)], {
+    ...entry,
+    description: 'Contribuția asiguratorie martie',
+  });
+  file.post([debit('6811', 1_030.67), credit('2813', 1_030.67)], {
+    ...entry,
+    description: 'Amortizare martie',
+  });
+  file.post([debit('601', 16_948.35), credit('301', 16_948.35)], {
+    ...entry,
+    description: 'Consum materii prime',
+  });
 }
 
 /** The mistakes that `README.md` lists, in its order. */
@@ -186,7 +226,15 @@ function plantMistakes(file: AuditFile): AuditFile {
     supplier: 'Transport Apuseni SRL',
     invoice_no: 'APS 771',
     invoice_date: '2025-03-26',
-    lines: [{ account_id: '624', amount: 655, description: 'Transport mobilier', tax_code: '000000', tax_amount: 124.45 }],
+    lines: [
+      {
+        account_id: '624',
+        amount: 655,
+        description: 'Transport mobilier',
+        tax_code: '000000',
+        tax_amount: 124.45,
+      },
+    ],
   });
 
   file.sale({
@@ -201,15 +249,13 @@ function plantMistakes(file: AuditFile): AuditFile {
     else line.credit_amount = 3_000;
   }
 
-  const { transaction_id } = file.pay({
+  file.pay({
     supplier: 'Lacuri și Baițuri SRL',
     amount: 1_413.6,
     transaction_date: '2025-03-27',
     description: 'Plată factura LB 883',
   });
-  for (const line of file.transactions.find((one) => one.transaction_id === transaction_id)?.lines ?? []) {
-    line.supplier_id = company.cui;
-  }
+  for (const line of entryNamed(file, 'Plată factura LB 883').lines) line.supplier_id = company.cui;
   return file;
 }
 
@@ -218,7 +264,7 @@ function vatReturn(file: AuditFile): string {
   const abroad = file.sales.filter((invoice) => vatOf(invoice) === 0);
   const collected = total(domestic, vatOf);
   const deductible = total(file.purchases, vatOf);
-  const deducted = { R27_1: total(file.purchases, baseOf), R27_2: deductible, R28_2: deductible, R32_2: deductible };
+  const due = collected - deductible;
   return d300({
     cui: company.cui,
     den: company.company_name,
@@ -230,10 +276,13 @@ function vatReturn(file: AuditFile): string {
       R17_2: collected,
       R22_1: total(file.purchases, baseOf),
       R22_2: deductible,
-      ...deducted,
-      R34_2: collected - deductible,
-      R37_2: collected - deductible,
-      R41_2: collected - deductible,
+      R27_1: total(file.purchases, baseOf),
+      R27_2: deductible,
+      R28_2: deductible,
+      R32_2: deductible,
+      R34_2: due,
+      R37_2: due,
+      R41_2: due,
     },
   });
 }
@@ -277,7 +326,12 @@ function unionStatement(file: AuditFile): string {
     .map((invoice) => {
       const customer = file.customers.find(({ customer_id }) => customer_id === invoice.customer_id);
       const code = customer?.tax_registration_number ?? '';
-      return { tara: code.slice(0, 2), codO: code.slice(2), denO: customer?.name, baza: total([invoice], baseOf) };
+      return {
+        tara: code.slice(0, 2),
+        codO: code.slice(2),
+        denO: customer?.name,
+        baza: total([invoice], baseOf),
+      };
     });
   return d390({
     cui: company.cui,

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -30,7 +30,7 @@ const sampleFiles = readdirSync(samples)
   .map((name) => join(samples, name));
 
 test('the sample company goes from the drop zone to its check results', async () => {
-  const { browser } = await person(base);
+  const { browser, userId } = await person(base);
   const { page, faults } = await visit(browser);
   await page.goto(`${app}/dashboard-saft`);
   await page.getByText('Niciun import SAF-T încă.').waitFor();
@@ -53,6 +53,13 @@ test('the sample company goes from the drop zone to its check results', async ()
   await page.goBack();
   await page.waitForURL(`${app}/dashboard-saft`);
   expect(faults).toEqual([]);
+
+  const results = await getDatabase().all<{ cod_regula: string }>(
+    "SELECT cod_regula FROM verificari JOIN imports i ON i.id = import_id WHERE user_id = ? AND verificari.status <> 'ok'",
+    [userId],
+  );
+  const promised = readFileSync(join(samples, 'README.md'), 'utf8').match(/[A-Z]{3,4}-\d{3}/g) ?? [];
+  expect(results.map(({ cod_regula }) => cod_regula)).toEqual(expect.arrayContaining(promised));
 });
 
 test('files that do not belong together are named before anything is sent', async () => {
