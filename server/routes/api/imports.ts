@@ -39,7 +39,7 @@ importsRoutes.get('/imports/:id/jurnal/:txnId/lines', view(transactionLines));
 importsRoutes.get('/imports/:id/jurnal-lines', view(journalPage));
 importsRoutes.get('/imports/:id/facturi', view(invoicesPage));
 importsRoutes.get('/imports/:id/facturi/:invoiceNo/lines', view(invoiceLines));
-importsRoutes.get('/imports/:id/plati', view(documents.payments));
+importsRoutes.get('/imports/:id/plati', listPayments);
 importsRoutes.get('/imports/:id/furnizori', view(partners.suppliers));
 importsRoutes.get('/imports/:id/clienti', view(partners.customers));
 importsRoutes.get('/imports/:id/fisa-cont/:accountId', view(accountLedger));
@@ -135,6 +135,11 @@ function transactionLines(db: Database, importId: number, { params }: Request) {
 function journalPage(db: Database, importId: number, { query }: Request) {
   const wanted = pageWanted(query.page, query.limit, { usual: 100, least: 50, most: 500 });
   return ledgers.journalPage(db, importId, wanted, textOf(query.search));
+}
+
+async function listPayments(request: Request, response: Response): Promise<void> {
+  const importId = await ownImport(request);
+  await sendList(response, documents.payments(getDatabase(), importId));
 }
 
 function invoicesPage(db: Database, importId: number, { query }: Request) {

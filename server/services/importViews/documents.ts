@@ -6,6 +6,7 @@ import type {
   PaymentRow,
 } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { pageClause, paging, type PageWanted } from './paging.ts';
 import { containing } from './search.ts';
@@ -72,7 +73,21 @@ export async function invoiceLines(
   return withShownTexts(lines, 'description');
 }
 
-export async function payments(db: Database, importId: number): Promise<PaymentRow[]> {
+/** By date, in slices: a large file has tens of thousands. */
+export async function* payments(db: Database, importId: number): AsyncGenerator<PaymentRow[]> {
+  const inOrder = await db.all<{ id: number }>(
+    'SELECT id FROM payments WHERE import_id = ? ORDER BY transaction_date, id',
+    [importId],
+  );
+  for (let first = 0; first < inOrder.length; first += 500) {
+    const ids = inOrder.slice(first, first + 500).map(({ id }) => id);
+    yield paymentRows(db, ids);
+    await turnOfEventLoop();
+  }
+}
+
+async function paymentRows(db: Database, ids: number[]): Promise<PaymentRow[]> {
+  const these = `IN (${ids.map(() => '?').join(', ')})`;
   const partner = (code: string) => `MAX(CASE WHEN ${code} NOT IN ('', '0') THEN ${code} END)`;
   const rows = await db.all<PaymentRow>(
     `SELECT payment.*, COALESCE(sums.total_amount, 0) AS total_amount, sums.dc_indicator,
@@ -81,10 +96,10 @@ export async function payments(db: Database, importId: number): Promise<PaymentR
      FROM payments payment LEFT JOIN (
        SELECT payment_id, SUM(amount) AS total_amount, MAX(debit_credit_indicator) AS dc_indicator,
          ${partner('supplier_id')} AS sup_id, ${partner('customer_id')} AS cust_id
-       FROM payment_lines WHERE import_id = ? GROUP BY payment_id
+       FROM payment_lines WHERE payment_id ${these} GROUP BY payment_id
      ) sums ON sums.payment_id = payment.id
-     WHERE payment.import_id = ? ORDER BY payment.transaction_date, payment.id`,
-    [importId, importId],
+     WHERE payment.id ${these} ORDER BY payment.transaction_date, payment.id`,
+    [...ids, ...ids],
   );
   return withShownTexts(rows, 'description', 'supplier_name', 'customer_name');
 }
