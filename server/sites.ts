@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import express, { type Express, type Request, type Response } from 'express';
 import { folders } from './config/folders.ts';
 import { recordWidgetEvent } from './services/widgetTracker.ts';
@@ -32,7 +32,7 @@ const neverCached = {
 function serveLanding(app: Express): void {
   app.get('/widget.js', (request, response) => {
     recordWidgetEvent(request, 'load');
-    response.sendFile(join(folders.landing, 'widget.js'));
+    response.sendFile('widget.js', { root: folders.landing });
   });
   app.use(express.static(folders.landing, { index: false, redirect: false }));
 }
@@ -40,9 +40,10 @@ function serveLanding(app: Express): void {
 /** A new build reaches browsers at their next page load: only files with a hash in their name are kept. */
 function serveClient(app: Express): void {
   const entryPage = join(folders.client, 'index.html');
-  const assets = join(folders.client, 'assets');
+  const assets = join(folders.client, 'assets') + sep;
   app.get('/app', (request, response, next) => {
-    if (request.path === '/app') response.redirect(301, '/app/');
+    // With the query: mails link to "/app?tour=1".
+    if (request.path === '/app') response.redirect(301, request.url.replace('/app', '/app/'));
     else next();
   });
   app.use(
@@ -65,7 +66,7 @@ function serveClient(app: Express): void {
 
   function sendEntryPage(_request: Request, response: Response): void {
     response.set({ ...neverCached, 'Surrogate-Control': 'no-store' });
-    response.sendFile(entryPage, { cacheControl: false });
+    response.sendFile('index.html', { root: folders.client, cacheControl: false });
   }
 }
 
@@ -82,13 +83,16 @@ async function forwardToClientDevelopment(app: Express): Promise<void> {
 }
 
 function showFrontPage(_request: Request, response: Response): void {
-  const page = join(folders.landing, 'index.html');
-  if (existsSync(page)) response.sendFile(page);
-  else response.redirect('/app');
+  if (!sendLandingPage(response, 'index.html')) response.redirect('/app');
 }
 
 function showPublicPage(request: Request, response: Response): void {
-  const page = join(folders.landing, `${request.path.slice(1).replace(/\/$/, '')}.html`);
-  if (existsSync(page)) response.sendFile(page);
-  else response.status(404).type('text').send('Pagina nu a fost găsită');
+  const page = `${request.path.slice(1).replace(/\/$/, '')}.html`;
+  if (!sendLandingPage(response, page)) response.status(404).type('text').send('Pagina nu a fost găsită');
+}
+
+function sendLandingPage(response: Response, page: string): boolean {
+  const exists = existsSync(join(folders.landing, page));
+  if (exists) response.sendFile(page, { root: folders.landing });
+  return exists;
 }
