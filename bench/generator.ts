@@ -1,5 +1,5 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
-import { pathToFileURL } from 'node:url';
+import { isMainProgram } from '../server/utils/mainProgram.ts';
 import {
   accountXml,
   customerXml,
@@ -387,7 +387,7 @@ function prefixed(xml: string): string {
   return xml.replace(/<(\/?)(?=[A-Z])/g, '<$1nsSAFT:');
 }
 
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+if (isMainProgram(import.meta.filename)) {
   const [, , path = 'd406.xml', megabytes = '100'] = process.argv;
   generateAuditFile(path, Number(megabytes));
 }

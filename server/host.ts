@@ -18,7 +18,7 @@ export function createHost() {
   app.use(
     helmet({
       contentSecurityPolicy: false,
-      crossOriginResourcePolicy: { policy: 'cross-origin' },
+      crossOriginResourcePolicy: { policy: settings.desktop ? 'same-origin' : 'cross-origin' },
       crossOriginEmbedderPolicy: false,
       // Map tile servers refuse requests without a referrer.
       referrerPolicy: { policy: 'strict-origin-when-cross-origin' },
@@ -36,7 +36,7 @@ export function createHost() {
 
 /** The last stage: answers what routes and stages passed on instead of answering themselves. */
 export function answerError(error: unknown, _request: Request, response: Response, next: NextFunction): void {
-  console.error('[Error]', messageOf(error));
+  console.error('[Error]', loggedMessage(error));
   if (response.headersSent) {
     next(error);
     return;
@@ -46,6 +46,12 @@ export function answerError(error: unknown, _request: Request, response: Respons
     return;
   }
   response.status(500).json({ error: messageOf(error) || 'Eroare internă' });
+}
+
+/** The JSON reader quotes what it could not read, which may be a password. */
+function loggedMessage(error: unknown): string {
+  const isUnreadable = error instanceof Error && 'type' in error && error.type === 'entity.parse.failed';
+  return isUnreadable ? 'Cerere cu JSON invalid' : messageOf(error);
 }
 
 function keepTokensPrivate(request: Request, response: Response, next: NextFunction): void {
@@ -58,7 +64,9 @@ function keepTokensPrivate(request: Request, response: Response, next: NextFunct
 function readJson() {
   const read = express.json({ limit: '10mb' });
   return (request: Request, response: Response, next: NextFunction) => {
-    if (ownBodyReaders.some((path) => request.path === path || request.path.startsWith(`${path}/`))) next();
+    // Routes match in any letter case.
+    const asked = `${request.path.toLowerCase()}/`;
+    if (ownBodyReaders.some((path) => asked.startsWith(`${path}/`))) next();
     else read(request, response, next);
   };
 }

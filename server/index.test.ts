@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Router } from 'express';
 import jwt from 'jsonwebtoken';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { getDatabase } from './config/database.ts';
 import { settings } from './config/settings.ts';
 import { signLink, generateToken } from './services/tokens.ts';
@@ -40,17 +40,21 @@ it('starts clean after a crash', () => {
   expect(existsSync(join(settings.uploadsDir, 'note.xml'))).toBe(true);
 });
 
-it('answers errors that routes pass on', async () => {
+it('answers errors that routes pass on, and logs them without what was sent', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const cases: [string, RequestInit, number, unknown][] = [
     ['/failing/silent', {}, 500, { error: 'Eroare internă' }],
     ['/failing/large', {}, 413, { error: 'Fișierul este prea mare' }],
-    ['/api/auth/login', json('{"email": '), 500, { error: expect.stringContaining('JSON') }],
+    ['/api/auth/login', json('{"password":parola123}'), 500, { error: expect.stringContaining('JSON') }],
     ['/api/auth/login', json(JSON.stringify('x'.repeat(11e6))), 500, { error: 'request entity too large' }],
   ];
   for (const [path, request, status, body] of cases) {
     const reply = await fetch(base + path, request);
     expect([path, reply.status, await reply.json()]).toEqual([path, status, body]);
   }
+  expect(log).toHaveBeenCalledTimes(cases.length);
+  expect(log.mock.calls.join()).not.toContain('parola');
+  log.mockRestore();
 });
 
 it('lets only a sign-in token of an active account into /api', async () => {

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { pathToFileURL } from 'node:url';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Express } from 'express';
 import { closeDatabase } from './config/database.ts';
 import { folders } from './config/folders.ts';
@@ -13,12 +13,14 @@ import { runInBackground } from './services/background.ts';
 import { recoverInterruptedImports } from './services/interruptedImports.ts';
 import { serveSites } from './sites.ts';
 import { messageOf } from './utils/errors.ts';
+import { isMainProgram } from './utils/mainProgram.ts';
 
 const app = createHost();
 createFolders();
 
 process.on('SIGINT', () => {
-  void Promise.resolve(closeDatabase()).finally(() => process.exit(0));
+  // MySQL closes only after the statements that are still running, and nobody waits for those.
+  void Promise.race([closeDatabase(), delay(1000)]).finally(() => process.exit(0));
 });
 // A rejection that nobody awaits must not end the process with every running upload.
 process.on('unhandledRejection', (error) => console.error('[Error]', messageOf(error)));
@@ -34,7 +36,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   return { app, PORT: await listen() };
 }
 
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+if (isMainProgram(import.meta.filename)) {
   startServer().catch((error: unknown) => {
     console.error('[Error]', messageOf(error));
     process.exit(1);

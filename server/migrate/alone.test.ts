@@ -1,11 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { join } from 'node:path';
+import { symlinkSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { expect, it } from 'vitest';
 import { testFolder } from '../../test/setup/environment.ts';
 
-it('runs by itself, and says with its exit code whether it succeeded', () => {
+it('runs by itself, also through a link, and says with its exit code whether it succeeded', () => {
+  const program = join(testFolder, 'migrate.ts');
+  symlinkSync(resolve('server/migrate/index.ts'), program);
   const migrateAlone = (database: string) =>
-    spawnSync(process.execPath, ['--import', 'tsx', 'server/migrate/index.ts'], {
+    spawnSync(process.execPath, ['--import', 'tsx', program], {
       encoding: 'utf8',
       env: { ...process.env, DB_TYPE: 'sqlite', DB_PATH: database },
     });

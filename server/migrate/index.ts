@@ -1,5 +1,5 @@
-import { pathToFileURL } from 'node:url';
 import { closeDatabase, getDatabase } from '../config/database.ts';
+import { isMainProgram } from '../utils/mainProgram.ts';
 import * as accounts from './accounts.ts';
 import * as file from './auditFile.ts';
 import * as declarations from './declarations.ts';
@@ -170,7 +170,7 @@ export async function migrate(): Promise<void> {
   console.log('[Migrate] Migrarea s-a finalizat cu succes');
 }
 
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+if (isMainProgram(import.meta.filename)) {
   migrate()
     .then(closeDatabase)
     .catch((error: unknown) => {

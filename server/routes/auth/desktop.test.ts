@@ -13,11 +13,12 @@ const silent = 'Serverul nu răspunde. Verifică conexiunea la internet.';
 
 let web: Awaited<ReturnType<typeof startWebService>>;
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
+let base: string;
 
 beforeAll(async () => {
   web = await startWebService();
   Object.assign(settings, { desktop: true, webServiceUrl: web.url });
-  ({ ask } = await startTestServer());
+  ({ ask, base } = await startTestServer());
 });
 afterAll(async () => {
   await web.close();
@@ -29,6 +30,14 @@ beforeEach(async () => {
   web.accounts.splice(0);
   web.accounts.push({ id: 71, email: 'ana@exemplu.ro', password, name: 'Ana Pop' });
   await db.run('DELETE FROM users');
+});
+
+it('answers its own pages on this computer, and nobody else', async () => {
+  const reply = await fetch(base, { headers: { Origin: 'https://exemplu.ro' }, redirect: 'manual' });
+  expect(reply.headers.get('access-control-allow-origin')).toBeNull();
+  expect(reply.headers.get('cross-origin-resource-policy')).toBe('same-origin');
+  // Another address of this computer stands in for its network.
+  await expect(fetch(base.replace('localhost', '127.0.0.2'))).rejects.toThrow();
 });
 
 it('sends whoever wants an account to the web site', async () => {
