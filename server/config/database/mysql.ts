@@ -1,6 +1,13 @@
 import mysql from 'mysql2/promise';
 import { checkParameters, type Database, type Row, type Statements, type Value } from './handle.ts';
 
+/**
+ * NOW() in UTC. A value that does not fit refused, not cut or replaced. And not the stricter isolation of
+ * the default, under which two imports that save their results at once deadlock on index gaps.
+ */
+const sessionSettings = `SET time_zone = '+00:00', sql_mode = CONCAT(@@sql_mode, ',STRICT_TRANS_TABLES');
+  SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED`;
+
 interface MysqlSettings {
   host: string;
   port: number;
@@ -25,11 +32,8 @@ export function openMysql(settings: MysqlSettings): Database {
     decimalNumbers: true,
     maxPreparedStatements: 200,
   });
-  // Queued on the new connection before its first statement, so NOW() is UTC everywhere. Under the
-  // stricter default level two imports that save their results at once would deadlock on index gaps.
-  pool.on('connection', (connection) => {
-    void connection.query("SET time_zone = '+00:00'; SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED");
-  });
+  // Queued on the new connection before its first statement, so that every server behaves alike.
+  pool.on('connection', (connection) => void connection.query(sessionSettings));
   console.log(`[DB] MySQL pool creat: ${settings.host}:${settings.portText}/${settings.name}`);
 
   return {
