@@ -52,6 +52,7 @@ function textBefore(marker: string, text: string): string {
 
 const tipsStart = '<div class="cv-tips"';
 const block = /<(?:ul|div|table|details)\b/i;
+export const hasBlocks = (html: string) => block.test(html);
 const firstBreak = /\n|<(?:br|ul|div|table|details)\b/i;
 
 function splitDetails(text: string): Pick<Readings, 'lead' | 'more' | 'moreLabel'> {
@@ -62,7 +63,7 @@ function splitDetails(text: string): Pick<Readings, 'lead' | 'more' | 'moreLabel
   }
   const tipsAt = text.indexOf(tipsStart);
   const said = tipsAt < 0 ? text : text.slice(0, tipsAt);
-  const isShort = said.length <= 300 && !block.test(said);
+  const isShort = said.length <= 300 && !hasBlocks(said);
   const end = isShort ? -1 : said.search(firstBreak);
   const lead = end < 0 ? said : said.slice(0, end);
   const more = text.slice(lead.length).replace(/^(?:\s|<br\s*\/?>)+/i, '');

@@ -1,0 +1,184 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { addResult, type Results } from '../../server/services/corelatii/results.ts';
+import { buildContinuityTable } from '../../server/services/corelatii/resultTables.ts';
+import { saveResults } from '../../server/services/corelatii/storedResults.ts';
+import { enrichResultsWithTips } from '../../server/services/corelatii/suggestions.ts';
+import { auditFile, credit, debit } from '../fixtures/auditFile.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+let base: string;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+});
+
+afterAll(() => closeDatabase());
+
+/** An import with a faulty entry on a Saturday and these results; and the browser of its owner. */
+async function importWith(results: Results) {
+  const file = auditFile();
+  const entry = file.post([debit('604', 100), credit('401', 90)], {
+    transaction_date: '2025-03-08',
+    description: 'Hârtie & toner',
+  });
+  const { userId, browser } = await person(base);
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  const supplier = file.supplier('Papetărie SRL').supplier_id;
+  return { importId, userId, browser, entry: entry.transaction_id, supplier, store };
+
+  async function store() {
+    enrichResultsWithTips(results);
+    await saveResults(getDatabase(), importId, results);
+  }
+}
+
+test('from a result down to the journal lines behind it', async () => {
+  const results: Results = [];
+  const { importId, userId, browser, entry, supplier, store } = await importWith(results);
+  const add = (code: string, status: 'eroare' | 'avertisment' | 'ok', title: string, details: string) =>
+    addResult(results, 'Jurnal', title, code, status, details, 100, 90, 'Legea 82/1991');
+  add('JRN-001', 'eroare', `Debit ≠ Credit: tranzacția ${entry}`, 'Hârtie &amp; toner: Debit=100, Credit=90');
+  add('COR-002', 'eroare', 'Neconcordanță cont 604', 'Cont 604 (Materiale): Rulaj jurnal net=100');
+  add('COR-002', 'eroare', 'Neconcordanță cont 401', 'Cont 401 (Furnizori): Rulaj jurnal net=-90');
+  add('PAY-002', 'avertisment', 'Plăți neconcordante', `Două sume.\n<!--PAYDETAIL:${supplier}-->`);
+  add('FRN-001', 'avertisment', 'Sold analitic', 'Diferență: 10.\n<!--COMPARE:suppliers:401.1-->');
+  const day = '<a href="#" class="wkd-date-link" data-wkd-date="2025-03-08">2025-03-08 (Sâmbătă)</a>';
+  add(
+    'WKD-001',
+    'avertisment',
+    'Zile nelucrătoare',
+    `Din 9.<br><strong>Top:</strong><ul><li>${day}</li></ul>`,
+  );
+  add('RAU-001', 'avertisment', 'Text străin', 'Unu<img src="x" onerror="document.title = 1">\nDoi');
+  add('LEG-001', 'ok', 'CUI valid', 'CUI: 12345674');
+  await store();
+
+  const { page, faults } = await visit(browser);
+  const address = `${base}/app/import/${importId}/verificari`;
+  let requests = 0;
+  page.on('request', (request) => (requests += Number(request.url().includes('/verificari?'))));
+  await page.goto(address);
+  const row = (text: string) => page.getByRole('row').filter({ hasText: text });
+  const dialog = page.getByRole('dialog');
+
+  await row('Debit ≠ Credit').getByRole('button', { name: 'Nota contabilă' }).click();
+  await page
+    .getByRole('region', { name: `Nota contabilă ${entry}` })
+    .getByText('90,00')
+    .first()
+    .waitFor();
+  await row('Debit ≠ Credit').getByRole('button', { name: 'Fragment XML' }).click();
+  await page.getByText(`<TransactionID>${entry}</TransactionID>`).waitFor();
+  await row('Debit ≠ Credit').getByText('Legea 82/1991').click();
+  await page.getByText('Este cea mai gravă eroare').waitFor();
+  await row('2 documente afectate').click();
+  await row('Cont 604').getByRole('button', { name: 'Fișa contului' }).click();
+  await page.getByRole('region', { name: 'Fișa contului 604' }).getByText('Hârtie & toner').waitFor();
+  await lookAt(page, 'verificari');
+
+  await row('Plăți neconcordante').getByRole('button', { name: 'Detalii' }).click();
+  await dialog.getByRole('region', { name: 'Payments' }).getByText('Total Credit').waitFor();
+  await lookAt(page, 'verificari-plati');
+  await page.keyboard.press('Escape');
+  await row('Zile nelucrătoare').getByRole('button', { name: 'Toate detaliile' }).click();
+  await page.getByRole('link', { name: '2025-03-08 (Sâmbătă)' }).click();
+  await dialog.getByRole('cell', { name: 'C 90,00' }).waitFor();
+  await lookAt(page, 'verificari-zi');
+  await page.keyboard.press('Escape');
+  expect(page.url()).toBe(address);
+
+  expect(await page.getByText(/COMPARE|PAYDETAIL/).count()).toBe(0);
+  expect(await row('Text străin').getByText('Unu').innerText()).toBe('Unu\nDoi');
+  expect(await page.locator('img').count()).toBe(0);
+
+  await page.getByRole('button', { name: 'Avertismente (4)' }).click();
+  await row('Debit ≠ Credit').waitFor({ state: 'detached' });
+  expect(requests).toBe(1);
+
+  await page.getByRole('button', { name: 'Salvează' }).click();
+  await dialog.getByRole('textbox', { name: 'Nume raport' }).press('Enter');
+  await page.getByText('Raport salvat cu succes!').waitFor();
+  expect(
+    await getDatabase().get('SELECT name, route FROM saved_reports WHERE user_id = ?', [userId]),
+  ).toEqual({
+    name: 'Verificări Exemplu SRL — 3/2025 - 3/2025',
+    route: `/import/${importId}/verificari`,
+  });
+  expect(faults).toEqual([]);
+});
+
+test('tens of thousands of results, and tables of thousands of rows, draw only what is in view', async () => {
+  const results: Results = [];
+  const { importId, browser, store } = await importWith(results);
+  const partners = Array.from({ length: 5000 }, (_, n) => ({
+    ...{
+      account_id: `F${n}`,
+      description: `Partener ${n}`,
+      sfDebit: 0,
+      sfCredit: n,
+      siDebit: 0,
+      siCredit: 0,
+    },
+    ...{ diffDebit: 0, diffCredit: n },
+  }));
+  const table = buildContinuityTable(partners, '02/2025', '03/2025', 'Furnizor');
+  addResult(results, 'Continuitate solduri', 'Solduri diferite', 'CSI-002', 'eroare', table);
+  for (let n = 0; n < 20_100; n += 1) {
+    const title = `ID furnizor/client ambele 0: ${n}/2025-03-08`;
+    addResult(results, 'Conturi eronate', title, 'CNT-008', 'avertisment', `Tranzacția ${n} nu are partener`);
+  }
+  await store();
+
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/verificari`);
+  await page.getByText('Se arată primele 20.000 din 20.101 rezultate').waitFor();
+  await page.getByText('5000 furnizor cu diferențe').click();
+  await page.getByRole('cell', { name: 'Partener 3', exact: true }).waitFor();
+  const group = page.getByText('19.999 documente afectate');
+  await group.scrollIntoViewIfNeeded();
+  const place = await group.boundingBox();
+  await group.click();
+  await page.getByText('Tranzacția 3 nu are partener').waitFor();
+  expect((await group.boundingBox())?.y).toBe(place?.y);
+  expect(await page.getByRole('row').count()).toBeLessThan(200);
+  await page.evaluate('window.scrollTo(0, 300_000)');
+  await page
+    .getByText(/Tranzacția \d{4} nu are partener/)
+    .first()
+    .waitFor();
+  await page.evaluate('window.scrollTo(0, 0)');
+
+  await page.getByRole('button', { name: 'Erori (1)' }).click();
+  await page.getByText('Se arată primele').waitFor({ state: 'detached' });
+  expect(await page.getByRole('button', { name: 'Conturi eronate' }).count()).toBe(0);
+  expect(faults).toEqual([]);
+});
+
+test('a re-verification replaces the results; one that fails says so and leaves them', async () => {
+  const results: Results = [];
+  const { importId, browser, store } = await importWith(results);
+  addResult(results, 'Jurnal', 'Rezultat vechi', 'VEC-001', 'eroare', 'Dinainte');
+  await store();
+  const { page } = await visit({ ...narrow, ...browser });
+  await page.goto(`${base}/app/import/${importId}/verificari?categorie=Jurnal`);
+  await page.getByText('Rezultat vechi').waitFor();
+  const again = page.getByRole('button', { name: 'Re-verificare' });
+
+  await page.route('**/reverify', (route) =>
+    route.fulfill({ status: 500, json: { error: 'Baza de date e oprită' } }),
+  );
+  await again.click();
+  await page.getByText('Baza de date e oprită').waitFor();
+  await page.getByText('Rezultat vechi').waitFor();
+
+  await page.unroute('**/reverify');
+  await again.click();
+  await page.getByText('Debit ≠ Credit').waitFor();
+  expect(await page.getByText('Rezultat vechi').count()).toBe(0);
+  await lookAt(page, 'verificari-telefon');
+});
