@@ -106,7 +106,7 @@ describe('every column takes its element', () => {
       <SalesInvoices>${invoice('<CustomerInfo><CustomerID>c</CustomerID></CustomerInfo>')}</SalesInvoices>
       <PurchaseInvoices>${invoice('<SupplierInfo><SupplierID>s</SupplierID></SupplierInfo>')}</PurchaseInvoices>
       <Payments><Payment><PaymentRefNo>1</PaymentRefNo><Period>3</Period><PeriodYear>2025</PeriodYear>
-        <TransactionID>T1</TransactionID><TransactionDate>2025-03-02</TransactionDate><PaymentMethod>42</PaymentMethod>
+        <TransactionID>T\u00a01</TransactionID><TransactionDate>2025-03-02</TransactionDate><PaymentMethod>42</PaymentMethod>
         <Description>OP</Description><PaymentLine><LineNumber>1</LineNumber><AccountID>401</AccountID>
           <CustomerID>c</CustomerID><SupplierID>s</SupplierID><Description>Plată</Description>
           <DebitCreditIndicator>D</DebitCreditIndicator><PaymentLineAmount>${inEuro}</PaymentLineAmount>${tax}
@@ -312,6 +312,18 @@ it('takes the currency of a journal line from its debit, unless that is empty', 
     { debit_amount: 5, credit_amount: 7, currency_code: 'EUR', currency_amount: 0, exchange_rate: 1 },
     { debit_amount: 0, credit_amount: 7, currency_code: 'USD', currency_amount: 0, exchange_rate: 1 },
     { debit_amount: 0, credit_amount: 0, currency_code: 'RON', currency_amount: 0, exchange_rate: 1 },
+  ]);
+});
+
+it('takes codes and numbers that no column could hold', async () => {
+  const payment = `<Payment><PaymentRefNo>${'1'.repeat(99)}🧾🧾</PaymentRefNo><PaymentLine>
+    <LineNumber>99999999999</LineNumber><DebitCreditIndicator>Debitor</DebitCreditIndicator></PaymentLine></Payment>`;
+  const { importId } = await importFixture(
+    db,
+    file(`<SourceDocuments><Payments>${payment}</Payments></SourceDocuments>`),
+  );
+  expect(await stored('payment_lines', importId)).toMatchObject([
+    { payment_ref_no: '1'.repeat(99), line_number: 0, debit_credit_indicator: 'Debit' },
   ]);
 });
 
