@@ -46,8 +46,9 @@ export default async function startMariadb(project: Pick<TestProject, 'provide'>
       '--skip-sync-frm',
       '--innodb-buffer-pool-size=512M',
       '--max-connections=500',
-      // Not UTC, so that a session that forgets its time zone shows.
+      // Neither UTC nor strict, so that a session that relies on its server's settings shows.
       '--default-time-zone=+05:00',
+      '--sql-mode=ONLY_FULL_GROUP_BY',
     ],
     { stdio: 'ignore', env: { ...process.env, PATH: `${process.env.PATH}:/usr/sbin` } },
   );

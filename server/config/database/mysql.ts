@@ -2,8 +2,8 @@ import mysql from 'mysql2/promise';
 import { checkParameters, type Database, type Row, type Statements, type Value } from './handle.ts';
 
 /**
- * NOW() in UTC. A value that does not fit refused, not cut or replaced. And not the stricter isolation of
- * the default, under which two imports that save their results at once deadlock on index gaps.
+ * NOW() is UTC, and a value that does not fit is refused, not cut. Under the stricter isolation level that
+ * is the default, two imports that save their results at once would deadlock on index gaps.
  */
 const sessionSettings = `SET time_zone = '+00:00', sql_mode = CONCAT(@@sql_mode, ',STRICT_TRANS_TABLES');
   SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED`;
