@@ -7,7 +7,7 @@ import { importPlaces } from '../../server/services/background.ts';
 import { createProgressEmitter, progressEmitters } from '../../server/services/progress.ts';
 import { createImport } from '../../server/services/uploadPipeline.ts';
 import { auditFile, companyCode } from '../fixtures/auditFile.ts';
-import { d300, d394 } from '../fixtures/declarations.ts';
+import { d300, d394, pdfForm } from '../fixtures/declarations.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { testFolder } from '../setup/environment.ts';
@@ -62,7 +62,7 @@ test('the sample company goes from the drop zone to its check results', async ()
   expect(results.map(({ cod_regula }) => cod_regula)).toEqual(expect.arrayContaining(promised));
 });
 
-test('files that do not belong together are named before anything is sent', async () => {
+test('files that do not belong together are refused, most of them before anything is sent', async () => {
   const { browser } = await person(base);
   const { page, faults } = await visit({ ...narrow, ...browser });
   await page.goto(`${app}/upload`);
@@ -89,6 +89,13 @@ test('files that do not belong together are named before anything is sent', asyn
   await page.getByRole('alert').waitFor({ state: 'detached' });
   expect(await send.isEnabled()).toBe(true);
   expect(faults).toEqual([]);
+
+  // The server alone compares the forms, and what it says is shown.
+  await choose(page, file('formular.pdf', pdfForm(d394({ luna: 4 }))));
+  await page.getByRole('row', { name: '04 / 2025 formular.pdf' }).waitFor();
+  await send.click();
+  await page.getByRole('alert').getByText('Perioadă diferită: SAF-T 3/2025, D394 4/2025.').waitFor();
+  expect(await page.getByRole('row', { name: 'formular.pdf' }).count()).toBe(1);
 });
 
 test('a file that cannot be read ends with what to do, and its corrected version goes through', async () => {
@@ -141,7 +148,7 @@ test('a waiting upload tells its place, and a second window follows it to the en
   expect(faults).toEqual([]);
 });
 
-test('a run is followed step by step, and one that the server has forgotten leads on', async () => {
+test('a run is followed step by step, its failure told everywhere, and a forgotten one leads on', async () => {
   const { browser, userId } = await person(base);
   const { page, faults } = await visit(browser);
   const { importId } = await createImport(userId, 'd406.xml', 'd406.xml');
@@ -158,8 +165,13 @@ test('a run is followed step by step, and one that the server has forgotten lead
   emitter.send({ step: 'decl_d390', message: 'Procesare D390...' });
   await page.getByText('Corelație D390 ↔ SAF-T').first().waitFor();
 
+  await page.getByRole('link', { name: 'Dashboard SAF-T' }).click();
+  await page.waitForURL(`${app}/dashboard-saft`);
+  emitter.send({ step: 'error', message: 'Fișierul XML este deteriorat' });
+  await page.getByText('Fișierul XML este deteriorat').waitFor();
+
   progressEmitters.delete(importId);
-  await page.reload();
+  await page.getByRole('link', { name: 'Progres' }).click();
   await page.getByText('Procesarea s-a întrerupt. Verificați lista importurilor.').waitFor();
   await lookAt(page, 'import-intrerupt');
 
@@ -204,7 +216,7 @@ test('the list finds a company and deletes an import', async () => {
 });
 
 /** As the user finds them on their disk. */
-function file(name: string, content: string): string {
+function file(name: string, content: string | Uint8Array): string {
   const folder = join(testFolder, 'files');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, name), content);

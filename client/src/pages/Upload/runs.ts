@@ -10,8 +10,8 @@ import { sizeText } from './texts.ts';
 export interface Run {
   /** Null while the files are on their way. */
   importId: number | null;
-  /** Unknown in a window that did not send them. */
-  fileCount: number | null;
+  /** Their names; none in a window that did not send them. */
+  files: string[];
   steps: UploadStep[];
   outcome: Outcome | null;
   /** Stops following; the server goes on. */
@@ -43,7 +43,7 @@ export function sendingRun(): Run | null {
 }
 
 export function sendFiles(files: File[], companions: CompanionType[]): Run {
-  const run = begin({ fileCount: files.length, steps: stepsOf(companions) });
+  const run = begin({ files: files.map(({ name }) => name), steps: stepsOf(companions) });
   void send(run, files);
   return run;
 }
@@ -60,7 +60,7 @@ export function followRun(importId: number): Run {
 function begin(known: Partial<Run>): Run {
   const run = shallowReactive<Run>({
     importId: null,
-    fileCount: null,
+    files: [],
     steps: stepsOf([]),
     outcome: null,
     leave: () => undefined,
@@ -73,8 +73,14 @@ function begin(known: Partial<Run>): Run {
 function end(run: Run, outcome: Outcome): void {
   underWay.delete(run);
   run.outcome = outcome;
-  if (outcome.kind !== 'failed') localStorage.setItem('lastImportId', String(run.importId));
-  else if (shownRun.value !== run) useToast().error('Un import nu s-a încheiat', outcome.message);
+  if (outcome.kind !== 'failed') {
+    localStorage.setItem('lastImportId', String(run.importId));
+  } else if (shownRun.value !== run) {
+    useToast().error(
+      'Un import nu s-a încheiat',
+      [run.files.join(', '), outcome.message].filter(Boolean).join(': '),
+    );
+  }
 }
 
 async function send(run: Run, files: File[]): Promise<void> {
