@@ -1,5 +1,6 @@
 import { config as addEnvironmentFile } from 'dotenv';
 import { join } from 'node:path';
+import { leadingWholeNumber } from '../utils/numbers.ts';
 import { folders } from './folders.ts';
 
 // Variables that are already set win over the file in the working folder.
@@ -11,9 +12,7 @@ process.env.TZ = 'Europe/Bucharest';
 /** The settings of one process, read from the environment once. */
 export const settings = readSettings(process.env);
 
-export type Settings = ReturnType<typeof readSettings>;
-
-export function readSettings(env: NodeJS.ProcessEnv) {
+function readSettings(env: NodeJS.ProcessEnv) {
   const desktop = env.DESKTOP_MODE === '1';
   return {
     port: env.PORT || '3000',
@@ -26,7 +25,7 @@ export function readSettings(env: NodeJS.ProcessEnv) {
     db: {
       type: (env.DB_TYPE ?? 'mysql') === 'mysql' ? ('mysql' as const) : ('sqlite' as const),
       host: env.DB_HOST || 'localhost',
-      port: wholeNumber(env.DB_PORT, 3306),
+      port: leadingWholeNumber(env.DB_PORT) ?? 3306,
       /** As written, for the log. */
       portText: env.DB_PORT || '3306',
       user: env.DB_USER || 'root',
@@ -37,19 +36,19 @@ export function readSettings(env: NodeJS.ProcessEnv) {
     jwtSecret: env.JWT_SECRET || null,
     smtp: {
       host: env.SMTP_HOST || null,
-      port: wholeNumber(env.SMTP_PORT, 587),
+      port: leadingWholeNumber(env.SMTP_PORT) ?? 587,
       user: env.SMTP_USER || null,
       pass: env.SMTP_PASS || null,
       from: env.SMTP_FROM || null,
     },
     secretsKey: env.SMTP_ENC_KEY || env.JWT_SECRET || null,
     supportEmail: env.SUPPORT_EMAIL || 'suport@corvanta.ro',
-    appUrl: env.APP_URL || '',
-    publicBaseUrl: env.PUBLIC_BASE_URL || '',
+    appUrl: baseAddress(env.APP_URL),
+    publicBaseUrl: baseAddress(env.PUBLIC_BASE_URL),
     watchLocal: env.WATCH_LOCAL === '1',
     efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
     /** The public web service that the desktop setting signs in at; a stand-in in tests. */
-    webServiceUrl: env.WEB_SERVICE_URL || 'https://corvanta.ro',
+    webServiceUrl: baseAddress(env.WEB_SERVICE_URL) || 'https://corvanta.ro',
   };
 }
 
@@ -59,7 +58,7 @@ export function required(value: string | null, name: string): string {
   return value;
 }
 
-function wholeNumber(text: string | undefined, fallback: number): number {
-  const number = Number.parseInt(text ?? '', 10);
-  return Number.isNaN(number) ? fallback : number;
+/** Paths are joined to it, so a slash at its end would stand twice in every link. */
+function baseAddress(text: string | undefined): string {
+  return text?.replace(/\/+$/, '') ?? '';
 }

@@ -4,6 +4,7 @@ import { getDatabase } from '../config/database.ts';
 import { forgetAccount } from '../middleware/auth.ts';
 import { messageOf } from '../utils/errors.ts';
 import { Refusal } from '../utils/refusal.ts';
+import { changeAccount } from './accounts.ts';
 import { removeArchiveOf } from './efacturaArchive.ts';
 import { deleteImport, deleteInSlices } from './importDeletion.ts';
 import { passwordFits } from './passwords.ts';
@@ -26,14 +27,15 @@ export async function deleteAccount(userId: number, password: string): Promise<v
   if (!(await passwordFits(password, account.password_hash))) throw new Refusal(401, 'Parolă incorectă.');
 
   // The address is free again at once: whoever comes back gets a new account, not this one.
-  await setState(userId, { isActive: 0, email: randomUUID(), passwordHash: closed });
+  await setState(userId, { is_active: 0, email: randomUUID(), password_hash: closed });
   const removal = removeAccount(userId);
   removal.catch((error: unknown) => console.error('[Delete account]', messageOf(error)));
   try {
     await Promise.race([removal, delay(10_000, undefined, { ref: false })]);
   } catch (error) {
     // Whoever is told of a failure can sign in and try again.
-    await setState(userId, { isActive: 1, email: account.email, passwordHash: account.password_hash });
+    const { email, password_hash } = account;
+    await setState(userId, { is_active: 1, email, password_hash });
     throw error;
   }
 }
@@ -43,7 +45,7 @@ export async function finishAccountDeletions(): Promise<void> {
   const cutOff = await getDatabase().all<{ id: number }>('SELECT id FROM users WHERE password_hash = ?', [
     closed,
   ]);
-  for (const { id } of cutOff) await removeAccount(id);
+  for (const { id } of cutOff) await attempt(`contul ${id}`, () => removeAccount(id));
 }
 
 /** Stands in place of the password's hash while an account is being removed; no password fits it. */
@@ -51,14 +53,9 @@ const closed = 'deleted';
 
 async function setState(
   userId: number,
-  { isActive, email, passwordHash }: { isActive: 0 | 1; email: string; passwordHash: string },
+  state: { is_active: 0 | 1; email: string; password_hash: string },
 ): Promise<void> {
-  await getDatabase().run('UPDATE users SET is_active = ?, email = ?, password_hash = ? WHERE id = ?', [
-    isActive,
-    email,
-    passwordHash,
-    userId,
-  ]);
+  await changeAccount(userId, state);
   forgetAccount(userId);
 }
 

@@ -1,5 +1,5 @@
 import type { SafeUser } from '../../contract/account.ts';
-import { getDatabase } from '../config/database.ts';
+import { getDatabase, type Value } from '../config/database.ts';
 
 /** What an account may see of itself; no hash, token or key is among it. */
 const safeColumns = `id, email, name, company_name, cui, role, totp_enabled, onboarding_completed, theme,
@@ -40,6 +40,15 @@ export async function findAccount(
 export async function findActiveAccount(email: string) {
   const account = await findAccount(email);
   return account?.secrets.is_active === 1 ? account : null;
+}
+
+/** Writes these columns of one account; their names come from the code, never from a request. */
+export async function changeAccount(userId: number, columns: Record<string, Value>): Promise<void> {
+  const names = Object.keys(columns);
+  await getDatabase().run(`UPDATE users SET ${names.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`, [
+    ...Object.values(columns),
+    userId,
+  ]);
 }
 
 /** The stored hash of an account's password, for a check before a change that only its owner may make. */

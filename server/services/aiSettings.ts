@@ -2,6 +2,7 @@ import type { AiKey, AiProvider, AiSettings, FurtherAiProvider } from '../../con
 import { getDatabase, type Value } from '../config/database.ts';
 import { recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
+import { changeAccount } from './accounts.ts';
 import { decryptPassword, encryptPassword } from './smtpConfig.ts';
 
 /** Which AI provider answers a user, with which model and key. Keys leave the server only masked. */
@@ -62,18 +63,13 @@ export async function saveAiSettings(userId: number, change: AiChange): Promise<
     const stored = furtherKeys((await readRow(userId)).ai_extra_keys);
     columns.ai_extra_keys = JSON.stringify({ ...stored, [textOf(provider)]: encryptPassword(key) });
   }
-  const names = Object.keys(columns);
-  if (names.length === 0) return;
-  await getDatabase().run(`UPDATE users SET ${names.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`, [
-    ...Object.values(columns),
-    userId,
-  ]);
+  if (Object.keys(columns).length > 0) await changeAccount(userId, columns);
 }
 
 /** The choice of provider and model stays. */
 export async function clearAiKey(userId: number, provider: string): Promise<void> {
   if (provider !== 'anthropic' && provider !== 'openai') throw new Refusal(400, 'Provider invalid');
-  await getDatabase().run(`UPDATE users SET ${keyColumns[provider]} = NULL WHERE id = ?`, [userId]);
+  await changeAccount(userId, { [keyColumns[provider]]: null });
 }
 
 function trimmedKey(value: unknown, refusal: string, isExpected = true): string | null {

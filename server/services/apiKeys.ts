@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { getDatabase } from '../config/database.ts';
+import { changeAccount } from './accounts.ts';
 import { decryptSecret, encryptSecret, hashSecret } from './secrets.ts';
 
 /** The account API key: found by its hash, shown to its owner from the encrypted copy. */
@@ -21,14 +22,10 @@ export async function readApiKey(userId: number): Promise<string | null> {
 /** A new key; the one before stops working at once. */
 export async function makeApiKey(userId: number): Promise<string> {
   const key = `cv_${randomBytes(30).toString('hex')}`;
-  await getDatabase().run('UPDATE users SET api_key = ?, api_key_enc = ? WHERE id = ?', [
-    hashSecret(key),
-    encryptSecret(key),
-    userId,
-  ]);
+  await changeAccount(userId, { api_key: hashSecret(key), api_key_enc: encryptSecret(key) });
   return key;
 }
 
 export async function clearApiKey(userId: number): Promise<void> {
-  await getDatabase().run('UPDATE users SET api_key = NULL, api_key_enc = NULL WHERE id = ?', [userId]);
+  await changeAccount(userId, { api_key: null, api_key_enc: null });
 }

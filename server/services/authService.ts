@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { SignedIn } from '../../contract/account.ts';
 import { getDatabase } from '../config/database.ts';
-import { settings } from '../config/settings.ts';
 import { databaseTime } from '../utils/clock.ts';
 import { isDuplicateKey } from '../utils/errors.ts';
 import { recordOf, textOf } from '../utils/records.ts';
@@ -9,9 +8,12 @@ import { Refusal } from '../utils/refusal.ts';
 import { findAccount, findActiveAccount } from './accounts.ts';
 import { sendEmail } from './emailService.ts';
 import { confirmationMail, resetMail } from './emailTemplates/account.ts';
+import { publicPage } from './emailTemplates/frame.ts';
 import { hashPassword, passwordFits } from './passwords.ts';
 import { hashSecret } from './secrets.ts';
 import { generateToken } from './tokens.ts';
+
+export { generateToken, verifyToken } from './tokens.ts';
 
 export interface Registration {
   email: string;
@@ -111,7 +113,7 @@ export async function forgotPassword(email: string) {
     account.user.id,
   ]);
   const { subject, html } = resetMail(
-    `${linkBase()}/app/reset-password?token=${token}&_t=${now}`,
+    publicPage(`/app/reset-password?token=${token}&_t=${now}`),
     account.user.name,
   );
   // To the stored address: MySQL finds the account of "sara@x.ro" for "șara@x.ro" too.
@@ -123,26 +125,25 @@ export async function resetPassword(token: string, newPassword: string) {
   if (token.length < 10) throw new Refusal(400, 'Token invalid');
   if (newPassword.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
   const db = getDatabase();
-  const account = await db.get<{ id: number }>(
+  const storedToken = hashSecret(token);
+  const account = await db.get(
     'SELECT id FROM users WHERE reset_token = ? AND reset_token_expires > ? AND is_active = 1',
-    [hashSecret(token), databaseTime()],
+    [storedToken, databaseTime()],
   );
-  if (!account) throw new Refusal(400, 'Link-ul de resetare este invalid sau a expirat.');
-  await db.run(
-    'UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL WHERE id = ?',
-    [await hashPassword(newPassword), account.id],
+  if (!account) throw staleLink();
+  // By the token, not the id: a link that is used twice at once works for one of the two.
+  const { changes } = await db.run(
+    'UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL WHERE reset_token = ?',
+    [await hashPassword(newPassword), storedToken],
   );
+  if (changes === 0) throw staleLink();
   return { success: true };
 }
 
 /** Whether the mail went out changes nothing: it can be asked for again. */
 async function sendVerificationEmail(email: string, name: string | null | undefined, token: string) {
-  const { subject, html } = confirmationMail(`${linkBase()}/api/public/verify-email?token=${token}`, name);
+  const { subject, html } = confirmationMail(publicPage(`/api/public/verify-email?token=${token}`), name);
   await sendEmail(email, subject, html);
-}
-
-function linkBase(): string {
-  return settings.appUrl || settings.webServiceUrl;
 }
 
 function newToken(): string {
@@ -151,4 +152,8 @@ function newToken(): string {
 
 function addressTaken(): Refusal {
   return new Refusal(409, 'Adresa de email este deja înregistrată');
+}
+
+function staleLink(): Refusal {
+  return new Refusal(400, 'Link-ul de resetare este invalid sau a expirat.');
 }

@@ -3,7 +3,7 @@ import QRCode from 'qrcode';
 import type { TwoStepSetup } from '../../contract/account.ts';
 import { getDatabase } from '../config/database.ts';
 import { Refusal } from '../utils/refusal.ts';
-import { readPasswordHash } from './accounts.ts';
+import { changeAccount, readPasswordHash } from './accounts.ts';
 import { passwordFits } from './passwords.ts';
 import { decryptSecret, encryptSecret } from './secrets.ts';
 
@@ -25,7 +25,7 @@ export async function switchTwoStepOn(userId: number, code: string): Promise<voi
   const secret = await readSecret(userId);
   if (!secret) throw new Refusal(400, 'Configurează 2FA mai întâi');
   if (!codeFits(secret, code)) throw new Refusal(400, 'Cod invalid. Încearcă din nou.');
-  await getDatabase().run('UPDATE users SET totp_enabled = 1 WHERE id = ?', [userId]);
+  await changeAccount(userId, { totp_enabled: 1 });
 }
 
 /** The password alone is enough: who lost the authenticator must get out. */
@@ -33,7 +33,7 @@ export async function switchTwoStepOff(userId: number, password: string): Promis
   const hash = await readPasswordHash(userId);
   if (hash === null) throw new Refusal(404, 'Utilizator negăsit');
   if (!(await passwordFits(password, hash))) throw new Refusal(401, 'Parolă incorectă');
-  await getDatabase().run('UPDATE users SET totp_enabled = 0, totp_secret = NULL WHERE id = ?', [userId]);
+  await changeAccount(userId, { totp_enabled: 0, totp_secret: null });
 }
 
 /** The second step of a sign-in whose password was right. */

@@ -5,7 +5,7 @@ import { forgetAccount } from '../middleware/auth.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asRecord, recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
-import { findAccount } from './accounts.ts';
+import { changeAccount, findAccount } from './accounts.ts';
 import { callOutside, OutsideError, type OutsideReply } from './httpClient.ts';
 import { hashPassword } from './passwords.ts';
 import { encryptSecret, readableSecret } from './secrets.ts';
@@ -111,19 +111,14 @@ async function storeCopy(
   email: string,
   copy: { password_hash: string; name: string; remote_token: string | null; totp_enabled: number },
 ): Promise<number> {
-  const db = getDatabase();
-  const { password_hash, name, remote_token, totp_enabled } = copy;
   const known = await findAccount(email);
   if (known) {
-    await db.run(
-      `UPDATE users SET password_hash = ?, name = ?, remote_token = ?, totp_enabled = ?,
-         is_active = 1, email_verified = 1 WHERE id = ?`,
-      [password_hash, name, remote_token, totp_enabled, known.user.id],
-    );
+    await changeAccount(known.user.id, { ...copy, is_active: 1, email_verified: 1 });
     forgetAccount(known.user.id);
     return known.user.id;
   }
-  const { lastInsertRowid } = await db.run(
+  const { password_hash, name, remote_token, totp_enabled } = copy;
+  const { lastInsertRowid } = await getDatabase().run(
     `INSERT INTO users (email, password_hash, name, remote_token, totp_enabled, role, is_active, email_verified)
      VALUES (?, ?, ?, ?, ?, 'user', 1, 1)`,
     [email, password_hash, name, remote_token, totp_enabled],
@@ -134,10 +129,7 @@ async function storeCopy(
 /** The web service has switched already; the next sign-in sets the copy right when this fails. */
 async function mirrorTwoStep(userId: number, on: boolean): Promise<void> {
   try {
-    await getDatabase().run('UPDATE users SET totp_enabled = ?, totp_secret = NULL WHERE id = ?', [
-      on ? 1 : 0,
-      userId,
-    ]);
+    await changeAccount(userId, { totp_enabled: on ? 1 : 0, totp_secret: null });
   } catch (error) {
     console.error('[Auth] Two-step state not copied:', messageOf(error));
   }

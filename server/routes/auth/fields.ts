@@ -15,9 +15,3 @@ export function limitedText(value: unknown, label: string, limit: number): strin
   }
   return text;
 }
-
-/** The leading whole number of a field; null when there is none. */
-export function wholeNumber(value: unknown): number | null {
-  const number = Number.parseInt(String(value), 10);
-  return Number.isSafeInteger(number) ? number : null;
-}

@@ -15,9 +15,10 @@ import {
   saveUserSmtpConfig,
 } from '../../services/smtpConfig.ts';
 import { escHtml } from '../../utils/html.ts';
+import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText, wholeNumber } from './fields.ts';
+import { fieldsOf, limitedText } from './fields.ts';
 
 /** The user's own mail server. */
 export const mailServerRoutes = Router();
@@ -82,7 +83,7 @@ function formOf(request: Request) {
   return {
     enabled: Boolean(fields.enabled),
     host: limitedText(fields.host, 'Host', 255),
-    port: wholeNumber(fields.port),
+    port: leadingWholeNumber(String(fields.port)),
     secure: Boolean(fields.secure),
     user: limitedText(fields.user, 'Utilizator', 255),
     pass: textOf(fields.pass),

@@ -2,7 +2,7 @@ import { Router, type Request, type Response } from 'express';
 import type { Notification } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { wholeNumber } from './fields.ts';
+import { leadingWholeNumber } from '../../utils/numbers.ts';
 
 /** Notifications are raised elsewhere; here their owner reads and marks them. */
 export const notificationRoutes = Router();
@@ -11,7 +11,7 @@ notificationRoutes.put('/notifications/read-all', markAllRead);
 notificationRoutes.put('/notifications/:id/read', markRead);
 
 async function listNotifications(request: Request, response: Response) {
-  const wanted = wholeNumber(request.query.limit) ?? 0;
+  const wanted = leadingWholeNumber(String(request.query.limit)) ?? 0;
   const limit = wanted > 0 ? wanted : 50;
   response.json(
     await getDatabase().all<Notification>(
@@ -30,7 +30,7 @@ async function markAllRead(request: Request, response: Response) {
 
 async function markRead(request: Request, response: Response) {
   await getDatabase().run('UPDATE notifications SET is_read = 1 WHERE id = ? AND user_id = ?', [
-    wholeNumber(request.params.id),
+    leadingWholeNumber(String(request.params.id)),
     signedInUser(request).id,
   ]);
   response.json({ success: true });

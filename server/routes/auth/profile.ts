@@ -1,9 +1,9 @@
 import { Router, type Request, type Response } from 'express';
 import type { CurrentUser } from '../../../contract/account.ts';
-import { getDatabase, type Value } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { deleteAccount } from '../../services/accountDeletion.ts';
-import { readPasswordHash, readSafeUser } from '../../services/accounts.ts';
+import { changeAccount, readPasswordHash, readSafeUser } from '../../services/accounts.ts';
 import { hashPassword, passwordFits } from '../../services/passwords.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -14,10 +14,7 @@ export const profileRoutes = Router();
 profileRoutes.get('/me', showAccount);
 profileRoutes.put('/profile', saveProfile);
 profileRoutes.put('/change-password', changePassword('Ambele câmpuri sunt obligatorii'));
-profileRoutes.post(
-  '/change-password',
-  changePassword('Parola curentă și noua parolă sunt obligatorii', true),
-);
+profileRoutes.post('/change-password', changePassword('Parola curentă și noua parolă sunt obligatorii'));
 profileRoutes.delete('/account', removeAccount);
 profileRoutes.put('/theme', saveTheme);
 profileRoutes.put('/onboarding-complete', finishOnboarding);
@@ -38,7 +35,7 @@ async function showAccount(request: Request, response: Response) {
 
 async function saveProfile(request: Request, response: Response) {
   const { name, companyName, cui } = fieldsOf(request);
-  await change(request, {
+  await changeAccount(signedInUser(request).id, {
     name: limitedText(name, 'Nume', 255) || null,
     company_name: limitedText(companyName, 'Firmă', 255) || null,
     cui: limitedText(cui, 'CUI', 20) || null,
@@ -46,7 +43,7 @@ async function saveProfile(request: Request, response: Response) {
   response.json({ success: true });
 }
 
-function changePassword(missingFields: string, activeOnly = false) {
+function changePassword(missingFields: string) {
   return async (request: Request, response: Response) => {
     const { id } = signedInUser(request);
     const fields = fieldsOf(request);
@@ -54,10 +51,10 @@ function changePassword(missingFields: string, activeOnly = false) {
     const newPassword = textOf(fields.newPassword);
     if (currentPassword === '' || newPassword === '') throw new Refusal(400, missingFields);
     if (newPassword.length < 6) throw new Refusal(400, 'Parola nouă trebuie să aibă minim 6 caractere');
-    const hash = activeOnly && !(await readSafeUser(id)) ? null : await readPasswordHash(id);
+    const hash = await readPasswordHash(id);
     if (hash === null) throw new Refusal(404, 'Utilizator negăsit');
     if (!(await passwordFits(currentPassword, hash))) throw new Refusal(401, 'Parola curentă este incorectă');
-    await change(request, { password_hash: await hashPassword(newPassword) });
+    await changeAccount(id, { password_hash: await hashPassword(newPassword) });
     response.json({ success: true });
   };
 }
@@ -70,26 +67,17 @@ async function removeAccount(request: Request, response: Response) {
 async function saveTheme(request: Request, response: Response) {
   const theme = textOf(fieldsOf(request).theme);
   if (theme !== 'light' && theme !== 'dark') throw new Refusal(400, 'Temă invalidă');
-  await change(request, { theme });
+  await changeAccount(signedInUser(request).id, { theme });
   response.json({ success: true, theme });
 }
 
 async function finishOnboarding(request: Request, response: Response) {
-  await change(request, { onboarding_completed: 1 });
+  await changeAccount(signedInUser(request).id, { onboarding_completed: 1 });
   response.json({ success: true });
 }
 
 async function switchNotificationMails(request: Request, response: Response) {
   const enabled = Boolean(fieldsOf(request).enabled);
-  await change(request, { email_notifications: enabled ? 1 : 0 });
+  await changeAccount(signedInUser(request).id, { email_notifications: enabled ? 1 : 0 });
   response.json({ success: true, email_notifications: enabled });
-}
-
-/** Columns of the signed-in account and nobody else's. */
-async function change(request: Request, columns: Record<string, Value>): Promise<void> {
-  const names = Object.keys(columns).map((name) => `${name} = ?`);
-  await getDatabase().run(`UPDATE users SET ${names.join(', ')} WHERE id = ?`, [
-    ...Object.values(columns),
-    signedInUser(request).id,
-  ]);
 }

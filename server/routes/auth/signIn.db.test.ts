@@ -251,6 +251,12 @@ describe('a forgotten password', () => {
     });
     expect(await signIn('parola nouă')).toMatchObject({ status: 200 });
     expect(await reset({ token: second, password })).toEqual(dead);
+
+    const third = await mailedToken(email);
+    const atOnce = await Promise.all(
+      ['parola una', 'parola alta'].map((typed) => reset({ token: third, password: typed })),
+    );
+    expect(atOnce.map(({ status }) => status).sort()).toEqual([200, 400]);
   });
 
   it('has an hour', async () => {

@@ -1,6 +1,6 @@
 import { settings } from '../../config/settings.ts';
 import { escHtml } from '../../utils/html.ts';
-import { button, publicPage, wrapTemplate, type Mail } from './frame.ts';
+import { button, greet, publicPage, wrapTemplate, type Mail } from './frame.ts';
 
 /** The mails after sign-up ask for an answer, so an answer reaches the support mailbox. */
 function followup(subject: string, userName: string, body: string, closing: string): Mail {
@@ -8,7 +8,7 @@ function followup(subject: string, userName: string, body: string, closing: stri
     subject,
     replyTo: settings.supportEmail,
     html: wrapTemplate(
-      `<h2>${userName ? `Bună, ${escHtml(userName)}!` : 'Bună!'}</h2>
+      `<h2>${greet(userName)}</h2>
       ${body}
       <p>${closing}<br><strong>Echipa Corvanta</strong></p>`,
       {

@@ -59,6 +59,11 @@ export function lines(text: unknown): string {
   return escHtml(text).replace(/\r\n?|\n/g, '<br>');
 }
 
+/** The opening of a mail to somebody whose name may not be known. */
+export function greet(userName: string | null | undefined): string {
+  return userName ? `Bună, ${escHtml(userName)}!` : 'Bună!';
+}
+
 /** Mail clients fetch the logo themselves, so its address must be public. */
 function logoAddress(): string {
   return `${settings.publicBaseUrl || settings.webServiceUrl}/logo-email.png`;

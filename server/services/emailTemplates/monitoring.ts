@@ -1,5 +1,5 @@
 import { escHtml } from '../../utils/html.ts';
-import { appPage, button, publicPage, wrapTemplate, type Mail } from './frame.ts';
+import { appPage, button, greet, publicPage, wrapTemplate, type Mail } from './frame.ts';
 
 export interface CourtCase {
   numar?: string | null;
@@ -46,7 +46,7 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
   return {
     subject: `Raport săptămânal — ${withAlerts} parteneri cu alerte din ${total} monitorizați`,
     html: wrapTemplate(`<h2>📊 Raport săptămânal — Monitorizare Parteneri</h2>
-      <p>${userName ? `Bună, ${escHtml(userName)}!` : 'Bună!'} Iată situația partenerilor monitorizați:</p>
+      <p>${greet(userName)} Iată situația partenerilor monitorizați:</p>
       <table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="margin:0 0 20px"><tr>
         ${tile(noAlerts, 'Fără probleme', '#D1FAE5', '#065F46')}
         ${gap}
