@@ -1,0 +1,30 @@
+import { effectScope } from 'vue';
+import { expect, it } from 'vitest';
+import { usePagedLoad } from './pagedLoad.ts';
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+it('counts a page as turned only when it came', async () => {
+  const broken = new Set([3]);
+  const scope = effectScope();
+  const list = scope.run(() =>
+    usePagedLoad((page) =>
+      broken.has(page) ? Promise.reject(new Error('oprit')) : Promise.resolve({ page }),
+    ),
+  );
+  if (!list) expect.fail();
+  const { page, error, data, reload } = list;
+
+  page.value = 2;
+  await settled();
+  page.value = 3;
+  expect(page.value).toBe(3);
+  await settled();
+  expect([page.value, data.value, error.value]).toEqual([2, { page: 2 }, 'oprit']);
+
+  broken.clear();
+  await reload();
+  await settled();
+  expect([page.value, error.value]).toEqual([3, null]);
+  scope.stop();
+});

@@ -1,0 +1,194 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { storeLargeImport } from '../../bench/views.ts';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { runAllVerifications } from '../../server/services/corelatii/index.ts';
+import { auditFile } from '../fixtures/auditFile.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+let base: string;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+});
+
+afterAll(() => closeDatabase());
+
+test('the summary tells what an import holds, leads to the results of a category, and is kept as a report', async () => {
+  const { userId, browser } = await person(base);
+  const file = auditFile();
+  file.account('5121').closing_debit_balance = 7;
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  await runAllVerifications(importId);
+
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}`);
+  await page.getByText('Contabilitate de angajament').waitFor();
+  expect(await page.evaluate('localStorage.lastImportId')).toBe(String(importId));
+  // The opening balances of both sides.
+  expect(await page.getByText('22.380,00').count()).toBe(2);
+  await lookAt(page, 'sumar');
+
+  await page.getByRole('button', { name: 'Salvează' }).click();
+  await page.getByRole('dialog').getByRole('textbox', { name: 'Nume raport' }).press('Enter');
+  await page.getByText('Raport salvat cu succes!').waitFor();
+  expect(
+    await getDatabase().get('SELECT name, route, type FROM saved_reports WHERE user_id = ?', [userId]),
+  ).toEqual({ name: 'Raport Exemplu SRL — 3/2025 - 3/2025', route: `/import/${importId}`, type: 'detalii' });
+
+  await page.getByRole('link', { name: /^Balanță \d+ OK/ }).click();
+  await page.getByRole('button', { name: 'Balanță', pressed: true }).waitFor();
+  expect(faults).toEqual([]);
+
+  const stranger = await visit((await person(base)).browser);
+  for (const path of ['', '/jurnal', '/facturi']) {
+    await stranger.page.goto(`${base}/app/import/${importId}${path}`);
+    await stranger.page.getByText('Import negăsit').first().waitFor();
+    expect(await stranger.page.getByText(/Nicio|Exemplu SRL/).count()).toBe(0);
+  }
+  expect(await stranger.page.evaluate('localStorage.lastImportId')).toBeUndefined();
+});
+
+test('a journal of 200,000 lines is turned page by page and searched without a wait', async () => {
+  const { userId, browser } = await person(base);
+  const importId = await storeLargeImport(getDatabase(), userId, 200_000);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/jurnal`);
+  await page.getByText('Note contabile — 200.000 înregistrări').waitFor();
+  const title = (text: string) => page.getByRole('heading', { name: `Jurnal (pagina ${text})` }).waitFor();
+  const turn = (name: string) => page.getByRole('button', { name }).click();
+  await lookAt(page, 'jurnal');
+
+  // A hundred lines hold 25 entries of four lines, each in one shade and none like its neighbours.
+  const shades = await page
+    .locator('tbody tr')
+    .evaluateAll((rows) => rows.map((row) => row.getAttribute('data-shade') ?? '0').join(''));
+  expect(shades).toBe('0000111122223333'.repeat(7).slice(0, 100));
+
+  const pager = page.getByRole('button', { name: 'Ultima »' });
+  const placeOfPager = async () => {
+    const { x, y } = (await pager.boundingBox()) ?? { x: 0, y: 0 };
+    return [Math.round(x), Math.round(y)];
+  };
+  const place = await placeOfPager();
+  const start = performance.now();
+  await turn('Ultima »');
+  await title('2000 / 2000');
+  await rowsAreThere(page);
+  expect(performance.now() - start).toBeLessThan(2000);
+  expect(await placeOfPager()).toEqual(place);
+
+  // The reply to the first press comes last.
+  let slow = true;
+  await page.route('**/jurnal-lines?page=1999&*', async (route) => {
+    if (slow) await new Promise((resolve) => setTimeout(resolve, 700));
+    slow = false;
+    await route.continue();
+  });
+  await turn('‹ Anterior');
+  await turn('« Prima');
+  await rowsAreThere(page);
+  await page.waitForTimeout(1000);
+  await title('1 / 2000');
+  await page.getByText('01.03.2025').first().waitFor();
+
+  const box = page.getByPlaceholder('Caută...');
+  await box.fill('notei 4999');
+  await turn('Următor ›');
+  await title('2 / 2000');
+  await box.press('Enter');
+  await page.getByText('Note contabile — 44 înregistrări').waitFor();
+  await title('1 / 1');
+  expect(await pager.count()).toBe(0);
+  await box.fill('nimic de acest fel');
+  await page.getByRole('button', { name: 'Caută', exact: true }).click();
+  await page.getByText('Nicio înregistrare găsită').waitFor();
+  expect(faults).toEqual([]);
+});
+
+test('invoices of one number stay apart; a list that fails says so and comes when it is opened again', async () => {
+  const { userId, browser } = await person(base);
+  const file = auditFile();
+  file.purchase({ supplier: 'Hârtie & Co', invoice_no: '1', lines: [{ account_id: '604', amount: 100 }] });
+  file.purchase({ supplier: 'Papetărie SRL', invoice_no: '1', lines: [{ account_id: '628', amount: 250 }] });
+  for (let n = 0; n < 51; n += 1) {
+    file.sale({
+      customer: 'Atelier Nord SRL',
+      invoice_no: `S-${n}`,
+      lines: [{ account_id: '704', amount: n }],
+    });
+  }
+  const count = file.sales.length;
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+
+  const { page } = await visit(browser);
+  await page.route('**/plati', (route) =>
+    route.fulfill({ status: 500, json: { error: 'Baza de date e oprită' } }),
+  );
+  await page.goto(`${base}/app/import/${importId}/facturi`);
+  const dialog = page.getByRole('dialog', { name: 'Factură 1' });
+  for (const [supplier, amount, total] of [
+    ['Hârtie & Co', '100,00', '119,00'],
+    ['Papetărie SRL', '250,00', '297,50'],
+  ] as const) {
+    const row = page
+      .getByRole('row')
+      .filter({ hasText: /^1\d{4}-/ })
+      .filter({ hasText: supplier });
+    expect(await row.innerText()).toContain(`${total}\t${amount}`);
+    await row.press('Enter');
+    await dialog.getByRole('row', { name: `Total ${amount}` }).waitFor();
+    expect(await dialog.getByRole('row').count()).toBe(3);
+    if (supplier === 'Hârtie & Co') await lookAt(page, 'factura');
+    await page.keyboard.press('Escape');
+  }
+
+  await page.getByRole('tab', { name: 'Plăți (-)' }).click();
+  await page.unroute('**/plati');
+  await page.getByRole('tab', { name: `Facturi Emise (${count})` }).click();
+  await page.getByText(`Pagina 1 din 2 (${count} facturi)`).waitFor();
+  await page.getByRole('button', { name: 'Următor →' }).click();
+  await page.getByText(`Pagina 2 din 2 (${count} facturi)`).waitFor();
+  const searches: string[] = [];
+  page.on('request', (request) => searches.push(new URL(request.url()).search));
+  await page.getByPlaceholder('Caută după nr. factură sau client...').pressSequentially('S-5', { delay: 30 });
+  await page.getByRole('tab', { name: 'Facturi Emise (2)' }).waitFor();
+  expect(searches).toEqual(['?tip=sales&page=1&limit=50&search=S-5']);
+
+  await page.getByRole('tab', { name: 'Plăți' }).click();
+  await page.getByRole('tab', { name: 'Plăți (1)' }).waitFor();
+  await page.getByRole('row', { name: /Papetărie SRL.*1\.190,00/ }).waitFor();
+  await lookAt(page, 'facturi-plati');
+});
+
+test('on a phone and in the dark the pages fit the window', async () => {
+  const { userId, browser } = await person(base);
+  const { importId } = await importFixture(getDatabase(), auditFile(), { userId });
+  const { page, faults } = await visit({ ...narrow, ...browser });
+  for (const [path, ready] of [
+    ['', 'Totaluri Jurnal'],
+    ['/jurnal', 'Închidere TVA'],
+    ['/facturi', 'Papetărie SRL'],
+  ] as const) {
+    await page.goto(`${base}/app/import/${importId}${path}`);
+    await page.getByText(ready).first().waitFor();
+    expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(390);
+    const name = path.slice(1) || 'sumar';
+    await lookAt(page, `${name}-telefon`);
+    await page.evaluate("document.documentElement.dataset.theme = 'dark'");
+    await lookAt(page, `${name}-telefon-intunecat`);
+  }
+  expect(faults).toEqual([]);
+});
+
+async function rowsAreThere(page: Page): Promise<void> {
+  await page.getByText('Se încarcă...').waitFor({ state: 'detached' });
+  await page
+    .getByRole('cell', { name: /Linia \d/ })
+    .first()
+    .waitFor();
+}
