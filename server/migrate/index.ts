@@ -161,6 +161,9 @@ const steps: Step[] = [
   columns('transaction_lines', { tranzactie_id: 'INT' }),
   ...file.joinIndexes.map(index),
   file.linkOlderLines,
+
+  // MySQL's own unique key ignores letter case already, and refuses this form.
+  index('CREATE UNIQUE INDEX idx_users_email ON users(email COLLATE NOCASE)'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -102,8 +102,11 @@ describe('registration', () => {
     expect(await ask('POST', '/api/auth/register', { body: { email: 'Ana@Exemplu.ro', password } })).toEqual(
       taken,
     );
-    const body = { email: 'dan@exemplu.ro', password };
-    const replies = await Promise.all([1, 2].map(() => ask('POST', '/api/auth/register', { body })));
+    const replies = await Promise.all(
+      ['dan@exemplu.ro', 'Dan@Exemplu.ro'].map((typed) =>
+        ask('POST', '/api/auth/register', { body: { email: typed, password } }),
+      ),
+    );
     expect(replies.map(({ status }) => status).sort()).toEqual([200, 409]);
     expect(replies).toContainEqual(taken);
   });
