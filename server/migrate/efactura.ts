@@ -2,27 +2,23 @@ import type { Database } from '../config/database.ts';
 import { messageOf } from '../utils/errors.ts';
 import { index } from './steps.ts';
 
-/** The single connection per user of older versions; emptied by `moveOldConnections`. */
-export const efacturaTokens = `CREATE TABLE IF NOT EXISTS efactura_tokens (
-  user_id INT NOT NULL PRIMARY KEY,
+const connection = `
   access_token_enc TEXT,
   refresh_token_enc TEXT,
   access_expires_at VARCHAR(30),
   refresh_expires_at VARCHAR(30),
   connected_at VARCHAR(30),
-  updated_at VARCHAR(30)
+  updated_at VARCHAR(30)`;
+
+/** The single connection per user of older versions; emptied by `moveOldConnections`. */
+export const efacturaTokens = `CREATE TABLE IF NOT EXISTS efactura_tokens (
+  user_id INT NOT NULL PRIMARY KEY,${connection}
 )`;
 
 export const efacturaConturi = `CREATE TABLE IF NOT EXISTS efactura_conturi (
   id INT AUTO_INCREMENT PRIMARY KEY,
   user_id INT NOT NULL,
-  label VARCHAR(100),
-  access_token_enc TEXT,
-  refresh_token_enc TEXT,
-  access_expires_at VARCHAR(30),
-  refresh_expires_at VARCHAR(30),
-  connected_at VARCHAR(30),
-  updated_at VARCHAR(30)
+  label VARCHAR(100),${connection}
 )`;
 
 export const certificate = {
