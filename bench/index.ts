@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createReadStream, mkdtempSync, openAsBlob, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import mysql from 'mysql2/promise';
 import { SaxesParser } from 'saxes';
@@ -29,6 +30,7 @@ interface Figures {
   checks: number;
   checkHold: number;
   deletionWait: number;
+  views: number;
 }
 
 const limits: { figure: keyof Figures; text: string; unit: string; sqlite: number; mysql: number }[] = [
@@ -43,6 +45,13 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     unit: 'ms',
     sqlite: 250,
     mysql: 250,
+  },
+  {
+    figure: 'views',
+    text: 'Cea mai lentă pagină, 1 milion de linii',
+    unit: 'ms',
+    sqlite: 300,
+    mysql: 300,
   },
 ];
 
@@ -87,7 +96,7 @@ async function privateMariadb(): Promise<number> {
   let port = 0;
   stops.push(await startMariadb({ provide: (_name, value) => (port = value) }));
   const connection = await mysql.createConnection({ host: '127.0.0.1', port, user: 'root' });
-  for (const name of ['figures', 'memory'])
+  for (const name of ['figures', 'memory', 'views'])
     await connection.query(`CREATE DATABASE ${name} CHARACTER SET utf8mb4`);
   await connection.end();
   return port;
@@ -106,7 +115,7 @@ async function measure(
   const importId = await application.upload(file);
   await application.reached(importId, 'done');
   const bare = (before + (await barePass(file))) / 2;
-  const { steps, holds } = await application.report();
+  const { steps, holds } = await application.ask<Report>('report');
   const deletionWait = await application.longestWaitDuring(() => application.remove(importId));
   await application.stop();
 
@@ -129,13 +138,22 @@ async function measure(
     checkHold: longestHold(at('verify_start'), at('save_results')),
     deletionWait,
     memory: await memoryOfImport(large, database('memory')),
+    views: await slowestView(database('views'), file),
   };
+}
+
+/** Each paged view and the trial balance of a large import, as its reader waits for it. */
+async function slowestView(environment: Record<string, string>, file: string): Promise<number> {
+  const application = await startApplication(environment, file);
+  const waits = await application.ask<Record<string, number>>('views');
+  await application.stop();
+  return Math.max(...Object.values(waits));
 }
 
 async function memoryOfImport(file: string, environment: Record<string, string>): Promise<number> {
   const application = await startApplication(environment, file);
   await application.reached(await application.upload(file), 'import_done');
-  const { steps } = await application.report();
+  const { steps } = await application.ask<Report>('report');
   await application.stop();
   return steps.find(({ step }) => step === 'import_done')?.peakMemory ?? Number.NaN;
 }
@@ -212,15 +230,17 @@ async function startApplication(environment: Record<string, string>, file: strin
         const start = performance.now();
         await call(1, 'imports/firme-switcher');
         longest = Math.max(longest, performance.now() - start);
+        // A long deletion must not use up the requests that one address may send.
+        await wait(30);
       }
       await done;
       return longest;
     },
-    async report(): Promise<Report> {
+    async ask<T>(question: 'report' | 'views'): Promise<T> {
       const answer = once(server, 'message');
-      server.send('report');
-      const [report] = (await answer) as [Report];
-      return report;
+      server.send(question);
+      const [content] = (await answer) as [T];
+      return content;
     },
     async stop(): Promise<void> {
       server.kill('SIGKILL');

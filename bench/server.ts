@@ -3,6 +3,7 @@ import { getDatabase } from '../server/config/database.ts';
 import { startServer } from '../server/index.ts';
 import { progressEmitters } from '../server/services/progress.ts';
 import { generateToken } from '../server/services/tokens.ts';
+import { measureViews } from './views.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
 
@@ -36,8 +37,12 @@ progressEmitters.set = (importId, emitter) => {
 const { PORT } = await startServer();
 const tokens = [await newUser('ana@exemplu.ro'), await newUser('ion@exemplu.ro')];
 process.send?.({ port: Number(PORT), tokens });
-process.on('message', () => process.send?.(report));
+process.on('message', (question) => void answer(question));
 await watchEventLoop();
+
+async function answer(question: unknown): Promise<void> {
+  process.send?.(question === 'views' ? await measureViews(`http://127.0.0.1:${PORT}`) : report);
+}
 
 async function newUser(email: string): Promise<string> {
   const { lastInsertRowid: id } = await getDatabase().run(
