@@ -9,7 +9,7 @@ import * as imports from './imports.ts';
 import * as integrations from './integrations.ts';
 import * as publicRecords from './publicRecords.ts';
 import { protectStoredSecrets } from './secrets.ts';
-import { columns, index, tables, widened, type Step } from './steps.ts';
+import { allLetters, columns, index, tables, widened, type Step } from './steps.ts';
 
 export { sqliteCompat } from './sqliteCompat.ts';
 export { safeAddColumn, safeModify } from './steps.ts';
@@ -31,6 +31,7 @@ export const indexes = [
  * further step at the end, never an edit of an earlier one.
  */
 const steps: Step[] = [
+  allLetters,
   tables(
     accounts.users,
     imports.imports,

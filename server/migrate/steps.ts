@@ -4,6 +4,13 @@ import { sqliteCompat } from './sqliteCompat.ts';
 /** One step of the schema: it may run again on a database that already has its effect. */
 export type Step = (db: Database) => Promise<void>;
 
+/** Tables take the letters of their database, and many a server still makes databases without ș and ț. */
+export async function allLetters(db: Database): Promise<void> {
+  if (db._type !== 'mysql') return;
+  const database = await db.get<{ letters: string }>('SELECT @@character_set_database AS letters');
+  if (database?.letters !== 'utf8mb4') await db.exec('ALTER DATABASE CHARACTER SET utf8mb4');
+}
+
 /** Creates the tables that are missing. A failure ends the run. */
 export function tables(...definitions: string[]): Step {
   return async (db) => db.exec(sqliteCompat(definitions.join(';\n')));

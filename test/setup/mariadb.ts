@@ -15,7 +15,8 @@ Object.assign(process.env, {
   DB_NAME: name,
 });
 
-await administrate(`CREATE DATABASE ${name} CHARACTER SET utf8mb4`);
+// As an operator makes it: the server's own character set has no ș and ț.
+await administrate(`CREATE DATABASE ${name}`);
 
 afterAll(async () => {
   const { closeDatabase } = await import('../../server/config/database.ts');
