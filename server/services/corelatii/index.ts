@@ -3,6 +3,7 @@ import { getDatabase, type Database } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { singleRuns } from '../background.ts';
+import { slicesOf } from './checks/shared.ts';
 import type { Results } from './results.ts';
 import { runOrder, type Family } from './runOrder.ts';
 import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
@@ -27,8 +28,7 @@ export function verificationEnded(importId: number): Promise<void> {
 const runs = singleRuns<Results>();
 
 async function verify(db: Database, importId: number, onProgress?: OnProgress): Promise<Results> {
-  // Sums of doubles carry some noise, which a tolerance of 0 would report as differences.
-  const tolerance = Math.max(await getTolerance(db), 0.001);
+  const tolerance = await getTolerance(db);
   const results: Results = [];
   await stripBlanks(db, importId);
 
@@ -38,7 +38,10 @@ async function verify(db: Database, importId: number, onProgress?: OnProgress): 
   }
 
   await tell('save_results', 'Salvare rezultate...');
-  enrichResultsWithTips(results);
+  for (const part of slicesOf(results, 20_000)) {
+    enrichResultsWithTips(part);
+    await turnOfEventLoop();
+  }
   await saveResults(db, importId, results);
   await tell('risk_score', 'Calcul scor risc fiscal...');
   await calculateAndSaveRiskScore(db, importId, results);
@@ -55,8 +58,10 @@ async function verify(db: Database, importId: number, onProgress?: OnProgress): 
       if ('check' in family) await family.check(db, importId, results);
       else await family.withTolerance(db, importId, tolerance, results);
     } catch (error) {
+      // What the user reads of a failed run does not name the family.
+      const { name } = 'check' in family ? family.check : family.withTolerance;
+      console.error(family.isolated ?? `[${name}]`, messageOf(error));
       if (!family.isolated) throw error;
-      console.error(family.isolated, messageOf(error));
     }
     await turnOfEventLoop();
   }

@@ -14,7 +14,7 @@ export function enrichResultsWithTips(results: Results): void {
 /** The block of a rule code, the one written for the category first; "" when there is none. */
 export function tipsByCode(codRegula: string | null, categorie?: string | null): string {
   if (!codRegula) return '';
-  return suggestionBlock(TIPS_BY_CODE[`${categorie}:${codRegula}`] ?? TIPS_BY_CODE[codRegula] ?? []);
+  return blocks.get(`${categorie}:${codRegula}`) ?? blocks.get(codRegula) ?? '';
 }
 
 /** What the rows of a collapsible table compare. */
@@ -39,6 +39,9 @@ export function suggestionBlock(tips: readonly string[]): string {
   const items = tips.map((tip) => `<li>${tip}</li>`).join('');
   return `<div class="cv-tips"><div class="cv-tips-title">💡 Posibile cauze și soluții</div><ul>${items}</ul></div>`;
 }
+
+/** Written once: a million results may share a block. */
+const blocks = new Map(Object.entries(TIPS_BY_CODE).map(([key, tips]) => [key, suggestionBlock(tips)]));
 
 const continuityTips = [
   'Verificați că fișierul SAF-T al lunii precedente este cel <strong>complet și definitiv</strong>, nu un import intermediar, făcut înainte de închiderea lunii.',

@@ -1,14 +1,34 @@
 import { escHtml } from '../../utils/html.ts';
 import { decodeXmlReferences } from '../../utils/xmlReferences.ts';
 
-/** A text of the file as a reader should see it: for titles, which are plain text. */
-export function shown(text: string | null): string {
-  return decodeXmlReferences(text ?? '');
-}
+/**
+ * Writes a title, which is plain text: texts of the file as a reader should see them, numbers in their
+ * shortest form.
+ */
+export const plain = template(shown);
 
 /** The same for details, which are HTML. */
+export const escaped = template(shownInHtml);
+
+function template(write: (text: string | null) => string) {
+  return (parts: TemplateStringsArray, ...values: (string | number | null)[]): string =>
+    parts.reduce((text, part, i) => {
+      const value = values[i - 1] ?? null;
+      return text + (typeof value === 'number' ? plainNumber(value) : write(value)) + part;
+    });
+}
+
+/** Part of a sentence that is left out where the file has no value for it. */
+export function optional(before: string, value: string | null | undefined, after = ''): string {
+  return value ? before + value + after : '';
+}
+
 export function shownInHtml(text: string | null): string {
   return escHtml(shown(text));
+}
+
+function shown(text: string | null): string {
+  return decodeXmlReferences(text ?? '');
 }
 
 /** The shortest decimal form: 190, 19.5, -1234.56; never "-0". */

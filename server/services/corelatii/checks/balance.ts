@@ -1,16 +1,18 @@
 import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
   accountTurnovers,
   buildBalanceEquationTable,
   chartOfAccounts,
+  escaped,
+  exceeds,
   hasBalance,
   isOnBalance,
   noTurnover,
-  plainNumber,
-  shown,
-  shownInHtml,
+  plain,
+  report,
+  totalBalances,
   type Account,
   type Turnover,
 } from './shared.ts';
@@ -29,18 +31,24 @@ export async function verifyBalanceEquation(
   const broken = accounts
     .filter(({ account_id }) => isOnBalance(account_id))
     .map((account) => balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover))
-    .filter(({ expected, actual }) => Math.abs(expected - actual) > tolerance);
+    .filter(({ diff }) => exceeds(diff, tolerance));
 
-  if (broken.length > 0) {
-    const title = `Sold inițial + Rulaj ≠ Sold final (${broken.length} conturi)`;
-    const law = 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014';
-    const details = buildBalanceEquationTable(broken);
-    addResult(results, category, title, 'BAL-001', 'eroare', details, 0, broken.length, law);
-  } else if (accounts.length > 0) {
-    const title = 'Sold inițial + Rulaj = Sold final (toate conturile)';
-    const details = `Verificat pe ${accounts.length} conturi cu sold`;
-    addResult(results, category, title, 'BAL-001', 'ok', details, null, null, 'Legea 82/1991 art.20');
-  }
+  report(results, {
+    code: 'BAL-001',
+    category,
+    law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
+    findings: broken.length > 0 && {
+      title: `Sold inițial + Rulaj ≠ Sold final (${broken.length} conturi)`,
+      details: buildBalanceEquationTable(broken),
+      expected: 0,
+      found: broken.length,
+    },
+    allClear: accounts.length > 0 && {
+      title: 'Sold inițial + Rulaj = Sold final (toate conturile)',
+      details: `Verificat pe ${accounts.length} conturi cu sold`,
+      law: 'Legea 82/1991 art.20',
+    },
+  });
 }
 
 function balanceEquation({ account_id, description, sid, sic, sfd, sfc }: Account, turnover: Turnover) {
@@ -61,32 +69,31 @@ function balanceEquation({ account_id, description, sid, sic, sfd, sfc }: Accoun
 
 /** BAL-002: an asset account has no credit balance, a liability account no debit balance. */
 export async function verifyAccountNature(db: Database, importId: number, results: Results): Promise<void> {
-  let found = false;
-  for (const { account_id, description, type, sfd, sfc } of await chartOfAccounts(db, importId, results)) {
-    const wrongSide =
-      type === 'Activ' && sfc > 0 && sfd === 0
-        ? 'creditor'
-        : type === 'Pasiv' && sfd > 0 && sfc === 0
-          ? 'debitor'
-          : null;
-    if (!wrongSide) continue;
-    found = true;
-    addResult(
-      results,
-      category,
-      `Natură sold incorectă: cont ${shown(account_id)}`,
-      'BAL-002',
-      'avertisment',
-      `Cont ${shownInHtml(account_id)} (${shownInHtml(description)}) tip ${type} are sold ${wrongSide}`,
-      null,
-      null,
-      'OMFP 1802/2014 - Plan de conturi general',
-    );
-  }
-  if (found) return;
-  const title = 'Natura soldurilor corespunde tipului contului';
-  const details = 'Toate conturile au solduri conforme cu natura lor';
-  addResult(results, category, title, 'BAL-002', 'ok', details, null, null, 'OMFP 1802/2014');
+  const accounts = await chartOfAccounts(db, importId, results);
+  report(results, {
+    code: 'BAL-002',
+    category,
+    status: 'avertisment',
+    law: 'OMFP 1802/2014 - Plan de conturi general',
+    findings: accounts
+      .map((account) => ({ ...account, side: wrongSide(account) }))
+      .filter(({ side }) => side !== null)
+      .map(({ account_id, description, type, side }) => ({
+        title: plain`Natură sold incorectă: cont ${account_id}`,
+        details: escaped`Cont ${account_id} (${description}) tip ${type} are sold ${side}`,
+      })),
+    allClear: {
+      title: 'Natura soldurilor corespunde tipului contului',
+      details: 'Toate conturile au solduri conforme cu natura lor',
+      law: 'OMFP 1802/2014',
+    },
+  });
+}
+
+function wrongSide({ type, sfd, sfc }: Account): string | null {
+  if (type === 'Activ' && sfc > 0 && sfd === 0) return 'creditor';
+  if (type === 'Pasiv' && sfd > 0 && sfc === 0) return 'debitor';
+  return null;
 }
 
 /** BAL-003 and BAL-004: the debit balances of all accounts equal the credit balances. */
@@ -96,36 +103,26 @@ export async function verifyOpeningClosingBalance(
   tolerance: number,
   results: Results,
 ): Promise<void> {
-  const accounts = (await chartOfAccounts(db, importId, results)).filter(({ account_id }) =>
-    isOnBalance(account_id),
-  );
-  const sum = (balance: 'sid' | 'sic' | 'sfd' | 'sfc') =>
-    accounts.reduce((total, account) => total + account[balance], 0);
-
-  const balances = [
-    { code: 'BAL-003', name: 'inițiale', sign: 'SI', debit: sum('sid'), credit: sum('sic') },
-    { code: 'BAL-004', name: 'finale', sign: 'SF', debit: sum('sfd'), credit: sum('sfc') },
-  ];
-  for (const { code, name, sign, debit, credit } of balances) {
-    const details =
-      `Total ${sign} debit: ${plainNumber(round2(debit))}, ` +
-      `Total ${sign} credit: ${plainNumber(round2(credit))}`;
-    if (Math.abs(debit - credit) > tolerance) {
-      const law = 'Legea 82/1991 art.20 - Dubla înregistrare';
-      addResult(
-        results,
-        category,
-        `Dezechilibru solduri ${name}`,
-        code,
-        'eroare',
-        details,
-        debit,
-        credit,
-        law,
-      );
-    } else {
-      const title = `Echilibru solduri ${name} (Total ${sign} Debit = Total ${sign} Credit)`;
-      addResult(results, category, title, code, 'ok', details, debit, credit, 'Legea 82/1991 art.20');
-    }
+  const { sid, sic, sfd, sfc } = totalBalances(await chartOfAccounts(db, importId, results));
+  for (const { code, name, sign, debit, credit } of [
+    { code: 'BAL-003', name: 'inițiale', sign: 'SI', debit: sid, credit: sic },
+    { code: 'BAL-004', name: 'finale', sign: 'SF', debit: sfd, credit: sfc },
+  ]) {
+    const totals = {
+      details: escaped`Total ${sign} debit: ${round2(debit)}, Total ${sign} credit: ${round2(credit)}`,
+      expected: debit,
+      found: credit,
+    };
+    report(results, {
+      code,
+      category,
+      law: 'Legea 82/1991 art.20 - Dubla înregistrare',
+      findings: exceeds(debit - credit, tolerance) && { title: `Dezechilibru solduri ${name}`, ...totals },
+      allClear: {
+        title: `Echilibru solduri ${name} (Total ${sign} Debit = Total ${sign} Credit)`,
+        ...totals,
+        law: 'Legea 82/1991 art.20',
+      },
+    });
   }
 }

@@ -1,13 +1,15 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
   buildContinuityTable,
   chartOfAccounts,
   customerBalances,
   customerNames,
-  shownInHtml,
+  escaped,
+  exceeds,
+  report,
   supplierBalances,
   supplierNames,
   type Balances,
@@ -23,25 +25,26 @@ export async function verifyContinuitateSolduri(
   tolerance: number,
   results: Results,
 ): Promise<void> {
+  const notCompared = (title: string, details: string) =>
+    report(results, { code: 'CSI-000', category, status: 'info', findings: { title, details } });
+
   const current = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   if (!current?.cui || !current.period_start || !current.period_start_year) {
-    const title = 'Nu se poate verifica — lipsă date perioadă/CUI';
-    const details =
+    return notCompared(
+      'Nu se poate verifica — lipsă date perioadă/CUI',
       'Importul curent nu are CUI sau perioadă completă. ' +
-      'Verificarea continuității necesită importuri consecutive.';
-    addResult(results, category, title, 'CSI-000', 'info', details);
-    return;
+        'Verificarea continuității necesită importuri consecutive.',
+    );
   }
   const { cui, period_start: month, period_start_year: year } = current;
   const before = month === 1 ? { month: 12, year: year - 1 } : { month: month - 1, year };
   const previous = await importEndingIn(db, before, current);
   if (!previous) {
-    const title = 'Nu există import anterior pentru luna precedentă';
-    const details =
-      `Nu s-a găsit un import anterior pentru CUI ${shownInHtml(cui)} cu perioada terminând în luna ` +
-      `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității.`;
-    addResult(results, category, title, 'CSI-000', 'info', details);
-    return;
+    return notCompared(
+      'Nu există import anterior pentru luna precedentă',
+      escaped`Nu s-a găsit un import anterior pentru CUI ${cui} cu perioada terminând în luna ` +
+        `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității.`,
+    );
   }
 
   const closed = previous.perioada || `${before.month}/${before.year}`;
@@ -52,19 +55,26 @@ export async function verifyContinuitateSolduri(
     const closing = await read(db, previous.id, resultsOfPrevious);
     const opening = await read(db, importId, results);
     const { differing, matching } = compareBalances(closing, opening, tolerance);
-    if (differing.length > 0) {
-      const title = `${differing.length} ${many} cu SF(${closed}) ≠ SI(${opened})`;
-      const summary =
-        `Există ${differing.length} ${many} cu diferențe SF(${closed}) → SI(${opened}) ` +
-        '— click pentru detalii';
-      const details = buildContinuityTable(differing, closed, opened, column, summary, kind);
-      const law = 'OMFP 2634/2015 - Continuitatea exercițiului';
-      addResult(results, category, title, code, 'eroare', details, 0, differing.length, law);
-    } else if (closing.size > 0 || kind === 'gla') {
-      const title = `${everyone} (${matching}) au SF(${closed}) = SI(${opened})`;
-      const details = `Verificarea continuității soldurilor pentru ${matching} ${compared} — corect.`;
-      addResult(results, category, title, code, 'ok', details, 0, 0);
-    }
+    const differences =
+      `Există ${differing.length} ${many} cu diferențe SF(${closed}) → SI(${opened}) ` +
+      '— click pentru detalii';
+    report(results, {
+      code,
+      category,
+      law: 'OMFP 2634/2015 - Continuitatea exercițiului',
+      findings: differing.length > 0 && {
+        title: `${differing.length} ${many} cu SF(${closed}) ≠ SI(${opened})`,
+        details: buildContinuityTable(differing, closed, opened, column, differences, kind),
+        expected: 0,
+        found: differing.length,
+      },
+      allClear: (closing.size > 0 || kind === 'gla') && {
+        title: `${everyone} (${matching}) au SF(${closed}) = SI(${opened})`,
+        details: `Verificarea continuității soldurilor pentru ${matching} ${compared} — corect.`,
+        expected: 0,
+        found: 0,
+      },
+    });
   }
 }
 
@@ -162,7 +172,7 @@ function compareBalances(closing: Map<string, Entry>, opening: Map<string, Balan
     return { account_id: code, description, sfDebit, sfCredit, siDebit, siCredit, diffDebit, diffCredit };
   });
   const differing = compared.filter(
-    ({ diffDebit, diffCredit }) => Math.max(Math.abs(diffDebit), Math.abs(diffCredit)) > tolerance,
+    ({ diffDebit, diffCredit }) => exceeds(diffDebit, tolerance) || exceeds(diffCredit, tolerance),
   );
   return { differing, matching: compared.length - differing.length };
 }

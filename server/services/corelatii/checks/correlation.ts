@@ -1,15 +1,19 @@
 import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
   accountTurnovers,
   chartOfAccounts,
+  escaped,
+  exceeds,
   isOnBalance,
   noTurnover,
-  plainNumber,
-  shown,
-  shownInHtml,
+  plain,
+  report,
+  totalBalances,
   totalTurnover,
+  type Account,
+  type Turnover,
 } from './shared.ts';
 
 const category = 'Corelație Balanță-Jurnal';
@@ -24,47 +28,57 @@ export async function verifyBalanceJournalCorrelation(
   const accounts = await chartOfAccounts(db, importId, results);
   const turnovers = await accountTurnovers(db, importId, results);
 
-  const total = totalTurnover(turnovers, isOnBalance);
-  const movement = round2(total.debit - total.credit);
-  const change = round2(
-    accounts
-      .filter(({ account_id }) => isOnBalance(account_id))
-      .reduce((sum, { sid, sic, sfd, sfc }) => sum + (sfd - sid) - (sfc - sic), 0),
-  );
-  const details =
-    `Mișcare netă jurnal: ${plainNumber(movement)}, ` + `Modificare netă balanță: ${plainNumber(change)}`;
-  if (Math.abs(movement - change) > tolerance) {
-    const title = 'Mișcare netă jurnal ≠ Modificare netă balanță';
-    const law = 'OMFP 1802/2014; Normele D.406 ANAF';
-    addResult(results, category, title, 'COR-001', 'avertisment', details, movement, change, law);
-  } else {
-    const title = 'Mișcare netă jurnal = Modificare netă balanță';
-    addResult(results, category, title, 'COR-001', 'ok', details, movement, change, 'OMFP 1802/2014');
-  }
+  const { debit, credit } = totalTurnover(turnovers, isOnBalance);
+  const { sid, sic, sfd, sfc } = totalBalances(accounts);
+  const movement = round2(debit - credit);
+  const change = round2(sfd - sid - (sfc - sic));
+  const both = {
+    details: escaped`Mișcare netă jurnal: ${movement}, Modificare netă balanță: ${change}`,
+    expected: movement,
+    found: change,
+  };
+  report(results, {
+    code: 'COR-001',
+    category,
+    status: 'avertisment',
+    law: 'OMFP 1802/2014; Normele D.406 ANAF',
+    findings: exceeds(movement - change, tolerance) && {
+      title: 'Mișcare netă jurnal ≠ Modificare netă balanță',
+      ...both,
+    },
+    allClear: { title: 'Mișcare netă jurnal = Modificare netă balanță', ...both, law: 'OMFP 1802/2014' },
+  });
 
-  let found = false;
-  for (const { account_id, description, sid, sic, sfd, sfc } of accounts) {
-    const { debit, credit } = turnovers.get(account_id) ?? noTurnover;
-    if (debit === 0 && credit === 0) continue;
-    const netChange = round2(round2(sfd - sfc) - round2(sid - sic));
-    const netTurnover = round2(debit - credit);
-    if (Math.abs(netChange - netTurnover) <= tolerance) continue;
-    found = true;
-    addResult(
-      results,
-      category,
-      `Neconcordanță cont ${shown(account_id)}`,
-      'COR-002',
-      'eroare',
-      `Cont ${shownInHtml(account_id)} (${shownInHtml(description)}): ` +
-        `Rulaj jurnal net=${plainNumber(netTurnover)}, Diferență balanță net=${plainNumber(netChange)}`,
-      netChange,
-      netTurnover,
-      'OMFP 1802/2014; D.406',
-    );
-  }
-  if (found) return;
-  const title = 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont';
-  const count = `Verificat pe ${accounts.length} conturi`;
-  addResult(results, category, title, 'COR-002', 'ok', count, null, null, 'OMFP 1802/2014');
+  const moved = accounts
+    .map((account) => movementOf(account, turnovers.get(account.account_id) ?? noTurnover))
+    .filter(({ hasTurnover, change, movement }) => hasTurnover && exceeds(change - movement, tolerance));
+  report(results, {
+    code: 'COR-002',
+    category,
+    law: 'OMFP 1802/2014; D.406',
+    findings: moved.map(({ account_id, description, change, movement }) => ({
+      title: plain`Neconcordanță cont ${account_id}`,
+      details:
+        escaped`Cont ${account_id} (${description}): Rulaj jurnal net=${movement}, ` +
+        escaped`Diferență balanță net=${change}`,
+      expected: change,
+      found: movement,
+    })),
+    allClear: {
+      title: 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont',
+      details: `Verificat pe ${accounts.length} conturi`,
+      law: 'OMFP 1802/2014',
+    },
+  });
+}
+
+function movementOf(account: Account, { debit, credit }: Turnover) {
+  const { account_id, description, sid, sic, sfd, sfc } = account;
+  return {
+    account_id,
+    description,
+    hasTurnover: debit !== 0 || credit !== 0,
+    movement: round2(debit - credit),
+    change: round2(round2(sfd - sfc) - round2(sid - sic)),
+  };
 }

@@ -1,8 +1,8 @@
 import type { Database } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
-import { invoiceKinds, placeholders, plainNumber, shown, shownInHtml, slicesOf } from './shared.ts';
+import type { Results } from '../results.ts';
+import { escaped, invoiceKinds, placeholders, plain, report, slicesOf } from './shared.ts';
 
 const category = 'Facturi dublate';
 const law = 'Risc fiscal - înregistrare dublă';
@@ -10,45 +10,41 @@ const law = 'Risc fiscal - înregistrare dublă';
 /** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */
 export async function verifyFacturiDublate(db: Database, importId: number, results: Results): Promise<void> {
   const purchases = await repeatedInvoices(db, importId, 'purchase');
-  const values = await valuesOf(db, importId, purchases);
-  for (const invoice of purchases) {
-    const { number, partner, date, count } = namesOf(invoice);
-    const value = round2(values.get(keyOf(invoice)) ?? 0);
-    addResult(
-      results,
-      category,
-      `Factura cumpărare ${shown(invoice.invoice_no)} - ${count} apariții`,
-      'DUB-001',
-      'eroare',
-      `Factura ${number} de la furnizor ${partner} din data ${date} apare de ${count} ori ` +
-        '(același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ' +
-        `Valoare estimată: ${plainNumber(value)} RON.`,
-      null,
-      value,
-      law,
-    );
-  }
-
   const sales = await repeatedInvoices(db, importId, 'sales');
-  for (const invoice of sales) {
-    const { number, partner, date, count } = namesOf(invoice);
-    addResult(
-      results,
-      category,
-      `Factura vânzare ${shown(invoice.invoice_no)} - ${count} apariții`,
-      'DUB-002',
-      'eroare',
-      `Factura ${number} de la client ${partner} din data ${date} apare de ${count} ori ` +
-        '(același număr, client și dată). Risc de declarare dublă a veniturilor și TVA colectată.',
-      null,
-      null,
-      law,
-    );
-  }
-
-  if (purchases.length > 0 || sales.length > 0) return;
-  const details = 'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori';
-  addResult(results, category, 'Nu s-au detectat facturi dublate', 'DUB-001', 'ok', details);
+  const values = await valuesOf(db, importId, purchases);
+  report(results, {
+    code: 'DUB-001',
+    category,
+    law,
+    findings: purchases.map((invoice) => {
+      const { invoice_no, partner_id, invoice_date, count } = invoice;
+      const value = round2(values.get(keyOf(invoice)) ?? 0);
+      return {
+        title: plain`Factura cumpărare ${invoice_no} - ${count} apariții`,
+        details:
+          escaped`Factura ${invoice_no} de la furnizor ${partner_id} din data ${invoice_date || '?'} apare ` +
+          escaped`de ${count} ori (același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ` +
+          escaped`Valoare estimată: ${value} RON.`,
+        found: value,
+      };
+    }),
+    allClear: sales.length === 0 && {
+      title: 'Nu s-au detectat facturi dublate',
+      details: 'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori',
+    },
+  });
+  report(results, {
+    code: 'DUB-002',
+    category,
+    law,
+    findings: sales.map(({ invoice_no, partner_id, invoice_date, count }) => ({
+      title: plain`Factura vânzare ${invoice_no} - ${count} apariții`,
+      details:
+        escaped`Factura ${invoice_no} de la client ${partner_id} din data ${invoice_date || '?'} apare ` +
+        escaped`de ${count} ori (același număr, client și dată). ` +
+        'Risc de declarare dublă a veniturilor și TVA colectată.',
+    })),
+  });
 }
 
 interface Invoice {
@@ -94,13 +90,4 @@ async function valuesOf(db: Database, importId: number, invoices: Invoice[]): Pr
 
 function keyOf({ invoice_no, partner_id, invoice_date }: Invoice): string {
   return JSON.stringify([invoice_no, partner_id, invoice_date]);
-}
-
-function namesOf({ invoice_no, partner_id, invoice_date, count }: Invoice & { count: number }) {
-  return {
-    number: shownInHtml(invoice_no),
-    partner: shownInHtml(partner_id),
-    date: shownInHtml(invoice_date) || '?',
-    count,
-  };
 }

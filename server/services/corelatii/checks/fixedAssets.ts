@@ -1,12 +1,13 @@
 import type { Database } from '../../../config/database.ts';
 import { currentYear } from '../../../utils/clock.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
+  escaped,
+  firstOf,
   invoiceKinds,
-  plainNumber,
+  plain,
   prefixCondition,
-  shown,
-  shownInHtml,
+  report,
   slices,
   supplierNames,
 } from './shared.ts';
@@ -23,22 +24,22 @@ export async function verifyPlafonObiectInventarMijlocFix(
   const threshold = await thresholdOf(db, importId);
   const purchases = await doubtfulPurchases(db, importId, threshold.amount, results);
   for (const { code, account, title, side, advice } of rules) {
-    for (const line of purchases.filter(({ account_id }) => account_id.startsWith(account))) {
-      addResult(
-        results,
-        'Erori contabile',
-        `${title}: ${shown(line.description) || shown(line.invoice_no)}`,
-        code,
-        'avertisment',
-        `Fact. ${shownInHtml(line.invoice_no)}/${shownInHtml(line.invoice_date)}: ` +
-          `${shownInHtml(line.description)}, preț ${plainNumber(line.unit_price)} RON ` +
-          `pe cont ${shownInHtml(line.account_id)}. ` +
-          `${side} plafonul de ${threshold.text} RON => ${advice}`,
-        threshold.amount,
-        line.unit_price,
-        threshold.law,
-      );
-    }
+    report(results, {
+      code,
+      category: 'Erori contabile',
+      status: 'avertisment',
+      law: threshold.law,
+      findings: purchases
+        .filter(({ account_id }) => account_id.startsWith(account))
+        .map(({ invoice_no, invoice_date, description, unit_price, account_id }) => ({
+          title: plain`${title}: ${description || invoice_no}`,
+          details:
+            escaped`Fact. ${invoice_no}/${invoice_date}: ${description}, preț ${unit_price} RON ` +
+            escaped`pe cont ${account_id}. ${side} plafonul de ${threshold.text} RON => ${advice}`,
+          expected: threshold.amount,
+          found: unit_price,
+        })),
+    });
   }
 }
 
@@ -82,7 +83,7 @@ const from2026 = {
 interface PurchasedItem {
   invoice_no: string;
   invoice_date: string | null;
-  supplier_id: string | null;
+  supplier: string | undefined;
   description: string | null;
   unit_price: number;
   account_id: string;
@@ -95,8 +96,17 @@ async function doubtfulPurchases(
   threshold: number,
   results: Results,
 ): Promise<PurchasedItem[]> {
-  const items = new Map<string, PurchasedItem>();
-  for await (const lines of slices<PurchasedItem>(db, importId, {
+  const names = await supplierNames(db, importId, results);
+  const isNew = firstOf<PurchasedItem>([
+    'invoice_no',
+    'invoice_date',
+    'supplier',
+    'description',
+    'unit_price',
+    'account_id',
+  ]);
+  const items: PurchasedItem[] = [];
+  for await (const lines of slices<PurchasedItem & { supplier_id: string }>(db, importId, {
     select: `invoice.invoice_no, invoice.invoice_date, invoice.supplier_id,
       line.description, line.unit_price, line.account_id`,
     from: invoiceKinds.purchase.lines,
@@ -105,12 +115,7 @@ async function doubtfulPurchases(
       OR ${prefixCondition('line.account_id', ['21'])} AND line.unit_price > 0 AND line.unit_price < ?`,
     parameters: [threshold, threshold],
   })) {
-    const names = await supplierNames(db, importId, results);
-    for (const line of lines) {
-      const { supplier_id, ...shownFields } = line;
-      const key = JSON.stringify([...Object.values(shownFields), names.get(supplier_id ?? '')]);
-      if (!items.has(key)) items.set(key, line);
-    }
+    items.push(...lines.map((line) => ({ ...line, supplier: names.get(line.supplier_id) })).filter(isNew));
   }
-  return [...items.values()];
+  return items;
 }

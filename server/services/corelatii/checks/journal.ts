@@ -1,14 +1,17 @@
 import type { Database } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
   accountTurnovers,
+  escaped,
+  exceeds,
+  firstOf,
+  noTurnover,
   placeholders,
-  plainNumber,
+  plain,
   prefixCondition,
-  shown,
-  shownInHtml,
+  report,
   slices,
   slicesOf,
   startsWithAny,
@@ -26,85 +29,97 @@ export async function verifyJournalDebitCredit(
   tolerance: number,
   results: Results,
 ): Promise<void> {
-  let found = false;
-  for (const { transaction_id, description, debit, credit } of await unevenTransactions(db, importId)) {
-    if (Math.abs(debit - credit) <= tolerance) continue;
-    found = true;
-    addResult(
-      results,
-      category,
-      `Debit ≠ Credit: tranzacția ${shown(transaction_id)}`,
-      'JRN-001',
-      'eroare',
-      `${shownInHtml(description)}: Debit=${plainNumber(round2(debit))}, Credit=${plainNumber(round2(credit))}`,
-      debit,
-      credit,
-      'Legea 82/1991 art.20 - Principiul dublei înregistrări',
-    );
+  const rule = { code: 'JRN-001', category, law: 'Legea 82/1991 art.20 - Principiul dublei înregistrări' };
+  const uneven = (await doubtfulPostings(db, importId)).filter(({ debit, credit }) =>
+    exceeds(debit - credit, tolerance),
+  );
+  // A program that exports one side wrong does so in every transaction.
+  for (const part of slicesOf(uneven, 2000)) {
+    const findings = part.map(({ transaction_id, description, debit, credit }) => ({
+      title: plain`Debit ≠ Credit: tranzacția ${transaction_id}`,
+      details: escaped`${description}: Debit=${round2(debit)}, Credit=${round2(credit)}`,
+      expected: debit,
+      found: credit,
+    }));
+    report(results, { ...rule, findings });
+    await turnOfEventLoop();
   }
-  if (found) return;
-  const count = await countTransactions(db, importId);
-  if (count === 0) return;
-  const title = 'Debit = Credit pe fiecare tranzacție';
-  const details = `Verificat ${count} tranzacții - toate echilibrate`;
-  addResult(results, category, title, 'JRN-001', 'ok', details, null, null, 'Legea 82/1991 art.20');
+  if (uneven.length > 0) return;
+  const count = await countPostings(db, importId);
+  const allClear = count > 0 && {
+    title: 'Debit = Credit pe fiecare tranzacție',
+    details: `Verificat ${count} tranzacții - toate echilibrate`,
+    law: 'Legea 82/1991 art.20',
+  };
+  report(results, { ...rule, allClear });
 }
 
-interface PostedTransaction {
+interface Posting {
   transaction_id: string;
   description: string | null;
 }
 
 /**
- * The transactions that may be uneven, once per description that their id was posted with; the sums
- * hold all lines of the id, in whatever journal. Nearly every id is even within its slice, so only the
- * few others are summed whole.
+ * The transactions that may be uneven, with the sums of all lines under their id, in whatever journal.
+ * Nearly every id is even within its slice, so only the few others are summed whole.
  */
-async function unevenTransactions(db: Database, importId: number): Promise<(PostedTransaction & Turnover)[]> {
-  const suspects = new Set<string>();
+async function doubtfulPostings(db: Database, importId: number): Promise<(Posting & Turnover)[]> {
+  const doubtful = new Set<string>();
   for await (const rows of slices<{ transaction_id: string }>(db, importId, {
     select: 'transaction_id',
     from: 'transaction_lines',
     groupBy: 'transaction_id',
     having: 'ABS(SUM(debit_amount) - SUM(credit_amount)) > 0.000001',
   })) {
-    for (const { transaction_id } of rows) suspects.add(transaction_id);
+    for (const { transaction_id } of rows) doubtful.add(transaction_id);
   }
-  const uneven = new Map<string, PostedTransaction & Turnover>();
-  for (const ids of slicesOf([...suspects], 500)) {
-    const sums = await db.all<Turnover & { transaction_id: string }>(
+  const sums = new Map<string, Turnover>();
+  for (const ids of slicesOf([...doubtful], 500)) {
+    const rows = await db.all<Turnover & { transaction_id: string }>(
       `SELECT transaction_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit FROM transaction_lines
        WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) GROUP BY transaction_id`,
       [importId, ...ids],
     );
-    const sumsOf = new Map(sums.map((sum) => [sum.transaction_id, sum]));
-    const posted = await db.all<PostedTransaction>(
-      `SELECT transaction_id, description FROM tranzactii
-       WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) ORDER BY id`,
-      [importId, ...ids],
-    );
-    for (const transaction of posted) {
-      const sum = sumsOf.get(transaction.transaction_id);
-      if (sum) uneven.set(postingKey(transaction), { ...sum, ...transaction });
-    }
+    for (const sum of rows) sums.set(sum.transaction_id, sum);
     await turnOfEventLoop();
   }
-  return [...uneven.values()];
+  return (await postingsOf(db, importId, [...doubtful])).map((posting) => ({
+    ...posting,
+    ...(sums.get(posting.transaction_id) ?? noTurnover),
+  }));
 }
 
-async function countTransactions(db: Database, importId: number): Promise<number> {
-  const posted = new Set<string>();
-  for await (const rows of slices<PostedTransaction>(db, importId, {
-    select: 'transaction_id, description',
-    from: 'tranzactii',
-  })) {
-    for (const transaction of rows) posted.add(postingKey(transaction));
+async function countPostings(db: Database, importId: number): Promise<number> {
+  const all = await db.get<{ ids: number }>(
+    'SELECT COUNT(DISTINCT transaction_id) AS ids FROM tranzactii WHERE import_id = ?',
+    [importId],
+  );
+  const shared = await db.all<{ transaction_id: string }>(
+    'SELECT transaction_id FROM tranzactii WHERE import_id = ? GROUP BY transaction_id HAVING COUNT(*) > 1',
+    [importId],
+  );
+  const postings = await postingsOf(
+    db,
+    importId,
+    shared.map(({ transaction_id }) => transaction_id),
+  );
+  return (all?.ids ?? 0) - shared.length + postings.length;
+}
+
+/** Transactions under one id are one posting, unless they are described differently. */
+async function postingsOf(db: Database, importId: number, ids: string[]): Promise<Posting[]> {
+  const postings: Posting[] = [];
+  for (const part of slicesOf(ids, 500)) {
+    // Ordered by the bare id, SQLite walks all transactions of the import instead of looking these up.
+    const rows = await db.all<Posting>(
+      `SELECT transaction_id, description FROM tranzactii
+       WHERE import_id = ? AND transaction_id IN (${placeholders(part)}) ORDER BY id + 0`,
+      [importId, ...part],
+    );
+    postings.push(...rows.filter(firstOf(['transaction_id', 'description'])));
+    await turnOfEventLoop();
   }
-  return posted.size;
-}
-
-function postingKey({ transaction_id, description }: PostedTransaction): string {
-  return `${transaction_id}\0${description ?? ''}`;
+  return postings;
 }
 
 /** JRN-002: the whole journal has equal debit and credit. */
@@ -115,16 +130,22 @@ export async function verifyJournalTotals(
   results: Results,
 ): Promise<void> {
   const { debit, credit } = totalTurnover(await accountTurnovers(db, importId, results));
-  const [debitText, creditText] = [plainNumber(round2(debit)), plainNumber(round2(credit))];
-  if (Math.abs(debit - credit) > tolerance) {
-    const details = `Total debit jurnal: ${debitText}, Total credit jurnal: ${creditText}`;
-    const title = 'Total general debit ≠ Total general credit';
-    addResult(results, category, title, 'JRN-002', 'eroare', details, debit, credit, 'Legea 82/1991 art.20');
-  } else {
-    const details = `Total debit: ${debitText}, Total credit: ${creditText}`;
-    const title = 'Total general debit = Total general credit';
-    addResult(results, category, title, 'JRN-002', 'ok', details, debit, credit, 'Legea 82/1991 art.20');
-  }
+  const [total, totalCredit] = [round2(debit), round2(credit)];
+  const totals = { expected: debit, found: credit, law: 'Legea 82/1991 art.20' };
+  report(results, {
+    code: 'JRN-002',
+    category,
+    findings: exceeds(debit - credit, tolerance) && {
+      title: 'Total general debit ≠ Total general credit',
+      details: escaped`Total debit jurnal: ${total}, Total credit jurnal: ${totalCredit}`,
+      ...totals,
+    },
+    allClear: {
+      title: 'Total general debit = Total general credit',
+      details: escaped`Total debit: ${total}, Total credit: ${totalCredit}`,
+      ...totals,
+    },
+  });
 }
 
 /**
@@ -138,26 +159,26 @@ export async function verifyCheltuieliVenituriCorespondenta(
 ): Promise<void> {
   const { lines, closed } = await closingLines(db, importId);
   for (const { code, title, kind, side, opposite, accounts, except } of closings) {
-    const reported = new Set<string>();
-    for (const line of lines) {
-      if (line[side] <= 0 || !line.account_id.startsWith(accounts)) continue;
-      if (startsWithAny(line.account_id, except) || closed[opposite].has(keyOf(line))) continue;
-      const key = JSON.stringify([line.account_id, line.description, line[side]]);
-      if (reported.has(key)) continue;
-      reported.add(key);
-      addResult(
-        results,
-        'Erori contabile',
-        `${title} fără cont 121: ${shown(line.account_id)}`,
-        code,
-        'avertisment',
-        `Contul ${shownInHtml(line.account_id)} (${shownInHtml(line.description)}) este pe ${side} ` +
-          `fără corespondent 121. Contul 121 nu va fi corelat cu conturile de ${kind}.`,
-        null,
-        line[side],
-        'OMFP 1802/2014',
-      );
-    }
+    const open = lines.filter(
+      (line) =>
+        line[side] > 0 &&
+        line.account_id.startsWith(accounts) &&
+        !startsWithAny(line.account_id, except) &&
+        !closed[opposite].has(keyOf(line)),
+    );
+    report(results, {
+      code,
+      category: 'Erori contabile',
+      status: 'avertisment',
+      law: 'OMFP 1802/2014',
+      findings: open.filter(firstOf(['account_id', 'description', side])).map((line) => ({
+        title: plain`${title} fără cont 121: ${line.account_id}`,
+        details:
+          escaped`Contul ${line.account_id} (${line.description}) este pe ${side} fără corespondent 121. ` +
+          `Contul 121 nu va fi corelat cu conturile de ${kind}.`,
+        found: line[side],
+      })),
+    });
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Database } from '../../../config/database.ts';
-import { addResult, type Results } from '../results.ts';
-import { chartOfAccounts, shownInHtml, type Account } from './shared.ts';
+import type { Results } from '../results.ts';
+import { chartOfAccounts, escaped, report, type Account } from './shared.ts';
 
 const category = 'Legislație';
 
@@ -9,7 +9,7 @@ export async function verifyLegislative(db: Database, importId: number, results:
   const company = await db.get<Company>('SELECT cui, company_name, perioada FROM imports WHERE id = ?', [
     importId,
   ]);
-  if (!company) throw new Error(`Importul ${importId} nu mai există`);
+  if (!company) throw new Error('Importul nu mai există');
   verifyHeader(company, results);
 
   const accounts = await chartOfAccounts(db, importId, results);
@@ -25,69 +25,80 @@ interface Company {
 }
 
 function verifyHeader({ cui, company_name, perioada }: Company, results: Results): void {
+  const isCode = /^\d{2,10}$/.test((cui ?? '').replace(/^RO/i, ''));
   if (cui) {
-    const code = `CUI: ${shownInHtml(cui)}`;
-    if (/^\d{2,10}$/.test(cui.replace(/^RO/i, ''))) {
-      addResult(results, category, 'CUI valid', 'LEG-001', 'ok', code, null, null, 'OUG 44/2008');
-    } else {
-      const details = `${code} - format nevalid`;
-      const law = 'OUG 44/2008; Legea 26/1990';
-      addResult(results, category, 'CUI invalid', 'LEG-001', 'eroare', details, null, null, law);
-    }
-  }
-
-  const law = 'Specificații tehnice D.406 ANAF';
-  if (!company_name) {
-    const details = 'Denumirea firmei lipsește din header';
-    addResult(results, category, 'Lipsă denumire firmă', 'LEG-002', 'eroare', details, null, null, law);
-  }
-
-  // A header without a period leaves the separators of the text alone.
-  if (perioada && /[1-9]/.test(perioada)) {
-    const details = `Perioada: ${shownInHtml(perioada)}`;
-    const title = 'Perioadă fiscală definită corect';
-    addResult(results, category, title, 'LEG-003', 'ok', details, null, null, 'D.406 ANAF');
-  } else {
-    const details = 'Perioada fiscală nu este specificată corect în header';
-    addResult(
-      results,
+    report(results, {
+      code: 'LEG-001',
       category,
-      'Perioadă fiscală nedefinită',
-      'LEG-003',
-      'eroare',
-      details,
-      null,
-      null,
-      law,
-    );
+      law: 'OUG 44/2008; Legea 26/1990',
+      findings: !isCode && { title: 'CUI invalid', details: escaped`CUI: ${cui} - format nevalid` },
+      allClear: { title: 'CUI valid', details: escaped`CUI: ${cui}`, law: 'OUG 44/2008' },
+    });
   }
+  const law = 'Specificații tehnice D.406 ANAF';
+  report(results, {
+    code: 'LEG-002',
+    category,
+    law,
+    findings: !company_name && {
+      title: 'Lipsă denumire firmă',
+      details: 'Denumirea firmei lipsește din header',
+    },
+  });
+  report(results, {
+    code: 'LEG-003',
+    category,
+    law,
+    // A header without a period leaves the separators of the text alone.
+    findings: !/[1-9]/.test(perioada ?? '') && {
+      title: 'Perioadă fiscală nedefinită',
+      details: 'Perioada fiscală nu este specificată corect în header',
+    },
+    allClear: {
+      title: 'Perioadă fiscală definită corect',
+      details: escaped`Perioada: ${perioada}`,
+      law: 'D.406 ANAF',
+    },
+  });
 }
 
 /** LEG-004: the classes of the chart of accounts are 1 to 9. */
 function verifyAccountCodes(accounts: Account[], results: Results): void {
-  const wrong = accounts.filter(({ account_id }) => !/^[1-9]/.test(account_id));
-  if (wrong.length > 0) {
-    const first = wrong.slice(0, 5).map(({ account_id }) => shownInHtml(account_id));
-    const details = `${wrong.length} conturi nu respectă planul de conturi: ${first.join(', ')}`;
-    const title = 'Conturi cu codificare neconformă';
-    const law = 'OMFP 1802/2014 - Plan de conturi general';
-    addResult(results, category, title, 'LEG-004', 'avertisment', details, null, null, law);
-  } else {
-    const title = 'Codificarea conturilor este conformă';
-    const details = 'Toate conturile respectă planul de conturi OMFP 1802/2014';
-    addResult(results, category, title, 'LEG-004', 'ok', details, null, null, 'OMFP 1802/2014');
-  }
+  const wrong = accounts.map(({ account_id }) => account_id).filter((account) => !/^[1-9]/.test(account));
+  const first = wrong.slice(0, 5).join(', ');
+  report(results, {
+    code: 'LEG-004',
+    category,
+    status: 'avertisment',
+    law: 'OMFP 1802/2014 - Plan de conturi general',
+    findings: wrong.length > 0 && {
+      title: 'Conturi cu codificare neconformă',
+      details: escaped`${wrong.length} conturi nu respectă planul de conturi: ${first}`,
+    },
+    allClear: {
+      title: 'Codificarea conturilor este conformă',
+      details: 'Toate conturile respectă planul de conturi OMFP 1802/2014',
+      law: 'OMFP 1802/2014',
+    },
+  });
 }
 
 /** LEG-005: expenses and revenues with a balance come with a result in account 121. */
 function verifyResultAccount(accounts: Account[], results: Results): void {
   const closing = accounts.filter(({ sfd, sfc }) => sfd !== 0 || sfc !== 0);
-  if (!closing.some(({ account_id }) => /^[67]/.test(account_id))) return;
-  if (closing.some(({ account_id }) => account_id === '121')) return;
-  const title = 'Lipsă cont 121 Profit/Pierdere cu cheltuieli/venituri active';
-  const details = 'Există conturi clasa 6/7 cu solduri dar contul 121 nu are sold';
-  const law = 'Legea 82/1991 art.19; OMFP 1802/2014';
-  addResult(results, category, title, 'LEG-005', 'avertisment', details, null, null, law);
+  const isOpen = closing.some(({ account_id }) => /^[67]/.test(account_id));
+  const hasResult = closing.some(({ account_id }) => account_id === '121');
+  report(results, {
+    code: 'LEG-005',
+    category,
+    status: 'avertisment',
+    law: 'Legea 82/1991 art.19; OMFP 1802/2014',
+    findings: isOpen &&
+      !hasResult && {
+        title: 'Lipsă cont 121 Profit/Pierdere cu cheltuieli/venituri active',
+        details: 'Există conturi clasa 6/7 cu solduri dar contul 121 nu are sold',
+      },
+  });
 }
 
 /** LEG-006: a purchase invoice has a number and a date. */
@@ -98,14 +109,18 @@ async function verifyPurchaseInvoices(db: Database, importId: number, results: R
     [importId],
   );
   const { total, complete } = invoices ?? { total: 0, complete: 0 };
-  if (complete < total) {
-    const title = 'Facturi de achiziție cu câmpuri obligatorii lipsă';
-    const details = `${total - complete} facturi fără număr sau dată`;
-    const law = 'Cod Fiscal art.319 - Conținutul facturii';
-    addResult(results, category, title, 'LEG-006', 'eroare', details, null, null, law);
-  } else if (total > 0) {
-    const title = 'Facturile de achiziție au câmpurile obligatorii completate';
-    const details = `${total} facturi verificate`;
-    addResult(results, category, title, 'LEG-006', 'ok', details, null, null, 'Cod Fiscal art.319');
-  }
+  report(results, {
+    code: 'LEG-006',
+    category,
+    law: 'Cod Fiscal art.319 - Conținutul facturii',
+    findings: complete < total && {
+      title: 'Facturi de achiziție cu câmpuri obligatorii lipsă',
+      details: `${total - complete} facturi fără număr sau dată`,
+    },
+    allClear: total > 0 && {
+      title: 'Facturile de achiziție au câmpurile obligatorii completate',
+      details: `${total} facturi verificate`,
+      law: 'Cod Fiscal art.319',
+    },
+  });
 }

@@ -1,16 +1,18 @@
 import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
   addBalances,
   chartOfAccounts,
   customerBalances,
+  escaped,
+  exceeds,
   pageMarker,
-  plainNumber,
-  shown,
-  shownInHtml,
+  plain,
+  report,
   startsWithAny,
   supplierBalances,
+  type Account,
   type Balances,
   type PartnerBalances,
 } from './shared.ts';
@@ -24,34 +26,30 @@ export async function verifySupplierBalances(
   tolerance: number,
   results: Results,
 ): Promise<void> {
-  const accounts = sumsByAccount(await supplierBalances(db, importId, results));
-  const synthetic = await syntheticAccounts(db, importId, results);
-  let found = false;
-  for (const [account, partners] of accounts) {
-    const stated = synthetic.get(account);
-    if (!stated) continue;
-    const isOwed = startsWithAny(account, ['401', '403', '404', '405', '408', '419']);
-    const closing = compare(closingBalance(stated, isOwed), closingBalance(partners, isOwed));
-    if (Math.abs(closing.difference) <= tolerance) continue;
-    found = true;
-    addResult(
-      results,
-      'Furnizori',
-      `Sold analitic furnizori ≠ sold sintetic cont ${shown(account)}`,
-      'FRN-001',
-      'avertisment',
-      `Cont ${shownInHtml(account)}: Total furnizori analitic=${plainNumber(closing.analytic)}, ` +
-        `Sold sintetic=${plainNumber(closing.synthetic)} (diferență: ${plainNumber(closing.difference)}).` +
-        pageMarker('COMPARE', 'suppliers', account),
-      closing.synthetic,
-      closing.analytic,
-      law,
-    );
-  }
-  if (found || accounts.size === 0) return;
-  const title = 'Solduri analitice furnizori concordă cu soldurile sintetice';
-  const details = `Verificat pe ${accounts.size} conturi`;
-  addResult(results, 'Furnizori', title, 'FRN-001', 'ok', details, null, null, 'OMFP 1802/2014');
+  const suppliers = sumsByAccount(await supplierBalances(db, importId, results));
+  const isOwed = (account: string) => startsWithAny(account, ['401', '403', '404', '405', '408', '419']);
+  report(results, {
+    code: 'FRN-001',
+    category: 'Furnizori',
+    status: 'avertisment',
+    law,
+    findings: compare(suppliers, await chartOfAccounts(db, importId, results), isOwed)
+      .filter(({ closing }) => exceeds(closing.difference, tolerance))
+      .map(({ account, closing: { synthetic, analytic, difference } }) => ({
+        title: plain`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
+        details:
+          escaped`Cont ${account}: Total furnizori analitic=${analytic}, Sold sintetic=${synthetic} ` +
+          escaped`(diferență: ${difference}).` +
+          pageMarker('COMPARE', 'suppliers', account),
+        expected: synthetic,
+        found: analytic,
+      })),
+    allClear: suppliers.size > 0 && {
+      title: 'Solduri analitice furnizori concordă cu soldurile sintetice',
+      details: `Verificat pe ${suppliers.size} conturi`,
+      law: 'OMFP 1802/2014',
+    },
+  });
 }
 
 /** CLI-001 and CLI-002: the customers on an account open and close with what the account itself does. */
@@ -61,42 +59,36 @@ export async function verifyCustomerBalances(
   tolerance: number,
   results: Results,
 ): Promise<void> {
-  const accounts = sumsByAccount(await customerBalances(db, importId, results));
-  const synthetic = await syntheticAccounts(db, importId, results);
-  let found = false;
-  for (const [account, partners] of accounts) {
-    const stated = synthetic.get(account);
-    if (!stated) continue;
-    const isOwed = account.startsWith('419');
-    for (const { code, sign, name, kind, balance } of customerRules) {
-      const { synthetic, analytic, difference } = compare(balance(stated, isOwed), balance(partners, isOwed));
-      if (Math.abs(difference) <= tolerance) continue;
-      found = true;
-      addResult(
-        results,
-        'Erori corelații',
-        `${sign} clienți ≠ ${sign} balanță cont ${shown(account)}`,
-        code,
-        'eroare',
-        `Sold ${name} analitic clienți: ${plainNumber(analytic)}, sold ${name} sintetic: ` +
-          `${plainNumber(synthetic)} (diferență: ${plainNumber(difference)}).` +
-          pageMarker('COMPARE', 'customers', account, kind),
-        synthetic,
-        analytic,
-        law,
-      );
-    }
-  }
-  if (found || accounts.size === 0) return;
-  const title = 'Solduri analitice clienți concordă cu soldurile sintetice';
-  const details = `Verificat pe ${accounts.size} conturi`;
-  addResult(results, 'Erori corelații', title, 'CLI-001', 'ok', details, null, null, 'OMFP 1802/2014');
-}
+  const customers = sumsByAccount(await customerBalances(db, importId, results));
+  const isOwed = (account: string) => account.startsWith('419');
+  const category = 'Erori corelații';
+  const differing = compare(customers, await chartOfAccounts(db, importId, results), isOwed)
+    .flatMap(({ account, opening, closing }) => [
+      { account, code: 'CLI-001', sign: 'SI', name: 'inițial', kind: 'si', ...opening },
+      { account, code: 'CLI-002', sign: 'SF', name: 'final', kind: 'sf', ...closing },
+    ])
+    .filter(({ difference }) => exceeds(difference, tolerance));
 
-const customerRules = [
-  { code: 'CLI-001', sign: 'SI', name: 'inițial', kind: 'si', balance: openingBalance },
-  { code: 'CLI-002', sign: 'SF', name: 'final', kind: 'sf', balance: closingBalance },
-];
+  for (const { account, code, sign, name, kind, synthetic, analytic, difference } of differing) {
+    const finding = {
+      title: plain`${sign} clienți ≠ ${sign} balanță cont ${account}`,
+      details:
+        escaped`Sold ${name} analitic clienți: ${analytic}, sold ${name} sintetic: ${synthetic} ` +
+        escaped`(diferență: ${difference}).` +
+        pageMarker('COMPARE', 'customers', account, kind),
+      expected: synthetic,
+      found: analytic,
+    };
+    report(results, { code, category, law, findings: finding });
+  }
+  if (differing.length > 0 || customers.size === 0) return;
+  const allClear = {
+    title: 'Solduri analitice clienți concordă cu soldurile sintetice',
+    details: `Verificat pe ${customers.size} conturi`,
+    law: 'OMFP 1802/2014',
+  };
+  report(results, { code: 'CLI-001', category, allClear });
+}
 
 /** The partners' balances by the account that carries them. */
 function sumsByAccount(partners: Map<string, PartnerBalances>): Map<string, Balances> {
@@ -110,20 +102,19 @@ function sumsByAccount(partners: Map<string, PartnerBalances>): Map<string, Bala
   return accounts;
 }
 
-async function syntheticAccounts(db: Database, importId: number, results: Results) {
-  const accounts = await chartOfAccounts(db, importId, results);
-  return new Map<string, Balances>(accounts.map((account) => [account.account_id, account]));
-}
-
-/** What is owed counts on the credit side, everything else on the debit side. */
-function openingBalance({ sid, sic }: Balances, isOwed: boolean): number {
-  return round2(isOwed ? sic - sid : sid - sic);
-}
-
-function closingBalance({ sfd, sfc }: Balances, isOwed: boolean): number {
-  return round2(isOwed ? sfc - sfd : sfd - sfc);
-}
-
-function compare(synthetic: number, analytic: number) {
-  return { synthetic, analytic, difference: round2(synthetic - analytic) };
+/** The partners' balances beside those of their accounts; what is owed counts on the credit side. */
+function compare(partners: Map<string, Balances>, chart: Account[], isOwed: (account: string) => boolean) {
+  const accounts = new Map<string, Balances>(chart.map((account) => [account.account_id, account]));
+  return [...partners].flatMap(([account, analytic]) => {
+    const synthetic = accounts.get(account);
+    if (!synthetic) return [];
+    const sign = isOwed(account) ? -1 : 1;
+    const both = (net: (balances: Balances) => number) => {
+      const [stated, summed] = [round2(sign * net(synthetic)), round2(sign * net(analytic))];
+      return { synthetic: stated, analytic: summed, difference: round2(stated - summed) };
+    };
+    const opening = both(({ sid, sic }) => sid - sic);
+    const closing = both(({ sfd, sfc }) => sfd - sfc);
+    return [{ account, opening, closing }];
+  });
 }

@@ -1,12 +1,13 @@
 import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
+  escaped,
+  exceeds,
   oncePerRun,
   pageMarker,
-  plainNumber,
-  shown,
-  shownInHtml,
+  plain,
+  report,
   slices,
   startsWithAny,
   supplierNames,
@@ -24,11 +25,15 @@ export async function verifyPayments(
   const total = (indicator: string) =>
     payments.reduce((sum, payment) => sum + (payment.indicator === indicator ? payment.amount : 0), 0);
   const [debit, credit] = [total('D'), total('C')];
-  if (debit <= 0 && credit <= 0) return;
-  const details =
-    `Total debit plăți: ${plainNumber(round2(debit))}, ` +
-    `Total credit plăți: ${plainNumber(round2(credit))}`;
-  addResult(results, 'Plăți', 'Totaluri plăți', 'PAY-001', 'ok', details, null, null, 'OMFP 2634/2015');
+  report(results, {
+    code: 'PAY-001',
+    category: 'Plăți',
+    allClear: (debit > 0 || credit > 0) && {
+      title: 'Totaluri plăți',
+      details: escaped`Total debit plăți: ${round2(debit)}, Total credit plăți: ${round2(credit)}`,
+      law: 'OMFP 2634/2015',
+    },
+  });
 }
 
 /** PAY-002: what a supplier was paid is debited to him in the journal. */
@@ -39,29 +44,32 @@ export async function verifyPaymentsVsJournal(
   results: Results,
 ): Promise<void> {
   const names = await supplierNames(db, importId, results);
-  const journal = await supplierTurnovers(db, importId, results);
-  for (const [supplier, paid] of await paidToSuppliers(db, importId, results)) {
+  const turnovers = await supplierTurnovers(db, importId, results);
+  const payments = [...(await paidToSuppliers(db, importId, results))].map(([supplier, paid]) => {
     let posted = 0;
-    for (const [account, { debit }] of journal.get(supplier) ?? []) {
+    for (const [account, { debit }] of turnovers.get(supplier) ?? []) {
       if (isSupplierAccount(account)) posted += debit;
     }
-    if (Math.abs(paid - posted) <= tolerance) continue;
     const name = names.get(supplier);
-    const partner = name === undefined ? supplier : `${name} (${supplier})`;
-    addResult(
-      results,
-      'Erori corelații',
-      `Plăți furnizor ${shown(partner)} neconcordante`,
-      'PAY-002',
-      'avertisment',
-      `Plăți din Payments (cont 40x): ${plainNumber(round2(paid))}, ` +
-        `plăți din GLE (cont 40x): ${plainNumber(round2(posted))}. Furnizor: ${shownInHtml(partner)}.` +
-        pageMarker('PAYDETAIL', supplier),
-      paid,
-      posted,
-      'D.406 ANAF - Secțiunea Payments vs GeneralLedgerEntries',
-    );
-  }
+    return { supplier, partner: name ? `${name} (${supplier})` : supplier, paid, posted };
+  });
+  report(results, {
+    code: 'PAY-002',
+    category: 'Erori corelații',
+    status: 'avertisment',
+    law: 'D.406 ANAF - Secțiunea Payments vs GeneralLedgerEntries',
+    findings: payments
+      .filter(({ paid, posted }) => exceeds(paid - posted, tolerance))
+      .map(({ supplier, partner, paid, posted }) => ({
+        title: plain`Plăți furnizor ${partner} neconcordante`,
+        details:
+          escaped`Plăți din Payments (cont 40x): ${round2(paid)}, plăți din GLE (cont 40x): ${round2(posted)}. ` +
+          escaped`Furnizor: ${partner}.` +
+          pageMarker('PAYDETAIL', supplier),
+        expected: paid,
+        found: posted,
+      })),
+  });
 }
 
 async function paidToSuppliers(db: Database, importId: number, results: Results) {

@@ -1,12 +1,12 @@
-import type { Database, Value } from '../../../config/database.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { slices, type SliceQuery } from '../../importSlices.ts';
+import type { Database } from '../../../config/database.ts';
+import { slices } from '../../importSlices.ts';
 import { ensureJournalTotals } from '../../journalTotals.ts';
 import type { Results } from '../results.ts';
 
 export { slices, type SliceQuery } from '../../importSlices.ts';
+export { report, type Notice, type Rule } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
-export { fixedNumber, plainNumber, shown, shownInHtml } from '../texts.ts';
+export { escaped, fixedNumber, optional, plain, plainNumber } from '../texts.ts';
 
 /*
  * Figures of the import that several families need. Each is asked for once per run:
@@ -125,6 +125,35 @@ export function totalTurnover(
   return total;
 }
 
+/** The balances of all accounts but the off-balance-sheet ones. */
+export function totalBalances(accounts: Account[]): Balances {
+  const total = { sid: 0, sic: 0, sfd: 0, sfc: 0 };
+  for (const account of accounts) if (isOnBalance(account.account_id)) addBalances(total, account);
+  return total;
+}
+
+export function addBalances(sum: Balances, { sid, sic, sfd, sfc }: Balances): void {
+  sum.sid += sid;
+  sum.sic += sic;
+  sum.sfd += sfd;
+  sum.sfc += sfc;
+}
+
+/**
+ * Whether a difference is more than rounding. Doubles carry some noise: compared bare, one ban is above a
+ * limit of one ban for some amounts and not for others.
+ */
+export function exceeds(difference: number, limit: number): boolean {
+  return Math.abs(difference) > limit + noise;
+}
+
+/** `exceeds` as a condition of a statement. */
+export function exceedsCondition(difference: string, limit: number): string {
+  return `ABS(${difference}) > ${limit + noise}`;
+}
+
+const noise = 0.001;
+
 /**
  * A note at the very end of details, by which the page offers a closer look. It holds codes as they are
  * stored; the page cannot read one with a ">".
@@ -162,6 +191,7 @@ export const invoiceKinds = {
     lines: 'purchase_invoice_lines',
     partner: 'supplier_id',
     partnerNames: supplierNames,
+    words: { invoice: 'cumpărare', partner: 'furnizor' },
     ofLine: 'JOIN purchase_invoices AS invoice ON invoice.id = line.invoice_id',
   },
   sales: {
@@ -169,45 +199,21 @@ export const invoiceKinds = {
     lines: 'sales_invoice_lines',
     partner: 'customer_id',
     partnerNames: customerNames,
+    words: { invoice: 'vânzare', partner: 'client' },
     ofLine: 'JOIN sales_invoices AS invoice ON invoice.id = line.invoice_id',
   },
 } as const;
 
-/** A condition on single lines, and who takes those that fulfil it; the table is called `line`. */
-export interface Sieve<Line> {
-  where: string;
-  parameters?: Value[];
-  take: (lines: Line[]) => void | Promise<void>;
-}
-
-/** Reads a table once for many conditions, in slices. The parameters of the source are those of its join. */
-export async function siftLines<Line>(
-  db: Database,
-  importId: number,
-  source: Pick<SliceQuery, 'select' | 'from' | 'join' | 'parameters'>,
-  sieves: Sieve<Line>[],
-): Promise<void> {
-  if (sieves.length === 0) return;
-  const parameters = sieves.flatMap((sieve) => sieve.parameters ?? []);
-  // A line comes with the conditions that it fulfils as the bits of one number, so there may be 31 of them:
-  // every column costs time.
-  const fulfilled = sieves.map(({ where }, i) => `CASE WHEN ${where} THEN ${2 ** i} ELSE 0 END`).join(' + ');
-  for await (const lines of slices<Line & { fulfilled: number }>(db, importId, {
-    ...source,
-    select: `${source.select}, ${fulfilled} AS fulfilled`,
-    selectParameters: [...parameters, ...(source.parameters ?? [])],
-    where: sieves.map(({ where }) => `(${where})`).join(' OR '),
-    parameters,
-  })) {
-    for (const [i, { take }] of sieves.entries()) {
-      const taken = lines.filter((line) => line.fulfilled & (2 ** i));
-      // A condition can take all lines of a file, and what is made of them takes longer than reading them.
-      for (const part of slicesOf(taken, 5000)) {
-        await take(part);
-        await turnOfEventLoop();
-      }
-    }
-  }
+/** Lets the first of those records pass that are equal in the fields; without fields, every one. */
+export function firstOf<T>(fields?: (keyof T)[]): (record: T) => boolean {
+  if (!fields) return () => true;
+  const seen = new Set<string>();
+  return (record) => {
+    const key = JSON.stringify(fields.map((field) => record[field]));
+    if (seen.has(key)) return false;
+    seen.add(key);
+    return true;
+  };
 }
 
 /** Parts of a list; ids of an IN condition go in parts of 500. */
@@ -238,13 +244,6 @@ function addTurnover(turnovers: Map<string, Turnover>, key: string, { debit, cre
   }
   sum.debit += debit;
   sum.credit += credit;
-}
-
-export function addBalances(sum: Balances, { sid, sic, sfd, sfc }: Balances): void {
-  sum.sid += sid;
-  sum.sic += sic;
-  sum.sfd += sfd;
-  sum.sfc += sfc;
 }
 
 async function partnerTurnovers(db: Database, importId: number, partner: 'supplier_id' | 'customer_id') {

@@ -1,15 +1,16 @@
 import type { Database } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { addResult, type Results } from '../results.ts';
+import type { Results } from '../results.ts';
 import {
   accountTurnovers,
   chartOfAccounts,
+  escaped,
+  exceeds,
   invoiceKinds,
   placeholders,
-  plainNumber,
   prefixCondition,
-  shownInHtml,
+  report,
   slices,
   slicesOf,
   startsWithAny,
@@ -39,32 +40,38 @@ async function verifyCollectedVat(
 ): Promise<void> {
   const { invoiced, posted, count, worst } = await compareSales(db, importId, tolerance);
   if (invoiced <= 0 && posted <= 0) return;
-  const law = 'Cod Fiscal art.297-300';
   const difference = Math.abs(invoiced - posted);
-  if (difference <= tolerance) {
-    const title = 'TVA colectat facturi = Cont TVA colectat';
-    const details =
-      `TVA total din facturi emise (vânzări): ${lei(invoiced)} concordă cu TVA contabilizat pe ` +
-      `ct. 4427/4428: ${lei(posted)}. Diferența de ${lei(difference)} este în limita toleranței.`;
-    addResult(results, category, title, 'TVA-002', 'ok', details, invoiced, posted, law);
-  } else {
-    const title = 'TVA colectat facturi ≠ Cont TVA colectat';
-    const share = invoiced > 0 ? round2((difference / invoiced) * 100) : 0;
-    const details =
-      `TVA total din facturi emise (vânzări): ${lei(invoiced)}. TVA contabilizat pe ct. 4427/4428 ` +
-      `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${plainNumber(share)}%).` +
-      listOfSales(worst, count);
-    addResult(results, category, title, 'TVA-002', 'avertisment', details, invoiced, posted, law);
-  }
+  const share = invoiced > 0 ? round2((difference / invoiced) * 100) : 0;
+  const totals = { expected: invoiced, found: posted, law: 'Cod Fiscal art.297-300' };
+  report(results, {
+    code: 'TVA-002',
+    category,
+    status: 'avertisment',
+    findings: exceeds(difference, tolerance) && {
+      title: 'TVA colectat facturi ≠ Cont TVA colectat',
+      details:
+        `TVA total din facturi emise (vânzări): ${lei(invoiced)}. TVA contabilizat pe ct. 4427/4428 ` +
+        `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${share}%).` +
+        listOfSales(worst, count),
+      ...totals,
+    },
+    allClear: {
+      title: 'TVA colectat facturi = Cont TVA colectat',
+      details:
+        `TVA total din facturi emise (vânzări): ${lei(invoiced)} concordă cu TVA contabilizat pe ` +
+        `ct. 4427/4428: ${lei(posted)}. Diferența de ${lei(difference)} este în limita toleranței.`,
+      ...totals,
+    },
+  });
 }
 
 function listOfSales(worst: ComparedSale[], count: number): string {
   if (worst.length === 0) return '';
   const items = worst.map(
     ({ invoice_no, customer_id, invoice_date, invoiced, posted, difference }) =>
-      `<li><strong>${shownInHtml(invoice_no)}</strong> (client: ${orUnknown(customer_id)}, ` +
-      `data: ${orUnknown(invoice_date)}) — TVA din factură: ${lei(invoiced)}, ` +
-      `TVA contabilizat (ct. 4427/4428): ${lei(posted)}, diferență: <strong>${lei(difference)}</strong></li>`,
+      escaped`<li><strong>${invoice_no}</strong> (client: ${customer_id || '?'}, data: ${invoice_date || '?'}) ` +
+      `— TVA din factură: ${lei(invoiced)}, TVA contabilizat (ct. 4427/4428): ${lei(posted)}, ` +
+      `diferență: <strong>${lei(difference)}</strong></li>`,
   );
   if (count > worst.length) items.push(`<li>... și încă ${count - worst.length} facturi</li>`);
   return (
@@ -76,23 +83,28 @@ function listOfSales(worst: ComparedSale[], count: number): string {
 /** TVA-003: the VAT rates of the tax table are Romanian ones. */
 async function verifyRates(db: Database, importId: number, results: Results): Promise<void> {
   const unusual = (await vatRates(db, importId)).filter((rate) => !isRomanian(rate));
-  if (unusual.length === 0) {
-    const title = 'Cotele TVA sunt conforme';
-    const details = 'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)';
-    addResult(results, category, title, 'TVA-003', 'ok', details, null, null, 'Cod Fiscal art.291');
-    return;
-  }
   const codes = new Set(unusual.flatMap(({ code }) => code || []));
   const usesOf = await usesOfCodes(db, importId, [...codes]);
-  const parts = unusual.map(({ percentage, code, description }) => {
-    const quoted = description ? ` "${shownInHtml(description)}"` : '';
+  const rates = unusual.map(({ percentage, code, description }) => {
+    const quoted = description ? escaped` "${description}"` : '';
     const uses = usesOf.get(code ?? '')?.join('; ');
-    return `${plainNumber(percentage)}% (TaxCode=${orUnknown(code)}${quoted})${uses ? `: ${uses}` : ''}`;
+    return escaped`${percentage}% (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
   });
-  const title = 'Cote TVA nestandard detectate';
-  const details = `Cote nestandard: ${parts.join(' | ')}`;
-  const law = 'Cod Fiscal art.291 - Cotele de TVA (cote valide RO: 0%, 5%, 9%, 11%, 19%, 21%)';
-  addResult(results, category, title, 'TVA-003', 'avertisment', details, null, null, law);
+  report(results, {
+    code: 'TVA-003',
+    category,
+    status: 'avertisment',
+    law: 'Cod Fiscal art.291 - Cotele de TVA (cote valide RO: 0%, 5%, 9%, 11%, 19%, 21%)',
+    findings: rates.length > 0 && {
+      title: 'Cote TVA nestandard detectate',
+      details: `Cote nestandard: ${rates.join(' | ')}`,
+    },
+    allClear: {
+      title: 'Cotele TVA sunt conforme',
+      details: 'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)',
+      law: 'Cod Fiscal art.291',
+    },
+  });
 }
 
 /** TVA-004: the VAT that was due when the period began is paid during it. */
@@ -106,25 +118,27 @@ export async function verifyTVANeplatit(
   const due = (await chartOfAccounts(db, importId, results))
     .filter(({ account_id }) => isDue(account_id))
     .reduce((sum, { sic }) => sum + sic, 0);
-  if (due <= 0) return;
   const { debit: paid } = totalTurnover(await accountTurnovers(db, importId, results), isDue);
   const rest = round2(due - paid);
-  if (rest <= 100) return;
-  const details =
-    `Sold inițial TVA de plată (4423): ${plainNumber(round2(due))}, plătit în lună: ` +
-    `${plainNumber(round2(paid))}, restant: ${plainNumber(rest)}. ` +
-    'Asigurați-vă că plătiți la timp pentru a evita executarea silită.';
-  const title = `TVA de plată restant: ${lei(rest)}`;
-  const law = 'Cod Fiscal - Obligații de plată TVA';
-  addResult(results, category, title, 'TVA-004', 'avertisment', details, 0, rest, law);
+  report(results, {
+    code: 'TVA-004',
+    category,
+    status: 'avertisment',
+    law: 'Cod Fiscal - Obligații de plată TVA',
+    findings: due > 0 &&
+      rest > 100 && {
+        title: `TVA de plată restant: ${lei(rest)}`,
+        details:
+          escaped`Sold inițial TVA de plată (4423): ${round2(due)}, plătit în lună: ${round2(paid)}, ` +
+          escaped`restant: ${rest}. Asigurați-vă că plătiți la timp pentru a evita executarea silită.`,
+        expected: 0,
+        found: rest,
+      },
+  });
 }
 
 function lei(amount: number): string {
-  return `${plainNumber(round2(amount))} RON`;
-}
-
-function orUnknown(text: string | null): string {
-  return shownInHtml(text || '?');
+  return `${round2(amount)} RON`;
 }
 
 interface Sale {
@@ -169,14 +183,14 @@ async function compareSales(db: Database, importId: number, tolerance: number) {
   })) {
     const doubtful = sales.filter(({ id, transaction_id }) => {
       const posted = postedVat.get(transaction_id);
-      return posted !== undefined && Math.abs((invoicedVat.get(id) ?? 0) - posted) > tolerance;
+      return posted !== undefined && exceeds((invoicedVat.get(id) ?? 0) - posted, tolerance);
     });
     const ownVat = await vatOfOwnEntries(db, importId, doubtful);
     for (const sale of sales) {
       const posted = ownVat.get(sale.id) ?? postedVat.get(sale.transaction_id) ?? 0;
       compared.posted += posted;
       const invoiced = invoicedVat.get(sale.id);
-      if (invoiced === undefined || Math.abs(invoiced - posted) <= tolerance) continue;
+      if (invoiced === undefined || !exceeds(invoiced - posted, tolerance)) continue;
       compared.count += 1;
       compared.worst.push({ ...sale, invoiced, posted, difference: round2(Math.abs(invoiced - posted)) });
     }
@@ -264,14 +278,14 @@ function isRomanian({ percentage, code, description }: VatRate): boolean {
 /** Where each tax code is used, as HTML: ten invoices of each kind at most, else five journal lines. */
 async function usesOfCodes(db: Database, importId: number, codes: string[]): Promise<Map<string, string[]>> {
   const uses = new Map<string, string[]>();
-  for (const { lines, ofLine, partner, name, partnerName } of invoices) {
+  for (const { lines, ofLine, partner, words } of [invoiceKinds.purchase, invoiceKinds.sales]) {
     const found = await examples<InvoiceUse>(db, importId, codes, 10, {
       select: `line.tax_code AS code, line.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id`,
       from: lines,
       join: ofLine,
       textOf: ({ invoice_no, invoice_date, partner_id }) =>
-        `${name} ${shownInHtml(invoice_no)} din ${orUnknown(invoice_date)} ` +
-        `(${partnerName} ${orUnknown(partner_id)})`,
+        escaped`Fact.${words.invoice} ${invoice_no} din ${invoice_date || '?'} ` +
+        escaped`(${words.partner} ${partner_id || '?'})`,
     });
     for (const [code, texts] of found) uses.set(code, [...(uses.get(code) ?? []), ...texts]);
   }
@@ -279,17 +293,11 @@ async function usesOfCodes(db: Database, importId: number, codes: string[]): Pro
   const entries = await examples<JournalUse>(db, importId, notInvoiced, 5, {
     select: 'tax_code AS code, transaction_id, account_id',
     from: 'transaction_lines',
-    textOf: ({ transaction_id, account_id }) =>
-      `Tranzacție ${shownInHtml(transaction_id)} cont ${shownInHtml(account_id)}`,
+    textOf: ({ transaction_id, account_id }) => escaped`Tranzacție ${transaction_id} cont ${account_id}`,
   });
   for (const [code, texts] of entries) uses.set(code, [...texts]);
   return uses;
 }
-
-const invoices = [
-  { ...invoiceKinds.purchase, name: 'Fact.cumpărare', partnerName: 'furnizor' },
-  { ...invoiceKinds.sales, name: 'Fact.vânzare', partnerName: 'client' },
-];
 
 interface InvoiceUse {
   code: string;

@@ -1,53 +1,61 @@
-import { fixedNumber, plainNumber, shownInHtml } from '../shared.ts';
-import { journalAmount, type Line, type LineTest, type Objection } from './lines.ts';
-import { oneBan, oneLeu } from './test.ts';
+import { toInvoices, type InvoiceLine, type JournalLine, type LineRule } from '../lineRules.ts';
+import { escaped, exceedsCondition, fixedNumber, plainNumber, type Notice } from '../shared.ts';
+import { amountOf, anafTest, entryOf, itemOf, journalAmount } from './naming.ts';
 
 /** ANAF-018 and ANAF-019: a line's amount is in lei, its currency amount in the currency of the document. */
-export const currencyTests: LineTest[] = [
+export const currencyTests: LineRule[] = [
   {
-    code: 'ANAF-018',
-    number: 17,
-    title: 'Amount ≠ CurrencyAmount în moneda RON',
-    allClear: 'Toate tranzacțiile în RON au Amount = CurrencyAmount',
-    journal: unequalLei(journalAmount, (amount) => fixedNumber(amount, 2)),
-    purchases: unequalLei('amount', plainNumber),
-    sales: unequalLei('amount', plainNumber),
+    ...anafTest('ANAF-018', 17, 'Amount ≠ CurrencyAmount în moneda RON'),
+    ...toEveryLine(
+      (amount) => `currency_amount <> 0 AND ${exceedsCondition(`${amount} - currency_amount`, 1)}
+        AND UPPER(currency_code) = 'RON'`,
+      ({ name, amount, written, currency_amount }) => ({
+        details: escaped`${name}: RON dar Amount=${written} ≠ CurrencyAmount=${currency_amount}`,
+        expected: currency_amount,
+        found: amount,
+      }),
+    ),
+    allClear: { details: 'Toate tranzacțiile în RON au Amount = CurrencyAmount' },
   },
   {
-    code: 'ANAF-019',
-    number: 18,
-    title: 'Amount = CurrencyAmount în monedă străină',
-    allClear: 'Toate tranzacțiile în valută au Amount (RON) diferit de CurrencyAmount (valută)',
-    journal: unconverted(
-      journalAmount,
-      (amount) => fixedNumber(amount, 2),
-      ' (Amount trebuie să fie în RON)',
+    ...anafTest('ANAF-019', 18, 'Amount = CurrencyAmount în monedă străină'),
+    ...toEveryLine(
+      (amount) => `currency_amount <> 0 AND NOT ${exceedsCondition(`${amount} - currency_amount`, 0.01)}
+        AND currency_code <> '' AND UPPER(currency_code) <> 'RON'`,
+      ({ name, written, currency_code, currency_amount, advice }) => ({
+        details: escaped`${name}: ${currency_code} dar Amount=${written} ≈ CurrencyAmount=${currency_amount}${advice}`,
+      }),
     ),
-    purchases: unconverted('amount', plainNumber),
-    sales: unconverted('amount', plainNumber),
+    allClear: { details: 'Toate tranzacțiile în valută au Amount (RON) diferit de CurrencyAmount (valută)' },
   },
 ];
 
-function unequalLei(amount: string, written: (amount: number) => string): Objection<Line> {
-  return {
-    where: `currency_amount <> 0 AND ABS(${amount} - currency_amount) > ${oneLeu}
-      AND UPPER(currency_code) = 'RON'`,
-    finding: (line) => ({
-      details: `RON dar Amount=${written(line.amount)} ≠ CurrencyAmount=${plainNumber(line.currency_amount)}`,
-      expected: line.currency_amount,
-      found: line.amount,
-    }),
-  };
+/** What findings tell of a line, wherever it stands. */
+interface NamedLine {
+  name: string;
+  amount: number;
+  written: string;
+  currency_code: string;
+  currency_amount: number;
+  advice: string;
 }
 
-function unconverted(amount: string, written: (amount: number) => string, advice = ''): Objection<Line> {
+function toEveryLine(where: (amount: string) => string, finding: (line: NamedLine) => Notice) {
+  const ofEntry = (line: JournalLine) => ({
+    ...line,
+    name: `Jurnal – ${entryOf(line)}`,
+    amount: amountOf(line),
+    written: fixedNumber(amountOf(line), 2),
+    advice: ' (Amount trebuie să fie în RON)',
+  });
+  const ofItem = (line: InvoiceLine) => ({
+    ...line,
+    name: itemOf(line),
+    written: plainNumber(line.amount),
+    advice: '',
+  });
   return {
-    where: `currency_amount <> 0 AND ABS(${amount} - currency_amount) < ${oneBan}
-      AND currency_code <> '' AND UPPER(currency_code) <> 'RON'`,
-    finding: (line) => ({
-      details:
-        `${shownInHtml(line.currency_code)} dar Amount=${written(line.amount)} ≈ ` +
-        `CurrencyAmount=${plainNumber(line.currency_amount)}${advice}`,
-    }),
+    journal: { where: where(journalAmount), finding: (line: JournalLine) => finding(ofEntry(line)) },
+    ...toInvoices({ where: where('amount'), finding: (line) => finding(ofItem(line)) }),
   };
 }

@@ -1,19 +1,13 @@
 import type { Database } from '../../../../config/database.ts';
 import type { Results } from '../../results.ts';
+import { applyRules } from '../lineRules.ts';
 import { chartOfAccounts } from '../shared.ts';
 import { currencyTests } from './currencies.ts';
 import { readDeclaredBases } from './declaredBases.ts';
-import { testLines } from './lines.ts';
-import {
-  completeAccounts,
-  completePartners,
-  completeTaxTable,
-  evenBalances,
-  partnerTests,
-} from './masterFiles.ts';
+import { completeAccounts, completePartners, completeTaxTable, evenBalances } from './masterFiles.ts';
 import { invoicePercentageTests } from './percentages.ts';
 import { journalTaxTests } from './taxes.ts';
-import { readTaxTable } from './taxTable.ts';
+import { readTaxTable, taxTableJoin } from './taxTable.ts';
 
 /** ANAF-001 to ANAF-021: the consistency tests that the tax authority published for audit files. */
 export async function verifyTesteANAF(
@@ -22,20 +16,17 @@ export async function verifyTesteANAF(
   tolerance: number,
   results: Results,
 ): Promise<void> {
+  const run = { db, importId, results };
   const accounts = await chartOfAccounts(db, importId, results);
   const taxTable = await readTaxTable(db, importId);
-  const first = [...journalTaxTests(taxTable, await readDeclaredBases(db, importId)), ...currencyTests];
-  const last = invoicePercentageTests(taxTable);
-  const ofLines = await testLines(db, importId, [...first, ...last]);
-
-  const reports = [
-    ...ofLines.slice(0, first.length),
+  const tests = [
+    ...journalTaxTests(taxTable, await readDeclaredBases(db, importId)),
+    ...currencyTests,
     completeAccounts(accounts),
-    await completePartners(db, importId, partnerTests.customers),
-    await completePartners(db, importId, partnerTests.suppliers),
+    ...(await completePartners(run)),
     completeTaxTable(taxTable.entries),
-    evenBalances(accounts, tolerance),
-    ...ofLines.slice(first.length),
+    ...evenBalances(accounts, tolerance),
+    ...invoicePercentageTests(taxTable),
   ];
-  for (const report of reports) for (const result of report) results.push(result);
+  await applyRules(run, tests, { join: taxTableJoin, parameters: [importId] });
 }

@@ -1,25 +1,26 @@
-import { prefixCondition } from '../shared.ts';
-import { nameOfInvoice, numberOf, words } from './lines.ts';
-import { escaped, optional, toInvoices, type Rule, type Run } from './rule.ts';
+import { toInvoices, type InvoiceLine, type LineRule, type Objection } from '../lineRules.ts';
+import { escaped, invoiceKinds, optional, plain, prefixCondition } from '../shared.ts';
+import { invoiceOf, laws, nameOfInvoice, numberOf } from './naming.ts';
 
 const category = 'Conturi eronate';
 
 /** The account of an invoice line stands in the chart of accounts. */
-export function accountInChart({ importId }: Run): Rule {
+export function accountInChart(importId: number): LineRule {
   return {
     code: 'CNT-001',
     category,
+    law: 'D.406 ANAF - Structura GeneralLedgerAccounts',
     ...toInvoices({
       where: `line.account_id <> ''
         AND line.account_id NOT IN (SELECT account_id FROM conturi WHERE import_id = ?)`,
       parameters: [importId],
       once: ['account_id', 'invoice_no', 'invoice_date'],
-      finding: ({ kind, invoice_no, invoice_date, account_id }) => ({
-        title: `Cont ${account_id} lipsă din planul de conturi`,
+      finding: (line) => ({
+        title: plain`Cont ${line.account_id} lipsă din planul de conturi`,
         details:
-          escaped`Factura ${words[kind].invoice} ${invoice_no}/${invoice_date}: contul ${account_id} nu ` +
-          'există în secțiunea GLA (planul de conturi). Nu veți putea corela facturile cu jurnalul.',
-        law: 'D.406 ANAF - Structura GeneralLedgerAccounts',
+          escaped`Factura ${invoiceKinds[line.kind].words.invoice} ${invoiceOf(line)}: contul ` +
+          escaped`${line.account_id} nu există în secțiunea GLA (planul de conturi). ` +
+          'Nu veți putea corela facturile cu jurnalul.',
       }),
     }),
     allClear: {
@@ -31,21 +32,21 @@ export function accountInChart({ importId }: Run): Rule {
 }
 
 /** An invoice line and its partner are posted on different accounts. */
-export const accountNotPartners: Rule = {
+export const accountNotPartners: LineRule = {
   code: 'CNT-002',
   category,
   ...toInvoices({
     where: "line.account_id <> '' AND line.account_id = invoice.account_id",
     once: [...nameOfInvoice, 'line_number', 'account_id'],
     finding(line) {
-      const { invoice, partner, law } = words[line.kind];
+      const { invoice, partner } = invoiceKinds[line.kind].words;
       return {
-        title: `Cont linie = cont ${partner}: ${line.invoice_no}`,
+        title: plain`Cont linie = cont ${partner}: ${line.invoice_no}`,
         details:
-          escaped`Factura ${invoice} ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}: ` +
-          escaped`contul liniei (${line.account_id}) este identic cu contul ${partner}ului` +
-          escaped`${optional(' (', line.partner, ')')}. Conturile trebuie să fie de natură diferită.`,
-        law,
+          escaped`Factura ${invoice} ${invoiceOf(line)} linia ${numberOf(line)}: contul liniei ` +
+          escaped`(${line.account_id}) este identic cu contul ${partner}ului${optional(' (', line.partner, ')')}. ` +
+          'Conturile trebuie să fie de natură diferită.',
+        law: laws[line.kind],
       };
     },
   }),
@@ -56,21 +57,21 @@ export const accountNotPartners: Rule = {
 };
 
 /** A purchase does not debit revenues. */
-export const noRevenueDebited: Rule = {
+export const noRevenueDebited: LineRule = {
   code: 'CNT-003',
   category,
+  law: laws.purchase,
   purchases: {
     where: `${prefixCondition('line.account_id', ['7'])} AND debit_credit_indicator = 'D' AND amount > 0`,
     once: [...nameOfInvoice, 'line_number', 'account_id', 'amount'],
     finding: (line) => ({
-      title: `Cont venit pe fact. cumpărare: ${line.invoice_no}`,
+      title: plain`Cont venit pe fact. cumpărare: ${line.invoice_no}`,
       details:
-        escaped`Factura cumpărare ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}: contul ` +
-        escaped`${line.account_id} este un cont de venit (cls 7) folosit pe debit cu suma ${line.amount} RON` +
+        escaped`Factura cumpărare ${invoiceOf(line)} linia ${numberOf(line)}: contul ${line.account_id} ` +
+        escaped`este un cont de venit (cls 7) folosit pe debit cu suma ${line.amount} RON` +
         escaped`${optional(' (furnizor: ', line.partner, ')')}. ` +
         'Pe facturile de achiziție se folosesc conturi de cheltuieli (cls 6).',
       found: line.amount,
-      law: words.purchase.law,
     }),
   },
   allClear: {
@@ -79,34 +80,26 @@ export const noRevenueDebited: Rule = {
   },
 };
 
-/** Purchases are no revenues and sales no expenses; discounts (709, 609) may be. */
-export const revenueOrExpense: Rule = {
+/** Purchases are no revenues and sales no expenses; discounts may be. */
+export const revenueOrExpense: LineRule = {
   code: 'CNT-019',
   category,
-  purchases: {
-    where: onAccounts('7', '709'),
-    once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
-    finding: (line) => ({
-      title: `Cont venituri pe factură achiziție: ${line.invoice_no}/${line.invoice_date}`,
-      details:
-        escaped`Factura de achiziție ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
-        escaped`contul de venituri ${line.account_id} (${line.description}). Pe facturile de achiziție se ` +
-        'folosesc conturi de cheltuieli (cls 6) sau 709 (reduceri). Verificați dacă s-a folosit contul corect.',
-      law: words.purchase.law,
-    }),
-  },
-  sales: {
-    where: onAccounts('6', '609'),
-    once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
-    finding: (line) => ({
-      title: `Cont cheltuieli pe factură vânzare: ${line.invoice_no}/${line.invoice_date}`,
-      details:
-        escaped`Factura de vânzare ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
-        escaped`contul de cheltuieli ${line.account_id} (${line.description}). Pe facturile de vânzare se ` +
-        'folosesc conturi de venituri (cls 7) sau 609 (reduceri). Verificați dacă s-a folosit contul corect.',
-      law: words.sales.law,
-    }),
-  },
+  purchases: noItems({
+    prefix: '7',
+    discounts: '709',
+    kind: 'venituri',
+    document: 'achiziție',
+    right: 'cheltuieli (cls 6)',
+    law: laws.purchase,
+  }),
+  sales: noItems({
+    prefix: '6',
+    discounts: '609',
+    kind: 'cheltuieli',
+    document: 'vânzare',
+    right: 'venituri (cls 7)',
+    law: laws.sales,
+  }),
   allClear: {
     title: 'Conturi corecte pe facturi (venituri/cheltuieli)',
     details:
@@ -114,6 +107,26 @@ export const revenueOrExpense: Rule = {
   },
 };
 
-function onAccounts(prefix: string, except: string): string {
-  return `${prefixCondition('line.account_id', [prefix])} AND NOT ${prefixCondition('line.account_id', [except])}`;
+interface Items {
+  prefix: string;
+  discounts: string;
+  kind: string;
+  document: string;
+  right: string;
+  law: string;
+}
+
+function noItems({ prefix, discounts, kind, document, right, law }: Items): Objection<InvoiceLine> {
+  return {
+    where: `${prefixCondition('line.account_id', [prefix])} AND NOT ${prefixCondition('line.account_id', [discounts])}`,
+    once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
+    finding: (line) => ({
+      title: plain`Cont ${kind} pe factură ${document}: ${invoiceOf(line)}`,
+      details:
+        escaped`Factura de ${document} ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
+        escaped`contul de ${kind} ${line.account_id} (${line.description}). Pe facturile de ${document} se ` +
+        `folosesc conturi de ${right} sau ${discounts} (reduceri). Verificați dacă s-a folosit contul corect.`,
+      law,
+    }),
+  };
 }

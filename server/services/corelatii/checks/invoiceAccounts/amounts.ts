@@ -1,48 +1,44 @@
 import { round2 } from '../../../../utils/money.ts';
-import { fixedNumber, plainNumber, prefixCondition } from '../shared.ts';
+import { toInvoices, type InvoiceLine, type JournalLine, type LineRule } from '../lineRules.ts';
 import {
-  entryOf,
-  journalLaw,
-  nameOfInvoice,
-  numberOf,
-  words,
-  type InvoiceLine,
-  type JournalLine,
-} from './lines.ts';
-import { escaped, optional, toInvoices, type Finding, type Rule } from './rule.ts';
+  escaped,
+  exceeds,
+  exceedsCondition,
+  fixedNumber,
+  optional,
+  plain,
+  plainNumber,
+  prefixCondition,
+  type Notice,
+} from '../shared.ts';
+import { entryOf, invoiceOf, laws, nameOfInvoice, numberOf } from './naming.ts';
 
 const category = 'Conturi eronate';
 
 /** Up to 10 lei, a difference is rounding. */
 const rounding = 10;
 
-/** Products of doubles carry some noise, which must not lift a difference over its limit. */
-function exceeds(difference: number, limit: number): boolean {
-  return Math.abs(difference) - limit > 0.000001;
-}
-
 /** Rates are optional in the file: 0, or 1 for a foreign currency, says that none is declared. */
 const hasRate = "currency_code NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1)";
 
 /** The lei of a purchase in foreign currency follow from its rate. */
-export const purchaseRate: Rule = {
+export const purchaseRate: LineRule = {
   code: 'CNT-004',
   category,
+  law: laws.purchase,
   purchases: {
-    where: `${hasRate} AND ABS(amount - currency_amount * exchange_rate) > ${rounding}`,
+    where: `${hasRate} AND ${exceedsCondition('amount - currency_amount * exchange_rate', rounding)}`,
     once: [...nameOfInvoice, 'line_number', 'amount', 'currency_code', 'currency_amount', 'exchange_rate'],
     finding(line) {
       const { amount, currency_code, currency_amount, exchange_rate } = line;
       const difference = Math.abs(amount - currency_amount * exchange_rate);
-      if (!exceeds(difference, rounding)) return null;
       return {
-        title: `Curs valutar eronat: ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}`,
+        title: plain`Curs valutar eronat: ${invoiceOf(line)} linia ${numberOf(line)}`,
         details:
           escaped`Suma în lei ${amount} diferită de SumaValută × curs (${currency_amount} ${currency_code} × ` +
           escaped`${exchange_rate}). Diferență: ${fixedNumber(difference, 2)} RON.` +
           escaped`${optional(' Furnizor: ', line.partner, '.')}`,
         found: difference,
-        law: words.purchase.law,
       };
     },
   },
@@ -55,19 +51,19 @@ export const purchaseRate: Rule = {
 };
 
 /** A purchase in lei has no exchange rate. */
-export const noRateForLei: Rule = {
+export const noRateForLei: LineRule = {
   code: 'CNT-005',
   category,
+  law: laws.purchase,
   purchases: {
     where: "currency_code IN ('', 'RON') AND exchange_rate NOT IN (0, 1)",
     once: [...nameOfInvoice, 'line_number', 'exchange_rate', 'currency_code'],
     finding: (line) => ({
-      title: `Curs eronat RON: ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}`,
+      title: plain`Curs eronat RON: ${invoiceOf(line)} linia ${numberOf(line)}`,
       details:
         escaped`Moneda = RON dar curs de schimb valutar ${line.exchange_rate} diferit de 1 sau 0.` +
         escaped`${optional(' Furnizor: ', line.partner, '.')} Cursul de schimb pentru RON trebuie să fie 1 sau 0.`,
       found: line.exchange_rate,
-      law: words.purchase.law,
     }),
   },
   allClear: {
@@ -77,7 +73,7 @@ export const noRateForLei: Rule = {
 };
 
 /** The value of an invoice line is its quantity times its unit price. */
-export const lineValue: Rule = {
+export const lineValue: LineRule = {
   code: 'CNT-006',
   category,
   ...toInvoices({
@@ -99,15 +95,16 @@ export const lineValue: Rule = {
       if (!exceeds(difference, tolerance)) return null;
       // Some programs write the price in the invoice's currency, others in lei.
       if (isForeign(line) && !exceeds(line.currency_amount - product, tolerance)) return null;
+      const partnerIs = line.kind === 'purchase' ? ' Furnizor: ' : ' Client: ';
       return {
-        title: `Valoare eronată: ${line.invoice_no}/${line.invoice_date} linia ${numberOf(line)}`,
+        title: plain`Valoare eronată: ${invoiceOf(line)} linia ${numberOf(line)}`,
         details:
           escaped`Valoarea fără TVA (${amount}) diferită de Cantitate × Preț unitar (${quantity} × ` +
           escaped`${fixedNumber(unit_price, 4)} = ${round2(product)}). Diferență: ${fixedNumber(difference, 2)} ` +
           escaped`RON (toleranța de rotunjire: ${fixedNumber(tolerance, 2)} RON).` +
-          escaped`${optional(` ${words[line.kind].Partner}: `, line.partner, '.')}`,
+          escaped`${optional(partnerIs, line.partner, '.')}`,
         found: difference,
-        law: words[line.kind].law,
+        law: laws[line.kind],
       };
     },
   }),
@@ -115,7 +112,7 @@ export const lineValue: Rule = {
     title: 'Valori corecte pe facturi',
     details:
       'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în ' +
-      'limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului))',
+      'limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului)).',
   },
 };
 
@@ -140,17 +137,17 @@ export function pasPret(price: number): number {
  * The lei of a debit in foreign currency follow from its rate. A program that declares another rate than
  * it computes with does so on every line, so lines are summed by account and currency.
  */
-export function debitRate(): Rule {
+export function debitRate(): LineRule {
   const sums = new Map<string, WrongDebits>();
   return {
     code: 'CNT-013',
     category,
+    law: laws.journal,
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
-        AND ABS(debit_amount - currency_amount * exchange_rate) > ${rounding}`,
+        AND ${exceedsCondition('debit_amount - currency_amount * exchange_rate', rounding)}`,
       finding(line) {
         const difference = line.debit_amount - line.currency_amount * line.exchange_rate;
-        if (!exceeds(difference, rounding)) return null;
         const key = JSON.stringify([line.account_id, line.currency_code]);
         const sum = sums.get(key) ?? { example: line, count: 0, total: 0 };
         sums.set(key, { ...sum, count: sum.count + 1, total: sum.total + difference });
@@ -175,12 +172,12 @@ interface WrongDebits {
   total: number;
 }
 
-function wrongDebits({ example, count, total }: WrongDebits): Finding {
+function wrongDebits({ example, count, total }: WrongDebits): Notice {
   const { account_id, currency_code, currency_amount, exchange_rate, debit_amount } = example;
   const implied = currency_amount === 0 ? 0 : debit_amount / currency_amount;
   const [lines, linesHave] = count === 1 ? ['linie', 'linie de jurnal are'] : ['linii', 'linii de jurnal au'];
   return {
-    title: `Valoare lei eronată debit: cont ${account_id}, ${currency_code} — ${count} ${lines}`,
+    title: plain`Valoare lei eronată debit: cont ${account_id}, ${currency_code} — ${count} ${lines}`,
     details:
       escaped`${count} ${linesHave} valoarea în lei diferită de valută × cursul declarat pe linie (cont ` +
       escaped`${account_id}, ${currency_code}; diferență cumulată ${fixedNumber(total, 2)} RON). ` +
@@ -190,6 +187,5 @@ function wrongDebits({ example, count, total }: WrongDebits): Finding {
       'documentului dar declară în SAF-T alt curs (ex. al plății sau al reevaluării) — verificați convenția ' +
       'de export a cursului, nu fiecare linie în parte.',
     found: total,
-    law: journalLaw,
   };
 }

@@ -49,7 +49,7 @@ describe('the rows of a file', () => {
     [
       'CNT-006',
       'Valori corecte pe facturi',
-      'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului))',
+      'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului)).',
     ],
     [
       'CNT-007',

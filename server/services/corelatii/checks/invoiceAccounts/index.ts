@@ -1,10 +1,9 @@
 import type { Database } from '../../../../config/database.ts';
 import type { Results } from '../../results.ts';
+import { applyRules } from '../lineRules.ts';
 import { accountInChart, accountNotPartners, noRevenueDebited, revenueOrExpense } from './accounts.ts';
 import { debitRate, lineValue, noRateForLei, purchaseRate } from './amounts.ts';
-import { applyRules } from './applyRules.ts';
 import { partnerIsAnother, partnerNamed, supplierPrefix } from './partnerCodes.ts';
-import type { Company, Rule, Run } from './rule.ts';
 import {
   codeFitsType,
   debtWithoutTax,
@@ -14,21 +13,17 @@ import {
   typeFitsAccount,
 } from './taxes.ts';
 
-/** The lines of invoices and journal: their accounts, partner codes, tax fields and amounts. */
+/** CNT-001 to CNT-019: the accounts, partner codes, tax fields and amounts of invoice and journal lines. */
 export async function verifyConturiEronateInFacturi(
   db: Database,
   importId: number,
   results: Results,
 ): Promise<void> {
+  const run = { db, importId, results };
   const company = await db.get<Company>('SELECT cui, company_tax_type FROM imports WHERE id = ?', [importId]);
-  const run = { db, importId, results, company };
-  await applyRules(run, rulesOf(run));
-}
-
-/** In the order of their results. */
-function rulesOf(run: Run): Rule[] {
-  return [
-    accountInChart(run),
+  const isExempt = company?.company_tax_type?.trim() === '100020';
+  await applyRules(run, [
+    accountInChart(importId),
     accountNotPartners,
     noRevenueDebited,
     purchaseRate,
@@ -36,14 +31,19 @@ function rulesOf(run: Run): Rule[] {
     lineValue,
     supplierPrefix,
     partnerNamed,
-    ...partnerIsAnother(run),
+    ...partnerIsAnother(company?.cui ?? ''),
     ...revenueTaxStated,
     debitRate(),
     debtWithoutTax(run),
-    postedWithTax(run),
+    postedWithTax(run, isExempt),
     invoicedWithTax,
     revenueOrExpense,
     codeFitsType,
     typeFitsAccount,
-  ];
+  ]);
+}
+
+interface Company {
+  cui: string | null;
+  company_tax_type: string | null;
 }

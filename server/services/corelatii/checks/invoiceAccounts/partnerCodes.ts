@@ -1,22 +1,22 @@
 import { round2 } from '../../../../utils/money.ts';
-import { prefixCondition } from '../shared.ts';
-import { entryOf, journalLaw } from './lines.ts';
-import { escaped, optional, type Rule, type Run } from './rule.ts';
+import type { JournalLine, LineRule } from '../lineRules.ts';
+import { escaped, optional, plain, prefixCondition } from '../shared.ts';
+import { entryOf, laws } from './naming.ts';
 
 const category = 'Conturi eronate';
 
 /** No supplier has a code with the prefix of the customers. */
-export const supplierPrefix: Rule = {
+export const supplierPrefix: LineRule = {
   code: 'CNT-007',
   category,
-  postings: {
+  law: laws.journal,
+  journal: {
     where: prefixCondition('supplier_id', ['08']),
     finding: (line) => ({
-      title: `ID furnizor eronat (prefix 08): ${entryOf(line)}`,
+      title: plain`ID furnizor eronat (prefix 08): ${entryOf(line)}`,
       details:
         escaped`SupplierID ${line.supplier_id} începe cu prefixul 08 care se folosește numai la clienți, ` +
         escaped`nu la furnizori.${optional(' Descriere: ', beginningOf(line))}`,
-      law: journalLaw,
     }),
   },
   allClear: {
@@ -26,17 +26,17 @@ export const supplierPrefix: Rule = {
 };
 
 /** Every journal line names a supplier or a customer. */
-export const partnerNamed: Rule = {
+export const partnerNamed: LineRule = {
   code: 'CNT-008',
   category,
-  postings: {
+  law: laws.journal,
+  journal: {
     where: "customer_id IN ('', '0') AND supplier_id IN ('', '0')",
     finding: (line) => ({
-      title: `ID furnizor/client ambele 0: ${entryOf(line)}`,
+      title: plain`ID furnizor/client ambele 0: ${entryOf(line)}`,
       details:
         escaped`Tranzacția ${entryOf(line)} are SupplierID și CustomerID ambele 0 sau goale. ` +
         escaped`Cel puțin unul trebuie completat.${optional(' Descriere: ', beginningOf(line))}`,
-      law: journalLaw,
     }),
   },
   allClear: {
@@ -46,25 +46,25 @@ export const partnerNamed: Rule = {
 };
 
 /** Who pays a supplier or is paid by a customer names him, not himself. */
-export function partnerIsAnother({ company }: Run): Rule[] {
-  const own = (company?.cui ?? '').replace(/^RO/i, '');
+export function partnerIsAnother(cui: string): LineRule[] {
+  const own = cui.replace(/^RO/i, '');
   if (own === '') return [];
   return settlements.map(({ code, accounts, side, amountIs, column, id, partner, when, allClear }) => ({
     code,
     category,
+    law: laws.journal,
     journal: {
       where: `${prefixCondition('account_id', [accounts])} AND ${side} <> 0 AND ${column} IN (?, ?)`,
       parameters: [own, `RO${own}`],
       finding(line) {
         const amount = round2(line[side]);
         return {
-          title: `ID ${id} = ID propriu: ${entryOf(line)}`,
+          title: plain`ID ${id} = ID propriu: ${entryOf(line)}`,
           details:
             escaped`La ${when} (cont ${line.account_id}) veți completa ID ${partner}, nu ID-ul propriu ` +
             escaped`(${own}). Veți avea erori de corelații în declarație. ${amountIs}: ${amount} RON.` +
             escaped`${optional(' Comp. parteneri — ', beginningOf(line))}`,
           found: amount,
-          law: journalLaw,
         };
       },
     },
@@ -100,7 +100,7 @@ const settlements = [
   },
 ] as const;
 
-/** The first 60 characters of a line's description. */
-function beginningOf({ description }: { description: string }): string {
-  return description.length <= 60 ? description : [...description].slice(0, 60).join('');
+/** The first 60 characters of a line's description, as they are shown: a reference such as "&amp;" is one. */
+function beginningOf({ description }: JournalLine): string {
+  return /^(?:&#?\w{1,8};|[^]){0,60}/u.exec(description)?.[0] ?? '';
 }

@@ -1,27 +1,35 @@
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
-import { placeholders, prefixCondition, slicesOf } from '../shared.ts';
-import { entryOf, journalLaw, words, type InvoiceLine, type JournalLine } from './lines.ts';
-import { escaped, type Finding, type Objection, type Rule, type Run } from './rule.ts';
+import type { InvoiceLine, JournalLine, LineRule, Objection, Run } from '../lineRules.ts';
+import {
+  escaped,
+  invoiceKinds,
+  placeholders,
+  plain,
+  prefixCondition,
+  slicesOf,
+  type Notice,
+} from '../shared.ts';
+import { entryOf, invoiceOf, laws } from './naming.ts';
 
 const withoutTax = "tax_code IN ('0', '000000')";
 const withTax = "tax_code NOT IN ('', '0', '000000')";
 
 /** A revenue states its tax type and its tax code. */
-export const revenueTaxStated: Rule[] = [
+export const revenueTaxStated: LineRule[] = [
   { code: 'CNT-011', name: 'TaxType', column: 'tax_type', tells: 'tipul de taxă aplicat' },
   { code: 'CNT-012', name: 'TaxCode', column: 'tax_code', tells: 'cota de TVA aplicată' },
 ].map(({ code, name, column, tells }) => ({
   code,
   category: 'TaxCode eronat',
+  law: laws.journal,
   journal: {
     where: `${prefixCondition('account_id', ['7'])} AND ${column} = ''`,
     finding: (line) => ({
-      title: `Lipsește ${name}: ${entryOf(line)}`,
+      title: plain`Lipsește ${name}: ${entryOf(line)}`,
       details:
         escaped`Aveți un venit prin ct. ${line.account_id} dar nu ați definit ${name}. Fără ${name}, ANAF nu ` +
         `poate identifica ${tells}. Veți avea erori de corelații în declarație.`,
       found: line.debit_amount + line.credit_amount,
-      law: journalLaw,
     }),
   },
   allClear: {
@@ -34,10 +42,11 @@ export const revenueTaxStated: Rule[] = [
  * What partners owe or are owed bears no tax code. Some programs copy the document's code onto every line:
  * that does no harm where the tax itself stands on the revenue, expense or stock of the transaction.
  */
-export function debtWithoutTax(run: Run): Rule {
+export function debtWithoutTax(run: Run): LineRule {
   return {
     code: 'CNT-014',
     category: 'TaxCode eronat',
+    law: laws.journal,
     journal: {
       where: `${prefixCondition('account_id', ['401', '4111'])}
         AND ${withTax} AND NOT ${prefixCondition('tax_code', ['6'])}`,
@@ -47,12 +56,11 @@ export function debtWithoutTax(run: Run): Rule {
       ),
       once: ['transaction_id', 'account_id', 'description', 'tax_code'],
       finding: (line) => ({
-        title: `TaxCode eronat: ${entryOf(line)}`,
+        title: plain`TaxCode eronat: ${entryOf(line)}`,
         details:
           escaped`${line.description} - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori ` +
           escaped`(${line.account_id}), dar este ${line.tax_code}. ` +
           'Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
-        law: journalLaw,
       }),
     },
     allClear: {
@@ -63,10 +71,9 @@ export function debtWithoutTax(run: Run): Rule {
 }
 
 /** What an invoice posts on expenses and revenues has a tax code, unless the company is exempt from VAT. */
-export function postedWithTax(run: Run): Rule {
+export function postedWithTax(run: Run, isExempt: boolean): LineRule {
   const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']));
   const movesVat = transactionsWith(run, `${prefixCondition('account_id', ['4426'])} AND credit_amount > 0`);
-  const isExempt = run.company?.company_tax_type?.trim() === '100020';
   const journal: Objection<JournalLine> = {
     where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
       AND NOT ${prefixCondition('account_id', outsideVat)}`,
@@ -77,17 +84,17 @@ export function postedWithTax(run: Run): Rule {
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
     finding: (line) => ({
-      title: `TaxCode 000000 pe cont ${kindOf(line)}: ${entryOf(line)}`,
+      title: plain`TaxCode 000000 pe cont ${kindOf(line)}: ${entryOf(line)}`,
       details:
         escaped`${line.description} - Contul de ${kindOf(line)} ${line.account_id} are TaxCode = ` +
         escaped`${line.tax_code}. Conturile de venituri și cheltuieli legate de facturi trebuie să aibă un ` +
         'cod de taxă valid (diferit de 000000).',
-      law: journalLaw,
     }),
   };
   return {
     code: 'CNT-017',
     category: 'TaxCode eronat',
+    law: laws.journal,
     journal: isExempt ? undefined : journal,
     allClear: {
       title: 'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
@@ -107,7 +114,7 @@ const outsideVat = [
 ];
 
 /** The expenses and revenues of an invoice have a tax code. */
-export const invoicedWithTax: Rule = {
+export const invoicedWithTax: LineRule = {
   code: 'CNT-018',
   category: 'TaxCode eronat',
   purchases: { where: untaxedItems('607'), finding: untaxedItem },
@@ -124,30 +131,30 @@ function untaxedItems(...outside: string[]): string {
     AND NOT ${prefixCondition('line.account_id', outside)}`;
 }
 
-function untaxedItem(line: InvoiceLine): Finding {
-  const { invoice, law } = words[line.kind];
+function untaxedItem(line: InvoiceLine): Notice {
+  const { invoice } = invoiceKinds[line.kind].words;
   return {
-    title: `TaxCode 000000 pe factură ${invoice}: ${line.invoice_no}/${line.invoice_date}`,
+    title: plain`TaxCode 000000 pe factură ${invoice}: ${invoiceOf(line)}`,
     details:
       escaped`Factura ${invoice} ${line.invoice_no} — contul de ${kindOf(line)} ${line.account_id} are ` +
       escaped`TaxCode = ${line.tax_code}. Trebuie completat cu un cod de taxă valid (ex: 310019 pentru TVA 19%).`,
-    law,
+    law: laws[line.kind],
   };
 }
 
 /** A tax type that begins with 3 takes the codes that begin with 3, or with 0 for no tax. */
-export const codeFitsType: Rule = {
+export const codeFitsType: LineRule = {
   code: 'CNT-015',
   category: 'Conturi eronate',
+  law: laws.journal,
   journal: {
     where: `${prefixCondition('tax_type', ['3'])} AND tax_code <> '' AND NOT ${prefixCondition('tax_code', ['0', '3'])}`,
     finding: (line) => ({
-      title: `TaxCode eronat: ${entryOf(line)}`,
+      title: plain`TaxCode eronat: ${entryOf(line)}`,
       details:
         escaped`${line.description} Dacă tipul taxei = ${line.tax_type}, atunci codul taxei trebuie să înceapă ` +
         escaped`cu 0 sau cu 3 (găsit: ${line.tax_code}). Veți avea erori de validare ANAF.`,
       found: line.tax_amount,
-      law: journalLaw,
     }),
   },
   allClear: {
@@ -157,18 +164,18 @@ export const codeFitsType: Rule = {
 };
 
 /** Tax types 301 and 302 belong to the VAT to be paid or recovered. */
-export const typeFitsAccount: Rule = {
+export const typeFitsAccount: LineRule = {
   code: 'CNT-016',
   category: 'Conturi eronate',
+  law: laws.journal,
   journal: {
     where: `tax_type IN ('301', '302') AND NOT ${prefixCondition('account_id', ['4423', '4424'])}`,
     finding: (line) => ({
-      title: `Tip taxă eronat: ${entryOf(line)}`,
+      title: plain`Tip taxă eronat: ${entryOf(line)}`,
       details:
         escaped`${line.description} Tipul taxei ${line.tax_type} se folosește numai pentru conturile 4423/4424 ` +
         escaped`(TVA deductibilă/colectată). Îl aveți folosit la contul ${line.account_id}. ` +
         'Veți avea erori de validare ANAF.',
-      law: journalLaw,
     }),
   },
   allClear: {

@@ -1,0 +1,181 @@
+import type { Database, Value } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { report, reportFinding, type Notice, type Rule } from '../report.ts';
+import type { Results } from '../results.ts';
+import { earliestDates, firstOf, invoiceKinds, slices, slicesOf, type SliceQuery } from './shared.ts';
+
+/** A rule about single lines of the journal or of invoices. */
+export interface LineRule extends Rule {
+  journal?: Objection<JournalLine>;
+  purchases?: Objection<InvoiceLine>;
+  sales?: Objection<InvoiceLine>;
+  /** What the lines give together, once all are read. */
+  summary?: () => Notice[];
+}
+
+export interface Objection<Line> {
+  /** The condition in the database, where lines are called `line` and their invoices `invoice`. */
+  where: string;
+  parameters?: Value[];
+  /** Lines that are equal in these fields are one finding. */
+  once?: (keyof Line)[];
+  /** Tells the lines that are right after all, given the rest of their transactions. */
+  explained?: (lines: Line[]) => Promise<(line: Line) => boolean>;
+  /** None where a closer look finds nothing wrong. */
+  finding: (line: Line) => Notice | Notice[] | null;
+}
+
+/** An objection to the invoices of both kinds. */
+export function toInvoices(objection: Objection<InvoiceLine>) {
+  return { purchases: objection, sales: objection };
+}
+
+export interface JournalLine extends Line {
+  transaction_id: string;
+  /** The earliest under the transaction's id; known to findings only. */
+  date: string;
+  supplier_id: string;
+  debit_amount: number;
+  credit_amount: number;
+}
+
+export interface InvoiceLine extends Line {
+  kind: 'purchase' | 'sales';
+  invoice_no: string;
+  invoice_date: string;
+  partner_id: string;
+  /** The name of the supplier or customer, "" where he has none; known to findings only. */
+  partner: string;
+  line_number: number;
+  quantity: number;
+  unit_price: number;
+  amount: number;
+}
+
+interface Line {
+  account_id: string;
+  description: string;
+  currency_code: string;
+  currency_amount: number;
+  exchange_rate: number;
+  tax_type: string;
+  tax_code: string;
+  tax_amount: number;
+}
+
+/** The verification that the rules are part of. */
+export interface Run {
+  db: Database;
+  importId: number;
+  results: Results;
+}
+
+/** What a family's conditions speak of besides the lines and their invoices. */
+interface Joined {
+  join: string;
+  parameters: Value[];
+}
+
+/**
+ * Reads the journal and the invoices once, puts every line before all rules, and reports in the order of
+ * the rules.
+ */
+export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): Promise<void> {
+  const collectors = rules.map(collector);
+  await read(journal, (rule) => rule.journal);
+  await read(invoices('purchase'), (rule) => rule.purchases);
+  await read(invoices('sales'), (rule) => rule.sales);
+  for (const { rule, results } of collectors) {
+    if (results.length === 0) report(results, { ...rule, findings: rule.summary?.() ?? rule.findings });
+    for (const result of results) run.results.push(result);
+  }
+
+  async function read<Line>(
+    source: Source<Line>,
+    objectionOf: (rule: LineRule) => Objection<Line> | undefined,
+  ) {
+    const objections = collectors.flatMap(({ rule, add }) => {
+      const objection = objectionOf(rule);
+      return objection ? { ...objection, add, isNew: firstOf(objection.once) } : [];
+    });
+    if (objections.length === 0) return;
+    const query = queryOf(source, objections, joined);
+    for await (const lines of slices<Line & { objections: number }>(run.db, run.importId, query)) {
+      for (const [i, { explained, isNew, finding, add }] of objections.entries()) {
+        const taken = lines.filter((line) => line.objections & (2 ** i));
+        // A rule can object to all lines of a file, and writing of them takes longer than reading them.
+        for (const part of slicesOf(taken, 2000)) {
+          const isExplained = await explained?.(part);
+          const broken = isExplained ? part.filter((line) => !isExplained(line)) : part;
+          if (broken.length > 0) await source.complete(run, broken);
+          for (const line of broken.filter(isNew)) [finding(line) ?? []].flat().forEach(add);
+          await turnOfEventLoop();
+        }
+      }
+    }
+  }
+}
+
+/** A rule with the results of its findings. */
+function collector(rule: LineRule) {
+  const results: Results = [];
+  let last: Notice = { details: '' };
+  const add = (finding: Notice) => {
+    // There can be a million findings: neighbours that read alike share their texts.
+    if (finding.title === last.title) finding.title = last.title;
+    if (finding.details === last.details) finding.details = last.details;
+    last = finding;
+    reportFinding(results, rule, finding);
+  };
+  return { rule, results, add };
+}
+
+/**
+ * The lines that fulfil some condition. They come with the conditions as the bits of one number, so there
+ * may be 31: every column costs time.
+ */
+function queryOf<Line>(source: Source<Line>, objections: Objection<Line>[], joined?: Joined): SliceQuery {
+  const parameters = objections.flatMap((objection) => objection.parameters ?? []);
+  const bits = objections.map(({ where }, i) => `CASE WHEN ${where} THEN ${2 ** i} ELSE 0 END`);
+  return {
+    select: `${source.select}, ${bits.join(' + ')} AS objections`,
+    selectParameters: [...parameters, ...(joined?.parameters ?? [])],
+    from: source.from,
+    join: [source.join, joined?.join].join(' '),
+    where: objections.map(({ where }) => `(${where})`).join(' OR '),
+    parameters,
+  };
+}
+
+interface Source<Line> {
+  select: string;
+  from: string;
+  join?: string;
+  /** Adds what stands in other tables. */
+  complete: (run: Run, lines: Line[]) => Promise<void>;
+}
+
+const journal: Source<JournalLine> = {
+  select: `transaction_id, account_id, supplier_id, description, debit_amount, credit_amount, currency_code,
+    currency_amount, exchange_rate, tax_type, tax_code, tax_amount`,
+  from: 'transaction_lines',
+  async complete({ db, importId, results }, lines) {
+    const dates = await earliestDates(db, importId, results);
+    for (const line of lines) line.date = dates.get(line.transaction_id) ?? '';
+  },
+};
+
+function invoices(kind: InvoiceLine['kind']): Source<InvoiceLine> {
+  const { lines: from, ofLine: join, partner, partnerNames } = invoiceKinds[kind];
+  return {
+    select: `'${kind}' AS kind, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
+      line.line_number, line.account_id, line.description, line.quantity, line.unit_price, line.amount,
+      line.currency_code, line.currency_amount, line.exchange_rate, line.tax_type, line.tax_code, line.tax_amount`,
+    from,
+    join,
+    async complete({ db, importId, results }, lines) {
+      const names = await partnerNames(db, importId, results);
+      for (const line of lines) line.partner = names.get(line.partner_id) ?? '';
+    },
+  };
+}
