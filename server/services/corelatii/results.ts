@@ -6,7 +6,7 @@ export type { ResultStatus, VerificationResult } from '../../../contract/results
 /** The records of one run of the engine, in the order in which the families append them. */
 export type Results = VerificationResult[];
 
-/** The only way in which a family reports what it found. */
+/** The only way to a record; rules come here through `report`. */
 export function addResult(
   results: Results,
   categorie: string,

@@ -35,7 +35,7 @@ export const TIPS_BY_CODE: Record<string, readonly string[]> = {
   ],
   'BAL-006': [
     'Rezolvați notele semnalate la <strong>JRN-001</strong>: diferența fiecăreia ajunge în totalul rulajelor.',
-    'Căutați note cu un cont din clasa 8 sau 9 pe o parte și un cont obișnuit pe cealaltă: conturile extrabilanțiere nu intră în corespondență cu clasele 1–7.',
+    'Căutați note cu un cont din clasa 8 sau 9 pe o parte și un cont obișnuit pe cealaltă: conturile din aceste două clase nu intră în corespondență cu cele din clasele 1–7.',
     'Comparați totalul rulajelor cu <strong>balanța de verificare</strong> a lunii: partea care diferă (debit sau credit) arată unde au rămas linii neexportate.',
   ],
   'JRN-001': [
@@ -53,15 +53,15 @@ export const TIPS_BY_CODE: Record<string, readonly string[]> = {
     'Deschideți facturile din listă și comparați TVA de pe factură cu linia <code>4427</code> (sau <code>4428</code>, la TVA la încasare) din nota lor contabilă.',
     'O factură cu TVA contabilizat 0 nu are notă sau poartă alt <code>TransactionID</code> decât nota ei: refaceți legătura dintre ele.',
     'Dacă o singură notă centralizează mai multe facturi, TVA-ul ei se compară cu fiecare factură în parte: înregistrați-le separat.',
-    'La facturile de storno, verificați că TVA este înregistrat cu minus pe creditul contului <code>4427</code> sau pe debitul lui.',
+    'La stornări, verificați că TVA apare în notă cu minus pe creditul contului <code>4427</code> sau cu plus pe debitul lui.',
   ],
   'TVA-003': [
     'Din 1 august 2025 cota standard este 21%, iar cea redusă 11%; înainte au fost 19%, 9% și 5%. Verificați cota din <strong>nomenclatorul de taxe</strong> al programului.',
-    'O cotă veche (20%, 24%) se folosește numai la regularizarea facturilor de atunci: dacă nu aveți așa ceva în lună, scoateți codul din facturile semnalate.',
+    'O cotă veche (20%, 24%) se folosește numai la regularizarea facturilor de atunci: dacă nu aveți astfel de regularizări, înlocuiți codul de taxă în facturile semnalate.',
     'TVA facturat de un furnizor din alt stat, cu cota acelui stat, nu este TVA românesc: înregistrați factura la valoarea totală, fără <code>4426</code>.',
   ],
   'TVA-004': [
-    'Căutați în <strong>extrasul de cont</strong> plata TVA din luna precedentă (<code>4423 = 5121</code>); termenul este data de 25 a lunii următoare perioadei.',
+    'Căutați în <strong>extrasul de cont</strong> plata TVA pentru perioada precedentă (<code>4423 = 5121</code>); termenul este data de 25 a lunii următoare perioadei fiscale.',
     'Dacă datoria s-a stins prin compensare cu TVA de recuperat, verificați că există nota <code>4423 = 4424</code>.',
     'Comparați soldul contului <code>4423</code> cu <strong>fișa pe plătitor</strong> din SPV: pentru restanță curg dobânzi și penalități.',
   ],
@@ -74,7 +74,7 @@ export const TIPS_BY_CODE: Record<string, readonly string[]> = {
   ],
   'Verificare ANAF:ANAF-002': [
     'Verificați pe factură dacă furnizorul a trecut TVA fără să fie înregistrat: cereți-i o factură corectată, fără TVA.',
-    'Scoateți suma din <code>4426</code> și corectați <strong>D300</strong> și <strong>D394</strong>: TVA nu este deductibil.',
+    'Scoateți suma din <code>4426</code> și corectați <strong>D300</strong> și <strong>D394</strong>: TVA-ul nu este deductibil.',
     'Dacă pe factură nu apare TVA, greșeala este la înregistrare: schimbați codul de taxă al liniilor.',
   ],
   'Verificare ANAF:ANAF-003': [
@@ -82,8 +82,8 @@ export const TIPS_BY_CODE: Record<string, readonly string[]> = {
     'La fiecare plată înregistrați <code>4426 = 4428</code>, în proporția sumei achitate.',
   ],
   'Verificare ANAF:ANAF-004': [
-    'Plătiți TVA separat, în <strong>contul de TVA</strong> al furnizorului, nu în contul lui curent.',
-    'Verificați pe factură IBAN-ul contului de TVA și că plata din extras a mers acolo.',
+    'Plata defalcată a TVA a fost desființată în 2022: facturile mai noi se plătesc integral în contul curent al furnizorului.',
+    'La facturile mai vechi, verificați în extras că TVA a fost plătit separat, în <strong>contul de TVA</strong> trecut pe factură.',
   ],
   'Verificare ANAF:ANAF-005': [
     'Comparați codul din <strong>fișa furnizorului</strong> cu cel de pe factură: de regulă lipsește sau este inversată o cifră.',
@@ -173,7 +173,7 @@ export const TIPS_BY_CODE: Record<string, readonly string[]> = {
   ],
   'ANAF-019': [
     '<code>Amount</code> este întotdeauna în lei: linia are aceeași sumă în lei și în valută, deci lipsește conversia.',
-    'Verificați cursul BNR din ziua documentului în antetul facturii sau al notei.',
+    'Verificați cursul BNR cu care a fost înregistrat documentul: când lipsește, programul exportă aceeași sumă în ambele câmpuri.',
     'Dacă documentul este de fapt în lei, schimbați moneda liniei în RON.',
   ],
   'ANAF-020': [
@@ -211,7 +211,7 @@ export const TIPS_BY_CODE: Record<string, readonly string[]> = {
 
   'VIES-001': [
     'Codul de TVA al partenerului din UE <strong>nu este valid în VIES</strong>: comparați-l cu cel de pe factură, cu tot cu prefixul țării.',
-    'Livrările intracomunitare sunt scutite numai dacă și codul clientului este valid la data facturii.',
+    'Livrarea intracomunitară este scutită numai când ambele firme au cod de TVA <strong>valid la data facturii</strong>: cereți furnizorului codul corect.',
     `Refaceți verificarea pe ${viesPage} și păstrați dovada, cu data ei, la factură.`,
   ],
   'VIES-002': [
@@ -229,7 +229,7 @@ export const TIPS_BY_CODE: Record<string, readonly string[]> = {
     'Tranzacțiile cu el trebuie făcute <strong>la prețul pieței</strong>: comparați prețurile din facturi cu cele către parteneri independenți.',
     'Documentați-le în <strong>dosarul tranzacțiilor afiliate</strong> când depășesc 1 milion EUR la servicii sau 5 milioane EUR la bunuri.',
     'Fără justificare, ANAF poate <strong>reîncadra</strong> tranzacția și ajusta veniturile sau cheltuielile.',
-    'Pregătiți din timp documentația prețurilor de transfer: contract, metoda de calcul, comparabile.',
+    'Pregătiți din timp documentația prețurilor de transfer (contract, metoda de calcul, comparabile): la control, ANAF o poate cere și pentru sume mai mici.',
     'La împrumuturi și chirii, verificați contractul și dobânda sau chiria față de piață.',
   ],
 
