@@ -81,9 +81,16 @@ describe('the XML attached to a PDF form', () => {
 });
 
 it('searches a hostile file in a moment', () => {
+  const repeated = ['<<', '/Type/Filespec', '<</Type/EmbeddedFile', '1 0 obj ', '/Type   '];
+  const named = Array.from({ length: 5000 }, (_, i) => `${i} 0 obj <</Type/Filespec/EF<</F ${i} 0 R>>>>`);
+  const contents = [
+    ...repeated.map((part) => `/Filespec${part.repeat(1_000_000)}`),
+    `${named.join('')}${'/Filter['.repeat(1_000_000)}stream`,
+    `${named.join(' stream ')}${' '.repeat(8_000_000)}`,
+  ];
   const begun = performance.now();
-  for (const part of ['<<', '/Type/Filespec', '<</Type/EmbeddedFile', '1 0 obj ', '/Type   ']) {
-    expect(() => extractXmlFromPdf(saved(Buffer.from(`%PDF/Filespec${part.repeat(1_000_000)}`)))).toThrow();
+  for (const content of contents) {
+    expect(() => extractXmlFromPdf(saved(Buffer.from(`%PDF${content}`)))).toThrow();
   }
   expect(performance.now() - begun).toBeLessThan(10_000);
 });

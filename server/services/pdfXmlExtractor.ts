@@ -99,6 +99,7 @@ function findAttachments(pdf: Pdf): Attachment[] {
   const taken = new Set<number>();
 
   for (const filespec of filespecs(pdf.text)) {
+    if (taken.size === mostAttachments) break;
     const files = /\/EF\s*<<([^<>]*)>>/.exec(filespec)?.[1] ?? '';
     const reference = /\/F\s+(\d+)\s+0\s+R/.exec(files) ?? /\/UF\s+(\d+)\s+0\s+R/.exec(files);
     const number = Number(reference?.[1] ?? Number.NaN);
@@ -110,12 +111,12 @@ function findAttachments(pdf: Pdf): Attachment[] {
   }
 
   for (const { start, end } of embeddedFiles(pdf.text)) {
+    if (taken.size === mostAttachments) break;
     const header = /(?<!\d)(\d+)\s+0\s+obj\s*$/.exec(pdf.text.slice(Math.max(0, start - 200), start));
-    const number = header ? Number(header[1]) : null;
-    if (number !== null) {
-      if (taken.has(number)) continue;
-      taken.add(number);
-    }
+    // Without a header before it, the stream counts by its place.
+    const number = header ? Number(header[1]) : -start;
+    if (taken.has(number)) continue;
+    taken.add(number);
     const keyword = pdf.text.slice(end, end + 16 + 'stream'.length).indexOf('stream');
     if (keyword === -1) continue;
     const stream = readStream(pdf, pdf.text.slice(start, end), end + keyword);
@@ -123,6 +124,9 @@ function findAttachments(pdf: Pdf): Attachment[] {
   }
   return attachments;
 }
+
+/** Forms have one to five. Each may cost a search through the whole file, for which everybody waits. */
+const mostAttachments = 100;
 
 /** Dictionaries of the type Filespec that begin and end within 800 characters around their type. */
 function* filespecs(text: string): Generator<string> {
@@ -157,8 +161,9 @@ const longestDictionary = 1000;
 function readObjStream(pdf: Pdf, number: number): Pick<Attachment, 'payload' | 'hasFlate'> | null {
   const start = pdf.objects.get(number);
   if (start === undefined) return null;
-  const keyword = pdf.text.indexOf('stream', start);
-  return keyword === -1 ? null : readStream(pdf, pdf.text.slice(start, keyword), keyword);
+  const dictionary = pdf.text.slice(start, start + longestDictionary);
+  const length = dictionary.indexOf('stream');
+  return length === -1 ? null : readStream(pdf, dictionary.slice(0, length), start + length);
 }
 
 function readStream(pdf: Pdf, dictionary: string, keyword: number) {
@@ -167,7 +172,7 @@ function readStream(pdf: Pdf, dictionary: string, keyword: number) {
   if (text.startsWith('\r\n', start)) start += 2;
   else if (text[start] === '\n') start += 1;
 
-  const hasFlate = /\/Filter\s*(?:\/FlateDecode|\[[^\]]*\/FlateDecode)/.test(dictionary);
+  const hasFlate = /\/Filter\s*(?:\/FlateDecode|\[[^[\]]*\/FlateDecode)/.test(dictionary);
   const length = streamLength(pdf, dictionary);
   if (length > 0 && start + length <= bytes.length) {
     return { payload: bytes.subarray(start, start + length), hasFlate };
