@@ -4,21 +4,18 @@ import { shownInHtml } from './texts.ts';
 
 /** Accounts whose opening balance plus turnover does not give the closing balance; "" without rows. */
 export function buildBalanceEquationTable(rows: BalanceEquationRow[]): string {
+  const titles = ['SI net', 'Rulaj D', 'Rulaj C', 'SF așteptat', 'SF găsit', 'Diferență'];
   return collapsibleTable({
     summary: `Există ${rows.length} conturi cu Sold inițial + Rulaj ≠ Sold final — click pentru detalii`,
-    head: [
-      '<th>Cont</th><th>Denumire</th>',
-      ...['SI net', 'Rulaj D', 'Rulaj C', 'SF așteptat', 'SF găsit', 'Diferență'].map(
-        (title) => `<th class="num">${title}</th>`,
-      ),
-    ],
-    rows: rows.map((row) => [
-      ...nameCells(row),
-      ...[row.netOpening, row.rulajDebit, row.rulajCredit, row.expected, row.actual].map(
-        (amount) => `<td class="num">${fmtNum(amount)}</td>`,
-      ),
-      `<td class="num diff">${fmtNum(row.diff)}</td>`,
-    ]),
+    head: `<th>Cont</th><th>Denumire</th>${titles.map((title) => `<th class="num">${title}</th>`).join('')}`,
+    rows: rows.map((row) => {
+      const amounts = [row.netOpening, row.rulajDebit, row.rulajCredit, row.expected, row.actual];
+      return (
+        nameCells(row) +
+        amounts.map((amount) => `<td class="num">${fmtNum(amount)}</td>`).join('') +
+        `<td class="num diff">${fmtNum(row.diff)}</td>`
+      );
+    }),
     suggestions: buildSuggestions('bal', rows),
   });
 }
@@ -36,18 +33,18 @@ export function buildContinuityTable(
   const balances = (debit: number, credit: number) => `${fmtNum(debit)} D<br>${fmtNum(credit)} C`;
   return collapsibleTable({
     summary: shownInHtml(summaryText ?? `${rows.length} ${firstColLabel.toLowerCase()} cu diferențe`),
-    head: [
-      `<th>${shownInHtml(firstColLabel)}</th><th>Denumire</th>`,
-      balanceHead(`Sold final ${shownInHtml(prevPeriod)}`),
-      balanceHead(`Sold inițial ${shownInHtml(currPeriod)}`),
+    head:
+      `<th>${shownInHtml(firstColLabel)}</th><th>Denumire</th>` +
+      balanceHead(`Sold final ${shownInHtml(prevPeriod)}`) +
+      balanceHead(`Sold inițial ${shownInHtml(currPeriod)}`) +
       balanceHead('Diferență'),
-    ],
-    rows: rows.map((row) => [
-      ...nameCells(row),
-      `<td class="num">${balances(row.sfDebit, row.sfCredit)}</td>`,
-      `<td class="num">${balances(row.siDebit, row.siCredit)}</td>`,
-      `<td class="num diff">${balances(row.diffDebit, row.diffCredit)}</td>`,
-    ]),
+    rows: rows.map(
+      (row) =>
+        nameCells(row) +
+        `<td class="num">${balances(row.sfDebit, row.sfCredit)}</td>` +
+        `<td class="num">${balances(row.siDebit, row.siCredit)}</td>` +
+        `<td class="num diff">${balances(row.diffDebit, row.diffCredit)}</td>`,
+    ),
     suggestions: buildSuggestions(kind, rows),
   });
 }
@@ -75,22 +72,22 @@ export interface ContinuityRow {
   diffCredit: number;
 }
 
-function nameCells(row: { account_id: string; description: string | null }): string[] {
-  return [`<td class="mono">${shownInHtml(row.account_id)}</td>`, `<td>${shownInHtml(row.description)}</td>`];
+function nameCells(row: { account_id: string; description: string | null }): string {
+  return `<td class="mono">${shownInHtml(row.account_id)}</td><td>${shownInHtml(row.description)}</td>`;
 }
 
-/** All parts are HTML. */
+/** All parts are HTML; a row is its cells. */
 function collapsibleTable(table: {
   summary: string;
-  head: string[];
-  rows: string[][];
+  head: string;
+  rows: string[];
   suggestions: string;
 }): string {
   if (table.rows.length === 0) return '';
-  const body = table.rows.map((cells) => `<tr>${cells.join('')}</tr>`).join('');
   return (
     `<details class="cv-details"><summary class="cv-summary">${table.summary}</summary>` +
-    `<table class="cv-table"><thead><tr>${table.head.join('')}</tr></thead><tbody>${body}</tbody></table>` +
+    `<table class="cv-table"><thead><tr>${table.head}</tr></thead>` +
+    `<tbody><tr>${table.rows.join('</tr><tr>')}</tr></tbody></table>` +
     `${table.suggestions}</details>`
   );
 }

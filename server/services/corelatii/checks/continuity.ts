@@ -1,5 +1,6 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { Database } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import type { Results } from '../results.ts';
 import {
@@ -55,6 +56,7 @@ export async function verifyContinuitateSolduri(
     const closing = await read(db, previous.id, resultsOfPrevious);
     const opening = await read(db, importId, results);
     const { differing, matching } = compareBalances(closing, opening, tolerance);
+    await turnOfEventLoop();
     const differences =
       `Există ${differing.length} ${many} cu diferențe SF(${closed}) → SI(${opened}) ` +
       '— click pentru detalii';
