@@ -116,7 +116,8 @@ async function postingsOf(db: Database, importId: number, ids: string[]): Promis
        WHERE import_id = ? AND transaction_id IN (${placeholders(part)}) ORDER BY id + 0`,
       [importId, ...part],
     );
-    postings.push(...rows.filter(firstOf(['transaction_id', 'description'])));
+    // Some programs give one id to all transactions, which are too many for one call.
+    for (const posting of rows.filter(firstOf(['transaction_id', 'description']))) postings.push(posting);
     await turnOfEventLoop();
   }
   return postings;

@@ -121,6 +121,13 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     ]);
     expect(await rowOf('TVA-002', file)).toEqual(allClear(950));
   });
+
+  test('entries that all have one id are told apart by their customers', async () => {
+    const file = auditFile();
+    file.closeMonths();
+    for (const one of [...file.transactions, ...file.sales]) one.transaction_id = '1';
+    expect(await rowOf('TVA-002', file)).toEqual(allClear(950));
+  });
 });
 
 /** Many programs number the entries of each journal from 1. */

@@ -15,7 +15,6 @@ import {
   slicesOf,
   startsWithAny,
   totalTurnover,
-  transactionKey,
   type SliceQuery,
 } from './shared.ts';
 
@@ -176,27 +175,34 @@ async function compareSales(db: Database, importId: number, tolerance: number) {
   });
   const compared = { invoiced: 0, posted: 0, count: 0, worst: [] as ComparedSale[] };
   for (const vat of invoicedVat.values()) compared.invoiced += vat;
+  const compare = (sale: Sale, posted = 0) => {
+    compared.posted += posted;
+    const invoiced = invoicedVat.get(sale.id);
+    if (invoiced === undefined || !exceeds(invoiced - posted, tolerance)) return;
+    compared.count += 1;
+    compared.worst.push({ ...sale, invoiced, posted, difference: round2(Math.abs(invoiced - posted)) });
+    if (compared.worst.length === 1000) compared.worst = tenWorst(compared.worst);
+  };
 
+  const doubtful: Sale[] = [];
   for await (const sales of slices<Sale>(db, importId, {
     select: 'id, invoice_no, customer_id, invoice_date, transaction_id',
     from: 'sales_invoices',
   })) {
-    const doubtful = sales.filter(({ id, transaction_id }) => {
-      const posted = postedVat.get(transaction_id);
-      return posted !== undefined && exceeds((invoicedVat.get(id) ?? 0) - posted, tolerance);
-    });
-    const ownVat = await vatOfOwnEntries(db, importId, doubtful);
     for (const sale of sales) {
-      const posted = ownVat.get(sale.id) ?? postedVat.get(sale.transaction_id) ?? 0;
-      compared.posted += posted;
-      const invoiced = invoicedVat.get(sale.id);
-      if (invoiced === undefined || !exceeds(invoiced - posted, tolerance)) continue;
-      compared.count += 1;
-      compared.worst.push({ ...sale, invoiced, posted, difference: round2(Math.abs(invoiced - posted)) });
+      const posted = postedVat.get(sale.transaction_id);
+      const isOff = posted !== undefined && exceeds((invoicedVat.get(sale.id) ?? 0) - posted, tolerance);
+      if (isOff) doubtful.push(sale);
+      else compare(sale, posted);
     }
-    compared.worst = compared.worst.sort((a, b) => b.difference - a.difference).slice(0, 10);
   }
-  return compared;
+  const ownVat = await vatOfOwnEntries(db, importId, doubtful);
+  for (const sale of doubtful) compare(sale, ownVat.get(keyOf(sale)) ?? postedVat.get(sale.transaction_id));
+  return { ...compared, worst: tenWorst(compared.worst) };
+}
+
+function tenWorst(sales: ComparedSale[]): ComparedSale[] {
+  return sales.sort((a, b) => b.difference - a.difference || a.id - b.id).slice(0, 10);
 }
 
 async function sumsOf<Document>(db: Database, importId: number, query: SliceQuery) {
@@ -208,50 +214,40 @@ async function sumsOf<Document>(db: Database, importId: number, query: SliceQuer
 }
 
 /**
- * An invoice names its journal entry by id alone, and entries of other journals have the same id. Where
- * some of these name the invoice's customer, only they are the invoice's.
+ * An invoice names its journal entry by id alone, and other entries have the same id: those of other
+ * journals, or all of a program that numbers none. Where some name the invoice's customer, only they are
+ * the invoice's; their VAT is told by `keyOf`.
  */
-async function vatOfOwnEntries(db: Database, importId: number, sales: Sale[]): Promise<Map<number, number>> {
-  const own = new Map<number, number>();
-  for (const part of slicesOf(sales, 500)) {
-    const ids = [...new Set(part.map(({ transaction_id }) => transaction_id))];
+async function vatOfOwnEntries(db: Database, importId: number, sales: Sale[]): Promise<Map<string, number>> {
+  const own = new Map<string, number>();
+  const ids = new Set(sales.map(({ transaction_id }) => transaction_id));
+  for (const part of slicesOf([...ids], 500)) {
     // Grouped by the bare column, SQLite walks an index of all lines instead of looking the ids up.
     const sums = await db.all<EntryVat>(
-      `SELECT COALESCE(journal_id, '') AS journal, transaction_id, customer_id,
+      `SELECT tranzactie_id + 0 AS entry, transaction_id, customer_id,
          SUM(CASE WHEN ${collectedVat} THEN credit_amount - debit_amount ELSE 0 END) AS vat
-       FROM transaction_lines WHERE import_id = ? AND transaction_id IN (${placeholders(ids)})
-       GROUP BY COALESCE(journal_id, ''), transaction_id, customer_id`,
-      [importId, ...ids],
+       FROM transaction_lines WHERE import_id = ? AND transaction_id IN (${placeholders(part)})
+       GROUP BY tranzactie_id + 0, transaction_id, customer_id`,
+      [importId, ...part],
     );
-    const vatOf = new Map<string, number>();
-    const entriesOf = new Map<string, Set<string>>();
-    for (const { journal, transaction_id, customer_id, vat } of sums) {
-      const entry = transactionKey(journal, transaction_id);
-      vatOf.set(entry, (vatOf.get(entry) ?? 0) + vat);
-      const customer = customerKey(customer_id, transaction_id);
-      entriesOf.set(customer, (entriesOf.get(customer) ?? new Set()).add(entry));
-    }
-    for (const { id, customer_id, transaction_id } of part) {
-      const entries = entriesOf.get(customerKey(customer_id, transaction_id));
-      if (!entries) continue;
-      let vat = 0;
-      for (const entry of entries) vat += vatOf.get(entry) ?? 0;
-      own.set(id, vat);
-    }
+    const vatOf = new Map<number, number>();
+    for (const { entry, vat } of sums) vatOf.set(entry, (vatOf.get(entry) ?? 0) + vat);
+    for (const sum of sums) own.set(keyOf(sum), (own.get(keyOf(sum)) ?? 0) + (vatOf.get(sum.entry) ?? 0));
     await turnOfEventLoop();
   }
   return own;
 }
 
+/** What the lines of one customer in a journal entry post, mostly nothing: the VAT has lines of its own. */
 interface EntryVat {
-  journal: string;
+  entry: number;
   transaction_id: string;
   customer_id: string | null;
   vat: number;
 }
 
-function customerKey(customerId: string | null, transactionId: string | null): string {
-  return `${customerId ?? ''}\0${transactionId ?? ''}`;
+function keyOf({ customer_id, transaction_id }: Pick<Sale, 'customer_id' | 'transaction_id'>): string {
+  return JSON.stringify([customer_id, transaction_id]);
 }
 
 interface VatRate {
