@@ -5,7 +5,7 @@ import {
   useWindowVirtualizer,
   type Range,
 } from '@tanstack/vue-virtual';
-import { computed, onScopeDispose, ref, watch, type ShallowRef } from 'vue';
+import { computed, nextTick, onScopeDispose, ref, watch, type ShallowRef } from 'vue';
 import type { RowKey } from './table.ts';
 
 /** Up to this many rows a table draws them all, which keeps the browser's own search useful. */
@@ -30,9 +30,20 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
   const offset = ref(0);
   const isLong = computed(() => keys().length > drawAllUpTo);
 
+  /** A table that grows long keeps the heights of its rows, and with them the place of its reader. */
+  const heights = new Map<RowKey, number>();
+  watch(keys, (_, before) => {
+    if (!isLong.value || before.length > drawAllUpTo || !body.value) return;
+    measureOffset();
+    for (const row of body.value.children) {
+      const key = row instanceof HTMLElement ? before[Number(row.dataset.index)] : undefined;
+      if (key !== undefined) heights.set(key, row.getBoundingClientRect().height);
+    }
+  });
+
   const options = computed(() => ({
     count: isLong.value ? keys().length : 0,
-    estimateSize: () => rowHeight,
+    estimateSize: (index: number) => heights.get(keys()[index] ?? '') ?? rowHeight,
     getItemKey: (index: number) => keys()[index] ?? index,
     rangeExtractor: (range: Range) => withKept(defaultRangeExtractor(range), kept()),
     overscan: 12,
@@ -74,8 +85,15 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
     return offset.value + virtualizer.value.getTotalSize() - end;
   });
 
+  const arrived: HTMLElement[] = [];
+  /** New rows are measured together: each on its own, the browser would lay out the table for every one. */
   function measure(row: unknown) {
-    if (isLong.value) virtualizer.value.measureElement(row instanceof HTMLElement ? row : null);
+    if (!isLong.value) return;
+    if (!(row instanceof HTMLElement)) virtualizer.value.measureElement(null);
+    else if (arrived.push(row) === 1) void nextTick(measureArrived);
+  }
+  function measureArrived() {
+    for (const row of arrived.splice(0)) virtualizer.value.measureElement(row);
   }
 
   /** Scrolls to a row, which is drawn on the way, and gives its element. */
@@ -84,11 +102,20 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
     if (!find()) virtualizer.value.scrollToIndex(index, { align: 'center' });
     for (let frame = 0; !find() && frame < 30; frame++) await new Promise(requestAnimationFrame);
     const row = find();
-    row?.scrollIntoView(position);
+    if (row && box.value && !flow && position.block === 'center') centre(row, box.value);
+    else row?.scrollIntoView(position);
     return row;
   }
 
   return { drawn, rest, isLong, measure, reveal };
+}
+
+/** The page moves only until the whole box shows: it stays under a reader who steps from match to match. */
+function centre(row: HTMLElement, box: HTMLElement) {
+  const [inner, outer] = [row.getBoundingClientRect(), box.getBoundingClientRect()];
+  const top = inner.top + inner.height / 2 - (outer.top + outer.height / 2);
+  box.scrollBy({ top, behavior: 'smooth' });
+  box.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }
 
 /** The drawn rows, each with the height of the rows left out before it. */
