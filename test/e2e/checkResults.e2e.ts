@@ -78,7 +78,8 @@ test('from a result down to the journal lines behind it', async () => {
   await page.getByText('Este cea mai gravă eroare').waitFor();
   await row('2 documente afectate').click();
   await row('Cont 604').getByRole('button', { name: 'Fișa contului' }).click();
-  await page.getByRole('region', { name: 'Fișa contului 604' }).getByText('Hârtie & toner').waitFor();
+  await dialog.getByText('Hârtie & toner').waitFor();
+  await page.keyboard.press('Escape');
   await lookAt(page, 'verificari');
 
   await row('Plăți neconcordante').getByRole('button', { name: 'Detalii' }).click();

@@ -5,13 +5,13 @@ import type { TableLine } from './tableLines.ts';
 
 const columns: Column<TableLine>[] = [
   { key: 'status', label: 'Status', width: '7.75rem' },
-  { key: 'categorie', label: 'Categorie', width: '8.25rem' },
-  { key: 'regula', label: 'Regulă', width: '13rem' },
+  { key: 'categorie', label: 'Categorie', width: '8rem' },
+  { key: 'regula', label: 'Regulă', width: '12rem' },
   { key: 'detalii', label: 'Detalii' },
   amount('asteptat', 'Așteptat', ({ item }) => item?.valoare_asteptata),
   amount('gasit', 'Găsit', ({ item, group }) => (item ? item.valoare_gasita : group.totalGasit)),
   { ...amount('diferenta', 'Diferența', difference), bad: (line) => difference(line) !== null },
-  { key: 'referinta', label: 'Ref. Legislativă', width: '8rem' },
+  { key: 'referinta', label: 'Ref. Legislativă', width: '7.75rem' },
 ];
 
 function amount(
@@ -28,13 +28,15 @@ function difference({ item }: TableLine): number | null {
   return rounded > 0 ? rounded : null;
 }
 
-/** On a phone the rule stands beside the status, in sight at once; its category is told below it. */
+/** Where eight columns would leave no room for the details, category and reference stand below the rule. */
 export function useResultColumns() {
-  const phone = window.matchMedia('(max-width: 40rem)');
-  const isPhone = ref(phone.matches);
-  const follow = () => (isPhone.value = phone.matches);
-  phone.addEventListener('change', follow);
-  onScopeDispose(() => phone.removeEventListener('change', follow));
-  const shown = computed(() => (isPhone.value ? columns.filter(({ key }) => key !== 'categorie') : columns));
-  return { isPhone, columns: shown };
+  const wide = window.matchMedia('(min-width: 88rem)');
+  const isWide = ref(wide.matches);
+  const follow = () => (isWide.value = wide.matches);
+  wide.addEventListener('change', follow);
+  onScopeDispose(() => wide.removeEventListener('change', follow));
+  const shown = computed(() =>
+    isWide.value ? columns : columns.filter(({ key }) => key !== 'categorie' && key !== 'referinta'),
+  );
+  return { isWide, columns: shown };
 }

@@ -115,13 +115,17 @@ test('filters count categories under the status alone', () => {
 });
 
 test.each([
-  ['Debit ≠ Credit: tranzacția NC-7', '', 'transaction', 'NC-7'],
-  ['TaxCode eronat: A/12/2025-03-08', 'Chirie - TaxCode trebuie', 'transaction', 'A/12'],
-  ['Neconcordanță cont 401.01', 'Cont 401.01 (Furnizori): Rulaj', 'account', '401.01'],
-  ['TaxCode 000000 pe factură vânzare: EX 1/2025-03-08', 'Factura vânzare EX 1', undefined, undefined],
-])('behind "%s" stand journal lines', (regula, detalii, kind, content) => {
+  ['Debit ≠ Credit: tranzacția NC-7', '', { transaction: 'NC-7' }],
+  ['TaxCode eronat: A/12/2025-03-08', 'Chirie - TaxCode trebuie', { transaction: 'A/12' }],
+  ['Cont 4426 cu TaxAmount', 'Tranzacția NC 7, cont 4426: TaxAmount=19', { transaction: 'NC 7' }],
+  ['Neconcordanță cont 401.01', 'Cont 401.01 (Furnizori): Rulaj', { account: '401.01' }],
+  ['TaxCode 000000 pe factură vânzare: EX 1/2025-03-08', 'Factura vânzare EX 1', {}],
+])('"%s" leads to the journal', (regula, detalii, expected) => {
   const [line] = tableLines(groupsOf({ regula, detalii }), new Set(), false);
-  expect(line?.drawers.find((drawer) => drawer.kind !== 'details')).toEqual(
-    kind && expect.objectContaining({ kind, content }),
-  );
+  const transaction = line?.drawers.find(({ kind }) => kind === 'transaction')?.content;
+  expect({ transaction, account: line?.account }).toEqual({
+    transaction: undefined,
+    account: undefined,
+    ...expected,
+  });
 });

@@ -1,17 +1,34 @@
 import { ref, shallowRef } from 'vue';
-import type { DayDetails, PaymentDetails } from '../../../../contract/importViews.ts';
+import type { Account, DayDetails, PaymentDetails } from '../../../../contract/importViews.ts';
 import { apiClient } from '../../api/client.ts';
 import { apiErrorText, useLatest, useToast } from '../../ui/index.ts';
 import type { CheckRow } from './results.ts';
 
-/** Payments of a supplier and transactions of a day: each dialog opens once its reply is there. */
+/** What the dialogs show of the file: a supplier's payments, a day's transactions, an account's ledger. */
 export function useRowsBehind(importId: string) {
   const toast = useToast();
   const latest = useLatest();
   const payments = shallowRef<PaymentDetails | null>(null);
   const day = shallowRef<DayDetails | null>(null);
+  const account = shallowRef<Account | null>(null);
   /** The result whose payments are on their way. */
   const busyId = ref<number | null>(null);
+
+  /** The dialog fetches the ledger itself, with what is missing here. */
+  function showAccount(account_id: string) {
+    account.value = {
+      id: 0,
+      import_id: Number(importId),
+      account_id,
+      account_description: null,
+      standard_account_id: null,
+      account_type: null,
+      opening_debit_balance: 0,
+      opening_credit_balance: 0,
+      closing_debit_balance: 0,
+      closing_credit_balance: 0,
+    };
+  }
 
   async function showPayments({ id, _payDetail }: CheckRow) {
     busyId.value = id;
@@ -39,5 +56,5 @@ export function useRowsBehind(importId: string) {
     }
   }
 
-  return { payments, day, busyId, showPayments, showDay };
+  return { payments, day, account, busyId, showPayments, showDay, showAccount };
 }

@@ -8,14 +8,16 @@ export interface TableLine {
   /** None for a head. */
   item: CheckRow | null;
   drawers: Drawer[];
+  /** The account that the result speaks of. */
+  account?: string;
 }
 
 /** Something that opens below a row. */
 export interface Drawer {
   key: string;
-  kind: 'details' | 'account' | 'transaction' | 'fragment';
+  kind: 'details' | 'transaction' | 'fragment';
   label: string;
-  /** HTML to show, or the code of what is to be asked for. */
+  /** The HTML to show, the code of the transaction, the id of the result. */
   content: string;
 }
 
@@ -32,29 +34,31 @@ export function tableLines(
     const { key, items, commonMore } = group;
     const [first] = items;
     if (items.length === 1 && first) {
-      return [{ key, kind: 'single', group, item: first, drawers: drawersOf(first, first.more, hasFile) }];
+      return [{ key, kind: 'single', group, item: first, ...behind(first, first.more, hasFile) }];
     }
     const common: Drawer = { key, kind: 'details', label: '', content: commonMore };
     const head: TableLine = { key, kind: 'group', group, item: null, drawers: commonMore ? [common] : [] };
     if (!open.has(key)) return [head];
     const children = items.map((item): TableLine => {
-      const drawers = drawersOf(item, commonMore ? '' : item.more, hasFile);
-      return { key: `item ${item.id}`, kind: 'child', group, item, drawers };
+      const more = commonMore ? '' : item.more;
+      return { key: `item ${item.id}`, kind: 'child', group, item, ...behind(item, more, hasFile) };
     });
     return [head, ...children];
   });
 }
 
-function drawersOf(item: CheckRow, more: string, hasFile: boolean): Drawer[] {
+function behind(item: CheckRow, more: string, hasFile: boolean): Pick<TableLine, 'drawers' | 'account'> {
   const { account, transaction } = namedIn(item);
   const isInFile = item.xml_snippet !== null || (hasFile && item.status !== 'ok' && namesSomething(item));
   const drawers: (Omit<Drawer, 'key'> | false)[] = [
     more !== '' && { kind: 'details', label: item.moreLabel, content: more },
     transaction !== undefined && { kind: 'transaction', label: 'Nota contabilă', content: transaction },
-    account !== undefined && { kind: 'account', label: 'Fișa contului', content: account },
     isInFile && { kind: 'fragment', label: 'Fragment XML', content: String(item.id) },
   ];
-  return drawers.flatMap((drawer) => (drawer ? [{ ...drawer, key: `${drawer.kind} ${item.id}` }] : []));
+  return {
+    drawers: drawers.flatMap((drawer) => (drawer ? [{ ...drawer, key: `${drawer.kind} ${item.id}` }] : [])),
+    account,
+  };
 }
 
 /** Sums and counts stand nowhere in the audit file; an account, a company or a document does. */
@@ -62,11 +66,11 @@ function namesSomething({ regula, lead }: CheckRow): boolean {
   return /cont \d{3}|CUI\W*\d{5}|factur[aă] \S|tranzacți[ea] \S|TaxCode=/i.test(`${regula} ${lead}`);
 }
 
-/** The account or the journal entry that a result speaks of, as the checks write them. */
-export function namedIn({ regula, lead }: Pick<CheckRow, 'regula' | 'lead'>) {
+/** The account or else the journal entry that a result speaks of, as the checks write them. */
+function namedIn({ regula, lead }: CheckRow): { account?: string; transaction?: string } {
   const entry = /factur/i.test(regula) ? null : /: (.+)\/\d{4}-\d\d-\d\d$/.exec(regula);
-  return {
-    account: /^Cont(?:ul)? (\d[\w.]*\w)/.exec(lead)?.[1],
-    transaction: (entry ?? /tranzacția (\S+)$/.exec(regula))?.[1],
-  };
+  const transaction =
+    entry ?? /tranzacția (\S+)$/.exec(regula) ?? /^(?:Jurnal – )?Tranzacția (.+?), cont /.exec(lead);
+  if (transaction) return { transaction: transaction[1] };
+  return { account: /^Cont(?:ul)? (\d[\w.]*\w)/.exec(lead)?.[1] };
 }
