@@ -32,13 +32,17 @@ it('leaves nothing of the import and everything of others, while others are serv
   const deletion = deleteImport(db, importId).finally(() => (isDone = true));
   const seen = new Set<string>();
   while (!isDone) {
-    const state = await db.get<{ status: string }>('SELECT status FROM imports WHERE id = ?', [importId]);
-    if (state) seen.add(state.status);
+    const state = await db.get<{ status: string; total_accounts: number }>(
+      'SELECT status, total_accounts FROM imports WHERE id = ?',
+      [importId],
+    );
+    if (state) seen.add(`${state.status}, ${state.total_accounts} accounts`);
     await turnOfEventLoop();
   }
   await deletion;
 
-  expect(seen).toContain('error');
+  // What a stop leaves of it must not pass for an import that can be checked again.
+  expect([...seen].at(-1)).toBe('error, 0 accounts');
   expect(Object.values(await rowsOf(importId)).every((count) => count === 0)).toBe(true);
   expect(await db.get('SELECT id FROM imports WHERE id = ?', [importId])).toBeNull();
   expect(await rowsOf(other)).toEqual(before);

@@ -25,11 +25,12 @@ export const importTables = [
 
 /**
  * The one way to delete an import. A file leaves millions of rows: they go in slices between which
- * other requests are served, and the import's own row, marked "error" meanwhile, goes last.
+ * other requests are served, and the import's own row goes last. Meanwhile, and after a stop in between,
+ * it reads like one that was never imported whole, so that nobody checks the rest of it.
  */
 export async function deleteImport(db: Database, importId: number): Promise<void> {
   await verificationEnded(importId);
-  await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
+  await db.run("UPDATE imports SET status = 'error', total_accounts = 0 WHERE id = ?", [importId]);
   for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
   await db.run('DELETE FROM imports WHERE id = ?', [importId]);
 }

@@ -8,6 +8,7 @@ import { importPlaces, singleRuns } from './background.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { runAllVerifications, verificationEnded } from './corelatii/index.ts';
 import { deleteImport } from './importDeletion.ts';
+import { findImport } from './importViews/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
 /** An audit file that has its row in `imports` and waits to be read. */
@@ -69,7 +70,7 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   const results = await runAllVerifications(importId, onProgress);
   // The cross-check with the user's e-invoices joins here, with its step "efactura".
 
-  const row = await readImport(importId);
+  const row = await findImport(getDatabase(), importId);
   if (!row) throw deleted();
 
   const declaratii: CompanionResult[] = [];
@@ -85,17 +86,13 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
 /** Answers whether the failed import was still there. */
 async function discard(importId: number): Promise<boolean> {
   try {
-    const kept = await readImport(importId);
+    const kept = await findImport(getDatabase(), importId);
     await deleteImport(getDatabase(), importId);
     return kept !== null;
   } catch (error) {
     console.error('[Import]', messageOf(error));
     return true;
   }
-}
-
-async function readImport(importId: number): Promise<ImportRow | null> {
-  return getDatabase().get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
 }
 
 /** The user has deleted the import meanwhile, which shows as one database failure or another. */
@@ -121,14 +118,15 @@ async function replaceOlderImport(importId: number): Promise<boolean> {
   }
 }
 
-/** Only a verified import takes the place of an older one; without a period it is no other's successor. */
+/** Only a verified import takes the place of an older one; whose month is not known is no other's successor. */
 async function findOlderImport(importId: number): Promise<number | null> {
   const older = await getDatabase().get<{ id: number }>(
     `SELECT older.id FROM imports fresh JOIN imports older
        ON older.user_id = fresh.user_id AND older.cui = fresh.cui
        AND older.period_start = fresh.period_start AND older.period_start_year = fresh.period_start_year
        AND older.period_end = fresh.period_end AND older.period_end_year = fresh.period_end_year
-     WHERE fresh.id = ? AND fresh.status = 'verified' AND fresh.cui <> '' AND fresh.period_end_year <> 0
+     WHERE fresh.id = ? AND fresh.status = 'verified'
+       AND fresh.cui <> '' AND fresh.period_end <> 0 AND fresh.period_end_year <> 0
        AND older.id < fresh.id AND older.status <> 'processing'
      ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
     [importId],

@@ -5,8 +5,12 @@ import { replyTimes } from './replies.ts';
 
 /** Answers with one JSON list that is read slice by slice, and no faster than the client takes it. */
 export async function sendList(response: Response, slices: AsyncIterable<unknown[]>): Promise<void> {
+  const text = listText(slices);
+  // What fails at once is answered like any failure; later ones can only break the reply off.
+  const first = await text.next();
   response.type('json');
-  await pipeline(Readable.from(listText(slices)), response);
+  if (!first.done) response.write(first.value);
+  await pipeline(Readable.from(text), response);
 }
 
 async function* listText(slices: AsyncIterable<unknown[]>): AsyncGenerator<string> {

@@ -73,7 +73,8 @@ export function buildFilename(prefix: string, row: NamedRow, extension: string):
 /** The trimmed address, or null when it cannot be one. */
 export function safeEmail(text: string | null | undefined): string | null {
   const address = (text ?? '').trim();
-  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address) ? address : null;
+  // A long run of points would keep the pattern busy for hours.
+  return address.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address) ? address : null;
 }
 
 /** Two decimals for any value; whatever is no number counts as 0. */
@@ -127,7 +128,8 @@ const upload = multer({
     destination: settings.uploadsDir,
     filename: (_request, file, done) => done(null, randomUUID() + extname(file.originalname)),
   }),
-  limits: { fileSize: MAX_UPLOAD_SIZE },
+  // Text fields are kept in memory, and no upload has any.
+  limits: { fileSize: MAX_UPLOAD_SIZE, fields: 10 },
   // Browsers send file names as UTF-8 without saying so.
   defParamCharset: 'utf8',
   fileFilter: (_request, file, done) => {

@@ -210,6 +210,23 @@ describe('the journal by pages', () => {
   });
 });
 
+it('answers a page far beyond the last one with none', async () => {
+  for (const list of ['jurnal-lines', 'facturi', 'verificari']) {
+    const { data, rows } = await read<{ data?: []; rows?: [] }>(`/${list}?page=9007199254740991&limit=20000`);
+    expect(data ?? rows, list).toEqual([]);
+  }
+});
+
+it('says why a long list cannot be read', async () => {
+  for (const [list, table] of Object.entries({ jurnal: 'journals', plati: 'payment_lines' })) {
+    await db.exec(`ALTER TABLE ${table} RENAME TO away`);
+    const reply = await ask('GET', `/api/imports/${importId}/${list}`, { token: owner }).finally(() =>
+      db.exec(`ALTER TABLE away RENAME TO ${table}`),
+    );
+    expect(reply).toEqual({ status: 500, body: { error: expect.stringContaining(table) } });
+  }
+});
+
 describe('the documents', () => {
   it('keep invoices of the same number apart', async () => {
     const page = await read<InvoicesPage>('/facturi?limit=500');

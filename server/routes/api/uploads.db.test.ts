@@ -15,7 +15,8 @@ import { importPlaces } from '../../services/background.ts';
 import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
-const march = { name: 'd406.xml', content: auditFile().xml() };
+const company_name = 'Exemplu & Fiii SRL';
+const march = { name: 'd406.xml', content: auditFile({ company_name }).xml() };
 
 let base: string;
 let userId: number;
@@ -54,7 +55,7 @@ describe('one audit file', () => {
       success: true,
       replaced: false,
       stats: { totalInvoices: 4, totalPayments: 2 },
-      import: { id: importId, filename: file.name, status: 'verified', period_end: 3, user_id: userId },
+      import: { id: importId, filename: file.name, company_name, status: 'verified', period_end: 3 },
     });
     expect(result).not.toHaveProperty('declaratii');
     const stored = await db.all<{ status: string }>('SELECT status FROM verificari WHERE import_id = ?', [
@@ -156,12 +157,15 @@ describe('a newer file of the same company and period', () => {
     const newer = await upload({ name: 'd406.pdf', content: pdfForm(march.content) });
     expect([older.replaced, newer.replaced]).toEqual([false, true]);
     expect(await importsOf(userId)).toEqual([april.import.id, newer.import.id]);
+  });
 
-    const undated = {
-      name: 'x.xml',
-      content: march.content.replace(/<Selection(Start|End)Date>.*?<.*?>/g, ''),
-    };
-    expect([(await upload(undated)).replaced, (await upload(undated)).replaced]).toEqual([false, false]);
+  it.each([
+    ['no dates', /<Selection(Start|End)Date>.*?<.*?>/g, ''],
+    ['dates whose month cannot be told', /(\d+)-(\d+)-(\d+)(?=<\/Selection)/g, '$1/$2/$3'],
+  ])('replaces nothing when it has %s', async (_what, dates, instead) => {
+    const file = { name: 'x.xml', content: march.content.replace(dates, instead) };
+    await uploads.run('/api/upload', 'saftFile', file);
+    expect(resultOf(await uploads.run('/api/upload', 'saftFile', file)).replaced).toBe(false);
   });
 
   it('leaves the older one alone when its checks fail', async () => {

@@ -122,14 +122,17 @@ function streamProgress(request: Request<{ importId: string }>, response: Respon
     return;
   }
   const heartbeat = setInterval(() => response.write(': heartbeat\n\n'), 15_000);
-  const stop = emitter.subscribe((event) => {
+  const unsubscribe = emitter.subscribe((event) => {
     send(event);
-    if (endsStream(event)) response.end();
-  });
-  response.on('close', () => {
-    clearInterval(heartbeat);
+    if (!endsStream(event)) return;
     stop();
+    response.end();
   });
+  const stop = () => {
+    clearInterval(heartbeat);
+    unsubscribe();
+  };
+  response.on('close', stop);
 }
 
 /** Until the run has begun, whatever goes wrong takes the stored uploads with it. */

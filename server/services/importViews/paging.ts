@@ -12,10 +12,13 @@ export interface LimitRule {
 
 export function pageWanted(page: unknown, limit: unknown, { usual, least, most }: LimitRule): PageWanted {
   return {
-    page: Math.max(1, leadingNumber(page)),
+    page: Math.min(lastPage, Math.max(1, leadingNumber(page))),
     limit: Math.min(most, Math.max(least, leadingNumber(limit) || usual)),
   };
 }
+
+/** Beyond any list, and still a whole number when it is multiplied by the length of a page. */
+const lastPage = 1_000_000_000;
 
 /** The part of a statement that cuts the page out: whole numbers only, so they can stand in the text. */
 export function pageClause({ page, limit }: PageWanted): string {

@@ -17,12 +17,15 @@ export async function companiesOf(db: Database, userId: number): Promise<Switche
 }
 
 export async function importRecord(db: Database, importId: number): Promise<ImportRow> {
-  const [row] = withShownTexts(
-    await db.all<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]),
-    'company_name',
-  );
+  const row = await findImport(db, importId);
   if (!row) throw new Error('Import negăsit');
   return row;
+}
+
+/** Null when it has been deleted. */
+export async function findImport(db: Database, importId: number): Promise<ImportRow | null> {
+  const rows = await db.all<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  return withShownTexts(rows, 'company_name')[0] ?? null;
 }
 
 export async function importSummary(db: Database, importId: number): Promise<ImportSummary> {

@@ -1,8 +1,11 @@
 import { leadingNumber } from '../../utils/numbers.ts';
 import type { Column } from './records.ts';
 
+/** What a TEXT column of MySQL takes whatever the letters: 64 KB, of up to three bytes each. */
+const longestText = 21_845;
+
 /** Text as written, cut where its column ends: a program's overlong code must not stop the import. */
-export function text(path: string, length = Infinity, absent = ''): Column {
+export function text(path: string, length = longestText, absent = ''): Column {
   return one(path, (written) => cut(written, length) || absent);
 }
 

@@ -315,8 +315,9 @@ it('takes the currency of a journal line from its debit, unless that is empty', 
   ]);
 });
 
-it('takes codes and numbers that no column could hold', async () => {
-  const payment = `<Payment><PaymentRefNo>${'1'.repeat(99)}🧾🧾</PaymentRefNo><PaymentLine>
+it('takes texts and numbers that no column could hold', async () => {
+  const payment = `<Payment><PaymentRefNo>${'1'.repeat(99)}🧾🧾</PaymentRefNo>
+    <Description>${'ș'.repeat(70_000)}</Description><PaymentLine>
     <LineNumber>99999999999</LineNumber><DebitCreditIndicator>Debitor</DebitCreditIndicator></PaymentLine></Payment>`;
   const { importId } = await importFixture(
     db,
@@ -358,6 +359,7 @@ describe('a bad file is refused in plain words and leaves nothing', () => {
 
   it.each([
     ['empty', '', notAnAuditFile],
+    ['without contents', '<AuditFile></AuditFile>', notAnAuditFile],
     ['another kind of XML', '<?xml version="1.0"?><declaratie300 cui="1"/>', notAnAuditFile],
     ['no XML', 'PK\u0003\u0004 foaie de calcul', notAnAuditFile],
     ['a PDF without attachment', '%PDF-1.7\n%%EOF', 'PDF-ul nu conține fișiere atașate (XML)'],

@@ -49,13 +49,13 @@ export class RecordReader implements ElementListener {
   /** How deep inside an element that nobody waits for. */
   private ignored = 0;
   private elements = 0;
+  private readonly root = placeAt(this.place, 'AuditFile');
 
   /** `sections`: where below the root the elements of each mapping stand. */
   constructor(sections: Record<string, Mapping>, listener: RecordListener) {
     this.listener = listener;
-    const root = placeAt(this.place, 'AuditFile');
     for (const [path, mapping] of Object.entries(sections)) {
-      const section = path === '' ? root : placeAt(root, path, { repeats: true });
+      const section = path === '' ? this.root : placeAt(this.root, path, { repeats: true });
       section.section = path || null;
       addRecord(section, mapping, null);
     }
@@ -88,6 +88,7 @@ export class RecordReader implements ElementListener {
       return;
     }
     const { place } = this;
+    if (place === this.root && place.number === this.elements) throw new Error(notAnAuditFile);
     if (place.record && text !== '') place.record.texts[place.slot] = text;
     if (place.starts) this.finish(place.starts);
     if (place.section !== null) this.listener.leave(place.section, place.number === this.elements);
