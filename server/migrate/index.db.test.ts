@@ -192,10 +192,11 @@ describe('an old database', () => {
     ]);
   });
 
-  it.runIf(isMysql)('takes support tickets from people without an account', async () => {
-    const { lastInsertRowid } = await db.run("INSERT INTO support_tickets (subject) VALUES ('Ajutor')");
+  it('takes support tickets from people without an account on MySQL, where they arrive', async () => {
+    const insert = async () => db.run("INSERT INTO support_tickets (subject) VALUES ('Ajutor')");
+    if (!isMysql) return expect(insert).rejects.toThrow('NOT NULL');
     await db.run("INSERT INTO ticket_messages (ticket_id, message) VALUES (?, 'Nu pornește')", [
-      lastInsertRowid,
+      (await insert()).lastInsertRowid,
     ]);
   });
 });
