@@ -74,7 +74,7 @@ export interface TrialBalanceAccount extends Account {
   rulaj_credit: number;
 }
 
-/** GET /api/imports/:id/fisa-cont/:accountId */
+/** GET /api/imports/:id/fisa-cont/:accountId; the query `limit` asks for its first lines only. */
 export interface AccountLedger {
   account: Account | null;
   lines: LedgerLine[];

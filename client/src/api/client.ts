@@ -82,8 +82,11 @@ export const apiClient = {
   getSummary: (id: Id) => get<ImportSummary>(`/imports/${id}/summary`),
   getConturi: (id: Id, withBalance = false) =>
     get<TrialBalanceAccount[]>(`/imports/${id}/conturi`, { params: { withBalance } }),
-  getFisaCont: (id: Id, accountId: string) =>
-    get<AccountLedger>(`/imports/${id}/fisa-cont/${encoded(accountId)}`),
+  getFisaCont: (
+    id: Id,
+    accountId: string,
+    { limit, signal }: { limit?: number; signal?: AbortSignal } = {},
+  ) => get<AccountLedger>(`/imports/${id}/fisa-cont/${encoded(accountId)}`, { params: { limit }, signal }),
   getJurnal: (id: Id) => get<JournalTransaction[]>(`/imports/${id}/jurnal`),
   getJurnalLines: (id: Id, query: Query = {}) =>
     get<JournalPage>(`/imports/${id}/jurnal-lines`, { params: query }),

@@ -33,7 +33,7 @@ importsRoutes.get('/verificari/:verificareId/xml-snippet', showFragment);
 importsRoutes.post('/imports/:id/reverify', view(reverify));
 importsRoutes.get('/imports/:id/payment-details/:supplierId', view(paymentDetails));
 importsRoutes.get('/imports/:id/transactions-by-date/:date', view(day));
-importsRoutes.get('/imports/:id/conturi', view(trialBalance));
+importsRoutes.get('/imports/:id/conturi', compression({ level: 1 }), view(trialBalance));
 importsRoutes.get('/imports/:id/jurnal', listTransactions);
 importsRoutes.get('/imports/:id/jurnal/:txnId/lines', view(transactionLines));
 importsRoutes.get('/imports/:id/jurnal-lines', view(journalPage));
@@ -42,7 +42,7 @@ importsRoutes.get('/imports/:id/facturi/:invoiceNo/lines', view(invoiceLines));
 importsRoutes.get('/imports/:id/plati', listPayments);
 importsRoutes.get('/imports/:id/furnizori', view(partners.suppliers));
 importsRoutes.get('/imports/:id/clienti', view(partners.customers));
-importsRoutes.get('/imports/:id/fisa-cont/:accountId', view(accountLedger));
+importsRoutes.get('/imports/:id/fisa-cont/:accountId', compression({ level: 1 }), view(accountLedger));
 importsRoutes.get('/imports/:id/summary', view(importSummary));
 
 type View = (db: Database, importId: number, request: Request) => Promise<unknown>;
@@ -119,8 +119,10 @@ function trialBalance(db: Database, importId: number, { query }: Request) {
   return ledgers.trialBalance(db, importId, query.withBalance === 'true');
 }
 
-function accountLedger(db: Database, importId: number, { params }: Request) {
-  return ledgers.accountLedger(db, importId, textOf(params.accountId));
+function accountLedger(db: Database, importId: number, { params, query }: Request) {
+  const all = 1_000_000_000;
+  const wanted = pageWanted(1, query.limit, { usual: all, least: 1, most: all });
+  return ledgers.accountLedger(db, importId, textOf(params.accountId), wanted);
 }
 
 async function listTransactions(request: Request, response: Response): Promise<void> {

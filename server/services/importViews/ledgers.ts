@@ -62,6 +62,7 @@ export async function accountLedger(
   db: Database,
   importId: number,
   accountId: string,
+  wanted: PageWanted,
 ): Promise<AccountLedger> {
   const accounts = await db.all<Account>(
     'SELECT * FROM conturi WHERE import_id = ? AND account_id = ? ORDER BY id LIMIT 1',
@@ -71,7 +72,7 @@ export async function accountLedger(
     `SELECT line.id, line.transaction_id, entry.transaction_date, line.source_document_id, ${description},
        line.debit_amount, line.credit_amount, entry.customer_id, entry.supplier_id
      FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-     WHERE line.import_id = ? AND line.account_id = ? ORDER BY ${journalByDate}`,
+     WHERE line.import_id = ? AND line.account_id = ? ORDER BY ${journalByDate} ${pageClause(wanted)}`,
     [importId, accountId],
   );
   return {
