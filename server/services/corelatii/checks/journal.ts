@@ -30,21 +30,23 @@ export async function verifyJournalDebitCredit(
   results: Results,
 ): Promise<void> {
   const rule = { code: 'JRN-001', category, law: 'Legea 82/1991 art.20 - Principiul dublei înregistrări' };
-  const uneven = (await doubtfulPostings(db, importId)).filter(({ debit, credit }) =>
-    exceeds(debit - credit, tolerance),
-  );
-  // A program that exports one side wrong does so in every transaction.
-  for (const part of slicesOf(uneven, 2000)) {
-    const findings = part.map(({ transaction_id, description, debit, credit }) => ({
+  let isEven = true;
+  // A program that exports one side wrong does so in every transaction, so they are reported as they come.
+  for (const ids of slicesOf(await doubtfulIds(db, importId), 500)) {
+    const sums = await sumsOf(db, importId, ids);
+    const uneven = (await postingsOf(db, importId, ids))
+      .map((posting) => ({ ...posting, ...(sums.get(posting.transaction_id) ?? noTurnover) }))
+      .filter(({ debit, credit }) => exceeds(debit - credit, tolerance));
+    const findings = uneven.map(({ transaction_id, description, debit, credit }) => ({
       title: plain`Debit ≠ Credit: tranzacția ${transaction_id}`,
       details: escaped`${description}: Debit=${round2(debit)}, Credit=${round2(credit)}`,
       expected: debit,
       found: credit,
     }));
     report(results, { ...rule, findings });
-    await turnOfEventLoop();
+    isEven &&= findings.length === 0;
   }
-  if (uneven.length > 0) return;
+  if (!isEven) return;
   const count = await countPostings(db, importId);
   const allClear = count > 0 && {
     title: 'Debit = Credit pe fiecare tranzacție',
@@ -54,39 +56,28 @@ export async function verifyJournalDebitCredit(
   report(results, { ...rule, allClear });
 }
 
-interface Posting {
-  transaction_id: string;
-  description: string | null;
-}
-
-/**
- * The transactions that may be uneven, with the sums of all lines under their id, in whatever journal.
- * Nearly every id is even within its slice, so only the few others are summed whole.
- */
-async function doubtfulPostings(db: Database, importId: number): Promise<(Posting & Turnover)[]> {
-  const doubtful = new Set<string>();
+/** The ids that are uneven within a slice of the journal: few, so only these are summed whole. */
+async function doubtfulIds(db: Database, importId: number): Promise<string[]> {
+  const ids = new Set<string>();
   for await (const rows of slices<{ transaction_id: string }>(db, importId, {
     select: 'transaction_id',
     from: 'transaction_lines',
     groupBy: 'transaction_id',
     having: 'ABS(SUM(debit_amount) - SUM(credit_amount)) > 0.000001',
   })) {
-    for (const { transaction_id } of rows) doubtful.add(transaction_id);
+    for (const { transaction_id } of rows) ids.add(transaction_id);
   }
-  const sums = new Map<string, Turnover>();
-  for (const ids of slicesOf([...doubtful], 500)) {
-    const rows = await db.all<Turnover & { transaction_id: string }>(
-      `SELECT transaction_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit FROM transaction_lines
-       WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) GROUP BY transaction_id`,
-      [importId, ...ids],
-    );
-    for (const sum of rows) sums.set(sum.transaction_id, sum);
-    await turnOfEventLoop();
-  }
-  return (await postingsOf(db, importId, [...doubtful])).map((posting) => ({
-    ...posting,
-    ...(sums.get(posting.transaction_id) ?? noTurnover),
-  }));
+  return [...ids];
+}
+
+/** Debit and credit of all lines under an id, in whatever journal. */
+async function sumsOf(db: Database, importId: number, ids: string[]): Promise<Map<string, Turnover>> {
+  const sums = await db.all<Turnover & { transaction_id: string }>(
+    `SELECT transaction_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit FROM transaction_lines
+     WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) GROUP BY transaction_id`,
+    [importId, ...ids],
+  );
+  return new Map(sums.map((sum) => [sum.transaction_id, sum]));
 }
 
 async function countPostings(db: Database, importId: number): Promise<number> {
@@ -104,6 +95,11 @@ async function countPostings(db: Database, importId: number): Promise<number> {
     shared.map(({ transaction_id }) => transaction_id),
   );
   return (all?.ids ?? 0) - shared.length + postings.length;
+}
+
+interface Posting {
+  transaction_id: string;
+  description: string | null;
 }
 
 /** Transactions under one id are one posting, unless they are described differently. */
