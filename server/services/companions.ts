@@ -28,7 +28,7 @@ export async function processCompanion(
 ): Promise<CompanionResult> {
   const { tip, originalName: file } = companion;
   try {
-    const id = tip === 'D300' ? checkD300(companion) : await storeCompanion(companion, tip, owner);
+    const id = tip === 'D300' ? await checkD300(companion) : await storeCompanion(companion, tip, owner);
     // The comparison with the import's data joins here and fills the last two fields.
     return { tip, file, d394_import_id: id, comparison_id: null, summary: null };
   } catch (error) {
@@ -38,8 +38,8 @@ export async function processCompanion(
 }
 
 /** A D300 has no row of its own: it is stored with its comparison. */
-function checkD300(companion: Companion): null {
-  parseD300Xml(companion.xmlContent);
+async function checkD300(companion: Companion): Promise<null> {
+  parseD300Xml(await companion.xmlContent);
   return null;
 }
 

@@ -86,7 +86,7 @@ it('reads every encoding, PDF forms, and the whole text when it is asked for', a
   ] as const) {
     const classified = await classify(content, name);
     expect(classified).toMatchObject({ tip: 'D394', originalName: name });
-    expect(classified.xmlContent).toBe(d394());
+    expect(await classified.xmlContent).toBe(d394());
   }
 });
 

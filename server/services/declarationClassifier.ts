@@ -1,9 +1,9 @@
 import { extname } from 'node:path';
 import type { ClassifiedFile, DeclarationType } from '../../contract/uploads.ts';
 import { leadingWholeNumber } from '../utils/numbers.ts';
-import { readXmlFile, xmlFileText } from '../utils/xmlFile.ts';
+import { readXmlFile, xmlFileParts } from '../utils/xmlFile.ts';
 import { decodeXmlReferences } from '../utils/xmlReferences.ts';
-import { extractXmlFromPdf, isPdf } from './pdfXmlExtractor.ts';
+import { attachedXmlParts, extractXmlFromPdf, isPdf } from './pdfXmlExtractor.ts';
 
 export interface Month {
   year: number;
@@ -16,7 +16,7 @@ export interface ClassifiedDeclaration extends ClassifiedFile {
   periodStart: Month | null;
   periodEnd: Month | null;
   /** The whole XML text, read from the file whenever it is asked for. */
-  readonly xmlContent: string;
+  readonly xmlContent: Promise<string>;
 }
 
 /** Tells from the first page of a file's XML what it is, whose, and of which period. */
@@ -41,26 +41,28 @@ export async function classifyDeclaration(
 
 const headLength = 16_384;
 
-async function openXml(filePath: string, name: string): Promise<{ head: string; read: () => string }> {
+async function openXml(filePath: string, name: string) {
   const extension = extname(name).toLowerCase();
-  if (extension === '.xml') return { head: await headOf(filePath), read: () => readXmlFile(filePath) };
+  if (extension === '.xml') {
+    return { head: await headOf(xmlFileParts(filePath)), read: async () => readXmlFile(filePath) };
+  }
   if (extension !== '.pdf') throw new Error(`Format neacceptat: ${name}`);
 
   if (!isPdf(filePath)) throw new Error(`Fișierul ${name} nu este un PDF valid`);
-  const xml = extractXmlFromPdf(filePath);
-  if (xml === '') throw new Error(`Nu s-a putut extrage XML din PDF-ul ${name}`);
-  // A plain slice would keep the whole text in memory.
-  const head = Buffer.from(xml.slice(0, headLength)).toString();
+  const head = await headOf(attachedXmlParts(filePath));
+  if (head === '') throw new Error(`Nu s-a putut extrage XML din PDF-ul ${name}`);
   return { head, read: () => extractXmlFromPdf(filePath) };
 }
 
-async function headOf(filePath: string): Promise<string> {
+async function headOf(parts: AsyncIterable<Iterable<string>>): Promise<string> {
   let head = '';
-  for await (const piece of xmlFileText(filePath)) {
-    head += piece;
-    if (head.length >= headLength) break;
+  for await (const pieces of parts) {
+    for (const piece of pieces) {
+      head += piece;
+      if (head.length >= headLength) return head.slice(0, headLength);
+    }
   }
-  return head.slice(0, headLength);
+  return head;
 }
 
 const elementsOf: [DeclarationType, RegExp][] = [

@@ -24,7 +24,7 @@ export async function recoverInterruptedImports(): Promise<void> {
     await db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);
   }
   await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
-  if (!settings.desktop) await removeLeftUploads();
+  await removeLeftUploads();
 }
 
 /** Uploads are stored under a UUID; at the start no request is using one. */

@@ -45,8 +45,8 @@ describe('the XML attached to a PDF form', () => {
     ],
     ['the longest of XML files that are no declarations', [{ content: other }, { content: longer }], longer],
     ['beside files that are no XML', ['text', { content: other, name: 'b.txt' }], other],
-  ])('is found %s', (_case, files, expected) => {
-    expect(extractXmlFromPdf(saved(pdfForm(...files)))).toBe(expected);
+  ])('is found %s', async (_case, files, expected) => {
+    expect(await extractXmlFromPdf(saved(pdfForm(...files)))).toBe(expected);
   });
 
   it('is found in a PDF of another maker', async () => {
@@ -56,14 +56,22 @@ describe('the XML attached to a PDF form', () => {
     document.file(Buffer.from(declaration), { name: 'declaratie.xml' });
     document.end();
     await new Promise((resolve) => document.on('end', resolve));
-    expect(extractXmlFromPdf(saved(Buffer.concat(parts)))).toBe(declaration);
+    expect(await extractXmlFromPdf(saved(Buffer.concat(parts)))).toBe(declaration);
   });
 
-  it('is dropped when it inflates beyond what an upload may hold', () => {
+  it('is dropped when it inflates beyond what an upload may hold', async () => {
     const bomb = Buffer.alloc(MAX_UPLOAD_SIZE + 1, ' ');
     bomb.write(declaration);
-    expect(extractXmlFromPdf(saved(pdfForm(bomb, { content: other })))).toBe(other);
-    expect(() => extractXmlFromPdf(saved(pdfForm(bomb)))).toThrow('niciunul nu este XML valid');
+    expect(await extractXmlFromPdf(saved(pdfForm(bomb, { content: other })))).toBe(other);
+    await expect(extractXmlFromPdf(saved(pdfForm(bomb)))).rejects.toThrow('niciunul nu este XML valid');
+  });
+
+  it('lets other requests in while a large one is read', async () => {
+    let turns = 0;
+    const counting = setInterval(() => (turns += 1), 1);
+    await extractXmlFromPdf(saved(pdfForm(`<AuditFile>${'<Account/>'.repeat(3_000_000)}</AuditFile>`)));
+    clearInterval(counting);
+    expect(turns).toBeGreaterThan(10);
   });
 
   it.each([
@@ -75,12 +83,12 @@ describe('the XML attached to a PDF form', () => {
       'Nu s-a găsit niciun fișier XML atașat în PDF',
     ],
     [pdfForm('doar text'), 'PDF-ul conține fișiere atașate, dar niciunul nu este XML valid'],
-  ])('that is missing answers why', (content, message) => {
-    expect(() => extractXmlFromPdf(saved(content))).toThrow(message);
+  ])('that is missing answers why', async (content, message) => {
+    await expect(extractXmlFromPdf(saved(content))).rejects.toThrow(message);
   });
 });
 
-it('searches a hostile file in a moment', () => {
+it('searches a hostile file in a moment', async () => {
   const repeated = ['<<', '/Type/Filespec', '<</Type/EmbeddedFile', '1 0 obj ', '/Type   '];
   const named = Array.from({ length: 5000 }, (_, i) => `${i} 0 obj <</Type/Filespec/EF<</F ${i} 0 R>>>>`);
   const contents = [
@@ -90,7 +98,7 @@ it('searches a hostile file in a moment', () => {
   ];
   const begun = performance.now();
   for (const content of contents) {
-    expect(() => extractXmlFromPdf(saved(Buffer.from(`%PDF${content}`)))).toThrow();
+    await expect(extractXmlFromPdf(saved(Buffer.from(`%PDF${content}`)))).rejects.toThrow();
   }
   expect(performance.now() - begun).toBeLessThan(10_000);
 });

@@ -1,27 +1,35 @@
-import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
-import { inflateRawSync, inflateSync } from 'node:zlib';
+import { closeSync, openSync, readSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { createInflate, createInflateRaw, type Inflate, type InflateRaw } from 'node:zlib';
 import { MAX_UPLOAD_SIZE } from '../config/uploadLimit.ts';
-import { codeOf } from '../utils/errors.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
-import { decodeXml, xmlFileParts } from '../utils/xmlFile.ts';
+import { decodedParts, partSize, xmlFileParts } from '../utils/xmlFile.ts';
 
 /**
  * The official PDF forms carry their declaration as an attached XML file. The file's objects are found
- * by searching for their dictionaries; the PDF as a whole is never interpreted.
+ * by searching for their dictionaries; the PDF as a whole is never interpreted. A form of a few megabytes
+ * can hold an audit file of hundreds, so attachments are read in parts.
  */
 
 /** The text of the attached XML file: a declaration before any other XML, a named one before others. */
-export function extractXmlFromPdf(filePath: string): string {
-  const pdf = openPdf(readFileSync(filePath));
+export async function extractXmlFromPdf(filePath: string): Promise<string> {
+  let xml = '';
+  for await (const pieces of attachedXmlParts(filePath)) for (const piece of pieces) xml += piece;
+  return xml;
+}
+
+/** The same in parts whose pieces come without waiting. */
+export async function* attachedXmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
+  const pdf = openPdf(await readFile(filePath));
   if (!pdf.text.startsWith('%PDF')) throw new Error('Fișierul nu este un PDF valid');
   if (!pdf.text.includes('/EmbeddedFile') && !pdf.text.includes('/Filespec')) {
     throw new Error('PDF-ul nu conține fișiere atașate (XML)');
   }
   const attachments = findAttachments(pdf);
   if (attachments.length === 0) throw new Error('Nu s-a găsit niciun fișier XML atașat în PDF');
-  const xml = chooseXml(attachments);
+  const xml = await chooseXml(attachments);
   if (xml === null) throw new Error('PDF-ul conține fișiere atașate, dar niciunul nu este XML valid');
-  return xml;
+  yield* decodedParts(xml.open());
 }
 
 /** By its name, else by its first bytes. */
@@ -35,19 +43,9 @@ export async function* xmlPieces(filePath: string): AsyncGenerator<string> {
 }
 
 /** The same in parts whose pieces come without waiting. */
-export async function* xmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
-  if (!beginsLikePdf(filePath)) {
-    yield* xmlFileParts(filePath);
-    return;
-  }
-  const xml = extractXmlFromPdf(filePath);
-  for (let start = 0; start < xml.length; start += pieceLength) {
-    yield [xml.slice(start, start + pieceLength)];
-    await turnOfEventLoop();
-  }
+export function xmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
+  return beginsLikePdf(filePath) ? attachedXmlParts(filePath) : xmlFileParts(filePath);
 }
-
-const pieceLength = 32 * 1024;
 
 /** A file that cannot be read is none; whoever reads it next says why. */
 function beginsLikePdf(filePath: string): boolean {
@@ -193,40 +191,77 @@ function streamLength({ text, objects }: Pdf, dictionary: string): number {
   return Number(held?.[1] ?? 0);
 }
 
-/** Attachments are opened one by one and only the best is kept: a small PDF can hold gigabytes. */
-function chooseXml(attachments: Attachment[]): string | null {
-  const room = { left: 3 * MAX_UPLOAD_SIZE };
-  let best: { rank: number; text: string } | null = null;
-  for (const attachment of attachments) {
-    const text = tryDecode(attachment, room);
-    if (text === null || !looksLikeXml(text)) continue;
-    const named = attachment.name.toLowerCase().endsWith('.xml');
-    const rank = looksLikeAnafDeclaration(text) ? (named ? 1 : 2) : named ? 3 : 4;
-    if (rank === 1) return text;
-    const better =
-      !best || rank < best.rank || (rank === 4 && best.rank === 4 && text.length > best.text.length);
-    if (better) best = { rank, text };
-  }
-  return best?.text ?? null;
+interface ReadableXml {
+  open: () => AsyncIterable<Uint8Array>;
+  head: string;
+  length: number;
 }
 
-/** The attachment's text; null when it cannot be decoded or is larger than an upload may be. */
-function tryDecode({ payload, hasFlate }: Attachment, room: { left: number }): string | null {
-  // Some programs leave out the zlib header, others compress nothing at all.
-  for (const open of hasFlate ? [inflateSync, inflateRawSync, null] : [null]) {
-    const most = Math.min(MAX_UPLOAD_SIZE, room.left);
-    if (most <= 0) return null;
+async function chooseXml(attachments: Attachment[]): Promise<ReadableXml | null> {
+  // A small PDF can hold gigabytes.
+  const room = { left: 3 * MAX_UPLOAD_SIZE };
+  let best: (ReadableXml & { rank: number }) | null = null;
+  for (const attachment of attachments) {
+    const xml = await tryDecode(attachment, room);
+    if (xml === null || !looksLikeXml(xml.head)) continue;
+    const named = attachment.name.toLowerCase().endsWith('.xml');
+    const rank = looksLikeAnafDeclaration(xml.head) ? (named ? 1 : 2) : named ? 3 : 4;
+    if (rank === 1) return xml;
+    const better = !best || rank < best.rank || (rank === 4 && best.rank === 4 && xml.length > best.length);
+    if (better) best = { ...xml, rank };
+  }
+  return best;
+}
+
+/** How the attachment can be read; null when it cannot, or is larger than an upload may be. */
+async function tryDecode(attachment: Attachment, room: { left: number }): Promise<ReadableXml | null> {
+  for (const open of waysToOpen(attachment)) {
+    const xml = { open, head: '', length: 0 };
     try {
-      const content = open ? open(payload, { maxOutputLength: most }) : payload;
-      room.left -= content.length;
-      return decodeXml(content);
+      for await (const pieces of decodedParts(within(room, open()))) {
+        for (const piece of pieces) {
+          if (xml.head.length < headLength) xml.head += piece;
+          xml.length += piece.length;
+        }
+      }
+      return xml;
     } catch (error) {
-      if (codeOf(error) !== 'ERR_BUFFER_TOO_LARGE') continue;
-      room.left -= most;
-      return null;
+      if (error === tooLarge) return null;
     }
   }
   return null;
+}
+
+const headLength = 2000;
+
+/** Some programs leave out the zlib header, others compress nothing at all. */
+function waysToOpen({ payload, hasFlate }: Attachment): ReadableXml['open'][] {
+  const inflated = (stream: Inflate | InflateRaw) => {
+    stream.end(payload);
+    return stream;
+  };
+  const options = { chunkSize: partSize };
+  const compressed = [() => inflated(createInflate(options)), () => inflated(createInflateRaw(options))];
+  return [...(hasFlate ? compressed : []), () => storedParts(payload)];
+}
+
+async function* storedParts(payload: Buffer): AsyncGenerator<Buffer> {
+  for (let start = 0; start < payload.length; start += partSize) {
+    yield payload.subarray(start, start + partSize);
+    await turnOfEventLoop();
+  }
+}
+
+const tooLarge = new Error('Fișierul atașat este prea mare');
+
+async function* within(room: { left: number }, parts: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let size = 0;
+  for await (const part of parts) {
+    size += part.length;
+    room.left -= part.length;
+    if (size > MAX_UPLOAD_SIZE || room.left < 0) throw tooLarge;
+    yield part;
+  }
 }
 
 function looksLikeXml(text: string): boolean {
@@ -234,5 +269,5 @@ function looksLikeXml(text: string): boolean {
 }
 
 function looksLikeAnafDeclaration(text: string): boolean {
-  return /<declaratie\d+(?!\w)/i.test(text.slice(0, 2000));
+  return /<declaratie\d+(?!\w)/i.test(text.slice(0, headLength));
 }

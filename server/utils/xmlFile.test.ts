@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { testFolder } from '../../test/setup/environment.ts';
-import { decodeXml, readXmlFile, xmlFileText } from './xmlFile.ts';
+import { decodeXml, readXmlFile, xmlFileParts } from './xmlFile.ts';
 
 const text = '<?xml version="1.0" encoding="windows-1250"?><a>Ștefan 🧾 și „Fiii”</a>';
 const bigEndian = (content: string) => Buffer.from(content, 'utf16le').swap16();
@@ -45,7 +45,7 @@ it('gives a long text in pieces that break no character', async () => {
 });
 
 async function piecesOf(path: string): Promise<string[]> {
-  const pieces = [];
-  for await (const piece of xmlFileText(path)) pieces.push(piece);
+  const pieces: string[] = [];
+  for await (const part of xmlFileParts(path)) pieces.push(...part);
   return pieces;
 }

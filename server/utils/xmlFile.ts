@@ -16,34 +16,38 @@ export function decodeXml(bytes: Uint8Array): string {
   return decoder.write(bytes) + decoder.end();
 }
 
-/** The text of a file of any size, in small pieces that are read as they are asked for. */
-export async function* xmlFileText(filePath: string): AsyncGenerator<string> {
-  for await (const pieces of xmlFileParts(filePath)) yield* pieces;
+/** The text of a file of any size, in parts that are read as they are asked for; their pieces come without waiting. */
+export function xmlFileParts(filePath: string): AsyncGenerator<Iterable<string>> {
+  return decodedParts(fileParts(filePath));
 }
 
-/** The same in parts whose pieces come without waiting. */
-export async function* xmlFileParts(filePath: string): AsyncGenerator<Iterable<string>> {
+/** The text of bytes that come in parts; the first must hold four bytes, since it decides the encoding. */
+export async function* decodedParts(parts: AsyncIterable<Uint8Array>): AsyncGenerator<Iterable<string>> {
+  const decoder = xmlDecoder();
+  for await (const part of parts) yield decodedPieces(decoder, part);
+  yield [decoder.end()];
+}
+
+async function* fileParts(filePath: string): AsyncGenerator<Buffer> {
   const file = await open(filePath, 'r');
   try {
-    const decoder = xmlDecoder();
     const buffer = Buffer.allocUnsafe(partSize);
     for (;;) {
-      // The first piece decides the encoding, so it must not be one or two bytes by chance.
       const length = await readFully(file, buffer);
-      if (length === 0) break;
-      yield decodedPieces(decoder, buffer.subarray(0, length));
+      if (length === 0) return;
+      yield buffer.subarray(0, length);
     }
-    yield [decoder.end()];
   } finally {
     await file.close();
   }
 }
 
-const partSize = 1024 * 1024;
+/** Bytes in one part: what is worked through in one go. */
+export const partSize = 1024 * 1024;
 /** Longer strings leave the engine's quick memory, and everything done with them takes ten times as long. */
 const pieceSize = 32 * 1024;
 
-function* decodedPieces(decoder: { write(bytes: Uint8Array): string }, bytes: Buffer): Generator<string> {
+function* decodedPieces(decoder: { write(bytes: Uint8Array): string }, bytes: Uint8Array): Generator<string> {
   for (let start = 0; start < bytes.length; start += pieceSize) {
     yield decoder.write(bytes.subarray(start, start + pieceSize));
   }
