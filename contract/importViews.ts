@@ -76,7 +76,7 @@ export interface TrialBalanceAccount extends Account {
 
 /** GET /api/imports/:id/fisa-cont/:accountId; the query `limit` asks for its first lines only. */
 export interface AccountLedger {
-  account: Account | null;
+  account: TrialBalanceAccount | null;
   lines: LedgerLine[];
 }
 

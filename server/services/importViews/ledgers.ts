@@ -64,8 +64,12 @@ export async function accountLedger(
   accountId: string,
   wanted: PageWanted,
 ): Promise<AccountLedger> {
-  const accounts = await db.all<Account>(
-    'SELECT * FROM conturi WHERE import_id = ? AND account_id = ? ORDER BY id LIMIT 1',
+  await ensureJournalTotals(db, importId);
+  const accounts = await db.all<TrialBalanceAccount>(
+    `SELECT conturi.*, COALESCE(rulaj_debit, 0) AS rulaj_debit, COALESCE(rulaj_credit, 0) AS rulaj_credit
+     FROM conturi LEFT JOIN rulaje
+       ON rulaje.import_id = conturi.import_id AND rulaje.account_id = conturi.account_id
+     WHERE conturi.import_id = ? AND conturi.account_id = ? ORDER BY conturi.id LIMIT 1`,
     [importId, accountId],
   );
   const lines = await db.all<LedgerLine>(
