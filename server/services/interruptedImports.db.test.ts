@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
 import { createUser } from '../../test/fixtures/importFixture.ts';
@@ -56,6 +58,26 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
     { status: 'error' },
     { status: 'verified' },
   ]);
+});
+
+it('touches nothing while another server is at work', async () => {
+  const file = stored(join(settings.uploadsDir, `${randomUUID()}.xml`));
+  const { lastInsertRowid: id } = await db.run(
+    "INSERT INTO imports (user_id, filename, data_import, file_path) VALUES (?, 'd406.xml', '2025-01-01', ?)",
+    [await createUser(db), file],
+  );
+  const other = createServer().listen(0);
+  await once(other, 'listening');
+  const { port } = settings;
+  settings.port = String((other.address() as AddressInfo).port);
+  try {
+    await recoverInterruptedImports();
+  } finally {
+    settings.port = port;
+    other.close();
+  }
+  expect(await db.get('SELECT status FROM imports WHERE id = ?', [id])).toEqual({ status: 'processing' });
+  expect(existsSync(file)).toBe(true);
 });
 
 function stored(path: string): string {
