@@ -52,7 +52,9 @@ export class ElementReader {
   }
 
   private failure(): Error {
-    return new Error(this.root === '' ? notAnAuditFile : 'Fișierul XML este deteriorat');
+    if (this.root === '') return new Error(notAnAuditFile);
+    const place = this.open.at(-1);
+    return new Error(`Fișierul XML este deteriorat${place === undefined ? '' : ` în elementul ${place}`}`);
   }
 
   /** Answers up to where the text is dealt with; the rest waits for the next piece. */
