@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { pdfForm } from '../../../test/fixtures/declarations.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { extractXmlBlock, getSearchTerms, locateFragment } from './xmlFragment.ts';
 
@@ -107,4 +108,11 @@ test('a large file is searched in pieces; the first term that leads to a fragmen
   await expect(
     locateFragment(join(testFolder, 'lipsă.xml'), { regula: 'cont 401', detalii: null }),
   ).rejects.toThrow();
+});
+
+test('a file attached to a PDF form is searched like any other', async () => {
+  const account = '<Account><AccountID>401</AccountID></Account>';
+  const file = join(testFolder, 'formular.pdf');
+  writeFileSync(file, pdfForm(`<?xml version="1.0"?><AuditFile>${account}</AuditFile>`));
+  expect(await locateFragment(file, { regula: 'cont 401', detalii: null })).toBe(account);
 });

@@ -1,4 +1,4 @@
-import { xmlFileParts } from '../../utils/xmlFile.ts';
+import { xmlParts } from '../pdfXmlExtractor.ts';
 
 /** A text to find in the audit file, and the elements of which one must enclose it, in order. */
 export interface SearchTerm {
@@ -129,7 +129,7 @@ interface Part {
 async function* partsOf(filePath: string): AsyncGenerator<Part> {
   let text = '';
   let start = 0;
-  for await (const pieces of xmlFileParts(filePath)) {
+  for await (const pieces of xmlParts(filePath)) {
     const kept = text.slice(-(windowLength + fragmentLength + tagLength));
     start += text.length - kept.length;
     text = [kept, ...pieces].join('');
