@@ -140,6 +140,7 @@ describe('the ledgers', () => {
       debit_amount: 50,
     });
     expect(lines.slice(1).every((line) => line.transaction_date === '2025-03-16')).toBe(true);
+    expect(await read('/fisa-cont/5311?limit=2')).toEqual({ account, lines: lines.slice(0, 2) });
     expect(await read('/fisa-cont/999')).toEqual({ account: null, lines: [] });
   });
 

@@ -17,7 +17,7 @@ import { taxBreakdown } from '../../services/importViews/taxes.ts';
 import { countResults } from '../../services/uploadPipeline.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { sendList } from '../../utils/replyList.ts';
+import { sendList, sendWithList } from '../../utils/replyList.ts';
 import { verifyImportOwnership } from './frame.ts';
 
 /** What a signed-in user reads of a stored import, and its deletion and re-verification. */
@@ -42,7 +42,7 @@ importsRoutes.get('/imports/:id/facturi/:invoiceNo/lines', view(invoiceLines));
 importsRoutes.get('/imports/:id/plati', listPayments);
 importsRoutes.get('/imports/:id/furnizori', view(partners.suppliers));
 importsRoutes.get('/imports/:id/clienti', view(partners.customers));
-importsRoutes.get('/imports/:id/fisa-cont/:accountId', compression({ level: 1 }), view(accountLedger));
+importsRoutes.get('/imports/:id/fisa-cont/:accountId', compression({ level: 1 }), showLedger);
 importsRoutes.get('/imports/:id/summary', view(importSummary));
 
 type View = (db: Database, importId: number, request: Request) => Promise<unknown>;
@@ -119,10 +119,14 @@ function trialBalance(db: Database, importId: number, { query }: Request) {
   return ledgers.trialBalance(db, importId, query.withBalance === 'true');
 }
 
-function accountLedger(db: Database, importId: number, { params, query }: Request) {
+async function showLedger(request: Request, response: Response): Promise<void> {
+  const importId = await ownImport(request);
+  const db = getDatabase();
+  const accountId = textOf(request.params.accountId);
   const all = 1_000_000_000;
-  const wanted = pageWanted(1, query.limit, { usual: all, least: 1, most: all });
-  return ledgers.accountLedger(db, importId, textOf(params.accountId), wanted);
+  const wanted = pageWanted(1, request.query.limit, { usual: all, least: 1, most: all });
+  const account = await ledgers.ledgerAccount(db, importId, accountId);
+  await sendWithList(response, { account }, 'lines', ledgers.ledgerLines(db, importId, accountId, wanted));
 }
 
 async function listTransactions(request: Request, response: Response): Promise<void> {

@@ -1,6 +1,5 @@
 import type {
   Account,
-  AccountLedger,
   JournalLine,
   JournalPage,
   JournalTransaction,
@@ -9,6 +8,7 @@ import type {
   TrialBalanceAccount,
 } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { pageClause, paging, type PageWanted } from './paging.ts';
@@ -58,12 +58,12 @@ const description = "COALESCE(NULLIF(line.description, ''), entry.description) A
 const lineOrder = 'LENGTH(line.record_id), line.record_id, line.id';
 const journalByDate = `entry.transaction_date, entry.transaction_id, entry.id, ${lineOrder}`;
 
-export async function accountLedger(
+/** With its turnover; null for a code that the chart of accounts lacks. */
+export async function ledgerAccount(
   db: Database,
   importId: number,
   accountId: string,
-  wanted: PageWanted,
-): Promise<AccountLedger> {
+): Promise<TrialBalanceAccount | null> {
   await ensureJournalTotals(db, importId);
   const accounts = await db.all<TrialBalanceAccount>(
     `SELECT conturi.*, COALESCE(rulaj_debit, 0) AS rulaj_debit, COALESCE(rulaj_credit, 0) AS rulaj_credit
@@ -72,17 +72,33 @@ export async function accountLedger(
      WHERE conturi.import_id = ? AND conturi.account_id = ? ORDER BY conturi.id LIMIT 1`,
     [importId, accountId],
   );
-  const lines = await db.all<LedgerLine>(
-    `SELECT line.id, line.transaction_id, entry.transaction_date, line.source_document_id, ${description},
-       line.debit_amount, line.credit_amount, entry.customer_id, entry.supplier_id
-     FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-     WHERE line.import_id = ? AND line.account_id = ? ORDER BY ${journalByDate} ${pageClause(wanted)}`,
+  return withShownTexts(accounts, 'account_description')[0] ?? null;
+}
+
+/** By date, in slices: a busy account has hundreds of thousands. */
+export async function* ledgerLines(
+  db: Database,
+  importId: number,
+  accountId: string,
+  wanted: PageWanted,
+): AsyncGenerator<LedgerLine[]> {
+  const lines = 'transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id';
+  const inOrder = await db.all<{ id: number }>(
+    `SELECT line.id FROM ${lines} WHERE line.import_id = ? AND line.account_id = ?
+     ORDER BY ${journalByDate} ${pageClause(wanted)}`,
     [importId, accountId],
   );
-  return {
-    account: withShownTexts(accounts, 'account_description')[0] ?? null,
-    lines: withShownTexts(lines, 'description'),
-  };
+  for (let first = 0; first < inOrder.length; first += 500) {
+    const ids = inOrder.slice(first, first + 500).map(({ id }) => id);
+    const slice = await db.all<LedgerLine>(
+      `SELECT line.id, line.transaction_id, entry.transaction_date, line.source_document_id, ${description},
+         line.debit_amount, line.credit_amount, entry.customer_id, entry.supplier_id
+       FROM ${lines} WHERE line.id IN (${ids.map(() => '?').join(', ')}) ORDER BY ${journalByDate}`,
+      ids,
+    );
+    yield withShownTexts(slice, 'description');
+    await turnOfEventLoop();
+  }
 }
 
 /** By date, in slices: a large file has hundreds of thousands. */
