@@ -1,5 +1,5 @@
 import { getDatabase } from '../config/database.ts';
-import { cuiCanonic } from '../utils/companyCodes.ts';
+import { cuiCanonic } from '../../contract/companyCodes.ts';
 import { isDuplicateKey, messageOf } from '../utils/errors.ts';
 
 /**

@@ -1,5 +1,5 @@
 import type { DeclarationType } from '../../contract/uploads.ts';
-import { cuiCanonic } from '../utils/companyCodes.ts';
+import { cuiCanonic } from '../../contract/companyCodes.ts';
 import { Refusal } from '../utils/refusal.ts';
 import type { Companion } from './companions.ts';
 import type { ClassifiedDeclaration } from './declarationClassifier.ts';

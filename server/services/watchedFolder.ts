@@ -5,7 +5,7 @@ import type { DeclarationType } from '../../contract/uploads.ts';
 import type { WatchedGroup, WatchScanSummary, WatchSkipped } from '../../contract/watchedFolder.ts';
 import { getDatabase } from '../config/database.ts';
 import { isoTime } from '../utils/clock.ts';
-import { cuiCanonic } from '../utils/companyCodes.ts';
+import { cuiCanonic } from '../../contract/companyCodes.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 import { singleRuns } from './background.ts';
 import type { Companion } from './companions.ts';

@@ -1,4 +1,4 @@
-import { decodeXmlReferences } from './xmlReferences.ts';
+import { decodeXmlReferences } from '../../contract/xmlReferences.ts';
 
 /** The same rows, with these texts of an audit file (names, descriptions) as a reader should see them. */
 export function withShownTexts<T extends object>(rows: T[], ...keys: (keyof T)[]): T[] {

@@ -9,7 +9,7 @@ import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { round2 as roundAmount } from '../../utils/money.ts';
-import { decodeXmlReferences } from '../../utils/xmlReferences.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 
 /** What the routes of the signed-in application share: ownership, file names, uploads. */
 

@@ -1,5 +1,5 @@
 import { escHtml } from '../../utils/html.ts';
-import { decodeXmlReferences } from '../../utils/xmlReferences.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 
 /**
  * Writes a title, which is plain text: texts of the file as a reader should see them, numbers in their

@@ -4,7 +4,7 @@ import type { TaxBreakdown, TaxBreakdownRow } from '../../../contract/importView
 import type { Database } from '../../config/database.ts';
 import { appFolder } from '../../config/folders.ts';
 import { round2 } from '../../utils/money.ts';
-import { decodeXmlReferences } from '../../utils/xmlReferences.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { invoiceKinds, type InvoiceKind } from './documents.ts';
 
 /**

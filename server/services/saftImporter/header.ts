@@ -1,4 +1,4 @@
-import { cleanCompanyCui } from '../../utils/companyCodes.ts';
+import { cleanCompanyCui } from '../../../contract/companyCodes.ts';
 import { text, whole, wholeNumber } from './columns.ts';
 import type { Column, Mapping } from './records.ts';
 

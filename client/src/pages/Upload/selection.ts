@@ -1,5 +1,5 @@
 import { computed, reactive, ref } from 'vue';
-import { cuiCanonic } from '../../../../server/utils/companyCodes.ts';
+import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { apiClient } from '../../api/client.ts';
 import { inDesktopShell } from '../../api/desktop.ts';
 import { isUnchanged, sniffDeclarationFile } from './detection.ts';
