@@ -59,7 +59,7 @@ export function sumAmounts(accounts: readonly Amounts[]): Amounts {
 
 /** An account, or the total that stands after the last account of a class. */
 export type BalanceRow =
-  | { key: number; account: TrialBalanceAccount; amounts: Amounts }
+  | { key: number; account: TrialBalanceAccount; label?: never; amounts: Amounts }
   | { key: string; account?: never; label: string; amounts: Amounts };
 
 /** The accounts come in the order of their codes, so each class stands together. */

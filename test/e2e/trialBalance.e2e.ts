@@ -1,0 +1,165 @@
+import type { BrowserContextOptions } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { auditFile, credit, debit, type AuditFile } from '../fixtures/auditFile.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+let base: string;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+});
+afterAll(closeDatabase);
+
+/** The trial balance of a file, as its owner opens it. */
+async function open(file: AuditFile, options: BrowserContextOptions = {}) {
+  const { userId, browser } = await person(base);
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  const { page, faults } = await visit({ ...options, ...browser });
+  await page.goto(`${base}/app/import/${importId}/balanta`);
+  const table = page.getByRole('region', { name: 'Balanță' });
+  const row = (code: string) => table.getByRole('row').filter({ has: page.getByText(code, { exact: true }) });
+  await row('5121').waitFor();
+  return { page, faults, table, row };
+}
+
+/** A closing balance two cents off, one below zero, and an account that nobody uses. */
+function faultyFile(): AuditFile {
+  const file = auditFile();
+  file.account('5121').closing_debit_balance = 21_190.02;
+  file.account('5311', { closing_debit_balance: -340 });
+  file.account('8033', { opening_debit_balance: 70, closing_debit_balance: 70 });
+  file.account('409');
+  return file;
+}
+
+test('the trial balance shows what is wrong, finds accounts, and opens what stands behind them', async () => {
+  const { page, faults, table, row } = await open(faultyFile());
+  const tab = (name: string) => page.getByRole('tab', { name });
+  const marks = table.getByRole('button', { name: 'Sold final calculat (SI + Rulaje) diferă' });
+  expect(await row('5121').getByRole('button').count()).toBe(1);
+  expect(await marks.count()).toBe(2);
+  expect(await row('5311').getAttribute('data-status')).toBe('eroare');
+  expect(await table.locator('.bad').allInnerTexts()).toEqual(['-340,00']);
+  expect(await row('Total Clasa 5 — Trezorerie').innerText()).toContain('20.850,02');
+  await lookAt(page, 'balanta');
+
+  const inUse = await tab('Conturi Financiare (1-7)').innerText();
+  await page.getByRole('button', { name: 'Doar conturi cu sold sau rulaj' }).click();
+  await row('409').waitFor();
+  expect(await tab('Conturi Financiare (1-7)').innerText()).not.toBe(inUse);
+
+  const search = page.getByPlaceholder('Caută cont sau denumire...');
+  const current = table.locator('tr[aria-current]');
+  await search.fill('tva');
+  await page.getByText('1 / 3').waitFor();
+  expect(await current.innerText()).toContain('4423');
+  await page.getByRole('button', { name: 'Anterior' }).click();
+  await page.getByText('3 / 3').waitFor();
+  await search.press('Enter');
+  await page.getByText('1 / 3').waitFor();
+  await lookAt(page, 'balanta-cautare');
+  await search.fill('nimic');
+  await page.getByText('0 rezultate').waitFor();
+  await search.press('Escape');
+  expect(await current.count()).toBe(0);
+
+  await row('401').getByRole('link').click();
+  const ledger = page.getByRole('dialog', { name: 'Fișa de cont 401 Furnizori' });
+  await ledger.getByText('3 înregistrări').waitFor();
+  const cells = await ledger.getByRole('row').allInnerTexts();
+  expect(cells.map((text) => text.split(/\s*\t\s*/).slice(-4))).toEqual([
+    ['Debit', 'Credit', 'Sold', 'D/C'],
+    ['-', '1.190,00', '1.190,00', 'C'],
+    ['-', '1.190,00', '2.380,00', 'C'],
+    ['-', '595,00', '2.975,00', 'C'],
+    ['1.190,00', '-', '1.785,00', 'C'],
+    ['1.190,00', '1.785,00', '1.785,00', 'C'],
+  ]);
+  await lookAt(page, 'balanta-fisa');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate('document.activeElement.innerText')).toBe('401');
+
+  await tab('Extrabilanțiere (8)').click();
+  await row('8033').waitFor();
+  await tab('Gestiune (9)').click();
+  await page.getByText('Niciun cont în această categorie').waitFor();
+  expect(faults).toEqual([]);
+});
+
+test('other closing balances are tried out by keyboard, and explained', async () => {
+  const { page, faults, row } = await open(faultyFile());
+  await row('401').click();
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await page.getByRole('button', { name: 'Analiză What-if' }).click();
+  await page.getByText('Mod What-if activ').waitFor();
+  await lookAt(page, 'balanta-what-if');
+
+  await row('1012').focus();
+  await page.keyboard.press('Enter');
+  const hint = page.getByText('Modifică soldurile finale de mai sus');
+  await hint.waitFor();
+  await page.getByLabel('SF Credit').fill('21000.5');
+  await page.getByText('▼ 189,50').waitFor();
+  const simulated = page.getByRole('region', { name: 'Impact' }).getByRole('row', { name: 'Cont 1012' });
+  expect((await simulated.innerText()).split(/\s*\t\s*/)).toEqual([
+    'Cont 1012',
+    '-',
+    '-',
+    '21.190,00',
+    '21.000,50',
+  ]);
+  await page.getByText('datoriile firmei (ce datorează) ar fi cu 189,50 lei mai mici.').waitFor();
+  await lookAt(page, 'balanta-simulare');
+  await page.getByLabel('SF Credit').fill('21190');
+  await hint.waitFor();
+  expect(faults).toEqual([]);
+});
+
+test('a busy account shows its first lines at once and then all of them', async () => {
+  const file = auditFile();
+  for (let i = 1; i <= 1500; i++) file.post([debit('5311', 0.1), credit('5121', 0.1)]);
+  const { page, faults, row } = await open(file, narrow);
+  await page.evaluate("document.documentElement.dataset.theme = 'dark'");
+  await lookAt(page, 'balanta-telefon');
+
+  let release = () => {};
+  const held = new Promise<void>((resolve) => (release = resolve));
+  await page.route(/fisa-cont\/5311$/, async (route) => {
+    await held;
+    await route.continue();
+  });
+  await row('5311').getByRole('link').click();
+  await page.getByText('Primele 1.000 de înregistrări, se încarcă restul...').waitFor();
+  const total = page.getByRole('row', { name: 'Rulaj total' });
+  expect((await total.innerText()).split(/\s*\t\s*/)).toEqual(['Rulaj total', '150,00', '-', '150,00', 'D']);
+  release();
+  await page.getByText('1.500 înregistrări').waitFor();
+  const lines = page.getByRole('region', { name: 'Fișa de cont' });
+  await lines.evaluate((box) => box.scrollTo({ top: box.scrollHeight }));
+  await lines.getByRole('row').getByText('149,90').waitFor();
+  expect(await lines.getByRole('row').count()).toBeLessThan(80);
+  await lookAt(page, 'balanta-fisa-telefon');
+  expect(faults).toEqual([]);
+});
+
+test('what could not be loaded says why, and comes with the next try', async () => {
+  const { page } = await open(auditFile());
+  const failure = { status: 500, json: { error: 'Baza de date nu răspunde' } };
+  await page.route(/conturi|fisa-cont/, (route) => route.fulfill(failure));
+  await page.reload();
+  await page.getByText('Baza de date nu răspunde').waitFor();
+  await page.unroute(/conturi|fisa-cont/);
+  await page.getByRole('button', { name: 'Încearcă din nou' }).click();
+
+  await page.route(/fisa-cont/, (route) => route.fulfill(failure));
+  await page.getByRole('link', { name: '401', exact: true }).click();
+  await page.getByText('Baza de date nu răspunde').waitFor();
+  await page.unroute(/fisa-cont/);
+  await page.getByRole('button', { name: 'Încearcă din nou' }).click();
+  await page.getByText('3 înregistrări').waitFor();
+});
