@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, sep } from 'node:path';
+import compression from 'compression';
 import express, { type Express, type Request, type Response } from 'express';
 import { folders } from './config/folders.ts';
 import { recordWidgetEvent } from './services/widgetTracker.ts';
@@ -48,6 +49,7 @@ function serveClient(app: Express): void {
   });
   app.use(
     '/app',
+    compression(),
     express.static(folders.client, {
       index: false,
       redirect: false,

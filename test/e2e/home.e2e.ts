@@ -1,11 +1,11 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { gzipSync } from 'node:zlib';
-import type { BrowserContextOptions } from 'playwright-core';
+import type { Request } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { SignedIn } from '../../contract/account.ts';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { createImport } from '../../server/services/uploadPipeline.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
 import { uploadsTo } from '../setup/uploads.ts';
 
@@ -18,48 +18,20 @@ beforeAll(async () => {
   ({ ask, base } = await startTestServer());
   app = `${base}/app`;
 });
-
-afterAll(async () => {
-  const { closeDatabase } = await import('../../server/config/database.ts');
-  await closeDatabase();
-});
-
-/** A user who knows the application, and browsers in which they are signed in. */
-async function user(email: string) {
-  const { getDatabase } = await import('../../server/config/database.ts');
-  const credentials = { email, password: 'o parolă bună' };
-  await ask('POST', '/api/auth/register', { body: credentials });
-  await getDatabase().run('UPDATE users SET email_verified = 1, onboarding_completed = 1 WHERE email = ?', [
-    email,
-  ]);
-  const signedIn = (await ask('POST', '/api/auth/login', { body: credentials })).body as SignedIn;
-  const localStorage = [
-    { name: 'token', value: signedIn.token },
-    { name: 'user', value: JSON.stringify(signedIn.user) },
-  ];
-  const storageState = { cookies: [], origins: [{ origin: base, localStorage }] };
-  return {
-    token: signedIn.token,
-    browser: (options?: BrowserContextOptions) => visit({ ...options, storageState }),
-  };
-}
+afterAll(closeDatabase);
 
 test('a new user is told what to do first, and did not wait for more than 150 KB', async () => {
-  const { page, faults } = await (await user('nou@exemplu.ro')).browser();
-  const loaded = new Set<string>();
-  page.on('response', (response) => {
-    const [, file] = response.url().split('/app/assets/');
-    if (file) loaded.add(file);
-  });
+  const { page, faults } = await visit((await person(base)).browser);
+  const loaded: Request[] = [];
+  page.on('requestfinished', (request) => request.url().startsWith(`${app}/`) && loaded.push(request));
   await page.goto(`${app}/`);
   const upload = page.getByRole('link', { name: 'Încarcă fișierul' });
   await upload.waitFor();
   await page.waitForLoadState('networkidle');
   await lookAt(page, 'acasa-nou');
-  const built = (file: string) => readFileSync(join('client/dist/assets', file));
-  const compressed = [...loaded].reduce((sum, file) => sum + gzipSync(built(file)).length, 0);
-  expect(loaded.size).toBeGreaterThan(2);
-  expect(compressed).toBeLessThan(150_000);
+  const sizes = await Promise.all(loaded.map(async (request) => (await request.sizes()).responseBodySize));
+  expect(sizes.length).toBeGreaterThan(3);
+  expect(sizes.reduce((sum, size) => sum + size)).toBeLessThan(150_000);
 
   await upload.click();
   await page.waitForURL(`${app}/upload`);
@@ -67,7 +39,7 @@ test('a new user is told what to do first, and did not wait for more than 150 KB
 });
 
 test('a returning user sees where they stand, in the theme that they chose', async () => {
-  const { token, browser } = await user('ana@exemplu.ro');
+  const { token, browser } = await person(base);
   const march = auditFile({ company_name: 'Alfa & Fiii SRL' });
   const april = march.next();
   april.account('5121').closing_debit_balance = 7;
@@ -79,7 +51,7 @@ test('a returning user sees where they stand, in the theme that they chose', asy
     errors_count: number;
   }[];
 
-  const { page, faults } = await browser();
+  const { page, faults } = await visit(browser);
   await page.goto(`${app}/`);
   await page.getByRole('heading', { name: 'Ultima verificare: Alfa & Fiii SRL' }).waitFor();
   await page.getByText(`Erori: ${newest?.errors_count}`).waitFor();
@@ -97,7 +69,7 @@ test('a returning user sees where they stand, in the theme that they chose', asy
   await page.waitForURL(`${app}/import/${newest?.id}/verificari`);
   expect(faults).toEqual([]);
 
-  const phone = await browser(narrow);
+  const phone = await visit({ ...narrow, ...browser });
   await phone.page.goto(`${app}/`);
   await phone.page.getByRole('img', { name: 'Rezultatele ultimelor verificări SAF-T' }).waitFor();
   await lookAt(phone.page, 'acasa-telefon');
@@ -106,7 +78,7 @@ test('a returning user sees where they stand, in the theme that they chose', asy
 });
 
 test('imports that did not load are not taken for none', async () => {
-  const { page } = await (await user('dan@exemplu.ro')).browser();
+  const { page } = await visit((await person(base)).browser);
   await page.route(
     '**/api/imports',
     (route) => route.fulfill({ status: 500, json: { error: 'Baza de date nu răspunde' } }),
@@ -117,4 +89,20 @@ test('imports that did not load are not taken for none', async () => {
   expect(await page.getByText('Începeți cu un fișier SAF-T').count()).toBe(0);
   await page.getByRole('button', { name: 'Încearcă din nou' }).click();
   await page.getByText('Începeți cu un fișier SAF-T').waitFor();
+});
+
+test('an import that a stopped server never finished does not take the place of a company', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  await importFixture(db, auditFile({ company_name: 'Alfa Materiale SRL' }), { userId });
+  const { importId } = await createImport(userId, 'oprit.xml', 'oprit.xml');
+  await db.run("UPDATE imports SET status = 'error', file_path = NULL WHERE id = ?", [importId]);
+
+  const { page } = await visit(browser);
+  await page.goto(`${app}/dashboard-saft`);
+  await page.getByRole('row', { name: 'oprit.xml' }).waitFor();
+  await page.getByRole('link', { name: 'Dashboard principal' }).click();
+  await page.getByRole('heading', { name: 'Ultima verificare: oprit.xml' }).waitFor();
+  await page.getByText('Procesarea s-a întrerupt.').waitFor();
+  await page.getByRole('button', { name: 'Alfa Materiale SRL' }).waitFor();
 });

@@ -46,10 +46,10 @@ test('the sample company goes from the drop zone to its check results', async ()
 
   await page.getByRole('heading', { name: 'Tâmplăria Făget SRL' }).waitFor();
   expect(await page.getByText(/^D3\d\d_/).allInnerTexts()).toHaveLength(3);
+  await page.getByRole('button', { name: 'Tâmplăria Făget SRL' }).waitFor();
   await lookAt(page, 'import-rezultat');
   await page.getByRole('link', { name: 'Vezi Verificările' }).click();
   await page.waitForURL(/\/import\/\d+\/verificari$/);
-  await page.getByRole('button', { name: 'Tâmplăria Făget SRL' }).waitFor();
   await page.goBack();
   await page.waitForURL(`${app}/dashboard-saft`);
   expect(faults).toEqual([]);
@@ -152,6 +152,8 @@ test('a run is followed step by step, its failure told everywhere, and a forgott
   const { browser, userId } = await person(base);
   const { page, faults } = await visit(browser);
   const { importId } = await createImport(userId, 'd406.xml', 'd406.xml');
+  // Read in the watched folder, which reports no progress.
+  await createImport(userId, 'mai.xml', '/documente/mai.xml');
   const emitter = createProgressEmitter(userId);
   progressEmitters.set(importId, emitter);
   emitter.send({ step: 'upload_done', message: 'Fișiere încărcate' });

@@ -4,12 +4,27 @@ import { readSafeUser } from '../../server/services/accounts.ts';
 import { generateToken } from '../../server/services/tokens.ts';
 import { createUser } from '../fixtures/importFixture.ts';
 
-/** A user who knows the application: their id and token, and the browser in which they are signed in. */
-export async function person(base: string) {
+interface Account {
+  role?: 'user' | 'admin';
+  /** Unless told otherwise, a person knows the application. */
+  onboarding_completed?: 0 | 1;
+}
+
+/** Somebody with an account: their id and token, and the browser in which they are signed in. */
+export async function person(base: string, { role = 'user', onboarding_completed = 1 }: Account = {}) {
   const userId = await createUser(getDatabase());
-  await getDatabase().run('UPDATE users SET onboarding_completed = 1 WHERE id = ?', [userId]);
+  await getDatabase().run('UPDATE users SET role = ?, onboarding_completed = ? WHERE id = ?', [
+    role,
+    onboarding_completed,
+    userId,
+  ]);
+  return { userId, ...(await signIn(base, userId)) };
+}
+
+/** The same person in another browser, signed in only now. */
+export async function signIn(base: string, userId: number) {
   const user = await readSafeUser(userId);
-  if (!user) throw new Error('The new user is missing');
+  if (!user) throw new Error('There is no such user');
   const token = generateToken(user);
   const localStorage = [
     { name: 'token', value: token },
@@ -18,5 +33,5 @@ export async function person(base: string) {
   const browser: BrowserContextOptions = {
     storageState: { cookies: [], origins: [{ origin: base, localStorage }] },
   };
-  return { userId, token, browser };
+  return { token, browser };
 }

@@ -1,24 +1,20 @@
 import axios from 'axios';
-import { computed, ref, watch } from 'vue';
+import { computed, watch } from 'vue';
 import { useRoute } from 'vue-router';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { apiClient } from '../api/client.ts';
 import { authStore } from '../stores/auth.ts';
+import { keepLastImport, lastImportId, readLastImport } from '../stores/lastImport.ts';
 import { useLoad } from '../ui/logic/load.ts';
 
 /** The import that the company bar and the tabs speak of: the one on the page, else the one opened last. */
 export function useCurrentImport() {
   const route = useRoute();
   const auth = authStore();
-  const lastOpened = ref(lastImportId());
-  // Pages write the id too, so it is read again with every change of page.
-  watch(
-    () => route.fullPath,
-    () => (lastOpened.value = lastImportId()),
-  );
+  watch(() => route.fullPath, readLastImport, { immediate: true });
 
   const id = computed(() =>
-    auth.isAdmin ? '' : currentImportId(route.path, route.params.id, lastOpened.value),
+    auth.isAdmin ? '' : currentImportId(route.path, route.params.id, lastImportId.value),
   );
   const { data, loading, error, load } = useLoad(readImport);
   watch(id, load, { immediate: true });
@@ -28,11 +24,6 @@ export function useCurrentImport() {
     loading,
     /** The record stays in view while the next one loads. */
     record: computed(() => (error.value === null && id.value ? (data.value ?? null) : null)),
-    /** Makes another import the one opened last. */
-    choose(importId: number): void {
-      localStorage.setItem('lastImportId', String(importId));
-      lastOpened.value = lastImportId();
-    },
   };
 }
 
@@ -45,7 +36,7 @@ async function readImport(id: string): Promise<ImportRow | null> {
   } catch (failure) {
     // Deleted, or opened by somebody else in this browser: nothing to come back to.
     const isGone = axios.isAxiosError(failure) && failure.response?.status === 404;
-    if (isGone && id === lastImportId()) localStorage.removeItem('lastImportId');
+    if (isGone && id === lastImportId.value) keepLastImport(null);
     throw failure;
   }
 }
@@ -53,10 +44,6 @@ async function readImport(id: string): Promise<ImportRow | null> {
 /** Other pages have an `id` in their address too, but it is no import's. */
 export function currentImportId(path: string, routeId: unknown, lastOpened: string): string {
   return path.startsWith('/import/') && typeof routeId === 'string' ? routeId : lastOpened;
-}
-
-function lastImportId(): string {
-  return localStorage.getItem('lastImportId') ?? '';
 }
 
 /** "1/2025 – 3/2025", or nothing for an import without a period. */

@@ -15,7 +15,7 @@ interface Module {
 }
 
 /** The ways into the application, without those whose page does not exist. */
-export function modules(lastImportId: string | null): Module[] {
+export function modules(lastImportId: string): Module[] {
   const lastImport: ModuleLink[] = lastImportId
     ? [{ label: 'Continuă ultimul import', route: 'ImportDetail', params: { id: lastImportId } }]
     : [];

@@ -1,6 +1,8 @@
+import axios from 'axios';
 import { shallowReactive, shallowRef } from 'vue';
 import type { CompanionType, ProgressEvent, UploadResult } from '../../../../contract/uploads.ts';
 import { apiClient } from '../../api/client.ts';
+import { keepLastImport } from '../../stores/lastImport.ts';
 import { apiErrorText, useToast } from '../../ui/index.ts';
 import { isUnchanged } from './detection.ts';
 import { applyStep, newsOf, stepsOf, type UploadStep } from './steps.ts';
@@ -74,7 +76,7 @@ function end(run: Run, outcome: Outcome): void {
   underWay.delete(run);
   run.outcome = outcome;
   if (outcome.kind !== 'failed') {
-    localStorage.setItem('lastImportId', String(run.importId));
+    keepLastImport(run.importId);
   } else if (shownRun.value !== run) {
     useToast().error(
       'Un import nu s-a încheiat',
@@ -102,7 +104,8 @@ async function send(run: Run, files: File[]): Promise<void> {
     run.importId = data.importId;
     follow(run, data.importId);
   } catch (failure) {
-    end(run, { kind: 'failed', message: apiErrorText(failure) || 'Eroare la upload' });
+    const advice = axios.isAxiosError(failure) && !failure.response ? stillChosen : undefined;
+    end(run, { kind: 'failed', message: apiErrorText(failure) || 'Eroare la upload', advice });
   } finally {
     window.removeEventListener('beforeunload', askFirst);
   }
@@ -178,6 +181,7 @@ async function readOutcome(importId: number): Promise<Outcome> {
   return interrupted;
 }
 
+const stillChosen = 'Fișierele au rămas în listă: apăsați din nou „Importă și Verifică”.';
 const nothingKept =
   'Din acest import nu s-a păstrat nimic, iar importurile mai vechi au rămas neschimbate. ' +
   'Corectați fișierul și alegeți-l din nou.';

@@ -1,5 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue';
 import { apiClient } from '../../api/client.ts';
+import { keepLastImport } from '../../stores/lastImport.ts';
 import { useLoad } from '../../ui/index.ts';
 import { filterResults, groupVerificationRows, readResults, type ResultFilters } from './results.ts';
 
@@ -14,7 +15,7 @@ export function useCheckResults(importId: string, categorie: string) {
 
   const ask = async (wanted?: ResultFilters) => {
     const { data } = await apiClient.getVerificari(importId, { page: 1, limit: rowLimit, ...wanted });
-    localStorage.setItem('lastImportId', importId);
+    keepLastImport(importId);
     return readResults(data);
   };
   const isFiltered = () => filters.status !== '' || filters.categorie !== '';

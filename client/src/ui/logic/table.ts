@@ -18,6 +18,8 @@ export interface Column<Row> {
   pair?: boolean;
   /** Marks a difference or a wrong sign. */
   bad?: (row: Row) => boolean;
+  /** The last column may stay in sight while the table scrolls sideways. */
+  kept?: boolean;
 }
 
 /** What a row is, beyond data. */
@@ -92,8 +94,8 @@ export function totalCells<Row>(totals: Totals, columns: Column<Row>[]): Cell<Ro
   });
 }
 
-export function columnClass<Row>({ kind, pair }: Column<Row>) {
-  return { number: kind === 'amount' || kind === 'number', pair };
+export function columnClass<Row>({ kind, pair, kept }: Column<Row>) {
+  return { number: kind === 'amount' || kind === 'number', pair, kept };
 }
 
 /** The rows in the order of a column; what has no value comes last in both directions. */
