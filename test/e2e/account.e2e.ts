@@ -98,6 +98,19 @@ test('after both steps of the sign-in a visitor is on the page that was asked fo
   await page.waitForURL(`${app}/import/5/balanta?cont=401`);
 });
 
+test('whoever has tried too often is told to wait, not that the password is wrong', async () => {
+  // Counted apart from the other tests.
+  const { page, context } = await visit({ extraHTTPHeaders: { 'X-Forwarded-For': '10.255.0.1' } });
+  const wrong = { email: 'nimeni@exemplu.ro', password: 'x' };
+  for (let attempt = 0; attempt < 30; attempt++) {
+    await context.request.post(`${base}/api/auth/login`, { data: wrong });
+  }
+  await page.goto(`${app}/login`);
+  await signIn(page, wrong.email, wrong.password);
+  await page.getByText('Autentificare eșuată').waitFor();
+  await page.getByText('Reveniți peste 15 minute.').waitFor();
+});
+
 test('whoever comes back after the sign-in has expired goes on where they were', async () => {
   const { user } = await openAccount('vlad@exemplu.ro');
   const { page } = await visit();

@@ -1,47 +1,24 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
-import { createUser, importFixture } from '../fixtures/importFixture.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person, signIn } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
 
 const visit = useBrowser();
+let base: string;
 let app: string;
 
 beforeAll(async () => {
-  app = `${(await startTestServer()).base}/app`;
+  ({ base } = await startTestServer());
+  app = `${base}/app`;
 });
-
-afterAll(async () => {
-  const { closeDatabase } = await import('../../server/config/database.ts');
-  await closeDatabase();
-});
-
-/** Somebody with an account, and the browser of theirs in which they signed in. */
-async function person(account: { role?: 'user' | 'admin'; onboarding_completed?: number } = {}) {
-  const { getDatabase } = await import('../../server/config/database.ts');
-  const { generateToken } = await import('../../server/services/tokens.ts');
-  const { readSafeUser } = await import('../../server/services/accounts.ts');
-  const db = getDatabase();
-  const userId = await createUser(db);
-  await db.run('UPDATE users SET role = ?, onboarding_completed = ? WHERE id = ?', [
-    account.role ?? 'user',
-    account.onboarding_completed ?? 1,
-    userId,
-  ]);
-
-  const signedIn = async () => {
-    const user = await readSafeUser(userId);
-    const localStorage = [
-      { name: 'token', value: user ? generateToken(user) : '' },
-      { name: 'user', value: JSON.stringify(user) },
-    ];
-    return { storageState: { cookies: [], origins: [{ origin: new URL(app).origin, localStorage }] } };
-  };
-  return { db, userId, signedIn };
-}
+afterAll(closeDatabase);
 
 test('a user changes company and theme, reads a notification, and signs out', async () => {
-  const { db, userId, signedIn } = await person();
+  const { browser, userId } = await person(base);
+  const db = getDatabase();
   const alfa = auditFile({ cui: '20518845', company_name: 'Alfa Materiale SRL' });
   const { importId } = await importFixture(db, alfa, { userId });
   await importFixture(db, auditFile({ company_name: 'Exemplu SRL' }), { userId });
@@ -50,8 +27,8 @@ test('a user changes company and theme, reads a notification, and signs out', as
     [userId],
   );
 
-  const { page, faults } = await visit(await signedIn());
-  await page.goto(`${app}/dashboard-saft`);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${app}/upload`);
   await page.getByRole('button', { name: 'Selectează un import SAF-T pentru a începe' }).click();
   await page.getByRole('menuitem', { name: 'Exemplu SRL' }).waitFor();
   await lookAt(page, 'cadru-firme');
@@ -87,10 +64,23 @@ test('a user changes company and theme, reads a notification, and signs out', as
   expect(faults).toEqual([]);
 });
 
+test('a page that takes its time says so', async () => {
+  const { page } = await visit((await person(base)).browser);
+  await page.goto(`${app}/`, { waitUntil: 'networkidle' });
+  let arrive = () => {};
+  const held = new Promise<void>((resolve) => (arrive = resolve));
+  await page.route('**/assets/Upload*.js', async (route) => held.then(() => route.continue()));
+  await page.getByRole('link', { name: 'Verifică o declarație SAF-T' }).click();
+  const bar = page.getByRole('progressbar', { name: 'Se încarcă...' });
+  await bar.waitFor();
+  arrive();
+  await page.waitForURL(`${app}/upload`);
+  await bar.waitFor({ state: 'detached' });
+});
+
 test('a sign-in that the server no longer accepts ends at the sign-in page', async () => {
-  const { db, userId, signedIn } = await person();
-  const browser = await signedIn();
-  await db.run('UPDATE users SET is_active = 0 WHERE id = ?', [userId]);
+  const { browser, userId } = await person(base);
+  await getDatabase().run('UPDATE users SET is_active = 0 WHERE id = ?', [userId]);
   const { page } = await visit(browser);
   await page.goto(`${app}/upload`);
   await page.waitForURL(`${app}/login`);
@@ -98,20 +88,23 @@ test('a sign-in that the server no longer accepts ends at the sign-in page', asy
 });
 
 test('an administrator has a menu of their own and nothing of a company', async () => {
-  const { signedIn } = await person({ role: 'admin' });
-  const { page, faults } = await visit(await signedIn());
+  const { browser } = await person(base, { role: 'admin' });
+  const { page, faults } = await visit(browser);
   await page.goto(`${app}/`);
   await page.waitForURL(`${app}/admin`);
   await page.getByRole('button', { name: 'Deconectare' }).waitFor();
   expect(await page.getByRole('link', { name: 'Verifică o declarație SAF-T' }).count()).toBe(0);
   expect(await page.getByRole('button', { name: /Selectează|Mod |Tur|notific/ }).count()).toBe(0);
   await lookAt(page, 'cadru-administrator');
+
+  await page.getByRole('link', { name: 'Dashboard SAF-T' }).click();
+  await page.getByText('Niciun import SAF-T încă.').waitFor();
   expect(faults).toEqual([]);
 });
 
 test('the tour starts by itself once, and again when it is asked for', async () => {
-  const { signedIn } = await person({ onboarding_completed: 0 });
-  const { page, faults } = await visit(await signedIn());
+  const { browser, userId } = await person(base, { onboarding_completed: 0 });
+  const { page, faults } = await visit(browser);
   await page.goto(`${app}/`);
   const card = page.getByRole('dialog');
   await card.getByText('Pas 1 / 5').waitFor();
@@ -126,7 +119,7 @@ test('the tour starts by itself once, and again when it is asked for', async () 
   await told;
   expect(faults).toEqual([]);
 
-  const { page: elsewhere } = await visit(await signedIn());
+  const { page: elsewhere } = await visit((await signIn(base, userId)).browser);
   await elsewhere.goto(`${app}/upload`, { waitUntil: 'networkidle' });
   expect(await elsewhere.getByRole('dialog').count()).toBe(0);
   await elsewhere.goto(`${app}/upload?tour=1`);
@@ -135,8 +128,8 @@ test('the tour starts by itself once, and again when it is asked for', async () 
 });
 
 test('in a narrow window the menu folds away and works from the keyboard', async () => {
-  const { signedIn } = await person();
-  const { page, faults } = await visit({ ...narrow, ...(await signedIn()) });
+  const { browser } = await person(base);
+  const { page, faults } = await visit({ ...narrow, ...browser });
   await page.goto(`${app}/upload`);
   const menu = page.getByRole('navigation', { name: 'Meniu principal' });
   expect(await menu.isVisible()).toBe(false);
