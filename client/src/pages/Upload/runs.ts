@@ -1,11 +1,11 @@
 import axios from 'axios';
 import { shallowReactive, shallowRef } from 'vue';
-import type { CompanionType, ProgressEvent, UploadResult } from '../../../../contract/uploads.ts';
+import type { ProgressEvent, UploadResult } from '../../../../contract/uploads.ts';
 import { apiClient } from '../../api/client.ts';
 import { keepLastImport } from '../../stores/lastImport.ts';
 import { apiErrorText, useToast } from '../../ui/index.ts';
 import { isUnchanged } from './detection.ts';
-import { applyStep, newsOf, stepsOf, type UploadStep } from './steps.ts';
+import { applyStep, firstSteps, newsOf, type UploadStep } from './steps.ts';
 import { sizeText } from './texts.ts';
 
 /** An upload as this window sees it. It goes on when the page is left, and the page finds it again. */
@@ -44,8 +44,8 @@ export function sendingRun(): Run | null {
   return [...underWay].find(({ importId }) => importId === null) ?? null;
 }
 
-export function sendFiles(files: File[], companions: CompanionType[]): Run {
-  const run = begin({ files: files.map(({ name }) => name), steps: stepsOf(companions) });
+export function sendFiles(files: File[]): Run {
+  const run = begin({ files: files.map(({ name }) => name) });
   void send(run, files);
   return run;
 }
@@ -63,7 +63,7 @@ function begin(known: Partial<Run>): Run {
   const run = shallowReactive<Run>({
     importId: null,
     files: [],
-    steps: stepsOf([]),
+    steps: firstSteps(),
     outcome: null,
     leave: () => undefined,
     ...known,

@@ -1,16 +1,16 @@
 import { expect, it } from 'vitest';
 import { runOrder } from '../../../../server/services/corelatii/runOrder.ts';
-import { applyStep, laterSteps, newsOf, stepsOf } from './steps.ts';
+import { applyStep, firstSteps, laterSteps, newsOf } from './steps.ts';
 
 it('shows the steps that the server has, no more and no less', () => {
   const sent = runOrder.flatMap((entry) => ('step' in entry ? [entry.step] : []));
-  const shown = stepsOf([]).map(({ id }) => id);
+  const shown = firstSteps().map(({ id }) => id);
   expect(shown.filter((id) => id.startsWith('verify_') && !sent.includes(id))).toEqual([]);
   expect(sent.filter((id) => laterSteps.has(id))).toEqual([]);
 });
 
 it('goes forward only, whatever a stream repeats', () => {
-  let steps = applyStep(stepsOf(['D394']), 'import_journal', '812 tranzacții');
+  let steps = applyStep(firstSteps(), 'import_journal', '812 tranzacții');
   const reached = steps;
   expect(steps.find(({ state }) => state === 'active')).toMatchObject({
     label: 'Import note contabile',
@@ -27,10 +27,11 @@ it('goes forward only, whatever a stream repeats', () => {
 
   steps = applyStep(applyStep(steps, 'parse_xml'), 'efactura');
   expect(steps).toEqual(reached);
-  steps = applyStep(applyStep(steps, 'decl_d394'), 'decl_d300');
-  expect(steps.slice(-2).map(({ label, state }) => [label, state])).toEqual([
-    ['Corelație D394 ↔ SAF-T', 'done'],
-    ['Corelație D300 ↔ SAF-T', 'active'],
+  steps = applyStep(applyStep(steps, 'decl_d390'), 'decl_d300');
+  expect(steps.slice(-3).map(({ label, state }) => [label, state])).toEqual([
+    ['Corelație D300 ↔ SAF-T', 'done'],
+    ['Corelație D390 ↔ SAF-T', 'active'],
+    ['Corelație D394 ↔ SAF-T', 'pending'],
   ]);
 });
 

@@ -1,4 +1,3 @@
-import type { CompanionType } from '../../../../contract/uploads.ts';
 import type { Step } from '../../ui/index.ts';
 
 export interface UploadStep extends Step {
@@ -40,6 +39,9 @@ const uploadSteps: [id: string, label: string][] = [
   ['verify_anaf_tests', 'Teste consistență ANAF'],
   ['verify_weekend', 'Tranzacții weekend'],
   ['save_results', 'Salvare rezultate'],
+  ['decl_d300', 'Corelație D300 ↔ SAF-T'],
+  ['decl_d390', 'Corelație D390 ↔ SAF-T'],
+  ['decl_d394', 'Corelație D394 ↔ SAF-T'],
 ];
 
 /** No run has these yet: a family that joins the server's run order leaves this list. */
@@ -58,24 +60,19 @@ export const laterSteps = new Set([
   'verify_weekend',
 ]);
 
-/** The steps of a run before its first news, with one for each declaration that came along. */
-export function stepsOf(companions: CompanionType[]): UploadStep[] {
-  const own = uploadSteps.filter(([id]) => !laterSteps.has(id));
-  return [
-    ...own.map(([id, label], i): UploadStep => ({ id, label, state: i === 0 ? 'active' : 'pending' })),
-    ...companions.map((tip) => declarationStep(`decl_${tip.toLowerCase()}`)),
-  ];
+/** The steps of a run before its first news. */
+export function firstSteps(): UploadStep[] {
+  return uploadSteps
+    .filter(([id]) => !laterSteps.has(id))
+    .map(([id, label], i) => ({ id, label, state: i === 0 ? 'active' : 'pending' }));
 }
 
 /**
  * The steps after the server's next word. What it repeats of a step that is over changes nothing, nor
- * does a step that is not shown. A window that only follows learns of the declarations as they come.
+ * does a step that is not shown.
  */
 export function applyStep(steps: UploadStep[], id: string, detail = ''): UploadStep[] {
   const position = steps.findIndex((step) => step.id === id);
-  if (position < 0) {
-    return id.startsWith('decl_') ? applyStep([...steps, declarationStep(id)], id, detail) : steps;
-  }
   if (position < steps.findIndex(({ state }) => state === 'active')) return steps;
   return steps.map(({ id, label, state }, i) => {
     if (i < position) return { id, label, state: 'done' };
@@ -94,8 +91,4 @@ export function percentOf(steps: UploadStep[]): number {
 
 export function doneCount(steps: UploadStep[]): number {
   return steps.filter(({ state }) => state === 'done').length;
-}
-
-function declarationStep(id: string): UploadStep {
-  return { id, label: `Corelație ${id.slice(5).toUpperCase()} ↔ SAF-T`, state: 'pending' };
 }
