@@ -47,6 +47,8 @@ export default defineConfig({
           setupFiles: ['test/setup/environment.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          // After the others: a browser wants the machine for itself.
+          sequence: { groupOrder: 1 },
           maxWorkers: 2,
         },
       },
