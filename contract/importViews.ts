@@ -18,8 +18,8 @@ export interface SwitcherCompany {
 }
 
 /** GET /api/imports/:id/verificari */
-export interface ResultsPage {
-  data: StoredResult[];
+export interface ResultsPage<Data = StoredResult[]> {
+  data: Data;
   /** Rows that pass both filters. */
   total: number;
   page: number;
@@ -28,6 +28,14 @@ export interface ResultsPage {
   counts: { total: number; ok: number; avertisment: number; eroare: number; info?: number };
   /** Per category, under the status filter only; in the order of the names. */
   categoryCounts: Record<string, number>;
+}
+
+/** The same with the query `compact`: a third as long, since thousands of results repeat each other. */
+export type CompactResultsPage = ResultsPage<[] | [AdvisedResult, ...Partial<AdvisedResult>[]]>;
+
+/** A result whose details stand apart from the advice after them. Later ones tell only what is different. */
+export interface AdvisedResult extends StoredResult {
+  sfaturi: string;
 }
 
 /** GET /api/imports/:id/summary */
@@ -117,6 +125,7 @@ export interface TransactionLine {
   id: number;
   import_id: number;
   transaction_id: string;
+  transaction_date: string | null;
   record_id: string | null;
   account_id: string;
   source_document_id: string | null;
@@ -161,7 +170,7 @@ export interface JournalLine {
   credit_amount: number;
 }
 
-/** GET /api/imports/:id/facturi */
+/** GET /api/imports/:id/facturi; the query `invoice_no` asks for the invoices of exactly that number. */
 export interface InvoicesPage extends Paging {
   data: InvoiceRow[];
 }

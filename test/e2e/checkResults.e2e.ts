@@ -29,7 +29,8 @@ async function importWith(results: Results) {
   const { userId, browser } = await person(base);
   const { importId } = await importFixture(getDatabase(), file, { userId });
   const supplier = file.supplier('Papetărie SRL').supplier_id;
-  return { importId, userId, browser, entry: entry.transaction_id, supplier, store };
+  const invoice = file.purchases[0]?.invoice_no;
+  return { importId, userId, browser, entry: entry.transaction_id, invoice, supplier, store };
 
   async function store() {
     enrichResultsWithTips(results);
@@ -39,12 +40,13 @@ async function importWith(results: Results) {
 
 test('from a result down to the journal lines behind it', async () => {
   const results: Results = [];
-  const { importId, userId, browser, entry, supplier, store } = await importWith(results);
+  const { importId, userId, browser, entry, invoice, supplier, store } = await importWith(results);
   const add = (code: string, status: 'eroare' | 'avertisment' | 'ok', title: string, details: string) =>
     addResult(results, 'Jurnal', title, code, status, details, 100, 90, 'Legea 82/1991');
   add('JRN-001', 'eroare', `Debit ≠ Credit: tranzacția ${entry}`, 'Hârtie &amp; toner: Debit=100, Credit=90');
   add('COR-002', 'eroare', 'Neconcordanță cont 604', 'Cont 604 (Materiale): Rulaj jurnal net=100');
   add('COR-002', 'eroare', 'Neconcordanță cont 401', 'Cont 401 (Furnizori): Rulaj jurnal net=-90');
+  add('DUB-001', 'eroare', `Factura cumpărare ${invoice} - 2 apariții`, 'Apare de 2 ori');
   add('PAY-002', 'avertisment', 'Plăți neconcordante', `Două sume.\n<!--PAYDETAIL:${supplier}-->`);
   add('FRN-001', 'avertisment', 'Sold analitic', 'Diferență: 10.\n<!--COMPARE:suppliers:401.1-->');
   const day = '<a href="#" class="wkd-date-link" data-wkd-date="2025-03-08">2025-03-08 (Sâmbătă)</a>';
@@ -74,6 +76,8 @@ test('from a result down to the journal lines behind it', async () => {
     .waitFor();
   await row('Debit ≠ Credit').getByRole('button', { name: 'Fragment XML' }).click();
   await page.getByText(`<TransactionID>${entry}</TransactionID>`).waitFor();
+  await row('2 apariții').getByRole('button', { name: 'Factura' }).click();
+  await page.getByRole('region', { name: 'Liniile facturii' }).getByText('Hârtie').waitFor();
   await row('Debit ≠ Credit').getByText('Legea 82/1991').click();
   await page.getByText('Este cea mai gravă eroare').waitFor();
   await row('2 documente afectate').click();
@@ -181,5 +185,8 @@ test('a re-verification replaces the results; one that fails says so and leaves 
   await again.click();
   await page.getByText('Debit ≠ Credit').waitFor();
   expect(await page.getByText('Rezultat vechi').count()).toBe(0);
+  expect(
+    await page.getByRole('region', { name: 'Rezultatele' }).evaluate((box) => box.scrollWidth),
+  ).toBeLessThan(390);
   await lookAt(page, 'verificari-telefon');
 });

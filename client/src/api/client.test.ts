@@ -82,7 +82,7 @@ it('speaks Romanian about a failure that the server did not explain', async () =
 
 it('sends only filters that say something, and codes as one path segment', async () => {
   await apiClient.getVerificari(7, { page: 0, limit: 50, status: '', categorie: 'TVA' });
-  expect(address()).toBe('/api/imports/7/verificari?limit=50&categorie=TVA');
+  expect(address()).toBe('/api/imports/7/verificari?limit=50&categorie=TVA&compact=true');
   await apiClient.getFisaCont(7, '401/A');
   expect(address()).toBe('/api/imports/7/fisa-cont/401%2FA');
   await apiClient.getTransactionLines(7, 'NC 1/2025#a');

@@ -5,6 +5,7 @@ import type { DeclarationImport } from '../../../contract/declarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type {
   AccountLedger,
+  CompactResultsPage,
   CustomerRow,
   ImportSummary,
   InvoiceLine,
@@ -12,7 +13,6 @@ import type {
   JournalPage,
   JournalTransaction,
   PaymentRow,
-  ResultsPage,
   Setting,
   SupplierRow,
   SwitcherCompany,
@@ -77,7 +77,7 @@ export const apiClient = {
   getImport: (id: Id) => get<ImportRow>(`/imports/${id}`),
   deleteImport: (id: Id) => remove<Done>(`/imports/${id}`, noTimeout),
   getVerificari: (id: Id, filters: ResultFilters = {}) =>
-    get<ResultsPage>(`/imports/${id}/verificari`, { params: given(filters) }),
+    get<CompactResultsPage>(`/imports/${id}/verificari`, { params: given({ ...filters, compact: true }) }),
   reverify: (id: Id) => post<ResultCounts>(`/imports/${id}/reverify`, undefined, noTimeout),
   getSummary: (id: Id) => get<ImportSummary>(`/imports/${id}/summary`),
   getConturi: (id: Id, withBalance = false) =>
@@ -94,6 +94,9 @@ export const apiClient = {
     get<TransactionLine[]>(`/imports/${id}/jurnal/${encoded(transactionId)}/lines`),
   getFacturi: (id: Id, tip: InvoiceKind = 'purchase', page = 1, limit = 50, search = '') =>
     get<InvoicesPage>(`/imports/${id}/facturi`, { params: { tip, page, limit, search } }),
+  /** Every partner numbers his own invoices: there may be several. */
+  getFacturiCuNumarul: (id: Id, tip: InvoiceKind, invoice_no: string) =>
+    get<InvoicesPage>(`/imports/${id}/facturi`, { params: { tip, invoice_no, limit: 200 } }),
   getFacturaLines: (id: Id, invoiceNo: string, tip: InvoiceKind = 'purchase', rowId?: number) =>
     get<InvoiceLine[]>(`/imports/${id}/facturi/${encoded(invoiceNo)}/lines`, { params: { tip, id: rowId } }),
   getPlati: (id: Id) => get<PaymentRow[]>(`/imports/${id}/plati`),

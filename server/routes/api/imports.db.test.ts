@@ -2,6 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { beforeAll, describe, expect, it } from 'vitest';
 import type {
   AccountLedger,
+  CompactResultsPage,
   DayDetails,
   ImportSummary,
   InvoiceLine,
@@ -153,6 +154,7 @@ describe('the ledgers', () => {
     });
     const lines = await read<TransactionLine[]>(`/jurnal/${encodeURIComponent('NC-7')}/lines`);
     expect(lines.map((line) => line.record_id).join()).toBe('1,2,3,4,5,6,7,8,9,10,11,12,1,2');
+    expect(lines[0]?.transaction_date).toMatch(/^2025-03-/);
   });
 });
 
@@ -249,6 +251,7 @@ describe('the documents', () => {
       (await read<InvoicesPage>(`/facturi?${query}`)).data.map((invoice) => invoice.invoice_no);
     expect(await numbers(`search=${encodeURIComponent('hârtie & c')}`)).toEqual(['1']);
     expect(await numbers('search=f-10')).toEqual(['F-1001', 'F-1004']);
+    expect(await numbers('invoice_no=1')).toEqual(['1', '1']);
     expect(await numbers('search=%20%20&limit=1&page=2')).toEqual(['F-1004']);
     expect(await numbers('tip=sales&search=atelier')).toEqual(['EX-1007']);
   });
@@ -416,6 +419,16 @@ describe('check results', () => {
     expect(await read('/verificari?limit=50000')).toMatchObject({ limit: 20_000 });
     const second = await read<ResultsPage>('/verificari?limit=-3&page=2&status=eroare');
     expect(second).toMatchObject({ data: [{ categorie: 'TVA' }], total: 2, limit: 1 });
+  });
+
+  it('tell on request only what differs from one to the next, the advice apart', async () => {
+    const advice = '<div class="cv-tips"><ul><li>Verificați</li></ul></div>';
+    await db.run('UPDATE verificari SET detalii = ? WHERE import_id = ?', [`Debit=1${advice}`, importId]);
+    const { data: whole } = await read<ResultsPage>('/verificari');
+    const { data } = await read<CompactResultsPage>('/verificari?compact=true');
+    expect(data[0]).toEqual({ ...whole[0], detalii: 'Debit=1', sfaturi: advice });
+    expect(data[1]).toEqual({ id: whole[1]?.id, categorie: 'TVA' });
+    expect(data).toHaveLength(whole.length);
   });
 
   it('show the part of the file that they speak of, for as long as it is there and afterwards', async () => {

@@ -12,7 +12,7 @@ import * as ledgers from '../../services/importViews/ledgers.ts';
 import { pageWanted } from '../../services/importViews/paging.ts';
 import * as partners from '../../services/importViews/partners.ts';
 import { companiesOf, importRecord, importSummary } from '../../services/importViews/record.ts';
-import { resultsPage } from '../../services/importViews/results.ts';
+import { compact, resultCounts, resultRows } from '../../services/importViews/results.ts';
 import { taxBreakdown } from '../../services/importViews/taxes.ts';
 import { countResults } from '../../services/uploadPipeline.ts';
 import { textOf } from '../../utils/records.ts';
@@ -27,7 +27,7 @@ importsRoutes.get('/imports/firme-switcher', listCompanies);
 importsRoutes.get('/imports/:id', view(importRecord));
 importsRoutes.delete('/imports/:id', removeImport);
 // Thousands of results repeat the same advice: a thirtieth of the length remains.
-importsRoutes.get('/imports/:id/verificari', compression({ level: 1 }), view(results));
+importsRoutes.get('/imports/:id/verificari', compression({ level: 1 }), listResults);
 importsRoutes.get('/imports/:id/tax-breakdown', view(taxBreakdown));
 importsRoutes.get('/verificari/:verificareId/xml-snippet', showFragment);
 importsRoutes.post('/imports/:id/reverify', view(reverify));
@@ -107,12 +107,18 @@ async function showFragment(request: Request, response: Response): Promise<void>
   response.json({ snippet });
 }
 
-function results(db: Database, importId: number, { query }: Request) {
-  return resultsPage(db, importId, {
-    categorie: textOf(query.categorie),
-    status: textOf(query.status),
-    ...pageWanted(query.page, query.limit, { usual: 100, least: 1, most: 20_000 }),
-  });
+async function listResults(request: Request, response: Response): Promise<void> {
+  const importId = await ownImport(request);
+  const db = getDatabase();
+  const { categorie, status, page, limit } = request.query;
+  const filters = {
+    categorie: textOf(categorie),
+    status: textOf(status),
+    ...pageWanted(page, limit, { usual: 100, least: 1, most: 20_000 }),
+  };
+  const counts = await resultCounts(db, importId, filters);
+  const rows = resultRows(db, importId, filters);
+  await sendWithList(response, counts, 'data', request.query.compact === 'true' ? compact(rows) : rows);
 }
 
 function trialBalance(db: Database, importId: number, { query }: Request) {
@@ -150,7 +156,10 @@ async function listPayments(request: Request, response: Response): Promise<void>
 
 function invoicesPage(db: Database, importId: number, { query }: Request) {
   const wanted = pageWanted(query.page, query.limit, { usual: 50, least: 1, most: 200 });
-  return documents.invoicesPage(db, importId, kindOf(query.tip), wanted, textOf(query.search).trim());
+  return documents.invoicesPage(db, importId, kindOf(query.tip), wanted, {
+    search: textOf(query.search).trim(),
+    invoiceNo: textOf(query.invoice_no),
+  });
 }
 
 function invoiceLines(db: Database, importId: number, { params, query }: Request) {

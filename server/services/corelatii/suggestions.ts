@@ -34,10 +34,12 @@ export function buildSuggestions(kind: TableKind, rows: { account_id: string }[]
 }
 
 /** Readers that want the details as plain text cut them at the opening tag: a block always comes last. */
+export const suggestionStart = '<div class="cv-tips">';
+
 export function suggestionBlock(tips: readonly string[]): string {
   if (tips.length === 0) return '';
   const items = tips.map((tip) => `<li>${tip}</li>`).join('');
-  return `<div class="cv-tips"><div class="cv-tips-title">💡 Posibile cauze și soluții</div><ul>${items}</ul></div>`;
+  return `${suggestionStart}<div class="cv-tips-title">💡 Posibile cauze și soluții</div><ul>${items}</ul></div>`;
 }
 
 /** Written once: a million results may share a block. */

@@ -6,9 +6,8 @@ import type {
   PaymentRow,
 } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { pageClause, paging, type PageWanted } from './paging.ts';
+import { inSlices, pageClause, paging, type PageWanted } from './paging.ts';
 import { containing } from './search.ts';
 
 /** The two kinds of invoices of a file and their partners. */
@@ -34,14 +33,15 @@ export async function invoicesPage(
   importId: number,
   kind: InvoiceKind,
   wanted: PageWanted,
-  search: string,
+  { search, invoiceNo }: { search: string; invoiceNo: string },
 ): Promise<InvoicesPage> {
   const { invoices, lines, code } = invoiceKinds[kind];
   const name = partnerName(code, 'invoice.import_id', `invoice.${code}`);
   const match = search === '' ? null : containing(search, { texts: [name], codes: ['invoice.invoice_no'] });
   const matches = `FROM ${invoices} invoice
-    WHERE invoice.import_id = ? ${match ? `AND ${match.condition}` : ''}`;
-  const values = [importId, ...(match?.values ?? [])];
+    WHERE invoice.import_id = ? ${match ? `AND ${match.condition}` : ''}
+      ${invoiceNo === '' ? '' : 'AND invoice.invoice_no = ?'}`;
+  const values = [importId, ...(match?.values ?? []), ...(invoiceNo === '' ? [] : [invoiceNo])];
 
   const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
   const order = 'ORDER BY invoice.invoice_date, invoice.id';
@@ -79,15 +79,10 @@ export async function* payments(db: Database, importId: number): AsyncGenerator<
     'SELECT id FROM payments WHERE import_id = ? ORDER BY transaction_date, id',
     [importId],
   );
-  for (let first = 0; first < inOrder.length; first += 500) {
-    const ids = inOrder.slice(first, first + 500).map(({ id }) => id);
-    yield paymentRows(db, ids);
-    await turnOfEventLoop();
-  }
+  yield* inSlices(inOrder, (these, ids) => paymentRows(db, these, ids));
 }
 
-async function paymentRows(db: Database, ids: number[]): Promise<PaymentRow[]> {
-  const these = `IN (${ids.map(() => '?').join(', ')})`;
+async function paymentRows(db: Database, these: string, ids: number[]): Promise<PaymentRow[]> {
   const partner = (code: string) => `MAX(CASE WHEN ${code} NOT IN ('', '0') THEN ${code} END)`;
   const rows = await db.all<PaymentRow>(
     `SELECT payment.*, COALESCE(sums.total_amount, 0) AS total_amount, sums.dc_indicator,

@@ -8,10 +8,9 @@ import type {
   TrialBalanceAccount,
 } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
-import { pageClause, paging, type PageWanted } from './paging.ts';
+import { inSlices, pageClause, paging, type PageWanted } from './paging.ts';
 import { containing } from './search.ts';
 
 /** Every account with its turnover; on request only those with a balance or a turnover. */
@@ -88,17 +87,15 @@ export async function* ledgerLines(
      ORDER BY ${journalByDate} ${pageClause(wanted)}`,
     [importId, accountId],
   );
-  for (let first = 0; first < inOrder.length; first += 500) {
-    const ids = inOrder.slice(first, first + 500).map(({ id }) => id);
+  yield* inSlices(inOrder, async (these, ids) => {
     const slice = await db.all<LedgerLine>(
       `SELECT line.id, line.transaction_id, entry.transaction_date, line.source_document_id, ${description},
          line.debit_amount, line.credit_amount, entry.customer_id, entry.supplier_id
-       FROM ${lines} WHERE line.id IN (${ids.map(() => '?').join(', ')}) ORDER BY ${journalByDate}`,
+       FROM ${lines} WHERE line.id ${these} ORDER BY ${journalByDate}`,
       ids,
     );
-    yield withShownTexts(slice, 'description');
-    await turnOfEventLoop();
-  }
+    return withShownTexts(slice, 'description');
+  });
 }
 
 /** By date, in slices: a large file has hundreds of thousands. */
@@ -119,8 +116,9 @@ export async function transactionLines(
   transactionId: string,
 ): Promise<TransactionLine[]> {
   const lines = await db.all<TransactionLine>(
-    `SELECT * FROM transaction_lines line WHERE import_id = ? AND transaction_id = ?
-     ORDER BY tranzactie_id, ${lineOrder}`,
+    `SELECT line.*, entry.transaction_date
+     FROM transaction_lines line LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id
+     WHERE line.import_id = ? AND line.transaction_id = ? ORDER BY line.tranzactie_id, ${lineOrder}`,
     [importId, transactionId],
   );
   return withShownTexts(lines, 'description');

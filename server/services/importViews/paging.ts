@@ -1,3 +1,5 @@
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+
 /** The page and its length as a query gives them: texts with a whole number at their start, or nothing. */
 export interface PageWanted {
   page: number;
@@ -27,6 +29,18 @@ export function pageClause({ page, limit }: PageWanted): string {
 
 export function paging(total: number, { page, limit }: PageWanted) {
   return { total, page, limit, totalPages: Math.ceil(total / limit) };
+}
+
+/** Reads rows by their ids, which are in order already, and lets others have their turn in between. */
+export async function* inSlices<Row>(
+  inOrder: { id: number }[],
+  read: (these: string, ids: number[]) => Row[] | Promise<Row[]>,
+): AsyncGenerator<Row[]> {
+  for (let first = 0; first < inOrder.length; first += 500) {
+    const ids = inOrder.slice(first, first + 500).map(({ id }) => id);
+    yield read(`IN (${ids.map(() => '?').join(', ')})`, ids);
+    await turnOfEventLoop();
+  }
 }
 
 function leadingNumber(value: unknown): number {

@@ -1,7 +1,8 @@
-import type { ResultsPage } from '../../../contract/importViews.ts';
+import type { AdvisedResult, ResultsPage } from '../../../contract/importViews.ts';
 import type { StoredResult } from '../../../contract/results.ts';
 import type { Database, Value } from '../../config/database.ts';
-import { pageClause, type PageWanted } from './paging.ts';
+import { suggestionStart } from '../corelatii/suggestions.ts';
+import { inSlices, pageClause, type PageWanted } from './paging.ts';
 
 interface Filters extends PageWanted {
   /** Empty for all. */
@@ -9,8 +10,12 @@ interface Filters extends PageWanted {
   status: string;
 }
 
-/** One page of an import's check results, errors first, with the counts that the filters show. */
-export async function resultsPage(db: Database, importId: number, filters: Filters): Promise<ResultsPage> {
+/** What stands beside a page of an import's check results: the counts that the filters show. */
+export async function resultCounts(
+  db: Database,
+  importId: number,
+  filters: Filters,
+): Promise<Omit<ResultsPage, 'data'>> {
   const { categorie, status, page, limit } = filters;
   const groups = await db.all<{ categorie: string; status: string; results: number }>(
     `SELECT categorie, status, COUNT(*) AS results FROM verificari
@@ -28,7 +33,6 @@ export async function resultsPage(db: Database, importId: number, filters: Filte
   }
   const total = categorie === '' ? sum(byCategory.values()) : (byCategory.get(categorie) ?? 0);
   return {
-    data: total === 0 ? [] : await resultRows(db, importId, filters),
     total,
     page,
     limit,
@@ -37,7 +41,12 @@ export async function resultsPage(db: Database, importId: number, filters: Filte
   };
 }
 
-function resultRows(db: Database, importId: number, filters: Filters) {
+/** The results of the page, errors first. Some imports have tens of thousands: they come in slices. */
+export async function* resultRows(
+  db: Database,
+  importId: number,
+  filters: Filters,
+): AsyncGenerator<StoredResult[]> {
   const { categorie, status } = filters;
   const conditions = ['import_id = ?'];
   const values: Value[] = [importId];
@@ -46,12 +55,38 @@ function resultRows(db: Database, importId: number, filters: Filters) {
     conditions.push(`${column} = ?`);
     values.push(value);
   }
-  return db.all<StoredResult>(
-    `SELECT * FROM verificari WHERE ${conditions.join(' AND ')}
-     ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 ELSE 3 END, categorie, id
-     ${pageClause(filters)}`,
+  const order =
+    "ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 ELSE 3 END, categorie, id";
+  const inOrder = await db.all<{ id: number }>(
+    `SELECT id FROM verificari WHERE ${conditions.join(' AND ')} ${order} ${pageClause(filters)}`,
     values,
   );
+  yield* inSlices(inOrder, (these, ids) =>
+    db.all<StoredResult>(`SELECT * FROM verificari WHERE id ${these} ${order}`, ids),
+  );
+}
+
+/** Leaves out of every result what it has in common with the one before. */
+export async function* compact(
+  slices: AsyncIterable<StoredResult[]>,
+): AsyncGenerator<Partial<AdvisedResult>[]> {
+  let before = new Map<string, unknown>();
+  for await (const results of slices) {
+    yield results.map((result) => {
+      const fields = Object.entries(withAdviceApart(result));
+      const changes = Object.fromEntries(fields.filter(([name, value]) => before.get(name) !== value));
+      before = new Map(fields);
+      return changes;
+    });
+  }
+}
+
+function withAdviceApart(result: StoredResult): AdvisedResult {
+  const detalii = result.detalii ?? '';
+  // The advice within a folded table belongs to it.
+  const end = detalii.startsWith('<details') ? -1 : detalii.indexOf(suggestionStart);
+  if (end < 0) return { ...result, sfaturi: '' };
+  return { ...result, detalii: detalii.slice(0, end), sfaturi: detalii.slice(end) };
 }
 
 function sum(numbers: Iterable<number>): number {

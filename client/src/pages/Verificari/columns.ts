@@ -1,12 +1,12 @@
-import { computed, onScopeDispose, ref } from 'vue';
+import { computed, onScopeDispose, ref, type Ref } from 'vue';
 import { round2 } from '../../../../contract/money.ts';
-import type { Column } from '../../ui/index.ts';
+import { formatAmountRo, type Column } from '../../ui/index.ts';
 import type { TableLine } from './tableLines.ts';
 
 const columns: Column<TableLine>[] = [
   { key: 'status', label: 'Status', width: '7.75rem' },
   { key: 'categorie', label: 'Categorie', width: '8rem' },
-  { key: 'regula', label: 'Regulă', width: '12rem' },
+  { key: 'regula', label: 'Regulă', width: '11.75rem' },
   { key: 'detalii', label: 'Detalii' },
   amount('asteptat', 'Așteptat', ({ item }) => item?.valoare_asteptata),
   amount('gasit', 'Găsit', ({ item, group }) => (item ? item.valoare_gasita : group.totalGasit)),
@@ -19,7 +19,7 @@ function amount(
   label: string,
   value: (line: TableLine) => number | null | undefined,
 ): Column<TableLine> {
-  return { key, label, value, kind: 'amount', width: '6.25rem' };
+  return { key, label, value, kind: 'amount', width: '6.75rem' };
 }
 
 /** Only a difference above 0 is one. */
@@ -28,15 +28,33 @@ function difference({ item }: TableLine): number | null {
   return rounded > 0 ? rounded : null;
 }
 
-/** Where eight columns would leave no room for the details, category and reference stand below the rule. */
+/** The amounts of a row, for a phone: there they stand below its text. */
+export function figuresOf(line: TableLine) {
+  return columns.flatMap(({ key, label, kind, value, bad }) => {
+    const amount = kind === 'amount' ? value?.(line) : null;
+    return typeof amount === 'number' ? { key, label, text: formatAmountRo(amount), bad: bad?.(line) } : [];
+  });
+}
+
+/**
+ * Where eight columns would leave no room for the details, category and reference stand below the rule; on
+ * a phone everything stands in one column.
+ */
 export function useResultColumns() {
-  const wide = window.matchMedia('(min-width: 88rem)');
-  const isWide = ref(wide.matches);
-  const follow = () => (isWide.value = wide.matches);
-  wide.addEventListener('change', follow);
-  onScopeDispose(() => wide.removeEventListener('change', follow));
+  const isWide = useMedia('(min-width: 88rem)');
+  const isPhone = useMedia('(max-width: 40rem)');
+  const hidden = computed(() => (isWide.value ? [] : ['categorie', 'referinta']));
   const shown = computed(() =>
-    isWide.value ? columns : columns.filter(({ key }) => key !== 'categorie' && key !== 'referinta'),
+    columns.filter(({ key }) => (isPhone.value ? key === 'detalii' : !hidden.value.includes(key))),
   );
-  return { isWide, columns: shown };
+  return { isWide, isPhone, columns: shown };
+}
+
+function useMedia(query: string): Ref<boolean> {
+  const media = window.matchMedia(query);
+  const matches = ref(media.matches);
+  const follow = () => (matches.value = media.matches);
+  media.addEventListener('change', follow);
+  onScopeDispose(() => media.removeEventListener('change', follow));
+  return matches;
 }

@@ -1,4 +1,6 @@
-import type { StoredResult } from '../../../../contract/results.ts';
+import type { AdvisedResult, CompactResultsPage } from '../../../../contract/importViews.ts';
+
+export type CheckRow = AdvisedResult & Readings;
 
 /** What the page reads out of a result, once. */
 export interface Readings {
@@ -21,52 +23,56 @@ const compareMarker = /<!--COMPARE:(\w+):(\w+)(?::(\w+))?-->/;
 const paymentMarker = /<!--PAYDETAIL:([^>]+)-->/;
 
 /**
- * Some details end in a marker, which tells what else the result can show. The readings are added to the
- * rows themselves: copies of 20,000 would take half a second.
+ * Every result whole, with what the page reads out of it. Some details end in a marker, which tells what
+ * else the result can show.
  */
-export function parseDetailMarkers<Row extends StoredResult>(rows: readonly Row[]): (Row & Readings)[] {
-  return rows.map((row) => {
-    const detalii = row.detalii ?? '';
-    const compare = compareMarker.exec(detalii);
-    const payment = paymentMarker.exec(detalii);
-    const withoutCompare = compare ? textBefore('<!--COMPARE', detalii) : detalii;
-    const _detaliiText = payment ? textBefore('<!--PAYDETAIL', withoutCompare || detalii) : withoutCompare;
-    const [, type = '', accountId = '', balanceType = 'sf'] = compare ?? [];
-    const { lead, more, moreLabel } = splitDetails(_detaliiText);
-    const readings: Readings = {
-      _label: row.regula.slice(row.regula.indexOf(':') + 1).trim(),
-      _detaliiText,
-      _compare: compare && { type, accountId, balanceType },
-      _payDetail: payment?.[1] ?? null,
-      lead,
-      more,
-      moreLabel,
-    };
-    return Object.assign(row, readings);
+export function parseDetailMarkers(data: CompactResultsPage['data']): CheckRow[] {
+  const [first] = data;
+  if (!first) return [];
+  let result: AdvisedResult = first;
+  return data.map((changes) => {
+    result = { ...result, ...changes };
+    return { ...result, ...readingsOf(result) };
   });
+}
+
+function readingsOf({ regula, detalii, sfaturi }: AdvisedResult): Readings {
+  const text = detalii ?? '';
+  const compare = compareMarker.exec(text);
+  const payment = paymentMarker.exec(text);
+  const withoutCompare = compare ? textBefore('<!--COMPARE', text) : text;
+  const _detaliiText = payment ? textBefore('<!--PAYDETAIL', withoutCompare || text) : withoutCompare;
+  const [, type = '', accountId = '', balanceType = 'sf'] = compare ?? [];
+  return {
+    _label: regula.slice(regula.indexOf(':') + 1).trim(),
+    _detaliiText,
+    _compare: compare && { type, accountId, balanceType },
+    _payDetail: payment?.[1] ?? null,
+    ...splitDetails(_detaliiText, sfaturi),
+  };
 }
 
 function textBefore(marker: string, text: string): string {
   return (text.split(marker, 1)[0] ?? '').trim();
 }
 
-const tipsStart = '<div class="cv-tips"';
 const block = /<(?:ul|div|table|details)\b/i;
 export const hasBlocks = (html: string) => block.test(html);
 const firstBreak = /\n|<(?:br|ul|div|table|details)\b/i;
 
-function splitDetails(text: string): Pick<Readings, 'lead' | 'more' | 'moreLabel'> {
+function splitDetails(text: string, advice: string): Pick<Readings, 'lead' | 'more' | 'moreLabel'> {
   const folded = /^<details[^>]*><summary[^>]*>(.*?)<\/summary>/s.exec(text);
   if (folded) {
     const more = text.slice(folded[0].length).replace('</details>', '');
     return { lead: '', more, moreLabel: folded[1] ?? '' };
   }
-  const tipsAt = text.indexOf(tipsStart);
-  const said = tipsAt < 0 ? text : text.slice(0, tipsAt);
-  const isShort = said.length <= 300 && !hasBlocks(said);
-  const end = isShort ? -1 : said.search(firstBreak);
-  const lead = end < 0 ? said : said.slice(0, end);
-  const more = text.slice(lead.length).replace(/^(?:\s|<br\s*\/?>)+/i, '');
-  const moreLabel = more.startsWith(tipsStart) ? 'Posibile cauze și soluții' : 'Toate detaliile';
-  return { lead: lead.trim(), more, moreLabel };
+  const isShort = text.length <= 300 && !hasBlocks(text);
+  const end = isShort ? -1 : text.search(firstBreak);
+  const lead = end < 0 ? text : text.slice(0, end);
+  const rest = text.slice(lead.length).replace(/^(?:\s|<br\s*\/?>)+/i, '');
+  return {
+    lead: lead.trim(),
+    more: rest + advice,
+    moreLabel: rest === '' ? 'Posibile cauze și soluții' : 'Toate detaliile',
+  };
 }

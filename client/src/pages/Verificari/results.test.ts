@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import type { StoredResult } from '../../../../contract/results.ts';
+import type { AdvisedResult } from '../../../../contract/importViews.ts';
 import { parseDetailMarkers } from './details.ts';
+import { invoicesMeant } from './invoicesMeant.ts';
 import { filterResults, groupVerificationRows, readResults } from './results.ts';
-import { tableLines } from './tableLines.ts';
 
 let lastId = 0;
-function stored(changes: Partial<StoredResult> = {}): StoredResult {
+function stored(changes: Partial<AdvisedResult> = {}): AdvisedResult {
   return {
     id: ++lastId,
     import_id: 1,
@@ -20,12 +20,12 @@ function stored(changes: Partial<StoredResult> = {}): StoredResult {
     referinta_legala: null,
     created_at: '2025-04-01T08:00:00Z',
     xml_snippet: null,
+    sfaturi: '',
     ...changes,
   };
 }
-const groupsOf = (...rows: Partial<StoredResult>[]) =>
-  groupVerificationRows(parseDetailMarkers(rows.map(stored)));
-const detailsOf = (detalii: string) => parseDetailMarkers([stored({ detalii })])[0];
+const groupsOf = (...rows: Partial<AdvisedResult>[]) =>
+  groupVerificationRows(rows.flatMap((row) => parseDetailMarkers([stored(row)])));
 
 const tips = '<div class="cv-tips"><ul><li>Verificați</li></ul></div>';
 
@@ -49,11 +49,6 @@ test.each([
   ],
   ['lines without markup', 'Unu:\n  doi', { lead: 'Unu:\n  doi', more: '' }],
   [
-    'causes behind the text',
-    `Doi\nrânduri${tips}`,
-    { lead: 'Doi\nrânduri', more: tips, moreLabel: 'Posibile cauze și soluții' },
-  ],
-  [
     'a list',
     `Din 9.<br><strong>Top:</strong><ul><li>1</li></ul>`,
     { lead: 'Din 9.', more: '<strong>Top:</strong><ul><li>1</li></ul>', moreLabel: 'Toate detaliile' },
@@ -65,7 +60,14 @@ test.each([
   ],
   ['hundreds of lines', `Facturi:\n${'F1 și F2\n'.repeat(300)}`, { lead: 'Facturi:' }],
 ])('details with %s', (_, detalii, expected) => {
-  expect(detailsOf(detalii)).toMatchObject(expected);
+  expect(parseDetailMarkers([stored({ detalii })])).toMatchObject([expected]);
+});
+
+test('results that repeat others tell only what is different', () => {
+  const first = stored({ detalii: 'Doi\nrânduri', sfaturi: tips });
+  const [one, two] = parseDetailMarkers([first, { id: 0, detalii: 'Alții' }]);
+  expect(one).toMatchObject({ lead: 'Doi\nrânduri', more: tips, moreLabel: 'Posibile cauze și soluții' });
+  expect(two).toMatchObject({ ...first, id: 0, detalii: 'Alții', lead: 'Alții', more: tips });
 });
 
 test.each([
@@ -85,10 +87,10 @@ test.each([
 
 test('results share a row by status and rule code', () => {
   const groups = groupsOf(
-    { valoare_gasita: 0.1, detalii: `Unu${tips}` },
+    { valoare_gasita: 0.1, detalii: 'Unu', sfaturi: tips },
     { status: 'avertisment' },
     { cod_regula: null },
-    { valoare_gasita: 0.2, detalii: `Doi${tips}` },
+    { valoare_gasita: 0.2, detalii: 'Doi', sfaturi: tips },
     { cod_regula: null },
   );
   expect(groups.map(({ items }) => items.length)).toEqual([2, 1, 1, 1]);
@@ -99,10 +101,28 @@ test('results share a row by status and rule code', () => {
   });
 });
 
+test('of several invoices of one number those are meant whose date and partner the result tells', () => {
+  const invoice = (invoice_date: string, partner_name: string) => ({
+    ...{ id: 1, import_id: 1, invoice_no: '1', account_id: '401', period: 3, period_year: 2025 },
+    ...{
+      invoice_type: '380',
+      self_billing_indicator: '0',
+      transaction_id: '7',
+      supplier_id: `F ${partner_name}`,
+    },
+    ...{ invoice_date, partner_name, total_amount: 1, total_tax: 0 },
+  });
+  const one = invoice('2025-03-05', 'Unu & Fiii SRL');
+  const all = [one, invoice('2025-03-05', 'Doi SRL'), invoice('2025-03-06', 'Unu & Fiii SRL')];
+  const meant = (regula: string, lead: string) => invoicesMeant(all, { regula, lead });
+  expect(meant('Cont venituri: 1/2025-03-05', 'Factura 1 (Unu &amp; Fiii SRL)')).toEqual([one]);
+  expect(meant('Cont venituri: 1/2025-03-05', 'Factura 1')).toEqual(all.slice(0, 2));
+  expect(meant('Cont venituri: 1/', 'Factura 1')).toEqual(all);
+});
+
 test('filters count categories under the status alone', () => {
-  const data = [stored(), stored({ categorie: 'TVA' }), stored({ categorie: 'TVA', status: 'ok' })];
   const all = readResults({
-    data,
+    data: [stored(), { categorie: 'TVA' }, { status: 'ok' }],
     total: 3,
     page: 1,
     limit: 9,
@@ -112,20 +132,4 @@ test('filters count categories under the status alone', () => {
   const errors = filterResults(all, { status: 'eroare', categorie: 'TVA' });
   expect(errors).toMatchObject({ total: 1, categoryCounts: { Balanță: 1, TVA: 1 }, counts: { total: 3 } });
   expect(filterResults(all, { status: 'ok', categorie: '' }).categoryCounts).toEqual({ TVA: 1 });
-});
-
-test.each([
-  ['Debit ≠ Credit: tranzacția NC-7', '', { transaction: 'NC-7' }],
-  ['TaxCode eronat: A/12/2025-03-08', 'Chirie - TaxCode trebuie', { transaction: 'A/12' }],
-  ['Cont 4426 cu TaxAmount', 'Tranzacția NC 7, cont 4426: TaxAmount=19', { transaction: 'NC 7' }],
-  ['Neconcordanță cont 401.01', 'Cont 401.01 (Furnizori): Rulaj', { account: '401.01' }],
-  ['TaxCode 000000 pe factură vânzare: EX 1/2025-03-08', 'Factura vânzare EX 1', {}],
-])('"%s" leads to the journal', (regula, detalii, expected) => {
-  const [line] = tableLines(groupsOf({ regula, detalii }), new Set(), false);
-  const transaction = line?.drawers.find(({ kind }) => kind === 'transaction')?.content;
-  expect({ transaction, account: line?.account }).toEqual({
-    transaction: undefined,
-    account: undefined,
-    ...expected,
-  });
 });

@@ -1,9 +1,7 @@
 import { round2 } from '../../../../contract/money.ts';
-import type { ResultsPage } from '../../../../contract/importViews.ts';
+import type { CompactResultsPage } from '../../../../contract/importViews.ts';
 import type { ResultStatus, StoredResult } from '../../../../contract/results.ts';
-import { parseDetailMarkers, type Readings } from './details.ts';
-
-export type CheckRow = StoredResult & Readings;
+import { parseDetailMarkers, type CheckRow } from './details.ts';
 
 export interface ResultFilters {
   /** Empty for all. */
@@ -12,11 +10,11 @@ export interface ResultFilters {
 }
 
 /** What the page shows of an import's results under its filters. */
-export interface CheckResults extends Pick<ResultsPage, 'total' | 'counts' | 'categoryCounts'> {
+export interface CheckResults extends Pick<CompactResultsPage, 'total' | 'counts' | 'categoryCounts'> {
   rows: CheckRow[];
 }
 
-export function readResults({ data, total, counts, categoryCounts }: ResultsPage): CheckResults {
+export function readResults({ data, total, counts, categoryCounts }: CompactResultsPage): CheckResults {
   return { rows: parseDetailMarkers(data), total, counts, categoryCounts };
 }
 

@@ -2,7 +2,7 @@ import { ref, shallowRef } from 'vue';
 import type { Account, DayDetails, PaymentDetails } from '../../../../contract/importViews.ts';
 import { apiClient } from '../../api/client.ts';
 import { apiErrorText, useLatest, useToast } from '../../ui/index.ts';
-import type { CheckRow } from './results.ts';
+import type { CheckRow } from './details.ts';
 
 /** What the dialogs show of the file: a supplier's payments, a day's transactions, an account's ledger. */
 export function useRowsBehind(importId: string) {

@@ -1,4 +1,6 @@
-import type { CheckGroup, CheckRow } from './results.ts';
+import { subjectOf, type ResultSubject } from '../../../../contract/resultSubject.ts';
+import type { CheckRow } from './details.ts';
+import type { CheckGroup } from './results.ts';
 
 /** One row of the table: a single result, the head of several, or one of them. */
 export interface TableLine {
@@ -15,9 +17,9 @@ export interface TableLine {
 /** Something that opens below a row. */
 export interface Drawer {
   key: string;
-  kind: 'details' | 'transaction' | 'fragment';
+  kind: 'details' | 'fragment' | Exclude<ResultSubject['kind'], 'account'>;
   label: string;
-  /** The HTML to show, the code of the transaction, the id of the result. */
+  /** The HTML to show, the code of the transaction or invoice, the id of the result. */
   content: string;
 }
 
@@ -48,29 +50,25 @@ export function tableLines(
 }
 
 function behind(item: CheckRow, more: string, hasFile: boolean): Pick<TableLine, 'drawers' | 'account'> {
-  const { account, transaction } = namedIn(item);
+  const subject = subjectOf(item);
   const isInFile = item.xml_snippet !== null || (hasFile && item.status !== 'ok' && namesSomething(item));
   const drawers: (Omit<Drawer, 'key'> | false)[] = [
     more !== '' && { kind: 'details', label: item.moreLabel, content: more },
-    transaction !== undefined && { kind: 'transaction', label: 'Nota contabilă', content: transaction },
+    subject !== null &&
+      subject.kind !== 'account' && {
+        kind: subject.kind,
+        label: subject.kind === 'transaction' ? 'Nota contabilă' : 'Factura',
+        content: subject.code,
+      },
     isInFile && { kind: 'fragment', label: 'Fragment XML', content: String(item.id) },
   ];
   return {
     drawers: drawers.flatMap((drawer) => (drawer ? [{ ...drawer, key: `${drawer.kind} ${item.id}` }] : [])),
-    account,
+    account: subject?.kind === 'account' ? subject.code : undefined,
   };
 }
 
 /** Sums and counts stand nowhere in the audit file; an account, a company or a document does. */
 function namesSomething({ regula, lead }: CheckRow): boolean {
   return /cont \d{3}|CUI\W*\d{5}|factur[aă] \S|tranzacți[ea] \S|TaxCode=/i.test(`${regula} ${lead}`);
-}
-
-/** The account or else the journal entry that a result speaks of, as the checks write them. */
-function namedIn({ regula, lead }: CheckRow): { account?: string; transaction?: string } {
-  const entry = /factur/i.test(regula) ? null : /: (.+)\/\d{4}-\d\d-\d\d$/.exec(regula);
-  const transaction =
-    entry ?? /tranzacția (\S+)$/.exec(regula) ?? /^(?:Jurnal – )?Tranzacția (.+?), cont /.exec(lead);
-  if (transaction) return { transaction: transaction[1] };
-  return { account: /^Cont(?:ul)? (\d[\w.]*\w)/.exec(lead)?.[1] };
 }
