@@ -1,10 +1,16 @@
 // The server and the client, each reloading on its own changes.
-import { build, installPackages, start } from './workshop.mjs';
+import { build, installPackages, start, writeFirstSettings } from './workshop.mjs';
 
 installPackages();
 build(['brand']);
+writeFirstSettings();
 const processes = [
-  start('node', ['node_modules/tsx/dist/cli.mjs', 'watch', '--clear-screen=false', 'server/index.ts']),
+  start('node', [
+    'node_modules/tsx/dist/cli.mjs',
+    'watch',
+    '--clear-screen=false',
+    'server/scripts/start.ts',
+  ]),
   start('node', ['node_modules/vite/bin/vite.js', 'client']),
 ];
 const stop = () => processes.forEach((child) => child.kill());

@@ -1,6 +1,6 @@
 // What the npm commands share: nothing here needs an installed package.
 import { execFileSync, spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
@@ -60,6 +60,16 @@ export function build(names = Object.keys(builds)) {
     mkdirSync(dirname(stamp), { recursive: true });
     writeFileSync(stamp, sources);
   }
+}
+
+/** The settings of a new checkout: an SQLite file, and a secret of its own. */
+export function writeFirstSettings() {
+  const file = join(home, '.env');
+  if (existsSync(file)) return;
+  const secret = randomBytes(48).toString('base64url');
+  const lines = ['DB_TYPE=sqlite', `JWT_SECRET=${secret}`, 'APP_URL=http://localhost:3000', ''];
+  writeFileSync(file, lines.join('\n'), { mode: 0o600 });
+  console.log('Am scris .env (bază de date SQLite, secret nou).');
 }
 
 /** Runs a command to its end; its failure ends this program with its code. */
