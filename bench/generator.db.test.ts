@@ -10,7 +10,11 @@ import { testFolder } from '../test/setup/environment.ts';
 import { generateAuditFile } from './generator.ts';
 
 const db = getDatabase();
-beforeAll(migrate);
+const generated = join(testFolder, 'generated.xml');
+beforeAll(async () => {
+  await migrate();
+  generateAuditFile(generated, 3);
+});
 
 /** A fault planted in a file shows only against books that have none. */
 describe('books without faults', () => {
@@ -25,9 +29,7 @@ describe('books without faults', () => {
   });
 
   it('of the generated files, whose lines stay with their parents from one part to the next', async () => {
-    const path = join(testFolder, 'generated.xml');
-    generateAuditFile(path, 3);
-    const { importId } = await importFixture(db, readFileSync(path));
+    const { importId } = await importFixture(db, readFileSync(generated));
     expect(await complaints(importId, ['eroare'])).toEqual([]);
 
     for (const [lines, parent, key, code] of [
@@ -44,6 +46,18 @@ describe('books without faults', () => {
       expect(strays, lines).toEqual({ count: 0 });
     }
   });
+});
+
+/** The text that leads to a value of the generated file, and the error that a slip there is. */
+it.each([
+  ['CNT-006', /<SalesInvoices>[^]*?<UnitPrice>/, '9999'],
+  ['CNT-008', /<TransactionLine>[^]*?<SupplierID>/, '0'],
+  ['ANAF-021', /<PurchaseInvoices>[^]*?<TaxAmount>\s*<Amount>/, '7'],
+])('a single wrong value is a single error: %s', async (code, place, wrong) => {
+  const xml = readFileSync(generated, 'utf8').replaceAll('nsSAFT:', '');
+  const value = new RegExp(`(?<before>${place.source})[^<]+`);
+  const { importId } = await importFixture(db, xml.replace(value, `$<before>${wrong}`));
+  expect(await complaints(importId, ['eroare'])).toEqual([expect.stringMatching(`^${code} `)]);
 });
 
 async function complaints(importId: number, statuses: string[]): Promise<string[]> {
