@@ -9,6 +9,8 @@ const views = {
   'jurnalul, prima pagină': 'jurnal-lines?page=1&limit=100',
   'jurnalul, la mijloc': 'jurnal-lines?page=MIDDLE&limit=100',
   'jurnalul, ultima pagină': 'jurnal-lines?page=LAST&limit=100',
+  'facturile, prima pagină': 'facturi?page=1&limit=50',
+  'facturile, ultima pagină': 'facturi?page=2000&limit=50',
 };
 
 /**
@@ -23,6 +25,7 @@ export async function measureViews(base: string, lineCount = 1_000_000): Promise
     '',
   ]);
   const importId = await storeLargeImport(db, userId, lineCount);
+  await storeInvoices(db, importId, 100_000);
   const headers = { Authorization: `Bearer ${generateToken({ id: userId, email, role: 'user' })}` };
   const lastPage = Math.ceil(lineCount / 100);
 
@@ -70,9 +73,10 @@ export async function storeLargeImport(db: Database, userId: number, lineCount: 
   return importId;
 }
 
+const day = (n: number) => `2025-03-${String(1 + ((n * 13) % 31)).padStart(2, '0')}`;
+
 async function storeTransactions(db: Database, importId: number, numbers: number[]): Promise<void> {
   const journal = (n: number) => `J${n % 7}`;
-  const day = (n: number) => `2025-03-${String(1 + ((n * 13) % 31)).padStart(2, '0')}`;
   const known = await db.get<{ id: number | null }>('SELECT MAX(id) AS id FROM tranzactii', []);
   await db.bulkInsert(
     'tranzactii',
@@ -118,5 +122,24 @@ async function storeTransactions(db: Database, importId: number, numbers: number
       'credit_amount',
     ],
     lines,
+  );
+}
+
+/** Purchases of two lines each, spread over the month. */
+async function storeInvoices(db: Database, importId: number, count: number): Promise<void> {
+  const numbers = Array.from({ length: count }, (_, n) => n);
+  await db.bulkInsert(
+    'purchase_invoices',
+    ['import_id', 'invoice_no', 'supplier_id', 'invoice_date', 'transaction_id'],
+    numbers.map((n) => [importId, String(n % 5000), `F${n % 900}`, day(n), `NC-${n}`]),
+  );
+  const invoices = await db.all<{ id: number; invoice_no: string }>(
+    'SELECT id, invoice_no FROM purchase_invoices WHERE import_id = ?',
+    [importId],
+  );
+  await db.bulkInsert(
+    'purchase_invoice_lines',
+    ['import_id', 'invoice_id', 'invoice_no', 'line_number', 'amount', 'tax_amount'],
+    invoices.flatMap(({ id, invoice_no }) => [1, 2].map((line) => [importId, id, invoice_no, line, 100, 19])),
   );
 }

@@ -221,6 +221,8 @@ export const joinIndexes = [
   'CREATE INDEX idx_sales_invoice_lines_invoice ON sales_invoice_lines(invoice_id)',
   'CREATE INDEX idx_tranzactii_date ON tranzactii(import_id, transaction_date, transaction_id)',
   'CREATE INDEX idx_tl_tranzactie ON transaction_lines(tranzactie_id)',
+  'CREATE INDEX idx_purchase_invoices_date ON purchase_invoices(import_id, invoice_date)',
+  'CREATE INDEX idx_sales_invoices_date ON sales_invoices(import_id, invoice_date)',
 ];
 
 /** Files repeat almost every key, so a line knows its parent by row id; older lines by the first match. */
