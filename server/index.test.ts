@@ -1,10 +1,14 @@
+import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { Router } from 'express';
 import jwt from 'jsonwebtoken';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { getDatabase } from './config/database.ts';
+import { appFolder } from './config/folders.ts';
 import { settings } from './config/settings.ts';
+import { ownBodyReaders } from './host.ts';
 import { signLink, generateToken } from './services/tokens.ts';
 
 let base: string;
@@ -24,6 +28,11 @@ beforeAll(async () => {
   failing.get('/large', () => {
     throw Object.assign(new Error('File too large'), { code: 'LIMIT_FILE_SIZE' });
   });
+  failing.post(
+    '/own-reader',
+    (request, response) => void response.json({ read: request.body !== undefined }),
+  );
+  ownBodyReaders.push('/failing/own-reader');
   mounts.unshift({ path: '/failing', router: async () => failing });
 
   const { startServer } = await import('./index.ts');
@@ -57,6 +66,25 @@ it('answers errors that routes pass on, and logs them without what was sent', as
   log.mockRestore();
 });
 
+it('leaves the bodies of some routes to their own readers', async () => {
+  const reply = await fetch(`${base}/failing/OWN-reader/`, json('{"unread'));
+  expect([reply.status, await reply.json()]).toEqual([200, { read: false }]);
+});
+
+it('goes on after a rejection that nobody awaits', async () => {
+  const program = `import { startServer } from './server/index.ts';
+    const { PORT } = await startServer();
+    process.on('unhandledRejection', async () => {
+      const reply = await fetch('http://localhost:' + PORT + '/api/unknown');
+      console.log('answers', reply.status);
+      process.exit();
+    });
+    void Promise.reject(new Error('nobody awaits'));`;
+  const options = ['--import', 'tsx', '--input-type=module', '--eval', program];
+  const { stdout, stderr } = await promisify(execFile)(process.execPath, options, { cwd: appFolder });
+  expect([stderr, stdout]).toEqual(['[Error] nobody awaits\n', expect.stringContaining('answers 401')]);
+});
+
 it('lets only a sign-in token of an active account into /api', async () => {
   const secret = settings.jwtSecret ?? '';
   const missing = { error: 'Token de autentificare lipsă' };
@@ -67,6 +95,7 @@ it('lets only a sign-in token of an active account into /api', async () => {
     ['another secret', `Bearer ${jwt.sign({ id: 1, email: '', role: 'user' }, 'other')}`, '', invalid],
     ['another algorithm', `Bearer ${jwt.sign({ id: 1 }, secret, { algorithm: 'HS512' })}`, '', invalid],
     ['a token for a link', `Bearer ${signLink('sso', { id: 1 }, 60)}`, '', invalid],
+    ['a state of the e-Factura sign-in', `Bearer ${signLink('efacturaState', { id: 1 }, 60)}`, '', invalid],
     ['an id that is no number', `Bearer ${jwt.sign({ id: '1' }, secret)}`, '', invalid],
     ['an expired token', `Bearer ${jwt.sign({ id: 1 }, secret, { expiresIn: -1 })}`, '', invalid],
     [

@@ -3,11 +3,11 @@ import { getDatabase, type Row } from '../config/database.ts';
 import { decryptSecret, hashSecret } from '../services/secrets.ts';
 import { users } from './accounts.ts';
 import * as auditFile from './auditFile.ts';
-import { d394Imports, d394Verificari } from './declarations.ts';
+import { d394Imports, d394Verificari, declarationComparisons } from './declarations.ts';
 import { efacturaConturi, efacturaFirms, efacturaInvoices, efacturaTokens } from './efactura.ts';
 import { imports, verificari } from './imports.ts';
 import { migrate, sqliteCompat } from './index.ts';
-import { mcpCheiFirma } from './integrations.ts';
+import { apiJobs, mcpCheiFirma, watchConfig } from './integrations.ts';
 
 const db = getDatabase();
 const isMysql = db._type === 'mysql';
@@ -25,11 +25,14 @@ const earlyTables = [
   auditFile.purchaseInvoiceLines,
   d394Imports,
   d394Verificari,
+  declarationComparisons,
   efacturaTokens,
   efacturaConturi,
   efacturaFirms,
   efacturaInvoices,
   mcpCheiFirma,
+  apiJobs,
+  watchConfig,
 ];
 
 describe('an empty database', () => {
@@ -62,6 +65,17 @@ describe('an empty database', () => {
       { key: 'db_type', value: db._type },
       { key: 'toleranta_rotunjire', value: '0.01' },
     ]);
+  });
+
+  it('finds the rows of a parent by an index: without one, deleting many parents takes minutes', async () => {
+    // MySQL makes such an index by itself.
+    if (isMysql) return;
+    const searched = await db.all(`SELECT t.name AS table_name, k."from" AS name
+      FROM sqlite_master t, pragma_foreign_key_list(t.name) k
+      WHERE t.type = 'table' AND NOT EXISTS (
+        SELECT 1 FROM pragma_index_list(t.name) i, pragma_index_info(i.name) c
+        WHERE c.seqno = 0 AND c.name = k."from")`);
+    expect(searched).toEqual([]);
   });
 
   it('is left as it is by a second run, with the settings that somebody changed', async () => {

@@ -163,6 +163,8 @@ const steps: Step[] = [
   ...file.joinIndexes.map(index),
   file.linkOlderLines,
 
+  index('CREATE INDEX idx_ticket_msgs_user ON ticket_messages(user_id)'),
+
   // MySQL's own unique key ignores letter case already, and refuses this form.
   index('CREATE UNIQUE INDEX idx_users_email ON users(email COLLATE NOCASE)'),
 ];
