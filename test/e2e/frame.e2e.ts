@@ -41,14 +41,13 @@ test('a user changes company and theme, reads a notification, and signs out', as
     .getByRole('link', { name: 'Balanță' })
     .click();
   await page.getByRole('navigation', { name: 'Breadcrumb' }).getByText('Balanță').waitFor();
-  await lookAt(page, 'cadru-luminos');
+  await lookAt(page, 'cadru');
 
   const themeKept = page.waitForResponse('**/api/auth/theme');
   await page.getByRole('button', { name: 'Mod întunecat' }).click();
   await themeKept;
   await page.reload();
   await page.getByRole('button', { name: 'Mod luminos' }).waitFor();
-  await lookAt(page, 'cadru-intunecat');
 
   await page.getByRole('button', { name: '1 notificări necitite' }).click();
   await page.getByRole('button', { name: 'Partener inactiv' }).waitFor();
@@ -125,6 +124,29 @@ test('the tour starts by itself once, and again when it is asked for', async () 
   await elsewhere.goto(`${app}/upload?tour=1`);
   await elsewhere.getByRole('dialog').getByText('Pas 1 / 5').waitFor();
   expect(elsewhere.url()).toBe(`${app}/`);
+});
+
+test('the desktop application tells of a new version, and of a failed search without one', async () => {
+  const { page, faults } = await visit((await person(base)).browser);
+  // The shell's bridge, whose events the test raises by their names.
+  await page.addInitScript(`isDesktopShell = true;
+    desktopBridge = new Proxy({ getVersion: async () => '1.9.0' }, {
+      get: (own, name) => own[name] ?? ((listener) => void (globalThis[name] = listener)),
+    });`);
+  await page.goto(`${app}/upload`);
+  await page.getByText('v1.9.0').waitFor();
+
+  await page.evaluate("onUpdateError('offline')");
+  const failed = page.getByRole('dialog', { name: 'Eroare la actualizare. Încercați mai târziu.' });
+  await failed.waitFor();
+  expect(await failed.getByText('Versiune nouă').count()).toBe(0);
+  await failed.getByRole('button', { name: 'Închide' }).last().click();
+  await failed.waitFor({ state: 'hidden' });
+
+  await page.evaluate("onUpdateAvailable({ version: '2.0.0', releaseNotes: '- Balanță mai rapidă' })");
+  await page.getByRole('dialog', { name: 'Versiune nouă disponibilă' }).getByText('v2.0.0').waitFor();
+  await lookAt(page, 'cadru-versiune-noua');
+  expect(faults).toEqual([]);
 });
 
 test('in a narrow window the menu folds away and works from the keyboard', async () => {

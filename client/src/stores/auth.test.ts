@@ -81,6 +81,14 @@ it('signs out an account that does not answer, but not the one that has replaced
   ]);
 });
 
+it('waits for the deletion of an account however long it takes, then signs out', async () => {
+  const auth = authStore();
+  auth.setAuth(user, 't');
+  const requests = serverAnswers({ '/account': { success: true } });
+  await auth.deleteAccount('parola');
+  expect([requests[0]?.timeout, auth.isAuthenticated]).toEqual([0, false]);
+});
+
 it.each<[Partial<SafeUser>, boolean]>([
   [{}, true],
   [{ totp_enabled: 1 }, false],
