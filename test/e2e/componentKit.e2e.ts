@@ -20,13 +20,12 @@ beforeAll(async () => {
 afterAll(() => kit.close());
 
 test('every component can be read and reached in both themes and on a phone', async () => {
-  for (const [name, theme, window] of [
-    ['componente', 'light', {}],
-    ['componente-intunecat', 'dark', {}],
-    ['componente-telefon', 'light', narrow],
+  for (const [name, window] of [
+    ['componente', {}],
+    ['componente-telefon', narrow],
   ] as const) {
     const { page, faults } = await visit(window);
-    await page.goto(`${gallery}?theme=${theme}`);
+    await page.goto(gallery);
     await page.getByRole('img', { name: 'Evoluția verificărilor' }).waitFor();
     await lookAt(page, name);
     expect(faults).toEqual([]);

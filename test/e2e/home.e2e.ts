@@ -64,7 +64,6 @@ test('a returning user sees where they stand, in the theme that they chose', asy
   await page.reload();
   await page.getByRole('img', { name: 'Rezultatele ultimelor verificări SAF-T' }).waitFor();
   expect(await page.evaluate('document.documentElement.dataset.theme')).toBe('dark');
-  await lookAt(page, 'acasa-intunecat');
   await page.getByRole('link', { name: 'Vezi rezultatele' }).click();
   await page.waitForURL(`${app}/import/${newest?.id}/verificari`);
   expect(faults).toEqual([]);

@@ -165,7 +165,7 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   await lookAt(page, 'facturi-plati');
 });
 
-test('on a phone and in the dark the pages fit the window', async () => {
+test('on a phone the pages fit the window', async () => {
   const { userId, browser } = await person(base);
   const { importId } = await importFixture(getDatabase(), auditFile(), { userId });
   const { page, faults } = await visit({ ...narrow, ...browser });
@@ -177,10 +177,7 @@ test('on a phone and in the dark the pages fit the window', async () => {
     await page.goto(`${base}/app/import/${importId}${path}`);
     await page.getByText(ready).first().waitFor();
     expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(390);
-    const name = path.slice(1) || 'sumar';
-    await lookAt(page, `${name}-telefon`);
-    await page.evaluate("document.documentElement.dataset.theme = 'dark'");
-    await lookAt(page, `${name}-telefon-intunecat`);
+    await lookAt(page, `${path.slice(1) || 'sumar'}-telefon`);
   }
   expect(faults).toEqual([]);
 });

@@ -42,8 +42,19 @@ function watchFaults(page: Page): string[] {
   return faults;
 }
 
-/** Takes a picture for people to look at, and lets no serious barrier pass. */
+/**
+ * Takes pictures for people to look at, and lets no serious barrier pass. A page of the client in its
+ * light theme is looked at in the dark one too.
+ */
 export async function lookAt(page: Page, name: string): Promise<void> {
+  await lookOnce(page, name);
+  if ((await page.evaluate('document.documentElement.dataset.theme')) !== 'light') return;
+  await page.evaluate("document.documentElement.dataset.theme = 'dark'");
+  await lookOnce(page, `${name}-intunecat`);
+  await page.evaluate("document.documentElement.dataset.theme = 'light'");
+}
+
+async function lookOnce(page: Page, name: string): Promise<void> {
   mkdirSync(pictures, { recursive: true });
   await page.screenshot({ path: join(pictures, `${name}.png`), animations: 'disabled' });
   await page.evaluate(axe.source);

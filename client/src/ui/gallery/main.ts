@@ -7,5 +7,5 @@ const router = createRouter({
   history: createMemoryHistory(),
   routes: [{ path: '/:page*', component: { render: () => null } }],
 });
-document.documentElement.dataset.theme = new URLSearchParams(location.search).get('theme') ?? 'light';
+document.documentElement.dataset.theme = 'light';
 createApp(Gallery).use(router).mount('#app');
