@@ -4,6 +4,7 @@ import { importFixture } from '../../test/fixtures/importFixture.ts';
 import { getDatabase, type Value } from '../config/database.ts';
 import { migrate } from '../migrate/index.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
+import { runAllVerifications } from './corelatii/index.ts';
 import { deleteImport, importTables } from './importDeletion.ts';
 
 const db = getDatabase();
@@ -47,6 +48,16 @@ it('leaves nothing of the import and everything of others, while others are serv
   expect(await db.get('SELECT id FROM imports WHERE id = ?', [importId])).toBeNull();
   expect(await rowsOf(other)).toEqual(before);
   expect(before).toMatchObject({ rulaje: expect.any(Number), payment_lines: 2 });
+});
+
+it('waits for the verification that is going on', async () => {
+  const { importId } = await importFixture(db, auditFile());
+  const verification = runAllVerifications(importId);
+  const deletion = deleteImport(db, importId);
+  await verification;
+  expect(await db.get('SELECT status FROM imports WHERE id = ?', [importId])).toEqual({ status: 'verified' });
+  await deletion;
+  expect(Object.values(await rowsOf(importId)).every((count) => count === 0)).toBe(true);
 });
 
 async function rowsOf(importId: number): Promise<Record<string, number>> {

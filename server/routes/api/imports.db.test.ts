@@ -18,7 +18,7 @@ import type {
   TrialBalanceAccount,
 } from '../../../contract/importViews.ts';
 import type { ResultStatus } from '../../../contract/results.ts';
-import { auditFile, credit, debit } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -35,7 +35,7 @@ let filePath: string;
 beforeAll(async () => {
   ({ ask } = await startTestServer());
   const file = auditFile({ company_name: 'Exemplu & Fiii SRL' });
-  file.supplier('Papetărie SRL', { account_id: '409' });
+  Object.assign(file.supplier('Papetărie SRL', { account_id: '409' }), { name: '' });
   file.supplier('Hârtie & Co', {});
   for (const supplier of ['Papetărie SRL', 'Hârtie & Co']) {
     const amount = supplier === 'Papetărie SRL' ? 10 : 200;
@@ -285,9 +285,9 @@ describe('the documents', () => {
   it('list partners by name, with every record of theirs', async () => {
     const suppliers = await read<SupplierRow[]>('/furnizori');
     expect(suppliers.map(({ name, account_id }) => `${name} ${account_id}`)).toEqual([
+      ' 409',
       'Hârtie & Co 401',
       'Papetărie SRL 401',
-      'Papetărie SRL 409',
       'Servicii Contabile SRL 401',
     ]);
     expect(await read('/clienti')).toMatchObject([
@@ -336,6 +336,23 @@ describe('the documents', () => {
     for (const date of ['2025-03', '15.03.2025']) {
       expect(await read(`/transactions-by-date/${date}`)).toMatchObject({ transactions: [], lines: [] });
     }
+  });
+
+  it('show a day of tens of thousands of entries, and an invoice once though its id recurs', async () => {
+    const file = emptyBooks();
+    const invoice = { invoice_date: '2025-03-15', transaction_id: '7' };
+    file.purchase({ supplier: 'Papetărie SRL', lines: [{ account_id: '604', amount: 10 }], ...invoice });
+    const { importId: busy } = await importFixture(db, file, { userId: ownerId });
+    await db.bulkInsert(
+      'tranzactii',
+      ['import_id', 'transaction_id', 'transaction_date'],
+      Array.from({ length: 66_000 }, (_, n) => [busy, String(n), '2025-03-15']),
+    );
+    const { body } = await ask('GET', `/api/imports/${busy}/transactions-by-date/2025-03-15`, {
+      token: owner,
+    });
+    const { transactions, purchaseInvoices } = body as DayDetails;
+    expect([transactions.length, purchaseInvoices.length]).toEqual([66_001, 1]);
   });
 
   it('sum tax codes, reversals added', async () => {

@@ -12,6 +12,7 @@ import { uploadsTo, type UploadedFile } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { importPlaces } from '../../services/background.ts';
+import { runOrder } from '../../services/corelatii/runOrder.ts';
 import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
@@ -180,12 +181,21 @@ describe('a newer file of the same company and period', () => {
     expect(await db.get('SELECT status FROM imports WHERE id = ?', [older])).toEqual({ status: 'verified' });
   });
 
-  it('never takes an import away from its own run', async () => {
-    const sent = [march, march, march, march].map((file) => uploads.run('/api/upload', 'saftFile', file));
-    const results = (await Promise.all(sent)).map(resultOf);
-    const newest = Math.max(...results.map((result) => result.import.id));
-    expect(results.map((result) => result.import.status)).toEqual(Array(4).fill('verified'));
-    expect(await importsOf(userId)).toContain(newest);
+  it('waits for the older one’s own run to end, and leaves its place to others meanwhile', async () => {
+    const upload = (content: string) =>
+      uploads.run('/api/upload', 'saftFile', { name: 'd406.xml', content }).then(resultOf);
+    const { reached, release } = holdNextVerification();
+    const older = upload(march.content);
+    await reached;
+    const newer = upload(march.content);
+    // Comes to an end only if the newer one has left its place.
+    const april = await upload(auditFile().next().xml());
+    expect(await importsOf(userId)).toHaveLength(3);
+
+    release();
+    expect(await older).toMatchObject({ replaced: false, import: { status: 'verified' } });
+    expect(await newer).toMatchObject({ replaced: true });
+    expect(await importsOf(userId)).toEqual([(await newer).import.id, april.import.id]);
   });
 });
 
@@ -363,6 +373,23 @@ function takePlaces(): () => void {
   const until = new Promise<void>((resolve) => (release = resolve));
   for (let place = 0; place < 2; place += 1) void importPlaces.use(() => until);
   return release;
+}
+
+/** The next run of the checks does not end before it is released. */
+function holdNextVerification() {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  const reached = new Promise<void>((resolve) => {
+    const hold = {
+      check: () => {
+        runOrder.splice(runOrder.indexOf(hold), 1);
+        resolve();
+        return released;
+      },
+    };
+    runOrder.push(hold);
+  });
+  return { reached, release };
 }
 
 /** A file of so many bytes, written piece by piece. */
