@@ -107,6 +107,8 @@ test('a journal of 200,000 lines is turned page by page and searched without a w
   await box.fill('nimic de acest fel');
   await page.getByRole('button', { name: 'Caută', exact: true }).click();
   await page.getByText('Nicio înregistrare găsită').waitFor();
+  await box.press('Escape');
+  await page.getByText('Note contabile — 200.000 înregistrări').waitFor();
   expect(faults).toEqual([]);
 });
 

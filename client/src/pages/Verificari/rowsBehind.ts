@@ -1,7 +1,8 @@
 import { ref, shallowRef } from 'vue';
-import type { Account, DayDetails, PaymentDetails } from '../../../../contract/importViews.ts';
+import type { DayDetails, PaymentDetails } from '../../../../contract/importViews.ts';
 import { apiClient } from '../../api/client.ts';
 import { apiErrorText, useLatest, useToast } from '../../ui/index.ts';
+import type { KnownAccount } from '../Balanta/ledger.ts';
 import type { CheckRow } from './details.ts';
 
 /** What the dialogs show of the file: a supplier's payments, a day's transactions, an account's ledger. */
@@ -10,24 +11,12 @@ export function useRowsBehind(importId: string) {
   const latest = useLatest();
   const payments = shallowRef<PaymentDetails | null>(null);
   const day = shallowRef<DayDetails | null>(null);
-  const account = shallowRef<Account | null>(null);
+  const account = shallowRef<KnownAccount | null>(null);
   /** The result whose payments are on their way. */
   const busyId = ref<number | null>(null);
 
-  /** The dialog fetches the ledger itself, with what is missing here. */
   function showAccount(account_id: string) {
-    account.value = {
-      id: 0,
-      import_id: Number(importId),
-      account_id,
-      account_description: null,
-      standard_account_id: null,
-      account_type: null,
-      opening_debit_balance: 0,
-      opening_credit_balance: 0,
-      closing_debit_balance: 0,
-      closing_credit_balance: 0,
-    };
+    account.value = { account_id };
   }
 
   async function showPayments({ id, _payDetail }: CheckRow) {
