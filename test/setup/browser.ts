@@ -22,7 +22,11 @@ export function useBrowser() {
   afterAll(() => browser.close());
 
   return async (options: BrowserContextOptions = {}) => {
-    const context = await browser.newContext({ viewport: { width: 1440, height: 1000 }, ...options });
+    const context = await browser.newContext({
+      viewport: { width: 1440, height: 1000 },
+      timezoneId: 'Europe/Bucharest',
+      ...options,
+    });
     const page = await context.newPage();
     page.setDefaultTimeout(15_000);
     return { context, page, faults: watchFaults(page) };

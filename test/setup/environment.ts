@@ -13,6 +13,8 @@ Object.assign(process.env, {
   DB_TYPE: 'sqlite',
   DB_PATH: join(testFolder, 'test.db'),
   DESKTOP_MODE: '',
+  // As on an accountant's computer: a time that is read in the wrong zone is off by hours.
+  TZ: 'Europe/Bucharest',
   // Operators write it with a slash at its end as well; links must not have two.
   APP_URL: 'http://localhost:3000/',
   PUBLIC_BASE_URL: 'http://localhost:3000',
