@@ -35,7 +35,7 @@ importsRoutes.get('/imports/:id/payment-details/:supplierId', view(paymentDetail
 importsRoutes.get('/imports/:id/transactions-by-date/:date', view(day));
 importsRoutes.get('/imports/:id/conturi', compression({ level: 1 }), view(trialBalance));
 importsRoutes.get('/imports/:id/jurnal', listTransactions);
-importsRoutes.get('/imports/:id/jurnal/:txnId/lines', view(transactionLines));
+importsRoutes.get('/imports/:id/jurnal/:txnId/lines', compression({ level: 1 }), listTransactionLines);
 importsRoutes.get('/imports/:id/jurnal-lines', view(journalPage));
 importsRoutes.get('/imports/:id/facturi', view(invoicesPage));
 importsRoutes.get('/imports/:id/facturi/:invoiceNo/lines', view(invoiceLines));
@@ -140,8 +140,10 @@ async function listTransactions(request: Request, response: Response): Promise<v
   await sendList(response, ledgers.journalTransactions(getDatabase(), importId));
 }
 
-function transactionLines(db: Database, importId: number, { params }: Request) {
-  return ledgers.transactionLines(db, importId, textOf(params.txnId));
+async function listTransactionLines(request: Request, response: Response): Promise<void> {
+  const importId = await ownImport(request);
+  const transactionId = textOf(request.params.txnId);
+  await sendList(response, ledgers.transactionLines(getDatabase(), importId, transactionId));
 }
 
 function journalPage(db: Database, importId: number, { query }: Request) {

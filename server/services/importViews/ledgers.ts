@@ -110,18 +110,26 @@ export async function* journalTransactions(
   }
 }
 
-export async function transactionLines(
+/** In slices: some programs give one identifier to every transaction. */
+export async function* transactionLines(
   db: Database,
   importId: number,
   transactionId: string,
-): Promise<TransactionLine[]> {
-  const lines = await db.all<TransactionLine>(
-    `SELECT line.*, entry.transaction_date
-     FROM transaction_lines line LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id
-     WHERE line.import_id = ? AND line.transaction_id = ? ORDER BY line.tranzactie_id, ${lineOrder}`,
+): AsyncGenerator<TransactionLine[]> {
+  const order = `ORDER BY line.tranzactie_id, ${lineOrder}`;
+  const inOrder = await db.all<{ id: number }>(
+    `SELECT line.id FROM transaction_lines line WHERE line.import_id = ? AND line.transaction_id = ? ${order}`,
     [importId, transactionId],
   );
-  return withShownTexts(lines, 'description');
+  yield* inSlices(inOrder, async (these, ids) => {
+    const lines = await db.all<TransactionLine>(
+      `SELECT line.*, entry.transaction_date
+       FROM transaction_lines line LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id
+       WHERE line.id ${these} ${order}`,
+      ids,
+    );
+    return withShownTexts(lines, 'description');
+  });
 }
 
 const journalLine = `line.id, line.tranzactie_id, line.transaction_id, entry.transaction_date,
