@@ -158,7 +158,12 @@ describe('accounts of invoice lines', () => {
       invoice_no: 'V<1>',
       lines: [{ account_id: '704', amount: 10 }],
     });
-    file.sale({ customer: 'D SRL', invoice_no: 'V<1>', lines: [{ account_id: '704', amount: 5 }] });
+    file.sale({
+      customer: 'D SRL',
+      invoice_no: 'V<1>',
+      invoice_date: '2025-03-20',
+      lines: [{ account_id: '704', amount: 5 }],
+    });
     line!.account_id = '6289';
     file.purchases[0]!.lines.push({ ...line!, line_number: 2 });
     sale.lines[0]!.account_id = '7049';
