@@ -184,6 +184,24 @@ test('a run is followed step by step, its failure told everywhere, and a forgott
   expect(faults).toEqual([]);
 });
 
+test('the time that a run may take begins when it no longer waits', async () => {
+  const { browser, userId } = await person(base);
+  const { page } = await visit(browser);
+  await page.clock.install();
+  const { importId } = await createImport(userId, 'd406.xml', 'd406.xml');
+  const emitter = createProgressEmitter(userId);
+  progressEmitters.set(importId, emitter);
+  emitter.send({ step: 'upload_done', message: 'Fișiere încărcate. În așteptare, locul 1 la rând.' });
+  await page.goto(`${app}/upload?import=${importId}`);
+  await page.getByText('În așteptare, locul 1 la rând').waitFor();
+  await page.clock.fastForward('20:00');
+  emitter.send({ step: 'import_journal', message: 'Import note contabile... 812 tranzacții, 2034 linii' });
+  await page.getByText('812 tranzacții').waitFor();
+  await page.clock.fastForward('15:01');
+  await page.getByText('Timeout — procesarea a durat prea mult').waitFor();
+  progressEmitters.delete(importId);
+});
+
 test('the list finds a company and deletes an import', async () => {
   const { browser, userId } = await person(base);
   const db = getDatabase();
