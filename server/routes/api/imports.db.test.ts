@@ -22,6 +22,7 @@ import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/aud
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
+import { importPlaces } from '../../services/background.ts';
 import { generateToken } from '../../services/tokens.ts';
 
 const db = getDatabase();
@@ -467,7 +468,14 @@ describe('check results', () => {
   });
 
   it('are made anew on request', async () => {
-    const { status, body } = await ask('POST', `/api/imports/${importId}/reverify`, { token: owner });
+    let release = () => {};
+    const held = new Promise<void>((resolve) => (release = resolve));
+    for (let place = 0; place < 2; place += 1) void importPlaces.use(() => held);
+    const reply = ask('POST', `/api/imports/${importId}/reverify`, { token: owner });
+    const soon = new Promise((resolve) => setTimeout(resolve, 500, 'waits for the uploads'));
+    expect(await Promise.race([reply, soon])).toBe('waits for the uploads');
+    release();
+    const { status, body } = await reply;
     expect(status).toBe(200);
     const stored = await read<ResultsPage>('/verificari');
     expect(body).toEqual({

@@ -3,7 +3,7 @@ import { Router, type Request, type RequestHandler, type Response } from 'expres
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/auditService.ts';
-import { runAllVerifications } from '../../services/corelatii/index.ts';
+import { verifyAgain } from '../../services/corelatii/index.ts';
 import { deleteImport } from '../../services/importDeletion.ts';
 import { dayDetails } from '../../services/importViews/day.ts';
 import * as documents from '../../services/importViews/documents.ts';
@@ -87,6 +87,12 @@ async function removeImport(request: Request, response: Response): Promise<void>
 
 /** Runs every check again; the reply comes with the last of them. */
 async function reverify(db: Database, importId: number) {
+  const isWhole = () => refuseUnfinished(db, importId);
+  await isWhole();
+  return countResults(await verifyAgain(importId, isWhole));
+}
+
+async function refuseUnfinished(db: Database, importId: number): Promise<void> {
   const { status, total_accounts } = await importRecord(db, importId);
   if (status === 'processing') {
     throw new Refusal(409, 'Importul este încă în lucru. Încercați din nou după ce se încheie.');
@@ -95,7 +101,6 @@ async function reverify(db: Database, importId: number) {
   if (status === 'error' && total_accounts === 0) {
     throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
   }
-  return countResults(await runAllVerifications(importId));
 }
 
 async function showFragment(request: Request, response: Response): Promise<void> {

@@ -2,7 +2,7 @@ import type { OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { singleRuns } from '../background.ts';
+import { importPlaces, singleRuns } from '../background.ts';
 import { slicesOf } from './checks/shared.ts';
 import type { Results } from './results.ts';
 import { runOrder, type Family } from './runOrder.ts';
@@ -20,12 +20,27 @@ export function runAllVerifications(importId: number, onProgress?: OnProgress): 
   return runs.run(importId, () => verify(getDatabase(), importId, onProgress));
 }
 
+/**
+ * The same for an import that is stored already: it waits for a place among the uploads, and `isWhole`
+ * fails if the import has been deleted by then. A run that goes on has its place.
+ */
+export function verifyAgain(importId: number, isWhole: () => Promise<void>): Promise<Results> {
+  if (runs.isRunning(importId)) return runAllVerifications(importId);
+  return waiting.run(importId, () =>
+    importPlaces.use(async () => {
+      await isWhole();
+      return runAllVerifications(importId);
+    }),
+  );
+}
+
 /** Settles once no run of the import goes on, however it ended: only then may the import be deleted. */
 export function verificationEnded(importId: number): Promise<void> {
   return runs.ended(importId);
 }
 
 const runs = singleRuns<Results>();
+const waiting = singleRuns<Results>();
 
 async function verify(db: Database, importId: number, onProgress?: OnProgress): Promise<Results> {
   const tolerance = await getTolerance(db);
