@@ -28,7 +28,7 @@ function difference({ item }: TableLine): number | null {
   return rounded > 0 ? rounded : null;
 }
 
-/** The amounts of a row, for a phone: there they stand below its text. */
+/** The amounts of a row, for a narrow window: there they stand below its text. */
 export function figuresOf(line: TableLine) {
   return columns.flatMap(({ key, label, kind, value, bad }) => {
     const amount = kind === 'amount' ? value?.(line) : null;
@@ -37,17 +37,17 @@ export function figuresOf(line: TableLine) {
 }
 
 /**
- * Where eight columns would leave no room for the details, category and reference stand below the rule; on
- * a phone everything stands in one column.
+ * Where eight columns would leave no room for the details, category and reference stand below the rule; in
+ * a narrow window everything stands in one column.
  */
 export function useResultColumns() {
   const isWide = useMedia('(min-width: 88rem)');
-  const isPhone = useMedia('(max-width: 40rem)');
+  const isNarrow = useMedia('(max-width: 72rem)');
   const hidden = computed(() => (isWide.value ? [] : ['categorie', 'referinta']));
   const shown = computed(() =>
-    columns.filter(({ key }) => (isPhone.value ? key === 'detalii' : !hidden.value.includes(key))),
+    columns.filter(({ key }) => (isNarrow.value ? key === 'detalii' : !hidden.value.includes(key))),
   );
-  return { isWide, isPhone, columns: shown };
+  return { isWide, isNarrow, columns: shown };
 }
 
 function useMedia(query: string): Ref<boolean> {
