@@ -17,7 +17,7 @@ export const narrow: BrowserContextOptions = { viewport: { width: 390, height: 8
 export function useBrowser() {
   let browser: Browser;
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: chromiumPath(), args: ['--no-sandbox'] });
+    browser = await chromium.launch({ executablePath: chromiumPath() });
   });
   afterAll(() => browser.close());
 

@@ -80,7 +80,8 @@ export function openMysql(settings: MysqlSettings): Database {
       await connection.commit();
       return result;
     } catch (error) {
-      await connection.rollback();
+      // A lost connection cannot roll back, which is not what the caller must hear of; nobody gets it again.
+      await connection.rollback().catch(() => connection.destroy());
       throw error;
     } finally {
       connection.release();
