@@ -15,6 +15,7 @@ import { companiesOf, importRecord, importSummary } from '../../services/importV
 import { compact, resultCounts, resultRows } from '../../services/importViews/results.ts';
 import { taxBreakdown } from '../../services/importViews/taxes.ts';
 import { countResults } from '../../services/uploadPipeline.ts';
+import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { sendList, sendWithList } from '../../utils/replyList.ts';
@@ -56,7 +57,7 @@ function view(read: View): RequestHandler {
 }
 
 async function ownImport(request: Request): Promise<number> {
-  const importId = leadingId(request.params.id);
+  const importId = leadingWholeNumber(textOf(request.params.id));
   if (
     importId === null ||
     !(await verifyImportOwnership(getDatabase(), importId, signedInUser(request).id))
@@ -64,12 +65,6 @@ async function ownImport(request: Request): Promise<number> {
     throw new Refusal(404, 'Import negăsit');
   }
   return importId;
-}
-
-/** The digits at the start of a path segment. */
-function leadingId(segment: unknown): number | null {
-  const digits = /^\d+/.exec(textOf(segment));
-  return digits ? Number(digits[0]) : null;
 }
 
 async function listCompanies(request: Request, response: Response): Promise<void> {
@@ -106,7 +101,7 @@ async function refuseUnfinished(db: Database, importId: number): Promise<void> {
 async function showFragment(request: Request, response: Response): Promise<void> {
   const snippet = await resultFragment(
     getDatabase(),
-    leadingId(request.params.verificareId),
+    leadingWholeNumber(textOf(request.params.verificareId)),
     signedInUser(request).id,
   );
   response.json({ snippet });
@@ -175,7 +170,7 @@ function invoiceLines(db: Database, importId: number, { params, query }: Request
     importId,
     kindOf(query.tip),
     textOf(params.invoiceNo),
-    leadingId(query.id),
+    leadingWholeNumber(textOf(query.id)),
   );
 }
 

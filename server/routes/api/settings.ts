@@ -4,6 +4,7 @@ import { getDatabase } from '../../config/database.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/auditService.ts';
+import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
@@ -82,6 +83,6 @@ async function removeReport(request: Request, response: Response): Promise<void>
 
 /** A row id from a body or path, as a number or its digits; null when there is none. */
 function idOf(value: unknown): number | null {
-  const id = Number.parseInt(String(value), 10);
-  return Number.isSafeInteger(id) && id > 0 ? id : null;
+  const id = leadingWholeNumber(String(value));
+  return id !== null && id > 0 ? id : null;
 }

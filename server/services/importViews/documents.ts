@@ -106,10 +106,10 @@ export async function paymentDetails(
   supplierId: string,
 ): Promise<PaymentDetails> {
   const [named] = withShownTexts(
-    await db.all<{ name: string }>(
-      "SELECT name FROM suppliers WHERE import_id = ? AND supplier_id = ? AND name <> '' ORDER BY id LIMIT 1",
-      [importId, supplierId],
-    ),
+    await db.all<{ name: string | null }>(`SELECT ${partnerName('supplier_id', '?', '?')} AS name`, [
+      importId,
+      supplierId,
+    ]),
     'name',
   );
   const paid = await db.all<PaymentDetails['payments'][number]>(

@@ -1,4 +1,6 @@
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { leadingWholeNumber } from '../../utils/numbers.ts';
+import { textOf } from '../../utils/records.ts';
 
 /** The page and its length as a query gives them: texts with a whole number at their start, or nothing. */
 export interface PageWanted {
@@ -14,8 +16,8 @@ export interface LimitRule {
 
 export function pageWanted(page: unknown, limit: unknown, { usual, least, most }: LimitRule): PageWanted {
   return {
-    page: Math.min(lastPage, Math.max(1, leadingNumber(page))),
-    limit: Math.min(most, Math.max(least, leadingNumber(limit) || usual)),
+    page: Math.min(lastPage, Math.max(1, leadingWholeNumber(textOf(page)) ?? 1)),
+    limit: Math.min(most, Math.max(least, leadingWholeNumber(textOf(limit)) || usual)),
   };
 }
 
@@ -41,9 +43,4 @@ export async function* inSlices<Row>(
     yield read(`IN (${ids.map(() => '?').join(', ')})`, ids);
     await turnOfEventLoop();
   }
-}
-
-function leadingNumber(value: unknown): number {
-  const number = typeof value === 'string' ? Number.parseInt(value, 10) : Number.NaN;
-  return Number.isSafeInteger(number) ? number : 0;
 }

@@ -3,16 +3,19 @@ import type { Database } from '../../config/database.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { byName } from './order.ts';
 
-export async function suppliers(db: Database, importId: number): Promise<SupplierRow[]> {
-  return ordered(await db.all<SupplierRow>('SELECT * FROM suppliers WHERE import_id = ?', [importId]));
+export function suppliers(db: Database, importId: number): Promise<SupplierRow[]> {
+  return partners<SupplierRow>(db, importId, 'suppliers');
 }
 
-export async function customers(db: Database, importId: number): Promise<CustomerRow[]> {
-  return ordered(await db.all<CustomerRow>('SELECT * FROM customers WHERE import_id = ?', [importId]));
+export function customers(db: Database, importId: number): Promise<CustomerRow[]> {
+  return partners<CustomerRow>(db, importId, 'customers');
 }
 
-function ordered<T extends SupplierRow | CustomerRow>(partners: T[]): T[] {
-  return withShownTexts(partners, 'name', 'address_city', 'address_region').sort(
-    (a, b) => byName<T>((partner) => partner.name)(a, b) || a.id - b.id,
-  );
+async function partners<T extends SupplierRow | CustomerRow>(
+  db: Database,
+  importId: number,
+  table: 'suppliers' | 'customers',
+): Promise<T[]> {
+  const rows = await db.all<T>(`SELECT * FROM ${table} WHERE import_id = ? ORDER BY id`, [importId]);
+  return withShownTexts(rows, 'name', 'address_city', 'address_region').sort(byName(({ name }) => name));
 }

@@ -1,6 +1,7 @@
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary, SwitcherCompany } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { ensureJournalTotals } from '../journalTotals.ts';
 import { byName } from './order.ts';
@@ -18,7 +19,7 @@ export async function companiesOf(db: Database, userId: number): Promise<Switche
 
 export async function importRecord(db: Database, importId: number): Promise<ImportRow> {
   const row = await findImport(db, importId);
-  if (!row) throw new Error('Import negăsit');
+  if (!row) throw new Refusal(404, 'Import negăsit');
   return row;
 }
 
