@@ -1,6 +1,6 @@
+import { cuiCanonic } from '../../contract/companyCodes.ts';
 import type { CompanionResult, CompanionType } from '../../contract/uploads.ts';
 import { getDatabase } from '../config/database.ts';
-import { cuiCanonic } from '../../contract/companyCodes.ts';
 import { messageOf } from '../utils/errors.ts';
 import { parseD300Xml } from './d300Parser.ts';
 import { parseD390 } from './d390Parser.ts';

@@ -6,7 +6,7 @@ import { isoTime } from '../utils/clock.ts';
 import { messageOf } from '../utils/errors.ts';
 import { importPlaces, singleRuns } from './background.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
-import { runAllVerifications, verificationEnded } from './corelatii/index.ts';
+import { runAllVerifications } from './corelatii/index.ts';
 import { deleteImport } from './importDeletion.ts';
 import { findImport } from './importViews/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
@@ -106,7 +106,6 @@ async function replaceOlderImport(importId: number): Promise<boolean> {
       const older = await findOlderImport(importId);
       if (older === null) return false;
       if (!importRuns.isRunning(older)) {
-        await verificationEnded(older);
         await deleteImport(db, older);
         return true;
       }

@@ -31,7 +31,6 @@ export function checkSelection(files: ClassifiedUpload[]): {
   return { audit, companions };
 }
 
-/** Calling this on a file without a type is a mistake: it is refused before. */
 function isCompanion(file: ClassifiedUpload): file is ClassifiedUpload & Companion {
   return file.tip !== 'SAF-T' && file.tip !== null;
 }

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { readdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { cuiCanonic } from '../../contract/companyCodes.ts';
 import type { DeclarationType } from '../../contract/uploads.ts';
 import type { WatchedGroup, WatchScanSummary, WatchSkipped } from '../../contract/watchedFolder.ts';
 import { getDatabase } from '../config/database.ts';
 import { isoTime } from '../utils/clock.ts';
-import { cuiCanonic } from '../../contract/companyCodes.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 import { singleRuns } from './background.ts';
 import type { Companion } from './companions.ts';

@@ -4,12 +4,12 @@ import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import type { Database } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { round2 as roundAmount } from '../../utils/money.ts';
-import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 
 /** What the routes of the signed-in application share: ownership, file names, uploads. */
 

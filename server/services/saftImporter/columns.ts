@@ -1,3 +1,4 @@
+import { round2 } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import type { Column } from './records.ts';
 
@@ -39,7 +40,7 @@ export function percentage(path: string): Column {
 }
 
 export function normalizeTaxPct(value: number): number {
-  return value > 0 && value < 1 ? Math.round(value * 100 * 100) / 100 : value;
+  return value > 0 && value < 1 ? round2(value * 100) : value;
 }
 
 /** Reads the column from the second group when the first holds nothing at all. */

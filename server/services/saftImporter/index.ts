@@ -60,12 +60,16 @@ async function removeStored(db: Database, importId: number): Promise<void> {
 /** How many elements of each mapping the file has, and how many lines in them. */
 type Counts = Map<Mapping, { records: number; lines: number }>;
 
+function countOf(counts: Counts, mapping: Mapping | undefined) {
+  return (mapping && counts.get(mapping)) ?? { records: 0, lines: 0 };
+}
+
 /** Reads the file piece by piece and writes its rows as they come. */
 async function storeSections(db: Database, filePath: string, importId: number, onProgress: OnProgress) {
   const rows = rowStore(db, importId);
   const steps = importSteps(onProgress);
   const counts: Counts = new Map();
-  const found = { company: absentRow(header) };
+  let company = absentRow(header);
 
   const elements = new ElementReader(
     new RecordReader(sections, {
@@ -74,11 +78,11 @@ async function storeSections(db: Database, filePath: string, importId: number, o
       record(mapping, row, lines) {
         if (mapping === header) {
           refuseOtherCountries(row, elements.rootTag);
-          found.company = row;
+          company = row;
           return;
         }
         rows.add(mapping, row, lines);
-        const count = counts.get(mapping) ?? { records: 0, lines: 0 };
+        const count = countOf(counts, mapping);
         counts.set(mapping, count);
         count.records += 1;
         count.lines += lines.length;
@@ -92,19 +96,17 @@ async function storeSections(db: Database, filePath: string, importId: number, o
   }
   elements.end();
   steps.finished();
-  return { ...found, counts };
+  return { company, counts };
 }
 
 /** What the user is told of a section once it has been read. */
 function contentsOf(section: string, counts: Counts): string | null {
-  const count = (mapping: Mapping | undefined) =>
-    (mapping && counts.get(mapping)) ?? { records: 0, lines: 0 };
   if (section === 'GeneralLedgerEntries') {
-    const { records, lines } = count(journal.entries);
+    const { records, lines } = countOf(counts, journal.entries);
     return `${records} tranzacții, ${lines} linii`;
   }
-  const invoices = section === 'SourceDocuments/PurchaseInvoices' ? purchases : sales;
-  const { records, lines } = section.endsWith('Invoices') ? count(invoices) : count(undefined);
+  if (!section.endsWith('Invoices')) return null;
+  const { records, lines } = countOf(counts, section.endsWith('/SalesInvoices') ? sales : purchases);
   return records > 1000 ? `${records} facturi, ${lines} linii` : null;
 }
 
@@ -134,7 +136,7 @@ function valuesOf(mapping: Mapping, row: Row): Record<string, Value> {
 }
 
 async function storeStats(db: Database, importId: number, counts: Counts): Promise<ImportStats> {
-  const total = (mapping: Mapping | undefined) => (mapping && counts.get(mapping)?.records) ?? 0;
+  const total = (mapping: Mapping | undefined) => countOf(counts, mapping).records;
   const stats = {
     totalAccounts: total(accounts),
     totalJournalEntries: total(journal.entries),
