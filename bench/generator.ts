@@ -1,5 +1,6 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
 import { isMainProgram } from '../server/utils/mainProgram.ts';
+import { periodOf } from '../test/fixtures/auditFile.ts';
 import {
   accountXml,
   customerXml,
@@ -362,11 +363,6 @@ function taxOf(tax?: Tax, vat = 0) {
     ? { tax_type: '300', tax_code: tax.code, tax_amount: vat / 100 }
     : { tax_type: '000', tax_code: '000000', tax_amount: 0 };
 }
-
-const periodOf = (date: string) => ({
-  period: Number(date.slice(5, 7)),
-  period_year: Number(date.slice(0, 4)),
-});
 
 function bytesPerDocument(): number {
   const sample = 2000;
