@@ -97,10 +97,11 @@ async function checkCredentials(credentials: Credentials): Promise<Record<string
   return answer;
 }
 
-/** Null when the web service gives no readable answer: the sign-in's own record stands in then. */
+/** Null when the web service gives no profile: the sign-in's own record stands in then. */
 async function readProfile(token: string | null): Promise<Record<string, unknown> | null> {
   try {
-    return jsonOf(await ask('/api/auth/me', 'GET', token ? { token } : {}));
+    const reply = await ask('/api/auth/me', 'GET', token ? { token } : {});
+    return reply.ok ? jsonOf(reply) : null;
   } catch (error) {
     console.error('[Auth] Profile of the web service not read:', messageOf(error));
     return null;

@@ -113,6 +113,8 @@ it('hands the second step on and mirrors it', async () => {
   expect((await signIn({ totpCode: '123456' })).body.user).toMatchObject({ id: user?.id, totp_enabled: 1 });
 
   web.fault = 'expired';
+  // The profile is refused then; the sign-in itself knows of the second step too.
+  expect((await signIn({ totpCode: '123456' })).body.user).toMatchObject({ totp_enabled: 1 });
   expect(await post('disable', { password })).toEqual({
     status: 401,
     body: { error: 'Token invalid sau expirat' },
