@@ -3,7 +3,7 @@ import { getDatabase, type Value } from '../config/database.ts';
 import { recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
 import { changeAccount } from './accounts.ts';
-import { decryptPassword, encryptPassword } from './smtpConfig.ts';
+import { encryptSecret, readableSecret } from './secrets.ts';
 
 /** Which AI provider answers a user, with which model and key. Keys leave the server only masked. */
 
@@ -57,11 +57,11 @@ export async function saveAiSettings(userId: number, change: AiChange): Promise<
   const columns: Record<string, Value> = {};
   if (change.provider !== undefined) columns.ai_provider = textOf(provider);
   if (change.model !== undefined) columns.ai_model = textOf(change.model) || null;
-  if (anthropicKey) columns.ai_api_key = encryptPassword(anthropicKey);
-  if (openaiKey) columns.openai_api_key = encryptPassword(openaiKey);
+  if (anthropicKey) columns.ai_api_key = encryptSecret(anthropicKey);
+  if (openaiKey) columns.openai_api_key = encryptSecret(openaiKey);
   if (key) {
     const stored = furtherKeys((await readRow(userId)).ai_extra_keys);
-    columns.ai_extra_keys = JSON.stringify({ ...stored, [textOf(provider)]: encryptPassword(key) });
+    columns.ai_extra_keys = JSON.stringify({ ...stored, [textOf(provider)]: encryptSecret(key) });
   }
   if (Object.keys(columns).length > 0) await changeAccount(userId, columns);
 }
@@ -80,7 +80,8 @@ function trimmedKey(value: unknown, refusal: string, isExpected = true): string 
 }
 
 function shown(encrypted: string | null | undefined): AiKey {
-  return { hasKey: Boolean(encrypted), masked: maskKey(decryptPassword(encrypted)) };
+  const key = readableSecret(encrypted, '[AI] Failed to decrypt key:');
+  return { hasKey: Boolean(encrypted), masked: maskKey(key) };
 }
 
 function maskKey(key: string | null): string {
