@@ -21,7 +21,12 @@ const places = [
   family(folders.fonts, 'arial.ttf', 'arialbd.ttf', 'ariali.ttf'),
   family('C:\\Windows\\Fonts', 'arial.ttf', 'arialbd.ttf', 'ariali.ttf'),
   family('/usr/share/fonts/truetype/msttcorefonts', 'Arial.ttf', 'Arial_Bold.ttf', 'Arial_Italic.ttf'),
-  family('/usr/share/fonts/truetype/liberation', 'Arial.ttf', 'Arial_Bold.ttf', 'Arial_Italic.ttf'),
+  family(
+    '/usr/share/fonts/truetype/liberation',
+    'LiberationSans-Regular.ttf',
+    'LiberationSans-Bold.ttf',
+    'LiberationSans-Italic.ttf',
+  ),
 ];
 
 const packaged = family(
