@@ -5,7 +5,6 @@ import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { databaseTime } from '../../utils/clock.ts';
 import { signLink } from '../../services/tokens.ts';
 
 const db = getDatabase();
@@ -268,12 +267,9 @@ describe('a forgotten password', () => {
       [59, 200],
     ] as const) {
       const token = await mailedToken(email);
-      const asked = Date.now() - minutes * 60_000;
-      await db.run('UPDATE users SET reset_token_expires = ? WHERE email = ?', [
-        databaseTime(new Date(asked + 3600_000)),
-        email,
-      ]);
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * 60_000 });
       expect((await reset({ token, password })).status).toBe(status);
+      vi.useRealTimers();
     }
   });
 
