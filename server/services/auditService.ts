@@ -1,5 +1,4 @@
 import { getDatabase, type Value } from '../config/database.ts';
-import { databaseTime } from '../utils/clock.ts';
 import { messageOf } from '../utils/errors.ts';
 
 /** Notes what a user did. Nobody waits for it, and it never fails towards its caller. */
@@ -13,17 +12,9 @@ export async function logAction(
 ): Promise<void> {
   try {
     await getDatabase().run(
-      `INSERT INTO audit_log (user_id, action, entity_type, entity_id, details, ip_address, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      [
-        userId,
-        action,
-        entityType || null,
-        entityId || null,
-        details || null,
-        ipAddress || null,
-        databaseTime(),
-      ],
+      `INSERT INTO audit_log (user_id, action, entity_type, entity_id, details, ip_address)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      [userId, action, entityType || null, entityId || null, details || null, ipAddress || null],
     );
   } catch (error) {
     console.error('[AuditLog Error]', messageOf(error));
