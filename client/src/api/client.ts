@@ -221,10 +221,7 @@ export const apiClient = {
  * by itself; close the returned stream to stop earlier.
  */
 function subscribeProgress(importId: Id, onEvent: (event: ProgressEvent) => void): EventSource {
-  const token = storedToken();
-  const stream = new EventSource(
-    `/api/upload/progress/${importId}${token ? `?token=${encoded(token)}` : ''}`,
-  );
+  const stream = new EventSource(signedUrl(`/upload/progress/${importId}`));
   stream.onmessage = (message: MessageEvent<string>) => {
     const event = JSON.parse(message.data) as ProgressEvent;
     onEvent(event);
@@ -233,7 +230,7 @@ function subscribeProgress(importId: Id, onEvent: (event: ProgressEvent) => void
   return stream;
 }
 
-/** The address of a download: links and new windows send no header, so the token travels in it. */
+/** For links, new windows and streams, which send no header: the token travels in the address. */
 function signedUrl(path: string, query: Record<string, string> = {}): string {
   return `/api${path}?${new URLSearchParams({ ...query, token: storedToken() ?? '' })}`;
 }

@@ -24,10 +24,11 @@ export function useRowFocus({ keys, focus }: Rows) {
 
   /** Whether the key was one that moves. */
   function move(from: RowKey, pressed: string): boolean {
-    const last = keys().length - 1;
-    const target = moves[pressed]?.(keys().indexOf(from), last);
+    const all = keys();
+    const last = all.length - 1;
+    const target = moves[pressed]?.(all.indexOf(from), last);
     if (target === undefined) return false;
-    chosen.value = keys()[Math.min(Math.max(target, 0), last)];
+    chosen.value = all[Math.min(Math.max(target, 0), last)];
     if (chosen.value !== undefined) void focus(chosen.value);
     return true;
   }

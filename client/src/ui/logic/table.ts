@@ -46,7 +46,7 @@ function cellValue<Row>(row: Row, { key, value }: Column<Row>): unknown {
   return value ? value(row) : typeof row === 'object' && row !== null ? Reflect.get(row, key) : undefined;
 }
 
-export function cellText<Row>(value: unknown, { kind = 'text', zeroAbsent }: Column<Row>): string {
+function cellText<Row>(value: unknown, { kind = 'text', zeroAbsent }: Column<Row>): string {
   if (value === null || value === undefined || value === '') return kind === 'text' ? '' : '-';
   if (kind === 'amount' && typeof value === 'number') return formatAmountRo(value, { zeroAbsent });
   if (kind === 'number' && typeof value === 'number') return formatNumberRo(value);

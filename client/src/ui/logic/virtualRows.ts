@@ -9,7 +9,7 @@ import { computed, nextTick, onScopeDispose, ref, watch, type ShallowRef } from 
 import type { RowKey } from './table.ts';
 
 /** Up to this many rows a table draws them all, which keeps the browser's own search useful. */
-export const drawAllUpTo = 200;
+const drawAllUpTo = 200;
 
 interface Table {
   /** The scrolling box, and the body of the table within it. */
