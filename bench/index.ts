@@ -9,6 +9,7 @@ import mysql from 'mysql2/promise';
 import { SaxesParser } from 'saxes';
 import type { ProgressEvent } from '../contract/uploads.ts';
 import startMariadb from '../test/setup/mariadbServer.ts';
+import { uploadsTo } from '../test/setup/uploads.ts';
 import { generateAuditFile } from './generator.ts';
 import type { Ready, Report } from './server.ts';
 
@@ -187,9 +188,11 @@ async function startApplication(environment: Record<string, string>, file: strin
   const first = await Promise.race([once(server, 'message'), ended.then(() => null)]);
   if (!first) throw new Error('Serverul s-a oprit înainte să fie gata');
   const [{ port, tokens }] = first as [Ready];
+  const base = `http://127.0.0.1:${port}`;
+  const { follow } = uploadsTo(base, tokens[0]);
   const call = async (user: 0 | 1, path: string, request: RequestInit = {}) => {
     const headers = { Authorization: `Bearer ${tokens[user]}` };
-    const reply = await fetch(`http://127.0.0.1:${port}/api/${path}`, { ...request, headers });
+    const reply = await fetch(`${base}/api/${path}`, { ...request, headers });
     if (!reply.ok) throw new Error(`${path}: ${reply.status} ${await reply.text()}`);
     return reply;
   };
@@ -203,19 +206,15 @@ async function startApplication(environment: Record<string, string>, file: strin
       };
       return importId;
     },
-    async reached(importId: number, step: string): Promise<void> {
-      const reply = await call(0, `upload/progress/${importId}`);
-      let text = '';
-      for await (const bytes of reply.body ?? []) {
-        text += Buffer.from(bytes).toString();
-        const events = text.split('\n\n');
-        text = events.pop() ?? '';
-        for (const event of events.filter((frame) => frame.startsWith('data: '))) {
-          const progress = JSON.parse(event.slice('data: '.length)) as ProgressEvent;
-          if (progress.step === 'error') throw new Error(progress.message);
-          if (progress.step === step) return;
-        }
-      }
+    reached(importId: number, step: string): Promise<void> {
+      return new Promise((resolve, reject) => {
+        const hear = (event: ProgressEvent) => {
+          if (event.step === 'error') reject(new Error(event.message));
+          else if (event.step === step) resolve();
+        };
+        const missing = new Error(`Importul s-a încheiat fără pasul ${step}`);
+        follow(importId, hear).then(() => reject(missing), reject);
+      });
     },
     async remove(importId: number): Promise<void> {
       await call(0, `imports/${importId}`, { method: 'DELETE' });
