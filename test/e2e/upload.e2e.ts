@@ -102,6 +102,9 @@ test('a file that cannot be read ends with what to do, and its corrected version
   const { browser, userId } = await person(base);
   const { page, faults } = await visit(browser);
   await page.goto(`${app}/upload`);
+  await choose(page, file('a.docx', 'x'), file('b.txt', 'x'));
+  await page.getByText(/neacceptat: a\.docx.*neacceptat: b\.txt/).waitFor();
+
   const xml = auditFile().xml();
   const path = file('taiat.xml', xml.slice(0, -500).padEnd(xml.length));
   await choose(page, path);

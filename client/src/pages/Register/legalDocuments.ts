@@ -14,6 +14,7 @@ export type LegalDocument = (typeof legalDocuments)[number];
 /** The document's text as HTML, without the site around it. */
 export async function readLegalDocument({ address }: LegalDocument): Promise<string> {
   const reply = await fetch(address);
+  if (!reply.ok) throw new Error(`${address}: ${reply.status}`);
   const page = new DOMParser().parseFromString(await reply.text(), 'text/html');
   return (page.querySelector('.legal-content') ?? page.querySelector('main') ?? page.body).innerHTML;
 }

@@ -10,17 +10,20 @@ export const sizeLimit = inDesktopShell()
   ? { bytes: 2048 * 1024 ** 2, label: '2 GB' }
   : { bytes: 100 * 1024 ** 2, label: '100 MB' };
 
-/** The files of one import as the user puts them together; `refuse` hears why one was not taken. */
-export function useSelection(refuse: (reason: string) => void) {
+/** The files of one import as the user puts them together; `refuse` hears why some were not taken. */
+export function useSelection(refuse: (reasons: string) => void) {
   const files = ref<SelectedFile[]>([]);
   let lastId = 0;
 
   async function add(chosen: File[]): Promise<void> {
+    const reasons: string[] = [];
     for (const file of chosen) {
-      if (!/\.(xml|pdf)$/i.test(file.name)) refuse(`Fișier neacceptat: ${file.name}. Doar XML sau PDF.`);
-      else if (file.size > sizeLimit.bytes) refuse(`${file.name} depășește ${sizeLimit.label}.`);
+      if (!/\.(xml|pdf)$/i.test(file.name))
+        reasons.push(`Fișier neacceptat: ${file.name}. Doar XML sau PDF.`);
+      else if (file.size > sizeLimit.bytes) reasons.push(`${file.name} depășește ${sizeLimit.label}.`);
       else if (await isNew(file)) take(file);
     }
+    if (reasons.length > 0) refuse(reasons.join(' '));
   }
 
   /** A file that was written anew since it was chosen gives way to its new version. */
