@@ -3,6 +3,9 @@ import { TOTP } from 'otpauth';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SignedIn, TwoStepSetup } from '../../contract/account.ts';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { settings } from '../../server/config/settings.ts';
+import { signLink } from '../../server/services/tokens.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { startTestServer } from '../setup/server.ts';
@@ -15,7 +18,6 @@ let base: string;
 let app: string;
 
 beforeAll(async () => {
-  const { settings } = await import('../../server/config/settings.ts');
   smtp = await startSmtpServer();
   Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
   ({ ask, base } = await startTestServer());
@@ -25,7 +27,6 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  const { closeDatabase } = await import('../../server/config/database.ts');
   await closeDatabase();
   await smtp.close();
 });
@@ -160,7 +161,6 @@ test('on a phone a forgotten password is replaced through the mail', async () =>
 });
 
 test('a link of the portal signs in once, also in place of somebody else', async () => {
-  const { signLink } = await import('../../server/services/tokens.ts');
   const guest = await openAccount('maria@exemplu.ro');
   const { user } = await openAccount('elena@exemplu.ro');
   const link = `${app}/sso?token=${signLink('sso', { uid: user.id, jti: 'one' }, 300)}`;
@@ -194,7 +194,6 @@ async function signIn(page: Page, email: string, withPassword: string): Promise<
 
 /** A confirmed account whose owner knows the application. */
 async function openAccount(email: string): Promise<SignedIn> {
-  const { getDatabase } = await import('../../server/config/database.ts');
   await ask('POST', '/api/auth/register', { body: { email, password } });
   await getDatabase().run('UPDATE users SET email_verified = 1, onboarding_completed = 1 WHERE email = ?', [
     email,

@@ -17,7 +17,7 @@ beforeAll(async () => {
   ({ base } = await startTestServer());
 });
 
-afterAll(() => closeDatabase());
+afterAll(closeDatabase);
 
 /** An import with a faulty entry on a Saturday and these results; and the browser of its owner. */
 async function importWith(results: Results) {

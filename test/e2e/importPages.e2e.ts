@@ -16,7 +16,7 @@ beforeAll(async () => {
   ({ base } = await startTestServer());
 });
 
-afterAll(() => closeDatabase());
+afterAll(closeDatabase);
 
 test('the summary tells what an import holds, leads to the results of a category, and is kept as a report', async () => {
   const { userId, browser } = await person(base);

@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase } from '../../server/config/database.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { startTestServer } from '../setup/server.ts';
 
@@ -12,10 +13,7 @@ beforeAll(async () => {
   ({ base } = await startTestServer());
 });
 
-afterAll(async () => {
-  const { closeDatabase } = await import('../../server/config/database.ts');
-  await closeDatabase();
-});
+afterAll(closeDatabase);
 
 test.each([
   ['landing', '/'],
