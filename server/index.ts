@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Express } from 'express';
@@ -27,13 +29,22 @@ process.on('unhandledRejection', (error) => console.error('[Error]', messageOf(e
 
 /** Fulfilled once the server listens. */
 export async function startServer(): Promise<{ app: Express; PORT: string | number }> {
+  await requireFreePort();
   await migrate();
   await recoverInterruptedImports();
   runInBackground('Delete account', finishAccountDeletions);
   await mountRouters();
   await serveSites(app);
   app.use(answerError);
-  return { app, PORT: await listen() };
+
+  const server = createServer(app);
+  // The default of 300 s cuts slow uploads.
+  server.requestTimeout = 0;
+  await listen(server);
+  const address = server.address() as AddressInfo | null;
+  const PORT = settings.port === '0' && address ? address.port : settings.port;
+  console.log(`Corvanta ascultă la http://localhost:${PORT}`);
+  return { app, PORT };
 }
 
 if (isMainProgram(import.meta.filename)) {
@@ -60,19 +71,16 @@ async function mountRouters(): Promise<void> {
   }
 }
 
-function listen(): Promise<string | number> {
-  return new Promise((resolve, reject) => {
-    const server = settings.desktop
-      ? app.listen(Number(settings.port), '127.0.0.1')
-      : app.listen(settings.port);
-    // The default of 300 s cuts slow uploads.
-    server.requestTimeout = 0;
-    server.once('error', reject);
-    server.once('listening', () => {
-      const address = server.address() as AddressInfo | null;
-      const port = settings.port === '0' && address ? address.port : settings.port;
-      console.log(`Corvanta ascultă la http://localhost:${port}`);
-      resolve(port);
-    });
-  });
+/** A server started by mistake beside the running one ends here, before it takes that one's work for cut off. */
+async function requireFreePort(): Promise<void> {
+  const probe = createServer();
+  await listen(probe);
+  probe.close();
+  await once(probe, 'close');
+}
+
+async function listen(server: Server): Promise<void> {
+  if (settings.desktop) server.listen(Number(settings.port), '127.0.0.1');
+  else server.listen(settings.port);
+  await once(server, 'listening');
 }

@@ -53,10 +53,21 @@ it('leaves nothing of the import and everything of others, while others are serv
 it('waits for the verification that is going on', async () => {
   const { importId } = await importFixture(db, auditFile());
   const verification = runAllVerifications(importId);
-  const deletion = deleteImport(db, importId);
+  let found: unknown;
+  const deletion = deleteImport(
+    {
+      ...db,
+      // The first thing that the deletion writes.
+      run: async (sql, parameters) => {
+        found ??= await db.get('SELECT status FROM imports WHERE id = ?', [importId]);
+        return db.run(sql, parameters);
+      },
+    },
+    importId,
+  );
   await verification;
-  expect(await db.get('SELECT status FROM imports WHERE id = ?', [importId])).toEqual({ status: 'verified' });
   await deletion;
+  expect(found).toEqual({ status: 'verified' });
   expect(Object.values(await rowsOf(importId)).every((count) => count === 0)).toBe(true);
 });
 

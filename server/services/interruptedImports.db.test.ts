@@ -71,7 +71,8 @@ it('touches nothing while another server is at work', async () => {
   const { port } = settings;
   settings.port = String((other.address() as AddressInfo).port);
   try {
-    await recoverInterruptedImports();
+    const { startServer } = await import('../index.ts');
+    await expect(startServer()).rejects.toThrow('EADDRINUSE');
   } finally {
     settings.port = port;
     other.close();

@@ -1,6 +1,4 @@
-import { once } from 'node:events';
 import { readdir, rm } from 'node:fs/promises';
-import { createServer } from 'node:net';
 import { isAbsolute, join, relative } from 'node:path';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
@@ -12,7 +10,6 @@ import { codeOf, messageOf } from '../utils/errors.ts';
  * "verified" only has its file left to be cleared away.
  */
 export async function recoverInterruptedImports(): Promise<void> {
-  if (!(await isPortFree())) return;
   const db = getDatabase();
   const unfinished = await db.all<{ id: number; status: string; file_path: string | null }>(
     `SELECT id, status, file_path FROM imports
@@ -28,21 +25,6 @@ export async function recoverInterruptedImports(): Promise<void> {
   }
   await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
   await removeLeftUploads();
-}
-
-/** A server started by mistake beside the running one is about to end: the imports are the other's, and go on. */
-async function isPortFree(): Promise<boolean> {
-  const probe = createServer();
-  try {
-    if (settings.desktop) probe.listen(Number(settings.port), '127.0.0.1');
-    else probe.listen(settings.port);
-    await once(probe, 'listening');
-  } catch {
-    return false;
-  }
-  probe.close();
-  await once(probe, 'close');
-  return true;
 }
 
 /** Uploads are stored under a UUID; at the start no request is using one. */

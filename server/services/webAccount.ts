@@ -58,7 +58,10 @@ export async function twoStepAtWebService(
   const token = await getRemoteToken(userId);
   if (!token) throw new Refusal(401, RELOGIN_MSG);
   const answer = await remoteApiRequest(`/api/auth/2fa/${operation}`, 'POST', { token, body });
-  const done = answer.status >= 200 && answer.status < 300 && answer.body.success === true;
+  const accepted = answer.status >= 200 && answer.status < 300;
+  // Some networks answer every address with a page of their own.
+  if (accepted && Object.keys(answer.body).length === 0) throw new Error('Răspuns invalid de la server');
+  const done = accepted && answer.body.success === true;
   if (done && operation !== 'setup') {
     await mirrorTwoStep(userId, operation === 'verify');
   }

@@ -14,6 +14,7 @@ import * as partners from '../../services/importViews/partners.ts';
 import { companiesOf, importRecord, importSummary } from '../../services/importViews/record.ts';
 import { compact, resultCounts, resultRows } from '../../services/importViews/results.ts';
 import { taxBreakdown } from '../../services/importViews/taxes.ts';
+import type { InvoiceKind } from '../../services/invoiceTables.ts';
 import { countResults } from '../../services/uploadPipeline.ts';
 import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { textOf } from '../../utils/records.ts';
@@ -182,6 +183,6 @@ function day(db: Database, importId: number, { params }: Request) {
   return dayDetails(db, importId, textOf(params.date));
 }
 
-function kindOf(tip: unknown): documents.InvoiceKind {
+function kindOf(tip: unknown): InvoiceKind {
   return tip === 'sales' ? 'sales' : 'purchase';
 }

@@ -124,6 +124,11 @@ it('hands the second step on and mirrors it', async () => {
     status: 500,
     body: { error: silent },
   });
+  web.fault = 'page';
+  expect(await post('disable', { password })).toEqual({
+    status: 500,
+    body: { error: 'Răspuns invalid de la server' },
+  });
   expect(await isOn()).toBe(1);
   web.fault = null;
   expect(await post('disable', { password })).toEqual(done);

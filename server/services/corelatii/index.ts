@@ -3,7 +3,7 @@ import { getDatabase, type Database } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { importPlaces, singleRuns } from '../background.ts';
-import { slicesOf } from './checks/shared.ts';
+import { slicesOf } from '../../utils/lists.ts';
 import type { Results } from './results.ts';
 import { runOrder, type Family } from './runOrder.ts';
 import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
@@ -35,8 +35,9 @@ export function verifyAgain(importId: number, isWhole: () => Promise<void>): Pro
 }
 
 /** Settles once no run of the import goes on, however it ended: only then may the import be deleted. */
-export function verificationEnded(importId: number): Promise<void> {
-  return runs.ended(importId);
+export async function verificationEnded(importId: number): Promise<void> {
+  // Whoever waits needs no place among the imports; the run may.
+  if (runs.isRunning(importId)) await importPlaces.away(() => runs.ended(importId));
 }
 
 const runs = singleRuns<Results>();

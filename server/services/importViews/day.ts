@@ -7,7 +7,8 @@ import type {
 } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { invoiceKinds, partnerName, type InvoiceKind } from './documents.ts';
+import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
+import { partnerName } from './documents.ts';
 
 /** Everything booked on one date, year-month-day; some files write a time behind the date. */
 export async function dayDetails(db: Database, importId: number, date: string): Promise<DayDetails> {
@@ -53,15 +54,15 @@ async function dayInvoices<T extends DayInvoice>(
   date: string,
   kind: InvoiceKind,
 ): Promise<T[]> {
-  const { invoices, lines, code } = invoiceKinds[kind];
+  const { invoices, lines, partner } = invoiceTables[kind];
   const ofThatDay = `FROM tranzactii entry JOIN ${invoices} invoice
       ON invoice.import_id = entry.import_id AND invoice.transaction_id = entry.transaction_id
     WHERE ${onThatDay} AND entry.transaction_id <> '' AND NOT EXISTS (
       SELECT 1 FROM tranzactii earlier WHERE earlier.import_id = entry.import_id
         AND earlier.transaction_id = entry.transaction_id AND earlier.id < entry.id)`;
   const found = await db.all<T & { id: number }>(
-    `SELECT invoice.id, invoice.invoice_no, invoice.${code}, invoice.invoice_date, invoice.transaction_id,
-       ${partnerName(code, 'invoice.import_id', `invoice.${code}`)} AS ${code.replace('_id', '_name')}
+    `SELECT invoice.id, invoice.invoice_no, invoice.${partner}, invoice.invoice_date, invoice.transaction_id,
+       ${partnerName(partner, 'invoice.import_id', `invoice.${partner}`)} AS ${partner.replace('_id', '_name')}
      ${ofThatDay} ORDER BY invoice.id`,
     dayValues(importId, date),
   );

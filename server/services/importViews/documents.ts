@@ -7,16 +7,9 @@ import type {
 } from '../../../contract/importViews.ts';
 import type { Database } from '../../config/database.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
+import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { inSlices, pageClause, paging, type PageWanted } from './paging.ts';
 import { containing } from './search.ts';
-
-/** The two kinds of invoices of a file and their partners. */
-export const invoiceKinds = {
-  purchase: { invoices: 'purchase_invoices', lines: 'purchase_invoice_lines', code: 'supplier_id' },
-  sales: { invoices: 'sales_invoices', lines: 'sales_invoice_lines', code: 'customer_id' },
-} as const;
-
-export type InvoiceKind = keyof typeof invoiceKinds;
 
 /**
  * The name of the partner whose code stands in `column`, as a column of a statement. A partner has a
@@ -35,8 +28,8 @@ export async function invoicesPage(
   wanted: PageWanted,
   { search, invoiceNo }: { search: string; invoiceNo: string },
 ): Promise<InvoicesPage> {
-  const { invoices, lines, code } = invoiceKinds[kind];
-  const name = partnerName(code, 'invoice.import_id', `invoice.${code}`);
+  const { invoices, lines, partner } = invoiceTables[kind];
+  const name = partnerName(partner, 'invoice.import_id', `invoice.${partner}`);
   const match = search === '' ? null : containing(search, { texts: [name], codes: ['invoice.invoice_no'] });
   const matches = `FROM ${invoices} invoice
     WHERE invoice.import_id = ? ${match ? `AND ${match.condition}` : ''}
@@ -66,7 +59,7 @@ export async function invoiceLines(
   invoiceId: number | null,
 ): Promise<InvoiceLine[]> {
   const lines = await db.all<InvoiceLine>(
-    `SELECT * FROM ${invoiceKinds[kind].lines}
+    `SELECT * FROM ${invoiceTables[kind].lines}
      WHERE import_id = ? AND invoice_no = ? ${invoiceId === null ? '' : 'AND invoice_id = ?'} ORDER BY id`,
     invoiceId === null ? [importId, invoiceNo] : [importId, invoiceNo, invoiceId],
   );

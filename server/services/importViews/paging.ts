@@ -1,4 +1,5 @@
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { textOf } from '../../utils/records.ts';
 
@@ -38,9 +39,11 @@ export async function* inSlices<Row>(
   inOrder: { id: number }[],
   read: (these: string, ids: number[]) => Row[] | Promise<Row[]>,
 ): AsyncGenerator<Row[]> {
-  for (let first = 0; first < inOrder.length; first += 500) {
-    const ids = inOrder.slice(first, first + 500).map(({ id }) => id);
-    yield read(`IN (${ids.map(() => '?').join(', ')})`, ids);
+  for (const part of slicesOf(inOrder, 500)) {
+    yield read(
+      `IN (${placeholders(part)})`,
+      part.map(({ id }) => id),
+    );
     await turnOfEventLoop();
   }
 }

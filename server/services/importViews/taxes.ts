@@ -5,7 +5,7 @@ import type { Database } from '../../config/database.ts';
 import { appFolder } from '../../config/folders.ts';
 import { round2 } from '../../utils/money.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { invoiceKinds, type InvoiceKind } from './documents.ts';
+import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 
 /**
  * The tax authority's own wording for its VAT tax codes. The file holds the codes known so far and can
@@ -50,7 +50,7 @@ async function breakdownOf(
 ): Promise<TaxBreakdownRow[]> {
   const sums = await db.all<{ tax_type: string | null; tax_code: string; base: number; tax: number }>(
     `SELECT tax_type, tax_code, SUM(ABS(amount)) AS base, SUM(ABS(tax_amount)) AS tax
-     FROM ${invoiceKinds[kind].lines} WHERE import_id = ? AND tax_code <> '' GROUP BY tax_type, tax_code
+     FROM ${invoiceTables[kind].lines} WHERE import_id = ? AND tax_code <> '' GROUP BY tax_type, tax_code
      ORDER BY tax_code, tax_type`,
     [importId],
   );

@@ -1,8 +1,10 @@
 import type { Database } from '../../../config/database.ts';
 import { slices } from '../../importSlices.ts';
+import { invoiceTables } from '../../invoiceTables.ts';
 import { ensureJournalTotals } from '../../journalTotals.ts';
 import type { Results } from '../results.ts';
 
+export { placeholders, slicesOf } from '../../../utils/lists.ts';
 export { slices, type SliceQuery } from '../../importSlices.ts';
 export { report, type Notice, type Rule } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
@@ -187,17 +189,13 @@ export function prefixCondition(column: string, prefixes: readonly string[]): st
  */
 export const invoiceKinds = {
   purchase: {
-    invoices: 'purchase_invoices',
-    lines: 'purchase_invoice_lines',
-    partner: 'supplier_id',
+    ...invoiceTables.purchase,
     partnerNames: supplierNames,
     words: { invoice: 'cumpărare', partner: 'furnizor' },
     ofLine: 'JOIN purchase_invoices AS invoice ON invoice.id = line.invoice_id',
   },
   sales: {
-    invoices: 'sales_invoices',
-    lines: 'sales_invoice_lines',
-    partner: 'customer_id',
+    ...invoiceTables.sales,
     partnerNames: customerNames,
     words: { invoice: 'vânzare', partner: 'client' },
     ofLine: 'JOIN sales_invoices AS invoice ON invoice.id = line.invoice_id',
@@ -214,16 +212,6 @@ export function firstOf<T>(fields?: (keyof T)[]): (record: T) => boolean {
     seen.add(key);
     return true;
   };
-}
-
-/** Parts of a list; ids of an IN condition go in parts of 500. */
-export function* slicesOf<T>(list: T[], length: number): Generator<T[]> {
-  for (let start = 0; start < list.length; start += length) yield list.slice(start, start + length);
-}
-
-/** "?, ?, ?" for such a condition. */
-export function placeholders(values: readonly unknown[]): string {
-  return values.map(() => '?').join(', ');
 }
 
 /** Makes a figure on first use and keeps it with the results of the run, for as long as they live. */
