@@ -63,7 +63,12 @@ async function storeCompanion(
     await db.run('DELETE FROM d394_imports WHERE id = ?', [id]);
     throw error;
   }
-  await removeOlderDeclarations(companion, tip, userId, id);
+  try {
+    await removeOlderDeclarations(companion, tip, userId, id);
+  } catch (error) {
+    // The new declaration stands by now: an older one left beside it is no reason to call it failed.
+    console.error('[Declaration]', messageOf(error));
+  }
   return id;
 }
 

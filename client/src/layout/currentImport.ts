@@ -2,7 +2,7 @@ import axios from 'axios';
 import { computed, watch } from 'vue';
 import { useRoute } from 'vue-router';
 import type { ImportRow } from '../../../contract/imports.ts';
-import { apiClient } from '../api/client.ts';
+import { readImportRecord } from '../api/importRecord.ts';
 import { authStore } from '../stores/auth.ts';
 import { keepLastImport, lastImportId, readLastImport } from '../stores/lastImport.ts';
 import { useLoad } from '../ui/logic/load.ts';
@@ -32,7 +32,7 @@ export type CurrentImport = ReturnType<typeof useCurrentImport>;
 async function readImport(id: string): Promise<ImportRow | null> {
   if (!id) return null;
   try {
-    return (await apiClient.getImport(id)).data;
+    return await readImportRecord(id);
   } catch (failure) {
     // Deleted, or opened by somebody else in this browser: nothing to come back to.
     const isGone = axios.isAxiosError(failure) && failure.response?.status === 404;

@@ -1,0 +1,16 @@
+import type { ImportRow } from '../../../contract/imports.ts';
+import { apiClient } from './client.ts';
+
+const asked = new Map<string, Promise<ImportRow>>();
+
+/** The frame, a page and its header want the same record at the same time: one request serves them all. */
+export function readImportRecord(id: string): Promise<ImportRow> {
+  const going = asked.get(id);
+  if (going) return going;
+  const record = apiClient
+    .getImport(id)
+    .then(({ data }) => data)
+    .finally(() => asked.delete(id));
+  asked.set(id, record);
+  return record;
+}
