@@ -64,18 +64,20 @@ describe('statements', () => {
 describe('transactions', () => {
   it('queue, and keep the statements of others out', async () => {
     await db.exec('DELETE FROM u');
-    const failing = db.runTransaction(async (transaction) => {
+    const changesItsMind = db.runTransaction(async (transaction) => {
       await transaction.run('INSERT INTO u (code) VALUES (?)', ['inside']);
       await new Promise((resolve) => setTimeout(resolve, 20));
       throw new Error('change of mind');
     });
+    // Awaited from here on: it may fail while the statements below still wait.
+    const failed = expect(changesItsMind).rejects.toThrow('change of mind');
     const second = db.runTransaction(async (transaction) => {
       await transaction.run('INSERT INTO u (code) VALUES (?)', ['second']);
       return transaction.get('SELECT code FROM u WHERE code = ?', ['second']);
     });
     await new Promise((resolve) => setTimeout(resolve, 5));
     await db.run('INSERT INTO u (code) VALUES (?)', ['outside']);
-    await expect(failing).rejects.toThrow('change of mind');
+    await failed;
     expect(await second).toEqual({ code: 'second' });
     expect(await db.all('SELECT code FROM u ORDER BY code')).toEqual([
       { code: 'outside' },
