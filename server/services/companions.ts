@@ -32,7 +32,7 @@ export async function processCompanion(
     // The comparison with the import's data joins here and fills the last two fields.
     return { tip, file, d394_import_id: id, comparison_id: null, summary: null };
   } catch (error) {
-    console.error(`[Declarație ${tip}]`, messageOf(error));
+    console.error(`[Upload-multi ${tip} error]`, messageOf(error));
     return { tip, file, error: messageOf(error) };
   }
 }
@@ -56,15 +56,21 @@ async function storeCompanion(
     [companion.originalName, time, userId, tip],
   );
   onStored?.(id, companion.originalName);
+  let others: StoredDeclaration[];
   try {
     await (tip === 'D390' ? parseD390(companion.path, id) : parseD394(companion.path, id));
     // The checks of the declaration join here.
+    others = await othersOfPeriod(companion, tip, userId, id);
+    // Rows are made as the uploads get to them, which need not be the order in which they were sent.
+    if (others.some((other) => (other.data_import === time ? other.id > id : other.data_import > time))) {
+      throw new Error('Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade');
+    }
   } catch (error) {
     await db.run('DELETE FROM d394_imports WHERE id = ?', [id]);
     throw error;
   }
   try {
-    await removeOlderDeclarations(companion, tip, userId, id);
+    for (const older of others) await db.run('DELETE FROM d394_imports WHERE id = ?', [older.id]);
   } catch (error) {
     // The new declaration stands by now: an older one left beside it is no reason to call it failed.
     console.error('[Declaration]', messageOf(error));
@@ -72,22 +78,23 @@ async function storeCompanion(
   return id;
 }
 
-async function removeOlderDeclarations(
+interface StoredDeclaration {
+  id: number;
+  cui: string | null;
+  data_import: string;
+}
+
+async function othersOfPeriod(
   { cui, luna, an }: Companion,
   tip: string,
   userId: number,
-  newId: number,
-): Promise<void> {
-  const db = getDatabase();
-  const samePeriod = await db.all<{ id: number; cui: string | null }>(
-    `SELECT id, cui FROM d394_imports
+  id: number,
+): Promise<StoredDeclaration[]> {
+  const samePeriod = await getDatabase().all<StoredDeclaration>(
+    `SELECT id, cui, data_import FROM d394_imports
      WHERE user_id = ? AND tip_declaratie = ? AND an = ? AND ${luna === null ? 'luna IS NULL' : 'luna = ?'}
-       AND id < ? AND status <> 'processing'`,
-    [userId, tip, an, ...(luna === null ? [] : [luna]), newId],
+       AND id <> ? AND status <> 'processing'`,
+    [userId, tip, an, ...(luna === null ? [] : [luna]), id],
   );
-  for (const older of samePeriod) {
-    if (cuiCanonic(older.cui) === cuiCanonic(cui)) {
-      await db.run('DELETE FROM d394_imports WHERE id = ?', [older.id]);
-    }
-  }
+  return samePeriod.filter((other) => cuiCanonic(other.cui) === cuiCanonic(cui));
 }

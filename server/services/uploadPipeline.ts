@@ -64,6 +64,11 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   const { importId } = job;
   const { onProgress } = progress;
   const stats = await importSaftData(job.filePath, importId, onProgress);
+  if (await hasNewerImport(importId)) {
+    throw new Error(
+      'Între timp a fost importat un fișier mai nou al aceleiași companii și perioade, care îl înlocuiește pe acesta',
+    );
+  }
   onProgress('import_done', progress.imported);
 
   onProgress('verify_start', progress.verifying);
@@ -117,21 +122,29 @@ async function replaceOlderImport(importId: number): Promise<boolean> {
   }
 }
 
-/** Only a verified import takes the place of an older one; whose month is not known is no other's successor. */
 async function findOlderImport(importId: number): Promise<number | null> {
   const older = await getDatabase().get<{ id: number }>(
-    `SELECT older.id FROM imports fresh JOIN imports older
-       ON older.user_id = fresh.user_id AND older.cui = fresh.cui
-       AND older.period_start = fresh.period_start AND older.period_start_year = fresh.period_start_year
-       AND older.period_end = fresh.period_end AND older.period_end_year = fresh.period_end_year
-     WHERE fresh.id = ? AND fresh.status = 'verified'
-       AND fresh.cui <> '' AND fresh.period_end <> 0 AND fresh.period_end_year <> 0
-       AND older.id < fresh.id AND older.status <> 'processing'
-     ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
+    `SELECT older.id FROM ${successions} AND newer.id = ? ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
     [importId],
   );
   return older?.id ?? null;
 }
+
+/** One that overtook this import found nothing to replace as long as this one's company was not known. */
+async function hasNewerImport(importId: number): Promise<boolean> {
+  const newer = await getDatabase().get(`SELECT newer.id FROM ${successions} AND older.id = ? LIMIT 1`, [
+    importId,
+  ]);
+  return newer !== null;
+}
+
+/** Only a verified import takes the place of an older one; whose month is not known is no other's successor. */
+const successions = `imports newer JOIN imports older
+  ON older.user_id = newer.user_id AND older.cui = newer.cui
+  AND older.period_start = newer.period_start AND older.period_start_year = newer.period_start_year
+  AND older.period_end = newer.period_end AND older.period_end_year = newer.period_end_year
+  WHERE newer.status = 'verified' AND newer.cui <> '' AND newer.period_end <> 0 AND newer.period_end_year <> 0
+  AND older.id < newer.id AND older.status <> 'processing'`;
 
 export function countResults(results: VerificationResult[]): ResultCounts {
   const count = (status: string) => results.filter((result) => result.status === status).length;

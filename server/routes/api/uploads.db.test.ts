@@ -1,12 +1,14 @@
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { request, type IncomingMessage } from 'node:http';
+import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ProgressEvent, UploadResult, UploadStarted } from '../../../contract/uploads.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { testFolder } from '../../../test/setup/environment.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { uploadsTo, type UploadedFile } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -14,6 +16,7 @@ import { settings } from '../../config/settings.ts';
 import { importPlaces } from '../../services/background.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
 import { generateToken } from '../../services/tokens.ts';
+import { createImport, runImport } from '../../services/uploadPipeline.ts';
 
 const db = getDatabase();
 const company_name = 'Exemplu & Fiii SRL';
@@ -197,6 +200,17 @@ describe('a newer file of the same company and period', () => {
     expect(await newer).toMatchObject({ replaced: true });
     expect(await importsOf(userId)).toEqual([(await newer).import.id, april.import.id]);
   });
+
+  it('stays alone also when the older one is still being read at its end', async () => {
+    const path = join(testFolder, march.name);
+    writeFileSync(path, march.content);
+    const older = await createImport(userId, 'vechi.xml', path);
+    const newer = await createImport(userId, 'nou.xml', path);
+    const progress = { onProgress: () => undefined, imported: '', verifying: '' };
+    expect(await runImport(newer, progress)).toMatchObject({ replaced: false });
+    await expect(runImport(older, progress)).rejects.toThrow('Între timp a fost importat un fișier mai nou');
+    expect(await importsOf(userId)).toEqual([newer.importId]);
+  });
 });
 
 describe('an audit file with its declarations', () => {
@@ -243,6 +257,27 @@ describe('an audit file with its declarations', () => {
     ]);
     expect(await db.all('SELECT id FROM d394_imports WHERE user_id = ?', [userId])).toEqual([
       { id: good?.d394_import_id },
+    ]);
+  });
+
+  it('gives way to a newer declaration that was stored before its own', async () => {
+    const upload = (saft: string) =>
+      uploads
+        .run(
+          '/api/upload-multi',
+          'files',
+          { name: 'd406.xml', content: saft },
+          { name: 'd390.xml', content: d390() },
+        )
+        .then((event) => resultOf(event).declaratii?.[0]);
+    const { reached, release } = holdNextVerification();
+    const older = upload(march.content);
+    await reached;
+    const newer = await upload(auditFile().next().xml());
+    release();
+    expect(await older).toMatchObject({ error: expect.stringContaining('o declarație mai nouă') });
+    expect(await db.all('SELECT id FROM d394_imports WHERE user_id = ?', [userId])).toEqual([
+      { id: newer?.d394_import_id },
     ]);
   });
 

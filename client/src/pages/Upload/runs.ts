@@ -183,8 +183,8 @@ async function readOutcome(importId: number): Promise<Outcome> {
 
 const stillChosen = 'Fișierele au rămas în listă: apăsați din nou „Importă și Verifică”.';
 const nothingKept =
-  'Din acest import nu s-a păstrat nimic, iar importurile mai vechi au rămas neschimbate. ' +
-  'Corectați fișierul și alegeți-l din nou.';
+  'Din acest import nu s-a păstrat nimic, iar celelalte importuri au rămas neschimbate. ' +
+  'Dacă fișierul are o greșeală, corectați-l și alegeți-l din nou.';
 const tookTooLong: Outcome = {
   kind: 'failed',
   message: 'Timeout — procesarea a durat prea mult',
