@@ -9,18 +9,18 @@ export const efacturaRoutes = Router();
 efacturaRoutes.use('/efactura', efacturaBetaGate);
 efacturaRoutes.delete('/efactura/firms/:id', removeFirm);
 
-const allowed = settings.efacturaBetaEmails
+/** The addresses that are let in; "*" stands for everybody. */
+const EFACTURA_BETA_EMAILS = settings.efacturaBetaEmails
   .split(',')
   .map((email) => email.trim().toLowerCase())
   .filter((email) => email !== '');
 
-/** Lets in the addresses that the setting names, or everybody when it says "*". */
 async function efacturaBetaGate(request: Request, _response: Response, next: NextFunction): Promise<void> {
-  if (!allowed.includes('*')) {
+  if (!EFACTURA_BETA_EMAILS.includes('*')) {
     const account = await getDatabase().get<{ email: string }>('SELECT email FROM users WHERE id = ?', [
       signedInUser(request).id,
     ]);
-    if (!account || !allowed.includes(account.email.toLowerCase())) {
+    if (!account || !EFACTURA_BETA_EMAILS.includes(account.email.toLowerCase())) {
       throw new Refusal(
         403,
         'Modulul e-Factura este în testare și nu este încă disponibil pentru contul tău.',

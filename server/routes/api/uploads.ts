@@ -74,17 +74,19 @@ async function uploadFiles(request: Request, response: Response): Promise<void> 
 
 /** The desktop's server reads the user's own file where it lies, and never deletes it. */
 async function importLocalFile(request: Request, response: Response): Promise<void> {
-  if (!settings.desktop) throw new Refusal(403, 'Disponibil doar în versiunea desktop');
-  const filePath = textOf(recordOf(request.body).filePath);
-  const file = filePath === '' ? null : await stat(filePath).catch(() => null);
-  if (!file?.isFile()) throw new Refusal(400, 'Fișierul nu a fost găsit');
-  if (extname(filePath).toLowerCase() !== '.xml') throw new Refusal(400, 'Doar fișiere XML sunt acceptate');
-  if (file.size > MAX_UPLOAD_SIZE) {
-    throw new Refusal(413, `Fișierul depășește limita maximă de ${MAX_UPLOAD_LABEL}.`);
-  }
-  const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
-  note(request, 'upload_saft', 'import', job.importId, basename(filePath));
-  start('local', job, response);
+  await withUploads(request, roads.local.tag, async () => {
+    if (!settings.desktop) throw new Refusal(403, 'Disponibil doar în versiunea desktop');
+    const filePath = textOf(recordOf(request.body).filePath);
+    const file = filePath === '' ? null : await stat(filePath).catch(() => null);
+    if (!file?.isFile()) throw new Refusal(400, 'Fișierul nu a fost găsit');
+    if (extname(filePath).toLowerCase() !== '.xml') throw new Refusal(400, 'Doar fișiere XML sunt acceptate');
+    if (file.size > MAX_UPLOAD_SIZE) {
+      throw new Refusal(413, `Fișierul depășește limita maximă de ${MAX_UPLOAD_LABEL}.`);
+    }
+    const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
+    note(request, 'upload_saft', 'import', job.importId, basename(filePath));
+    start('local', job, response);
+  });
 }
 
 async function classifyFile(request: Request, response: Response): Promise<void> {
