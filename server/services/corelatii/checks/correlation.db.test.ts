@@ -47,6 +47,9 @@ test('classes 8 and 9 count per account only, and only with turnover', async () 
   file.account('8036', { closing_debit_balance: 5 });
   file.post([debit('8035', 9)]);
   file.post([debit('5311', 3), credit('5311', 3)]);
+  // Corrected in red: what is left of the sum is noise.
+  file.account('8037', { closing_debit_balance: 5 });
+  file.post([debit('8037', 0.1), debit('8037', 0.2), debit('8037', -0.3)]);
 
   expect(await rowsOf(family, file)).toEqual([
     evenInAll,

@@ -77,7 +77,7 @@ function movementOf(account: Account, { debit, credit }: Turnover) {
   return {
     account_id,
     description,
-    hasTurnover: debit !== 0 || credit !== 0,
+    hasTurnover: round2(debit) !== 0 || round2(credit) !== 0,
     movement: round2(debit - credit),
     change: round2(round2(sfd - sfc) - round2(sid - sic)),
   };

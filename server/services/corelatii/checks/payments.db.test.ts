@@ -14,7 +14,9 @@ test('PAY-001: the totals of the payments section', async () => {
   expect(await rowsOf({ withTolerance: verifyPayments }, file)).toEqual([
     ['PAY-001', 'ok', 'Totaluri plăți', details],
   ]);
-  expect(await rowsOf({ withTolerance: verifyPayments }, emptyBooks())).toEqual([]);
+  const cancelled = emptyBooks();
+  for (const amount of [0.1, 0.2, -0.3]) cancelled.pay({ supplier: 'Papetărie SRL', amount });
+  expect(await rowsOf({ withTolerance: verifyPayments }, cancelled)).toEqual([]);
 });
 
 const different = (supplier: string, id: string, paid: number, posted: number) => [

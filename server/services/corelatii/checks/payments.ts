@@ -24,13 +24,13 @@ export async function verifyPayments(
   const payments = await paymentSums(db, importId, results);
   const total = (indicator: string) =>
     payments.reduce((sum, payment) => sum + (payment.indicator === indicator ? payment.amount : 0), 0);
-  const [debit, credit] = [total('D'), total('C')];
+  const [debit, credit] = [round2(total('D')), round2(total('C'))];
   report(results, {
     code: 'PAY-001',
     category: 'Plăți',
     allClear: (debit > 0 || credit > 0) && {
       title: 'Totaluri plăți',
-      details: escaped`Total debit plăți: ${round2(debit)}, Total credit plăți: ${round2(credit)}`,
+      details: escaped`Total debit plăți: ${debit}, Total credit plăți: ${credit}`,
       law: 'OMFP 2634/2015',
     },
   });

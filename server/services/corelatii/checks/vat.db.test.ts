@@ -98,6 +98,16 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     expect(await rowOf('TVA-002', file)).toEqual(gives);
   });
 
+  test('a credit note cancels VAT without a trace of noise', async () => {
+    const file = emptyBooks();
+    for (const amount of [1, 2, -3]) {
+      sell(file, amount, { lines: [{ account_id: '704', amount, tax_amount: amount / 10 }] });
+    }
+    expect(await rowOf('TVA-002', file)).toBeUndefined();
+    postedVat(file).credit_amount = 4.7;
+    expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 5 RON (0%).');
+  });
+
   test('invoices of the same number keep their own amounts', async () => {
     const file = emptyBooks();
     sell(file, 1000, { invoice_no: '1' });

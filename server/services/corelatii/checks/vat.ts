@@ -38,9 +38,11 @@ async function verifyCollectedVat(
   results: Results,
 ): Promise<void> {
   const { invoiced, posted, count, worst } = await compareSales(db, importId, tolerance);
-  if (invoiced <= 0 && posted <= 0) return;
+  // Credit notes that cancel the sales leave noise in the sums.
+  const isSold = round2(invoiced) > 0;
+  if (!isSold && round2(posted) <= 0) return;
   const difference = Math.abs(invoiced - posted);
-  const share = invoiced > 0 ? round2((difference / invoiced) * 100) : 0;
+  const share = isSold ? round2((difference / invoiced) * 100) : 0;
   const totals = { expected: invoiced, found: posted, law: 'Cod Fiscal art.297-300' };
   report(results, {
     code: 'TVA-002',
