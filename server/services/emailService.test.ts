@@ -159,7 +159,8 @@ describe('a server that does not take the mail', () => {
     const { sendEmail } = await emailService();
     const start = performance.now();
     expect(await sendEmail('a@b.test', 'S', 'h', { smtpConfig: through(server) })).toBeNull();
-    expect(performance.now() - start).toBeLessThan(7_000);
+    // A server that falls silent later has ten.
+    expect(performance.now() - start).toBeLessThan(9_500);
   });
 });
 

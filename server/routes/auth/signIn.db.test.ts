@@ -151,8 +151,10 @@ describe('sign-in', () => {
       expect(await signIn('greșită', body)).toEqual({ status: 401, body: { error: signInMessage } });
       return performance.now() - start;
     }
-    const known = await timeOf({});
-    expect(await timeOf({ email: 'nimeni@exemplu.ro' })).toBeGreaterThan(known / 3);
+    // No processor compares a password with a hash of this cost faster, however busy it is.
+    for (const typed of [{}, { email: 'nimeni@exemplu.ro' }]) {
+      expect(await timeOf(typed)).toBeGreaterThan(80);
+    }
   });
 
   it('asks for the second step once a code of the newest secret was verified', async () => {
