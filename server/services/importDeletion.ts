@@ -29,11 +29,23 @@ export const importTables = [
  * it reads like one that was never imported whole, so that nobody checks the rest of it.
  */
 export async function deleteImport(db: Database, importId: number): Promise<void> {
-  await verificationEnded(importId);
-  await db.run("UPDATE imports SET status = 'error', total_accounts = 0 WHERE id = ?", [importId]);
-  for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
-  await db.run('DELETE FROM imports WHERE id = ?', [importId]);
+  beingDeleted.add(importId);
+  try {
+    await verificationEnded(importId);
+    await db.run("UPDATE imports SET status = 'error', total_accounts = 0 WHERE id = ?", [importId]);
+    for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
+    await db.run('DELETE FROM imports WHERE id = ?', [importId]);
+  } finally {
+    beingDeleted.delete(importId);
+  }
 }
+
+/** True from the moment the deletion was asked for, also while it waits for the import's checks to end. */
+export function isBeingDeleted(importId: number): boolean {
+  return beingDeleted.has(importId);
+}
+
+const beingDeleted = new Set<number>();
 
 /** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
 export async function deleteInSlices(db: Database, table: string, column: string, id: number): Promise<void> {

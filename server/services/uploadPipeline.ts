@@ -7,7 +7,7 @@ import { messageOf } from '../utils/errors.ts';
 import { importPlaces, singleRuns } from './background.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { runAllVerifications } from './corelatii/index.ts';
-import { deleteImport } from './importDeletion.ts';
+import { deleteImport, isBeingDeleted } from './importDeletion.ts';
 import { findImport } from './importViews/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
@@ -85,6 +85,7 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   }
   // Last, since a run that fails after this would leave the user with neither.
   const replaced = await replaceOlderImport(importId);
+  if (isBeingDeleted(importId)) throw deleted();
   return { import: row, stats, replaced, verificari: countResults(results), declaratii };
 }
 
@@ -109,7 +110,8 @@ async function replaceOlderImport(importId: number): Promise<boolean> {
   try {
     for (;;) {
       const older = await findOlderImport(importId);
-      if (older === null) return false;
+      // Whoever deletes the new import meanwhile wants to keep the older one.
+      if (older === null || isBeingDeleted(importId)) return false;
       if (!importRuns.isRunning(older)) {
         await deleteImport(db, older);
         return true;

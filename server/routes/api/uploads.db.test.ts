@@ -15,6 +15,7 @@ import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { importPlaces } from '../../services/background.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
+import { deleteImport } from '../../services/importDeletion.ts';
 import { generateToken } from '../../services/tokens.ts';
 import { createImport, runImport } from '../../services/uploadPipeline.ts';
 
@@ -199,6 +200,23 @@ describe('a newer file of the same company and period', () => {
     expect(await older).toMatchObject({ replaced: false, import: { status: 'verified' } });
     expect(await newer).toMatchObject({ replaced: true });
     expect(await importsOf(userId)).toEqual([(await newer).import.id, april.import.id]);
+  });
+
+  it('replaces nothing when it is deleted during its checks', async () => {
+    const older = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
+    const { reached, release } = holdNextVerification();
+    const { body } = await uploads.send('/api/upload', 'saftFile', march);
+    const { importId } = body as UploadStarted;
+    const end = uploads.follow(importId);
+    await reached;
+    const deletion = deleteImport(db, importId);
+    release();
+    await deletion;
+    expect((await end).at(-1)).toEqual({
+      step: 'error',
+      message: 'Importul a fost șters în timpul procesării',
+    });
+    expect(await importsOf(userId)).toEqual([older]);
   });
 
   it('stays alone also when the older one is still being read at its end', async () => {
