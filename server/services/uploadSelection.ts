@@ -1,5 +1,6 @@
-import type { DeclarationType } from '../../contract/uploads.ts';
 import { cuiCanonic } from '../../contract/companyCodes.ts';
+import { filingDifferences } from '../../contract/filing.ts';
+import type { DeclarationType } from '../../contract/uploads.ts';
 import { Refusal } from '../utils/refusal.ts';
 import type { Companion } from './companions.ts';
 import type { ClassifiedDeclaration } from './declarationClassifier.ts';
@@ -27,28 +28,15 @@ export function checkSelection(files: ClassifiedUpload[]): {
 
   if (cuiCanonic(audit.cui) === '') throw refused('Nu s-a putut extrage CIF din fișierul SAF-T');
   if (audit.an === null) throw refused('Nu s-a putut extrage anul din fișierul SAF-T');
-  for (const companion of companions) checkCompanion(audit, companion);
+  const [difference] = companions.flatMap((companion) =>
+    filingDifferences(audit, companion, companion.originalName, 'lipsă'),
+  );
+  if (difference) throw refused(difference);
   return { audit, companions };
 }
 
 function isCompanion(file: ClassifiedUpload): file is ClassifiedUpload & Companion {
   return file.tip !== 'SAF-T' && file.tip !== null;
-}
-
-function checkCompanion(audit: ClassifiedUpload, { tip, originalName, cui, luna, an }: Companion): void {
-  const [expected, found] = [cuiCanonic(audit.cui), cuiCanonic(cui)];
-  if (found !== expected) {
-    throw refused(`CIF diferit: SAF-T are ${expected}, ${tip} (${originalName}) are ${found || 'lipsă'}.`);
-  }
-  if (tip === 'D390') {
-    if (an !== audit.an) throw refused(`An diferit: SAF-T ${audit.an}, D390 ${an ?? '?'}.`);
-    return;
-  }
-  if (an !== audit.an || luna !== audit.luna) {
-    const period = (file: { luna: number | null; an: number | null }) =>
-      `${file.luna ?? '?'}/${file.an ?? '?'}`;
-    throw refused(`Perioadă diferită: SAF-T ${period(audit)}, ${tip} ${period({ luna, an })}.`);
-  }
 }
 
 function refused(message: string): Refusal {

@@ -1,3 +1,4 @@
+import { filingDifferences } from '../../../../contract/filing.ts';
 import type { Detected } from './detection.ts';
 
 /** A chosen file and what was read of it. */
@@ -26,17 +27,10 @@ export function selectionWarnings(files: readonly SelectedFile[]): string[] {
 }
 
 /** The server compares the forms, whose XML a browser cannot always read. */
-function differences(audit: SelectedFile, { tip, cif, luna, an, file }: SelectedFile): string[] {
-  if (/\.pdf$/i.test(file.name)) return [];
-  const found: string[] = [];
-  if (cif !== audit.cif) {
-    found.push(`CIF diferit: SAF-T are ${audit.cif || '—'}, ${tip} (${file.name}) are ${cif || '—'}.`);
-  }
-  if (tip === 'D390') {
-    if (an !== audit.an) found.push(`An diferit: SAF-T ${audit.an || '?'}, D390 ${an || '?'}.`);
-  } else if (an !== audit.an || luna !== audit.luna) {
-    const period = (month: { luna: number; an: number }) => `${month.luna || '?'}/${month.an || '?'}`;
-    found.push(`Perioadă diferită: SAF-T ${period(audit)}, ${tip} ${period({ luna, an })}.`);
-  }
-  return found;
+function differences(audit: SelectedFile, declaration: SelectedFile): string[] {
+  const { tip, file } = declaration;
+  if (!tip || tip === 'SAF-T' || /\.pdf$/i.test(file.name)) return [];
+  return filingDifferences(filing(audit), { ...filing(declaration), tip }, file.name, '—');
 }
+
+const filing = ({ cif, luna, an }: SelectedFile) => ({ cui: cif, luna, an });
