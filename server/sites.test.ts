@@ -37,6 +37,7 @@ it('lets browsers keep only files whose name changes with their content', async 
   const cases: [path: string, content: string, cacheControl: string | null][] = [
     ['/app/', 'entry page', never],
     ['/app/import/5', 'entry page', never],
+    ['/app/cota%', 'entry page', never],
     ['/app/assets/gone.js', 'entry page', never],
     ['/app/index.html', 'entry page', never],
     ['/app/assets/index-1a2b.js', 'script', 'public, max-age=31536000, immutable'],

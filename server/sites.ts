@@ -65,8 +65,8 @@ function serveClient(app: Express): void {
       },
     }),
   );
-  app.get('/app/*path', sendEntryPage);
-  app.get('/app/', sendEntryPage);
+  // A pattern, because a named part would refuse addresses with a lone "%".
+  app.get(/^\/app\//i, sendEntryPage);
 
   function sendEntryPage(_request: Request, response: Response): void {
     response.set({ ...neverCached, 'Surrogate-Control': 'no-store' });

@@ -23,7 +23,14 @@ export const emailConfirmation: Step = async (db) => {
   const older = !(await hasColumn(db, 'users', 'email_verified'));
   await safeAddColumn('users', 'email_verified', 'TINYINT(1) DEFAULT 0');
   await safeAddColumn('users', 'verification_token', 'VARCHAR(128)');
-  if (older) await db.exec('UPDATE users SET email_verified = 1');
+  if (!older) return;
+  try {
+    await db.exec('UPDATE users SET email_verified = 1');
+  } catch (error) {
+    // Without the column the next start knows again that these accounts are older.
+    await db.exec('ALTER TABLE users DROP COLUMN email_verified');
+    throw error;
+  }
 };
 
 export const userPreferences = {

@@ -137,6 +137,16 @@ describe('an old database', () => {
     ]);
   });
 
+  it('confirms its accounts at the next start when this one could not', async () => {
+    const trigger = isMysql ? "FOR EACH ROW SIGNAL SQLSTATE '45000'" : "BEGIN SELECT RAISE(ABORT, ''); END";
+    await db.exec(`UPDATE users SET email_verified = 0; ALTER TABLE users DROP COLUMN email_verified;
+      CREATE TRIGGER refuse BEFORE UPDATE ON users ${trigger}`);
+    await expect(migrate()).rejects.toThrow();
+    await db.exec('DROP TRIGGER refuse');
+    await migrate();
+    expect(await db.get('SELECT MIN(email_verified) AS least FROM users')).toEqual({ least: 1 });
+  });
+
   it('no longer holds keys, two-step secrets and tokens in clear', async () => {
     const ana = await db.get<Record<string, string>>('SELECT * FROM users WHERE id = 1');
     expect(ana?.api_key).toBe(hashSecret('cv_0123456789abcdef0123'));

@@ -1,7 +1,13 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { createRequire } from 'node:module';
 
-/** Whether the process was started with this file, be it through a link such as "current". */
+/** Whether the process was started with this file, be it through a link such as "current" or by its folder. */
 export function isMainProgram(file: string): boolean {
   const started = process.argv[1];
-  return started !== undefined && existsSync(started) && realpathSync(started) === file;
+  if (started === undefined) return false;
+  try {
+    return createRequire(file).resolve(started) === file;
+  } catch {
+    // No file was started, as with `node --eval`.
+    return false;
+  }
 }
