@@ -110,6 +110,17 @@ test('a large file is searched in pieces; the first term that leads to a fragmen
   ).rejects.toThrow();
 });
 
+test.each([
+  ['Factura cumpărare GA 22 - 2 apariții', null],
+  ['TaxCode 000000 pe factură cumpărare: GA 22/2025-03-26', 'Factura cumpărare GA 22 — contul 624'],
+  ['TaxCode 000000 pe cont cheltuieli: 7/2025-03-26', 'Factura GA 22 - Contul de cheltuieli'],
+])('an invoice is found by series and number: %s', async (regula, detalii) => {
+  const invoice = (number: string) => `<Invoice><InvoiceNo>${number}</InvoiceNo></Invoice>`;
+  const file = join(testFolder, 'serii.xml');
+  writeFileSync(file, ['GA 21', 'GA', 'GA 221', 'GA 22'].map(invoice).join(''));
+  expect(await locateFragment(file, { regula, detalii })).toBe(invoice('GA 22'));
+});
+
 test('a file attached to a PDF form is searched like any other', async () => {
   const account = '<Account><AccountID>401</AccountID></Account>';
   const file = join(testFolder, 'formular.pdf');

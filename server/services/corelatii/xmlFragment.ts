@@ -4,6 +4,8 @@ import { xmlParts } from '../pdfXmlExtractor.ts';
 export interface SearchTerm {
   term: string;
   blockTypes: string[];
+  /** Elements that hold just what the text names, where it does not say how long the name is. */
+  exact?: string[];
 }
 
 /**
@@ -17,10 +19,9 @@ export async function locateFragment(
   const terms = getSearchTerms(result);
   if (terms.length === 0) return null;
   // "77" also stands in amounts and dates: an element that holds just the term is the one meant.
-  const whole = terms.map(({ term, blockTypes }) => ({
-    term: term.includes('>') ? term : `>${term}<`,
-    blockTypes,
-  }));
+  const whole = terms.flatMap(({ term, blockTypes, exact = [] }) =>
+    [...exact, term.includes('>') ? term : `>${term}<`].map((element) => ({ term: element, blockTypes })),
+  );
   const searches = [...whole, ...terms].map(({ term, blockTypes }) => fragmentSearch(term, blockTypes));
   let fragment: string | null = null;
   for await (const part of partsOf(filePath)) {
@@ -69,11 +70,16 @@ const namings: { pattern: RegExp; terms: (found: string) => SearchTerm[] }[] = [
     ],
   },
   {
-    pattern: /[Ff]actur[aă]\s+(?:(?:de\s+)?(?:cumpărare|achiziție|vânzare)\s+)?(\S+)/,
+    pattern: /[Ff]actur[aă]\s+(?:(?:de\s+)?(?:cumpărare|achiziție|vânzare):?\s+)?(\S+(?: \S+){0,3})/,
     terms: (found) => {
-      const term = documentNumber(found);
+      const words = found.split(' ');
+      const term = documentNumber(words[0] ?? '');
+      // "GA 2214 din data": the series alone would lead to any invoice of that series.
+      const exact = words
+        .map((_, i) => `InvoiceNo>${documentNumber(words.slice(0, i + 1).join(' '))}<`)
+        .reverse();
       // A number alone stands everywhere in a file.
-      return /^\d{5,}$/.test(term) ? [] : [{ term, blockTypes: invoices }];
+      return /^\d{5,}$/.test(term) ? [] : [{ term, blockTypes: invoices, exact }];
     },
   },
   {
