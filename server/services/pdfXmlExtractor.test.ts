@@ -53,7 +53,7 @@ describe('the XML attached to a PDF form', () => {
     const document = new PDFDocument();
     const parts: Buffer[] = [];
     document.on('data', (part: Buffer) => parts.push(part));
-    document.file(Buffer.from(declaration), { name: 'declaratie.xml' });
+    document.file(Buffer.from(declaration), { name: 'declaratie.xml', type: 'application/octet-stream' });
     document.end();
     await new Promise((resolve) => document.on('end', resolve));
     expect(await extractXmlFromPdf(saved(Buffer.concat(parts)))).toBe(declaration);

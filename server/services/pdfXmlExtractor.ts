@@ -160,7 +160,8 @@ function readObjStream(pdf: Pdf, number: number): Pick<Attachment, 'payload' | '
   const start = pdf.objects.get(number);
   if (start === undefined) return null;
   const dictionary = pdf.text.slice(start, start + longestDictionary);
-  const length = dictionary.indexOf('stream');
+  // The type of the attached file may be "application/octet-stream".
+  const length = dictionary.search(/(?<![-\w])stream/);
   return length === -1 ? null : readStream(pdf, dictionary.slice(0, length), start + length);
 }
 
