@@ -22,6 +22,11 @@ it.each([
     [],
   ],
   [
+    'an audit file in a form that is not read yet',
+    [file('d406.pdf', 'SAF-T', { cif: '', luna: 0, an: 0 }), file('a.xml', 'D300')],
+    [],
+  ],
+  [
     'no audit file, and two returns',
     [file('a.xml', 'D300'), file('b.xml', 'D300'), file('x.xml', ''), file('y.xml', '')],
     [

@@ -26,11 +26,12 @@ export function selectionWarnings(files: readonly SelectedFile[]): string[] {
   ];
 }
 
-/** The server compares the forms, whose XML a browser cannot always read. */
+/** What a browser cannot read of a form, the server compares when it arrives. */
 function differences(audit: SelectedFile, declaration: SelectedFile): string[] {
   const { tip, file } = declaration;
-  if (!tip || tip === 'SAF-T' || /\.pdf$/i.test(file.name)) return [];
+  if (!tip || tip === 'SAF-T' || isForm(declaration) || (isForm(audit) && !audit.cif)) return [];
   return filingDifferences(filing(audit), { ...filing(declaration), tip }, file.name, '—');
 }
 
+const isForm = ({ file }: SelectedFile) => /\.pdf$/i.test(file.name);
 const filing = ({ cif, luna, an }: SelectedFile) => ({ cui: cif, luna, an });
