@@ -1,5 +1,9 @@
+import { dirname } from 'node:path';
 import vue from '@vitejs/plugin-vue';
-import { defineConfig } from 'vite';
+import { defineConfig, loadEnv } from 'vite';
+
+/** The server's port, which may stand in its settings file. */
+const { PORT = '3000' } = loadEnv('', dirname(import.meta.dirname), 'PORT');
 
 /** The server hands out the client below "/app/" and answers its requests on the same address. */
 export default defineConfig({
@@ -9,7 +13,7 @@ export default defineConfig({
   server: {
     port: 5173,
     strictPort: true,
-    proxy: { '/api': `http://localhost:${process.env.PORT ?? 3000}` },
+    proxy: { '/api': `http://localhost:${PORT}` },
   },
   build: {
     target: 'es2022',
