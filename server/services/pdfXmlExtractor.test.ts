@@ -59,6 +59,16 @@ describe('the XML attached to a PDF form', () => {
     expect(await extractXmlFromPdf(saved(Buffer.concat(parts)))).toBe(declaration);
   });
 
+  it('is the last one of a form that was corrected and saved again', async () => {
+    const first = pdfForm(d394({ an: 2024 }));
+    const again = pdfForm(declaration).toString('latin1');
+    const renumbered = again.replace(/\b([345]) 0 (?=obj|R)/g, '1$1 0 ');
+    for (const added of [again, renumbered]) {
+      const form = Buffer.concat([first, Buffer.from(added, 'latin1')]);
+      expect(await extractXmlFromPdf(saved(form))).toBe(declaration);
+    }
+  });
+
   it('is dropped when it inflates beyond what an upload may hold', async () => {
     const bomb = Buffer.alloc(MAX_UPLOAD_SIZE + 1, ' ');
     bomb.write(declaration);

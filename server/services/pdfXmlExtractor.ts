@@ -25,7 +25,7 @@ export async function* attachedXmlParts(filePath: string): AsyncGenerator<Iterab
   if (!pdf.text.includes('/EmbeddedFile') && !pdf.text.includes('/Filespec')) {
     throw new Error('PDF-ul nu conține fișiere atașate (XML)');
   }
-  const attachments = findAttachments(pdf);
+  const attachments = newestFirst(pdf, findAttachments(pdf));
   if (attachments.length === 0) throw new Error('Nu s-a găsit niciun fișier XML atașat în PDF');
   const xml = await chooseXml(attachments);
   if (xml === null) throw new Error('PDF-ul conține fișiere atașate, dar niciunul nu este XML valid');
@@ -67,11 +67,13 @@ interface Pdf {
   bytes: Buffer;
   /** One character per byte, so that positions in the text are positions in the file. */
   text: string;
-  /** Where each object is first defined, by its number. */
+  /** Where each object is defined, by its number; a later definition replaces an earlier one. */
   objects: Map<number, number>;
 }
 
 interface Attachment {
+  /** Its place in the file. */
+  start: number;
   payload: Buffer;
   hasFlate: boolean;
   name: string;
@@ -81,8 +83,7 @@ function openPdf(bytes: Buffer): Pdf {
   const text = bytes.toString('latin1');
   const objects = new Map<number, number>();
   for (const match of text.matchAll(/(?<!\d)(\d{1,10})\s{1,9}0\s{1,9}obj\b/g)) {
-    const number = Number(match[1]);
-    if (!objects.has(number)) objects.set(number, match.index + match[0].length);
+    objects.set(Number(match[1]), match.index + match[0].length);
     if (objects.size === mostObjects) break;
   }
   return { bytes, text, objects };
@@ -113,7 +114,7 @@ function findAttachments(pdf: Pdf): Attachment[] {
     const header = /(?<!\d)(\d+)\s+0\s+obj\s*$/.exec(pdf.text.slice(Math.max(0, start - 200), start));
     // Without a header before it, the stream counts by its place.
     const number = header ? Number(header[1]) : -start;
-    if (taken.has(number)) continue;
+    if (taken.has(number) || (pdf.objects.get(number) ?? 0) > start) continue;
     taken.add(number);
     const keyword = pdf.text.slice(end, end + 16 + 'stream'.length).indexOf('stream');
     if (keyword === -1) continue;
@@ -121,6 +122,22 @@ function findAttachments(pdf: Pdf): Attachment[] {
     if (stream) attachments.push({ ...stream, name: '' });
   }
   return attachments;
+}
+
+/**
+ * A form that is corrected and saved again grows at its end and still holds the older attachment. Those
+ * that were saved together stay in their order.
+ */
+function newestFirst({ text }: Pdf, attachments: Attachment[]): Attachment[] {
+  const saves = new Map<Attachment, number>();
+  let save = 0;
+  let from = 0;
+  for (const attachment of attachments.toSorted((a, b) => a.start - b.start)) {
+    if (text.slice(from, attachment.start).includes('%%EOF')) save += 1;
+    saves.set(attachment, save);
+    from = attachment.start;
+  }
+  return attachments.toSorted((a, b) => (saves.get(b) ?? 0) - (saves.get(a) ?? 0));
 }
 
 /** Forms have one to five. Each may cost a search through the whole file, for which everybody waits. */
@@ -156,7 +173,7 @@ function* embeddedFiles(text: string): Generator<{ start: number; end: number }>
 const longestDictionary = 1000;
 
 /** The stream data of an indirect object, as stored. */
-function readObjStream(pdf: Pdf, number: number): Pick<Attachment, 'payload' | 'hasFlate'> | null {
+function readObjStream(pdf: Pdf, number: number): Omit<Attachment, 'name'> | null {
   const start = pdf.objects.get(number);
   if (start === undefined) return null;
   const dictionary = pdf.text.slice(start, start + longestDictionary);
@@ -165,7 +182,7 @@ function readObjStream(pdf: Pdf, number: number): Pick<Attachment, 'payload' | '
   return length === -1 ? null : readStream(pdf, dictionary.slice(0, length), start + length);
 }
 
-function readStream(pdf: Pdf, dictionary: string, keyword: number) {
+function readStream(pdf: Pdf, dictionary: string, keyword: number): Omit<Attachment, 'name'> | null {
   const { bytes, text } = pdf;
   let start = keyword + 'stream'.length;
   if (text.startsWith('\r\n', start)) start += 2;
@@ -174,13 +191,13 @@ function readStream(pdf: Pdf, dictionary: string, keyword: number) {
   const hasFlate = /\/Filter\s*(?:\/FlateDecode|\[[^[\]]*\/FlateDecode)/.test(dictionary);
   const length = streamLength(pdf, dictionary);
   if (length > 0 && start + length <= bytes.length) {
-    return { payload: bytes.subarray(start, start + length), hasFlate };
+    return { start, payload: bytes.subarray(start, start + length), hasFlate };
   }
   let end = text.indexOf('endstream', start);
   if (end === -1) return null;
   if (end > start && text[end - 1] === '\n') end -= 1;
   if (end > start && text[end - 1] === '\r') end -= 1;
-  return { payload: bytes.subarray(start, end), hasFlate };
+  return { start, payload: bytes.subarray(start, end), hasFlate };
 }
 
 /** 0 when the dictionary does not say. */
