@@ -227,11 +227,14 @@ test('the list finds a company and deletes an import', async () => {
   await page.getByText('2/2').waitFor();
   expect(await focused.innerText()).toContain('Alfa Materiale SRL');
   await lookAt(page, 'importuri-cautare');
+  await search.press('Enter');
 
   await focused.getByRole('button', { name: 'Șterge' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Șterge' }).click();
   await page.getByText('1/1').waitFor();
   expect(await db.all('SELECT id FROM imports WHERE user_id = ?', [userId])).toHaveLength(2);
+  // The bar no longer names the company of the import that is gone.
+  await page.getByRole('button', { name: 'Delta & Fiii SRL' }).waitFor();
   await search.press('Escape');
   await page.getByRole('row', { name: 'Delta & Fiii SRL' }).waitFor();
   expect(await focused.count()).toBe(0);
