@@ -89,18 +89,21 @@ async function verify(db: Database, importId: number, onProgress?: OnProgress): 
  */
 async function stripBlanks(db: Database, importId: number): Promise<void> {
   const blanks = [' ', '\t', '\u00a0'];
-  const strip = async (table: string) => {
-    const { changes } = await db.run(
+  const spoiled = `import_id = ?
+    AND (INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0)`;
+  const strip = (table: string) =>
+    db.run(
       `UPDATE ${table} SET transaction_id = REPLACE(REPLACE(REPLACE(transaction_id, ?, ''), ?, ''), ?, '')
-       WHERE import_id = ?
-         AND (INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0)`,
+       WHERE ${spoiled}`,
       [...blanks, importId, ...blanks],
     );
-    return changes > 0;
-  };
   try {
-    // A line carries the id of its transaction, so all lines are read only where there is a reason.
-    if (await strip('tranzactii')) await strip('transaction_lines');
+    // A line carries the id of its transaction, so all lines are read only where there is a reason. It
+    // goes when they are done: a run that is cut off between them leaves it for the next.
+    if (await db.get(`SELECT id FROM tranzactii WHERE ${spoiled} LIMIT 1`, [importId, ...blanks])) {
+      await strip('transaction_lines');
+      await strip('tranzactii');
+    }
     for (const table of ['purchase_invoices', 'sales_invoices', 'payments']) await strip(table);
   } catch (error) {
     console.error('[Verificări] Id-urile de tranzacție nu au putut fi curățate:', messageOf(error));
