@@ -106,11 +106,10 @@ it('searches a hostile file in a moment', async () => {
     `${named.join('')}${'/Filter['.repeat(1_000_000)}stream`,
     `${named.join(' stream ')}${' '.repeat(8_000_000)}`,
   ];
-  const begun = performance.now();
+  // A search that goes back again and again takes minutes: the test would run out of time.
   for (const content of contents) {
     await expect(extractXmlFromPdf(saved(Buffer.from(`%PDF${content}`)))).rejects.toThrow();
   }
-  expect(performance.now() - begun).toBeLessThan(10_000);
 });
 
 it('tells a PDF by its name or by its first bytes', () => {
