@@ -26,7 +26,7 @@ export function createHost() {
   );
   app.use(keepTokensPrivate);
   // The local server of the desktop setting can read the user's files: no other origin may ask it.
-  if (!settings.desktop) app.use(cors());
+  app.use(settings.desktop ? answerOwnNames : cors());
 
   app.use('/api/auth/login', signInLimit());
   app.use('/api/', generalLimit());
@@ -52,6 +52,12 @@ export function answerError(error: unknown, _request: Request, response: Respons
 function loggedMessage(error: unknown): string {
   const isUnreadable = error instanceof Error && 'type' in error && error.type === 'entity.parse.failed';
   return isUnreadable ? 'Cerere cu JSON invalid' : messageOf(error);
+}
+
+/** A site can point its own name at this computer; its pages then count as the server's own. */
+function answerOwnNames(request: Request, response: Response, next: NextFunction): void {
+  if (/^(localhost|127\.0\.0\.1)(:\d+)?$/i.test(request.headers.host ?? '')) next();
+  else response.status(403).json({ error: 'Acces interzis' });
 }
 
 function keepTokensPrivate(request: Request, response: Response, next: NextFunction): void {

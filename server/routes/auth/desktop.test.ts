@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { get } from 'node:http';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { startWebService } from '../../../test/peers/webService.ts';
@@ -36,6 +38,8 @@ it('answers its own pages on this computer, and nobody else', async () => {
   const reply = await fetch(base, { headers: { Origin: 'https://exemplu.ro' }, redirect: 'manual' });
   expect(reply.headers.get('access-control-allow-origin')).toBeNull();
   expect(reply.headers.get('cross-origin-resource-policy')).toBe('same-origin');
+  const renamed = get(base, { headers: { Host: 'exemplu.ro:3099', 'X-Forwarded-Host': 'localhost' } });
+  expect(await once(renamed, 'response')).toMatchObject([{ statusCode: 403 }]);
   // Another address of this computer stands in for its network.
   await expect(fetch(base.replace('localhost', '127.0.0.2'))).rejects.toThrow();
 });
