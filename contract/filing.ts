@@ -2,7 +2,7 @@ import { cuiCanonic } from './companyCodes.ts';
 import type { ClassifiedFile, CompanionType } from './uploads.ts';
 
 /** Whose a file is, and of which month. */
-export type Filing = Pick<ClassifiedFile, 'cui' | 'luna' | 'an'>;
+type Filing = Pick<ClassifiedFile, 'cui' | 'luna' | 'an'>;
 
 /**
  * Why a declaration does not go with an audit file; nothing when both are of one company and period.

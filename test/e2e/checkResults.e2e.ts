@@ -189,4 +189,19 @@ test('a re-verification replaces the results; one that fails says so and leaves 
     await page.getByRole('region', { name: 'Rezultatele' }).evaluate((box) => box.scrollWidth),
   ).toBeLessThan(390);
   await lookAt(page, 'verificari-telefon');
+
+  // It ends when the reader has gone on to another import.
+  let end = () => {};
+  const held = new Promise<void>((resolve) => (end = resolve));
+  await page.route('**/reverify', async (route) => {
+    await held;
+    await route.fulfill({ json: { total: 0, erori: 0, avertismente: 0, ok: 0 } });
+  });
+  await again.click();
+  await page.getByRole('link', { name: 'Acasă' }).click();
+  await page.waitForURL(`${base}/app/`);
+  await page.evaluate('localStorage.lastImportId = 7');
+  end();
+  await page.getByText('Erori: 0, avertismente: 0').waitFor();
+  expect(await page.evaluate('localStorage.lastImportId')).toBe('7');
 });

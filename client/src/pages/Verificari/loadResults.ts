@@ -15,7 +15,6 @@ export function useCheckResults(importId: string, categorie: string) {
 
   const ask = async (wanted?: ResultFilters) => {
     const { data } = await apiClient.getVerificari(importId, { page: 1, limit: rowLimit, ...wanted });
-    keepLastImport(importId);
     return readResults(data);
   };
   const isFiltered = () => filters.status !== '' || filters.categorie !== '';
@@ -26,6 +25,8 @@ export function useCheckResults(importId: string, categorie: string) {
     return tooMany.value && isFiltered() ? ask(filters) : all;
   });
   watch(filters, () => tooMany.value && state.load());
+  // Not with the reply: it may come when another import is open already.
+  watch(state.data, () => keepLastImport(importId));
 
   const results = computed(() => {
     const { value } = state.data;
