@@ -52,6 +52,7 @@ export {
 } from './logic/format.ts';
 export { useLatest } from './logic/latest.ts';
 export { useLoad, type Load } from './logic/load.ts';
+export { useMatches } from './logic/matches.ts';
 export type { Option } from './logic/options.ts';
 export { usePagedLoad, type PagedLoad } from './logic/pagedLoad.ts';
 export { riskWords, statusSigns, statusWords } from './logic/status.ts';

@@ -10,8 +10,3 @@ export function findMatches(imports: readonly ImportRow[], search: string): numb
     )
     .map(({ id }) => id);
 }
-
-/** The match after the one being looked at; after the last comes the first. */
-export function nextMatch(matches: readonly number[], current: number | null): number | null {
-  return matches[(matches.indexOf(current ?? 0) + 1) % matches.length] ?? null;
-}
