@@ -72,6 +72,10 @@ test('a dialog takes the focus, keeps it, and gives it back', async () => {
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   expect(await firm.inputValue()).toBe('Țesături Iași SA (CUI: 12345683)');
+  await firm.fill('');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  expect(await firm.inputValue()).toBe('Exemplu SRL (CUI: 12345674)');
 
   await firm.press('ArrowDown');
   await page.keyboard.press('Escape');

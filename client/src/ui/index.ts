@@ -37,6 +37,7 @@ export { default as Skeleton } from './Skeleton.vue';
 export { default as Stat } from './Stat.vue';
 export { default as Stats } from './Stats.vue';
 export { default as Steps } from './Steps.vue';
+export { default as Suggestions } from './Suggestions.vue';
 export { default as Tabs } from './Tabs.vue';
 export { default as TextInput } from './TextInput.vue';
 export { default as Tooltip } from './Tooltip.vue';
