@@ -89,6 +89,19 @@ it('waits for the deletion of an account however long it takes, then signs out',
   expect([requests[0]?.timeout, auth.isAuthenticated]).toEqual([0, false]);
 });
 
+it('keeps the theme that was chosen last, whichever reply comes last', async () => {
+  const auth = authStore();
+  auth.setAuth(user, 't');
+  let reply = (_: object) => {};
+  serverAnswers({ '/theme': new Promise((resolve) => (reply = resolve)) });
+  const slow = auth.setTheme('dark');
+  serverAnswers({ '/theme': { success: true } });
+  await auth.setTheme('light');
+  reply({ success: true });
+  await slow;
+  expect(auth.user?.theme).toBe('light');
+});
+
 it.each<[Partial<SafeUser>, boolean]>([
   [{}, true],
   [{ totp_enabled: 1 }, false],

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import type { CurrentUser, SecondStepWanted, SignedIn, TwoStepSetup } from '../../../contract/account.ts';
 import { authHttp, bearer, noTimeout } from '../api/http.ts';
 import { readDateTime } from '../ui/logic/format.ts';
+import { useLatest } from '../ui/logic/latest.ts';
 import { readJson, storeToken, storeUser, storedToken, storedUser, type StoredUser } from './session.ts';
 
 export interface Registration {
@@ -25,6 +26,7 @@ interface Done {
 }
 
 const week = 7 * 86_400_000;
+const latestTheme = useLatest();
 
 /** Who is signed in, and what they can change about their account. Use: `const auth = authStore()`. */
 export const authStore = defineStore('auth', {
@@ -135,8 +137,9 @@ export const authStore = defineStore('auth', {
     },
 
     async setTheme(theme: StoredUser['theme']): Promise<Done> {
+      const isLatest = latestTheme();
       const { data } = await authHttp.put<Done>('/theme', { theme }, this.signed());
-      if (this.user) this.setUser({ ...this.user, theme });
+      if (this.user && isLatest()) this.setUser({ ...this.user, theme });
       return data;
     },
 

@@ -11,7 +11,7 @@ import { onScopeDispose } from 'vue';
  */
 export function useLatest(): () => () => boolean {
   let newest = 0;
-  onScopeDispose(() => newest++);
+  onScopeDispose(() => newest++, true);
   return () => {
     const turn = ++newest;
     return () => turn === newest;
