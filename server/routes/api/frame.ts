@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
@@ -10,6 +9,7 @@ import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { round2 as roundAmount } from '../../utils/money.ts';
+import { uploadStorage } from './uploadStorage.ts';
 
 /** What the routes of the signed-in application share: ownership, file names, uploads. */
 
@@ -124,10 +124,7 @@ class RefusedFile extends Error {}
 const acceptedFiles = ['.xml', '.pdf', '.xlsx', '.xls', '.csv'];
 
 const upload = multer({
-  storage: multer.diskStorage({
-    destination: settings.uploadsDir,
-    filename: (_request, file, done) => done(null, randomUUID() + extname(file.originalname)),
-  }),
+  storage: uploadStorage(settings.uploadsDir),
   // Text fields are kept in memory, and no upload has any.
   limits: { fileSize: MAX_UPLOAD_SIZE, fields: 10 },
   // Browsers send file names as UTF-8 without saying so.

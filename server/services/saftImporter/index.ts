@@ -1,6 +1,7 @@
 import type { ImportStats, OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase, type Database, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../firms.ts';
 import { deleteInSlices, importTables } from '../importDeletion.ts';
 import { storeJournalTotals } from '../journalTotals.ts';
@@ -93,6 +94,7 @@ async function storeSections(db: Database, filePath: string, importId: number, o
     await rows.store(() => {
       for (const piece of pieces) elements.write(piece);
     });
+    await turnOfEventLoop();
   }
   elements.end();
   steps.finished();

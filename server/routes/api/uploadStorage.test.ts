@@ -1,0 +1,44 @@
+import { mkdirSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { PassThrough, Readable } from 'node:stream';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { Request } from 'express';
+import { beforeEach, expect, it } from 'vitest';
+import { testFolder } from '../../../test/setup/environment.ts';
+import { uploadStorage } from './uploadStorage.ts';
+
+const folder = join(testFolder, 'stored');
+const request = {} as Request;
+const uploaded = (stream: Readable) => ({ originalname: 'd406.XML', stream }) as Express.Multer.File;
+
+beforeEach(() => void mkdirSync(folder, { recursive: true }));
+
+it('takes many pieces of an upload in one turn of the event loop', async () => {
+  const piece = Buffer.alloc(64 * 1024);
+  let taken = 0;
+  const network = new Readable({
+    read() {
+      this.push(taken < 100 ? piece : null);
+      taken += 1;
+    },
+  });
+  const file = uploaded(network);
+  const stored = new Promise((resolve) => {
+    uploadStorage(folder)._handleFile(request, file, (error, info) => resolve(error ?? info));
+  });
+  await turn();
+  expect(taken).toBeGreaterThan(20);
+  expect(await stored).toEqual({ path: file.path, size: 100 * piece.length });
+  expect(file.path).toMatch(/[0-9a-f-]{36}\.XML$/);
+  expect(statSync(file.path).size).toBe(100 * piece.length);
+});
+
+it('leaves nothing of an upload that was given up at once', async () => {
+  const storage = uploadStorage(folder);
+  const before = readdirSync(folder);
+  const file = uploaded(new PassThrough());
+  storage._handleFile(request, file, () => undefined);
+  file.stream.destroy();
+  await new Promise((resolve) => storage._removeFile(request, file, resolve));
+  expect(readdirSync(folder)).toEqual(before);
+});
