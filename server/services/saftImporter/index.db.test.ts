@@ -378,6 +378,11 @@ describe('a bad file is refused in plain words and leaves nothing', () => {
       'Fișierul XML are elemente imbricate pe prea multe niveluri',
     ],
     [
+      'full of empty accounts',
+      `<AuditFile><MasterFiles><GeneralLedgerAccounts>${'<Account/>'.repeat(20_000)}`,
+      /^Fișierul conține prea multe înregistrări goale/,
+    ],
+    [
       'half a character',
       Buffer.concat([Buffer.from([0xfe, 0xff]), Buffer.from([0x00])]),
       /^Fișierul este incomplet/,

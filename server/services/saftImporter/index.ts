@@ -58,6 +58,14 @@ async function removeStored(db: Database, importId: number): Promise<void> {
   }
 }
 
+/**
+ * Records of a real file take some 300 characters. Ten million empty ones fit into an upload, and their
+ * checks would fill the memory that all users share.
+ */
+const shortestRecord = 100;
+const fewRecords = 10_000;
+const emptyRecords = 'Fișierul conține prea multe înregistrări goale. Exportați-l din nou.';
+
 /** How many elements of each mapping the file has, and how many lines in them. */
 type Counts = Map<Mapping, { records: number; lines: number }>;
 
@@ -72,27 +80,31 @@ async function storeSections(db: Database, filePath: string, importId: number, o
   const counts: Counts = new Map();
   let company = absentRow(header);
 
-  const elements = new ElementReader(
-    new RecordReader(sections, {
-      enter: steps.entered,
-      leave: (section, empty) => steps.left(section, empty ? null : contentsOf(section, counts)),
-      record(mapping, row, lines) {
-        if (mapping === header) {
-          refuseOtherCountries(row, elements.rootTag);
-          company = row;
-          return;
-        }
-        rows.add(mapping, row, lines);
-        const count = countOf(counts, mapping);
-        counts.set(mapping, count);
-        count.records += 1;
-        count.lines += lines.length;
-      },
-    }),
-  );
+  const reader = new RecordReader(sections, {
+    enter: steps.entered,
+    leave: (section, empty) => steps.left(section, empty ? null : contentsOf(section, counts)),
+    record(mapping, row, lines) {
+      if (mapping === header) {
+        refuseOtherCountries(row, elements.rootTag);
+        company = row;
+        return;
+      }
+      rows.add(mapping, row, lines);
+      const count = countOf(counts, mapping);
+      counts.set(mapping, count);
+      count.records += 1;
+      count.lines += lines.length;
+    },
+  });
+  const elements = new ElementReader(reader);
+  let length = 0;
   for await (const pieces of xmlParts(filePath)) {
     await rows.store(() => {
-      for (const piece of pieces) elements.write(piece);
+      for (const piece of pieces) {
+        elements.write(piece);
+        length += piece.length;
+        if (reader.records > fewRecords + length / shortestRecord) throw new Error(emptyRecords);
+      }
     });
     await turnOfEventLoop();
   }

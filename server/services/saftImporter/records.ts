@@ -43,6 +43,8 @@ export interface RecordListener {
  * expects one element and there are several, none counts; of the few that may repeat, the first does.
  */
 export class RecordReader implements ElementListener {
+  /** How many elements with a mapping have been read. */
+  records = 0;
   private readonly listener: RecordListener;
   /** The innermost open element that someone waits for. */
   private place = newPlace(null);
@@ -97,6 +99,7 @@ export class RecordReader implements ElementListener {
 
   private finish(record: OpenRecord): void {
     const { parent, mapping } = record;
+    this.records += 1;
     const row = record.row();
     if (parent?.mapping.lines === mapping) {
       parent.lines.push(row);
