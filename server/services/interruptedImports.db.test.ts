@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { createUser } from '../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../test/setup/environment.ts';
 import { getDatabase } from '../config/database.ts';
@@ -58,6 +58,32 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
     { status: 'error' },
     { status: 'verified' },
   ]);
+});
+
+it('finishes the replacement of an older import', async () => {
+  const userId = await createUser(db);
+  const file = stored(join(settings.uploadsDir, `${randomUUID()}.xml`));
+  const add = async (period_end: number, file_path: string | null) => {
+    const { lastInsertRowid } = await db.run(
+      `INSERT INTO imports (user_id, filename, data_import, status, cui, period_start, period_start_year,
+         period_end, period_end_year, file_path)
+       VALUES (?, 'd406.xml', '2025-04-01', 'verified', '12345674', ?, 2025, ?, 2025, ?)`,
+      [userId, period_end, period_end, file_path],
+    );
+    return lastInsertRowid;
+  };
+  const [february, , march] = [await add(2, null), await add(3, null), await add(3, file)];
+
+  await recoverInterruptedImports();
+
+  await vi.waitFor(async () => {
+    expect(await db.all('SELECT id, file_path FROM imports WHERE user_id = ? ORDER BY id', [userId])).toEqual(
+      [
+        { id: february, file_path: null },
+        { id: march, file_path: null },
+      ],
+    );
+  });
 });
 
 it('touches nothing while another server is at work', async () => {

@@ -3,11 +3,13 @@ import { isAbsolute, join, relative } from 'node:path';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
+import { runInBackground } from './background.ts';
+import { replaceOlderImport } from './uploadPipeline.ts';
 
 /**
  * Runs at every start: what a stop or crash cut off is marked "error" and its uploaded file goes.
  * An import still "imported" with its upload at hand was cut off during its checks; one that was
- * "verified" only has its file left to be cleared away.
+ * "verified" may still have an older import to replace, which can take longer than a start should.
  */
 export async function recoverInterruptedImports(): Promise<void> {
   const db = getDatabase();
@@ -21,7 +23,13 @@ export async function recoverInterruptedImports(): Promise<void> {
     if (cutOff) await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [id]);
     if (!uploaded) continue;
     await remove(file_path);
-    await db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);
+    const forgetFile = () => db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);
+    if (status === 'verified') {
+      runInBackground('Import', async () => {
+        await replaceOlderImport(id);
+        await forgetFile();
+      });
+    } else await forgetFile();
   }
   await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
   await removeLeftUploads();

@@ -47,7 +47,7 @@ it(
       expect((await completeImports()).map(({ rows }) => rows)).toContain(complete[0]?.rows);
       const db = getDatabase();
       const unfinished = "status IN ('processing', 'imported') OR file_path IS NOT NULL";
-      expect(await db.all(`SELECT id FROM imports WHERE ${unfinished}`)).toEqual([]);
+      await expect.poll(() => db.all(`SELECT id FROM imports WHERE ${unfinished}`)).toEqual([]);
       expect(readdirSync(settings.uploadsDir).filter((name) => name.endsWith('.xml'))).toEqual([]);
       await closeDatabase();
     }

@@ -105,7 +105,7 @@ async function discard(importId: number): Promise<boolean> {
 const deleted = () => new Error('Importul a fost șters în timpul procesării');
 
 /** The new import stands by now, so a replacement that fails is logged and no reason to lose it. */
-async function replaceOlderImport(importId: number): Promise<boolean> {
+export async function replaceOlderImport(importId: number): Promise<boolean> {
   const db = getDatabase();
   try {
     for (;;) {
