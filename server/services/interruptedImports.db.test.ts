@@ -63,16 +63,19 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
 it('finishes the replacement of an older import', async () => {
   const userId = await createUser(db);
   const file = stored(join(settings.uploadsDir, `${randomUUID()}.xml`));
-  const add = async (period_end: number, file_path: string | null) => {
+  const add = async (period_end: number, status: string, file_path: string | null = null) => {
     const { lastInsertRowid } = await db.run(
       `INSERT INTO imports (user_id, filename, data_import, status, cui, period_start, period_start_year,
          period_end, period_end_year, file_path)
-       VALUES (?, 'd406.xml', '2025-04-01', 'verified', '12345674', ?, 2025, ?, 2025, ?)`,
-      [userId, period_end, period_end, file_path],
+       VALUES (?, 'd406.xml', '2025-04-01', ?, '12345674', ?, 2025, ?, 2025, ?)`,
+      [userId, status, period_end, period_end, file_path],
     );
     return lastInsertRowid;
   };
-  const [february, , march] = [await add(2, null), await add(3, null), await add(3, file)];
+  const february = await add(2, 'verified');
+  await add(3, 'verified');
+  await add(3, 'error');
+  const march = await add(3, 'verified', file);
 
   await recoverInterruptedImports();
 

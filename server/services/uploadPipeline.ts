@@ -107,29 +107,33 @@ const deleted = () => new Error('Importul a fost șters în timpul procesării')
 /** The new import stands by now, so a replacement that fails is logged and no reason to lose it. */
 export async function replaceOlderImport(importId: number): Promise<boolean> {
   const db = getDatabase();
+  let replaced = false;
   try {
     for (;;) {
       const older = await findOlderImport(importId);
       // Whoever deletes the new import meanwhile wants to keep the older one.
-      if (older === null || isBeingDeleted(importId)) return false;
-      if (!importRuns.isRunning(older)) {
-        await deleteImport(db, older);
-        return true;
+      if (older === null || isBeingDeleted(importId)) return replaced;
+      if (importRuns.isRunning(older.id)) {
+        await importPlaces.away(() => importRuns.ended(older.id));
+        continue;
       }
-      await importPlaces.away(() => importRuns.ended(older));
+      await deleteImport(db, older.id);
+      replaced = true;
+      // One that a stop had cut off has replaced nothing yet: what it was to replace goes as well.
+      if (older.status !== 'error') return true;
     }
   } catch (error) {
     console.error('[Import]', messageOf(error));
-    return false;
+    return replaced;
   }
 }
 
-async function findOlderImport(importId: number): Promise<number | null> {
-  const older = await getDatabase().get<{ id: number }>(
-    `SELECT older.id FROM ${successions} AND newer.id = ? ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
+function findOlderImport(importId: number) {
+  return getDatabase().get<{ id: number; status: string }>(
+    `SELECT older.id, older.status FROM ${successions} AND newer.id = ?
+     ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
     [importId],
   );
-  return older?.id ?? null;
 }
 
 /** One that overtook this import found nothing to replace as long as this one's company was not known. */
