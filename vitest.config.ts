@@ -11,6 +11,8 @@ export default defineConfig({
     silent: 'passed-only',
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    // What is awaited comes at once, except on a machine that is busy with the other tests.
+    expect: { poll: { timeout: 20_000 } },
     projects: [
       {
         extends: true,

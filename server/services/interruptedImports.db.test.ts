@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { beforeAll, expect, it, vi } from 'vitest';
+import { beforeAll, expect, it } from 'vitest';
 import { createUser } from '../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../test/setup/environment.ts';
 import { getDatabase } from '../config/database.ts';
@@ -79,14 +79,12 @@ it('finishes the replacement of an older import', async () => {
 
   await recoverInterruptedImports();
 
-  await vi.waitFor(async () => {
-    expect(await db.all('SELECT id, file_path FROM imports WHERE user_id = ? ORDER BY id', [userId])).toEqual(
-      [
-        { id: february, file_path: null },
-        { id: march, file_path: null },
-      ],
-    );
-  });
+  await expect
+    .poll(() => db.all('SELECT id, file_path FROM imports WHERE user_id = ? ORDER BY id', [userId]))
+    .toEqual([
+      { id: february, file_path: null },
+      { id: march, file_path: null },
+    ]);
 });
 
 it('touches nothing while another server is at work', async () => {

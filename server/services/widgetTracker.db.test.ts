@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { migrate } from '../migrate/index.ts';
@@ -15,7 +15,7 @@ beforeEach(async () => {
 test('counts loads and searches of each embedding site', async () => {
   const page = 'https://WWW.Cabinet-Popa.ro:8443/contact?de=la';
   recordWidgetEvent({ headers: { referer: page } });
-  await vi.waitFor(async () => expect(await stored()).toHaveLength(1));
+  await expect.poll(stored).toHaveLength(1);
   const [first] = await stored();
   expect(first).toMatchObject({ domain: 'www.cabinet-popa.ro', hits: 1, searches: 0, last_url: page });
   expect(first?.first_seen).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/);
@@ -23,12 +23,10 @@ test('counts loads and searches of each embedding site', async () => {
   const longAddress = `https://www.cabinet-popa.ro/${'a'.repeat(600)}`;
   recordWidgetEvent({ headers: { referer: longAddress, origin: 'https://alt.ro' } }, 'search');
   recordWidgetEvent({ headers: { origin: 'https://alt.ro' } }, 'search');
-  await vi.waitFor(async () =>
-    expect(await stored()).toMatchObject([
-      { domain: 'www.cabinet-popa.ro', hits: 1, searches: 1, last_url: longAddress.slice(0, 500) },
-      { domain: 'alt.ro', hits: 0, searches: 1 },
-    ]),
-  );
+  await expect.poll(stored).toMatchObject([
+    { domain: 'www.cabinet-popa.ro', hits: 1, searches: 1, last_url: longAddress.slice(0, 500) },
+    { domain: 'alt.ro', hits: 0, searches: 1 },
+  ]);
 });
 
 test('counts nothing without a foreign site behind the request', async () => {
@@ -45,6 +43,6 @@ test('counts nothing without a foreign site behind the request', async () => {
     recordWidgetEvent({ headers: { referer } });
   }
   recordWidgetEvent({ headers: { referer: 'https://martor.ro/' } });
-  await vi.waitFor(async () => expect(await stored()).toHaveLength(1));
+  await expect.poll(stored).toHaveLength(1);
   expect(await stored()).toMatchObject([{ domain: 'martor.ro' }]);
 });

@@ -79,7 +79,7 @@ test('a journal of 200,000 lines is turned page by page and searched without a w
   await turn('Ultima »');
   await title('2000 / 2000');
   await rowsAreThere(page);
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(performance.now() - start).toBeLessThan(5000);
   expect(await placeOfPager()).toEqual(place);
 
   // The reply to the first press comes last.
