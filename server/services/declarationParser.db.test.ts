@@ -147,6 +147,11 @@ it.each([
   ['an empty root', '<declaratie394/>', 'Fișierul nu conține un element declaratie394 valid'],
   ['an empty file', '', 'Fișierul nu conține date XML'],
   ['a cut-off file', d394().slice(0, -30), 'Fișierul XML este incomplet'],
+  [
+    'a million empty operations',
+    `<declaratie394 cui="1">${'<op1/>'.repeat(1_000_001)}</declaratie394>`,
+    'Declarația are prea multe operațiuni',
+  ],
 ])('refuses %s', async (_case, xml, message) => {
   await expect(parseD394(saved(xml), importId)).rejects.toThrow(message);
   expect(await storedOperations()).toEqual([]);

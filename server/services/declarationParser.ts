@@ -87,7 +87,9 @@ async function readDeclaration(filePath: string, form: DeclarationForm) {
     level += 1;
     if (level === 1 && name === form.root) root = attributes;
     if (level === 1 && name !== form.root) throw invalid(form);
-    if (level === 2 && name === form.operation) operations.push(form.row(attributes));
+    if (level !== 2 || name !== form.operation) return;
+    if (operations.length === mostOperations) throw new Error('Declarația are prea multe operațiuni');
+    operations.push(form.row(attributes));
   });
   parser.on('closetag', () => {
     level -= 1;
@@ -97,6 +99,9 @@ async function readDeclaration(filePath: string, form: DeclarationForm) {
   if (root === null || Object.keys(root).length === 0) throw invalid(form);
   return { root: root as Attributes, operations };
 }
+
+/** More than a real declaration of the size of an upload holds; empty ones would fill the memory. */
+const mostOperations = 1_000_000;
 
 function invalid({ root }: DeclarationForm): Error {
   return new Error(`Fișierul nu conține un element ${root} valid`);

@@ -47,16 +47,22 @@ export function parseXmlTree(text: string): XmlElement {
  */
 export function xmlEvents(): SaxesParser {
   const parser = new ForgivingParser();
+  let forgiven = 0;
   parser.on('error', ({ message }) => {
     if (/must contain a root/.test(message)) throw new Error(noElements);
     if (/unclosed tag|unexpected end/.test(message)) throw new Error('Fișierul XML este incomplet');
-    if (structural.test(message)) throw new Error(`Fișierul XML este greșit la linia ${parser.line}`);
+    forgiven += 1;
+    if (structural.test(message) || forgiven > mostForgiven)
+      throw new Error(`Fișierul XML este greșit la linia ${parser.line}`);
   });
   return parser;
 }
 
 const structural =
   /unexpected close|unmatched|one root|without value|unquoted|disallowed character in (tag|attribute)/;
+
+/** Each costs so much time that a file of nothing else would hold everybody up for minutes. */
+const mostForgiven = 100_000;
 
 /** A stray ampersand would swallow the text up to the next semicolon. */
 class ForgivingParser extends SaxesParser {
