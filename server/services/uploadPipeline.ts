@@ -1,3 +1,4 @@
+import { cuiCanonic } from '../../contract/companyCodes.ts';
 import type { ImportRow } from '../../contract/imports.ts';
 import type { ResultCounts, VerificationResult } from '../../contract/results.ts';
 import type { CompanionResult, ImportStats, OnProgress } from '../../contract/uploads.ts';
@@ -128,29 +129,42 @@ export async function replaceOlderImport(importId: number): Promise<boolean> {
   }
 }
 
-function findOlderImport(importId: number) {
-  return getDatabase().get<{ id: number; status: string }>(
-    `SELECT older.id, older.status FROM ${successions} AND newer.id = ?
-     ORDER BY older.data_import DESC, older.id DESC LIMIT 1`,
-    [importId],
-  );
+async function findOlderImport(importId: number): Promise<{ id: number; status: string } | null> {
+  const [latest] = await successions('newer.id = ?', importId);
+  return latest ? { id: latest.older_id, status: latest.older_status } : null;
 }
 
 /** One that overtook this import found nothing to replace as long as this one's company was not known. */
 async function hasNewerImport(importId: number): Promise<boolean> {
-  const newer = await getDatabase().get(`SELECT newer.id FROM ${successions} AND older.id = ? LIMIT 1`, [
-    importId,
-  ]);
-  return newer !== null;
+  return (await successions('older.id = ?', importId)).length > 0;
 }
 
-/** Only a verified import takes the place of an older one; whose month is not known is no other's successor. */
-const successions = `imports newer JOIN imports older
-  ON older.user_id = newer.user_id AND older.cui = newer.cui
-  AND older.period_start = newer.period_start AND older.period_start_year = newer.period_start_year
-  AND older.period_end = newer.period_end AND older.period_end_year = newer.period_end_year
-  WHERE newer.status = 'verified' AND newer.cui <> '' AND newer.period_end <> 0 AND newer.period_end_year <> 0
-  AND older.id < newer.id AND older.status <> 'processing'`;
+interface Succession {
+  older_id: number;
+  older_status: string;
+  older_cui: string;
+  newer_cui: string;
+}
+
+/**
+ * Only a verified import takes the place of an older one; whose month is not known is no other's successor,
+ * nor is a file of stocks or assets, which has no journal, that of the month's books.
+ */
+async function successions(condition: string, importId: number): Promise<Succession[]> {
+  const ofPeriod = await getDatabase().all<Succession>(
+    `SELECT older.id AS older_id, older.status AS older_status, older.cui AS older_cui, newer.cui AS newer_cui
+     FROM imports newer JOIN imports older ON older.user_id = newer.user_id
+       AND older.period_start = newer.period_start AND older.period_start_year = newer.period_start_year
+       AND older.period_end = newer.period_end AND older.period_end_year = newer.period_end_year
+     WHERE ${condition} AND newer.status = 'verified' AND newer.cui <> ''
+       AND newer.period_end <> 0 AND newer.period_end_year <> 0
+       AND (newer.total_journal_entries > 0 OR older.total_journal_entries = 0)
+       AND older.id < newer.id AND older.status <> 'processing'
+     ORDER BY older.data_import DESC, older.id DESC`,
+    [importId],
+  );
+  return ofPeriod.filter((pair) => cuiCanonic(pair.older_cui) === cuiCanonic(pair.newer_cui));
+}
 
 export function countResults(results: VerificationResult[]): ResultCounts {
   const count = (status: string) => results.filter((result) => result.status === status).length;

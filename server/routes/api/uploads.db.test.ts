@@ -164,6 +164,21 @@ describe('a newer file of the same company and period', () => {
     expect(await importsOf(userId)).toEqual([april.import.id, newer.import.id]);
   });
 
+  it.each<[string, string | RegExp, string, replaced: boolean]>([
+    ['writes the code with RO replaces it', '<RegistrationNumber>', '<RegistrationNumber>RO', true],
+    [
+      'holds stocks or assets and no journal replaces nothing',
+      /<GeneralLedgerEntries>[^]*<\/GeneralLedgerEntries>/,
+      '<GeneralLedgerEntries/>',
+      false,
+    ],
+  ])('that %s', async (_what, part, instead, replaced) => {
+    await uploads.run('/api/upload', 'saftFile', march);
+    const file = { name: 'x.xml', content: march.content.replace(part, instead) };
+    expect(resultOf(await uploads.run('/api/upload', 'saftFile', file)).replaced).toBe(replaced);
+    expect(await importsOf(userId)).toHaveLength(replaced ? 1 : 2);
+  });
+
   it.each([
     ['no dates', /<Selection(Start|End)Date>.*?<.*?>/g, ''],
     ['dates whose month cannot be told', /(\d+)-(\d+)-(\d+)(?=<\/Selection)/g, '$1/$2/$3'],
