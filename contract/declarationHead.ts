@@ -56,7 +56,8 @@ function findType(head: string): DeclarationType | null {
 function findCompanyCode(head: string): string | null {
   const attribute = /(?<![\w:.-])(?:cui|cui_pi[a-z]?)\s*=\s*"(?:RO)?(\d+)"/i.exec(head);
   if (attribute?.[1]) return attribute[1];
-  return elementText(head, 'RegistrationNumber', '(?:RO)?(\\d+)', 'i');
+  // With "RO 123" passed over, the code of the first partner would be taken.
+  return elementText(head, 'RegistrationNumber', '(?:RO\\s*)?(\\d+)', 'i');
 }
 
 /** A quarter or any longer period counts as its closing month, under which it is filed. */

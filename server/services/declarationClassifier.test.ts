@@ -61,6 +61,7 @@ describe('company, period and name', () => {
         denumire: 'Exemplu & Fiii SRL',
       },
     ],
+    [auditFile({ cui: 'RO 12345674' }).xml(), { cui: '12345674' }],
     [header('<SelectionStartDate>2025-04-01</SelectionStartDate>'), { luna: null, an: 2025, cui: null }],
     [
       header(
