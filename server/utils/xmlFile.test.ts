@@ -35,6 +35,17 @@ describe('the bytes decide the encoding, not the declaration', () => {
   });
 });
 
+it.each([
+  ['windows-1250', [0xaa, 0x74, 0x65, 0xfe, 0xe3], 'Şteţă'],
+  ['ISO-8859-2', [0xaa, 0x74, 0x65, 0xfe, 0xe3], 'Şteţă'],
+  ['windows-1250', [0xc8, 0x98, 0x74, 0x65], 'Ște'],
+])('an audit file in the code page %s', async (name, letters, expected) => {
+  const path = join(testFolder, 'codePage.xml');
+  const declaration = `<?xml version="1.0" encoding="${name}"?><a>`;
+  writeFileSync(path, Buffer.concat([Buffer.from(declaration), Buffer.from(letters)]));
+  expect((await piecesOf(path)).join('')).toBe(declaration + expected);
+});
+
 it('gives a long text in pieces that break no character', async () => {
   const path = join(testFolder, 'long.xml');
   const long = 'ș🧾a'.repeat(300_000);

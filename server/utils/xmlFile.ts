@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 import { TextDecoder } from 'node:util';
+import { declaredCodePage } from '../../contract/xmlCodePage.ts';
 
 /**
  * The text of an XML file that fits into memory. A byte-order mark decides the encoding, then the zero
@@ -21,11 +22,17 @@ export function xmlFileParts(filePath: string): AsyncGenerator<Iterable<string>>
   return decodedParts(fileParts(filePath));
 }
 
-/** The text of bytes that come in parts; the first must hold four bytes, since it decides the encoding. */
+/**
+ * The text of bytes that come in parts; the first must hold four bytes, since it decides the encoding.
+ * Audit files are read so, and unlike the authority's forms some are in an 8-bit code page.
+ */
 export async function* decodedParts(parts: AsyncIterable<Uint8Array>): AsyncGenerator<Iterable<string>> {
-  const decoder = xmlDecoder();
-  for await (const part of parts) yield decodedPieces(decoder, part);
-  yield [decoder.end()];
+  let decoder: ReturnType<typeof xmlDecoder> | null = null;
+  for await (const part of parts) {
+    decoder ??= xmlDecoder(declaredCodePage(part));
+    yield decodedPieces(decoder, part);
+  }
+  if (decoder) yield [decoder.end()];
 }
 
 async function* fileParts(filePath: string): AsyncGenerator<Buffer> {
@@ -64,7 +71,7 @@ async function readFully(file: FileHandle, buffer: Buffer): Promise<number> {
 }
 
 /** Takes the bytes in pieces; the first holds at least four bytes unless the whole text is shorter. */
-function xmlDecoder() {
+function xmlDecoder(codePage: string | null = null) {
   let encoding: Encoding | null = null;
   let decoder: TextDecoder | null = null;
   let length = 0;
@@ -74,7 +81,7 @@ function xmlDecoder() {
       if (!decoder) {
         const found = encodingOf(bytes);
         encoding = found.encoding;
-        decoder = new TextDecoder(encoding, { ignoreBOM: true });
+        decoder = new TextDecoder(codePage ?? encoding, { ignoreBOM: true });
         content = bytes.subarray(found.mark);
       }
       length += content.length;

@@ -1,6 +1,7 @@
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { filedMonth, readDeclarationHead } from '../../../../contract/declarationHead.ts';
 import type { DeclarationType } from '../../../../contract/uploads.ts';
+import { declaredCodePage } from '../../../../contract/xmlCodePage.ts';
 
 /** What the first page of a file says of it; 0 and '' stand for what it does not say. */
 export interface Detected {
@@ -43,8 +44,8 @@ export async function isUnchanged(file: File): Promise<boolean> {
 async function headOf(file: File): Promise<string> {
   const bytes = new Uint8Array(await file.slice(0, 65_536).arrayBuffer());
   const mark = `${bytes[0]} ${bytes[1]}`;
-  const encoding = mark === '255 254' ? 'utf-16le' : mark === '254 255' ? 'utf-16be' : 'utf-8';
-  return new TextDecoder(encoding).decode(bytes);
+  const unicode = mark === '255 254' ? 'utf-16le' : mark === '254 255' ? 'utf-16be' : 'utf-8';
+  return new TextDecoder(declaredCodePage(bytes) ?? unicode).decode(bytes);
 }
 
 const fileNames: [DeclarationType, RegExp][] = [
