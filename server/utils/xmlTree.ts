@@ -11,6 +11,7 @@ export interface XmlElement {
 
 /** The root element of a document that is small enough to be held as a tree. */
 export function parseXmlTree(text: string): XmlElement {
+  if (text.length > longest) throw new Error('Fișierul XML este prea mare pentru o declarație');
   const open: XmlElement[] = [];
   let root: XmlElement | undefined;
   let count = 0;
@@ -86,3 +87,4 @@ const noElements = 'Fișierul nu conține date XML';
 /** Far beyond any declaration. Whoever walks a tree may do so by recursion. */
 const deepest = 100;
 const most = 200_000;
+const longest = 5_000_000;
