@@ -77,6 +77,7 @@ describe('a D300', () => {
     [d300().slice(0, 150), 'Fișierul XML este incomplet'],
     ['<a><b></a></b>', 'Fișierul XML este greșit la linia 1'],
     [`<a>\n${'\x01'.repeat(200_000)}</a>`, 'Fișierul XML este greșit la linia 2'],
+    [`<a z="${'&'.repeat(200_000)}"/>`, 'Fișierul XML este greșit la linia 1'],
     [`<a>${'&'.repeat(5_000_000)}</a>`, 'Fișierul XML este prea mare pentru o declarație'],
     ['<a>'.repeat(1_000_000), 'Fișierul XML are elemente imbricate pe prea multe niveluri'],
   ])('that is none fails with a sentence that says why', (text, message) => {

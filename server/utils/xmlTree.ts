@@ -48,13 +48,11 @@ export function parseXmlTree(text: string): XmlElement {
  */
 export function xmlEvents(): SaxesParser {
   const parser = new ForgivingParser();
-  let forgiven = 0;
   parser.on('error', ({ message }) => {
     if (/must contain a root/.test(message)) throw new Error(noElements);
     if (/unclosed tag|unexpected end/.test(message)) throw new Error('Fișierul XML este incomplet');
-    forgiven += 1;
-    if (structural.test(message) || forgiven > mostForgiven)
-      throw new Error(`Fișierul XML este greșit la linia ${parser.line}`);
+    if (structural.test(message)) throw parser.failure();
+    parser.forgive(1);
   });
   return parser;
 }
@@ -62,25 +60,37 @@ export function xmlEvents(): SaxesParser {
 const structural =
   /unexpected close|unmatched|one root|without value|unquoted|disallowed character in (tag|attribute)/;
 
-/** Each costs so much time that a file of nothing else would hold everybody up for minutes. */
-const mostForgiven = 100_000;
-
-/** A stray ampersand would swallow the text up to the next semicolon. */
 class ForgivingParser extends SaxesParser {
   private rest = '';
+  private forgiven = 0;
 
+  forgive(faults: number): void {
+    this.forgiven += faults;
+    if (this.forgiven > mostForgiven) throw this.failure();
+  }
+
+  failure(): Error {
+    return new Error(`Fișierul XML este greșit la linia ${this.line}`);
+  }
+
+  /** A stray ampersand would swallow the text up to the next semicolon. */
   override write(piece: string | null): this {
     const text = this.rest + (piece ?? '');
     const last = piece === null ? -1 : text.lastIndexOf('&');
     const end = last !== -1 && last > text.length - longestReference ? last : text.length;
     this.rest = text.slice(end);
-    super.write(text.slice(0, end).replace(strayAmpersand, '&amp;'));
+    const written = text.slice(0, end);
+    const mended = written.replace(strayAmpersand, '&amp;');
+    this.forgive((mended.length - written.length) / 'amp;'.length);
+    super.write(mended);
     return piece === null ? super.write(null) : this;
   }
 }
 
 const strayAmpersand = /&(?!(?:#\d+|#x[\da-f]+|[a-z][\w.-]*);)/gi;
 const longestReference = 12;
+/** Each takes time and memory: a file of nothing else would hold everybody up for minutes. */
+const mostForgiven = 100_000;
 
 const noElements = 'Fișierul nu conține date XML';
 
