@@ -1,5 +1,5 @@
 import { round2 } from '../../utils/money.ts';
-import { writtenNumber } from '../../utils/numbers.ts';
+import { leadingNumber } from '../../utils/numbers.ts';
 import type { Column } from './records.ts';
 
 /** What a TEXT column of MySQL takes whatever the letters: 64 KB, of up to three bytes each. */
@@ -16,7 +16,7 @@ export function transactionId(path: string): Column {
 }
 
 export function amount(path: string): Column {
-  return one(path, writtenNumber);
+  return one(path, leadingNumber);
 }
 
 /** For columns that hold whole numbers. */
@@ -25,18 +25,18 @@ export function whole(path: string): Column {
 }
 
 export function wholeNumber(written: string): number {
-  const number = Math.round(writtenNumber(written));
+  const number = Math.round(leadingNumber(written));
   return Math.abs(number) <= 2 ** 31 - 1 ? number : 0;
 }
 
 /** A rate that is not declared, or declared as 0, is 1. */
 export function exchangeRate(path: string): Column {
-  return one(path, (written) => writtenNumber(written) || 1);
+  return one(path, (written) => leadingNumber(written) || 1);
 }
 
 /** A share such as 0.19 is a percentage too. */
 export function percentage(path: string): Column {
-  return one(path, (written) => normalizeTaxPct(writtenNumber(written)));
+  return one(path, (written) => normalizeTaxPct(leadingNumber(written)));
 }
 
 export function normalizeTaxPct(value: number): number {
