@@ -3,7 +3,7 @@ import express, { type NextFunction, type Request, type Response } from 'express
 import { rateLimit } from 'express-rate-limit';
 import helmet from 'helmet';
 import { settings } from './config/settings.ts';
-import { messageOf } from './utils/errors.ts';
+import { messageOf, toldMessage } from './utils/errors.ts';
 import { replyTimes } from './utils/replies.ts';
 
 /** Paths whose routers read their bodies themselves, with limits of their own. */
@@ -45,7 +45,7 @@ export function answerError(error: unknown, _request: Request, response: Respons
     response.status(413).json({ error: 'Fișierul este prea mare' });
     return;
   }
-  response.status(500).json({ error: messageOf(error) || 'Eroare internă' });
+  response.status(500).json({ error: toldMessage(error) || 'Eroare internă' });
 }
 
 /** The JSON reader quotes what it could not read, which may be a password. */

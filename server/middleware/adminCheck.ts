@@ -1,6 +1,6 @@
 import type { NextFunction, Request, Response } from 'express';
 import { getDatabase } from '../config/database.ts';
-import { messageOf } from '../utils/errors.ts';
+import { messageOf, toldMessage } from '../utils/errors.ts';
 import { signedInUser } from './auth.ts';
 
 /** After `authMiddleware`: the account's role of this moment counts, not the token's. */
@@ -15,7 +15,8 @@ export async function requireAdmin(request: Request, response: Response, next: N
       return;
     }
   } catch (error) {
-    response.status(500).json({ error: messageOf(error) });
+    console.error('[Auth Error]', messageOf(error));
+    response.status(500).json({ error: toldMessage(error) });
     return;
   }
   next();

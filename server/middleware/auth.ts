@@ -1,7 +1,7 @@
 import type { NextFunction, Request, Response } from 'express';
 import { getDatabase } from '../config/database.ts';
 import { verifyToken, type SessionClaims } from '../services/tokens.ts';
-import { messageOf } from '../utils/errors.ts';
+import { messageOf, toldMessage } from '../utils/errors.ts';
 
 declare module 'express-serve-static-core' {
   interface Request {
@@ -41,7 +41,8 @@ export async function authMiddleware(
     }
   } catch (error) {
     // Never a 401: the client signs out on one.
-    response.status(500).json({ error: messageOf(error) });
+    console.error('[Auth Error]', messageOf(error));
+    response.status(500).json({ error: toldMessage(error) });
     return;
   }
   request.user = claims;

@@ -1,7 +1,7 @@
 import { cuiCanonic } from '../../contract/companyCodes.ts';
 import type { CompanionResult, CompanionType } from '../../contract/uploads.ts';
 import { getDatabase } from '../config/database.ts';
-import { messageOf } from '../utils/errors.ts';
+import { messageOf, toldMessage } from '../utils/errors.ts';
 import { parseD300Xml } from './d300Parser.ts';
 import { parseD390 } from './d390Parser.ts';
 import { parseD394 } from './d394Parser.ts';
@@ -33,7 +33,7 @@ export async function processCompanion(
     return { tip, file, d394_import_id: id, comparison_id: null, summary: null };
   } catch (error) {
     console.error(`[Upload-multi ${tip} error]`, messageOf(error));
-    return { tip, file, error: messageOf(error) };
+    return { tip, file, error: toldMessage(error) };
   }
 }
 

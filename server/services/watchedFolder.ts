@@ -6,7 +6,7 @@ import type { DeclarationType } from '../../contract/uploads.ts';
 import type { WatchedGroup, WatchScanSummary, WatchSkipped } from '../../contract/watchedFolder.ts';
 import { getDatabase } from '../config/database.ts';
 import { isoTime } from '../utils/clock.ts';
-import { codeOf, messageOf } from '../utils/errors.ts';
+import { codeOf, messageOf, toldMessage } from '../utils/errors.ts';
 import { singleRuns } from './background.ts';
 import type { Companion } from './companions.ts';
 import { classifyDeclaration, type ClassifiedDeclaration } from './declarationClassifier.ts';
@@ -70,8 +70,10 @@ async function scan(userId: number): Promise<WatchScanSummary | WatchSkipped> {
       }
       processed.push(result);
     } catch (error) {
-      await recordWatchFile(userId, saft, { status: 'error', message: messageOf(error) });
-      errors.push({ file: saft.originalName, error: messageOf(error) });
+      console.error('[Watch Import Error]', messageOf(error));
+      const message = toldMessage(error);
+      await recordWatchFile(userId, saft, { status: 'error', message });
+      errors.push({ file: saft.originalName, error: message });
     }
   }
 
@@ -105,7 +107,7 @@ async function namesIn(folder: string): Promise<string[] | WatchSkipped> {
     return await readdir(folder);
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return { skipped: true, reason: 'folder_missing', folder };
-    return { skipped: true, reason: 'read_error', error: messageOf(error) };
+    return { skipped: true, reason: 'read_error', error: toldMessage(error) };
   }
 }
 

@@ -3,6 +3,21 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** What a user reads of a failure: a database or disk that is out of order says so in English and with addresses. */
+export function toldMessage(error: unknown): string {
+  const isOfService = error instanceof Error && error.name === 'OutsideError';
+  const code = error instanceof Error && 'code' in error && !isOfService ? String(error.code) : '';
+  return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? messageOf(error);
+}
+
+const outOfOrder: [RegExp, string][] = [
+  [/^(ENOSPC|SQLITE_FULL|ER_DISK_FULL|ER_RECORD_FILE_FULL)$/, 'Nu mai este loc pe discul serverului.'],
+  [
+    /^(ECONN\w+|ETIMEDOUT|PROTOCOL_CONNECTION_LOST|ER_SERVER_SHUTDOWN|ER_CON_COUNT_ERROR)$/,
+    'Baza de date nu răspunde. Încercați din nou în câteva minute.',
+  ],
+];
+
 /** The code of a system, database or library error, such as "ECONNREFUSED". */
 export function codeOf(error: unknown): string | null {
   if (error === null || typeof error !== 'object') return null;

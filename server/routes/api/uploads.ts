@@ -12,7 +12,7 @@ import { classifyDeclaration } from '../../services/declarationClassifier.ts';
 import { createProgressEmitter, endsStream, progressEmitters } from '../../services/progress.ts';
 import { createImport, runImport, type ImportJob } from '../../services/uploadPipeline.ts';
 import { checkSelection, type ClassifiedUpload } from '../../services/uploadSelection.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { removeUploads, uploadArray, uploadedFiles, uploadSingle, withoutTimeout } from './frame.ts';
@@ -157,7 +157,7 @@ async function classifyUpload({ path, originalname }: Express.Multer.File): Prom
   try {
     return Object.assign(await classifyDeclaration(path, originalname), { path });
   } catch (error) {
-    throw new Refusal(400, messageOf(error) || 'Eroare la analiza fișierului');
+    throw new Refusal(400, toldMessage(error) || 'Eroare la analiza fișierului');
   }
 }
 
@@ -196,7 +196,7 @@ async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => v
     return { step: 'done', message: 'Procesare completă!', result };
   } catch (error) {
     console.error(`[${tag}]`, messageOf(error));
-    return { step: 'error', message: messageOf(error) || 'Eroare internă' };
+    return { step: 'error', message: toldMessage(error) || 'Eroare internă' };
   }
 }
 

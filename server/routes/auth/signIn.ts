@@ -11,7 +11,7 @@ import {
 import { exchangeSsoToken } from '../../services/singleSignOn.ts';
 import { checkSignInCode } from '../../services/twoStep.ts';
 import { signInAtWebService } from '../../services/webAccount.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { fieldsOf, limitedText } from './fields.ts';
@@ -106,6 +106,6 @@ async function refusingFailures(status: number, work: () => Promise<unknown>, me
     await work();
   } catch (error) {
     if (!(error instanceof Refusal)) console.error('[Auth Error]', messageOf(error));
-    throw new Refusal(status, message ?? messageOf(error));
+    throw new Refusal(status, message ?? toldMessage(error));
   }
 }
