@@ -133,6 +133,24 @@ describe("a user's own server", () => {
   });
 });
 
+describe('a server in the network of the service', () => {
+  test.each(['127.0.0.1', 'localhost', '::ffff:10.0.0.1', '169.254.169.254', '2130706433'])(
+    '%s is no mail server of a user',
+    async (host) => {
+      vi.spyOn(console, 'error').mockImplementation(() => undefined);
+      const server = await smtpServer();
+      const { sendEmail, verifySmtpConfig } = await emailService({ SMTP_LOCAL: '' });
+      const smtpConfig = through(server, { host });
+      expect(await verifySmtpConfig(smtpConfig)).toEqual({
+        ok: false,
+        error: `${host} se află în rețeaua internă a serviciului`,
+      });
+      expect(await sendEmail('ana@firma.test', 'S', 'h', { smtpConfig })).toBeNull();
+      expect(server.mails).toEqual([]);
+    },
+  );
+});
+
 describe('a server that does not take the mail', () => {
   test.each([
     { fault: { refuseLogin: true }, reason: /Invalid username or password/ },
@@ -170,6 +188,16 @@ test('a comma in the address does not make two recipients', async () => {
   const { sendEmail } = await emailService();
   await sendEmail('ana@firma.test,hot@altundeva.test', 'Resetare', 'h', { smtpConfig: through(server) });
   expect(server.mails.flatMap((mail) => mail.recipients)).not.toContain('hot@altundeva.test');
+});
+
+test('a line break in the address does not write a log line of its own', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const { sendEmail } = await emailService();
+  await sendEmail('ana\n[Auth] x', 'S', 'h', { smtpConfig: through(await smtpServer()) });
+  expect(log).toHaveBeenCalledExactlyOnceWith(
+    '[Email] Failed to send to ana [Auth] x:',
+    expect.not.stringContaining('\n'),
+  );
 });
 
 /** A port that greets plainly and tells whether the client opened with TLS or with a mail command. */

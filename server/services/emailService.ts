@@ -1,3 +1,4 @@
+import { isIP } from 'node:net';
 import nodemailer from 'nodemailer';
 import { settings } from '../config/settings.ts';
 import { messageOf } from '../utils/errors.ts';
@@ -17,6 +18,7 @@ import {
   type VerificationSummary,
 } from './emailTemplates/summaries.ts';
 import { newTicket, ticketReply, ticketReplyDirect } from './emailTemplates/support.ts';
+import { outsideAddress } from './ownNetwork.ts';
 
 export { wrapTemplate } from './emailTemplates/frame.ts';
 
@@ -48,9 +50,9 @@ export interface SendOptions {
 /** Sends one HTML mail to one address. Null when nothing was sent; it never fails. */
 export async function sendEmail(to: string, subject: string, html: string, options: SendOptions = {}) {
   const { replyTo, attachments, smtpConfig } = options;
-  const transporter = smtpConfig ? buildTransporterFromConfig(smtpConfig) : getTransporter();
-  if (!transporter) return null;
   try {
+    const transporter = smtpConfig ? await userTransporter(smtpConfig) : getTransporter();
+    if (!transporter) return null;
     const delivery = await transporter.sendMail({
       from: smtpConfig ? smtpConfig.from || smtpConfig.user : settings.smtp.from || defaultSender,
       // As records, so that a comma in an address never makes two recipients of one.
@@ -61,10 +63,10 @@ export async function sendEmail(to: string, subject: string, html: string, optio
       ...(attachments?.length ? { attachments } : {}),
       headers: { 'X-PM-Message-Stream': 'outbound' },
     });
-    console.log(`[Email] Sent to ${to}: ${subject} (${delivery.messageId})`);
+    console.log(inOneLine(`[Email] Sent to ${to}: ${subject} (${delivery.messageId})`));
     return delivery;
   } catch (error) {
-    console.error(`[Email] Failed to send to ${to}:`, messageOf(error));
+    console.error(inOneLine(`[Email] Failed to send to ${to}:`), inOneLine(messageOf(error)));
     return null;
   }
 }
@@ -73,9 +75,9 @@ export async function sendEmail(to: string, subject: string, html: string, optio
 export async function verifySmtpConfig(
   cfg: SmtpConfig,
 ): Promise<{ ok: true } | { ok: false; error: string }> {
-  const transporter = buildTransporterFromConfig(cfg);
-  if (!transporter) return { ok: false, error: 'Configurare SMTP incompletă' };
   try {
+    const transporter = await userTransporter(cfg);
+    if (!transporter) return { ok: false, error: 'Configurare SMTP incompletă' };
     await transporter.verify();
     return { ok: true };
   } catch (error) {
@@ -141,6 +143,11 @@ export function sendFollowupDay30Review(email: string, userName = '') {
   return send(email, followupDay30Review(userName));
 }
 
+/** Addresses and servers' replies are what strangers wrote: no line of the log may look like another. */
+function inOneLine(text: string): string {
+  return text.replace(/\p{Cc}+/gu, ' ');
+}
+
 function send(to: string, { subject, html, replyTo }: Mail) {
   return sendEmail(to, subject, html, { replyTo });
 }
@@ -162,20 +169,39 @@ function getTransporter(): Transporter | null {
   return defaultTransporter;
 }
 
-function buildTransporterFromConfig(cfg: { [field in keyof SmtpConfig]: SmtpConfig[field] | null }) {
-  const { host, user, pass } = cfg;
-  if (!host || !user || !pass) return null;
-  const port = cfg.port || 587;
-  return buildTransporter(host, port, cfg.secure ?? port === 465, user, pass);
+/** The user may name any host, and sees its answer. */
+async function userTransporter(cfg: SmtpConfig): Promise<Transporter | null> {
+  const isFree = settings.desktop || settings.smtpLocal || cfg.host === '';
+  return buildTransporterFromConfig(cfg, isFree ? cfg.host : await outsideAddress(cfg.host));
+}
+
+/** Connects to the address; a certificate must be made out to the host all the same. */
+function buildTransporterFromConfig(
+  { host, port, secure, user, pass }: { [field in keyof SmtpConfig]: SmtpConfig[field] | null },
+  address = host,
+) {
+  if (!host || !address || !user || !pass) return null;
+  return buildTransporter({
+    host: address,
+    port: port || 587,
+    secure: secure ?? port === 465,
+    auth: { user, pass },
+    tls: isIP(host) ? {} : { servername: host },
+  });
+}
+
+interface MailServer {
+  host: string;
+  port: number;
+  secure: boolean;
+  auth: { user: string; pass: string };
+  tls: { servername?: string };
 }
 
 /** A request may wait for the mail it sends, so a silent server is given up early. */
-function buildTransporter(host: string, port: number, secure: boolean, user: string, pass: string) {
+function buildTransporter(server: MailServer) {
   return nodemailer.createTransport({
-    host,
-    port,
-    secure,
-    auth: { user, pass },
+    ...server,
     forceAuth: true,
     connectionTimeout: 5_000,
     greetingTimeout: 5_000,
