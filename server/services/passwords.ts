@@ -1,9 +1,13 @@
 import bcrypt from 'bcrypt';
+import { placesFor } from './background.ts';
 
 /** Salted and slow on purpose; the work happens beside the event loop. */
 export function hashPassword(password: string, workFactor = 12): Promise<string> {
-  return bcrypt.hash(password, workFactor);
+  return hashing.use(() => bcrypt.hash(password, workFactor));
 }
+
+/** Anybody can register: a flood of it leaves threads free for sign-ins and files. */
+const hashing = placesFor(2);
 
 /** Without a hash the answer is no, after the time that a comparison takes. */
 export async function passwordFits(password: string, hash: string | null | undefined): Promise<boolean> {
