@@ -179,6 +179,10 @@ test('a run is followed step by step, its failure told everywhere, and a forgott
   await page.getByRole('link', { name: 'Progres' }).click();
   await page.getByText('Procesarea s-a întrerupt. Verificați lista importurilor.').waitFor();
   await lookAt(page, 'import-intrerupt');
+  const underWay = page.getByText('Se procesează acum');
+  await underWay.waitFor();
+  await getDatabase().run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
+  await underWay.waitFor({ state: 'hidden' });
 
   const { importId: finished } = await importFixture(getDatabase(), auditFile(), { userId });
   await getDatabase().run("UPDATE imports SET status = 'verified' WHERE id = ?", [finished]);
