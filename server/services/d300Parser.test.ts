@@ -78,6 +78,10 @@ describe('a D300', () => {
     ['<a><b></a></b>', 'Fișierul XML este greșit la linia 1'],
     [`<a>\n${'\x01'.repeat(200_000)}</a>`, 'Fișierul XML este greșit la linia 2'],
     [`<a z="${'&'.repeat(200_000)}"/>`, 'Fișierul XML este greșit la linia 1'],
+    [
+      `<a ${Array.from({ length: 20_000 }, (_, i) => `a${i}=""`).join(' ')}/>`,
+      'Fișierul XML este greșit la linia 1',
+    ],
     [`<a>${'&'.repeat(5_000_000)}</a>`, 'Fișierul XML este prea mare pentru o declarație'],
     ['<a>'.repeat(1_000_000), 'Fișierul XML are elemente imbricate pe prea multe niveluri'],
   ])('that is none fails with a sentence that says why', (text, message) => {

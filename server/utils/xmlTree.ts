@@ -54,6 +54,14 @@ export function xmlEvents(): SaxesParser {
     if (structural.test(message)) throw parser.failure();
     parser.forgive(1);
   });
+  let attributes = 0;
+  parser.on('opentagstart', () => {
+    attributes = 0;
+  });
+  parser.on('attribute', () => {
+    attributes += 1;
+    if (attributes > mostAttributes) throw parser.failure();
+  });
   return parser;
 }
 
@@ -97,4 +105,5 @@ const noElements = 'Fișierul nu conține date XML';
 /** Far beyond any declaration. Whoever walks a tree may do so by recursion. */
 const deepest = 100;
 const most = 200_000;
+const mostAttributes = 10_000;
 const longest = 5_000_000;
