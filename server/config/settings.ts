@@ -41,8 +41,6 @@ function readSettings(env: NodeJS.ProcessEnv) {
       pass: env.SMTP_PASS || null,
       from: env.SMTP_FROM || null,
     },
-    /** Users' own mail servers may stand in this server's network. */
-    smtpLocal: env.SMTP_LOCAL === '1',
     secretsKey: env.SMTP_ENC_KEY || env.JWT_SECRET || null,
     supportEmail: env.SUPPORT_EMAIL || 'suport@corvanta.ro',
     appUrl: baseAddress(env.APP_URL),

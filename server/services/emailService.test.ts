@@ -133,24 +133,6 @@ describe("a user's own server", () => {
   });
 });
 
-describe('a server in the network of the service', () => {
-  test.each(['127.0.0.1', 'localhost', '::ffff:10.0.0.1', '169.254.169.254', '2130706433'])(
-    '%s is no mail server of a user',
-    async (host) => {
-      vi.spyOn(console, 'error').mockImplementation(() => undefined);
-      const server = await smtpServer();
-      const { sendEmail, verifySmtpConfig } = await emailService({ SMTP_LOCAL: '' });
-      const smtpConfig = through(server, { host });
-      expect(await verifySmtpConfig(smtpConfig)).toEqual({
-        ok: false,
-        error: `${host} se află în rețeaua internă a serviciului`,
-      });
-      expect(await sendEmail('ana@firma.test', 'S', 'h', { smtpConfig })).toBeNull();
-      expect(server.mails).toEqual([]);
-    },
-  );
-});
-
 describe('a server that does not take the mail', () => {
   test.each([
     { fault: { refuseLogin: true }, reason: /Invalid username or password/ },

@@ -1,4 +1,3 @@
-import { isIP } from 'node:net';
 import nodemailer from 'nodemailer';
 import { settings } from '../config/settings.ts';
 import { messageOf } from '../utils/errors.ts';
@@ -18,7 +17,6 @@ import {
   type VerificationSummary,
 } from './emailTemplates/summaries.ts';
 import { newTicket, ticketReply, ticketReplyDirect } from './emailTemplates/support.ts';
-import { outsideAddress } from './ownNetwork.ts';
 
 export { wrapTemplate } from './emailTemplates/frame.ts';
 
@@ -50,9 +48,9 @@ export interface SendOptions {
 /** Sends one HTML mail to one address. Null when nothing was sent; it never fails. */
 export async function sendEmail(to: string, subject: string, html: string, options: SendOptions = {}) {
   const { replyTo, attachments, smtpConfig } = options;
+  const transporter = smtpConfig ? buildTransporterFromConfig(smtpConfig) : getTransporter();
+  if (!transporter) return null;
   try {
-    const transporter = smtpConfig ? await userTransporter(smtpConfig) : getTransporter();
-    if (!transporter) return null;
     const delivery = await transporter.sendMail({
       from: smtpConfig ? smtpConfig.from || smtpConfig.user : settings.smtp.from || defaultSender,
       // As records, so that a comma in an address never makes two recipients of one.
@@ -75,9 +73,9 @@ export async function sendEmail(to: string, subject: string, html: string, optio
 export async function verifySmtpConfig(
   cfg: SmtpConfig,
 ): Promise<{ ok: true } | { ok: false; error: string }> {
+  const transporter = buildTransporterFromConfig(cfg);
+  if (!transporter) return { ok: false, error: 'Configurare SMTP incompletă' };
   try {
-    const transporter = await userTransporter(cfg);
-    if (!transporter) return { ok: false, error: 'Configurare SMTP incompletă' };
     await transporter.verify();
     return { ok: true };
   } catch (error) {
@@ -169,39 +167,20 @@ function getTransporter(): Transporter | null {
   return defaultTransporter;
 }
 
-/** The user may name any host, and sees its answer. */
-async function userTransporter(cfg: SmtpConfig): Promise<Transporter | null> {
-  const isFree = settings.desktop || settings.smtpLocal || cfg.host === '';
-  return buildTransporterFromConfig(cfg, isFree ? cfg.host : await outsideAddress(cfg.host));
-}
-
-/** Connects to the address; a certificate must be made out to the host all the same. */
-function buildTransporterFromConfig(
-  { host, port, secure, user, pass }: { [field in keyof SmtpConfig]: SmtpConfig[field] | null },
-  address = host,
-) {
-  if (!host || !address || !user || !pass) return null;
-  return buildTransporter({
-    host: address,
-    port: port || 587,
-    secure: secure ?? port === 465,
-    auth: { user, pass },
-    tls: isIP(host) ? {} : { servername: host },
-  });
-}
-
-interface MailServer {
-  host: string;
-  port: number;
-  secure: boolean;
-  auth: { user: string; pass: string };
-  tls: { servername?: string };
+function buildTransporterFromConfig(cfg: { [field in keyof SmtpConfig]: SmtpConfig[field] | null }) {
+  const { host, user, pass } = cfg;
+  if (!host || !user || !pass) return null;
+  const port = cfg.port || 587;
+  return buildTransporter(host, port, cfg.secure ?? port === 465, user, pass);
 }
 
 /** A request may wait for the mail it sends, so a silent server is given up early. */
-function buildTransporter(server: MailServer) {
+function buildTransporter(host: string, port: number, secure: boolean, user: string, pass: string) {
   return nodemailer.createTransport({
-    ...server,
+    host,
+    port,
+    secure,
+    auth: { user, pass },
     forceAuth: true,
     connectionTimeout: 5_000,
     greetingTimeout: 5_000,

@@ -19,8 +19,6 @@ Object.assign(process.env, {
   APP_URL: 'http://localhost:3000/',
   PUBLIC_BASE_URL: 'http://localhost:3000',
   SMTP_HOST: '',
-  // The stand-in for users' own mail servers.
-  SMTP_LOCAL: '1',
 });
 
 afterAll(() => rmSync(testFolder, { recursive: true, force: true }));
