@@ -1,10 +1,23 @@
 import type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
+import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { round2 } from '../../utils/money.ts';
 
 export type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
 
 /** The records of one run of the engine, in the order in which the families append them. */
 export type Results = VerificationResult[];
+
+/**
+ * A file that is wrong throughout gives hundreds of thousands. One that is made for it gives billions, and
+ * they would fill the memory that all users share.
+ */
+export function refuseTooMany(results: number): void {
+  if (results > mostResults) {
+    throw new Error('Fișierul are mai multe greșeli decât se pot păstra. Verificați cum a fost exportat.');
+  }
+}
+
+const mostResults = MAX_UPLOAD_SIZE / 100;
 
 /** The only way to a record; rules come here through `report`. */
 export function addResult(
@@ -20,6 +33,7 @@ export function addResult(
 ): void {
   const expected = amountOrNull(valAsteptata);
   const found = amountOrNull(valGasita);
+  refuseTooMany(results.length);
   results.push({
     categorie,
     regula,

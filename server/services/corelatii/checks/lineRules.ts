@@ -1,7 +1,7 @@
 import type { Database, Value } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { report, reportFinding, type Notice, type Rule } from '../report.ts';
-import type { Results } from '../results.ts';
+import { refuseTooMany, type Results } from '../results.ts';
 import { earliestDates, firstOf, invoiceKinds, slices, slicesOf, type SliceQuery } from './shared.ts';
 
 /** A rule about single lines of the journal or of invoices. */
@@ -81,7 +81,8 @@ interface Joined {
  * the rules.
  */
 export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): Promise<void> {
-  const collectors = rules.map(collector);
+  let found = run.results.length;
+  const collectors = rules.map((rule) => collector(rule, () => refuseTooMany((found += 1))));
   await read(journal, (rule) => rule.journal);
   await read(invoices('purchase'), (rule) => rule.purchases);
   await read(invoices('sales'), (rule) => rule.sales);
@@ -116,11 +117,12 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
   }
 }
 
-/** A rule with the results of its findings. */
-function collector(rule: LineRule) {
+/** A rule with the results of its findings; each is counted. */
+function collector(rule: LineRule, count: () => void) {
   const results: Results = [];
   let last: Notice = { details: '' };
   const add = (finding: Notice) => {
+    count();
     // There can be a million findings: neighbours that read alike share their texts.
     if (finding.title === last.title) finding.title = last.title;
     if (finding.details === last.details) finding.details = last.details;

@@ -367,6 +367,15 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
   ]);
 });
 
+test('a thousand wrong lines under a code that is listed a thousand times end the run in words', async () => {
+  const file = books();
+  const code = file.taxes.find(({ tax_code }) => tax_code === '310309');
+  if (code) file.taxes.push(...Array.from({ length: 1100 }, () => code));
+  const lines = Array.from({ length: 1000 }, () => ({ account_id: '704', amount: 100 }));
+  for (const line of file.sale({ customer: 'B', lines }).lines) line.tax_amount = 30;
+  await expect(resultsFor(file)).rejects.toThrow('Fișierul are mai multe greșeli decât se pot păstra');
+});
+
 test('accounts, partners and the tax table have their fields', async () => {
   const file = books();
   file.account('461', { account_description: '', account_type: '' });
