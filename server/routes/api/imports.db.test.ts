@@ -349,6 +349,12 @@ describe('the documents', () => {
       ['import_id', 'transaction_id', 'transaction_date'],
       Array.from({ length: 66_000 }, (_, n) => [busy, String(n), '2025-03-15']),
     );
+    // Whoever looks through the day for each of them is not done in time.
+    await db.bulkInsert(
+      'purchase_invoices',
+      ['import_id', 'invoice_no', 'transaction_id'],
+      Array.from({ length: 10_000 }, (_, n) => [busy, String(n), `other ${n}`]),
+    );
     const { body } = await ask('GET', `/api/imports/${busy}/transactions-by-date/2025-03-15`, {
       token: owner,
     });
