@@ -19,18 +19,18 @@ export interface OutsideReply {
   json(): unknown;
 }
 
-/** A service that did not answer, or not with what was asked. `code` is the socket's, such as "ECONNREFUSED". */
+/** A service that did not answer, or not with what was asked. `socketCode` is such as "ECONNREFUSED". */
 export class OutsideError extends Error {
-  readonly code: string | null;
+  readonly socketCode: string | null;
   readonly status: number | null;
 
   constructor(
     message: string,
-    details: { code?: string | null; status?: number | null; cause?: unknown } = {},
+    details: { socketCode?: string | null; status?: number | null; cause?: unknown } = {},
   ) {
     super(message, { cause: details.cause });
     this.name = 'OutsideError';
-    this.code = details.code ?? null;
+    this.socketCode = details.socketCode ?? null;
     this.status = details.status ?? null;
   }
 }
@@ -68,9 +68,9 @@ export async function callOutside(url: string, request: OutsideRequest): Promise
     };
   } catch (cause) {
     if (cause instanceof DOMException && cause.name === 'TimeoutError') {
-      throw new OutsideError(`${host} nu a răspuns în timp util`, { code: 'ETIMEDOUT', cause });
+      throw new OutsideError(`${host} nu a răspuns în timp util`, { socketCode: 'ETIMEDOUT', cause });
     }
-    throw new OutsideError(`${host}: ${messageOf(cause)}`, { code: codeOf(cause), cause });
+    throw new OutsideError(`${host}: ${messageOf(cause)}`, { socketCode: codeOf(cause), cause });
   }
 }
 

@@ -152,7 +152,7 @@ async function ask(
       timeout: 15_000,
     });
   } catch (error) {
-    const silent = error instanceof OutsideError && error.code === 'ETIMEDOUT';
+    const silent = error instanceof OutsideError && error.socketCode === 'ETIMEDOUT';
     throw new Error(
       silent
         ? 'Serverul nu răspunde. Verifică conexiunea la internet.'

@@ -5,8 +5,8 @@ export function messageOf(error: unknown): string {
 
 /** What a user reads of a failure: a database or disk that is out of order says so in English and with addresses. */
 export function toldMessage(error: unknown): string {
-  const isOfService = error instanceof Error && error.name === 'OutsideError';
-  const code = error instanceof Error && 'code' in error && !isOfService ? String(error.code) : '';
+  // Only its own code: what another failure is caused by, that failure tells in its own words.
+  const code = error instanceof Error && 'code' in error ? String(error.code) : '';
   return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? messageOf(error);
 }
 

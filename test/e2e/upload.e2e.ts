@@ -207,6 +207,15 @@ test('the time that a run may take begins when it no longer waits', async () => 
   await page.clock.fastForward('15:01');
   await page.getByText('Timeout — procesarea a durat prea mult').waitFor();
   progressEmitters.delete(importId);
+
+  // It goes on all the same, and is asked after again when the server has not answered.
+  await page.getByText('Se procesează acum').waitFor();
+  await page.route(`**/api/imports/${importId}`, (route) => route.fulfill({ status: 500 }));
+  for (let time = 0; time < 2; time += 1) {
+    const asked = page.waitForResponse(`**/api/imports/${importId}`);
+    await page.clock.fastForward(5000);
+    await asked;
+  }
 });
 
 test('the list finds a company and deletes an import', async () => {

@@ -1,3 +1,4 @@
+import axios from 'axios';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { apiClient } from './client.ts';
 
@@ -13,4 +14,9 @@ export function readImportRecord(id: string): Promise<ImportRow> {
     .finally(() => asked.delete(id));
   asked.set(id, record);
   return record;
+}
+
+/** Whether the import was not read because there is none: deleted, or somebody else's. */
+export function isGone(failure: unknown): boolean {
+  return axios.isAxiosError(failure) && failure.response?.status === 404;
 }

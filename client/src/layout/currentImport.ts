@@ -1,8 +1,7 @@
-import axios from 'axios';
 import { computed, watch } from 'vue';
 import { useRoute } from 'vue-router';
 import type { ImportRow } from '../../../contract/imports.ts';
-import { readImportRecord } from '../api/importRecord.ts';
+import { isGone, readImportRecord } from '../api/importRecord.ts';
 import { authStore } from '../stores/auth.ts';
 import { keepLastImport, lastImportId, readLastImport } from '../stores/lastImport.ts';
 import { useLoad } from '../ui/logic/load.ts';
@@ -35,8 +34,7 @@ async function readImport(id: string): Promise<ImportRow | null> {
     return await readImportRecord(id);
   } catch (failure) {
     // Deleted, or opened by somebody else in this browser: nothing to come back to.
-    const isGone = axios.isAxiosError(failure) && failure.response?.status === 404;
-    if (isGone && id === lastImportId.value) keepLastImport(null);
+    if (isGone(failure) && id === lastImportId.value) keepLastImport(null);
     throw failure;
   }
 }
