@@ -207,6 +207,7 @@ describe('a newer file of the same company and period', () => {
     const older = upload(march.content);
     await reached;
     const newer = upload(march.content);
+    await expect.poll(() => importsOf(userId)).toHaveLength(2);
     // Comes to an end only if the newer one has left its place.
     const april = await upload(auditFile().next().xml());
     expect(await importsOf(userId)).toHaveLength(3);
