@@ -242,6 +242,9 @@ test('the list finds a company and deletes an import', async () => {
   await lookAt(page, 'importuri-cautare');
   await search.press('Enter');
 
+  // On a phone as well, where the whole row stands below its company.
+  await page.setViewportSize({ width: 390, height: 844 });
+  await lookAt(page, 'importuri-telefon');
   await focused.getByRole('button', { name: 'Șterge' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Șterge' }).click();
   await page.getByText('1/1').waitFor();

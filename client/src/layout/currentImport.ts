@@ -4,6 +4,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { isGone, readImportRecord } from '../api/importRecord.ts';
 import { authStore } from '../stores/auth.ts';
 import { keepLastImport, lastImportId, readLastImport } from '../stores/lastImport.ts';
+import { formatDateTimeRo } from '../ui/logic/format.ts';
 import { useLoad } from '../ui/logic/load.ts';
 
 /** The import that the company bar and the tabs speak of: the one on the page, else the one opened last. */
@@ -47,4 +48,11 @@ export function currentImportId(path: string, routeId: unknown, lastOpened: stri
 /** "1/2025 – 3/2025", or nothing for an import without a period. */
 export function periodText(perioada: string | null): string {
   return /\d/.test(perioada ?? '') ? (perioada ?? '').replace(' - ', ' – ') : '';
+}
+
+/** Whose file it is, of which period, and when it came. */
+export function aboutImport({ cui, perioada, data_import }: ImportRow): string {
+  return [cui && `CUI ${cui}`, periodText(perioada), formatDateTimeRo(data_import)]
+    .filter(Boolean)
+    .join(' · ');
 }

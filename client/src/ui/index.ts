@@ -54,6 +54,7 @@ export {
 export { useLatest } from './logic/latest.ts';
 export { useLoad, type Load } from './logic/load.ts';
 export { useMatches } from './logic/matches.ts';
+export { useMedia } from './logic/media.ts';
 export type { Option } from './logic/options.ts';
 export { usePagedLoad, type PagedLoad } from './logic/pagedLoad.ts';
 export { riskWords, statusSigns, statusWords } from './logic/status.ts';

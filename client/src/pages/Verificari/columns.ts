@@ -1,6 +1,6 @@
-import { computed, onScopeDispose, ref, type Ref } from 'vue';
+import { computed } from 'vue';
 import { round2 } from '../../../../contract/money.ts';
-import { formatAmountRo, type Column } from '../../ui/index.ts';
+import { formatAmountRo, useMedia, type Column } from '../../ui/index.ts';
 import type { TableLine } from './tableLines.ts';
 
 const columns: Column<TableLine>[] = [
@@ -48,13 +48,4 @@ export function useResultColumns() {
     columns.filter(({ key }) => (isNarrow.value ? key === 'detalii' : !hidden.value.includes(key))),
   );
   return { isWide, isNarrow, columns: shown };
-}
-
-function useMedia(query: string): Ref<boolean> {
-  const media = window.matchMedia(query);
-  const matches = ref(media.matches);
-  const follow = () => (matches.value = media.matches);
-  media.addEventListener('change', follow);
-  onScopeDispose(() => media.removeEventListener('change', follow));
-  return matches;
 }
