@@ -29,23 +29,25 @@ export const importTables = [
  * it reads like one that was never imported whole, so that nobody checks the rest of it.
  */
 export async function deleteImport(db: Database, importId: number): Promise<void> {
-  beingDeleted.add(importId);
+  deleted.add(importId);
   try {
     await verificationEnded(importId);
     await db.run("UPDATE imports SET status = 'error', total_accounts = 0 WHERE id = ?", [importId]);
     for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
     await db.run('DELETE FROM imports WHERE id = ?', [importId]);
-  } finally {
-    beingDeleted.delete(importId);
+  } catch (error) {
+    deleted.delete(importId);
+    throw error;
   }
 }
 
 /** True from the moment the deletion was asked for, also while it waits for the import's checks to end. */
-export function isBeingDeleted(importId: number): boolean {
-  return beingDeleted.has(importId);
+export function isDeleted(importId: number): boolean {
+  return deleted.has(importId);
 }
 
-const beingDeleted = new Set<number>();
+/** Ids never recur, so those that are gone may stay. */
+const deleted = new Set<number>();
 
 /** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
 export async function deleteInSlices(db: Database, table: string, column: string, id: number): Promise<void> {

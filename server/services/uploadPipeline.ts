@@ -8,7 +8,7 @@ import { messageOf } from '../utils/errors.ts';
 import { importPlaces, singleRuns } from './background.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { runAllVerifications } from './corelatii/index.ts';
-import { deleteImport, isBeingDeleted } from './importDeletion.ts';
+import { deleteImport, isDeleted } from './importDeletion.ts';
 import { findImport } from './importViews/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
@@ -86,7 +86,7 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   }
   // Last, since a run that fails after this would leave the user with neither.
   const replaced = await replaceOlderImport(importId);
-  if (isBeingDeleted(importId)) throw deleted();
+  if (isDeleted(importId)) throw deleted();
   return { import: row, stats, replaced, verificari: countResults(results), declaratii };
 }
 
@@ -98,6 +98,8 @@ async function discard(importId: number): Promise<boolean> {
     return kept !== null;
   } catch (error) {
     console.error('[Import]', messageOf(error));
+    // The database is away for a while; until the import goes, it looks like one that is being read.
+    setTimeout(() => void discard(importId), 60_000).unref();
     return true;
   }
 }
@@ -113,7 +115,7 @@ export async function replaceOlderImport(importId: number): Promise<boolean> {
     for (;;) {
       const older = await findOlderImport(importId);
       // Whoever deletes the new import meanwhile wants to keep the older one.
-      if (older === null || isBeingDeleted(importId)) return replaced;
+      if (older === null || isDeleted(importId)) return replaced;
       if (importRuns.isRunning(older.id)) {
         await importPlaces.away(() => importRuns.ended(older.id));
         continue;

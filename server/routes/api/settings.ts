@@ -8,6 +8,7 @@ import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
+import { limitedText } from '../fields.ts';
 
 /** The global settings, and the report pages that a user keeps under a name. */
 export const settingsRoutes = Router();
@@ -43,7 +44,9 @@ async function listReports(request: Request, response: Response): Promise<void> 
 async function saveReport(request: Request, response: Response): Promise<void> {
   const userId = signedInUser(request).id;
   const body = recordOf(request.body);
-  const [type, name, route] = [textOf(body.type), textOf(body.name), textOf(body.route)];
+  const type = limitedText(body.type, 'Tip', 50);
+  const name = limitedText(body.name, 'Nume raport', 255);
+  const route = limitedText(body.route, 'Adresă', 255);
   if (type === '' || name === '' || route === '') throw new Refusal(400, 'Câmpuri obligatorii lipsă');
 
   const reportId = await getDatabase().runTransaction(async (transaction) => {

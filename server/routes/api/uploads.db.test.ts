@@ -218,6 +218,24 @@ describe('a newer file of the same company and period', () => {
     expect(await importsOf(userId)).toEqual([(await newer).import.id, april.import.id]);
   });
 
+  it('goes later when the database was away at its failure', async () => {
+    const { reached, release } = holdNextVerification();
+    const failed = uploads.run('/api/upload', 'saftFile', march);
+    await reached;
+    await db.exec('ALTER TABLE imports RENAME TO imports_away');
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    try {
+      release();
+      expect((await failed).step).toBe('error');
+      await db.exec('ALTER TABLE imports_away RENAME TO imports');
+      expect(await importsOf(userId)).toHaveLength(1);
+      vi.advanceTimersByTime(60_000);
+    } finally {
+      vi.useRealTimers();
+    }
+    await expect.poll(() => importsOf(userId)).toEqual([]);
+  });
+
   it('replaces nothing when it is deleted during its checks', async () => {
     const older = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
     const { reached, release } = holdNextVerification();

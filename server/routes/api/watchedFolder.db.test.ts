@@ -11,6 +11,7 @@ import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { generateToken } from '../../services/tokens.ts';
+import { runFolderScan } from '../../services/watchedFolder.ts';
 
 const db = getDatabase();
 const march = auditFile();
@@ -136,11 +137,11 @@ describe('a scan of the watched folder', () => {
     expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1 });
   });
 
-  it('runs once at a time: a second request gets the same answer', async () => {
+  it('runs once at a time: who asks meanwhile gets the same answer', async () => {
     put('d406.xml', march.xml());
-    const [first, second] = await Promise.all([ask('POST', 'run'), ask('POST', 'run')]);
-    expect(first.body).toMatchObject({ processedCount: 1 });
-    expect(second.body).toEqual(first.body);
+    const [first, second] = await Promise.all([runFolderScan(userId), runFolderScan(userId)]);
+    expect(first).toMatchObject({ processedCount: 1 });
+    expect(second).toBe(first);
     expect(await imports()).toBe(1);
   });
 

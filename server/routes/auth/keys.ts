@@ -2,7 +2,7 @@ import { Router, type Request, type Response } from 'express';
 import { signedInUser } from '../../middleware/auth.ts';
 import { clearAiKey, readAiSettings, saveAiSettings } from '../../services/aiSettings.ts';
 import { clearApiKey, makeApiKey, readApiKey } from '../../services/apiKeys.ts';
-import { fieldsOf, limitedText } from './fields.ts';
+import { fieldsOf, limitedText } from '../fields.ts';
 
 /** The key that opens this system to the user's programs, and the keys that open AI providers to the user. */
 export const keyRoutes = Router();

@@ -18,7 +18,7 @@ import { escHtml } from '../../utils/html.ts';
 import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from './fields.ts';
+import { fieldsOf, limitedText } from '../fields.ts';
 
 /** The user's own mail server. */
 export const mailServerRoutes = Router();

@@ -7,7 +7,7 @@ import { changeAccount, readPasswordHash, readSafeUser } from '../../services/ac
 import { hashPassword, passwordFits } from '../../services/passwords.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from './fields.ts';
+import { fieldsOf, limitedText } from '../fields.ts';
 
 /** An account's look after itself. */
 export const profileRoutes = Router();

@@ -14,7 +14,7 @@ import { signInAtWebService } from '../../services/webAccount.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from './fields.ts';
+import { fieldsOf, limitedText } from '../fields.ts';
 
 /** What nobody needs to be signed in for. */
 export const signInRoutes = Router();

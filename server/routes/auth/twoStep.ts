@@ -6,7 +6,7 @@ import { setUpTwoStep, switchTwoStepOff, switchTwoStepOn } from '../../services/
 import { twoStepAtWebService } from '../../services/webAccount.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf } from './fields.ts';
+import { fieldsOf } from '../fields.ts';
 
 /** In the desktop setting the second step is the web service's, and so are the answers. */
 export const twoStepRoutes = Router();

@@ -1,6 +1,6 @@
 import type { Request } from 'express';
-import { recordOf } from '../../utils/records.ts';
-import { Refusal } from '../../utils/refusal.ts';
+import { recordOf } from '../utils/records.ts';
+import { Refusal } from '../utils/refusal.ts';
 
 /** The fields of a JSON body; none when the request has no body. */
 export function fieldsOf(request: Request): Record<string, unknown> {
