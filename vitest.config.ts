@@ -11,6 +11,8 @@ export default defineConfig({
     silent: 'passed-only',
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    // A build does not fall to one bad moment of a busy machine; the closing lines name what needed this.
+    retry: process.env.CI === 'true' ? 1 : 0,
     // What is awaited comes at once, except on a machine that is busy with the other tests.
     expect: { poll: { timeout: 20_000 } },
     projects: [

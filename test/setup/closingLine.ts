@@ -1,6 +1,9 @@
 import type { Reporter, TestModule } from 'vitest/node';
 
-/** Ends a run with one line of counts; on the build machine a skipped test is a failure. */
+/**
+ * Ends a run with one line of counts, after the names of tests that passed only on a second try.
+ * On the build machine a skipped test is a failure.
+ */
 export default class ClosingLine implements Reporter {
   onTestRunEnd(modules: readonly TestModule[], unhandledErrors: readonly unknown[]): void {
     const counts = { passed: 0, failed: unhandledErrors.length, skipped: 0 };
@@ -8,6 +11,7 @@ export default class ClosingLine implements Reporter {
       for (const test of module.children.allTests()) {
         const { state } = test.result();
         counts[state === 'pending' ? 'skipped' : state] += 1;
+        if (test.diagnostic()?.flaky) console.log(`\nPassed only on a second try: ${test.fullName}`);
       }
       // A file that could not be read, or whose preparation failed, has no failed test to show for it.
       const isSilent = module.state() === 'failed' && module.children.allTests('failed').next().done;
