@@ -81,6 +81,22 @@ it('signs out an account that does not answer, but not the one that has replaced
   ]);
 });
 
+it.each([
+  ['ended', null],
+  ['given way to another one in a second window', 'other'],
+])('keeps a late answer out of the browser when the sign-in has %s', async (_what, stored) => {
+  const auth = authStore();
+  auth.setAuth(user, 'old');
+  localStorage.removeItem('user');
+  if (stored) localStorage.setItem('token', stored);
+  else localStorage.removeItem('token');
+  serverAnswers({ '/me': user });
+  await auth.fetchUser();
+  serverAnswers({});
+  await auth.fetchUser();
+  expect([localStorage.getItem('token'), localStorage.getItem('user')]).toEqual([stored, null]);
+});
+
 it('waits for the deletion of an account however long it takes, then signs out', async () => {
   const auth = authStore();
   auth.setAuth(user, 't');

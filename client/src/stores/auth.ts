@@ -62,19 +62,20 @@ export const authStore = defineStore('auth', {
         const { data } = await authHttp.get<CurrentUser>('/me', this.signed());
         if (this.token === token) this.setUser(data);
       } catch {
-        if (this.token === token) this.logout();
+        if (storedToken() === token) this.logout();
       }
     },
 
     setAuth(user: StoredUser, token: string): void {
-      this.setUser(user);
       this.token = token;
       storeToken(token);
+      this.setUser(user);
     },
 
     setUser(user: StoredUser): void {
       this.user = user;
-      storeUser(user);
+      // A late reply must not outlive a refused token, nor change who has signed in in another window.
+      if (storedToken() === this.token) storeUser(user);
     },
 
     logout(): void {
