@@ -136,6 +136,7 @@ test('the desktop application tells of a new version, and of a failed search wit
   await page.goto(`${app}/upload`);
   await page.getByText('v1.9.0').waitFor();
 
+  await page.waitForFunction("'onUpdateError' in globalThis");
   await page.evaluate("onUpdateError('offline')");
   const failed = page.getByRole('dialog', { name: 'Eroare la actualizare. Încercați mai târziu.' });
   await failed.waitFor();
