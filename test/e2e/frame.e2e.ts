@@ -153,12 +153,18 @@ test('the desktop application tells of a new version, and of a failed search wit
 test('in a narrow window the menu folds away and works from the keyboard', async () => {
   const { browser } = await person(base);
   const { page, faults } = await visit({ ...narrow, ...browser });
+  let arrive = () => {};
+  const slow = new Promise<void>((resolve) => (arrive = resolve));
+  await page.route(/\/Upload-.*js$/, async (route) => slow.then(() => route.continue()));
   await page.goto(`${app}/upload`);
   const menu = page.getByRole('navigation', { name: 'Meniu principal' });
   expect(await menu.isVisible()).toBe(false);
 
   await page.getByRole('button', { name: 'Meniu' }).press('Enter');
   await menu.getByRole('link', { name: 'Dashboard principal' }).waitFor();
+  // The page that arrives only now does not close it.
+  arrive();
+  await page.getByText('Import SAF-T & Declarații').waitFor();
   await lookAt(page, 'cadru-ingust-meniu');
   await page.keyboard.press('Escape');
   await menu.waitFor({ state: 'hidden' });
