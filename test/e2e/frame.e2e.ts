@@ -172,6 +172,9 @@ test('in a narrow window the menu folds away and works from the keyboard', async
   await menu.getByRole('link', { name: 'Dashboard SAF-T' }).click();
   await page.waitForURL(`${app}/dashboard-saft`);
   await menu.waitFor({ state: 'hidden' });
+  await page.getByRole('button', { name: 'Meniu' }).click();
+  await menu.getByRole('link', { name: 'Dashboard SAF-T' }).click();
+  await menu.waitFor({ state: 'hidden' });
   await lookAt(page, 'cadru-ingust');
   expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(390);
   expect(faults).toEqual([]);
