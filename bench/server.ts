@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDatabase } from '../server/config/database.ts';
 import { startServer } from '../server/index.ts';
-import { progressEmitters } from '../server/services/progress.ts';
-import { generateToken } from '../server/services/tokens.ts';
+import { progressEmitters } from '../server/services/intake/progress.ts';
+import { generateToken } from '../server/base/tokens.ts';
 import { measureViews } from './views.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */

@@ -1,6 +1,6 @@
 import { getDatabase, type Database, type Value } from '../server/config/database.ts';
-import { storeJournalTotals } from '../server/services/journalTotals.ts';
-import { generateToken } from '../server/services/tokens.ts';
+import { storeJournalTotals } from '../server/services/books/journalTotals.ts';
+import { generateToken } from '../server/base/tokens.ts';
 
 /** The views that must answer within 300 ms however large the import is. */
 const views = {

@@ -9,7 +9,7 @@ import { getDatabase } from './config/database.ts';
 import { appFolder } from './config/folders.ts';
 import { settings } from './config/settings.ts';
 import { ownBodyReaders } from './host.ts';
-import { signLink, generateToken } from './services/tokens.ts';
+import { signLink, generateToken } from './base/tokens.ts';
 
 let base: string;
 let token: string;

@@ -4,7 +4,7 @@ import { constants } from 'node:zlib';
 import compression from 'compression';
 import express, { type Express, type Request, type Response } from 'express';
 import { folders } from './config/folders.ts';
-import { recordWidgetEvent } from './services/widgetTracker.ts';
+import { recordWidgetEvent } from './services/support/widgetTracker.ts';
 
 /** Static content and public pages; what is missing at the start is not served. */
 export async function serveSites(app: Express): Promise<void> {

@@ -23,19 +23,19 @@ declare module 'vue-router' {
  * entries, tabs and links; without it nothing in the client leads there.
  */
 const builtPages: Partial<Record<RouteName, () => Promise<{ default: Component }>>> = {
-  Login: () => import('./pages/Login/Login.vue'),
-  Register: () => import('./pages/Register/Register.vue'),
-  ForgotPassword: () => import('./pages/ForgotPassword/ForgotPassword.vue'),
-  ResetPassword: () => import('./pages/ResetPassword/ResetPassword.vue'),
-  SsoLogin: () => import('./pages/SsoLogin/SsoLogin.vue'),
-  Dashboard: () => import('./pages/Home/Home.vue'),
-  DashboardSaft: () => import('./pages/Dashboard/Dashboard.vue'),
-  Upload: () => import('./pages/Upload/Upload.vue'),
-  ImportDetail: () => import('./pages/ImportDetail/ImportDetail.vue'),
-  Verificari: () => import('./pages/Verificari/Verificari.vue'),
-  Balanta: () => import('./pages/Balanta/Balanta.vue'),
-  Jurnal: () => import('./pages/Jurnal/Jurnal.vue'),
-  Facturi: () => import('./pages/Facturi/Facturi.vue'),
+  Login: () => import('./pages/entry/Login/Login.vue'),
+  Register: () => import('./pages/entry/Register/Register.vue'),
+  ForgotPassword: () => import('./pages/entry/ForgotPassword/ForgotPassword.vue'),
+  ResetPassword: () => import('./pages/entry/ResetPassword/ResetPassword.vue'),
+  SsoLogin: () => import('./pages/entry/SsoLogin/SsoLogin.vue'),
+  Dashboard: () => import('./pages/entry/Home/Home.vue'),
+  DashboardSaft: () => import('./pages/import/Dashboard/Dashboard.vue'),
+  Upload: () => import('./pages/import/Upload/Upload.vue'),
+  ImportDetail: () => import('./pages/import/ImportDetail/ImportDetail.vue'),
+  Verificari: () => import('./pages/import/Verificari/Verificari.vue'),
+  Balanta: () => import('./pages/import/Balanta/Balanta.vue'),
+  Jurnal: () => import('./pages/import/Jurnal/Jurnal.vue'),
+  Facturi: () => import('./pages/import/Facturi/Facturi.vue'),
 };
 
 /** Every address below "/app". */
@@ -111,7 +111,7 @@ export type RoutePath = (typeof addresses)[number]['path'];
 
 export const clientRoutes: RouteRecordRaw[] = addresses.map((address) => ({
   ...address,
-  component: builtPages[address.name] ?? (() => import('./pages/NotBuilt/NotBuilt.vue')),
+  component: builtPages[address.name] ?? (() => import('./pages/entry/NotBuilt/NotBuilt.vue')),
 }));
 
 const built = new Set<string>(

@@ -1,5 +1,5 @@
 import type { NextFunction, Request, Response } from 'express';
-import { findAccountByApiKey } from '../services/apiKeys.ts';
+import { findAccountByApiKey } from '../services/accounts/apiKeys.ts';
 import { messageOf } from '../utils/errors.ts';
 
 /** An account API key, in the header `X-Api-Key` or the query parameter `api_key`. */

@@ -1,6 +1,6 @@
 import type { NextFunction, Request, Response } from 'express';
 import { getDatabase } from '../config/database.ts';
-import { verifyToken, type SessionClaims } from '../services/tokens.ts';
+import { verifyToken, type SessionClaims } from '../base/tokens.ts';
 import { messageOf, toldMessage } from '../utils/errors.ts';
 
 declare module 'express-serve-static-core' {

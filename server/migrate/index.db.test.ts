@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import { getDatabase, type Row } from '../config/database.ts';
-import { decryptSecret, hashSecret } from '../services/secrets.ts';
+import { decryptSecret, hashSecret } from '../base/secrets.ts';
 import { users } from './accounts.ts';
 import * as auditFile from './auditFile.ts';
 import { d394Imports, d394Verificari, declarationComparisons } from './declarations.ts';

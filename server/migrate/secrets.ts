@@ -1,5 +1,5 @@
 import type { Database } from '../config/database.ts';
-import { encryptSecret, hashSecret } from '../services/secrets.ts';
+import { encryptSecret, hashSecret } from '../base/secrets.ts';
 
 /**
  * Keys, two-step secrets and tokens that older versions stored in clear: keys become their hash with

@@ -1,5 +1,5 @@
 import { closeDatabase, getDatabase } from '../config/database.ts';
-import { findAccount } from '../services/accounts.ts';
+import { findAccount } from '../services/accounts/accounts.ts';
 import { messageOf } from '../utils/errors.ts';
 
 // npm run admin -- adresa@exemplu.ro

@@ -1,6 +1,6 @@
 import { getDatabase } from '../config/database.ts';
 import { startServer } from '../index.ts';
-import { createFirstAccount } from '../services/firstAccount.ts';
+import { createFirstAccount } from '../services/accounts/firstAccount.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 
 // The server as `npm start` and `npm run dev` run it: a new database gets an account to sign in with.

@@ -2,7 +2,7 @@ import { beforeAll, expect, it, vi } from 'vitest';
 import { createUser } from '../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../config/database.ts';
 import { migrate } from '../migrate/index.ts';
-import { getAuditLog, logAction } from './auditService.ts';
+import { getAuditLog, logAction } from './accounts/auditService.ts';
 
 const db = getDatabase();
 let userId: number;

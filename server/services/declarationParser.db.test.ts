@@ -8,8 +8,8 @@ import { createUser } from '../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../test/setup/environment.ts';
 import { getDatabase } from '../config/database.ts';
 import { migrate } from '../migrate/index.ts';
-import { parseD390 } from './d390Parser.ts';
-import { parseD394 } from './d394Parser.ts';
+import { parseD390 } from './declarations/d390Parser.ts';
+import { parseD394 } from './declarations/d394Parser.ts';
 
 const db = getDatabase();
 let userId: number;

@@ -5,7 +5,7 @@ import { getDatabase, type Value } from '../config/database.ts';
 import { migrate } from '../migrate/index.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
 import { runAllVerifications } from './corelatii/index.ts';
-import { deleteImport, importTables } from './importDeletion.ts';
+import { deleteImport, importTables } from './intake/importDeletion.ts';
 
 const db = getDatabase();
 

@@ -9,7 +9,7 @@ import { testFolder } from '../../test/setup/environment.ts';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { migrate } from '../migrate/index.ts';
-import { recoverInterruptedImports } from './interruptedImports.ts';
+import { recoverInterruptedImports } from './intake/interruptedImports.ts';
 
 const db = getDatabase();
 

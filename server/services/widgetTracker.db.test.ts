@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { migrate } from '../migrate/index.ts';
-import { recordWidgetEvent } from './widgetTracker.ts';
+import { recordWidgetEvent } from './support/widgetTracker.ts';
 
 const stored = () => getDatabase().all('SELECT * FROM widget_installs ORDER BY id');
 

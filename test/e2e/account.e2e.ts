@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SignedIn, TwoStepSetup } from '../../contract/account.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
-import { signLink } from '../../server/services/tokens.ts';
+import { signLink } from '../../server/base/tokens.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { startTestServer } from '../setup/server.ts';

@@ -1,7 +1,7 @@
 import type { Request } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
-import { createImport } from '../../server/services/uploadPipeline.ts';
+import { createImport } from '../../server/services/intake/uploadPipeline.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';

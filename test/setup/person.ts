@@ -1,7 +1,7 @@
 import type { BrowserContextOptions } from 'playwright-core';
 import { getDatabase } from '../../server/config/database.ts';
-import { readSafeUser } from '../../server/services/accounts.ts';
-import { generateToken } from '../../server/services/tokens.ts';
+import { readSafeUser } from '../../server/services/accounts/accounts.ts';
+import { generateToken } from '../../server/base/tokens.ts';
 import { createUser } from '../fixtures/importFixture.ts';
 
 interface Account {

@@ -5,7 +5,7 @@ import { whatsNewEntries } from '../content/whatsNew.ts';
 import { markSeen, unseenQueue } from './announcements.ts';
 import { breadcrumbTrail } from './breadcrumbs.ts';
 import { renderChangelogMarkdown } from './changelog.ts';
-import { currentImportId, periodText } from './currentImport.ts';
+import { currentImportId, periodText } from '../parts/import/currentImport.ts';
 import { folderCheckText } from './folderCheck.ts';
 import { sideMenu } from './menu.ts';
 import { notificationAge } from './notifications.ts';

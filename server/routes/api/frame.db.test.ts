@@ -3,8 +3,15 @@ import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { generateToken } from '../../services/tokens.ts';
-import { buildFilename, formatPeriod, round2, safeEmail, safeName, verifyImportOwnership } from './frame.ts';
+import { generateToken } from '../../base/tokens.ts';
+import {
+  buildFilename,
+  formatPeriod,
+  round2,
+  safeEmail,
+  safeName,
+  verifyImportOwnership,
+} from '../frame/imports.ts';
 
 const db = getDatabase();
 settings.efacturaBetaEmails = ' Ana@Exemplu.ro, ,x@y.ro';

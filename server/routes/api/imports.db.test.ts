@@ -22,8 +22,8 @@ import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/aud
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
-import { importPlaces } from '../../services/background.ts';
-import { generateToken } from '../../services/tokens.ts';
+import { importPlaces } from '../../base/work/background.ts';
+import { generateToken } from '../../base/tokens.ts';
 
 const db = getDatabase();
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];

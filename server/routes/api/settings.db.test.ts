@@ -3,7 +3,7 @@ import type { SavedReport } from '../../../contract/importViews.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
-import { generateToken } from '../../services/tokens.ts';
+import { generateToken } from '../../base/tokens.ts';
 
 const db = getDatabase();
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];

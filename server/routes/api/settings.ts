@@ -3,12 +3,12 @@ import type { SavedReport } from '../../../contract/importViews.ts';
 import { getDatabase } from '../../config/database.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { logAction } from '../../services/auditService.ts';
+import { logAction } from '../../services/accounts/auditService.ts';
 import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { limitedText } from '../fields.ts';
+import { limitedText } from '../frame/fields.ts';
 
 /** The global settings, and the report pages that a user keeps under a name. */
 export const settingsRoutes = Router();

@@ -13,11 +13,11 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { uploadsTo, type UploadedFile } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { importPlaces } from '../../services/background.ts';
+import { importPlaces } from '../../base/work/background.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
-import { deleteImport } from '../../services/importDeletion.ts';
-import { generateToken } from '../../services/tokens.ts';
-import { createImport, runImport } from '../../services/uploadPipeline.ts';
+import { deleteImport } from '../../services/intake/importDeletion.ts';
+import { generateToken } from '../../base/tokens.ts';
+import { createImport, runImport } from '../../services/intake/uploadPipeline.ts';
 
 const db = getDatabase();
 const company_name = 'Exemplu & Fiii SRL';

@@ -10,8 +10,8 @@ import { startTestServer, type ApiReply } from '../../../test/setup/server.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { generateToken } from '../../services/tokens.ts';
-import { runFolderScan } from '../../services/watchedFolder.ts';
+import { generateToken } from '../../base/tokens.ts';
+import { runFolderScan } from '../../services/intake/watchedFolder.ts';
 
 const db = getDatabase();
 const march = auditFile();

@@ -8,12 +8,12 @@ import type {
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { runFolderScan } from '../../services/watchedFolder.ts';
+import { runFolderScan } from '../../services/intake/watchedFolder.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { withoutTimeout } from './frame.ts';
+import { withoutTimeout } from '../frame/imports.ts';
 
 export const watchedFolderRoutes = Router();
 watchedFolderRoutes.use('/watch', watchGuard);

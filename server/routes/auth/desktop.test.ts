@@ -5,8 +5,8 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { startWebService } from '../../../test/peers/webService.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { passwordFits } from '../../services/passwords.ts';
-import { getRemoteToken } from '../../services/webAccount.ts';
+import { passwordFits } from '../../services/accounts/passwords.ts';
+import { getRemoteToken } from '../../services/accounts/webAccount.ts';
 
 const db = getDatabase();
 const password = 'parola Anei';

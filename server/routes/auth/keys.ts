@@ -1,8 +1,8 @@
 import { Router, type Request, type Response } from 'express';
 import { signedInUser } from '../../middleware/auth.ts';
-import { clearAiKey, readAiSettings, saveAiSettings } from '../../services/aiSettings.ts';
-import { clearApiKey, makeApiKey, readApiKey } from '../../services/apiKeys.ts';
-import { fieldsOf, limitedText } from '../fields.ts';
+import { clearAiKey, readAiSettings, saveAiSettings } from '../../services/accounts/aiSettings.ts';
+import { clearApiKey, makeApiKey, readApiKey } from '../../services/accounts/apiKeys.ts';
+import { fieldsOf, limitedText } from '../frame/fields.ts';
 
 /** The key that opens this system to the user's programs, and the keys that open AI providers to the user. */
 export const keyRoutes = Router();

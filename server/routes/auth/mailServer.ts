@@ -7,18 +7,18 @@ import {
   sendEmail,
   verifySmtpConfig,
   wrapTemplate,
-} from '../../services/emailService.ts';
+} from '../../base/mail/emailService.ts';
 import {
   clearUserSmtpConfig,
   getStoredSmtpPassword,
   getUserSmtpConfigSafe,
   saveUserSmtpConfig,
-} from '../../services/smtpConfig.ts';
+} from '../../services/accounts/smtpConfig.ts';
 import { escHtml } from '../../utils/html.ts';
 import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from '../fields.ts';
+import { fieldsOf, limitedText } from '../frame/fields.ts';
 
 /** The user's own mail server. */
 export const mailServerRoutes = Router();

@@ -2,9 +2,9 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
-import { hashPassword, passwordFits } from '../../services/passwords.ts';
-import { getUserSmtpConfig } from '../../services/smtpConfig.ts';
-import { generateToken } from '../../services/tokens.ts';
+import { hashPassword, passwordFits } from '../../services/accounts/passwords.ts';
+import { getUserSmtpConfig } from '../../services/accounts/smtpConfig.ts';
+import { generateToken } from '../../base/tokens.ts';
 
 const db = getDatabase();
 const password = 'parola Anei';

@@ -2,12 +2,12 @@ import { Router, type Request, type Response } from 'express';
 import type { CurrentUser } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { deleteAccount } from '../../services/accountDeletion.ts';
-import { changeAccount, readPasswordHash, readSafeUser } from '../../services/accounts.ts';
-import { hashPassword, passwordFits } from '../../services/passwords.ts';
+import { deleteAccount } from '../../services/intake/accountDeletion.ts';
+import { changeAccount, readPasswordHash, readSafeUser } from '../../services/accounts/accounts.ts';
+import { hashPassword, passwordFits } from '../../services/accounts/passwords.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from '../fields.ts';
+import { fieldsOf, limitedText } from '../frame/fields.ts';
 
 /** An account's look after itself. */
 export const profileRoutes = Router();

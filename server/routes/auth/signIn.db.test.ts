@@ -5,7 +5,7 @@ import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { signLink } from '../../services/tokens.ts';
+import { signLink } from '../../base/tokens.ts';
 
 const db = getDatabase();
 const email = 'ana@exemplu.ro';

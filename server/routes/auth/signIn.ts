@@ -7,14 +7,14 @@ import {
   register,
   resendVerification,
   resetPassword,
-} from '../../services/authService.ts';
-import { exchangeSsoToken } from '../../services/singleSignOn.ts';
-import { checkSignInCode } from '../../services/twoStep.ts';
-import { signInAtWebService } from '../../services/webAccount.ts';
+} from '../../services/accounts/authService.ts';
+import { exchangeSsoToken } from '../../services/accounts/singleSignOn.ts';
+import { checkSignInCode } from '../../services/accounts/twoStep.ts';
+import { signInAtWebService } from '../../services/accounts/webAccount.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from '../fields.ts';
+import { fieldsOf, limitedText } from '../frame/fields.ts';
 
 /** What nobody needs to be signed in for. */
 export const signInRoutes = Router();

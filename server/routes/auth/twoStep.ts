@@ -2,11 +2,11 @@ import { Router, type Request, type Response } from 'express';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { setUpTwoStep, switchTwoStepOff, switchTwoStepOn } from '../../services/twoStep.ts';
-import { twoStepAtWebService } from '../../services/webAccount.ts';
+import { setUpTwoStep, switchTwoStepOff, switchTwoStepOn } from '../../services/accounts/twoStep.ts';
+import { twoStepAtWebService } from '../../services/accounts/webAccount.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf } from '../fields.ts';
+import { fieldsOf } from '../frame/fields.ts';
 
 /** In the desktop setting the second step is the web service's, and so are the answers. */
 export const twoStepRoutes = Router();

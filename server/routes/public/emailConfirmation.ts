@@ -1,5 +1,5 @@
 import type { Request, Response } from 'express';
-import { confirmEmail } from '../../services/authService.ts';
+import { confirmEmail } from '../../services/accounts/authService.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 

@@ -2,7 +2,7 @@ import type { OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { importPlaces, singleRuns } from '../background.ts';
+import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import type { Results } from './results.ts';
 import { runOrder, type Family } from './runOrder.ts';

@@ -1,4 +1,4 @@
-import { xmlParts } from '../pdfXmlExtractor.ts';
+import { xmlParts } from '../../base/files/pdfXmlExtractor.ts';
 
 /** A text to find in the audit file, and the elements of which one must enclose it, in order. */
 export interface SearchTerm {

@@ -1,11 +1,11 @@
 import type { Database } from '../../../config/database.ts';
-import { slices } from '../../importSlices.ts';
-import { invoiceTables } from '../../invoiceTables.ts';
-import { ensureJournalTotals } from '../../journalTotals.ts';
+import { slices } from '../../books/slices.ts';
+import { invoiceTables } from '../../books/invoiceTables.ts';
+import { ensureJournalTotals } from '../../books/journalTotals.ts';
 import type { Results } from '../results.ts';
 
 export { placeholders, slicesOf } from '../../../utils/lists.ts';
-export { slices, type SliceQuery } from '../../importSlices.ts';
+export { slices, type SliceQuery } from '../../books/slices.ts';
 export { report, type Notice, type Rule } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
 export { escaped, fixedNumber, optional, plain, plainNumber } from '../texts.ts';

@@ -1,0 +1,51 @@
+import type { CompanySearch } from '../../../../../contract/partners.ts';
+import { isValidCui } from '../../../api/companyCode.ts';
+
+export type Company = Pick<CompanySearch, 'cui' | 'denumire'>;
+
+/** What a submitted text asks for: a company, a choice among several, or other words. */
+export type SearchOutcome = { company: Company } | { choose: true } | { error: string };
+
+/** A text that begins as a code keeps only its digits; a name stays as typed. */
+export function cleanedSearch(text: string): string {
+  return /^\s*(\d|$)/.test(text) ? text.replace(/\D/g, '') : text;
+}
+
+export function isCompanyName(text: string): boolean {
+  return /^[a-zăâîșț]/i.test(text.trim());
+}
+
+/** The companies searched before, newest first, each once. */
+export function searchedCompanies(history: CompanySearch[]): Company[] {
+  const byCode = new Map<string, Company>();
+  for (const search of history) {
+    if (search.cui && !byCode.has(search.cui)) byCode.set(search.cui, search);
+  }
+  return [...byCode.values()];
+}
+
+export function suggestedCompanies(text: string, companies: Company[]): Company[] {
+  const wanted = text.trim();
+  const name = wanted.toLowerCase();
+  return companies
+    .filter(({ cui, denumire }) => cui.includes(wanted) || denumire?.toLowerCase().includes(name))
+    .slice(0, 8);
+}
+
+export function searchOutcome(text: string, suggestions: Company[]): SearchOutcome {
+  if (isCompanyName(text)) {
+    const [company] = suggestions;
+    if (!company) return { error: unknownName };
+    return suggestions.length === 1 ? { company } : { choose: true };
+  }
+  const cui = text.replace(/\D/g, '');
+  if (cui.length < 2 || cui.length > 10) {
+    return { error: 'Introduceți un CUI valid (2-10 cifre) sau un nume de firmă.' };
+  }
+  if (!isValidCui(cui)) {
+    return { error: `CUI invalid: ${cui} nu este un cod fiscal valid (cifră de control greșită).` };
+  }
+  return { company: { cui, denumire: '' } };
+}
+
+export const unknownName = 'Firma nu există în căutările tale anterioare.';

@@ -1,0 +1,24 @@
+import type { InvoiceRow } from '../../../../../contract/importViews.ts';
+import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
+import type { CheckRow } from './details.ts';
+
+/** Of the invoices of one number those that fit what a result tells besides it: the date, the partner. */
+export function invoicesMeant(
+  invoices: InvoiceRow[],
+  { regula, lead }: Pick<CheckRow, 'regula' | 'lead'>,
+): InvoiceRow[] {
+  const told = `${regula} ${decodeXmlReferences(lead)}`;
+  return hints.reduce((meant, hint) => {
+    const fitting = meant.filter((invoice) => {
+      const value = hint(invoice);
+      return value && told.includes(value);
+    });
+    return fitting.length > 0 ? fitting : meant;
+  }, invoices);
+}
+
+const hints: ((invoice: InvoiceRow) => string | null | undefined)[] = [
+  ({ invoice_date }) => invoice_date,
+  ({ supplier_id, customer_id }) => supplier_id ?? customer_id,
+  ({ partner_name }) => partner_name,
+];

@@ -1,0 +1,58 @@
+import { computed, watch } from 'vue';
+import { useRoute } from 'vue-router';
+import type { ImportRow } from '../../../../contract/imports.ts';
+import { isGone, readImportRecord } from '../../api/importRecord.ts';
+import { authStore } from '../../stores/auth.ts';
+import { keepLastImport, lastImportId, readLastImport } from '../../stores/lastImport.ts';
+import { formatDateTimeRo } from '../../ui/logic/format.ts';
+import { useLoad } from '../../ui/logic/load.ts';
+
+/** The import that the company bar and the tabs speak of: the one on the page, else the one opened last. */
+export function useCurrentImport() {
+  const route = useRoute();
+  const auth = authStore();
+  watch(() => route.fullPath, readLastImport, { immediate: true });
+
+  const id = computed(() =>
+    auth.isAdmin ? '' : currentImportId(route.path, route.params.id, lastImportId.value),
+  );
+  const { data, loading, error, load } = useLoad(readImport);
+  watch(id, load, { immediate: true });
+
+  return {
+    id,
+    loading,
+    /** The record stays in view while the next one loads. */
+    record: computed(() => (error.value === null && id.value ? (data.value ?? null) : null)),
+  };
+}
+
+export type CurrentImport = ReturnType<typeof useCurrentImport>;
+
+async function readImport(id: string): Promise<ImportRow | null> {
+  if (!id) return null;
+  try {
+    return await readImportRecord(id);
+  } catch (failure) {
+    // Deleted, or opened by somebody else in this browser: nothing to come back to.
+    if (isGone(failure) && id === lastImportId.value) keepLastImport(null);
+    throw failure;
+  }
+}
+
+/** Other pages have an `id` in their address too, but it is no import's. */
+export function currentImportId(path: string, routeId: unknown, lastOpened: string): string {
+  return path.startsWith('/import/') && typeof routeId === 'string' ? routeId : lastOpened;
+}
+
+/** "1/2025 – 3/2025", or nothing for an import without a period. */
+export function periodText(perioada: string | null): string {
+  return /\d/.test(perioada ?? '') ? (perioada ?? '').replace(' - ', ' – ') : '';
+}
+
+/** Whose file it is, of which period, and when it came. */
+export function aboutImport({ cui, perioada, data_import }: ImportRow): string {
+  return [cui && `CUI ${cui}`, periodText(perioada), formatDateTimeRo(data_import)]
+    .filter(Boolean)
+    .join(' · ');
+}

@@ -1,0 +1,189 @@
+import nodemailer from 'nodemailer';
+import { settings } from '../../config/settings.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { followupDay10, followupDay3, followupDay30Review } from '../../services/accounts/followupMails.ts';
+import type { Mail } from './frame.ts';
+import {
+  anafAlert,
+  courtCaseUpdate,
+  monitoringDigest,
+  type CourtCase,
+  type MonitoringDigest,
+} from '../../services/monitoring/mails.ts';
+import {
+  d394Summary,
+  verificationSummary,
+  type D394Summary,
+  type VerificationSummary,
+} from '../../services/intake/mails.ts';
+import { newTicket, ticketReply, ticketReplyDirect } from '../../services/support/mails.ts';
+
+export { wrapTemplate } from './frame.ts';
+
+/** A user's own server for one send; the password is in clear text and held for that send only. */
+export interface SmtpConfig {
+  host: string;
+  /** 587 when absent or 0. */
+  port?: number | null;
+  /** Implicit TLS; when not given, exactly on port 465. */
+  secure?: boolean;
+  user: string;
+  pass: string;
+  /** The user name is the sender when this is empty. */
+  from?: string | null;
+}
+
+export interface Attachment {
+  filename: string;
+  content: Buffer;
+  contentType: string;
+}
+
+export interface SendOptions {
+  replyTo?: string;
+  attachments?: Attachment[];
+  smtpConfig?: SmtpConfig;
+}
+
+/** Sends one HTML mail to one address. Null when nothing was sent; it never fails. */
+export async function sendEmail(to: string, subject: string, html: string, options: SendOptions = {}) {
+  const { replyTo, attachments, smtpConfig } = options;
+  const transporter = smtpConfig ? buildTransporterFromConfig(smtpConfig) : getTransporter();
+  if (!transporter) return null;
+  try {
+    const delivery = await transporter.sendMail({
+      from: smtpConfig ? smtpConfig.from || smtpConfig.user : settings.smtp.from || defaultSender,
+      // As records, so that a comma in an address never makes two recipients of one.
+      to: { name: '', address: to },
+      ...(replyTo ? { replyTo: { name: '', address: replyTo } } : {}),
+      subject,
+      html,
+      ...(attachments?.length ? { attachments } : {}),
+      headers: { 'X-PM-Message-Stream': 'outbound' },
+    });
+    console.log(inOneLine(`[Email] Sent to ${to}: ${subject} (${delivery.messageId})`));
+    return delivery;
+  } catch (error) {
+    console.error(inOneLine(`[Email] Failed to send to ${to}:`), inOneLine(messageOf(error)));
+    return null;
+  }
+}
+
+/** Connects and logs in without sending anything. */
+export async function verifySmtpConfig(
+  cfg: SmtpConfig,
+): Promise<{ ok: true } | { ok: false; error: string }> {
+  const transporter = buildTransporterFromConfig(cfg);
+  if (!transporter) return { ok: false, error: 'Configurare SMTP incompletă' };
+  try {
+    await transporter.verify();
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: messageOf(error) };
+  }
+}
+
+/** Whether the system's own server is there to send through. */
+export function isDefaultSmtpAvailable(): boolean {
+  const { host, user, pass } = settings.smtp;
+  return Boolean(host && user && pass);
+}
+
+// The mails that the system writes: each answers what the send answers, null when nothing was sent.
+
+export function sendVerificationSummary(email: string, importData: VerificationSummary) {
+  return send(email, verificationSummary(importData));
+}
+
+export function sendD394Summary(email: string, d394Data: D394Summary) {
+  return send(email, d394Summary(d394Data));
+}
+
+export function sendAnafAlertEmail(email: string, partnerName: string, cui: string, changes: string[]) {
+  return send(email, anafAlert(partnerName, cui, changes));
+}
+
+export function sendDosarUpdateEmail(email: string, dosar: CourtCase, changes: string[]) {
+  return send(email, courtCaseUpdate(dosar, changes));
+}
+
+export function sendTicketReplyEmail(email: string, ticketSubject: string, _ticketId: number) {
+  return send(email, ticketReply(ticketSubject));
+}
+
+export function sendTicketReplyDirect(email: string, ticketSubject: string, replyMessage: string) {
+  return send(email, ticketReplyDirect(ticketSubject, replyMessage));
+}
+
+/** Goes to the support mailbox; an answer goes to the user. */
+export function sendNewTicketNotification(
+  userEmail: string,
+  userName: string | null,
+  subject: string,
+  message: string,
+) {
+  return send(settings.supportEmail, newTicket(userEmail, userName, subject, message));
+}
+
+export function sendMonitorizareDigest(email: string, userName: string | null, data: MonitoringDigest) {
+  return send(email, monitoringDigest(userName, data));
+}
+
+export function sendFollowupDay3(email: string, userName = '') {
+  return send(email, followupDay3(userName));
+}
+
+export function sendFollowupDay10(email: string, userName = '') {
+  return send(email, followupDay10(userName));
+}
+
+export function sendFollowupDay30Review(email: string, userName = '') {
+  return send(email, followupDay30Review(userName));
+}
+
+/** Addresses and servers' replies are what strangers wrote: no line of the log may look like another. */
+function inOneLine(text: string): string {
+  return text.replace(/\p{Cc}+/gu, ' ');
+}
+
+function send(to: string, { subject, html, replyTo }: Mail) {
+  return sendEmail(to, subject, html, { replyTo });
+}
+
+const defaultSender = 'Corvanta <no-reply@corvanta.ro>';
+
+type Transporter = ReturnType<typeof buildTransporter>;
+
+let defaultTransporter: Transporter | null = null;
+
+/** Built at the first send that finds the settings complete, then kept. */
+function getTransporter(): Transporter | null {
+  defaultTransporter ??= buildTransporterFromConfig(settings.smtp);
+  if (!defaultTransporter) {
+    console.warn(
+      '[Email] SMTP not configured — emails disabled. Set SMTP_HOST, SMTP_USER, SMTP_PASS in .env',
+    );
+  }
+  return defaultTransporter;
+}
+
+function buildTransporterFromConfig(cfg: { [field in keyof SmtpConfig]: SmtpConfig[field] | null }) {
+  const { host, user, pass } = cfg;
+  if (!host || !user || !pass) return null;
+  const port = cfg.port || 587;
+  return buildTransporter(host, port, cfg.secure ?? port === 465, user, pass);
+}
+
+/** A request may wait for the mail it sends, so a silent server is given up early. */
+function buildTransporter(host: string, port: number, secure: boolean, user: string, pass: string) {
+  return nodemailer.createTransport({
+    host,
+    port,
+    secure,
+    auth: { user, pass },
+    forceAuth: true,
+    connectionTimeout: 5_000,
+    greetingTimeout: 5_000,
+    socketTimeout: 10_000,
+  });
+}

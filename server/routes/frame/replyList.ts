@@ -1,0 +1,44 @@
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { Response } from 'express';
+import { codeOf } from '../../utils/errors.ts';
+import { replyTimes } from '../../utils/replies.ts';
+
+/** Answers with one JSON list that is read slice by slice, and no faster than the client takes it. */
+export function sendList(response: Response, slices: AsyncIterable<unknown[]>): Promise<void> {
+  return send(response, listText(slices));
+}
+
+/** The same for a record that ends with such a list. */
+export function sendWithList(
+  response: Response,
+  record: object,
+  field: string,
+  slices: AsyncIterable<unknown[]>,
+): Promise<void> {
+  const start = `${JSON.stringify(record, replyTimes).slice(0, -1)},${JSON.stringify(field)}:`;
+  return send(response, listText(slices, start, '}'));
+}
+
+async function send(response: Response, text: AsyncGenerator<string>): Promise<void> {
+  // What fails at once is answered like any failure; later ones can only break the reply off.
+  const first = await text.next();
+  response.type('json');
+  if (!first.done) response.write(first.value);
+  try {
+    await pipeline(Readable.from(text), response);
+  } catch (error) {
+    // A reader who leaves before the end is no failure.
+    if (codeOf(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
+  }
+}
+
+async function* listText(slices: AsyncIterable<unknown[]>, start = '', end = ''): AsyncGenerator<string> {
+  let before = `${start}[`;
+  for await (const slice of slices) {
+    if (slice.length === 0) continue;
+    yield before + JSON.stringify(slice, replyTimes).slice(1, -1);
+    before = ',';
+  }
+  yield `${before === ',' ? '' : before}]${end}`;
+}

@@ -1,6 +1,0 @@
-import { Router } from 'express';
-import { showEmailConfirmation } from './public/emailConfirmation.ts';
-
-/** What answers without a sign-in. */
-export const publicRouter = Router();
-publicRouter.get('/verify-email', showEmailConfirmation);

@@ -1,0 +1,61 @@
+import type { SafeUser } from '../../../contract/account.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
+
+/** What an account may see of itself; no hash, token or key is among it. */
+const safeColumns = `id, email, name, company_name, cui, role, totp_enabled, onboarding_completed, theme,
+  twofa_prompt_dismissed, twofa_remind_after, created_at`;
+
+/** Read only where a password or a mail decides; never part of an answer. */
+interface AccountSecrets {
+  password_hash: string;
+  email_verified: number;
+  verification_token: string | null;
+  is_active: number;
+}
+
+/** The active account with this id. */
+export async function readSafeUser(userId: number): Promise<SafeUser | null> {
+  return getDatabase().get<SafeUser>(`SELECT ${safeColumns} FROM users WHERE id = ? AND is_active = 1`, [
+    userId,
+  ]);
+}
+
+/** The account with this address, active or not; letter case does not tell addresses apart. */
+export async function findAccount(
+  email: string,
+): Promise<{ user: SafeUser; secrets: AccountSecrets } | null> {
+  const db = getDatabase();
+  // MySQL's collation ignores letter case by itself; databases of the desktop may hold both spellings.
+  const sameAddress = db._type === 'sqlite' ? 'email = ? COLLATE NOCASE' : 'email = ?';
+  const row = await db.get<SafeUser & AccountSecrets>(
+    `SELECT ${safeColumns}, password_hash, email_verified, verification_token, is_active
+     FROM users WHERE ${sameAddress} ORDER BY email = ? DESC, id LIMIT 1`,
+    [email, email],
+  );
+  if (!row) return null;
+  const { password_hash, email_verified, verification_token, is_active, ...user } = row;
+  return { user, secrets: { password_hash, email_verified, verification_token, is_active } };
+}
+
+export async function findActiveAccount(email: string) {
+  const account = await findAccount(email);
+  return account?.secrets.is_active === 1 ? account : null;
+}
+
+/** Writes these columns of one account; their names come from the code, never from a request. */
+export async function changeAccount(userId: number, columns: Record<string, Value>): Promise<void> {
+  const names = Object.keys(columns);
+  await getDatabase().run(`UPDATE users SET ${names.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`, [
+    ...Object.values(columns),
+    userId,
+  ]);
+}
+
+/** The stored hash of an account's password, for a check before a change that only its owner may make. */
+export async function readPasswordHash(userId: number): Promise<string | null> {
+  const row = await getDatabase().get<{ password_hash: string }>(
+    'SELECT password_hash FROM users WHERE id = ?',
+    [userId],
+  );
+  return row?.password_hash ?? null;
+}

@@ -1,0 +1,68 @@
+import { getDatabase, type Value } from '../../config/database.ts';
+import { messageOf } from '../../utils/errors.ts';
+
+/** Notes what a user did. Nobody waits for it, and it never fails towards its caller. */
+export async function logAction(
+  userId: number,
+  action: string,
+  entityType?: string | null,
+  entityId?: number | null,
+  details?: string | null,
+  ipAddress?: string | null,
+): Promise<void> {
+  try {
+    await getDatabase().run(
+      `INSERT INTO audit_log (user_id, action, entity_type, entity_id, details, ip_address)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      [userId, action, entityType || null, entityId || null, details || null, ipAddress || null],
+    );
+  } catch (error) {
+    console.error('[AuditLog Error]', messageOf(error));
+  }
+}
+
+export interface AuditEntry {
+  id: number;
+  user_id: number;
+  action: string;
+  entity_type: string | null;
+  entity_id: number | null;
+  details: string | null;
+  ip_address: string | null;
+  created_at: string;
+}
+
+export interface AuditFilters {
+  action?: string;
+  /** Days, year-month-day, both included. */
+  startDate?: string;
+  endDate?: string;
+  page?: number;
+  limit?: number;
+}
+
+/** One page of a user's entries, the newest first. */
+export async function getAuditLog(userId: number, filters: AuditFilters = {}) {
+  const { action, startDate, endDate, page = 1, limit = 50 } = filters;
+  const conditions = ['user_id = ?'];
+  const values: Value[] = [userId];
+  const keep = (condition: string, value: string | undefined) => {
+    if (!value) return;
+    conditions.push(condition);
+    values.push(value);
+  };
+  keep('action = ?', action);
+  keep('created_at >= ?', startDate);
+  keep('created_at <= ?', endDate && `${endDate} 23:59:59`);
+  const entries = `FROM audit_log WHERE ${conditions.join(' AND ')}`;
+
+  const db = getDatabase();
+  const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${entries}`, values);
+  const total = counted?.total ?? 0;
+  const rows = await db.all<AuditEntry>(
+    `SELECT * ${entries} ORDER BY created_at DESC, id DESC
+     LIMIT ${Math.trunc(limit)} OFFSET ${Math.trunc((page - 1) * limit)}`,
+    values,
+  );
+  return { rows, total, page, limit, totalPages: Math.ceil(total / limit) };
+}

@@ -1,0 +1,159 @@
+import { randomBytes } from 'node:crypto';
+import type { SignedIn } from '../../../contract/account.ts';
+import { getDatabase } from '../../config/database.ts';
+import { databaseTime } from '../../utils/clock.ts';
+import { isDuplicateKey } from '../../utils/errors.ts';
+import { recordOf, textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { findAccount, findActiveAccount } from './accounts.ts';
+import { sendEmail } from '../../base/mail/emailService.ts';
+import { confirmationMail, resetMail } from './mails.ts';
+import { publicPage } from '../../base/mail/frame.ts';
+import { hashPassword, passwordFits } from './passwords.ts';
+import { hashSecret } from '../../base/secrets.ts';
+import { generateToken } from '../../base/tokens.ts';
+
+export { generateToken, verifyToken } from '../../base/tokens.ts';
+
+export interface Registration {
+  email: string;
+  password: string;
+  name?: string | null;
+  companyName?: string | null;
+  cui?: string | null;
+  /** Where the visitor came from, as the landing site noted it. */
+  signupSource?: unknown;
+}
+
+/** Stores an unconfirmed account and mails the link that confirms its address. */
+export async function register(account: Registration) {
+  const { email, password, name, companyName, cui } = account;
+  if (await findAccount(email)) throw addressTaken();
+  const token = newToken();
+  const source = recordOf(account.signupSource);
+  try {
+    await getDatabase().run(
+      `INSERT INTO users (email, password_hash, name, company_name, cui, email_verified, verification_token,
+        signup_referrer, signup_landing, signup_utm) VALUES (?, ?, ?, ?, ?, 0, ?, ?, ?, ?)`,
+      [
+        email,
+        await hashPassword(password),
+        name || null,
+        companyName || null,
+        cui || null,
+        token,
+        textOf(source.r).slice(0, 490) || null,
+        textOf(source.l).slice(0, 490) || null,
+        textOf(source.u).slice(0, 250) || null,
+      ],
+    );
+  } catch (error) {
+    // Two registrations of one address at once: the second is refused by the unique key.
+    throw isDuplicateKey(error) ? addressTaken() : error;
+  }
+  await sendVerificationEmail(email, name, token);
+  return { needsVerification: true, email };
+}
+
+/** The account and its sign-in token; the answer never tells whether an address is known. */
+export async function login({ email, password }: { email: string; password: string }): Promise<SignedIn> {
+  const account = await findActiveAccount(email);
+  if (!(await passwordFits(password, account?.secrets.password_hash)) || !account) {
+    throw new Refusal(401, 'Email sau parolă incorectă');
+  }
+  if (account.secrets.email_verified !== 1) {
+    throw new Refusal(403, 'Contul nu a fost verificat. Verifică-ți emailul pentru linkul de confirmare.', {
+      code: 'EMAIL_NOT_VERIFIED',
+      email,
+    });
+  }
+  return { user: account.user, token: generateToken(account.user) };
+}
+
+/** Mails the confirmation link again: the same one, as long as it was not used. */
+export async function resendVerification(email: string) {
+  const account = await findActiveAccount(email);
+  if (!account) throw new Refusal(400, 'Utilizatorul nu a fost găsit');
+  const { user, secrets } = account;
+  if (secrets.email_verified === 1) {
+    throw new Refusal(400, 'Emailul este deja verificat. Poți te autentifica.');
+  }
+  let token = secrets.verification_token;
+  if (!token) {
+    token = newToken();
+    await getDatabase().run('UPDATE users SET verification_token = ? WHERE id = ?', [token, user.id]);
+  }
+  await sendVerificationEmail(user.email, user.name, token);
+  return { success: true };
+}
+
+/** What the link of the confirmation mail does. */
+export async function confirmEmail(token: string): Promise<'confirmed' | 'already' | 'unknown'> {
+  const db = getDatabase();
+  const account = await db.get<{ id: number; email: string; email_verified: number }>(
+    'SELECT id, email, email_verified FROM users WHERE verification_token = ?',
+    [token],
+  );
+  if (!account) return 'unknown';
+  if (account.email_verified === 1) return 'already';
+  await db.run('UPDATE users SET email_verified = 1, verification_token = NULL WHERE id = ?', [account.id]);
+  console.log(`[Auth] Email verified for ${account.email}`);
+  return 'confirmed';
+}
+
+/** Mails a link that sets a new password within the hour; an unknown address gets the same answer. */
+export async function forgotPassword(email: string) {
+  const account = await findActiveAccount(email);
+  if (!account) return { success: true };
+  const token = newToken();
+  const now = Date.now();
+  await getDatabase().run('UPDATE users SET reset_token = ?, reset_token_expires = ? WHERE id = ?', [
+    hashSecret(token),
+    databaseTime(new Date(now + 3600_000)),
+    account.user.id,
+  ]);
+  const { subject, html } = resetMail(
+    publicPage(`/app/reset-password?token=${token}&_t=${now}`),
+    account.user.name,
+  );
+  // To the stored address: MySQL finds the account of "sara@x.ro" for "șara@x.ro" too.
+  await sendEmail(account.user.email, subject, html);
+  return { success: true };
+}
+
+export async function resetPassword(token: string, newPassword: string) {
+  if (token.length < 10) throw new Refusal(400, 'Token invalid');
+  if (newPassword.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
+  const db = getDatabase();
+  const storedToken = hashSecret(token);
+  const account = await db.get(
+    'SELECT id FROM users WHERE reset_token = ? AND reset_token_expires > ? AND is_active = 1',
+    [storedToken, databaseTime()],
+  );
+  if (!account) throw staleLink();
+  // By the token, not the id: a link that is used twice at once works for one of the two.
+  const { changes } = await db.run(
+    'UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL WHERE reset_token = ?',
+    [await hashPassword(newPassword), storedToken],
+  );
+  if (changes === 0) throw staleLink();
+  return { success: true };
+}
+
+/** Whether the mail went out changes nothing: it can be asked for again. */
+async function sendVerificationEmail(email: string, name: string | null | undefined, token: string) {
+  const { subject, html } = confirmationMail(publicPage(`/api/public/verify-email?token=${token}`), name);
+  await sendEmail(email, subject, html);
+}
+
+function newToken(): string {
+  return randomBytes(48).toString('hex');
+}
+
+function addressTaken(): Refusal {
+  return new Refusal(409, 'Adresa de email este deja înregistrată');
+}
+
+function staleLink(): Refusal {
+  return new Refusal(400, 'Link-ul de resetare este invalid sau a expirat.');
+}

@@ -1,0 +1,171 @@
+import type { DesktopSignedIn } from '../../../contract/account.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { forgetAccount } from '../../middleware/auth.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { asRecord, recordOf, textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { changeAccount, findAccount } from './accounts.ts';
+import { callOutside, OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
+import { hashPassword } from './passwords.ts';
+import { encryptSecret, readableSecret } from '../../base/secrets.ts';
+import { generateToken } from '../../base/tokens.ts';
+
+/**
+ * The desktop setting: accounts live on the public web service. The local server signs in there,
+ * keeps a copy of the account and hands two-step operations on.
+ */
+
+export const RELOGIN_MSG =
+  'Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a gestiona 2FA.';
+
+export interface Credentials {
+  email: string;
+  password: string;
+  totpCode: string;
+}
+
+/** Signs in at the web service and makes or refreshes the local copy of the account. */
+export async function signInAtWebService(
+  credentials: Credentials,
+): Promise<DesktopSignedIn | Record<string, unknown>> {
+  const answer = await checkCredentials(credentials);
+  // The web service asks for the second step, in its own words.
+  if (answer.needs2FA) return answer;
+  const remoteUser = recordOf(answer.user);
+  const remoteToken = textOf(answer.token) || null;
+  const profile = (await readProfile(remoteToken)) ?? remoteUser;
+
+  const email = textOf(profile.email) || textOf(remoteUser.email) || credentials.email;
+  const name = textOf(profile.name) || textOf(remoteUser.name) || email;
+  const totp_enabled = profile.totp_enabled ? 1 : 0;
+  const id = await storeCopy(email, {
+    password_hash: await hashPassword(credentials.password, 10),
+    name,
+    remote_token: encryptSecret(remoteToken),
+    totp_enabled,
+  });
+  const user = { id, email, name, role: 'user' as const, totp_enabled };
+  return { user, token: generateToken(user) };
+}
+
+/** Hands a two-step operation on; the answer goes to the client as it came. */
+export async function twoStepAtWebService(
+  userId: number,
+  operation: 'setup' | 'verify' | 'disable',
+  body?: object,
+) {
+  const token = await getRemoteToken(userId);
+  if (!token) throw new Refusal(401, RELOGIN_MSG);
+  const answer = await remoteApiRequest(`/api/auth/2fa/${operation}`, 'POST', { token, body });
+  const accepted = answer.status >= 200 && answer.status < 300;
+  // Some networks answer every address with a page of their own.
+  if (accepted && Object.keys(answer.body).length === 0) throw new Error('Răspuns invalid de la server');
+  const done = accepted && answer.body.success === true;
+  if (done && operation !== 'setup') {
+    await mirrorTwoStep(userId, operation === 'verify');
+  }
+  return answer;
+}
+
+/** One request to the web service: its status and JSON reply, nothing when the reply is no JSON. */
+export async function remoteApiRequest(
+  path: string,
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE',
+  options: { token?: string; body?: object } = {},
+): Promise<{ status: number; body: Record<string, unknown> }> {
+  const reply = await ask(path, method, options);
+  return { status: reply.status, body: jsonOf(reply) ?? {} };
+}
+
+/** The sign-in token that the web service issued at the last sign-in here. */
+export async function getRemoteToken(userId: number): Promise<string | null> {
+  const account = await getDatabase().get<{ remote_token: string | null }>(
+    'SELECT remote_token FROM users WHERE id = ?',
+    [userId],
+  );
+  return readableSecret(account?.remote_token, '[Auth] Failed to decrypt remote token:');
+}
+
+async function checkCredentials(credentials: Credentials): Promise<Record<string, unknown>> {
+  const reply = await ask('/api/auth/login', 'POST', { body: credentials });
+  const answer = jsonOf(reply);
+  if (!answer) throw new Error('Răspuns invalid de la server');
+  if (reply.status >= 400) {
+    const message = textOf(answer.error) || 'Eroare autentificare';
+    throw new Refusal(message.includes('incorectă') ? 401 : 500, message);
+  }
+  // Some networks answer every address with a page of their own.
+  if (!answer.needs2FA && !answer.user && !answer.token) throw new Error('Răspuns invalid de la server');
+  return answer;
+}
+
+/** Null when the web service gives no profile: the sign-in's own record stands in then. */
+async function readProfile(token: string | null): Promise<Record<string, unknown> | null> {
+  try {
+    const reply = await ask('/api/auth/me', 'GET', token ? { token } : {});
+    return reply.ok ? jsonOf(reply) : null;
+  } catch (error) {
+    console.error('[Auth] Profile of the web service not read:', messageOf(error));
+    return null;
+  }
+}
+
+async function storeCopy(
+  email: string,
+  copy: { password_hash: string; name: string; remote_token: string | null; totp_enabled: number },
+): Promise<number> {
+  const known = await findAccount(email);
+  if (known) {
+    await changeAccount(known.user.id, { ...copy, is_active: 1, email_verified: 1 });
+    forgetAccount(known.user.id);
+    return known.user.id;
+  }
+  const { password_hash, name, remote_token, totp_enabled } = copy;
+  const { lastInsertRowid } = await getDatabase().run(
+    `INSERT INTO users (email, password_hash, name, remote_token, totp_enabled, role, is_active, email_verified)
+     VALUES (?, ?, ?, ?, ?, 'user', 1, 1)`,
+    [email, password_hash, name, remote_token, totp_enabled],
+  );
+  return lastInsertRowid;
+}
+
+/** The web service has switched already; the next sign-in sets the copy right when this fails. */
+async function mirrorTwoStep(userId: number, on: boolean): Promise<void> {
+  try {
+    await changeAccount(userId, { totp_enabled: on ? 1 : 0, totp_secret: null });
+  } catch (error) {
+    console.error('[Auth] Two-step state not copied:', messageOf(error));
+  }
+}
+
+async function ask(
+  path: string,
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE',
+  { token, body }: { token?: string; body?: object },
+): Promise<OutsideReply> {
+  try {
+    return await callOutside(settings.webServiceUrl + path, {
+      method,
+      body,
+      headers: token ? { Authorization: `Bearer ${token}` } : {},
+      timeout: 15_000,
+    });
+  } catch (error) {
+    const silent = error instanceof OutsideError && error.socketCode === 'ETIMEDOUT';
+    throw new Error(
+      silent
+        ? 'Serverul nu răspunde. Verifică conexiunea la internet.'
+        : 'Nu se poate conecta la server. Verifică conexiunea la internet.',
+      { cause: error },
+    );
+  }
+}
+
+function jsonOf(reply: OutsideReply): Record<string, unknown> | null {
+  try {
+    return asRecord(reply.json());
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,42 @@
+import type { Database, Value } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+
+/** Parts of a statement over one table of the import; the table is called `line` in it. */
+export interface SliceQuery {
+  select: string;
+  from: string;
+  join?: string;
+  where?: string;
+  /** The sums of a slice are partial: the caller adds them up. */
+  groupBy?: string;
+  having?: string;
+  parameters?: Value[];
+  /** Those of the select list, which stands before all others. */
+  selectParameters?: Value[];
+}
+
+/**
+ * A large table is read by row id, in slices that come in file order. The event loop turns between them,
+ * so progress and other users' requests go on; no statement runs long.
+ */
+export async function* slices<T>(db: Database, importId: number, query: SliceQuery): AsyncGenerator<T[]> {
+  const { select, from, join = '', where, groupBy, having, parameters = [], selectParameters = [] } = query;
+  const ends = await db.get<{ first: number | null; last: number | null }>(
+    `SELECT (SELECT MIN(id) FROM ${from} WHERE import_id = ?) AS first,
+            (SELECT MAX(id) FROM ${from} WHERE import_id = ?) AS last`,
+    [importId, importId],
+  );
+  if (!ends || ends.first === null || ends.last === null) return;
+  // "+ 0" keeps the back ends from leaving the range of row ids for an index on the import.
+  const statement = `SELECT ${select} FROM ${from} AS line ${join}
+    WHERE line.id BETWEEN ? AND ? AND line.import_id + 0 = ? ${where ? `AND (${where})` : ''}
+    ${groupBy ? `GROUP BY ${groupBy} ${having ? `HAVING ${having}` : ''}` : 'ORDER BY line.id'}`;
+  for (let first = ends.first; first <= ends.last; first += sliceLength) {
+    const range = [first, first + sliceLength - 1, importId];
+    const rows = await db.all<T>(statement, [...selectParameters, ...range, ...parameters]);
+    if (rows.length > 0) yield rows;
+    await turnOfEventLoop();
+  }
+}
+
+const sliceLength = 20_000;

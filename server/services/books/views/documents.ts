@@ -1,0 +1,131 @@
+import type {
+  InvoiceLine,
+  InvoiceRow,
+  InvoicesPage,
+  PaymentDetails,
+  PaymentRow,
+} from '../../../../contract/importViews.ts';
+import type { Database } from '../../../config/database.ts';
+import { withShownTexts } from '../../../utils/shownTexts.ts';
+import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
+import { inSlices, pageClause, paging, type PageWanted } from './paging.ts';
+import { containing } from './search.ts';
+
+/**
+ * The name of the partner whose code stands in `column`, as a column of a statement. A partner has a
+ * record per partner account, so the tables are never joined: the first record with a name counts.
+ */
+export function partnerName(code: 'supplier_id' | 'customer_id', importId: string, column: string): string {
+  const table = code === 'supplier_id' ? 'suppliers' : 'customers';
+  return `(SELECT name FROM ${table} partner WHERE partner.import_id = ${importId}
+    AND partner.${code} = ${column} AND partner.name <> '' ORDER BY partner.id LIMIT 1)`;
+}
+
+export async function invoicesPage(
+  db: Database,
+  importId: number,
+  kind: InvoiceKind,
+  wanted: PageWanted,
+  { search, invoiceNo }: { search: string; invoiceNo: string },
+): Promise<InvoicesPage> {
+  const { invoices, lines, partner } = invoiceTables[kind];
+  const name = partnerName(partner, 'invoice.import_id', `invoice.${partner}`);
+  const match = search === '' ? null : containing(search, { texts: [name], codes: ['invoice.invoice_no'] });
+  const matches = `FROM ${invoices} invoice
+    WHERE invoice.import_id = ? ${match ? `AND ${match.condition}` : ''}
+      ${invoiceNo === '' ? '' : 'AND invoice.invoice_no = ?'}`;
+  const values = [importId, ...(match?.values ?? []), ...(invoiceNo === '' ? [] : [invoiceNo])];
+
+  const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
+  const order = 'ORDER BY invoice.invoice_date, invoice.id';
+  // First the page's ids: names and sums are then worked out for its rows alone, not for all before them.
+  const rows = await db.all<InvoiceRow>(
+    `SELECT invoice.*, ${name} AS partner_name,
+       (SELECT COALESCE(SUM(amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_amount,
+       (SELECT COALESCE(SUM(tax_amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_tax
+     FROM (SELECT invoice.id ${matches} ${order} ${pageClause(wanted)}) page
+     JOIN ${invoices} invoice ON invoice.id = page.id ${order}`,
+    values,
+  );
+  return { data: withShownTexts(rows, 'partner_name'), ...paging(counted?.total ?? 0, wanted) };
+}
+
+/** By number alone the lines of all partners' invoices of that number; `invoiceId` names one of them. */
+export async function invoiceLines(
+  db: Database,
+  importId: number,
+  kind: InvoiceKind,
+  invoiceNo: string,
+  invoiceId: number | null,
+): Promise<InvoiceLine[]> {
+  const lines = await db.all<InvoiceLine>(
+    `SELECT * FROM ${invoiceTables[kind].lines}
+     WHERE import_id = ? AND invoice_no = ? ${invoiceId === null ? '' : 'AND invoice_id = ?'} ORDER BY id`,
+    invoiceId === null ? [importId, invoiceNo] : [importId, invoiceNo, invoiceId],
+  );
+  return withShownTexts(lines, 'description');
+}
+
+/** By date, in slices: a large file has tens of thousands. */
+export async function* payments(db: Database, importId: number): AsyncGenerator<PaymentRow[]> {
+  const inOrder = await db.all<{ id: number }>(
+    'SELECT id FROM payments WHERE import_id = ? ORDER BY transaction_date, id',
+    [importId],
+  );
+  yield* inSlices(inOrder, (these, ids) => paymentRows(db, these, ids));
+}
+
+async function paymentRows(db: Database, these: string, ids: number[]): Promise<PaymentRow[]> {
+  const partner = (code: string) => `MAX(CASE WHEN ${code} NOT IN ('', '0') THEN ${code} END)`;
+  const rows = await db.all<PaymentRow>(
+    `SELECT payment.*, COALESCE(sums.total_amount, 0) AS total_amount, sums.dc_indicator,
+       ${partnerName('supplier_id', 'payment.import_id', 'sums.sup_id')} AS supplier_name, sums.sup_id,
+       ${partnerName('customer_id', 'payment.import_id', 'sums.cust_id')} AS customer_name, sums.cust_id
+     FROM payments payment LEFT JOIN (
+       SELECT payment_id, SUM(amount) AS total_amount, MAX(debit_credit_indicator) AS dc_indicator,
+         ${partner('supplier_id')} AS sup_id, ${partner('customer_id')} AS cust_id
+       FROM payment_lines WHERE payment_id ${these} GROUP BY payment_id
+     ) sums ON sums.payment_id = payment.id
+     WHERE payment.id ${these} ORDER BY payment.transaction_date, payment.id`,
+    [...ids, ...ids],
+  );
+  return withShownTexts(rows, 'description', 'supplier_name', 'customer_name');
+}
+
+/** A supplier's payment lines beside his journal lines on the same accounts. */
+export async function paymentDetails(
+  db: Database,
+  importId: number,
+  supplierId: string,
+): Promise<PaymentDetails> {
+  const [named] = withShownTexts(
+    await db.all<{ name: string | null }>(`SELECT ${partnerName('supplier_id', '?', '?')} AS name`, [
+      importId,
+      supplierId,
+    ]),
+    'name',
+  );
+  const paid = await db.all<PaymentDetails['payments'][number]>(
+    `SELECT payment.payment_ref_no, line.account_id, line.description, line.debit_credit_indicator,
+       line.amount, line.currency_code, payment.transaction_date, payment.description AS payment_description
+     FROM payment_lines line JOIN payments payment ON payment.id = line.payment_id
+     WHERE line.import_id = ? AND line.supplier_id = ?
+     ORDER BY payment.transaction_date, payment.payment_ref_no, line.id`,
+    [importId, supplierId],
+  );
+  const booked = await db.all<PaymentDetails['gleLines'][number]>(
+    `SELECT line.transaction_id, entry.transaction_date, line.account_id, line.description,
+       line.debit_amount, line.credit_amount
+     FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+     WHERE line.import_id = ? AND line.supplier_id = ? AND line.account_id IN (
+       SELECT account_id FROM payment_lines WHERE import_id = ? AND supplier_id = ? AND account_id <> '')
+     ORDER BY line.account_id, entry.transaction_date, entry.transaction_id, line.id`,
+    [importId, supplierId, importId, supplierId],
+  );
+  return {
+    supplierId,
+    supplierName: named?.name ?? supplierId,
+    payments: withShownTexts(paid, 'description', 'payment_description'),
+    gleLines: withShownTexts(booked, 'description'),
+  };
+}

@@ -1,0 +1,193 @@
+import type {
+  Account,
+  JournalLine,
+  JournalPage,
+  JournalTransaction,
+  LedgerLine,
+  TransactionLine,
+  TrialBalanceAccount,
+} from '../../../../contract/importViews.ts';
+import type { Database } from '../../../config/database.ts';
+import { withShownTexts } from '../../../utils/shownTexts.ts';
+import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
+import { inSlices, pageClause, paging, type PageWanted } from './paging.ts';
+import { containing } from './search.ts';
+
+/** Every account with its turnover; on request only those with a balance or a turnover. */
+export async function trialBalance(
+  db: Database,
+  importId: number,
+  onlyInUse: boolean,
+): Promise<TrialBalanceAccount[]> {
+  await ensureJournalTotals(db, importId);
+  const accounts = await db.all<Account>(
+    'SELECT * FROM conturi WHERE import_id = ? ORDER BY account_id, id',
+    [importId],
+  );
+  const turnovers = await db.all<{ account_id: string; rulaj_debit: number; rulaj_credit: number }>(
+    'SELECT account_id, rulaj_debit, rulaj_credit FROM rulaje WHERE import_id = ?',
+    [importId],
+  );
+  const waiting = new Map(turnovers.map((turnover) => [turnover.account_id, turnover]));
+  const rows = accounts.map((account) => {
+    const { rulaj_debit = 0, rulaj_credit = 0 } = waiting.get(account.account_id) ?? {};
+    // A file may list an account twice; its turnover counts once.
+    waiting.delete(account.account_id);
+    return { ...account, rulaj_debit, rulaj_credit };
+  });
+  return withShownTexts(onlyInUse ? rows.filter(isInUse) : rows, 'account_description');
+}
+
+/** Expense and revenue accounts close every month: without their turnover they would not show. */
+function isInUse(account: TrialBalanceAccount): boolean {
+  return [
+    account.opening_debit_balance,
+    account.opening_credit_balance,
+    account.closing_debit_balance,
+    account.closing_credit_balance,
+    account.rulaj_debit,
+    account.rulaj_credit,
+  ].some((amount) => amount !== 0);
+}
+
+/** A line's own description, else its transaction's. */
+const description = "COALESCE(NULLIF(line.description, ''), entry.description) AS description";
+
+/** In the order of the books; "10" comes after "2" in the numbers that files give their lines. */
+const lineOrder = 'LENGTH(line.record_id), line.record_id, line.id';
+const journalByDate = `entry.transaction_date, entry.transaction_id, entry.id, ${lineOrder}`;
+
+/** With its turnover; null for a code that the chart of accounts lacks. */
+export async function ledgerAccount(
+  db: Database,
+  importId: number,
+  accountId: string,
+): Promise<TrialBalanceAccount | null> {
+  await ensureJournalTotals(db, importId);
+  const accounts = await db.all<TrialBalanceAccount>(
+    `SELECT conturi.*, COALESCE(rulaj_debit, 0) AS rulaj_debit, COALESCE(rulaj_credit, 0) AS rulaj_credit
+     FROM conturi LEFT JOIN rulaje
+       ON rulaje.import_id = conturi.import_id AND rulaje.account_id = conturi.account_id
+     WHERE conturi.import_id = ? AND conturi.account_id = ? ORDER BY conturi.id LIMIT 1`,
+    [importId, accountId],
+  );
+  return withShownTexts(accounts, 'account_description')[0] ?? null;
+}
+
+/** By date, in slices: a busy account has hundreds of thousands. */
+export async function* ledgerLines(
+  db: Database,
+  importId: number,
+  accountId: string,
+  wanted: PageWanted,
+): AsyncGenerator<LedgerLine[]> {
+  const lines = 'transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id';
+  const inOrder = await db.all<{ id: number }>(
+    `SELECT line.id FROM ${lines} WHERE line.import_id = ? AND line.account_id = ?
+     ORDER BY ${journalByDate} ${pageClause(wanted)}`,
+    [importId, accountId],
+  );
+  yield* inSlices(inOrder, async (these, ids) => {
+    const slice = await db.all<LedgerLine>(
+      `SELECT line.id, line.transaction_id, entry.transaction_date, line.source_document_id, ${description},
+         line.debit_amount, line.credit_amount, entry.customer_id, entry.supplier_id
+       FROM ${lines} WHERE line.id ${these} ORDER BY ${journalByDate}`,
+      ids,
+    );
+    return withShownTexts(slice, 'description');
+  });
+}
+
+/** By date, in slices: a large file has hundreds of thousands. */
+export async function* journalTransactions(
+  db: Database,
+  importId: number,
+): AsyncGenerator<JournalTransaction[]> {
+  const columns = `tranzactii.*, (SELECT description FROM journals
+    WHERE import_id = tranzactii.import_id AND journal_id = tranzactii.journal_id ORDER BY id LIMIT 1) AS journal_description`;
+  for await (const slice of transactionsByDate<JournalTransaction>(db, importId, columns)) {
+    yield withShownTexts(slice, 'description', 'journal_description');
+  }
+}
+
+/** In slices: some programs give one identifier to every transaction. */
+export async function* transactionLines(
+  db: Database,
+  importId: number,
+  transactionId: string,
+): AsyncGenerator<TransactionLine[]> {
+  const order = `ORDER BY line.tranzactie_id, ${lineOrder}`;
+  const inOrder = await db.all<{ id: number }>(
+    `SELECT line.id FROM transaction_lines line WHERE line.import_id = ? AND line.transaction_id = ? ${order}`,
+    [importId, transactionId],
+  );
+  yield* inSlices(inOrder, async (these, ids) => {
+    const lines = await db.all<TransactionLine>(
+      `SELECT line.*, entry.transaction_date
+       FROM transaction_lines line LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id
+       WHERE line.id ${these} ${order}`,
+      ids,
+    );
+    return withShownTexts(lines, 'description');
+  });
+}
+
+const journalLine = `line.id, line.tranzactie_id, line.transaction_id, entry.transaction_date,
+  line.source_document_id, ${description}, line.account_id, line.debit_amount, line.credit_amount`;
+
+/** One page of all journal lines by date. */
+export async function journalPage(
+  db: Database,
+  importId: number,
+  wanted: PageWanted,
+  search: string,
+): Promise<JournalPage> {
+  const { rows, total } = await (search === ''
+    ? wholeJournal(db, importId, wanted)
+    : searchedJournal(db, importId, wanted, search));
+  return { rows: withShownTexts(rows, 'description'), ...paging(total, wanted) };
+}
+
+/** Without a search the stored order tells where a page begins, however far back it lies. */
+async function wholeJournal(db: Database, importId: number, { page, limit }: PageWanted) {
+  await ensureJournalTotals(db, importId);
+  const counted = await db.get<{ total: number }>(
+    `SELECT first_line + (SELECT COUNT(*) FROM transaction_lines line
+       WHERE line.tranzactie_id = place.tranzactie_id) AS total
+     FROM journal_order place WHERE import_id = ? ORDER BY first_line DESC LIMIT 1`,
+    [importId],
+  );
+  const start = (page - 1) * limit;
+  const transaction = await db.get<{ first_line: number }>(
+    `SELECT first_line FROM journal_order WHERE import_id = ? AND first_line <= ?
+     ORDER BY first_line DESC LIMIT 1`,
+    [importId, start],
+  );
+  const firstLine = transaction?.first_line ?? 0;
+  const rows = await db.all<JournalLine>(
+    `SELECT ${journalLine}
+     FROM journal_order place
+     JOIN tranzactii entry ON entry.id = place.tranzactie_id
+     JOIN transaction_lines line ON line.tranzactie_id = place.tranzactie_id
+     WHERE place.import_id = ? AND place.first_line >= ? AND place.first_line < ?
+     ORDER BY place.first_line, ${lineOrder} LIMIT ${limit} OFFSET ${start - firstLine}`,
+    [importId, firstLine, start + limit],
+  );
+  return { rows, total: counted?.total ?? 0 };
+}
+
+async function searchedJournal(db: Database, importId: number, wanted: PageWanted, search: string) {
+  const match = containing(search, {
+    texts: ['line.description'],
+    codes: ['line.account_id', 'line.transaction_id', 'line.source_document_id'],
+  });
+  const matches = `FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+    WHERE line.import_id = ? AND ${match.condition}`;
+  const values = [importId, ...match.values];
+  const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
+  const rows = await db.all<JournalLine>(
+    `SELECT ${journalLine} ${matches} ORDER BY ${journalByDate} ${pageClause(wanted)}`,
+    values,
+  );
+  return { rows, total: counted?.total ?? 0 };
+}

@@ -1,0 +1,42 @@
+import type { Database } from '../../config/database.ts';
+import { codeOf } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { locateFragment } from './index.ts';
+
+/**
+ * The part of the audit file that a check result speaks of. The file can be huge: it is read when
+ * somebody asks, and what was found stays with the result.
+ */
+export async function resultFragment(
+  db: Database,
+  resultId: number | null,
+  userId: number,
+): Promise<string | null> {
+  const result = await db.get<ResultWithFile>(
+    `SELECT result.id, result.regula, result.detalii, result.xml_snippet, owner.user_id, owner.file_path
+     FROM verificari result JOIN imports owner ON owner.id = result.import_id WHERE result.id = ?`,
+    [resultId],
+  );
+  if (!result) throw new Refusal(404, 'Verificare negăsită');
+  if (result.user_id !== userId) throw new Refusal(404, 'Import negăsit');
+  if (result.xml_snippet) return result.xml_snippet;
+  if (!result.file_path) return null;
+
+  const fragment = await locateFragment(result.file_path, result).catch((error: unknown) => {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw error;
+  });
+  if (fragment !== null) {
+    await db.run('UPDATE verificari SET xml_snippet = ? WHERE id = ?', [fragment, result.id]);
+  }
+  return fragment;
+}
+
+interface ResultWithFile {
+  id: number;
+  regula: string;
+  detalii: string | null;
+  xml_snippet: string | null;
+  user_id: number;
+  file_path: string | null;
+}

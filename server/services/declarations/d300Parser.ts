@@ -1,0 +1,206 @@
+import { round2 } from '../../utils/money.ts';
+import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
+import { parseXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
+
+/** One VAT return (D300), flat, as it is stored with its comparison. */
+export interface D300Record {
+  /** A number where the file holds it as an element of digits. */
+  cui: string | number;
+  den: string | number;
+  luna: number;
+  an: number;
+  baza_livr_19: number;
+  tva_livr_19: number;
+  baza_livr_9: number;
+  tva_livr_9: number;
+  baza_livr_5: number;
+  tva_livr_5: number;
+  total_baza_livr: number;
+  total_tva_livr: number;
+  baza_achiz_19: number;
+  tva_achiz_19: number;
+  baza_achiz_9: number;
+  tva_achiz_9: number;
+  baza_achiz_5: number;
+  tva_achiz_5: number;
+  total_baza_achiz: number;
+  total_tva_achiz: number;
+  tva_de_plata: number;
+  tva_de_rambursat: number;
+  pro_rata: number;
+  regularizari: number;
+  /** By row of the form: "9", "5.1", "12.3". */
+  rows: Record<string, D300Row>;
+}
+
+/** The base stands in the form's first column, the VAT in its second. */
+export interface D300Row {
+  c1?: number;
+  baza?: number;
+  c2?: number;
+  tva?: number;
+}
+
+/**
+ * Reads a D300 as the official form writes it (attributes of the root) or as accounting programs
+ * export it: under several names, as attributes or elements, at most one level further down.
+ */
+export function parseD300Xml(xmlContent: string): D300Record {
+  const document = parseXmlTree(xmlContent);
+  const declaration = findDeclaration(document);
+  const text = (...names: string[]) => getVal(declaration, names) ?? '';
+  const number = (...names: string[]) => parseNum(getVal(declaration, names));
+  const whole = (...names: string[]) => leadingWholeNumber(String(getVal(declaration, names) ?? '')) ?? 0;
+
+  const record: D300Record = {
+    cui: text('cui', '@cui'),
+    den: text('den', '@den', 'denumire', '@denumire'),
+    luna: whole('luna', '@luna', 'month', '@month'),
+    an: whole('an', '@an', 'year', '@year'),
+    baza_livr_19: number('bazaLivr19', 'R1_C2', 'baza_livr_19', '@bazaLivr19'),
+    tva_livr_19: number('tvaLivr19', 'R1_C3', 'tva_livr_19', '@tvaLivr19'),
+    baza_livr_9: number('bazaLivr9', 'R2_C2', 'baza_livr_9', '@bazaLivr9'),
+    tva_livr_9: number('tvaLivr9', 'R2_C3', 'tva_livr_9', '@tvaLivr9'),
+    baza_livr_5: number('bazaLivr5', 'R3_C2', 'baza_livr_5', '@bazaLivr5'),
+    tva_livr_5: number('tvaLivr5', 'R3_C3', 'tva_livr_5', '@tvaLivr5'),
+    total_baza_livr: number('totalBazaLivr', 'totalBazaL', 'total_baza_livr'),
+    total_tva_livr: number('totalTvaLivr', 'totalTvaL', 'total_tva_livr', 'tvaColectata'),
+    baza_achiz_19: number('bazaAchiz19', 'R10_C2', 'baza_achiz_19', '@bazaAchiz19'),
+    tva_achiz_19: number('tvaAchiz19', 'R10_C3', 'tva_achiz_19', '@tvaAchiz19'),
+    baza_achiz_9: number('bazaAchiz9', 'R11_C2', 'baza_achiz_9', '@bazaAchiz9'),
+    tva_achiz_9: number('tvaAchiz9', 'R11_C3', 'tva_achiz_9', '@tvaAchiz9'),
+    baza_achiz_5: number('bazaAchiz5', 'R12_C2', 'baza_achiz_5', '@bazaAchiz5'),
+    tva_achiz_5: number('tvaAchiz5', 'R12_C3', 'tva_achiz_5', '@tvaAchiz5'),
+    total_baza_achiz: number('totalBazaAchiz', 'totalBazaA', 'total_baza_achiz'),
+    total_tva_achiz: number('totalTvaAchiz', 'totalTvaA', 'total_tva_achiz', 'tvaDeductibila'),
+    tva_de_plata: number('tvaPlata', 'tvaDePlata', 'tva_de_plata', '@tvaDePlata'),
+    tva_de_rambursat: number('tvaRambursat', 'tvaDeRambursat', 'tva_de_rambursat', '@tvaDeRambursat'),
+    pro_rata: number('proRata', 'pro_rata', '@proRata'),
+    regularizari: number('regularizari', '@regularizari'),
+    rows: scanRowAttributes(declaration),
+  };
+  completeTotals(record);
+  deepScanD300(declaration, record);
+  return record;
+}
+
+/** Under any other name the root is one level down, where the look-ups still find its fields. */
+function findDeclaration(root: XmlElement): XmlElement {
+  const known = ['declaratie300', 'Declaratie300', 'decont', 'Decont'].includes(root.name);
+  return known && !isLeaf(root) ? root : { name: '', attributes: {}, children: [root], text: '' };
+}
+
+/** The first of the names (`@` marks an attribute) that the record carries, else a direct child of it. */
+function getVal(record: XmlElement, names: string[]): string | number | undefined {
+  for (const name of names) {
+    const value = valueOf(record, name);
+    if (value !== undefined && value !== '') return value;
+  }
+  const single = singleChildren(record).filter((child) => !isLeaf(child));
+  for (const name of names) {
+    for (const child of single) {
+      const value = valueOf(child, name);
+      if (value !== undefined) return value;
+    }
+  }
+  return undefined;
+}
+
+/** An element that occurs several times is no field. */
+function singleChildren(record: XmlElement): XmlElement[] {
+  const names = new Set<string>();
+  const repeated = new Set<string>();
+  for (const { name } of record.children) (names.has(name) ? repeated : names).add(name);
+  return record.children.filter(({ name }) => !repeated.has(name));
+}
+
+function valueOf(record: XmlElement, name: string): string | number | undefined {
+  if (name.startsWith('@')) return record.attributes[name.slice(1)];
+  const [element, second] = record.children.filter((child) => child.name === name);
+  if (!element || second) return undefined;
+  const number = Number(element.text);
+  return element.text !== '' && String(number) === element.text ? number : element.text;
+}
+
+/** A comma counts as a point, blanks between thousands are dropped. */
+function parseNum(value: string | number | undefined): number {
+  return leadingNumber(
+    String(value ?? '')
+      .replaceAll(',', '.')
+      .replace(/\s/g, ''),
+  );
+}
+
+/** R, the row with its sub-rows, and the column: R9_1, R5_1_2. */
+const ROW_RE = /^R(\d+(?:_\d+)*)_([12])$/;
+
+function scanRowAttributes(record: XmlElement, rows: D300Record['rows'] = {}): D300Record['rows'] {
+  for (const [name, value] of Object.entries(record.attributes)) addCell(rows, name, value);
+  for (const child of record.children) {
+    if (!addCell(rows, child.name.replace(/^_/, ''), child.text)) scanRowAttributes(child, rows);
+  }
+  return rows;
+}
+
+function addCell(rows: D300Record['rows'], name: string, value: string): boolean {
+  const [, row, column] = ROW_RE.exec(name) ?? [];
+  if (row === undefined) return false;
+  const amount = parseNum(value);
+  const cells = column === '1' ? { c1: amount, baza: amount } : { c2: amount, tva: amount };
+  const id = row.replaceAll('_', '.');
+  rows[id] = { ...rows[id], ...cells };
+  return true;
+}
+
+/** A total that the file does not give is the sum of its rates, else of the form's rows. */
+function completeTotals(record: D300Record): void {
+  record.total_baza_livr ||= round2(record.baza_livr_19 + record.baza_livr_9 + record.baza_livr_5);
+  record.total_tva_livr ||= round2(record.tva_livr_19 + record.tva_livr_9 + record.tva_livr_5);
+  record.total_baza_achiz ||= round2(record.baza_achiz_19 + record.baza_achiz_9 + record.baza_achiz_5);
+  record.total_tva_achiz ||= round2(record.tva_achiz_19 + record.tva_achiz_9 + record.tva_achiz_5);
+
+  const sum = (column: 'baza' | 'tva', first: number, last: number) =>
+    round2(
+      Object.entries(record.rows)
+        .filter(([row]) => leadingNumber(row) >= first && leadingNumber(row) <= last)
+        .reduce((total, [, cells]) => total + (cells[column] ?? 0), 0),
+    );
+  record.total_baza_livr ||= sum('baza', 1, 16);
+  record.total_tva_livr ||= sum('tva', 1, 16);
+  record.total_baza_achiz ||= sum('baza', 20, 35);
+  record.total_tva_achiz ||= sum('tva', 20, 35);
+}
+
+type VatField = 'total_tva_livr' | 'total_tva_achiz' | 'tva_de_plata' | 'tva_de_rambursat';
+
+/** The last resort: whatever is named like collected or deductible VAT, VAT to pay or to refund. */
+function deepScanD300(declaration: XmlElement, record: D300Record): void {
+  if (record.total_baza_livr || record.total_tva_livr || record.total_baza_achiz) return;
+  scan(declaration);
+
+  function scan(element: XmlElement): void {
+    for (const [name, value] of Object.entries(element.attributes)) take(name, value);
+    for (const child of element.children) {
+      if (isLeaf(child)) take(child.name, child.text);
+      else scan(child);
+    }
+  }
+
+  function take(name: string, value: string): void {
+    const field = vatFieldOf(name.toLowerCase());
+    if (field && record[field] === 0) record[field] = parseNum(value);
+  }
+}
+
+function vatFieldOf(name: string): VatField | null {
+  const has = (...parts: string[]) => parts.every((part) => name.includes(part));
+  if (has('colectat') || has('tva', 'livr')) return 'total_tva_livr';
+  if (has('deductibil') || has('tva', 'achiz')) return 'total_tva_achiz';
+  if (has('plata', 'tva')) return 'tva_de_plata';
+  if (has('ramburs')) return 'tva_de_rambursat';
+  return null;
+}
+
+function isLeaf(element: XmlElement): boolean {
+  return element.children.length === 0 && Object.keys(element.attributes).length === 0;
+}

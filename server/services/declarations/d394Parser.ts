@@ -1,0 +1,24 @@
+import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
+import { storeDeclaration, type DeclarationForm, type DeclarationParseSummary } from './declarationParser.ts';
+
+/** Fills the stored D394 `importId` from its XML file. */
+export function parseD394(filePath: string, importId: number): Promise<DeclarationParseSummary> {
+  return storeDeclaration(filePath, importId, d394);
+}
+
+const d394: DeclarationForm = {
+  root: 'declaratie394',
+  operation: 'op1',
+  header: (root) => ({ tip_d394: root.tip_D394 ?? null, sistem_tva: root.sistemTVA ?? null }),
+  row: (operation) => ({
+    tip: operation.tip ?? '',
+    tip_partener: operation.tip_partener ?? '',
+    cota: leadingNumber(operation.cota),
+    cui_partener: operation.cuiP ?? '',
+    den_partener: operation.denP?.slice(0, 255) ?? '',
+    nr_fact: leadingWholeNumber(operation.nrFact) ?? 0,
+    baza: leadingNumber(operation.baza),
+    tva: leadingNumber(operation.tva),
+    tip_document: operation.tip_document ?? '',
+  }),
+};

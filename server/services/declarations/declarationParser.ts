@@ -1,0 +1,137 @@
+import { getDatabase, type Statements, type Value } from '../../config/database.ts';
+import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
+import { xmlEvents } from '../../base/files/xmlTree.ts';
+import { addFirmOfFile } from '../firms/firms.ts';
+import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
+
+/**
+ * What a stored D394 and a stored D390 have in common: a header from the root's attributes and one row
+ * per operation element. The row in `d394_imports` exists already, with its user and file name.
+ */
+export interface DeclarationForm {
+  root: string;
+  operation: string;
+  /** The header columns that differ. */
+  header: (root: Attributes) => Record<string, Value>;
+  row: (operation: Attributes) => OperationRow;
+}
+
+export type Attributes = Record<string, string>;
+
+export interface OperationRow {
+  tip: string;
+  tip_partener: string;
+  cota: number;
+  cui_partener: string;
+  den_partener: string;
+  nr_fact: number;
+  baza: number;
+  tva: number;
+  tip_document: string;
+}
+
+export interface DeclarationParseSummary {
+  /** Distinct partner codes among the operations. */
+  parteneri: number;
+  operatiuni: number;
+  /** As written in the file. */
+  luna?: string;
+  an?: string;
+}
+
+/** Stores the declaration whole, or fails and leaves its row as it was. */
+export async function storeDeclaration(
+  filePath: string,
+  importId: number,
+  form: DeclarationForm,
+): Promise<DeclarationParseSummary> {
+  const { root, operations } = await readDeclaration(filePath, form);
+  const parteneri = new Set(operations.map((row) => row.cui_partener).filter((code) => code !== '')).size;
+  // Some programs write a D390's company and year under the names of other forms.
+  const cui = root.cui ?? root.cui_piF;
+  const an = root.an ?? root.an_r;
+  const header = {
+    cui: cui ?? null,
+    company_name: root.den?.slice(0, 255) ?? null,
+    luna: leadingWholeNumber(root.luna),
+    an: leadingWholeNumber(an),
+    total_plata_a: leadingNumber(root.totalPlata_A),
+    ...form.header(root),
+    total_parteneri: parteneri,
+    status: 'imported',
+  };
+
+  const db = getDatabase();
+  const owner = await db.get<{ user_id: number }>('SELECT user_id FROM d394_imports WHERE id = ?', [
+    importId,
+  ]);
+  if (!owner) throw new Error('Declarația a fost ștearsă în timpul importului');
+  await db.runTransaction(async (transaction) => {
+    const columns = Object.keys(header).map((column) => `${column} = ?`);
+    await transaction.run(`UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ?`, [
+      ...Object.values(header),
+      importId,
+    ]);
+    await insertOperations(transaction, importId, operations);
+  });
+  await addFirmOfFile(owner.user_id, cui ?? '', root.den ?? '');
+  return { parteneri, operatiuni: operations.length, luna: root.luna, an };
+}
+
+async function readDeclaration(filePath: string, form: DeclarationForm) {
+  const parser = xmlEvents();
+  const operations: OperationRow[] = [];
+  let root: Attributes | null = null;
+  let level = 0;
+  parser.on('opentag', ({ name, attributes }) => {
+    level += 1;
+    if (level === 1 && name === form.root) root = attributes;
+    if (level === 1 && name !== form.root) throw invalid(form);
+    if (level !== 2 || name !== form.operation) return;
+    if (operations.length === mostOperations) throw new Error('Declarația are prea multe operațiuni');
+    operations.push(form.row(attributes));
+  });
+  parser.on('closetag', () => {
+    level -= 1;
+  });
+  for await (const piece of xmlPieces(filePath)) parser.write(piece);
+  parser.close();
+  if (root === null || Object.keys(root).length === 0) throw invalid(form);
+  return { root: root as Attributes, operations };
+}
+
+/** More than a real declaration of the size of an upload holds; empty ones would fill the memory. */
+const mostOperations = 1_000_000;
+
+function invalid({ root }: DeclarationForm): Error {
+  return new Error(`Fișierul nu conține un element ${root} valid`);
+}
+
+async function insertOperations(
+  transaction: Statements,
+  importId: number,
+  rows: OperationRow[],
+): Promise<void> {
+  const slice = 100;
+  for (let start = 0; start < rows.length; start += slice) {
+    const values = rows
+      .slice(start, start + slice)
+      .map((row) => [
+        importId,
+        row.tip,
+        row.tip_partener,
+        row.cota,
+        row.cui_partener,
+        row.den_partener,
+        row.nr_fact,
+        row.baza,
+        row.tva,
+        row.tip_document,
+      ]);
+    await transaction.run(
+      `INSERT INTO d394_operatiuni (import_id, tip, tip_partener, cota, cui_partener, den_partener, nr_fact,
+        baza, tva, tip_document) VALUES ${values.map(() => '(?, ?, ?, ?, ?, ?, ?, ?, ?, ?)').join(', ')}`,
+      values.flat(),
+    );
+  }
+}

@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import { getDatabase } from '../../config/database.ts';
+import { forgetAccount } from '../../middleware/auth.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { changeAccount } from '../accounts/accounts.ts';
+import { removeArchiveOf } from '../efactura/efacturaArchive.ts';
+import { deleteImport, deleteInSlices } from './importDeletion.ts';
+import { passwordFits } from '../accounts/passwords.ts';
+
+/**
+ * Closes the account at once and removes all that belongs to it. Years of audit files can take
+ * minutes, for which no page waits: after a few seconds the rest goes on without the request.
+ */
+export async function deleteAccount(userId: number, password: string): Promise<void> {
+  if (password === '') throw new Refusal(400, 'Introduceți parola pentru a confirma ștergerea contului.');
+  const db = getDatabase();
+  const account = await db.get<{ email: string; password_hash: string; role: string }>(
+    'SELECT email, password_hash, role FROM users WHERE id = ?',
+    [userId],
+  );
+  if (!account) throw new Refusal(404, 'Cont inexistent.');
+  if (account.role === 'admin') {
+    throw new Refusal(403, 'Conturile de administrator nu pot fi șterse din interfață.');
+  }
+  if (!(await passwordFits(password, account.password_hash))) throw new Refusal(401, 'Parolă incorectă.');
+
+  // The address is free again at once: whoever comes back gets a new account, not this one.
+  await setState(userId, { is_active: 0, email: randomUUID(), password_hash: closed });
+  const removal = removeAccount(userId);
+  removal.catch((error: unknown) => console.error('[Delete account]', messageOf(error)));
+  try {
+    await Promise.race([removal, delay(10_000, undefined, { ref: false })]);
+  } catch (error) {
+    // Whoever is told of a failure can sign in and try again.
+    const { email, password_hash } = account;
+    await setState(userId, { is_active: 1, email, password_hash });
+    throw error;
+  }
+}
+
+/** What a stop of the server has cut off; called at its start. */
+export async function finishAccountDeletions(): Promise<void> {
+  const cutOff = await getDatabase().all<{ id: number }>('SELECT id FROM users WHERE password_hash = ?', [
+    closed,
+  ]);
+  for (const { id } of cutOff) await attempt(`contul ${id}`, () => removeAccount(id));
+}
+
+/** Stands in place of the password's hash while an account is being removed; no password fits it. */
+const closed = 'deleted';
+
+async function setState(
+  userId: number,
+  state: { is_active: 0 | 1; email: string; password_hash: string },
+): Promise<void> {
+  await changeAccount(userId, state);
+  forgetAccount(userId);
+}
+
+/** Tables whose rows carry the account's id. */
+const ownedTables = [
+  'api_jobs',
+  'audit_log',
+  'cif_history',
+  'd390_vies_istoric',
+  'declaration_comparisons',
+  'dosare_urmarite',
+  'efactura_conturi',
+  'efactura_firms',
+  'efactura_invoices',
+  'efactura_tokens',
+  'firme',
+  'mcp_chei_firma',
+  'mo_publicatii',
+  'monitorizare_auto_settings',
+  'monitorizare_history',
+  'monitorizare_parteneri',
+  'notifications',
+  'saved_reports',
+  'ticket_messages',
+  'support_tickets',
+  'watch_files',
+  'watch_config',
+];
+
+/** A table that fails is left behind and named in the log; the account goes all the same. */
+async function removeAccount(userId: number): Promise<void> {
+  const db = getDatabase();
+  for (const table of ownedTables) {
+    await attempt(table, () => deleteInSlices(db, table, 'user_id', userId));
+  }
+  await forEachOwned('grupuri', (id) => deleteInSlices(db, 'grup_firme', 'grup_id', id));
+  await attempt('grupuri', () => deleteInSlices(db, 'grupuri', 'user_id', userId));
+  await forEachOwned('d394_imports', (id) => deleteInSlices(db, 'd394_imports', 'id', id));
+  await forEachOwned('imports', (id) => deleteImport(db, id));
+  // The account's own row goes last: as long as it is there, the next start finishes what was cut off.
+  await attempt('fișiere efactura', () => removeArchiveOf(userId));
+  await db.run('DELETE FROM users WHERE id = ?', [userId]);
+  forgetAccount(userId);
+  console.log(`[Account deleted] user ${userId}`);
+
+  function forEachOwned(table: string, remove: (id: number) => Promise<void>): Promise<void> {
+    return attempt(table, async () => {
+      const rows = await db.all<{ id: number }>(`SELECT id FROM ${table} WHERE user_id = ?`, [userId]);
+      for (const { id } of rows) await remove(id);
+    });
+  }
+}
+
+async function attempt(what: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    console.warn(`[Delete account] ${what}:`, messageOf(error));
+  }
+}

@@ -1,0 +1,100 @@
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
+import { getDatabase } from '../../config/database.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { parseD300Xml } from '../declarations/d300Parser.ts';
+import { parseD390 } from '../declarations/d390Parser.ts';
+import { parseD394 } from '../declarations/d394Parser.ts';
+import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
+
+/** A declaration that came with an audit file, and where its file lies. */
+export interface Companion extends ClassifiedDeclaration {
+  tip: CompanionType;
+  path: string;
+}
+
+export interface CompanionOwner {
+  userId: number;
+  /** The upload time that the audit file's row carries as well. */
+  time: string;
+  /** Hears of every D394 and D390 that gets a row of its own. */
+  onStored?: (declarationId: number, fileName: string) => void;
+}
+
+/** A failing companion is reported in its entry and never fails the audit file that it came with. */
+export async function processCompanion(
+  companion: Companion,
+  owner: CompanionOwner,
+): Promise<CompanionResult> {
+  const { tip, originalName: file } = companion;
+  try {
+    const id = tip === 'D300' ? await checkD300(companion) : await storeCompanion(companion, tip, owner);
+    // The comparison with the import's data joins here and fills the last two fields.
+    return { tip, file, d394_import_id: id, comparison_id: null, summary: null };
+  } catch (error) {
+    console.error(`[Upload-multi ${tip} error]`, messageOf(error));
+    return { tip, file, error: toldMessage(error) };
+  }
+}
+
+/** A D300 has no row of its own: it is stored with its comparison. */
+async function checkD300(companion: Companion): Promise<null> {
+  parseD300Xml(await companion.xmlContent);
+  return null;
+}
+
+/** The user's older declaration of the same company and period goes only once the new one stands. */
+async function storeCompanion(
+  companion: Companion,
+  tip: 'D394' | 'D390',
+  { userId, time, onStored }: CompanionOwner,
+): Promise<number> {
+  const db = getDatabase();
+  const { lastInsertRowid: id } = await db.run(
+    `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
+     VALUES (?, ?, 'processing', ?, ?)`,
+    [companion.originalName, time, userId, tip],
+  );
+  onStored?.(id, companion.originalName);
+  let others: StoredDeclaration[];
+  try {
+    await (tip === 'D390' ? parseD390(companion.path, id) : parseD394(companion.path, id));
+    // The checks of the declaration join here.
+    others = await othersOfPeriod(companion, tip, userId, id);
+    // Rows are made as the uploads get to them, which need not be the order in which they were sent.
+    if (others.some((other) => (other.data_import === time ? other.id > id : other.data_import > time))) {
+      throw new Error('Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade');
+    }
+  } catch (error) {
+    await db.run('DELETE FROM d394_imports WHERE id = ?', [id]);
+    throw error;
+  }
+  try {
+    for (const older of others) await db.run('DELETE FROM d394_imports WHERE id = ?', [older.id]);
+  } catch (error) {
+    // The new declaration stands by now: an older one left beside it is no reason to call it failed.
+    console.error('[Declaration]', messageOf(error));
+  }
+  return id;
+}
+
+interface StoredDeclaration {
+  id: number;
+  cui: string | null;
+  data_import: string;
+}
+
+async function othersOfPeriod(
+  { cui, luna, an }: Companion,
+  tip: string,
+  userId: number,
+  id: number,
+): Promise<StoredDeclaration[]> {
+  const samePeriod = await getDatabase().all<StoredDeclaration>(
+    `SELECT id, cui, data_import FROM d394_imports
+     WHERE user_id = ? AND tip_declaratie = ? AND an = ? AND ${luna === null ? 'luna IS NULL' : 'luna = ?'}
+       AND id <> ? AND status <> 'processing'`,
+    [userId, tip, an, ...(luna === null ? [] : [luna]), id],
+  );
+  return samePeriod.filter((other) => cuiCanonic(other.cui) === cuiCanonic(cui));
+}

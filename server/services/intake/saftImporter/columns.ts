@@ -1,0 +1,75 @@
+import { round2 } from '../../../utils/money.ts';
+import { leadingNumber } from '../../../utils/numbers.ts';
+import type { Column } from './records.ts';
+
+/** What a TEXT column of MySQL takes whatever the letters: 64 KB, of up to three bytes each. */
+const longestText = 21_845;
+
+/** Text as written, cut where its column ends: a program's overlong code must not stop the import. */
+export function text(path: string, length = longestText, absent = ''): Column {
+  return one(path, (written) => cut(written, length) || absent);
+}
+
+/** Some programs put blanks into transaction ids, and not the same ones everywhere. */
+export function transactionId(path: string): Column {
+  return one(path, (written) => cut(written.replace(/[ \t\u00a0]+/g, ''), 100));
+}
+
+export function amount(path: string): Column {
+  return one(path, leadingNumber);
+}
+
+/** For columns that hold whole numbers. */
+export function whole(path: string): Column {
+  return one(path, wholeNumber);
+}
+
+export function wholeNumber(written: string): number {
+  const number = Math.round(leadingNumber(written));
+  return Math.abs(number) <= 2 ** 31 - 1 ? number : 0;
+}
+
+/** A rate that is not declared, or declared as 0, is 1. */
+export function exchangeRate(path: string): Column {
+  return one(path, (written) => leadingNumber(written) || 1);
+}
+
+/** A share such as 0.19 is a percentage too. */
+export function percentage(path: string): Column {
+  return one(path, (written) => normalizeTaxPct(leadingNumber(written)));
+}
+
+export function normalizeTaxPct(value: number): number {
+  return value > 0 && value < 1 ? round2(value * 100) : value;
+}
+
+/** Reads the column from the second group when the first holds nothing at all. */
+export function eitherOf(
+  first: string,
+  second: string,
+  field: string,
+  column: (path: string) => Column,
+): Column {
+  return (slotOf) => {
+    const group = ['Amount', 'CurrencyCode', 'CurrencyAmount', 'ExchangeRate'].map((name) =>
+      slotOf(`${first}/${name}`),
+    );
+    const ofFirst = column(`${first}/${field}`)(slotOf);
+    const ofSecond = column(`${second}/${field}`)(slotOf);
+    return (texts) => (group.some((slot) => texts[slot] !== '') ? ofFirst(texts) : ofSecond(texts));
+  };
+}
+
+function one(path: string, convert: (written: string) => string | number): Column {
+  return (slotOf) => {
+    const slot = slotOf(path);
+    return (texts) => convert(texts[slot] ?? '');
+  };
+}
+
+/** Never inside a surrogate pair. */
+function cut(written: string, length: number): string {
+  if (written.length <= length) return written;
+  const half = /[\ud800-\udbff]/.test(written[length - 1] ?? '');
+  return written.slice(0, half ? length - 1 : length);
+}

@@ -1,0 +1,166 @@
+import type { ImportStats, OnProgress } from '../../../../contract/uploads.ts';
+import { getDatabase, type Database, type Value } from '../../../config/database.ts';
+import { messageOf } from '../../../utils/errors.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { addFirmOfFile } from '../../firms/firms.ts';
+import { deleteInSlices, importTables } from '../importDeletion.ts';
+import { storeJournalTotals } from '../../books/journalTotals.ts';
+import { xmlParts } from '../../../base/files/pdfXmlExtractor.ts';
+import { ElementReader } from './elements.ts';
+import { header } from './header.ts';
+import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
+import { absentRow, columnsOf, RecordReader, type Mapping, type Row } from './records.ts';
+import { rowStore } from './rowStore.ts';
+import { importSteps } from './steps.ts';
+
+const sections = {
+  '': header,
+  'MasterFiles/GeneralLedgerAccounts': accounts,
+  'MasterFiles/Customers': customers,
+  'MasterFiles/Suppliers': suppliers,
+  'MasterFiles/TaxTable': taxes,
+  GeneralLedgerEntries: journal,
+  'SourceDocuments/SalesInvoices': sales,
+  'SourceDocuments/PurchaseInvoices': purchases,
+  'SourceDocuments/Payments': payments,
+};
+
+/**
+ * Stores an audit file (XML, or a PDF form with the XML attached) under its import's row, which goes
+ * from "processing" to "imported" only when everything is stored.
+ */
+export async function importSaftData(
+  filePath: string,
+  importId: number,
+  onProgress: OnProgress = () => undefined,
+): Promise<ImportStats> {
+  onProgress('parse_xml', 'Citire fișier XML...');
+  const db = getDatabase();
+  return db.manyWrites(async () => {
+    try {
+      const { company, counts } = await storeSections(db, filePath, importId, onProgress);
+      await storeJournalTotals(db, importId);
+      await storeCompany(db, importId, company);
+      return await storeStats(db, importId, counts);
+    } catch (error) {
+      await removeStored(db, importId);
+      throw error;
+    }
+  });
+}
+
+/** What was stored before the import failed; its own row is the caller's. */
+async function removeStored(db: Database, importId: number): Promise<void> {
+  try {
+    for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
+  } catch (error) {
+    console.error('[Import Error]', messageOf(error));
+  }
+}
+
+/**
+ * Records of a real file take some 300 characters. Ten million empty ones fit into an upload, and their
+ * checks would fill the memory that all users share.
+ */
+const shortestRecord = 100;
+const fewRecords = 10_000;
+const emptyRecords = 'Fișierul conține prea multe înregistrări goale. Exportați-l din nou.';
+
+/** How many elements of each mapping the file has, and how many lines in them. */
+type Counts = Map<Mapping, { records: number; lines: number }>;
+
+function countOf(counts: Counts, mapping: Mapping | undefined) {
+  return (mapping && counts.get(mapping)) ?? { records: 0, lines: 0 };
+}
+
+/** Reads the file piece by piece and writes its rows as they come. */
+async function storeSections(db: Database, filePath: string, importId: number, onProgress: OnProgress) {
+  const rows = rowStore(db, importId);
+  const steps = importSteps(onProgress);
+  const counts: Counts = new Map();
+  let company = absentRow(header);
+
+  const reader = new RecordReader(sections, {
+    enter: steps.entered,
+    leave: (section, empty) => steps.left(section, empty ? null : contentsOf(section, counts)),
+    record(mapping, row, lines) {
+      if (mapping === header) {
+        refuseOtherCountries(row, elements.rootTag);
+        company = row;
+        return;
+      }
+      rows.add(mapping, row, lines);
+      const count = countOf(counts, mapping);
+      counts.set(mapping, count);
+      count.records += 1;
+      count.lines += lines.length;
+    },
+  });
+  const elements = new ElementReader(reader);
+  let length = 0;
+  for await (const pieces of xmlParts(filePath)) {
+    await rows.store(() => {
+      for (const piece of pieces) {
+        elements.write(piece);
+        length += piece.length;
+        if (reader.records > fewRecords + length / shortestRecord) throw new Error(emptyRecords);
+      }
+    });
+    await turnOfEventLoop();
+  }
+  elements.end();
+  steps.finished();
+  return { company, counts };
+}
+
+/** What the user is told of a section once it has been read. */
+function contentsOf(section: string, counts: Counts): string | null {
+  if (section === 'GeneralLedgerEntries') {
+    const { records, lines } = countOf(counts, journal.entries);
+    return `${records} tranzacții, ${lines} linii`;
+  }
+  if (!section.endsWith('Invoices')) return null;
+  const { records, lines } = countOf(counts, section.endsWith('/SalesInvoices') ? sales : purchases);
+  return records > 1000 ? `${records} facturi, ${lines} linii` : null;
+}
+
+/** The other countries that have a standard audit file name themselves in its header or its namespace. */
+function refuseOtherCountries(company: Row, rootTag: string): void {
+  const [, ofNamespace = ''] = /StandardAuditFile-Tax[\w-]*:([A-Z]{2})(?![a-z])/i.exec(rootTag) ?? [];
+  const country = String(valuesOf(header, company).country || ofNamespace).toUpperCase();
+  if (country !== '' && !country.startsWith('RO')) {
+    throw new Error(`Fișierul SAF-T este întocmit pentru altă țară (${country}), nu este o declarație D406`);
+  }
+}
+
+/** The company and period of the file, on the import's own row; the company joins its user's firms. */
+async function storeCompany(db: Database, importId: number, row: Row): Promise<void> {
+  const { import_id, country, ...columns } = valuesOf(header, row);
+  const assignments = Object.keys(columns).map((name) => `${name} = ?`);
+  await db.run(`UPDATE imports SET ${assignments.join(', ')} WHERE id = ?`, [
+    ...Object.values(columns),
+    importId,
+  ]);
+  const owner = await db.get<{ user_id: number }>('SELECT user_id FROM imports WHERE id = ?', [importId]);
+  if (owner) await addFirmOfFile(owner.user_id, String(columns.cui), String(columns.company_name));
+}
+
+function valuesOf(mapping: Mapping, row: Row): Record<string, Value> {
+  return Object.fromEntries(columnsOf(mapping).map((name, i) => [name, row[i] ?? null]));
+}
+
+async function storeStats(db: Database, importId: number, counts: Counts): Promise<ImportStats> {
+  const total = (mapping: Mapping | undefined) => countOf(counts, mapping).records;
+  const stats = {
+    totalAccounts: total(accounts),
+    totalJournalEntries: total(journal.entries),
+    totalInvoices: total(purchases) + total(sales),
+    totalPayments: total(payments),
+  };
+  await db.run(
+    `UPDATE imports SET total_accounts = ?, total_journal_entries = ?, total_invoices = ?, total_payments = ?,
+       status = 'imported' WHERE id = ?`,
+    [...Object.values(stats), importId],
+  );
+  return stats;
+}

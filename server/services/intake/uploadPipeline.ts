@@ -1,0 +1,179 @@
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
+import type { ResultCounts, VerificationResult } from '../../../contract/results.ts';
+import type { CompanionResult, ImportStats, OnProgress } from '../../../contract/uploads.ts';
+import { getDatabase } from '../../config/database.ts';
+import { isoTime } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { importPlaces, singleRuns } from '../../base/work/background.ts';
+import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
+import { runAllVerifications } from '../corelatii/index.ts';
+import { deleteImport, isDeleted } from './importDeletion.ts';
+import { findImport } from '../books/views/record.ts';
+import { importSaftData } from './saftImporter/index.ts';
+
+/** An audit file that has its row in `imports` and waits to be read. */
+export interface ImportJob extends CompanionOwner {
+  importId: number;
+  filePath: string;
+  companions: Companion[];
+}
+
+export interface ImportOutcome {
+  import: ImportRow;
+  stats: ImportStats;
+  /** An older import of the same company and period has gone. */
+  replaced: boolean;
+  verificari: ResultCounts;
+  declaratii: CompanionResult[];
+}
+
+/** What the user reads between the steps that importer and engine report themselves. */
+export interface JobProgress {
+  onProgress: OnProgress;
+  imported: string;
+  verifying: string;
+  onWait?: (position: number) => void;
+}
+
+export async function createImport(userId: number, filename: string, filePath: string): Promise<ImportJob> {
+  const time = isoTime();
+  const { lastInsertRowid: importId } = await getDatabase().run(
+    `INSERT INTO imports (filename, file_path, data_import, status, user_id) VALUES (?, ?, ?, 'processing', ?)`,
+    [filename, filePath, time, userId],
+  );
+  return { importId, filePath, userId, time, companions: [] };
+}
+
+/**
+ * The one way from a file to a verified import, whatever road it came by: import, checks, companions,
+ * replacement of the older import. A run that fails leaves nothing of its import, and the older one whole.
+ */
+export function runImport(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
+  return importRuns.run(job.importId, async () => {
+    try {
+      return await importPlaces.use(() => importAndVerify(job, progress), progress.onWait);
+    } catch (error) {
+      throw (await discard(job.importId)) ? error : deleted();
+    }
+  });
+}
+
+const importRuns = singleRuns<ImportOutcome>();
+
+async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
+  const { importId } = job;
+  const { onProgress } = progress;
+  const stats = await importSaftData(job.filePath, importId, onProgress);
+  if (await hasNewerImport(importId)) {
+    throw new Error(
+      'Între timp a fost importat un fișier mai nou al aceleiași companii și perioade, care îl înlocuiește pe acesta',
+    );
+  }
+  onProgress('import_done', progress.imported);
+
+  onProgress('verify_start', progress.verifying);
+  const results = await runAllVerifications(importId, onProgress);
+  // The cross-check with the user's e-invoices joins here, with its step "efactura".
+
+  const row = await findImport(getDatabase(), importId);
+  if (!row) throw deleted();
+
+  const declaratii: CompanionResult[] = [];
+  for (const companion of job.companions) {
+    onProgress(`decl_${companion.tip.toLowerCase()}`, `Procesare ${companion.tip}...`);
+    declaratii.push(await processCompanion(companion, job));
+  }
+  // Last, since a run that fails after this would leave the user with neither.
+  const replaced = await replaceOlderImport(importId);
+  if (isDeleted(importId)) throw deleted();
+  return { import: row, stats, replaced, verificari: countResults(results), declaratii };
+}
+
+/** Answers whether the failed import was still there. */
+async function discard(importId: number): Promise<boolean> {
+  try {
+    const kept = await findImport(getDatabase(), importId);
+    await deleteImport(getDatabase(), importId);
+    return kept !== null;
+  } catch (error) {
+    console.error('[Import]', messageOf(error));
+    // The database is away for a while; until the import goes, it looks like one that is being read.
+    setTimeout(() => void discard(importId), 60_000).unref();
+    return true;
+  }
+}
+
+/** The user has deleted the import meanwhile, which shows as one database failure or another. */
+const deleted = () => new Error('Importul a fost șters în timpul procesării');
+
+/** The new import stands by now, so a replacement that fails is logged and no reason to lose it. */
+export async function replaceOlderImport(importId: number): Promise<boolean> {
+  const db = getDatabase();
+  let replaced = false;
+  try {
+    for (;;) {
+      const older = await findOlderImport(importId);
+      // Whoever deletes the new import meanwhile wants to keep the older one.
+      if (older === null || isDeleted(importId)) return replaced;
+      if (importRuns.isRunning(older.id)) {
+        await importPlaces.away(() => importRuns.ended(older.id));
+        continue;
+      }
+      await deleteImport(db, older.id);
+      replaced = true;
+      // One that a stop had cut off has replaced nothing yet: what it was to replace goes as well.
+      if (older.status !== 'error') return true;
+    }
+  } catch (error) {
+    console.error('[Import]', messageOf(error));
+    return replaced;
+  }
+}
+
+async function findOlderImport(importId: number): Promise<{ id: number; status: string } | null> {
+  const [latest] = await successions('newer.id = ?', importId);
+  return latest ? { id: latest.older_id, status: latest.older_status } : null;
+}
+
+/** One that overtook this import found nothing to replace as long as this one's company was not known. */
+async function hasNewerImport(importId: number): Promise<boolean> {
+  return (await successions('older.id = ?', importId)).length > 0;
+}
+
+interface Succession {
+  older_id: number;
+  older_status: string;
+  older_cui: string;
+  newer_cui: string;
+}
+
+/**
+ * Only a verified import takes the place of an older one; whose month is not known is no other's successor,
+ * nor is a file of stocks or assets, which has no journal, that of the month's books.
+ */
+async function successions(condition: string, importId: number): Promise<Succession[]> {
+  const ofPeriod = await getDatabase().all<Succession>(
+    `SELECT older.id AS older_id, older.status AS older_status, older.cui AS older_cui, newer.cui AS newer_cui
+     FROM imports newer JOIN imports older ON older.user_id = newer.user_id
+       AND older.period_start = newer.period_start AND older.period_start_year = newer.period_start_year
+       AND older.period_end = newer.period_end AND older.period_end_year = newer.period_end_year
+     WHERE ${condition} AND newer.status = 'verified' AND newer.cui <> ''
+       AND newer.period_end <> 0 AND newer.period_end_year <> 0
+       AND (newer.total_journal_entries > 0 OR older.total_journal_entries = 0)
+       AND older.id < newer.id AND older.status <> 'processing'
+     ORDER BY older.data_import DESC, older.id DESC`,
+    [importId],
+  );
+  return ofPeriod.filter((pair) => cuiCanonic(pair.older_cui) === cuiCanonic(pair.newer_cui));
+}
+
+export function countResults(results: VerificationResult[]): ResultCounts {
+  const count = (status: string) => results.filter((result) => result.status === status).length;
+  return {
+    total: results.length,
+    erori: count('eroare'),
+    avertismente: count('avertisment'),
+    ok: count('ok'),
+  };
+}

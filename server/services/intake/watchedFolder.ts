@@ -1,0 +1,259 @@
+import { createHash } from 'node:crypto';
+import { readdir, stat } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import type { DeclarationType } from '../../../contract/uploads.ts';
+import type { WatchedGroup, WatchScanSummary, WatchSkipped } from '../../../contract/watchedFolder.ts';
+import { getDatabase } from '../../config/database.ts';
+import { isoTime } from '../../utils/clock.ts';
+import { codeOf, messageOf, toldMessage } from '../../utils/errors.ts';
+import { singleRuns } from '../../base/work/background.ts';
+import type { Companion } from './companions.ts';
+import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
+import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
+import { createImport, runImport } from './uploadPipeline.ts';
+
+/** A file that changed less than this before the scan may still be being copied. */
+const WATCH_STABLE_MS = 15_000;
+
+/**
+ * Imports what is new in the user's folder: every audit file with the declarations of its company and
+ * period. The ledger remembers every file, so that nothing is done twice. One scan per user at a time:
+ * whoever asks meanwhile gets the running scan's answer.
+ */
+export function runFolderScan(userId: number): Promise<WatchScanSummary | WatchSkipped> {
+  return scans.run(userId, () => scan(userId));
+}
+
+const scans = singleRuns<WatchScanSummary | WatchSkipped>();
+
+interface WatchedFile extends ClassifiedDeclaration {
+  tip: DeclarationType;
+  path: string;
+  hash: string;
+  fingerprint: string;
+}
+
+async function scan(userId: number): Promise<WatchScanSummary | WatchSkipped> {
+  const db = getDatabase();
+  const config = await db.get<{ folder: string | null }>(
+    'SELECT folder FROM watch_config WHERE user_id = ?',
+    [userId],
+  );
+  if (!config?.folder) return { skipped: true, reason: 'no_folder' };
+  const names = await namesIn(config.folder);
+  if ('skipped' in names) return names;
+
+  const files = await withoutCopies(userId, await findNewFiles(userId, config.folder, names));
+  const companions = files.filter(isCompanion);
+  const matched = new Set<Companion>();
+  const processed: WatchedGroup[] = [];
+  const errors: WatchScanSummary['errors'] = [];
+  for (const saft of files.filter(({ tip }) => tip === 'SAF-T')) {
+    const group = companions.filter((companion) => belongsTo(companion, saft));
+    for (const companion of group) matched.add(companion);
+    if (await isKnownDeclaration(userId, saft.hash)) {
+      await recordWatchFile(userId, saft, { status: 'processed', message: 'Deja verificat' });
+      continue;
+    }
+    try {
+      const result = await processSaftGroupLocal(userId, saft, group);
+      const { import_id, verificari } = result;
+      const message = `${verificari.erori} erori, ${verificari.avertismente} avertismente`;
+      await recordWatchFile(userId, saft, { status: 'processed', import_id, message });
+      for (const companion of group) {
+        await recordWatchFile(userId, companion, {
+          status: 'processed',
+          import_id,
+          message: 'Corelat cu SAF-T',
+        });
+      }
+      processed.push(result);
+    } catch (error) {
+      console.error('[Watch Import Error]', messageOf(error));
+      const message = toldMessage(error);
+      await recordWatchFile(userId, saft, { status: 'error', message });
+      errors.push({ file: saft.originalName, error: message });
+    }
+  }
+
+  const pending: WatchScanSummary['pending'] = [];
+  for (const companion of companions.filter((one) => !matched.has(one))) {
+    const message = 'Lipsește declarația SAF-T (D406) pentru această perioadă';
+    await recordWatchFile(userId, companion, { status: 'pending', message });
+    const { tip, originalName: file } = companion;
+    pending.push({ tip, cui: cuiCanonic(companion.cui), perioada: periodKey(companion), file });
+  }
+
+  const summary: WatchScanSummary = {
+    runAt: isoTime(),
+    processedCount: processed.length,
+    pendingCount: pending.length,
+    errorCount: errors.length,
+    processed,
+    pending,
+    errors,
+  };
+  await db.run('UPDATE watch_config SET last_run_at = ?, last_summary = ? WHERE user_id = ?', [
+    summary.runAt,
+    JSON.stringify(summary),
+    userId,
+  ]);
+  return summary;
+}
+
+async function namesIn(folder: string): Promise<string[] | WatchSkipped> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return { skipped: true, reason: 'folder_missing', folder };
+    return { skipped: true, reason: 'read_error', error: toldMessage(error) };
+  }
+}
+
+/** The declarations among the files that are new or changed and no longer being written. */
+async function findNewFiles(userId: number, folder: string, names: string[]): Promise<WatchedFile[]> {
+  const stableBefore = Date.now() - WATCH_STABLE_MS;
+  const ledger = await getDatabase().all<{ file_path: string; fingerprint: string }>(
+    `SELECT file_path, fingerprint FROM watch_files
+     WHERE user_id = ? AND status IN ('processed', 'ignored', 'error')`,
+    [userId],
+  );
+  const settled = new Map(ledger.map((row) => [row.file_path, row.fingerprint]));
+
+  const files: WatchedFile[] = [];
+  for (const originalName of names.filter((name) => /\.(xml|pdf)$/i.test(name))) {
+    const path = join(folder, originalName);
+    const state = await stat(path).catch(() => null);
+    if (!state?.isFile() || state.mtimeMs > stableBefore) continue;
+    const fingerprint = `${state.size}:${Math.round(state.mtimeMs)}`;
+    if (settled.get(path) === fingerprint) continue;
+
+    const unknown = { path, originalName, fingerprint };
+    try {
+      const declaration = await classifyDeclaration(path, originalName);
+      const { tip } = declaration;
+      if (tip === null) {
+        await recordWatchFile(userId, unknown, { status: 'ignored', message: 'Fișier neidentificat' });
+        continue;
+      }
+      files.push(Object.assign(declaration, { tip, path, fingerprint, hash: await hashOf(path) }));
+    } catch {
+      await recordWatchFile(userId, unknown, { status: 'ignored', message: 'Nu este o declarație validă' });
+    }
+  }
+  return files;
+}
+
+/** Of several files with the same declaration an XML file stays before a PDF form. */
+async function withoutCopies(userId: number, files: WatchedFile[]): Promise<WatchedFile[]> {
+  const kept = new Map<string, WatchedFile>();
+  for (const file of files) {
+    const earlier = kept.get(file.hash);
+    const wins = !earlier || extname(file.originalName).toLowerCase() === '.xml';
+    if (wins) kept.set(file.hash, file);
+    const loser = wins ? earlier : file;
+    if (loser) {
+      const message = 'Duplicat (aceeași declarație)';
+      await recordWatchFile(userId, loser, { status: 'ignored', message });
+    }
+  }
+  return [...kept.values()];
+}
+
+function isCompanion(file: WatchedFile): file is WatchedFile & Companion {
+  return file.tip !== 'SAF-T';
+}
+
+function belongsTo(companion: Companion, saft: WatchedFile): boolean {
+  if (cuiCanonic(companion.cui) !== cuiCanonic(saft.cui) || companion.an !== saft.an) return false;
+  return companion.tip === 'D390' || companion.luna === saft.luna;
+}
+
+async function isKnownDeclaration(userId: number, hash: string): Promise<boolean> {
+  const known = await getDatabase().get(
+    "SELECT id FROM watch_files WHERE user_id = ? AND hash = ? AND status = 'processed'",
+    [userId, hash],
+  );
+  return known !== null;
+}
+
+/** Like an upload of several files, but from the user's own files, which stay where they are. */
+async function processSaftGroupLocal(
+  userId: number,
+  saft: WatchedFile,
+  companions: Companion[],
+): Promise<WatchedGroup> {
+  const job = await createImport(userId, saft.originalName, saft.path);
+  job.companions = companions;
+  const outcome = await runImport(job, { onProgress: () => undefined, imported: '', verifying: '' });
+  const { cui, company_name, perioada } = outcome.import;
+  return {
+    cui,
+    denumire: company_name,
+    perioada,
+    import_id: job.importId,
+    replaced: outcome.replaced,
+    verificari: outcome.verificari,
+    declaratii: outcome.declaratii.map(({ tip, file, summary, error }) =>
+      error === undefined ? { tip, file, summary } : { tip, file, error },
+    ),
+  };
+}
+
+interface LedgerEntry {
+  status: 'processed' | 'ignored' | 'error' | 'pending';
+  message: string;
+  import_id?: number;
+}
+
+/** The ledger's one row for a file; what could not be identified has neither type nor hash. */
+async function recordWatchFile(
+  userId: number,
+  file: Pick<WatchedFile, 'path' | 'originalName' | 'fingerprint'> & Partial<WatchedFile>,
+  { status, message, import_id }: LedgerEntry,
+): Promise<void> {
+  const db = getDatabase();
+  // Paths differ by letter case alone on some systems, which MySQL would not see.
+  const earlier = await db.all<{ id: number; file_path: string }>(
+    'SELECT id, file_path FROM watch_files WHERE user_id = ? AND file_path = ?',
+    [userId, file.path],
+  );
+  const now = isoTime();
+  const identified = file.tip !== undefined;
+  await db.runTransaction(async (transaction) => {
+    for (const { id, file_path } of earlier) {
+      if (file_path === file.path) await transaction.run('DELETE FROM watch_files WHERE id = ?', [id]);
+    }
+    await transaction.run(
+      `INSERT INTO watch_files (user_id, hash, file_path, file_name, tip, cui, perioada, status, import_id,
+         fingerprint, message, seen_at, processed_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [
+        userId,
+        file.hash ?? null,
+        file.path,
+        file.originalName,
+        file.tip ?? null,
+        identified ? cuiCanonic(file.cui) : null,
+        identified ? periodKey(file) : null,
+        status,
+        import_id ?? null,
+        file.fingerprint,
+        message,
+        now,
+        status === 'processed' ? now : null,
+      ],
+    );
+  });
+}
+
+/** "2025-03"; a D390 counts for its whole year. */
+function periodKey({ tip, an, luna }: Partial<Pick<WatchedFile, 'tip' | 'an' | 'luna'>>): string {
+  return tip === 'D390' ? `${an ?? ''}` : `${an ?? ''}-${String(luna ?? 0).padStart(2, '0')}`;
+}
+
+async function hashOf(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const piece of xmlPieces(path)) hash.update(piece);
+  return hash.digest('hex');
+}

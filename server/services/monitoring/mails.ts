@@ -1,0 +1,100 @@
+import { escHtml } from '../../utils/html.ts';
+import { appPage, button, greet, publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
+
+export interface CourtCase {
+  numar?: string | null;
+  institutie?: string | null;
+  /** The name under which the user follows the case. */
+  nume_cautat?: string | null;
+}
+
+export interface MonitoringDigest {
+  total: number;
+  withAlerts: number;
+  noAlerts: number;
+  partners: { company_name?: string | null; cui: string; alerta: string }[];
+  changes: { company_name?: string | null; cui: string; change_type: string }[];
+}
+
+export function anafAlert(partnerName: string, cui: string, changes: string[]): Mail {
+  return {
+    subject: `Alertă ANAF: ${partnerName} (${cui})`,
+    html: wrapTemplate(`<h2>🔔 Alertă partener monitorizat</h2>
+      <p>Am detectat modificări pentru partenerul <strong>${escHtml(partnerName)}</strong> (CUI: ${escHtml(cui)}):</p>
+      ${bullets(changes)}
+      <p class="action">${button('Vezi detalii →', appPage(`/app/partener/${encodeURIComponent(cui)}`))}</p>`),
+  };
+}
+
+export function courtCaseUpdate(dosar: CourtCase, changes: string[]): Mail {
+  const number = dosar.numar || '-';
+  const followed = dosar.nume_cautat
+    ? ` — urmărit pentru <strong>${escHtml(dosar.nume_cautat)}</strong>`
+    : '';
+  return {
+    subject: `Actualizare dosar ${number}`,
+    html: wrapTemplate(`<h2>⚖️ Actualizare dosar urmărit</h2>
+      <p>Au apărut modificări la dosarul <strong>${escHtml(number)}</strong> (${escHtml(dosar.institutie || '-')})${followed}:</p>
+      ${bullets(changes)}
+      <p class="action">${button('Deschide platforma →', publicPage('/app/onrc'))}</p>
+      <p class="note">Primești acest email pentru că urmărești dosarul. Îl poți opri cu butonul „Nu mai urmări” de lângă dosar.</p>`),
+  };
+}
+
+export function monitoringDigest(userName: string | null | undefined, data: MonitoringDigest): Mail {
+  const { total, withAlerts, noAlerts, partners, changes } = data;
+  return {
+    subject: `Raport săptămânal — ${withAlerts} parteneri cu alerte din ${total} monitorizați`,
+    html: wrapTemplate(`<h2>📊 Raport săptămânal — Monitorizare Parteneri</h2>
+      <p>${greet(userName)} Iată situația partenerilor monitorizați:</p>
+      <table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="margin:0 0 20px"><tr>
+        ${tile(noAlerts, 'Fără probleme', '#D1FAE5', '#065F46')}
+        ${gap}
+        ${tile(withAlerts, 'Cu alerte', '#FEE2E2', '#991B1B')}
+        ${gap}
+        ${tile(total, 'Total', '#EFF6FF', '#1E40AF')}
+      </tr></table>
+      ${
+        changes.length > 0
+          ? `<h3>Modificări săptămâna aceasta</h3>
+      ${table(
+        'Modificare',
+        changes.map((change) => [change.company_name || change.cui, change.cui, escHtml(change.change_type)]),
+      )}`
+          : '<p class="note">Nicio modificare de status în această săptămână.</p>'
+      }
+      ${
+        partners.length > 0
+          ? `<h3>Parteneri cu alerte active</h3>
+      ${table(
+        'Alertă',
+        partners.map((partner) => [
+          partner.company_name || '—',
+          partner.cui,
+          `<span style="color:#991B1B">${escHtml(partner.alerta)}</span>`,
+        ]),
+      )}`
+          : ''
+      }
+      <p class="action">${button('Deschide Monitorizarea →', appPage('/app/monitorizare'))}</p>
+      <p class="note">Poți dezactiva acest email din Setări → Monitorizare Parteneri.</p>`),
+  };
+}
+
+function bullets(items: string[]): string {
+  return `<ul>${items.map((item) => `<li>${escHtml(item)}</li>`).join('')}</ul>`;
+}
+
+const gap = '<td width="2%"></td>';
+
+function tile(count: number, label: string, ground: string, ink: string): string {
+  return `<td align="center" width="32%" style="padding:14px 4px;border-radius:8px;background:${ground};color:${ink}"><strong style="display:block;font-size:26px;line-height:1.2">${escHtml(count)}</strong><span style="font-size:12px">${label}</span></td>`;
+}
+
+/** Rows of company name, code, and the last column's HTML. */
+function table(lastColumn: string, rows: [name: string, cui: string, html: string][]): string {
+  return `<table class="rows" width="100%">
+        <tr><th align="left">Firmă</th><th align="left">CUI</th><th align="left">${lastColumn}</th></tr>
+        ${rows.map(([name, cui, html]) => `<tr><td>${escHtml(name)}</td><td class="code">${escHtml(cui)}</td><td>${html}</td></tr>`).join('\n        ')}
+      </table>`;
+}
