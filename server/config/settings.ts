@@ -49,6 +49,26 @@ function readSettings(env: NodeJS.ProcessEnv) {
     efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
     /** The public web service that the desktop setting signs in at; a stand-in in tests. */
     webServiceUrl: baseAddress(env.WEB_SERVICE_URL) || 'https://corvanta.ro',
+    /** The address of every other service outside. An empty one is not asked: "neconfigurat". */
+    outside: {
+      /** Multiplies all pauses and time-outs of calls to the outside, so that tests need not wait. */
+      timeScale: Number(env.OUTSIDE_TIME_SCALE) || 1,
+      anaf: baseAddress(env.ANAF_BASE_URL ?? 'https://webservicesp.anaf.ro'),
+      vies: baseAddress(env.VIES_BASE_URL ?? 'https://ec.europa.eu'),
+      just: baseAddress(env.JUST_BASE_URL ?? 'http://portalquery.just.ro'),
+      iccj: baseAddress(env.ICCJ_BASE_URL),
+      mo: baseAddress(env.MO_BASE_URL ?? 'https://monitoruloficial.ro'),
+      openData: baseAddress(env.OPENDATA_BASE_URL ?? 'https://data.gov.ro'),
+      frRegistry: baseAddress(env.FR_REGISTRY_BASE_URL ?? 'https://recherche-entreprises.api.gouv.fr'),
+      companiesHouse: baseAddress(
+        env.COMPANIES_HOUSE_BASE_URL ?? 'https://api.company-information.service.gov.uk',
+      ),
+      gleif: baseAddress(env.GLEIF_BASE_URL ?? 'https://api.gleif.org'),
+      emagRo: baseAddress(env.EMAG_BASE_URL_RO ?? 'https://marketplace-api.emag.ro/api-3'),
+      emagBg: baseAddress(env.EMAG_BASE_URL_BG ?? 'https://marketplace-api.emag.bg/api-3'),
+      emagHu: baseAddress(env.EMAG_BASE_URL_HU ?? 'https://marketplace-api.emag.hu/api-3'),
+      emagPl: baseAddress(env.EMAG_BASE_URL_PL),
+    },
   };
 }
 

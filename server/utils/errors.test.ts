@@ -1,18 +1,27 @@
 import Sqlite from 'better-sqlite3';
+import mysql from 'mysql2/promise';
 import { expect, it } from 'vitest';
 import { toldMessage } from './errors.ts';
 
 const withCode = (code: string) => Object.assign(new Error('connect 10.0.0.5:3306'), { code });
+const databaseAway = 'Baza de date nu răspunde. Încercați din nou în câteva minute.';
 
 it.each([
   [new Error('Fișierul este incomplet'), 'Fișierul este incomplet'],
   [new Error('Serverul nu răspunde', { cause: withCode('ECONNREFUSED') }), 'Serverul nu răspunde'],
-  [withCode('ECONNREFUSED'), 'Baza de date nu răspunde. Încercați din nou în câteva minute.'],
-  [withCode('PROTOCOL_CONNECTION_LOST'), 'Baza de date nu răspunde. Încercați din nou în câteva minute.'],
+  [withCode('ECONNREFUSED'), 'Un serviciu extern nu răspunde. Încercați din nou în câteva minute.'],
+  [withCode('PROTOCOL_CONNECTION_LOST'), databaseAway],
   [
     new Sqlite.SqliteError('database or disk is full', 'SQLITE_FULL'),
     'Nu mai este loc pe discul serverului.',
   ],
 ])('a user reads of %s: %s', (error, message) => {
   expect(toldMessage(error)).toBe(message);
+});
+
+it('a database that nobody answers for is told as the database', async () => {
+  const refused = await mysql
+    .createConnection({ host: '127.0.0.1', port: 2 })
+    .catch((error: unknown) => error);
+  expect(toldMessage(refused)).toBe(databaseAway);
 });

@@ -7,15 +7,19 @@ export function messageOf(error: unknown): string {
 export function toldMessage(error: unknown): string {
   // Only its own code: what another failure is caused by, that failure tells in its own words.
   const code = error instanceof Error && 'code' in error ? String(error.code) : '';
+  if (/^(ECONN\w+|ETIMEDOUT)$/.test(code)) {
+    // The database's driver marks its lost connections; without the mark, somebody else was at the other end.
+    return error instanceof Error && 'fatal' in error ? databaseAway : serviceAway;
+  }
   return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? messageOf(error);
 }
 
+const databaseAway = 'Baza de date nu răspunde. Încercați din nou în câteva minute.';
+const serviceAway = 'Un serviciu extern nu răspunde. Încercați din nou în câteva minute.';
+
 const outOfOrder: [RegExp, string][] = [
   [/^(ENOSPC|SQLITE_FULL|ER_DISK_FULL|ER_RECORD_FILE_FULL)$/, 'Nu mai este loc pe discul serverului.'],
-  [
-    /^(ECONN\w+|ETIMEDOUT|PROTOCOL_CONNECTION_LOST|ER_SERVER_SHUTDOWN|ER_CON_COUNT_ERROR)$/,
-    'Baza de date nu răspunde. Încercați din nou în câteva minute.',
-  ],
+  [/^(PROTOCOL_CONNECTION_LOST|ER_SERVER_SHUTDOWN|ER_CON_COUNT_ERROR)$/, databaseAway],
 ];
 
 /** The code of a system, database or library error, such as "ECONNREFUSED". */

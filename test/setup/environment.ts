@@ -6,6 +6,23 @@ import { afterAll } from 'vitest';
 /** Every test file has a folder of its own and a known environment, whatever `.env` says. */
 export const testFolder = mkdtempSync(join(tmpdir(), 'corvanta-test-'));
 
+const services = [
+  'WEB_SERVICE_URL',
+  'ANAF_BASE_URL',
+  'VIES_BASE_URL',
+  'JUST_BASE_URL',
+  'ICCJ_BASE_URL',
+  'MO_BASE_URL',
+  'OPENDATA_BASE_URL',
+  'FR_REGISTRY_BASE_URL',
+  'COMPANIES_HOUSE_BASE_URL',
+  'GLEIF_BASE_URL',
+  'EMAG_BASE_URL_RO',
+  'EMAG_BASE_URL_BG',
+  'EMAG_BASE_URL_HU',
+  'EMAG_BASE_URL_PL',
+];
+
 Object.assign(process.env, {
   PORT: '0',
   JWT_SECRET: 'a secret that only the tests know',
@@ -19,6 +36,9 @@ Object.assign(process.env, {
   APP_URL: 'http://localhost:3000/',
   PUBLIC_BASE_URL: 'http://localhost:3000',
   SMTP_HOST: '',
+  // No test leaves the machine: nobody listens here, and a test that needs a service starts its stand-in.
+  ...Object.fromEntries(services.map((setting) => [setting, 'http://127.0.0.1:2'])),
+  OUTSIDE_TIME_SCALE: '0.1',
 });
 
 afterAll(() => rmSync(testFolder, { recursive: true, force: true }));

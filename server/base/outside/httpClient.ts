@@ -1,12 +1,20 @@
-import { codeOf, messageOf } from '../../utils/errors.ts';
+import { Readable } from 'node:stream';
+import { settings } from '../../config/settings.ts';
+import { codeOf } from '../../utils/errors.ts';
 
 export interface OutsideRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
   headers?: Record<string, string>;
-  /** An object goes out as JSON. */
+  /** An object or a list goes out as JSON. */
   body?: string | Uint8Array | URLSearchParams | object;
   /** Milliseconds until the call is given up; every call has one. */
   timeout: number;
+  /** The most bytes that are taken, 20 MB when not given. */
+  sizeLimit?: number;
+  /** Stops the call; it then fails with the signal's own reason, which is no failure of the service. */
+  signal?: AbortSignal;
+  /** What users know the service by; its host when not given. */
+  service?: string;
 }
 
 export interface OutsideReply {
@@ -14,66 +22,178 @@ export interface OutsideReply {
   ok: boolean;
   headers: Headers;
   bytes: Buffer;
-  text: string;
+  readonly text: string;
   /** The body as JSON; fails with an OutsideError when it is none. */
   json(): unknown;
 }
 
-/** A service that did not answer, or not with what was asked. `socketCode` is such as "ECONNREFUSED". */
+export interface OutsideDownload {
+  headers: Headers;
+  /** Fails with an OutsideError when the rest does not come. Whoever does not read it destroys it. */
+  body: Readable;
+}
+
+export type OutsideFailure =
+  /** Its address is not set: nobody was asked. */
+  | 'unset'
+  | 'unreachable'
+  /** Nothing came in time. */
+  | 'late'
+  /** The answer broke off. */
+  | 'cut'
+  /** An answer came, but not what was asked for. */
+  | 'unusable'
+  /** Silent too often in this run: nobody was asked. */
+  | 'given up';
+
+/** A service that did not answer, or not with what was asked. The message is for users and names the service. */
 export class OutsideError extends Error {
+  readonly failure: OutsideFailure;
+  /** Such as "ECONNREFUSED". */
   readonly socketCode: string | null;
   readonly status: number | null;
 
   constructor(
     message: string,
-    details: { socketCode?: string | null; status?: number | null; cause?: unknown } = {},
+    details: { failure: OutsideFailure; socketCode?: string | null; status?: number; cause?: unknown },
   ) {
     super(message, { cause: details.cause });
     this.name = 'OutsideError';
+    this.failure = details.failure;
     this.socketCode = details.socketCode ?? null;
     this.status = details.status ?? null;
   }
 }
 
-/** The one way to the services outside. Answers of every status come back; the caller checks status and shape. */
-export async function callOutside(url: string, request: OutsideRequest): Promise<OutsideReply> {
-  const host = new URL(url).host;
-  const json = isPlainObject(request.body);
-  try {
-    const reply = await fetch(url, {
-      method: request.method ?? 'GET',
-      headers: {
-        'User-Agent': 'Corvanta/1.0',
-        ...(json ? { 'Content-Type': 'application/json' } : {}),
-        ...request.headers,
-      },
-      body: json ? JSON.stringify(request.body) : (request.body as RequestInit['body']),
-      signal: AbortSignal.timeout(request.timeout),
-    });
-    const bytes = Buffer.from(await reply.arrayBuffer());
-    const text = bytes.toString('utf8');
+/**
+ * The lowest layer of every call to the outside; services stand on `outsideService`, which paces them.
+ * Answers of every status come back; the caller checks status and shape.
+ */
+export function callOutside(url: string, request: OutsideRequest): Promise<OutsideReply> {
+  const exchange = new Exchange(url, request);
+  return exchange.inTime(async () => {
+    const reply = await exchange.send();
+    const pieces: Uint8Array[] = [];
+    for await (const piece of exchange.piecesOf(reply)) pieces.push(piece);
+    const bytes = Buffer.concat(pieces);
     return {
       status: reply.status,
       ok: reply.ok,
       headers: reply.headers,
       bytes,
-      text,
+      get text() {
+        return bytes.toString('utf8');
+      },
       json() {
         try {
-          return JSON.parse(text) as unknown;
+          return JSON.parse(bytes.toString('utf8')) as unknown;
         } catch (cause) {
-          throw new OutsideError(`${host} nu a răspuns cu JSON`, { status: reply.status, cause });
+          throw exchange.unusable('a trimis altceva decât datele cerute.', reply.status, cause);
         }
       },
     };
-  } catch (cause) {
-    if (cause instanceof DOMException && cause.name === 'TimeoutError') {
-      throw new OutsideError(`${host} nu a răspuns în timp util`, { socketCode: 'ETIMEDOUT', cause });
+  });
+}
+
+/** A large reply, piece by piece. The time-out holds for its beginning and for each piece; only a 2xx is a download. */
+export async function downloadOutside(url: string, request: OutsideRequest): Promise<OutsideDownload> {
+  const exchange = new Exchange(url, request);
+  const reply = await exchange.inTime(() => exchange.send());
+  if (!reply.ok) {
+    exchange.stop();
+    throw exchange.unusable(`a refuzat descărcarea (HTTP ${reply.status}).`, reply.status);
+  }
+  const pieces = exchange.piecesOf(reply, (read) => exchange.inTime(read));
+  const body = Readable.from(pieces, { objectMode: false });
+  body.once('close', () => exchange.stop());
+  return { headers: reply.headers, body };
+}
+
+class Exchange {
+  private readonly url: string;
+  private readonly request: OutsideRequest;
+  private readonly service: string;
+  private readonly end = new AbortController();
+  private answered = false;
+
+  constructor(url: string, request: OutsideRequest) {
+    this.url = url;
+    this.request = request;
+    this.service = request.service ?? new URL(url).host;
+  }
+
+  stop(): void {
+    this.end.abort();
+  }
+
+  async send(): Promise<Response> {
+    const { method = 'GET', headers, body, signal } = this.request;
+    const json = isData(body);
+    const reply = await fetch(this.url, {
+      method,
+      headers: {
+        'User-Agent': 'Corvanta/1.0',
+        ...(json ? { 'Content-Type': 'application/json' } : {}),
+        ...headers,
+      },
+      body: json ? JSON.stringify(body) : (body as RequestInit['body']),
+      signal: signal ? AbortSignal.any([this.end.signal, signal]) : this.end.signal,
+    });
+    this.answered = true;
+    return reply;
+  }
+
+  async *piecesOf(
+    reply: Response,
+    reading: <T>(read: () => Promise<T>) => Promise<T> = (read) => read(),
+  ): AsyncGenerator<Uint8Array> {
+    const reader = reply.body?.getReader();
+    const limit = this.request.sizeLimit ?? 20 * megabyte;
+    let size = 0;
+    while (reader) {
+      const { done, value } = await reading(() => reader.read());
+      if (done) return;
+      size += value.length;
+      if (size > limit) {
+        this.stop();
+        const most = Math.max(1, Math.round(limit / megabyte));
+        throw this.unusable(`a trimis un răspuns mai mare de ${most} MB.`, reply.status);
+      }
+      yield value;
     }
-    throw new OutsideError(`${host}: ${messageOf(cause)}`, { socketCode: codeOf(cause), cause });
+  }
+
+  /** Gives up when the work takes longer than the time-out; whatever goes wrong in it is told as the service's failure. */
+  async inTime<T>(work: () => Promise<T>): Promise<T> {
+    const late = new DOMException('No answer in time', 'TimeoutError');
+    const timer = setTimeout(() => this.end.abort(late), this.request.timeout * settings.outside.timeScale);
+    try {
+      return await work();
+    } catch (cause) {
+      this.request.signal?.throwIfAborted();
+      if (cause instanceof OutsideError) throw cause;
+      if (cause === late) {
+        const details = { failure: 'late', socketCode: 'ETIMEDOUT', cause } as const;
+        throw new OutsideError(`${this.service} nu a răspuns în timp util. ${tryLater}`, details);
+      }
+      const [failure, told] = this.answered
+        ? (['cut', 'a întrerupt răspunsul.'] as const)
+        : (['unreachable', 'nu răspunde.'] as const);
+      const socketCode = codeOf(cause);
+      throw new OutsideError(`${this.service} ${told} ${tryLater}`, { failure, socketCode, cause });
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  unusable(told: string, status: number, cause?: unknown): OutsideError {
+    return new OutsideError(`${this.service} ${told}`, { failure: 'unusable', status, cause });
   }
 }
 
-function isPlainObject(body: OutsideRequest['body']): body is object {
+const megabyte = 1024 * 1024;
+const tryLater = 'Încercați din nou în câteva minute.';
+
+function isData(body: OutsideRequest['body']): body is object {
   return typeof body === 'object' && !(body instanceof Uint8Array) && !(body instanceof URLSearchParams);
 }

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { get } from 'node:http';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { startWebService } from '../../../test/peers/webService.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
@@ -28,7 +28,7 @@ afterAll(async () => {
 });
 
 beforeEach(async () => {
-  web.fault = null;
+  Object.assign(web, { fault: null, noProfile: false, expired: false });
   web.accounts.splice(0);
   web.accounts.push({ id: 71, email: 'ana@exemplu.ro', password, name: 'Ana Pop' });
   await db.run('DELETE FROM users');
@@ -85,13 +85,14 @@ it('passes on what the web service answers, and says when it does not', async ()
   ];
   for (const [typed, status, body] of cases) expect(await signIn(typed)).toEqual({ status, body });
 
-  web.fault = 'page';
+  web.fault = 'welcome page';
   expect(await signIn()).toEqual({ status: 500, body: { error: 'Răspuns invalid de la server' } });
   web.fault = 'silent';
   expect(await impatiently(signIn)).toEqual({ status: 500, body: { error: silent } });
   expect(await db.all('SELECT id FROM users')).toEqual([]);
 
-  web.fault = 'no profile';
+  web.fault = null;
+  web.noProfile = true;
   expect(await signIn()).toMatchObject({ status: 200, body: { user: { name: 'Ana Pop' } } });
 
   settings.webServiceUrl = 'http://127.0.0.1:1';
@@ -116,7 +117,7 @@ it('hands the second step on and mirrors it', async () => {
   expect(await signIn()).toEqual({ status: 200, body: { needs2FA: true, email: 'ana@exemplu.ro' } });
   expect((await signIn({ totpCode: '123456' })).body.user).toMatchObject({ id: user?.id, totp_enabled: 1 });
 
-  web.fault = 'expired';
+  web.expired = true;
   // The profile is refused then; the sign-in itself knows of the second step too.
   expect((await signIn({ totpCode: '123456' })).body.user).toMatchObject({ totp_enabled: 1 });
   expect(await post('disable', { password })).toEqual({
@@ -128,13 +129,13 @@ it('hands the second step on and mirrors it', async () => {
     status: 500,
     body: { error: silent },
   });
-  web.fault = 'page';
+  web.fault = 'welcome page';
   expect(await post('disable', { password })).toEqual({
     status: 500,
     body: { error: 'Răspuns invalid de la server' },
   });
   expect(await isOn()).toBe(1);
-  web.fault = null;
+  Object.assign(web, { fault: null, expired: false });
   expect(await post('disable', { password })).toEqual(done);
   expect(await isOn()).toBe(0);
 
@@ -159,10 +160,11 @@ function signIn(typed: object = {}): Promise<SignInReply> {
 
 /** The 15 seconds that the web service has pass a hundred times faster. */
 async function impatiently<T>(work: () => Promise<T>): Promise<T> {
-  const timeout = AbortSignal.timeout.bind(AbortSignal);
-  const faster = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 100));
-  const result = await work();
-  expect(faster).toHaveBeenCalledWith(15_000);
-  faster.mockRestore();
-  return result;
+  const { timeScale } = settings.outside;
+  settings.outside.timeScale = 0.01;
+  try {
+    return await work();
+  } finally {
+    settings.outside.timeScale = timeScale;
+  }
 }

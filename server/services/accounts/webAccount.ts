@@ -6,7 +6,8 @@ import { messageOf } from '../../utils/errors.ts';
 import { asRecord, recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { changeAccount, findAccount } from './accounts.ts';
-import { callOutside, OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
+import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
+import { outsideService } from '../../base/outside/outsideService.ts';
 import { hashPassword } from './passwords.ts';
 import { encryptSecret, readableSecret } from '../../base/secrets.ts';
 import { generateToken } from '../../base/tokens.ts';
@@ -24,6 +25,12 @@ export interface Credentials {
   password: string;
   totpCode: string;
 }
+
+const webService = outsideService({
+  name: 'Serviciul Corvanta',
+  address: () => settings.webServiceUrl,
+  timeout: 15_000,
+});
 
 /** Signs in at the web service and makes or refreshes the local copy of the account. */
 export async function signInAtWebService(
@@ -145,14 +152,10 @@ async function ask(
   { token, body }: { token?: string; body?: object },
 ): Promise<OutsideReply> {
   try {
-    return await callOutside(settings.webServiceUrl + path, {
-      method,
-      body,
-      headers: token ? { Authorization: `Bearer ${token}` } : {},
-      timeout: 15_000,
-    });
+    const headers = token ? { Authorization: `Bearer ${token}` } : undefined;
+    return await webService.call(path, { method, body, headers });
   } catch (error) {
-    const silent = error instanceof OutsideError && error.socketCode === 'ETIMEDOUT';
+    const silent = error instanceof OutsideError && error.failure === 'late';
     throw new Error(
       silent
         ? 'Serverul nu răspunde. Verifică conexiunea la internet.'

@@ -1,0 +1,135 @@
+import { text } from 'node:stream/consumers';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { startPeer, type PeerFault } from '../../../test/peers/peer.ts';
+import { settings } from '../../config/settings.ts';
+import type { OutsideError } from './httpClient.ts';
+import { asLongRun, outsideService, type OutsideServiceOptions } from './outsideService.ts';
+
+let peer: Awaited<ReturnType<typeof startPeer>>;
+const large = 'Ștefan '.repeat(40_000);
+
+beforeAll(async () => {
+  peer = await startPeer({
+    'GET /firme/:cui': ({ params }) => ({ json: { cui: params.cui } }),
+    'GET /registru': () => ({ text: large }),
+    'GET /gateway': () => ({ status: 503, text: 'no upstream' }),
+  });
+});
+afterEach(() => {
+  Object.assign(peer, { fault: null, nextFaults: [], asked: [] });
+  settings.outside.timeScale = 0.1;
+});
+afterAll(() => peer.close());
+
+const serviceOf = (options: Partial<OutsideServiceOptions> = {}) =>
+  outsideService({ name: 'Registrul', address: () => peer.url, timeout: 5000, ...options });
+const failureOf = (work: Promise<unknown>) =>
+  work.then(
+    () => null,
+    ({ failure, message }: OutsideError) => [failure, message],
+  );
+const askedPaths = () => peer.asked.map(({ path }) => path);
+
+it('asks nobody outside this machine while tests run', () => {
+  const { timeScale: _, ...addresses } = settings.outside;
+  for (const address of Object.values(addresses)) expect(address).toMatch(/^http:\/\/127\.0\.0\.1:/);
+});
+
+it.each<[PeerFault, string, string]>([
+  ['silent', 'late', 'Registrul nu a răspuns în timp util. Încercați din nou în câteva minute.'],
+  ['closed', 'unreachable', 'Registrul nu răspunde. Încercați din nou în câteva minute.'],
+  ['half', 'cut', 'Registrul a întrerupt răspunsul. Încercați din nou în câteva minute.'],
+  ['error page', 'unusable', 'Registrul a trimis altceva decât datele cerute.'],
+])('a service that is %s fails as "%s": %s', async (fault, failure, told) => {
+  peer.fault = fault;
+  const answer = serviceOf()
+    .call('/firme/14')
+    .then((reply) => reply.json());
+  expect(await failureOf(answer)).toEqual([failure, told]);
+});
+
+it('hands on answers of every status, but takes no other than data for a download', async () => {
+  const service = serviceOf({ sizeLimit: 1_000_000 });
+  peer.nextFaults = ['too many', null, 'too many', 'half'];
+  expect(await service.call('/firme/14')).toMatchObject({ status: 429, ok: false });
+  expect((await service.call('/firme/14')).json()).toEqual({ cui: '14' });
+  expect(await failureOf(service.download('/registru'))).toEqual([
+    'unusable',
+    'Registrul a refuzat descărcarea (HTTP 429).',
+  ]);
+  const half = await service.download('/registru');
+  expect(await failureOf(text(half.body))).toContain('cut');
+  expect(await text((await service.download('/registru')).body)).toBe(large);
+
+  const tooLarge = ['unusable', 'Registrul a trimis un răspuns mai mare de 1 MB.'];
+  const small = serviceOf({ sizeLimit: 100_000 });
+  expect(await failureOf(small.call('/registru'))).toEqual(tooLarge);
+  expect(await failureOf(small.download('/registru').then(({ body }) => text(body)))).toEqual(tooLarge);
+});
+
+it('refuses at once when its address is not set', async () => {
+  const service = serviceOf({ address: () => '', pace: 60_000 });
+  expect(service.configured).toBe(false);
+  const unset = ['unset', 'Registrul: serviciu neconfigurat.'];
+  expect(await Promise.all([1, 2, 3].map(() => failureOf(service.call('/firme/14'))))).toEqual(
+    Array(3).fill(unset),
+  );
+});
+
+it('paces all callers together and lets single lookups go before the slices of a long run', async () => {
+  const service = serviceOf({ pace: 800 });
+  const slices = asLongRun(() => Promise.all([1, 2, 3].map((slice) => service.call(`/firme/${slice}`))));
+  await Promise.all([slices, service.call('/firme/ana'), service.call('/firme/dan')]);
+  expect(askedPaths()).toEqual(['/firme/1', '/firme/ana', '/firme/dan', '/firme/2', '/firme/3']);
+  const [first, ...rest] = peer.asked.map(({ at }) => at);
+  // 4 pauses of 80 ms; a request can be read a little late, the first one too.
+  expect((rest.at(-1) ?? 0) - (first ?? 0)).toBeGreaterThan(280);
+});
+
+it('keeps no more calls under way than the service bears', async () => {
+  const service = serviceOf({ atOnce: 2 });
+  peer.fault = 'slow';
+  const calls = [1, 2, 3].map((cui) => service.call(`/firme/${cui}`));
+  await Promise.race(calls);
+  expect(peer.asked.length).toBeLessThanOrEqual(3);
+  await Promise.all(calls);
+  const [first, second, third] = peer.asked.map(({ at }) => at) as [number, number, number];
+  expect(second - first).toBeLessThan(peer.slowness);
+  expect(third - first).toBeGreaterThan(peer.slowness * 0.9);
+});
+
+it('leaves a service alone for the rest of a run in which it was silent three times in a row', async () => {
+  const service = serviceOf({ atOnce: 1 });
+  const givenUp = [
+    'given up',
+    'Registrul nu a răspuns de trei ori la rând; apelurile următoare nu s-au mai făcut.',
+  ];
+  await asLongRun(async () => {
+    peer.nextFaults = ['closed', 'closed', null, 'closed', 'half'];
+    for (let call = 1; call <= 5; call += 1) await failureOf(service.call('/firme/1'));
+    // A gateway that answers for a dead service counts as silence; those who wait in line leave it.
+    const rest = ['/gateway', '/firme/7', '/firme/8'].map((path) => failureOf(service.call(path)));
+    expect(await Promise.all(rest)).toEqual([null, givenUp, givenUp]);
+    expect(await failureOf(asLongRun(() => service.call('/firme/9')))).toEqual(givenUp);
+    expect(peer.asked).toHaveLength(6);
+    expect(await failureOf(serviceOf({ name: 'Altul' }).call('/firme/1'))).toBeNull();
+  });
+  expect(await failureOf(service.call('/firme/1'))).toBeNull();
+  expect(await failureOf(asLongRun(() => service.call('/firme/1')))).toBeNull();
+});
+
+it('stops with its caller, waiting or under way, which is no failure of the service', async () => {
+  const service = serviceOf({ atOnce: 1, timeout: 60_000 });
+  const stop = new AbortController();
+  peer.nextFaults = ['silent'];
+  const calls = asLongRun(
+    () => Promise.allSettled([1, 2, 3].map((cui) => service.call(`/firme/${cui}`))),
+    stop.signal,
+  );
+  await expect.poll(() => peer.asked.length).toBe(1);
+  const reason = new Error('the page has gone');
+  stop.abort(reason);
+  expect(await calls).toEqual(Array(3).fill({ status: 'rejected', reason }));
+  expect((await service.call('/firme/4')).json()).toEqual({ cui: '4' });
+  expect(askedPaths()).toEqual(['/firme/1', '/firme/4']);
+});

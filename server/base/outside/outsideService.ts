@@ -1,0 +1,176 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { setTimeout as delay } from 'node:timers/promises';
+import { settings } from '../../config/settings.ts';
+import { callOutside, downloadOutside, OutsideError, type OutsideRequest } from './httpClient.ts';
+
+export interface OutsideServiceOptions {
+  /** As users know it; its failures begin with this name. */
+  name: string;
+  /** Its setting, read at every call. Empty is "neconfigurat": calls are refused at once. */
+  address: () => string;
+  /** Milliseconds for one call, from when its turn has come. */
+  timeout: number;
+  /** The most bytes of one answer, 20 MB when not given. */
+  sizeLimit?: number;
+  /** The least milliseconds from the start of one call to the next, whoever makes them. */
+  pace?: number;
+  /** How many calls may be under way together; no limit when not given. */
+  atOnce?: number;
+}
+
+/** What a single call says of itself; a time-out or limit of its own goes before the service's. */
+export type ServiceRequest = Partial<Omit<OutsideRequest, 'service'>>;
+
+/** One object per service outside, shared by everybody who asks it. */
+export type OutsideService = ReturnType<typeof outsideService>;
+
+export function outsideService(options: OutsideServiceOptions) {
+  const { name, address, timeout, sizeLimit } = options;
+  const turns = turnsOf(options);
+  const service = {
+    name,
+    get address() {
+      return address();
+    },
+    get configured() {
+      return address() !== '';
+    },
+
+    /** The path follows the address; a whole address is one that the service itself has named. */
+    call: (path: string, request: ServiceRequest = {}) => ask(callOutside, path, request),
+
+    /** For large replies: they are read as they come, and anything but a 2xx is a failure. */
+    download: (path: string, request: ServiceRequest = {}) => ask(downloadOutside, path, request),
+  };
+  return service;
+
+  async function ask<T extends object>(
+    send: (url: string, request: OutsideRequest) => Promise<T>,
+    path: string,
+    request: ServiceRequest,
+  ): Promise<T> {
+    if (!service.configured) throw new OutsideError(`${name}: serviciu neconfigurat.`, { failure: 'unset' });
+    const run = runs.getStore();
+    const patience = run && patienceOf(run, name);
+    const signal = anyOf(request.signal, run?.signal);
+    await turns.next(run ? 'long run' : 'single', anyOf(signal, patience?.over.signal));
+    try {
+      const url = /^https?:\/\//i.test(path) ? path : address() + path;
+      const reply = await send(url, { timeout, sizeLimit, ...request, signal, service: name });
+      patience?.note('status' in reply && gatewayFailures.includes(Number(reply.status)));
+      return reply;
+    } catch (error) {
+      if (error instanceof OutsideError) {
+        patience?.note(error.failure !== 'unusable' || gatewayFailures.includes(Number(error.status)));
+      }
+      throw error;
+    } finally {
+      turns.done();
+    }
+  }
+}
+
+/**
+ * Everything that the work asks of services outside belongs to one long run, however deep inside. Its
+ * calls let single lookups go first, and a service that leaves three of them in a row unanswered is not
+ * asked again in this run: further calls fail at once. The signal stops the run's calls, waiting or under way.
+ */
+export function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+  const outer = runs.getStore();
+  return runs.run({ patience: outer?.patience ?? new Map(), signal: anyOf(outer?.signal, signal) }, work);
+}
+
+/** A pause that a client makes by itself, as before a second try. */
+export async function outsidePause(milliseconds: number, signal?: AbortSignal): Promise<void> {
+  await delay(milliseconds * settings.outside.timeScale, undefined, { signal });
+}
+
+interface LongRun {
+  patience: Map<string, Patience>;
+  signal?: AbortSignal;
+}
+
+interface Patience {
+  over: AbortController;
+  note(unanswered: boolean): void;
+}
+
+const runs = new AsyncLocalStorage<LongRun>();
+
+/** A gateway says with these that the service behind it does not answer. */
+const gatewayFailures = [502, 503, 504];
+
+function patienceOf(run: LongRun, service: string): Patience {
+  const known = run.patience.get(service);
+  if (known) return known;
+  const over = new AbortController();
+  let inARow = 0;
+  const patience = {
+    over,
+    note(unanswered: boolean) {
+      inARow = unanswered ? inARow + 1 : 0;
+      if (inARow < 3) return;
+      const told = `${service} nu a răspuns de trei ori la rând; apelurile următoare nu s-au mai făcut.`;
+      over.abort(new OutsideError(told, { failure: 'given up' }));
+    },
+  };
+  run.patience.set(service, patience);
+  return patience;
+}
+
+/** The one queue of a service: single lookups first, then the calls of long runs, each in the order they came. */
+function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
+  const waiting = { single: [] as (() => void)[], 'long run': [] as (() => void)[] };
+  let underWay = 0;
+  let earliest = 0;
+  let timer: NodeJS.Timeout | undefined;
+
+  return {
+    /** Fulfilled when the call may start; whoever got a turn says when it is `done`. */
+    async next(kind: keyof typeof waiting, signal?: AbortSignal): Promise<void> {
+      signal?.throwIfAborted();
+      const line = waiting[kind];
+      let leave = () => {};
+      try {
+        await new Promise<void>((start, stop) => {
+          leave = () => {
+            // Its turn may have come in this very moment.
+            if (!line.includes(start)) return;
+            line.splice(line.indexOf(start), 1);
+            stop(signal?.reason);
+          };
+          signal?.addEventListener('abort', leave);
+          line.push(start);
+          serve();
+        });
+      } finally {
+        signal?.removeEventListener('abort', leave);
+      }
+    },
+    done(): void {
+      underWay -= 1;
+      serve();
+    },
+  };
+
+  function serve(): void {
+    while (!timer && underWay < atOnce && waiting.single.length + waiting['long run'].length > 0) {
+      const early = earliest - performance.now();
+      if (early > 0) {
+        timer = setTimeout(() => {
+          timer = undefined;
+          serve();
+        }, early);
+        return;
+      }
+      underWay += 1;
+      earliest = performance.now() + pace * settings.outside.timeScale;
+      (waiting.single.shift() ?? waiting['long run'].shift())?.();
+    }
+  }
+}
+
+function anyOf(...signals: (AbortSignal | undefined)[]): AbortSignal | undefined {
+  const given = signals.filter((signal) => signal !== undefined);
+  return given.length > 1 ? AbortSignal.any(given) : given[0];
+}
