@@ -1,3 +1,56 @@
+import type { Done } from './replies.ts';
+
+/** Accounts, below /api/auth; the sign-in routes are for everybody. */
+export interface SignInRoutes {
+  /** A mail with a link to confirm the address is on its way. */
+  'POST /register': { needsVerification: boolean; email: string };
+  'POST /login': SignedIn | DesktopSignedIn | SecondStepWanted;
+  'POST /resend-verification': Done & { message: string };
+  'POST /forgot-password': Done & { message: string };
+  'POST /reset-password': Done & { message: string };
+  'GET /sso-exchange': SignedIn;
+}
+
+export interface ProfileRoutes {
+  'GET /me': CurrentUser;
+  'PUT /profile': Done;
+  'PUT /change-password': Done;
+  'POST /change-password': Done;
+  'DELETE /account': Done;
+  'PUT /theme': Done & { theme: 'light' | 'dark' };
+  'PUT /onboarding-complete': Done;
+  'PUT /email-notifications': Done & { email_notifications: boolean };
+}
+
+export interface TwoStepRoutes {
+  'POST /2fa-prompt': Done;
+  'POST /2fa/setup': TwoStepSetup;
+  'POST /2fa/verify': Done;
+  'POST /2fa/disable': Done;
+}
+
+export interface MailServerRoutes {
+  'GET /smtp-config': SmtpSettingsReply;
+  'PUT /smtp-config': Done;
+  'DELETE /smtp-config': Done;
+  'POST /smtp-config/test': SmtpTestReply;
+}
+
+export interface NotificationRoutes {
+  'GET /notifications': Notification[];
+  'PUT /notifications/read-all': Done;
+  'PUT /notifications/:id/read': Done;
+}
+
+export interface KeyRoutes {
+  'POST /generate-api-key': { api_key: string };
+  'DELETE /api-key': Done;
+  'GET /api-key': { api_key: string | null };
+  'GET /ai-settings': AiSettings;
+  'PUT /ai-settings': Done;
+  'DELETE /ai-settings/:provider': Done;
+}
+
 /** The account as sign-in answers it: never a hash, a token or a key. */
 export interface SafeUser {
   id: number;
@@ -14,7 +67,6 @@ export interface SafeUser {
   created_at: string;
 }
 
-/** The answer of GET /api/auth/me. */
 export interface CurrentUser extends SafeUser {
   unreadNotifications: number;
   email_notifications: number;
@@ -55,13 +107,11 @@ export interface SmtpSettings {
   hasPassword: boolean;
 }
 
-/** The answer of GET /api/auth/smtp-config. */
 export interface SmtpSettingsReply extends SmtpSettings {
   /** The system has a mail server to fall back on. */
   defaultAvailable: boolean;
 }
 
-/** The answer of POST /api/auth/smtp-config/test. */
 export interface SmtpTestReply {
   success: true;
   tested: true;
@@ -90,7 +140,6 @@ export interface AiKey {
   masked: string;
 }
 
-/** The answer of GET /api/auth/ai-settings. */
 export interface AiSettings {
   provider: AiProvider;
   model: string | null;

@@ -1,12 +1,62 @@
 import type { ImportRow } from './imports.ts';
-import type { StoredResult } from './results.ts';
+import type { Done } from './replies.ts';
+import type { ResultCounts, StoredResult } from './results.ts';
 
 /**
- * The replies of the routes over one stored import. Amounts are as stored, not rounded; dates are the
- * file's own texts; names and descriptions are ready to be shown, codes stand as the file writes them.
+ * A stored import, below /api. Amounts are as stored, not rounded; dates are the file's own texts; names
+ * and descriptions are ready to be shown, codes stand as the file writes them.
  */
+export interface ImportRoutes {
+  'GET /imports': ImportRow[];
+  /** Each company of the user with its latest import. */
+  'GET /imports/firme-switcher': SwitcherCompany[];
+  'GET /imports/:id': ImportRow;
+  'DELETE /imports/:id': Done;
+  'GET /imports/:id/summary': ImportSummary;
+}
 
-/** GET /api/imports/firme-switcher: each company of the user with its latest import. */
+export interface ResultRoutes {
+  /** With the query `compact` a `CompactResultsPage`. */
+  'GET /imports/:id/verificari': ResultsPage<StoredResult[] | Partial<AdvisedResult>[]>;
+  'POST /imports/:id/reverify': ResultCounts;
+  'GET /verificari/:verificareId/xml-snippet': XmlSnippet;
+}
+
+export interface LedgerRoutes {
+  'GET /imports/:id/conturi': TrialBalanceAccount[];
+  /** The query `limit` asks for the first lines only. */
+  'GET /imports/:id/fisa-cont/:accountId': AccountLedger;
+  'GET /imports/:id/jurnal': JournalTransaction[];
+  'GET /imports/:id/jurnal/:txnId/lines': TransactionLine[];
+  'GET /imports/:id/jurnal-lines': JournalPage;
+  'GET /imports/:id/transactions-by-date/:date': DayDetails;
+  'GET /imports/:id/tax-breakdown': TaxBreakdown;
+}
+
+export interface DocumentRoutes {
+  /** The query `invoice_no` asks for the invoices of exactly that number. */
+  'GET /imports/:id/facturi': InvoicesPage;
+  'GET /imports/:id/facturi/:invoiceNo/lines': InvoiceLine[];
+  'GET /imports/:id/plati': PaymentRow[];
+}
+
+export interface PartnerRoutes {
+  'GET /imports/:id/furnizori': SupplierRow[];
+  'GET /imports/:id/clienti': CustomerRow[];
+  'GET /imports/:id/payment-details/:supplierId': PaymentDetails;
+}
+
+export interface SettingRoutes {
+  'GET /setari': Setting[];
+  'PUT /setari/:key': Done;
+}
+
+export interface SavedReportRoutes {
+  'GET /saved-reports': SavedReport[];
+  'POST /saved-reports': Done & { id: number };
+  'DELETE /saved-reports/:id': Done;
+}
+
 export interface SwitcherCompany {
   cui: string;
   company_name: string | null;
@@ -17,7 +67,6 @@ export interface SwitcherCompany {
   data_import: string;
 }
 
-/** GET /api/imports/:id/verificari */
 export interface ResultsPage<Data = StoredResult[]> {
   data: Data;
   /** Rows that pass both filters. */
@@ -38,7 +87,6 @@ export interface AdvisedResult extends StoredResult {
   sfaturi: string;
 }
 
-/** GET /api/imports/:id/summary */
 export interface ImportSummary {
   import: ImportRow;
   categories: CategoryCounts[];
@@ -76,13 +124,11 @@ export interface Account extends Balances {
   account_type: string | null;
 }
 
-/** GET /api/imports/:id/conturi answers a list of these. */
 export interface TrialBalanceAccount extends Account {
   rulaj_debit: number;
   rulaj_credit: number;
 }
 
-/** GET /api/imports/:id/fisa-cont/:accountId; the query `limit` asks for its first lines only. */
 export interface AccountLedger {
   account: TrialBalanceAccount | null;
   lines: LedgerLine[];
@@ -100,7 +146,6 @@ export interface LedgerLine {
   supplier_id: string | null;
 }
 
-/** GET /api/imports/:id/jurnal answers a list of these. */
 export interface JournalTransaction {
   id: number;
   import_id: number;
@@ -120,7 +165,6 @@ export interface JournalTransaction {
   journal_description: string | null;
 }
 
-/** GET /api/imports/:id/jurnal/:txnId/lines answers a list of these. */
 export interface TransactionLine {
   id: number;
   import_id: number;
@@ -152,7 +196,6 @@ interface Paging {
   totalPages: number;
 }
 
-/** GET /api/imports/:id/jurnal-lines */
 export interface JournalPage extends Paging {
   rows: JournalLine[];
 }
@@ -170,7 +213,6 @@ export interface JournalLine {
   credit_amount: number;
 }
 
-/** GET /api/imports/:id/facturi; the query `invoice_no` asks for the invoices of exactly that number. */
 export interface InvoicesPage extends Paging {
   data: InvoiceRow[];
 }
@@ -221,7 +263,6 @@ export interface InvoiceLine {
   tax_amount: number;
 }
 
-/** GET /api/imports/:id/plati answers a list of these. */
 export interface PaymentRow {
   id: number;
   import_id: number;
@@ -241,7 +282,6 @@ export interface PaymentRow {
   cust_id: string | null;
 }
 
-/** GET /api/imports/:id/furnizori answers a list of `SupplierRow`, /clienti of `CustomerRow`. */
 export interface SupplierRow extends PartnerRow {
   supplier_id: string;
 }
@@ -262,7 +302,6 @@ interface PartnerRow extends Balances {
   account_id: string | null;
 }
 
-/** GET /api/imports/:id/payment-details/:supplierId */
 export interface PaymentDetails {
   supplierId: string;
   supplierName: string;
@@ -286,7 +325,6 @@ export interface PaymentDetails {
   }[];
 }
 
-/** GET /api/imports/:id/transactions-by-date/:date */
 export interface DayDetails {
   date: string;
   transactions: DayTransaction[];
@@ -332,7 +370,6 @@ export interface DayInvoiceLine {
   tax_amount: number;
 }
 
-/** GET /api/imports/:id/tax-breakdown */
 export interface TaxBreakdown {
   cumparari: TaxBreakdownRow[];
   vanzari: TaxBreakdownRow[];
@@ -348,12 +385,10 @@ export interface TaxBreakdownRow {
   cota: number | null;
 }
 
-/** GET /api/verificari/:id/xml-snippet */
 export interface XmlSnippet {
   snippet: string | null;
 }
 
-/** One row of GET /api/setari. */
 export interface Setting {
   key: string;
   value: string | null;

@@ -1,5 +1,15 @@
 import type { ImportRow } from './imports.ts';
 import type { ResultCounts } from './results.ts';
+import type { EventStream } from './replies.ts';
+
+/** Below /api. */
+export interface UploadRoutes {
+  'POST /upload': UploadStarted;
+  'POST /import-local': UploadStarted;
+  'GET /upload/progress/:importId': EventStream<ProgressEvent>;
+  'POST /classify-file': ClassifiedFile;
+  'POST /upload-multi': UploadStarted;
+}
 
 export type DeclarationType = 'SAF-T' | 'D300' | 'D394' | 'D390';
 export type CompanionType = Exclude<DeclarationType, 'SAF-T'>;

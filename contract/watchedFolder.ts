@@ -1,6 +1,14 @@
 import type { ResultCounts } from './results.ts';
 import type { CompanionResult, CompanionType } from './uploads.ts';
 
+/** Below /api. */
+export interface WatchedFolderRoutes {
+  'GET /watch/config': WatchConfig & Pick<WatchStatus, 'last_run_at'>;
+  'PUT /watch/config': WatchConfig;
+  'POST /watch/run': WatchScanSummary | WatchSkipped;
+  'GET /watch/status': WatchStatus;
+}
+
 export interface WatchConfig {
   folder: string;
   enabled: boolean;

@@ -4,6 +4,7 @@ import { rateLimit } from 'express-rate-limit';
 import helmet from 'helmet';
 import { settings } from './config/settings.ts';
 import { messageOf, toldMessage } from './utils/errors.ts';
+import { Refusal } from './utils/refusal.ts';
 import { replyTimes } from './utils/replies.ts';
 
 /** Paths whose routers read their bodies themselves, with limits of their own. */
@@ -34,8 +35,13 @@ export function createHost() {
   return app;
 }
 
-/** The last stage: answers what routes and stages passed on instead of answering themselves. */
+/** The last stage: answers every refusal, and what else went wrong in a route or stage. */
 export function answerError(error: unknown, _request: Request, response: Response, next: NextFunction): void {
+  const refusal = refusalOf(error);
+  if (refusal && !response.headersSent) {
+    response.status(refusal.status).json({ error: refusal.message, ...refusal.details });
+    return;
+  }
   console.error('[Error]', loggedMessage(error));
   if (response.headersSent) {
     next(error);
@@ -46,6 +52,12 @@ export function answerError(error: unknown, _request: Request, response: Respons
     return;
   }
   response.status(500).json({ error: toldMessage(error) || 'Eroare internă' });
+}
+
+function refusalOf(error: unknown): Refusal | null {
+  if (error instanceof Refusal) return error;
+  // A path with a broken escape, such as "%E0": no route has seen the request.
+  return error instanceof URIError ? new Refusal(400, 'Adresă invalidă') : null;
 }
 
 /** The JSON reader quotes what it could not read, which may be a password. */

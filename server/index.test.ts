@@ -10,6 +10,7 @@ import { appFolder } from './config/folders.ts';
 import { settings } from './config/settings.ts';
 import { ownBodyReaders } from './host.ts';
 import { signLink, generateToken } from './base/tokens.ts';
+import { Refusal } from './utils/refusal.ts';
 
 let base: string;
 let token: string;
@@ -25,6 +26,10 @@ beforeAll(async () => {
   failing.get('/silent', () => {
     throw new Error('');
   });
+  failing.get('/refused', () => {
+    throw new Refusal(409, 'Nu acum', { code: 'LATER' });
+  });
+  failing.get('/named/:name', (request, response) => void response.json(request.params.name));
   failing.get('/large', () => {
     throw Object.assign(new Error('File too large'), { code: 'LIMIT_FILE_SIZE' });
   });
@@ -63,6 +68,20 @@ it('answers errors that routes pass on, and logs them without what was sent', as
   }
   expect(log).toHaveBeenCalledTimes(cases.length);
   expect(log.mock.calls.join()).not.toContain('parola');
+  log.mockRestore();
+});
+
+it('answers refusals of every router, and addresses that cannot be read, without a word in the log', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const cases: [string, number, unknown][] = [
+    ['/failing/refused', 409, { error: 'Nu acum', code: 'LATER' }],
+    ['/failing/named/%E0%A4%A', 400, { error: 'Adresă invalidă' }],
+  ];
+  for (const [path, status, body] of cases) {
+    const reply = await fetch(base + path);
+    expect([path, reply.status, await reply.json()]).toEqual([path, status, body]);
+  }
+  expect(log).not.toHaveBeenCalled();
   log.mockRestore();
 });
 

@@ -6,7 +6,8 @@ import { clearApiKey, makeApiKey, readApiKey } from '../services/accounts/apiKey
 import { generateToken } from '../base/tokens.ts';
 import { requireAdmin } from './adminCheck.ts';
 import { apiKeyAuth } from './apiKeyAuth.ts';
-import { authMiddleware, forgetAccount, signedInUser } from './auth.ts';
+import { forgetAccount } from '../services/accounts/activeAccounts.ts';
+import { authMiddleware, signedInUser } from './auth.ts';
 
 const db = getDatabase();
 const answerUser = (request: Request, response: Response) => void response.json(signedInUser(request));

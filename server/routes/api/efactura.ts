@@ -1,13 +1,16 @@
-import { Router, type NextFunction, type Request, type Response } from 'express';
+import type { NextFunction, Request, Response } from 'express';
+import type { EfacturaRoutes } from '../../../contract/efactura.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { Refusal } from '../../utils/refusal.ts';
+import { idOf } from '../frame/fields.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
 
-export const efacturaRoutes = Router();
-efacturaRoutes.use('/efactura', efacturaBetaGate);
-efacturaRoutes.delete('/efactura/firms/:id', removeFirm);
+/** The invoices that the tax authority keeps; all of it behind the gate. */
+export const efacturaRoutes = routesOf<EfacturaRoutes>({
+  'DELETE /efactura/firms/:id': removeFirm,
+});
 
 /** The addresses that are let in; "*" stands for everybody. */
 const EFACTURA_BETA_EMAILS = settings.efacturaBetaEmails
@@ -15,7 +18,11 @@ const EFACTURA_BETA_EMAILS = settings.efacturaBetaEmails
   .map((email) => email.trim().toLowerCase())
   .filter((email) => email !== '');
 
-async function efacturaBetaGate(request: Request, _response: Response, next: NextFunction): Promise<void> {
+export async function efacturaBetaGate(
+  request: Request,
+  _response: Response,
+  next: NextFunction,
+): Promise<void> {
   if (!EFACTURA_BETA_EMAILS.includes('*')) {
     const account = await getDatabase().get<{ email: string }>('SELECT email FROM users WHERE id = ?', [
       signedInUser(request).id,
@@ -31,10 +38,10 @@ async function efacturaBetaGate(request: Request, _response: Response, next: Nex
 }
 
 /** Takes a company out of the synchronisation. */
-async function removeFirm(request: Request<{ id: string }>, response: Response): Promise<void> {
+async function removeFirm(request: RequestTo<'DELETE /efactura/firms/:id'>) {
   await getDatabase().run('DELETE FROM efactura_firms WHERE id = ? AND user_id = ?', [
-    leadingWholeNumber(request.params.id) ?? 0,
+    idOf(request.params.id),
     signedInUser(request).id,
   ]);
-  response.json({ ok: true });
+  return { ok: true } as const;
 }

@@ -4,14 +4,10 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { generateToken } from '../../base/tokens.ts';
-import {
-  buildFilename,
-  formatPeriod,
-  round2,
-  safeEmail,
-  safeName,
-  verifyImportOwnership,
-} from '../frame/imports.ts';
+import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
+import { safeEmail } from '../../base/mail/address.ts';
+import { round2 } from '../frame/amounts.ts';
+import { verifyImportOwnership } from '../frame/ownership.ts';
 
 const db = getDatabase();
 settings.efacturaBetaEmails = ' Ana@Exemplu.ro, ,x@y.ro';

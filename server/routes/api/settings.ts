@@ -1,91 +1,21 @@
-import { Router, type Request, type Response } from 'express';
-import type { SavedReport } from '../../../contract/importViews.ts';
+import type { Setting, SettingRoutes } from '../../../contract/importViews.ts';
 import { getDatabase } from '../../config/database.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
-import { signedInUser } from '../../middleware/auth.ts';
-import { logAction } from '../../services/accounts/auditService.ts';
-import { leadingWholeNumber } from '../../utils/numbers.ts';
-import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { withShownTexts } from '../../utils/shownTexts.ts';
-import { limitedText } from '../frame/fields.ts';
+import { fieldsOf } from '../frame/fields.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
-/** The global settings, and the report pages that a user keeps under a name. */
-export const settingsRoutes = Router();
-settingsRoutes.put('/setari/:key', requireAdmin, changeSetting);
-settingsRoutes.get('/saved-reports', listReports);
-settingsRoutes.post('/saved-reports', saveReport);
-settingsRoutes.delete('/saved-reports/:id', removeReport);
+/** The global settings. */
+export const settingsRoutes = routesOf<SettingRoutes>({
+  'GET /setari': () => getDatabase().all<Setting>('SELECT * FROM setari'),
+  'PUT /setari/:key': [requireAdmin, changeSetting],
+});
 
 /** Values are texts. A key that does not exist is left alone. */
-async function changeSetting(request: Request, response: Response): Promise<void> {
-  const { value } = recordOf(request.body);
+async function changeSetting(request: RequestTo<'PUT /setari/:key'>) {
+  const { value } = fieldsOf(request);
   if (value === undefined) throw new Refusal(400, 'Valoarea lipsește');
   const text = typeof value === 'string' ? value : JSON.stringify(value);
-  await getDatabase().run('UPDATE setari SET value = ? WHERE `key` = ?', [text, textOf(request.params.key)]);
-  response.json({ success: true });
-}
-
-/** The company and period show only while the import or declaration exists and is the user's own. */
-async function listReports(request: Request, response: Response): Promise<void> {
-  const reports = await getDatabase().all<SavedReport>(
-    `SELECT report.*, file.company_name AS import_company, file.perioada AS import_period,
-       declaration.company_name AS d394_company, declaration.luna, declaration.an
-     FROM saved_reports report
-     LEFT JOIN imports file ON file.id = report.import_id AND file.user_id = report.user_id
-     LEFT JOIN d394_imports declaration
-       ON declaration.id = report.d394_import_id AND declaration.user_id = report.user_id
-     WHERE report.user_id = ? ORDER BY report.created_at DESC, report.id DESC`,
-    [signedInUser(request).id],
-  );
-  response.json(withShownTexts(reports, 'import_company', 'd394_company'));
-}
-
-async function saveReport(request: Request, response: Response): Promise<void> {
-  const userId = signedInUser(request).id;
-  const body = recordOf(request.body);
-  const type = limitedText(body.type, 'Tip', 50);
-  const name = limitedText(body.name, 'Nume raport', 255);
-  const route = limitedText(body.route, 'Adresă', 255);
-  if (type === '' || name === '' || route === '') throw new Refusal(400, 'Câmpuri obligatorii lipsă');
-
-  const reportId = await getDatabase().runTransaction(async (transaction) => {
-    const saved = await transaction.run(
-      `INSERT INTO saved_reports (user_id, import_id, d394_import_id, type, name, description, route)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      [
-        userId,
-        idOf(body.importId),
-        idOf(body.d394ImportId),
-        type,
-        name,
-        textOf(body.description) || null,
-        route,
-      ],
-    );
-    await transaction.run(
-      `INSERT INTO notifications (user_id, type, title, message, link)
-       VALUES (?, 'report_saved', 'Raport salvat', ?, ?)`,
-      [userId, `Raportul "${name}" a fost salvat.`, route],
-    );
-    return saved.lastInsertRowid;
-  });
-  void logAction(userId, 'save_report', 'saved_report', reportId, name, request.ip);
-  response.json({ success: true, id: reportId });
-}
-
-async function removeReport(request: Request, response: Response): Promise<void> {
-  const id = idOf(request.params.id);
-  const { changes } = await getDatabase().run('DELETE FROM saved_reports WHERE id = ? AND user_id = ?', [
-    id,
-    signedInUser(request).id,
-  ]);
-  if (changes === 0) throw new Refusal(404, 'Raport negăsit');
-  response.json({ success: true });
-}
-
-/** A row id from a body or path, as a number or its digits; null when there is none. */
-function idOf(value: unknown): number | null {
-  const id = leadingWholeNumber(String(value));
-  return id !== null && id > 0 ? id : null;
+  await getDatabase().run('UPDATE setari SET value = ? WHERE `key` = ?', [text, request.params.key]);
+  return done;
 }

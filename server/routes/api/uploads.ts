@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import { Router, type Request, type Response } from 'express';
-import type { ClassifiedFile, ProgressEvent, UploadStarted } from '../../../contract/uploads.ts';
+import type { Request } from 'express';
+import type { ProgressEvent, UploadRoutes, UploadStarted } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
@@ -9,20 +9,30 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
-import { createProgressEmitter, endsStream, progressEmitters } from '../../services/intake/progress.ts';
+import {
+  createProgressEmitter,
+  endsStream,
+  progressEmitters,
+  type ProgressEmitter,
+} from '../../services/intake/progress.ts';
 import { createImport, runImport, type ImportJob } from '../../services/intake/uploadPipeline.ts';
 import { checkSelection, type ClassifiedUpload } from '../../services/intake/uploadSelection.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
-import { recordOf, textOf } from '../../utils/records.ts';
+import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { removeUploads, uploadArray, uploadedFiles, uploadSingle, withoutTimeout } from '../frame/imports.ts';
+import { eventStream } from '../frame/eventStream.ts';
+import { fieldsOf, idOf } from '../frame/fields.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+import { removeUploads, uploadArray, uploadedFiles, uploadSingle, withoutTimeout } from '../frame/uploads.ts';
 
-export const uploadsRoutes = Router();
-uploadsRoutes.post('/upload', withoutTimeout, uploadSingle('saftFile'), uploadAuditFile);
-uploadsRoutes.post('/import-local', importLocalFile);
-uploadsRoutes.get('/upload/progress/:importId', streamProgress);
-uploadsRoutes.post('/classify-file', uploadArray('file', 1), classifyFile);
-uploadsRoutes.post('/upload-multi', withoutTimeout, uploadArray('files', 6), uploadFiles);
+/** The ways in for audit files and declarations. */
+export const uploadsRoutes = routesOf<UploadRoutes>({
+  'POST /upload': [withoutTimeout, uploadSingle('saftFile'), uploadAuditFile],
+  'POST /import-local': importLocalFile,
+  'GET /upload/progress/:importId': streamProgress,
+  'POST /classify-file': [uploadArray('file', 1), classifyFile],
+  'POST /upload-multi': [withoutTimeout, uploadArray('files', 6), uploadFiles],
+});
 
 /** How the roads differ in what they tell the user and the log. */
 const roads = {
@@ -48,18 +58,18 @@ const roads = {
 type Road = keyof typeof roads;
 
 /** One audit file; the importer says whether it is one. */
-async function uploadAuditFile(request: Request, response: Response): Promise<void> {
-  await withUploads(request, roads.upload.tag, async ([file]) => {
+function uploadAuditFile(request: RequestTo<'POST /upload'>) {
+  return withUploads(request, roads.upload.tag, async ([file]) => {
     if (!file) throw new Refusal(400, 'Niciun fișier încărcat');
     const job = await createImport(signedInUser(request).id, file.originalname, file.path);
     note(request, 'upload_saft', 'import', job.importId, file.originalname);
-    start('upload', job, response);
+    return start('upload', job);
   });
 }
 
 /** An audit file with the declarations of the same company and period. */
-async function uploadFiles(request: Request, response: Response): Promise<void> {
-  await withUploads(request, 'Upload-multi pre-error', async (files) => {
+function uploadFiles(request: RequestTo<'POST /upload-multi'>) {
+  return withUploads(request, 'Upload-multi pre-error', async (files) => {
     if (files.length === 0) throw new Refusal(400, 'Niciun fișier încărcat');
     const classified: ClassifiedUpload[] = [];
     for (const file of files) classified.push(await classifyUpload(file));
@@ -68,15 +78,15 @@ async function uploadFiles(request: Request, response: Response): Promise<void> 
     note(request, 'upload_saft_multi', 'import', job.importId, audit.originalName);
     job.companions = companions;
     job.onStored = (id, fileName) => note(request, 'upload_d394_multi', 'd394_import', id, fileName);
-    start('multi', job, response);
+    return start('multi', job);
   });
 }
 
 /** The desktop's server reads the user's own file where it lies, and never deletes it. */
-async function importLocalFile(request: Request, response: Response): Promise<void> {
-  await withUploads(request, roads.local.tag, async () => {
+function importLocalFile(request: RequestTo<'POST /import-local'>) {
+  return withUploads(request, roads.local.tag, async () => {
     if (!settings.desktop) throw new Refusal(403, 'Disponibil doar în versiunea desktop');
-    const filePath = textOf(recordOf(request.body).filePath);
+    const filePath = textOf(fieldsOf(request).filePath);
     const file = filePath === '' ? null : await stat(filePath).catch(() => null);
     if (!file?.isFile()) throw new Refusal(400, 'Fișierul nu a fost găsit');
     if (extname(filePath).toLowerCase() !== '.xml') throw new Refusal(400, 'Doar fișiere XML sunt acceptate');
@@ -85,67 +95,57 @@ async function importLocalFile(request: Request, response: Response): Promise<vo
     }
     const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
     note(request, 'upload_saft', 'import', job.importId, basename(filePath));
-    start('local', job, response);
+    return start('local', job);
   });
 }
 
-async function classifyFile(request: Request, response: Response): Promise<void> {
-  await withUploads(request, 'Classify Error', async ([file]) => {
+function classifyFile(request: RequestTo<'POST /classify-file'>) {
+  return withUploads(request, 'Classify Error', async ([file]) => {
     if (!file) throw new Refusal(400, 'Niciun fișier');
     const { tip, cui, luna, an, denumire } = await classifyUpload(file);
     await removeUploads([file]);
-    response.json({ tip, cui, luna, an, denumire } satisfies ClassifiedFile);
+    return { tip, cui, luna, an, denumire };
   });
 }
 
-/** Server-sent events: what the page has missed, then what happens, up to "done" or "error". */
-function streamProgress(request: Request<{ importId: string }>, response: Response): void {
-  request.socket.setTimeout(0);
-  request.socket.setKeepAlive(true);
-  response.writeHead(200, {
-    'Content-Type': 'text/event-stream',
-    // A request with its token in the address is marked "no-store" already.
-    'Cache-Control': response.get('Cache-Control') ?? 'no-cache',
-    Connection: 'keep-alive',
-    'X-Accel-Buffering': 'no',
-  });
-  response.flushHeaders();
-  const send = (event: ProgressEvent) => response.write(`data: ${JSON.stringify(event)}\n\n`);
-
-  const emitter = progressEmitters.get(Number.parseInt(request.params.importId, 10));
-  if (emitter?.owner !== signedInUser(request).id) {
+/** What the page has missed, then what happens, up to "done" or "error". */
+function streamProgress(request: RequestTo<'GET /upload/progress/:importId'>) {
+  return eventStream<ProgressEvent>((send, left) => {
+    const emitter = progressEmitters.get(idOf(request.params.importId) ?? 0);
+    if (emitter?.owner === signedInUser(request).id) return follow(emitter, send, left);
     send({ step: 'done', message: 'Deja finalizat' });
-    response.end();
-    return;
-  }
-  for (const event of emitter.events) send(event);
-  if (emitter.events.some(endsStream)) {
-    response.end();
-    return;
-  }
-  const heartbeat = setInterval(() => response.write(': heartbeat\n\n'), 15_000);
-  const unsubscribe = emitter.subscribe((event) => {
-    send(event);
-    if (!endsStream(event)) return;
-    stop();
-    response.end();
   });
-  const stop = () => {
-    clearInterval(heartbeat);
-    unsubscribe();
-  };
-  response.on('close', stop);
+}
+
+async function follow(
+  emitter: ProgressEmitter,
+  send: (event: ProgressEvent) => void,
+  left: AbortSignal,
+): Promise<void> {
+  for (const event of emitter.events) send(event);
+  if (emitter.events.some(endsStream)) return;
+  await new Promise<void>((end) => {
+    const unsubscribe = emitter.subscribe((event) => {
+      send(event);
+      if (endsStream(event)) end();
+    });
+    // Comes after the end too.
+    left.addEventListener('abort', () => {
+      unsubscribe();
+      end();
+    });
+  });
 }
 
 /** Until the run has begun, whatever goes wrong takes the stored uploads with it. */
-async function withUploads(
+async function withUploads<Reply>(
   request: Request,
   tag: string,
-  work: (files: Express.Multer.File[]) => Promise<void>,
-): Promise<void> {
+  work: (files: Express.Multer.File[]) => Promise<Reply>,
+): Promise<Reply> {
   const files = uploadedFiles(request);
   try {
-    await work(files);
+    return await work(files);
   } catch (error) {
     await removeUploads(files);
     if (!(error instanceof Refusal)) console.error(`[${tag}]`, messageOf(error));
@@ -166,19 +166,17 @@ function note(request: Request, action: string, entity: string, id: number, deta
 }
 
 /** Answers with the import's id; the page follows the run on its progress stream. */
-function start(road: Road, job: ImportJob, response: Response): void {
+function start(road: Road, job: ImportJob): UploadStarted {
   const emitter = createProgressEmitter(job.userId);
   progressEmitters.set(job.importId, emitter);
   const companions = job.companions.map(({ tip, originalName }) => ({ tip, file: originalName }));
-  const answer: UploadStarted = { importId: job.importId };
-  response.json(road === 'multi' ? { ...answer, declaratii: companions } : answer);
-
   runInBackground(roads[road].tag, async () => {
     const last = await run(road, job, emitter.send);
     if (road !== 'local') await forgetUploads(job);
     emitter.send(last);
     setTimeout(() => progressEmitters.delete(job.importId), 5000).unref();
   });
+  return { importId: job.importId, ...(road === 'multi' && { declaratii: companions }) };
 }
 
 async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => void): Promise<ProgressEvent> {

@@ -1,9 +1,9 @@
-import { Router, type NextFunction, type Request, type Response } from 'express';
+import type { NextFunction, Request, Response } from 'express';
 import type {
   WaitingFile,
   WatchConfig,
   WatchScanSummary,
-  WatchStatus,
+  WatchedFolderRoutes,
 } from '../../../contract/watchedFolder.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
@@ -11,32 +11,35 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { runFolderScan } from '../../services/intake/watchedFolder.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { recordOf, textOf } from '../../utils/records.ts';
+import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { withoutTimeout } from '../frame/imports.ts';
+import { fieldsOf } from '../frame/fields.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+import { withoutTimeout } from '../frame/uploads.ts';
 
-export const watchedFolderRoutes = Router();
-watchedFolderRoutes.use('/watch', watchGuard);
-watchedFolderRoutes.get('/watch/config', showConfig);
-watchedFolderRoutes.put('/watch/config', saveConfig);
-watchedFolderRoutes.post('/watch/run', withoutTimeout, runScan);
-watchedFolderRoutes.get('/watch/status', showStatus);
+/** The folder whose new files are imported by themselves. */
+export const watchedFolderRoutes = routesOf<WatchedFolderRoutes>({
+  'GET /watch/config': showConfig,
+  'PUT /watch/config': saveConfig,
+  'POST /watch/run': [withoutTimeout, runScan],
+  'GET /watch/status': showStatus,
+});
 
 /** On the web service a scan would read the server's own disk. */
-function watchGuard(_request: Request, _response: Response, next: NextFunction): void {
+export function watchGuard(_request: Request, _response: Response, next: NextFunction): void {
   if (!settings.desktop && !settings.watchLocal) {
     throw new Refusal(403, 'Monitorizarea folderului este disponibilă doar în aplicația desktop.');
   }
   next();
 }
 
-async function showConfig(request: Request, response: Response): Promise<void> {
+async function showConfig(request: RequestTo<'GET /watch/config'>) {
   const { folder, enabled, last_run_at } = await readConfig(signedInUser(request).id);
-  response.json({ folder, enabled, last_run_at });
+  return { folder, enabled, last_run_at };
 }
 
-async function saveConfig(request: Request, response: Response): Promise<void> {
-  const { folder, enabled } = recordOf(request.body);
+async function saveConfig(request: RequestTo<'PUT /watch/config'>) {
+  const { folder, enabled } = fieldsOf(request);
   const config: WatchConfig = { folder: textOf(folder).trim(), enabled: Boolean(enabled) };
   const userId = signedInUser(request).id;
   const values = [config.folder, config.enabled ? 1 : 0, isoTime(), userId];
@@ -51,28 +54,25 @@ async function saveConfig(request: Request, response: Response): Promise<void> {
       values,
     );
   }
-  response.json(config);
+  return config;
 }
 
 /** The client's timer asks with `auto`; only a switched-on folder is scanned for it. */
-async function runScan(request: Request, response: Response): Promise<void> {
+async function runScan(request: RequestTo<'POST /watch/run'>) {
   const userId = signedInUser(request).id;
   try {
     if (request.query.auto) {
       const { folder, enabled } = await readConfig(userId);
-      if (!enabled || folder === '') {
-        response.json({ skipped: true, reason: 'disabled' });
-        return;
-      }
+      if (!enabled || folder === '') return { skipped: true, reason: 'disabled' } as const;
     }
-    response.json(await runFolderScan(userId));
+    return await runFolderScan(userId);
   } catch (error) {
     console.error('[Watch Run Error]', messageOf(error));
     throw error;
   }
 }
 
-async function showStatus(request: Request, response: Response): Promise<void> {
+async function showStatus(request: RequestTo<'GET /watch/status'>) {
   const userId = signedInUser(request).id;
   const { last_summary, ...config } = await readConfig(userId);
   const pending = await getDatabase().all<WaitingFile>(
@@ -80,7 +80,7 @@ async function showStatus(request: Request, response: Response): Promise<void> {
      WHERE user_id = ? AND status = 'pending' ORDER BY id DESC`,
     [userId],
   );
-  response.json({ ...config, lastSummary: parseSummary(last_summary), pending } satisfies WatchStatus);
+  return { ...config, lastSummary: parseSummary(last_summary), pending };
 }
 
 async function readConfig(userId: number) {

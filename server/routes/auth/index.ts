@@ -1,6 +1,5 @@
 import { Router } from 'express';
 import { authMiddleware } from '../../middleware/auth.ts';
-import { answerRefusal } from '../../utils/refusal.ts';
 import { keyRoutes } from './keys.ts';
 import { mailServerRoutes } from './mailServer.ts';
 import { notificationRoutes } from './notifications.ts';
@@ -12,5 +11,8 @@ import { twoStepRoutes } from './twoStep.ts';
 export const authRouter = Router();
 authRouter.use(signInRoutes);
 authRouter.use(authMiddleware);
-authRouter.use(profileRoutes, twoStepRoutes, mailServerRoutes, notificationRoutes, keyRoutes);
-authRouter.use(answerRefusal);
+authRouter.use(profileRoutes);
+authRouter.use(twoStepRoutes);
+authRouter.use(mailServerRoutes);
+authRouter.use(notificationRoutes);
+authRouter.use(keyRoutes);

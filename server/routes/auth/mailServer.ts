@@ -1,5 +1,4 @@
-import { Router, type Request, type Response } from 'express';
-import type { SmtpSettingsReply, SmtpTestReply } from '../../../contract/account.ts';
+import type { MailServerRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import {
@@ -15,24 +14,25 @@ import {
   saveUserSmtpConfig,
 } from '../../services/accounts/smtpConfig.ts';
 import { escHtml } from '../../utils/html.ts';
-import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from '../frame/fields.ts';
+import { fieldsOf, limitedText, wholeNumberOf } from '../frame/fields.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The user's own mail server. */
-export const mailServerRoutes = Router();
-mailServerRoutes.get('/smtp-config', showMailServer);
-mailServerRoutes.put('/smtp-config', saveMailServer);
-mailServerRoutes.delete('/smtp-config', forgetMailServer);
-mailServerRoutes.post('/smtp-config/test', testMailServer);
+export const mailServerRoutes = routesOf<MailServerRoutes>({
+  'GET /smtp-config': showMailServer,
+  'PUT /smtp-config': saveMailServer,
+  'DELETE /smtp-config': forgetMailServer,
+  'POST /smtp-config/test': testMailServer,
+});
 
-async function showMailServer(request: Request, response: Response) {
+async function showMailServer(request: RequestTo<'GET /smtp-config'>) {
   const stored = await getUserSmtpConfigSafe(getDatabase(), signedInUser(request).id);
-  response.json({ ...stored, defaultAvailable: isDefaultSmtpAvailable() } satisfies SmtpSettingsReply);
+  return { ...stored, defaultAvailable: isDefaultSmtpAvailable() };
 }
 
-async function saveMailServer(request: Request, response: Response) {
+async function saveMailServer(request: RequestTo<'PUT /smtp-config'>) {
   const { id } = signedInUser(request);
   const { port, pass, ...rest } = formOf(request);
   const isPort = port !== null && port >= 1 && port <= 65_535;
@@ -44,16 +44,16 @@ async function saveMailServer(request: Request, response: Response) {
     }
   }
   await saveUserSmtpConfig(getDatabase(), id, { ...rest, port: isPort ? port : null, pass });
-  response.json({ success: true });
+  return done;
 }
 
-async function forgetMailServer(request: Request, response: Response) {
+async function forgetMailServer(request: RequestTo<'DELETE /smtp-config'>) {
   await clearUserSmtpConfig(getDatabase(), signedInUser(request).id);
-  response.json({ success: true });
+  return done;
 }
 
 /** Tries what the form says, unsaved changes included; an untyped password is the stored one. */
-async function testMailServer(request: Request, response: Response) {
+async function testMailServer(request: RequestTo<'POST /smtp-config/test'>) {
   const { host, port, secure, user, pass, from } = formOf(request);
   const password = pass || (await getStoredSmtpPassword(getDatabase(), signedInUser(request).id));
   if (host === '' || user === '' || !password) {
@@ -63,27 +63,24 @@ async function testMailServer(request: Request, response: Response) {
   const check = await verifySmtpConfig(smtpConfig);
   if (!check.ok) throw new Refusal(400, `Conexiune eșuată: ${check.error}`);
 
+  const tested = { ...done, tested: true } as const;
   const sendTo = textOf(fieldsOf(request).sendTo);
-  if (sendTo === '') {
-    response.json({ success: true, tested: true, sent: false } satisfies SmtpTestReply);
-    return;
-  }
+  if (sendTo === '') return { ...tested, sent: false };
   const body = `<h2>✅ Test SMTP reușit</h2>
     <p>Acest email confirmă că serverul SMTP configurat în Corvanta funcționează corect.</p>
     <p><strong>Server:</strong> ${escHtml(host)}:${smtpConfig.port}<br>
     <strong>Utilizator:</strong> ${escHtml(user)}</p>`;
   const delivery = await sendEmail(sendTo, 'Test SMTP — Corvanta', wrapTemplate(body), { smtpConfig });
   if (!delivery) throw new Refusal(500, 'Conexiunea a reușit, dar trimiterea a eșuat.');
-  const { messageId } = delivery;
-  response.json({ success: true, tested: true, sent: true, messageId } satisfies SmtpTestReply);
+  return { ...tested, sent: true, messageId: delivery.messageId };
 }
 
-function formOf(request: Request) {
+function formOf(request: Pick<Request, 'body'>) {
   const fields = fieldsOf(request);
   return {
     enabled: Boolean(fields.enabled),
     host: limitedText(fields.host, 'Host', 255),
-    port: leadingWholeNumber(String(fields.port)),
+    port: wholeNumberOf(fields.port),
     secure: Boolean(fields.secure),
     user: limitedText(fields.user, 'Utilizator', 255),
     pass: textOf(fields.pass),

@@ -1,5 +1,5 @@
-import { Router, type Request, type Response } from 'express';
-import type { CurrentUser } from '../../../contract/account.ts';
+import type { Request } from 'express';
+import type { CurrentUser, ProfileRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { deleteAccount } from '../../services/intake/accountDeletion.ts';
@@ -7,20 +7,22 @@ import { changeAccount, readPasswordHash, readSafeUser } from '../../services/ac
 import { hashPassword, passwordFits } from '../../services/accounts/passwords.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fieldsOf, limitedText } from '../frame/fields.ts';
+import { fieldsOf, limitedText, oneOf } from '../frame/fields.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** An account's look after itself. */
-export const profileRoutes = Router();
-profileRoutes.get('/me', showAccount);
-profileRoutes.put('/profile', saveProfile);
-profileRoutes.put('/change-password', changePassword('Ambele câmpuri sunt obligatorii'));
-profileRoutes.post('/change-password', changePassword('Parola curentă și noua parolă sunt obligatorii'));
-profileRoutes.delete('/account', removeAccount);
-profileRoutes.put('/theme', saveTheme);
-profileRoutes.put('/onboarding-complete', finishOnboarding);
-profileRoutes.put('/email-notifications', switchNotificationMails);
+export const profileRoutes = routesOf<ProfileRoutes>({
+  'GET /me': showAccount,
+  'PUT /profile': saveProfile,
+  'PUT /change-password': changePassword('Ambele câmpuri sunt obligatorii'),
+  'POST /change-password': changePassword('Parola curentă și noua parolă sunt obligatorii'),
+  'DELETE /account': removeAccount,
+  'PUT /theme': saveTheme,
+  'PUT /onboarding-complete': finishOnboarding,
+  'PUT /email-notifications': switchNotificationMails,
+});
 
-async function showAccount(request: Request, response: Response) {
+async function showAccount(request: RequestTo<'GET /me'>) {
   const { id } = signedInUser(request);
   const user = await readSafeUser(id);
   const more = await getDatabase().get<Pick<CurrentUser, 'email_notifications' | 'unreadNotifications'>>(
@@ -30,21 +32,21 @@ async function showAccount(request: Request, response: Response) {
     [id],
   );
   if (!user || !more) throw new Refusal(404, 'Utilizator negăsit');
-  response.json({ ...user, ...more } satisfies CurrentUser);
+  return { ...user, ...more };
 }
 
-async function saveProfile(request: Request, response: Response) {
+async function saveProfile(request: RequestTo<'PUT /profile'>) {
   const { name, companyName, cui } = fieldsOf(request);
   await changeAccount(signedInUser(request).id, {
     name: limitedText(name, 'Nume', 255) || null,
     company_name: limitedText(companyName, 'Firmă', 255) || null,
     cui: limitedText(cui, 'CUI', 20) || null,
   });
-  response.json({ success: true });
+  return done;
 }
 
 function changePassword(missingFields: string) {
-  return async (request: Request, response: Response) => {
+  return async (request: Request) => {
     const { id } = signedInUser(request);
     const fields = fieldsOf(request);
     const currentPassword = textOf(fields.currentPassword);
@@ -55,29 +57,29 @@ function changePassword(missingFields: string) {
     if (hash === null) throw new Refusal(404, 'Utilizator negăsit');
     if (!(await passwordFits(currentPassword, hash))) throw new Refusal(401, 'Parola curentă este incorectă');
     await changeAccount(id, { password_hash: await hashPassword(newPassword) });
-    response.json({ success: true });
+    return done;
   };
 }
 
-async function removeAccount(request: Request, response: Response) {
+async function removeAccount(request: RequestTo<'DELETE /account'>) {
   await deleteAccount(signedInUser(request).id, textOf(fieldsOf(request).password));
-  response.json({ success: true });
+  return done;
 }
 
-async function saveTheme(request: Request, response: Response) {
-  const theme = textOf(fieldsOf(request).theme);
-  if (theme !== 'light' && theme !== 'dark') throw new Refusal(400, 'Temă invalidă');
+async function saveTheme(request: RequestTo<'PUT /theme'>) {
+  const theme = oneOf(fieldsOf(request).theme, ['light', 'dark']);
+  if (!theme) throw new Refusal(400, 'Temă invalidă');
   await changeAccount(signedInUser(request).id, { theme });
-  response.json({ success: true, theme });
+  return { ...done, theme };
 }
 
-async function finishOnboarding(request: Request, response: Response) {
+async function finishOnboarding(request: RequestTo<'PUT /onboarding-complete'>) {
   await changeAccount(signedInUser(request).id, { onboarding_completed: 1 });
-  response.json({ success: true });
+  return done;
 }
 
-async function switchNotificationMails(request: Request, response: Response) {
+async function switchNotificationMails(request: RequestTo<'PUT /email-notifications'>) {
   const enabled = Boolean(fieldsOf(request).enabled);
   await changeAccount(signedInUser(request).id, { email_notifications: enabled ? 1 : 0 });
-  response.json({ success: true, email_notifications: enabled });
+  return { ...done, email_notifications: enabled };
 }

@@ -1,5 +1,5 @@
-import { Router, type Request, type Response } from 'express';
-import type { SecondStepWanted } from '../../../contract/account.ts';
+import type { Request } from 'express';
+import type { DesktopSignedIn, SecondStepWanted, SignInRoutes } from '../../../contract/account.ts';
 import { settings } from '../../config/settings.ts';
 import {
   forgotPassword,
@@ -15,17 +15,19 @@ import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { fieldsOf, limitedText } from '../frame/fields.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** What nobody needs to be signed in for. */
-export const signInRoutes = Router();
-signInRoutes.post('/register', registerAccount);
-signInRoutes.post('/login', signIn);
-signInRoutes.post('/resend-verification', sendConfirmationAgain);
-signInRoutes.post('/forgot-password', mailResetLink);
-signInRoutes.post('/reset-password', setForgottenPassword);
-signInRoutes.get('/sso-exchange', enterFromPortal);
+export const signInRoutes = routesOf<SignInRoutes>({
+  'POST /register': registerAccount,
+  'POST /login': signIn,
+  'POST /resend-verification': sendConfirmationAgain,
+  'POST /forgot-password': mailResetLink,
+  'POST /reset-password': setForgottenPassword,
+  'GET /sso-exchange': enterFromPortal,
+});
 
-async function registerAccount(request: Request, response: Response) {
+async function registerAccount(request: RequestTo<'POST /register'>) {
   if (settings.desktop) {
     throw new Refusal(
       400,
@@ -35,55 +37,48 @@ async function registerAccount(request: Request, response: Response) {
   const { email, password } = credentialsOf(request);
   if (password.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
   const fields = fieldsOf(request);
-  response.json(
-    await register({
-      email: limitedText(email, 'Email', 255),
-      password,
-      name: limitedText(fields.name, 'Nume', 255),
-      companyName: limitedText(fields.companyName, 'Firmă', 255),
-      cui: limitedText(fields.cui, 'CUI', 20),
-      signupSource: fields.signupSource,
-    }),
-  );
+  return register({
+    email: limitedText(email, 'Email', 255),
+    password,
+    name: limitedText(fields.name, 'Nume', 255),
+    companyName: limitedText(fields.companyName, 'Firmă', 255),
+    cui: limitedText(fields.cui, 'CUI', 20),
+    signupSource: fields.signupSource,
+  });
 }
 
-async function signIn(request: Request, response: Response) {
+async function signIn(request: RequestTo<'POST /login'>) {
   const credentials = credentialsOf(request);
-  if (settings.desktop) {
-    response.json(await signInAtWebService(credentials));
-    return;
-  }
+  // The web service answers as this very route does there.
+  if (settings.desktop) return signInAtWebService(credentials) as Promise<DesktopSignedIn | SecondStepWanted>;
   const signedIn = await login(credentials);
   if (signedIn.user.totp_enabled === 1) {
-    if (credentials.totpCode === '') {
-      response.json({ needs2FA: true, email: credentials.email } satisfies SecondStepWanted);
-      return;
-    }
+    if (credentials.totpCode === '') return { needs2FA: true, email: credentials.email } as const;
     await checkSignInCode(signedIn.user.id, credentials.totpCode);
   }
-  response.json(signedIn);
+  return signedIn;
 }
 
-async function sendConfirmationAgain(request: Request, response: Response) {
+async function sendConfirmationAgain(request: RequestTo<'POST /resend-verification'>) {
   const email = addressOf(request);
   await refusingFailures(400, () => resendVerification(email));
-  response.json({ success: true, message: 'Email de verificare retrimis. Verifică inbox-ul.' });
+  return { ...done, message: 'Email de verificare retrimis. Verifică inbox-ul.' };
 }
 
-async function mailResetLink(request: Request, response: Response) {
+async function mailResetLink(request: RequestTo<'POST /forgot-password'>) {
   const email = addressOf(request);
   await refusingFailures(500, () => forgotPassword(email), 'Eroare internă');
-  response.json({ success: true, message: 'Dacă adresa există, vei primi un email cu instrucțiuni.' });
+  return { ...done, message: 'Dacă adresa există, vei primi un email cu instrucțiuni.' };
 }
 
-async function setForgottenPassword(request: Request, response: Response) {
+async function setForgottenPassword(request: RequestTo<'POST /reset-password'>) {
   const { token, password, newPassword } = fieldsOf(request);
   await refusingFailures(400, () => resetPassword(textOf(token), textOf(password) || textOf(newPassword)));
-  response.json({ success: true, message: 'Parola a fost resetată cu succes.' });
+  return { ...done, message: 'Parola a fost resetată cu succes.' };
 }
 
-async function enterFromPortal(request: Request, response: Response) {
-  response.json(await exchangeSsoToken(request.query.token));
+function enterFromPortal(request: RequestTo<'GET /sso-exchange'>) {
+  return exchangeSsoToken(request.query.token);
 }
 
 function credentialsOf(request: Request) {

@@ -1,7 +1,7 @@
 import type { DesktopSignedIn } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { forgetAccount } from '../../middleware/auth.ts';
+import { forgetAccount } from './activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { asRecord, recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { getDatabase } from '../../config/database.ts';
-import { forgetAccount } from '../../middleware/auth.ts';
+import { forgetAccount } from '../accounts/activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { changeAccount } from '../accounts/accounts.ts';

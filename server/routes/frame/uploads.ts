@@ -3,84 +3,10 @@ import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
-import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import type { Database } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { round2 as roundAmount } from '../../utils/money.ts';
 import { uploadStorage } from './uploadStorage.ts';
-
-/** What the routes of the signed-in application share: ownership, file names, uploads. */
-
-/** The legal limit of a day's cash-desk balance, in lei. */
-export const SOLD_CASA_LEGAL = 50_000;
-
-/** Otherwise the route answers 404 "Import negăsit". */
-export function verifyImportOwnership(
-  db: Database,
-  importId: number | string,
-  userId: number,
-): Promise<boolean> {
-  return isOwner(db, 'imports', importId, userId);
-}
-
-export function verifyD394ImportOwnership(
-  db: Database,
-  importId: number | string,
-  userId: number,
-): Promise<boolean> {
-  return isOwner(db, 'd394_imports', importId, userId);
-}
-
-/** A text fit for a file name. */
-export function safeName(text: string | null | undefined): string {
-  return decodeXmlReferences(text ?? '')
-    .replace(/[^A-Za-z0-9ăâîșțĂÂÎȘȚ _-]/g, '')
-    .replace(/ +/g, '_')
-    .slice(0, 60);
-}
-
-/** What names a download: an import's or a declaration's row. */
-export interface NamedRow {
-  company_name?: string | null;
-  cui?: string | null;
-  period_start?: number | null;
-  period_start_year?: number | null;
-  period_end?: number | null;
-  period_end_year?: number | null;
-  luna?: number | null;
-  an?: number | null;
-}
-
-/** "04_2025", "01_2025-03_2025", or nothing. */
-export function formatPeriod(row: NamedRow): string {
-  const { period_start, period_start_year, period_end, period_end_year, luna, an } = row;
-  if (period_start && period_start_year && period_end && period_end_year) {
-    const start = monthOfYear(period_start, period_start_year);
-    const end = monthOfYear(period_end, period_end_year);
-    return start === end ? start : `${start}-${end}`;
-  }
-  return luna && an ? monthOfYear(luna, an) : '';
-}
-
-/** The name of a download: prefix, company and period, without the parts that are missing. */
-export function buildFilename(prefix: string, row: NamedRow, extension: string): string {
-  const parts = [prefix, safeName(row.company_name || row.cui), formatPeriod(row)];
-  return `${parts.filter((part) => part !== '').join('_')}.${extension}`;
-}
-
-/** The trimmed address, or null when it cannot be one. */
-export function safeEmail(text: string | null | undefined): string | null {
-  const address = (text ?? '').trim();
-  // A long run of points would keep the pattern busy for hours.
-  return address.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address) ? address : null;
-}
-
-/** Two decimals for any value; whatever is no number counts as 0. */
-export function round2(value: unknown): number {
-  return roundAmount(Number(value) || 0);
-}
 
 /** Stores one file of a form field as `request.file`, or answers why not. */
 export function uploadSingle(field: string): RequestHandler {
@@ -157,21 +83,4 @@ function uploadStage(
       return response.status(400).json({ error: texts.failed });
     });
   };
-}
-
-async function isOwner(
-  db: Database,
-  table: 'imports' | 'd394_imports',
-  id: number | string,
-  userId: number,
-): Promise<boolean> {
-  // MySQL would read "12abc" as 12.
-  if (!/^\d+$/.test(String(id))) return false;
-  return (
-    (await db.get(`SELECT id FROM ${table} WHERE id = ? AND user_id = ?`, [Number(id), userId])) !== null
-  );
-}
-
-function monthOfYear(month: number, year: number): string {
-  return `${String(month).padStart(2, '0')}_${year}`;
 }

@@ -3,21 +3,21 @@ import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
 import { codeOf } from '../../utils/errors.ts';
 import { replyTimes } from '../../utils/replies.ts';
+import type { ReplyWriter } from './routes.ts';
 
-/** Answers with one JSON list that is read slice by slice, and no faster than the client takes it. */
-export function sendList(response: Response, slices: AsyncIterable<unknown[]>): Promise<void> {
-  return send(response, listText(slices));
+/** One JSON list that is read slice by slice, and no faster than the client takes it. */
+export function longList<Row>(slices: AsyncIterable<Row[]>): ReplyWriter<Row[]> {
+  return (response) => send(response, listText(slices));
 }
 
 /** The same for a record that ends with such a list. */
-export function sendWithList(
-  response: Response,
-  record: object,
-  field: string,
-  slices: AsyncIterable<unknown[]>,
-): Promise<void> {
+export function withLongList<Head extends object, Field extends string, Row>(
+  record: Head,
+  field: Field,
+  slices: AsyncIterable<Row[]>,
+): ReplyWriter<Head & Record<Field, Row[]>> {
   const start = `${JSON.stringify(record, replyTimes).slice(0, -1)},${JSON.stringify(field)}:`;
-  return send(response, listText(slices, start, '}'));
+  return (response) => send(response, listText(slices, start, '}'));
 }
 
 async function send(response: Response, text: AsyncGenerator<string>): Promise<void> {

@@ -1,0 +1,24 @@
+/**
+ * Every subject's file maps its routes ("GET /imports/:id", below the mount that it names) to their
+ * replies: the server's routers and the client's requests both take their types from there.
+ */
+
+/** The whole answer of a route that only does something. */
+export interface Done {
+  success: true;
+}
+
+/** Server-sent events, each of them an `Event` as JSON. */
+export interface EventStream<Event> {
+  events: Event;
+}
+
+/** A file that the browser saves or shows; a link or a new window asks for it. */
+export interface Download {
+  download: Blob | Uint8Array;
+}
+
+/** A page that the server writes itself. */
+export interface HtmlPage {
+  html: string;
+}

@@ -1,0 +1,37 @@
+import type { DocumentRoutes } from '../../../contract/importViews.ts';
+import { getDatabase } from '../../config/database.ts';
+import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
+import * as documents from '../../services/books/views/documents.ts';
+import { pageWanted } from '../../services/books/views/paging.ts';
+import { textOf } from '../../utils/records.ts';
+import { wholeNumberOf } from '../frame/fields.ts';
+import { longList } from '../frame/lists.ts';
+import { ofImport } from '../frame/ownership.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** The invoices and payments of an import. */
+export const documentsRoutes = routesOf<DocumentRoutes>({
+  'GET /imports/:id/facturi': ofImport(showInvoicesPage),
+  'GET /imports/:id/facturi/:invoiceNo/lines': ofImport(listInvoiceLines),
+  'GET /imports/:id/plati': ofImport((importId) => longList(documents.payments(getDatabase(), importId))),
+});
+
+function showInvoicesPage(importId: number, { query }: RequestTo<'GET /imports/:id/facturi'>) {
+  const wanted = pageWanted(query.page, query.limit, { usual: 50, least: 1, most: 200 });
+  return documents.invoicesPage(getDatabase(), importId, kindOf(query.tip), wanted, {
+    search: textOf(query.search).trim(),
+    invoiceNo: textOf(query.invoice_no),
+  });
+}
+
+function listInvoiceLines(
+  importId: number,
+  { params, query }: RequestTo<'GET /imports/:id/facturi/:invoiceNo/lines'>,
+) {
+  const [kind, invoiceId] = [kindOf(query.tip), wholeNumberOf(query.id)];
+  return documents.invoiceLines(getDatabase(), importId, kind, params.invoiceNo, invoiceId);
+}
+
+function kindOf(tip: unknown): InvoiceKind {
+  return tip === 'sales' ? 'sales' : 'purchase';
+}

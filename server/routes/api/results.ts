@@ -1,0 +1,61 @@
+import compression from 'compression';
+import type { ResultRoutes } from '../../../contract/importViews.ts';
+import { getDatabase } from '../../config/database.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { pageWanted } from '../../services/books/views/paging.ts';
+import { importRecord } from '../../services/books/views/record.ts';
+import { verifyAgain } from '../../services/corelatii/index.ts';
+import { resultFragment } from '../../services/corelatii/resultFragment.ts';
+import { compact, resultCounts, resultRows } from '../../services/corelatii/resultViews.ts';
+import { countResults } from '../../services/intake/uploadPipeline.ts';
+import { textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { idOf } from '../frame/fields.ts';
+import { withLongList } from '../frame/lists.ts';
+import { ofImport } from '../frame/ownership.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** What the checks found in an import. */
+export const resultsRoutes = routesOf<ResultRoutes>({
+  // Thousands of results repeat the same advice: a thirtieth of the length remains.
+  'GET /imports/:id/verificari': [compression({ level: 1 }), ofImport(listResults)],
+  'POST /imports/:id/reverify': ofImport(reverify),
+  'GET /verificari/:verificareId/xml-snippet': showFragment,
+});
+
+async function listResults(importId: number, { query }: RequestTo<'GET /imports/:id/verificari'>) {
+  const db = getDatabase();
+  const filters = {
+    categorie: textOf(query.categorie),
+    status: textOf(query.status),
+    ...pageWanted(query.page, query.limit, { usual: 100, least: 1, most: 20_000 }),
+  };
+  const counts = await resultCounts(db, importId, filters);
+  const rows = resultRows(db, importId, filters);
+  return query.compact === 'true'
+    ? withLongList(counts, 'data', compact(rows))
+    : withLongList(counts, 'data', rows);
+}
+
+/** Runs every check again; the reply comes with the last of them. */
+async function reverify(importId: number) {
+  const isWhole = () => refuseUnfinished(importId);
+  await isWhole();
+  return countResults(await verifyAgain(importId, isWhole));
+}
+
+async function refuseUnfinished(importId: number): Promise<void> {
+  const { status, total_accounts } = await importRecord(getDatabase(), importId);
+  if (status === 'processing') {
+    throw new Refusal(409, 'Importul este încă în lucru. Încercați din nou după ce se încheie.');
+  }
+  // Counted when the last row is stored: without it the checks would judge half a file.
+  if (status === 'error' && total_accounts === 0) {
+    throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
+  }
+}
+
+async function showFragment(request: RequestTo<'GET /verificari/:verificareId/xml-snippet'>) {
+  const resultId = idOf(request.params.verificareId);
+  return { snippet: await resultFragment(getDatabase(), resultId, signedInUser(request).id) };
+}

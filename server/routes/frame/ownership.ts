@@ -1,0 +1,51 @@
+import type { Request } from 'express';
+import { getDatabase, type Database } from '../../config/database.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { idOf } from './fields.ts';
+
+/** The handler of a route over one import, `/imports/:id/…`, which must be the user's own. */
+export function ofImport<Asked extends Request<{ id: string }>, Reply>(
+  answer: (importId: number, request: Asked) => Reply | Promise<Reply>,
+) {
+  return async (request: Asked): Promise<Reply> => answer(await ownImport(request), request);
+}
+
+/** The id of the user's own import; the path's `id` unless the request names it elsewhere. */
+export async function ownImport(request: Request, id: unknown = request.params.id): Promise<number> {
+  const importId = idOf(id);
+  if (!importId || !(await verifyImportOwnership(getDatabase(), importId, signedInUser(request).id))) {
+    throw new Refusal(404, 'Import negăsit');
+  }
+  return importId;
+}
+
+/** Otherwise the route answers 404 "Import negăsit". */
+export function verifyImportOwnership(
+  db: Database,
+  importId: number | string,
+  userId: number,
+): Promise<boolean> {
+  return isOwner(db, 'imports', importId, userId);
+}
+
+export function verifyD394ImportOwnership(
+  db: Database,
+  importId: number | string,
+  userId: number,
+): Promise<boolean> {
+  return isOwner(db, 'd394_imports', importId, userId);
+}
+
+async function isOwner(
+  db: Database,
+  table: 'imports' | 'd394_imports',
+  id: number | string,
+  userId: number,
+): Promise<boolean> {
+  // MySQL would read "12abc" as 12.
+  if (!/^\d+$/.test(String(id))) return false;
+  return (
+    (await db.get(`SELECT id FROM ${table} WHERE id = ? AND user_id = ?`, [Number(id), userId])) !== null
+  );
+}
