@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { createInflate, createInflateRaw, type Inflate, type InflateRaw } from 'node:zlib';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { decodedParts, partSize, xmlFileParts } from './xmlFile.ts';
+import { decodedParts, fileParts, partSize, utf8Parts } from './xmlFile.ts';
 
 /**
  * The official PDF forms carry their declaration as an attached XML file. The file's objects are found
@@ -19,7 +19,11 @@ export async function extractXmlFromPdf(filePath: string): Promise<string> {
 }
 
 /** The same in parts whose pieces come without waiting. */
-export async function* attachedXmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
+export function attachedXmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
+  return decodedParts(attachedParts(filePath));
+}
+
+async function* attachedParts(filePath: string): AsyncGenerator<Uint8Array> {
   const pdf = openPdf(await readFile(filePath));
   if (!pdf.text.startsWith('%PDF')) throw new Error('Fișierul nu este un PDF valid');
   if (!pdf.text.includes('/EmbeddedFile') && !pdf.text.includes('/Filespec')) {
@@ -29,7 +33,7 @@ export async function* attachedXmlParts(filePath: string): AsyncGenerator<Iterab
   if (attachments.length === 0) throw new Error('Nu s-a găsit niciun fișier XML atașat în PDF');
   const xml = await chooseXml(attachments);
   if (xml === null) throw new Error('PDF-ul conține fișiere atașate, dar niciunul nu este XML valid');
-  yield* decodedParts(xml.open());
+  yield* xml.open();
 }
 
 /** By its name, else by its first bytes. */
@@ -44,7 +48,16 @@ export async function* xmlPieces(filePath: string): AsyncGenerator<string> {
 
 /** The same in parts whose pieces come without waiting. */
 export function xmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
-  return beginsLikePdf(filePath) ? attachedXmlParts(filePath) : xmlFileParts(filePath);
+  return decodedParts(partsOf(filePath));
+}
+
+/** The same as bytes of UTF-8. */
+export function xmlBytes(filePath: string): AsyncGenerator<Uint8Array> {
+  return utf8Parts(partsOf(filePath));
+}
+
+function partsOf(filePath: string): AsyncGenerator<Uint8Array> {
+  return beginsLikePdf(filePath) ? attachedParts(filePath) : fileParts(filePath);
 }
 
 /** A file that cannot be read is none; whoever reads it next says why. */

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { testFolder } from '../../../test/setup/environment.ts';
-import { decodeXml, readXmlFile, xmlFileParts } from './xmlFile.ts';
+import { decodeXml, fileParts, readXmlFile, utf8Parts, xmlFileParts } from './xmlFile.ts';
 
 const text = '<?xml version="1.0" encoding="windows-1250"?><a>Ștefan 🧾 și „Fiii”</a>';
 const bigEndian = (content: string) => Buffer.from(content, 'utf16le').swap16();
@@ -28,6 +28,7 @@ describe('the bytes decide the encoding, not the declaration', () => {
     writeFileSync(path, bytes);
     expect(readXmlFile(path)).toBe(expected);
     expect((await piecesOf(path)).join('')).toBe(expected);
+    expect(await utf8Of(path)).toBe(expected);
   });
 
   it('refuses UTF-16 BE that ends in half a character', () => {
@@ -44,19 +45,30 @@ it.each([
   const declaration = `<?xml version="1.0" encoding="${name}"?><a>`;
   writeFileSync(path, Buffer.concat([Buffer.from(declaration), Buffer.from(letters)]));
   expect((await piecesOf(path)).join('')).toBe(declaration + expected);
+  expect(await utf8Of(path)).toBe(declaration + expected);
 });
 
-it('gives a long text in pieces that break no character', async () => {
-  const path = join(testFolder, 'long.xml');
-  const long = 'ș🧾a'.repeat(300_000);
-  writeFileSync(path, long);
-  const pieces = await piecesOf(path);
-  expect(pieces.length).toBeGreaterThan(50);
-  expect(pieces.join('') === long).toBe(true);
-});
+it.each(['utf8', 'utf16le'] as const)(
+  'gives a long text in pieces that break no character: %s',
+  async (encoding) => {
+    const path = join(testFolder, 'long.xml');
+    const long = `<a>${'ș🧾a'.repeat(300_000)}`;
+    writeFileSync(path, long, encoding);
+    expect((await utf8Of(path)) === long).toBe(true);
+    const pieces = await piecesOf(path);
+    expect(pieces.length).toBeGreaterThan(50);
+    expect(pieces.join('') === long).toBe(true);
+  },
+);
 
 async function piecesOf(path: string): Promise<string[]> {
   const pieces: string[] = [];
   for await (const part of xmlFileParts(path)) pieces.push(...part);
   return pieces;
+}
+
+async function utf8Of(path: string): Promise<string> {
+  const parts: Uint8Array[] = [];
+  for await (const part of utf8Parts(fileParts(path))) parts.push(Buffer.from(part));
+  return Buffer.concat(parts).toString();
 }

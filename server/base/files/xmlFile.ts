@@ -35,7 +35,25 @@ export async function* decodedParts(parts: AsyncIterable<Uint8Array>): AsyncGene
   if (decoder) yield [decoder.end()];
 }
 
-async function* fileParts(filePath: string): AsyncGenerator<Buffer> {
+/** The same text as bytes of UTF-8. Most files are that already, and their parts pass as they are. */
+export async function* utf8Parts(parts: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let decoder: ReturnType<typeof xmlDecoder> | null | undefined;
+  for await (const part of parts) {
+    let content = part;
+    if (decoder === undefined) {
+      const codePage = declaredCodePage(part);
+      const { encoding, mark } = encodingOf(part);
+      const isUtf8 = codePage === null && encoding === 'utf-8';
+      decoder = isUtf8 ? null : xmlDecoder(codePage);
+      if (isUtf8) content = part.subarray(mark);
+    }
+    yield decoder ? Buffer.from(decoder.write(content)) : content;
+  }
+  if (decoder) yield Buffer.from(decoder.end());
+}
+
+/** The bytes of a file; each part is gone when the next is asked for. */
+export async function* fileParts(filePath: string): AsyncGenerator<Uint8Array> {
   const file = await open(filePath, 'r');
   try {
     const buffer = Buffer.allocUnsafe(partSize);
@@ -50,7 +68,7 @@ async function* fileParts(filePath: string): AsyncGenerator<Buffer> {
 }
 
 /** Bytes in one part: what is worked through in one go. */
-export const partSize = 1024 * 1024;
+export const partSize = 2 * 1024 * 1024;
 /** Longer strings leave the engine's quick memory, and everything done with them takes ten times as long. */
 const pieceSize = 32 * 1024;
 

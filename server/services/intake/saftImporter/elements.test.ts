@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { ElementReader } from './elements.ts';
 
-/** The elements of a document as nested calls, read in pieces of that length. */
-function read(xml: string, pieceLength: number): string {
+/** The elements of a document as nested calls, read in parts of that many bytes. */
+function read(xml: string, partLength: number): string {
   let heard = '';
   const reader = new ElementReader({
     open(name) {
@@ -13,12 +13,13 @@ function read(xml: string, pieceLength: number): string {
       heard += `${text})`;
     },
   });
-  for (let at = 0; at < xml.length; at += pieceLength) reader.write(xml.slice(at, at + pieceLength));
+  const bytes = Buffer.from(xml);
+  for (let at = 0; at < bytes.length; at += partLength) reader.write(bytes.subarray(at, at + partLength));
   reader.end();
   return heard;
 }
 
-describe('reads the same whatever the pieces', () => {
+describe('reads the same whatever the parts', () => {
   it.each([
     [
       'text as written, trimmed',
@@ -36,8 +37,27 @@ describe('reads the same whatever the pieces', () => {
       'a(12<3> 4)',
     ],
     ['definitions', '<!DOCTYPE a [ <!ENTITY e "<b>"> ] ><a>&e;</a>', 'a(&e;)'],
+    [
+      'letters and blanks beyond ASCII',
+      '<a><b>\u00a0Știință 🧾\u00a0</b><ș>ș</ș></a>',
+      'a(b(Știință 🧾)ș(ș))',
+    ],
+    [
+      'records that differ from the one before',
+      '<a><b><c>1</c><d>2</d></b><b><d>3</d></b><b><c/><cd>4</cd></b><b><c x="1">5</c><n:c>6</n:c></b><b/></a>',
+      'a(b(c(1)d(2))b(d(3))b(c()cd(4))b(c(5)c(6))b())',
+    ],
   ])('%s', (_what, xml, expected) => {
-    for (const pieceLength of [1, 2, 3, 7, 1000]) expect(read(xml, pieceLength)).toBe(expected);
+    for (const partLength of [1, 2, 3, 7, 1000]) expect(read(xml, partLength)).toBe(expected);
+  });
+
+  it('a text as long as many parts, and more names than are remembered', () => {
+    const long = 'x'.repeat(100_000);
+    const names = Array.from({ length: 3000 }, (_, i) => `n${i}`);
+    const twice = [...names, ...names];
+    const xml = `<a><b>${long}</b>${twice.map((name) => `<${name}>1</${name}>`).join('')}</a>`;
+    const expected = `a(b(${long})${twice.map((name) => `${name}(1)`).join('')})`;
+    for (const partLength of [5000, 1_000_000]) expect(read(xml, partLength) === expected).toBe(true);
   });
 });
 
@@ -47,6 +67,10 @@ it.each([
   ['<a><>', /deteriorat/],
   ['<a><b>1</b>', /incomplet.*elementului a\b/],
   ['<a><b', /incomplet/],
+  ['<a><b>1</b></a', /incomplet/],
+  ['<a><b>1</c>', /deteriorat în elementul b$/],
+  ['<a><b>1</b', /incomplet.*elementului b\b/],
+  ['<a><b></b></bc>', /deteriorat în elementul a$/],
   ['</a>', /AuditFile/],
   [`<a>${'x'.repeat(2_000_000)}`, /deteriorat/],
 ])('refuses %#', (xml, message) => {

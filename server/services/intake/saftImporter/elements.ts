@@ -9,14 +9,24 @@ export interface ElementListener {
 }
 
 /**
- * Reads an XML document of any size piece by piece. An audit file holds elements and text; attributes,
- * comments, instructions and a DOCTYPE are passed over, and references stay as they are written.
+ * Reads an XML document of any size, in UTF-8, part by part. An audit file holds elements and text;
+ * attributes, comments, instructions and a DOCTYPE are passed over, and references stay as they are written.
+ *
+ * It is quick because it looks at bytes, makes strings only of what is wanted, and expects after each tag
+ * the one that followed it last time: the records of an audit file are alike.
  */
 export class ElementReader {
   private readonly listener: ElementListener;
-  private rest = '';
-  /** The open elements, as written; an end tag must repeat the last. */
-  private readonly open: string[] = [];
+  /** What is not dealt with yet: `length` bytes, and a "<" behind them at which every search ends. */
+  private bytes: Buffer = Buffer.of(less);
+  private length = 0;
+  private readonly strings = new Strings();
+  /** Those that may be expected again, by what is written in them. */
+  private readonly tags = new Map<string, Tag>();
+  /** The open elements; an end tag must repeat the last. */
+  private readonly open: Tag[] = [];
+  /** What followed last time on the tag that was read last. */
+  private expected: Expected = { tag: null };
   private finished = false;
   private root = '';
   /** The innermost element may still turn out to hold nothing but text. */
@@ -28,11 +38,18 @@ export class ElementReader {
     this.listener = listener;
   }
 
-  write(piece: string): void {
-    const source = this.rest === '' ? piece : this.rest + piece;
-    const done = this.read(source);
-    this.rest = source.slice(done);
-    if (this.rest.length > longestToken) throw this.failure();
+  write(part: Uint8Array): void {
+    const waiting = this.length;
+    this.length += part.length;
+    if (this.bytes.length <= this.length) this.bytes = Buffer.concat([this.bytes], this.length + 1);
+    this.bytes.set(part, waiting);
+    this.bytes[this.length] = less;
+    this.strings.from(this.bytes, this.length);
+
+    const done = this.read();
+    this.bytes.copyWithin(0, done, this.length);
+    this.length -= done;
+    if (this.length > longestToken) throw this.failure();
   }
 
   /** The document must be whole by now. */
@@ -40,7 +57,7 @@ export class ElementReader {
     const last = this.open.at(-1);
     if (last !== undefined) {
       throw new Error(
-        `Fișierul este incomplet: se oprește în interiorul elementului ${last}. Exportați-l sau copiați-l din nou.`,
+        `Fișierul este incomplet: se oprește în interiorul elementului ${last.written}. Exportați-l sau copiați-l din nou.`,
       );
     }
     if (!this.finished) throw this.failure();
@@ -54,114 +71,206 @@ export class ElementReader {
   private failure(): Error {
     if (this.root === '') return new Error(notAnAuditFile);
     const place = this.open.at(-1);
-    return new Error(`Fișierul XML este deteriorat${place === undefined ? '' : ` în elementul ${place}`}`);
+    return new Error(
+      `Fișierul XML este deteriorat${place === undefined ? '' : ` în elementul ${place.written}`}`,
+    );
   }
 
-  /** Answers up to where the text is dealt with; the rest waits for the next piece. */
-  private read(source: string): number {
+  /** Answers up to where the bytes are dealt with; the rest waits for the next part. */
+  private read(): number {
+    const { bytes, length } = this;
     let at = 0;
     for (;;) {
-      const tag = source.indexOf('<', at);
-      if (tag === -1) return at;
-      const sign = source.charCodeAt(tag + 1);
+      let tag = at;
+      while (bytes[tag] !== less) tag += 1;
+      if (tag === length) return at;
+      const sign = bytes[tag + 1];
       const next =
         sign === slash
-          ? this.endTag(source, tag, at)
+          ? this.endTag(tag, at)
           : sign === exclamation || sign === question
-            ? this.aside(source, tag, at)
-            : this.startTag(source, tag);
+            ? this.aside(tag, at)
+            : this.startTag(tag);
       if (next === notYet) return at;
       at = next;
     }
   }
 
-  private startTag(source: string, tag: number): number {
-    let nameStart = tag + 1;
-    let nameEnd = nameStart;
-    let code = source.charCodeAt(nameEnd);
-    while (code !== greater && code !== slash && code > blank) {
-      if (code === colon) nameStart = nameEnd + 1;
-      nameEnd += 1;
-      code = source.charCodeAt(nameEnd);
+  private startTag(start: number): number {
+    const { bytes, length } = this;
+    let { tag } = this.expected;
+    let end = tag === null ? notYet : endOfSame(tag, bytes, start + 1, length);
+    if (tag === null || end === notYet) {
+      const nameEnd = endOfName(bytes, start + 1, length);
+      end = endOfTag(bytes, nameEnd, length);
+      if (end === notYet) return notYet;
+      tag = this.tagOf(bytes.toString('utf8', start + 1, nameEnd));
+      if (tag.name === '') throw this.failure();
     }
-    const end = code === greater ? nameEnd : endOfTag(source, nameEnd);
-    if (end === notYet) return notYet;
-    if (nameEnd === nameStart || this.finished) throw this.failure();
+    if (this.finished) throw this.failure();
     if (this.open.length === deepest) {
       throw new Error('Fișierul XML are elemente imbricate pe prea multe niveluri');
     }
-    if (this.root === '') this.root = source.slice(tag, end + 1);
+    if (this.root === '') this.root = bytes.toString('utf8', start, end + 1);
 
-    this.wanted = this.listener.open(source.slice(nameStart, nameEnd));
+    this.wanted = this.listener.open(tag.name);
     this.before = '';
-    if (source.charCodeAt(end - 1) === slash) this.close('');
-    else this.open.push(source.slice(tag + 1, nameEnd));
+    this.expected = tag.afterStart;
+    this.open.push(tag);
+    if (bytes[end - 1] === slash) this.close(tag, '');
     return end + 1;
   }
 
-  private endTag(source: string, tag: number, textStart: number): number {
-    const name = this.open.at(-1);
-    const nameEnd = tag + 2 + (name?.length ?? 0);
-    if (nameEnd >= source.length) return notYet;
-    if (name === undefined || !source.startsWith(name, tag + 2)) throw this.failure();
-    const end = source.charCodeAt(nameEnd) === greater ? nameEnd : source.indexOf('>', nameEnd);
-    if (end === notYet) return notYet;
-    if (end > nameEnd && source.slice(nameEnd, end).trim() !== '') throw this.failure();
+  private tagOf(written: string): Tag {
+    const known = this.tags.get(written);
+    const tag = known ?? newTag(written);
+    // A file with millions of names must not fill the memory.
+    if (!known && this.tags.size < mostTags) this.tags.set(written, tag);
+    if (known) this.expected.tag = tag;
+    return tag;
+  }
+
+  private endTag(start: number, textStart: number): number {
+    const { bytes, length } = this;
+    const tag = this.open.at(-1);
+    if (tag === undefined) throw this.failure();
+    let end = endOfSame(tag, bytes, start + 2, length);
+    if (end === notYet) {
+      // There are blanks before its end, or it goes on in the next part.
+      end = endOfTag(bytes, start + 2, length);
+      if (end === notYet) return notYet;
+      if (bytes.toString('utf8', start + 2, end).trimEnd() !== tag.written) throw this.failure();
+    }
+    this.close(tag, this.wanted ? this.text(textStart, start) : '');
+    return end + 1;
+  }
+
+  private close(tag: Tag, text: string): void {
     this.open.pop();
-    this.close(this.wanted ? trimmed(this.before, source, textStart, tag) : '');
-    return end + 1;
-  }
-
-  private close(text: string): void {
     this.listener.close(text);
+    this.expected = tag.afterEnd;
     this.wanted = false;
     this.finished = this.open.length === 0;
   }
 
-  private aside(source: string, start: number, textStart: number): number {
-    const end = endOfAside(source, start);
-    if (end !== notYet && this.wanted) {
-      this.before += source.slice(textStart, start);
-      if (source.startsWith(cdata, start)) this.before += source.slice(start + cdata.length, end - 3);
+  private text(from: number, to: number): string {
+    if (this.before !== '') return (this.before + this.strings.slice(from, to)).trim();
+    if (from === to) return '';
+    const text = this.strings.slice(from, to);
+    return isPlain(this.bytes[from]) && isPlain(this.bytes[to - 1]) ? text : text.trim();
+  }
+
+  /** A comment, a CDATA section, an instruction or a DOCTYPE with its definitions. */
+  private aside(start: number, textStart: number): number {
+    const { bytes, length } = this;
+    // The first signs do not tell yet what it is.
+    if (length - start < cdata.length) return notYet;
+    const opening = bytes.toString('latin1', start, start + cdata.length);
+    const [kind, closing] = asides.find(([begin]) => opening.startsWith(begin)) ?? [];
+    if (closing === undefined) return endOfDefinitions(bytes, start, length);
+
+    const end = bytes.indexOf(closing, start + 2);
+    if (end === -1 || end >= length) return notYet;
+    if (this.wanted) {
+      this.before += this.strings.slice(textStart, start);
+      if (kind === cdata) this.before += this.strings.slice(start + cdata.length, end);
     }
-    return end;
+    return end + closing.length;
   }
 }
 
-/** The end of what begins here is in the next piece; also what `indexOf` answers then. */
+interface Tag {
+  /** With its prefix, as the end tag must repeat it. */
+  written: string;
+  /** The same with the ">" that ends most tags. */
+  bytes: Uint8Array;
+  name: string;
+  afterStart: Expected;
+  afterEnd: Expected;
+}
+
+interface Expected {
+  tag: Tag | null;
+}
+
+function newTag(written: string): Tag {
+  return {
+    written,
+    bytes: Buffer.from(`${written}>`),
+    name: written.slice(written.lastIndexOf(':') + 1),
+    afterStart: { tag: null },
+    afterEnd: { tag: null },
+  };
+}
+
+/**
+ * Strings of the bytes. One is made of many bytes at once and cut up as long as they are ASCII, which is
+ * much quicker than a call for each; longer ones leave the engine's quick memory.
+ */
+class Strings {
+  private bytes: Buffer = Buffer.alloc(0);
+  private length = 0;
+  private piece = '';
+  private start = 0;
+
+  from(bytes: Buffer, length: number): void {
+    this.bytes = bytes;
+    this.length = length;
+    this.piece = '';
+    this.start = 0;
+  }
+
+  slice(from: number, to: number): string {
+    const { bytes } = this;
+    for (let at = from; at < to; at += 1) {
+      if ((bytes[at] ?? 0) >= 0x80) return bytes.toString('utf8', from, to);
+    }
+    if (to > this.start + this.piece.length) {
+      this.piece = bytes.toString('latin1', from, Math.max(to, Math.min(from + pieceSize, this.length)));
+      this.start = from;
+    }
+    return this.piece.slice(from - this.start, to - this.start);
+  }
+}
+
+const pieceSize = 32 * 1024;
+
+/** The end of what begins here is in the next part. */
 const notYet = -1;
-const [slash, greater, exclamation, question, colon, blank] = [0x2f, 0x3e, 0x21, 0x3f, 0x3a, 0x20];
+const [less, slash, greater, exclamation, question, blank] = [0x3c, 0x2f, 0x3e, 0x21, 0x3f, 0x20];
 const cdata = '<![CDATA[';
-/** An audit file has ten levels. */
+/** An audit file has ten levels and some 200 names. */
 const deepest = 100;
-/** No text or tag of an audit file comes near this many characters. */
+const mostTags = 1000;
+/** No text or tag of an audit file comes near this many bytes. */
 const longestToken = 1024 * 1024;
 
-/** Where a start tag with attributes ends; their values may hold ">". */
-function endOfTag(source: string, from: number): number {
-  let quote = 0;
-  for (let at = from; at < source.length; at += 1) {
-    const code = source.charCodeAt(at);
-    if (quote !== 0) {
-      if (code === quote) quote = 0;
-    } else if (code === 0x22 || code === 0x27) quote = code;
-    else if (code === greater) return at;
-  }
-  return notYet;
+/** Where the tag ends if it is written here once more, without attributes or blanks. */
+function endOfSame(tag: Tag, bytes: Uint8Array, from: number, length: number): number {
+  const expected = tag.bytes;
+  const end = from + expected.length - 1;
+  if (end >= length) return notYet;
+  for (let at = 0; at < expected.length; at += 1) if (bytes[from + at] !== expected[at]) return notYet;
+  return end;
 }
 
-/** Behind a comment, a CDATA section, an instruction or a DOCTYPE with its definitions. */
-function endOfAside(source: string, start: number): number {
-  // The first signs do not tell yet what it is.
-  if (source.length - start < cdata.length) return notYet;
-  const [, closing] = asides.find(([opening]) => source.startsWith(opening, start)) ?? [];
-  if (closing !== undefined) {
-    const end = source.indexOf(closing, start + 2);
-    return end === notYet ? notYet : end + closing.length;
+function endOfName(bytes: Uint8Array, from: number, length: number): number {
+  let at = from;
+  while (at < length && bytes[at] !== greater && bytes[at] !== slash && !isBlank(bytes[at])) at += 1;
+  return at;
+}
+
+/** Where a start tag with attributes ends; their values may hold ">". */
+function endOfTag(bytes: Uint8Array, from: number, length: number): number {
+  let quote = 0;
+  for (let at = from; at < length; at += 1) {
+    const byte = bytes[at] ?? 0;
+    if (quote !== 0) {
+      if (byte === quote) quote = 0;
+    } else if (byte === 0x22 || byte === 0x27) quote = byte;
+    else if (byte === greater) return at;
   }
-  const definitions = /[^>[]*(?:\[[^\]]*\]\s*)?>/y;
-  definitions.lastIndex = start;
-  return definitions.test(source) ? definitions.lastIndex : notYet;
+  return notYet;
 }
 
 const asides = [
@@ -170,13 +279,25 @@ const asides = [
   ['<?', '?>'],
 ] as const;
 
-function trimmed(before: string, source: string, from: number, to: number): string {
-  if (before !== '') return (before + source.slice(from, to)).trim();
-  if (from === to) return '';
-  const text = source.slice(from, to);
-  return isPlain(source.charCodeAt(from)) && isPlain(source.charCodeAt(to - 1)) ? text : text.trim();
+/** Behind a DOCTYPE, whose definitions stand in brackets. */
+function endOfDefinitions(bytes: Uint8Array, start: number, length: number): number {
+  let at = start;
+  while (at < length && bytes[at] !== greater && bytes[at] !== bracket) at += 1;
+  if (bytes[at] === bracket) {
+    while (at < length && bytes[at] !== closingBracket) at += 1;
+    at += 1;
+    while (at < length && isBlank(bytes[at])) at += 1;
+  }
+  return at < length && bytes[at] === greater ? at + 1 : notYet;
 }
 
-function isPlain(code: number): boolean {
-  return code > blank && code < 0x80;
+const [bracket, closingBracket] = [0x5b, 0x5d];
+
+function isBlank(byte = 0): boolean {
+  return byte <= blank;
+}
+
+/** Other blanks than those of ASCII are trimmed too. */
+function isPlain(byte = 0): boolean {
+  return byte > blank && byte < 0x80;
 }

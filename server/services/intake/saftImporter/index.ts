@@ -5,7 +5,7 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../../firms/firms.ts';
 import { deleteInSlices, importTables } from '../importDeletion.ts';
 import { storeJournalTotals } from '../../books/journalTotals.ts';
-import { xmlParts } from '../../../base/files/pdfXmlExtractor.ts';
+import { xmlBytes } from '../../../base/files/pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
 import { header } from './header.ts';
 import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
@@ -98,13 +98,11 @@ async function storeSections(db: Database, filePath: string, importId: number, o
   });
   const elements = new ElementReader(reader);
   let length = 0;
-  for await (const pieces of xmlParts(filePath)) {
+  for await (const part of xmlBytes(filePath)) {
     await rows.store(() => {
-      for (const piece of pieces) {
-        elements.write(piece);
-        length += piece.length;
-        if (reader.records > fewRecords + length / shortestRecord) throw new Error(emptyRecords);
-      }
+      elements.write(part);
+      length += part.length;
+      if (reader.records > fewRecords + length / shortestRecord) throw new Error(emptyRecords);
     });
     await turnOfEventLoop();
   }
