@@ -6,6 +6,7 @@ import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { runAllVerifications } from './index.ts';
 import { addResult, type Results } from './results.ts';
+import type { Run } from './run.ts';
 import { runOrder, type Family } from './runOrder.ts';
 import { getTolerance } from './tolerance.ts';
 
@@ -92,7 +93,7 @@ describe('a run', () => {
   test('keeps the earlier results when a family fails, unless the family stands alone', async () => {
     const importId = await imported();
     const before = await runAllVerifications(importId);
-    const failing = async (_db: unknown, _importId: number, results: Results) => {
+    const failing = async ({ results }: Run) => {
       addResult(results, 'Alerte', 'Găsit înainte de eșec', 'ALR-001', 'avertisment');
       throw new Error('tabela lipsește');
     };

@@ -1,10 +1,11 @@
 import type { OnProgress } from '../../../contract/uploads.ts';
-import { getDatabase, type Database } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import type { Results } from './results.ts';
+import { startRun, type Run } from './run.ts';
 import { runOrder, type Family } from './runOrder.ts';
 import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
 import { enrichResultsWithTips } from './suggestions.ts';
@@ -17,7 +18,7 @@ export { extractXmlBlock, getSearchTerms, locateFragment } from './xmlFragment.t
  * time: who asks for another gets the result of the one that goes on.
  */
 export function runAllVerifications(importId: number, onProgress?: OnProgress): Promise<Results> {
-  return runs.run(importId, () => verify(getDatabase(), importId, onProgress));
+  return runs.run(importId, () => verify(importId, onProgress));
 }
 
 /**
@@ -43,10 +44,11 @@ export async function verificationEnded(importId: number): Promise<void> {
 const runs = singleRuns<Results>();
 const waiting = singleRuns<Results>();
 
-async function verify(db: Database, importId: number, onProgress?: OnProgress): Promise<Results> {
-  const tolerance = await getTolerance(db);
-  const results: Results = [];
-  await stripBlanks(db, importId);
+async function verify(importId: number, onProgress?: OnProgress): Promise<Results> {
+  const db = getDatabase();
+  const run = startRun(importId, await getTolerance(db));
+  const { results } = run;
+  await stripBlanks(run);
 
   for (const entry of runOrder) {
     if ('step' in entry) await tell(entry.step, entry.message);
@@ -71,12 +73,10 @@ async function verify(db: Database, importId: number, onProgress?: OnProgress): 
 
   async function check(family: Family): Promise<void> {
     try {
-      if ('check' in family) await family.check(db, importId, results);
-      else await family.withTolerance(db, importId, tolerance, results);
+      await family.check(run);
     } catch (error) {
       // What the user reads of a failed run does not name the family.
-      const { name } = 'check' in family ? family.check : family.withTolerance;
-      console.error(family.isolated ?? `[${name}]`, messageOf(error));
+      console.error(family.isolated ?? `[${family.check.name}]`, messageOf(error));
       if (!family.isolated) throw error;
     }
     await turnOfEventLoop();
@@ -87,7 +87,7 @@ async function verify(db: Database, importId: number, onProgress?: OnProgress): 
  * Transaction ids are joined as text, and programs group their digits with blanks in one place and not
  * in another. The importer stores them without; imports of other origin are put right here, for good.
  */
-async function stripBlanks(db: Database, importId: number): Promise<void> {
+async function stripBlanks({ db, importId }: Run): Promise<void> {
   const blanks = [' ', '\t', '\u00a0'];
   const spoiled = `import_id = ?
     AND (INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0 OR INSTR(transaction_id, ?) > 0)`;

@@ -1,4 +1,3 @@
-import type { Database } from '../../config/database.ts';
 import {
   verifyBalanceByAccountType,
   verifyTotalRulaje,
@@ -21,7 +20,7 @@ import { verifyLegislative } from './checks/legal.ts';
 import { verifySupplierBalances, verifyCustomerBalances } from './checks/partnerBalances.ts';
 import { verifyPayments, verifyPaymentsVsJournal } from './checks/payments.ts';
 import { verifyTVA, verifyTVANeplatit } from './checks/vat.ts';
-import type { Results } from './results.ts';
+import type { Run } from './run.ts';
 
 /**
  * The check families in the order in which a run calls them. A step stands before the first family
@@ -29,38 +28,38 @@ import type { Results } from './results.ts';
  */
 export const runOrder: (Step | Family)[] = [
   { step: 'verify_balance', message: 'Verificări balanță...' },
-  { withTolerance: verifyBalanceEquation },
+  { check: verifyBalanceEquation },
   { check: verifyAccountNature },
-  { withTolerance: verifyOpeningClosingBalance },
-  { withTolerance: verifyBalanceByAccountType },
-  { withTolerance: verifyTotalRulaje },
+  { check: verifyOpeningClosingBalance },
+  { check: verifyBalanceByAccountType },
+  { check: verifyTotalRulaje },
   { check: verifySolduriNegative },
-  { withTolerance: verifyConturiNeInchise },
+  { check: verifyConturiNeInchise },
   { step: 'verify_journal', message: 'Verificări jurnal...' },
-  { withTolerance: verifyJournalDebitCredit },
-  { withTolerance: verifyJournalTotals },
+  { check: verifyJournalDebitCredit },
+  { check: verifyJournalTotals },
   { check: verifyCheltuieliVenituriCorespondenta },
   { step: 'verify_correlation', message: 'Corelații balanță ↔ jurnal...' },
-  { withTolerance: verifyBalanceJournalCorrelation },
+  { check: verifyBalanceJournalCorrelation },
   { step: 'verify_tva', message: 'Verificări TVA...' },
-  { withTolerance: verifyTVA },
-  { withTolerance: verifyTVANeplatit },
+  { check: verifyTVA },
+  { check: verifyTVANeplatit },
   { step: 'verify_invoices', message: 'Verificări facturi ↔ jurnal...' },
   { check: verifyConturiEronateInFacturi },
   { check: verifyFacturiDublate },
   { check: verifyPlafonObiectInventarMijlocFix },
   { step: 'verify_partners', message: 'Verificări furnizori / clienți...' },
-  { withTolerance: verifySupplierBalances },
-  { withTolerance: verifyCustomerBalances },
+  { check: verifySupplierBalances },
+  { check: verifyCustomerBalances },
   { step: 'verify_payments', message: 'Verificări plăți...' },
-  { withTolerance: verifyPayments },
-  { withTolerance: verifyPaymentsVsJournal },
+  { check: verifyPayments },
+  { check: verifyPaymentsVsJournal },
   { step: 'verify_legal', message: 'Verificări legislative...' },
   { check: verifyLegislative },
   { step: 'verify_continuity', message: 'Verificare continuitate solduri între luni...' },
-  { withTolerance: verifyContinuitateSolduri },
+  { check: verifyContinuitateSolduri },
   { step: 'verify_anaf_tests', message: 'Teste de consistență ANAF...' },
-  { withTolerance: verifyTesteANAF },
+  { check: verifyTesteANAF },
 ];
 
 export interface Step {
@@ -68,10 +67,8 @@ export interface Step {
   message: string;
 }
 
-export type Family = (
-  | { check: (db: Database, importId: number, results: Results) => Promise<void> }
-  | { withTolerance: (db: Database, importId: number, tolerance: number, results: Results) => Promise<void> }
-) & {
+export interface Family {
+  check: (run: Run) => Promise<void>;
   /** The log tag of a family whose failure does not end the run. */
   isolated?: string;
-};
+}

@@ -12,7 +12,7 @@ import {
 beforeAll(migrate);
 
 describe('BAL-005: the closing balance follows on the side of the account type', () => {
-  const family = { withTolerance: verifyBalanceByAccountType };
+  const family = { check: verifyBalanceByAccountType };
   const wrong = (kind: string, account: string, details: string, computed: number, stated: number) => [
     'BAL-005',
     'eroare',
@@ -65,7 +65,7 @@ describe('BAL-005: the closing balance follows on the side of the account type',
 });
 
 test('BAL-006: turnovers are equal, classes 8 and 9 apart', async () => {
-  const family = { withTolerance: verifyTotalRulaje };
+  const family = { check: verifyTotalRulaje };
   const file = emptyBooks();
   file.post([debit('8035', 500), debit('5311', 10), credit('5121', 10)]);
   expect(await rowsOf(family, file)).toEqual([
@@ -104,7 +104,7 @@ test('SNE-001: no balance is negative by more than 1', async () => {
 });
 
 test('SNC-001: VAT, expenses and revenues are closed', async () => {
-  const family = { withTolerance: verifyConturiNeInchise };
+  const family = { check: verifyConturiNeInchise };
   const file = emptyBooks();
   file.account('4427', { closing_credit_balance: 0.02 });
   file.account('4426', { closing_debit_balance: 0.01 });

@@ -1,9 +1,5 @@
-import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
 import {
-  accountTurnovers,
-  chartOfAccounts,
   escaped,
   exceeds,
   hasBalance,
@@ -15,19 +11,15 @@ import {
   totalTurnover,
   type Account,
   type Turnover,
+  type Run,
 } from './shared.ts';
 
 const law = 'OMFP 1802/2014';
 
 /** BAL-005: the closing balance follows from opening balance and turnover on the side of the account's type. */
-export async function verifyBalanceByAccountType(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const accounts = (await chartOfAccounts(db, importId, results)).filter(hasBalance);
-  const turnovers = await accountTurnovers(db, importId, results);
+export async function verifyBalanceByAccountType({ tolerance, results, books }: Run): Promise<void> {
+  const accounts = (await books.chartOfAccounts()).filter(hasBalance);
+  const turnovers = await books.turnover.byAccount();
   report(results, {
     code: 'BAL-005',
     category: 'Balanță',
@@ -79,13 +71,8 @@ function closingBalances(account: Account, { debit, credit }: Turnover) {
 }
 
 /** BAL-006: the period's debit turnover equals the credit turnover. */
-export async function verifyTotalRulaje(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const { debit, credit } = totalTurnover(await accountTurnovers(db, importId, results), isOnBalance);
+export async function verifyTotalRulaje({ tolerance, results, books }: Run): Promise<void> {
+  const { debit, credit } = totalTurnover(await books.turnover.byAccount(), isOnBalance);
   const totals = {
     details: escaped`Total RD: ${round2(debit)}, Total RC: ${round2(credit)}`,
     expected: debit,
@@ -104,8 +91,8 @@ export async function verifyTotalRulaje(
 }
 
 /** SNE-001: no balance is negative; down to -1 it may be rounding. */
-export async function verifySolduriNegative(db: Database, importId: number, results: Results): Promise<void> {
-  const accounts = await chartOfAccounts(db, importId, results);
+export async function verifySolduriNegative({ results, books }: Run): Promise<void> {
+  const accounts = await books.chartOfAccounts();
   report(results, {
     code: 'SNE-001',
     category: 'Erori contabile',
@@ -126,13 +113,8 @@ export async function verifySolduriNegative(db: Database, importId: number, resu
 }
 
 /** SNC-001: VAT, expenses and revenues are closed at the end of the month. */
-export async function verifyConturiNeInchise(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const accounts = await chartOfAccounts(db, importId, results);
+export async function verifyConturiNeInchise({ tolerance, results, books }: Run): Promise<void> {
+  const accounts = await books.chartOfAccounts();
   report(results, {
     code: 'SNC-001',
     category: 'Erori contabile',

@@ -7,7 +7,7 @@ import { verifyAccountNature, verifyBalanceEquation, verifyOpeningClosingBalance
 beforeAll(migrate);
 
 describe('BAL-001: opening balance plus turnover gives the closing balance', () => {
-  const family = { withTolerance: verifyBalanceEquation };
+  const family = { check: verifyBalanceEquation };
 
   test('one row lists the accounts that break it', async () => {
     const file = auditFile();
@@ -122,5 +122,5 @@ test.each<{ name: string; plant: (file: AuditFile) => void; gives: unknown[][] }
 ])('BAL-003 and BAL-004: $name', async ({ plant, gives }) => {
   const file = emptyBooks();
   plant(file);
-  expect(await rowsOf({ withTolerance: verifyOpeningClosingBalance }, file)).toEqual(gives);
+  expect(await rowsOf({ check: verifyOpeningClosingBalance }, file)).toEqual(gives);
 });

@@ -1,10 +1,6 @@
-import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
 import {
-  accountTurnovers,
   buildBalanceEquationTable,
-  chartOfAccounts,
   escaped,
   exceeds,
   hasBalance,
@@ -15,19 +11,15 @@ import {
   totalBalances,
   type Account,
   type Turnover,
+  type Run,
 } from './shared.ts';
 
 const category = 'Balanță';
 
 /** BAL-001: opening balance plus turnover gives the closing balance, account by account. */
-export async function verifyBalanceEquation(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const accounts = (await chartOfAccounts(db, importId, results)).filter(hasBalance);
-  const turnovers = await accountTurnovers(db, importId, results);
+export async function verifyBalanceEquation({ tolerance, results, books }: Run): Promise<void> {
+  const accounts = (await books.chartOfAccounts()).filter(hasBalance);
+  const turnovers = await books.turnover.byAccount();
   const broken = accounts
     .filter(({ account_id }) => isOnBalance(account_id))
     .map((account) => balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover))
@@ -68,8 +60,8 @@ function balanceEquation({ account_id, description, sid, sic, sfd, sfc }: Accoun
 }
 
 /** BAL-002: an asset account has no credit balance, a liability account no debit balance. */
-export async function verifyAccountNature(db: Database, importId: number, results: Results): Promise<void> {
-  const accounts = await chartOfAccounts(db, importId, results);
+export async function verifyAccountNature({ results, books }: Run): Promise<void> {
+  const accounts = await books.chartOfAccounts();
   report(results, {
     code: 'BAL-002',
     category,
@@ -97,13 +89,8 @@ function wrongSide({ type, sfd, sfc }: Account): string | null {
 }
 
 /** BAL-003 and BAL-004: the debit balances of all accounts equal the credit balances. */
-export async function verifyOpeningClosingBalance(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const { sid, sic, sfd, sfc } = totalBalances(await chartOfAccounts(db, importId, results));
+export async function verifyOpeningClosingBalance({ tolerance, results, books }: Run): Promise<void> {
+  const { sid, sic, sfd, sfc } = totalBalances(await books.chartOfAccounts());
   for (const { code, name, sign, debit, credit } of [
     { code: 'BAL-003', name: 'inițiale', sign: 'SI', debit: sid, credit: sic },
     { code: 'BAL-004', name: 'finale', sign: 'SF', debit: sfd, credit: sfc },

@@ -19,7 +19,7 @@ async function rowsOfLast(...files: AuditFile[]) {
 }
 
 async function rowsOf(importId: number) {
-  return (await resultsOf({ withTolerance: verifyContinuitateSolduri }, importId)).map(asRow);
+  return (await resultsOf({ check: verifyContinuitateSolduri }, importId)).map(asRow);
 }
 
 const allClear = (closed: string, opened: string, [accounts, suppliers, customers]: number[]) =>

@@ -1,31 +1,23 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
-import type { Database } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
 import {
   buildContinuityTable,
-  chartOfAccounts,
-  customerBalances,
-  customerNames,
   escaped,
   exceeds,
   report,
-  supplierBalances,
-  supplierNames,
+  openBooks,
   type Balances,
+  type Books,
   type PartnerBalances,
+  type Run,
 } from './shared.ts';
 
 const category = 'Continuitate solduri';
 
 /** CSI-001 to CSI-003: accounts and partners open with the balances that the month before closed with. */
-export async function verifyContinuitateSolduri(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
+export async function verifyContinuitateSolduri(run: Run): Promise<void> {
+  const { db, importId, tolerance, results, books } = run;
   const notCompared = (title: string, details: string) =>
     report(results, { code: 'CSI-000', category, status: 'info', findings: { title, details } });
 
@@ -39,7 +31,7 @@ export async function verifyContinuitateSolduri(
   }
   const { cui, period_start: month, period_start_year: year } = current;
   const before = month === 1 ? { month: 12, year: year - 1 } : { month: month - 1, year };
-  const previous = await importEndingIn(db, before, current);
+  const previous = await importEndingIn(run, before, current);
   if (!previous) {
     return notCompared(
       'Nu există import anterior pentru luna precedentă',
@@ -50,11 +42,10 @@ export async function verifyContinuitateSolduri(
 
   const closed = previous.perioada || `${before.month}/${before.year}`;
   const opened = `${month}/${year}`;
-  // Figures are kept with the results of a run: those of another import need a list of their own.
-  const resultsOfPrevious: Results = [];
+  const booksBefore = openBooks(previous.id);
   for (const { code, everyone, many, compared, column, kind, read } of families) {
-    const closing = await read(db, previous.id, resultsOfPrevious);
-    const opening = await read(db, importId, results);
+    const closing = await read(booksBefore);
+    const opening = await read(books);
     const { differing, matching } = compareBalances(closing, opening, tolerance);
     await turnOfEventLoop();
     const differences =
@@ -112,7 +103,7 @@ const families = [
 
 /** The company's latest import whose period ends in that month. */
 async function importEndingIn(
-  db: Database,
+  { db }: Run,
   { month, year }: { month: number; year: number },
   { id, user_id, cui }: ImportRow,
 ): Promise<ImportRow | undefined> {
@@ -133,8 +124,8 @@ interface Entry extends Balances {
 }
 
 /** An account that the chart lists twice counts as listed last. */
-async function accountsOf(db: Database, importId: number, results: Results): Promise<Map<string, Entry>> {
-  const accounts = await chartOfAccounts(db, importId, results);
+async function accountsOf(books: Books): Promise<Map<string, Entry>> {
+  const accounts = await books.chartOfAccounts();
   return new Map(
     accounts.map((account) => [
       account.account_id,
@@ -143,12 +134,12 @@ async function accountsOf(db: Database, importId: number, results: Results): Pro
   );
 }
 
-async function suppliersOf(db: Database, importId: number, results: Results) {
-  return named(await supplierBalances(db, importId, results), await supplierNames(db, importId, results));
+async function suppliersOf(books: Books) {
+  return named(await books.suppliers.balances(), await books.suppliers.names());
 }
 
-async function customersOf(db: Database, importId: number, results: Results) {
-  return named(await customerBalances(db, importId, results), await customerNames(db, importId, results));
+async function customersOf(books: Books) {
+  return named(await books.customers.balances(), await books.customers.names());
 }
 
 function named(partners: Map<string, PartnerBalances>, names: Map<string, string>): Map<string, Entry> {

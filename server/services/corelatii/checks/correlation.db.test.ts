@@ -6,7 +6,7 @@ import { verifyBalanceJournalCorrelation } from './correlation.ts';
 
 beforeAll(migrate);
 
-const family = { withTolerance: verifyBalanceJournalCorrelation };
+const family = { check: verifyBalanceJournalCorrelation };
 const evenInAll = [
   'COR-001',
   'ok',

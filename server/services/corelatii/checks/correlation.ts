@@ -1,9 +1,5 @@
-import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
 import {
-  accountTurnovers,
-  chartOfAccounts,
   escaped,
   exceeds,
   isOnBalance,
@@ -14,19 +10,15 @@ import {
   totalTurnover,
   type Account,
   type Turnover,
+  type Run,
 } from './shared.ts';
 
 const category = 'Corelație Balanță-Jurnal';
 
 /** COR-001 and COR-002: the journal moves the balances by what they changed, in all and per account. */
-export async function verifyBalanceJournalCorrelation(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const accounts = await chartOfAccounts(db, importId, results);
-  const turnovers = await accountTurnovers(db, importId, results);
+export async function verifyBalanceJournalCorrelation({ tolerance, results, books }: Run): Promise<void> {
+  const accounts = await books.chartOfAccounts();
+  const turnovers = await books.turnover.byAccount();
 
   const { debit, credit } = totalTurnover(turnovers, isOnBalance);
   const { sid, sic, sfd, sfc } = totalBalances(accounts);

@@ -1,17 +1,16 @@
-import type { Database } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
-import { escaped, invoiceKinds, placeholders, plain, report, slicesOf } from './shared.ts';
+import { escaped, invoiceKinds, placeholders, plain, report, slicesOf, type Run } from './shared.ts';
 
 const category = 'Facturi dublate';
 const law = 'Risc fiscal - înregistrare dublă';
 
 /** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */
-export async function verifyFacturiDublate(db: Database, importId: number, results: Results): Promise<void> {
-  const purchases = await repeatedInvoices(db, importId, 'purchase');
-  const sales = await repeatedInvoices(db, importId, 'sales');
-  const values = await valuesOf(db, importId, purchases);
+export async function verifyFacturiDublate(run: Run): Promise<void> {
+  const { results } = run;
+  const purchases = await repeatedInvoices(run, 'purchase');
+  const sales = await repeatedInvoices(run, 'sales');
+  const values = await valuesOf(run, purchases);
   report(results, {
     code: 'DUB-001',
     category,
@@ -53,7 +52,7 @@ interface Invoice {
   invoice_date: string | null;
 }
 
-function repeatedInvoices(db: Database, importId: number, kind: keyof typeof invoiceKinds) {
+function repeatedInvoices({ db, importId }: Run, kind: keyof typeof invoiceKinds) {
   const { invoices, partner } = invoiceKinds[kind];
   // Most numbers occur once, which the index on numbers tells without reading an invoice.
   return db.all<Invoice & { count: number }>(
@@ -70,7 +69,7 @@ function repeatedInvoices(db: Database, importId: number, kind: keyof typeof inv
 }
 
 /** What the lines of all copies of an invoice come to, by `keyOf`. */
-async function valuesOf(db: Database, importId: number, invoices: Invoice[]): Promise<Map<string, number>> {
+async function valuesOf({ db, importId }: Run, invoices: Invoice[]): Promise<Map<string, number>> {
   const values = new Map<string, number>();
   const numbers = [...new Set(invoices.map(({ invoice_no }) => invoice_no))];
   for (const part of slicesOf(numbers, 500)) {

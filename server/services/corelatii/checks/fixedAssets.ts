@@ -1,19 +1,13 @@
-import type { Database } from '../../../config/database.ts';
 import { currentYear } from '../../../utils/clock.ts';
-import type { Results } from '../results.ts';
 import { applyRules, type LineRule } from './lineRules.ts';
-import { escaped, plain, prefixCondition } from './shared.ts';
+import { escaped, plain, prefixCondition, type Run } from './shared.ts';
 
 /**
  * PLF-001 and PLF-002: what is bought from the threshold of the year up is a fixed asset (21), what costs
  * less an inventory item (303).
  */
-export async function verifyPlafonObiectInventarMijlocFix(
-  db: Database,
-  importId: number,
-  results: Results,
-): Promise<void> {
-  const threshold = await thresholdOf(db, importId);
+export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<void> {
+  const threshold = await thresholdOf(run);
   const lineRules = rules.map(({ code, account, price, title, side, advice }): LineRule => ({
     code,
     category: 'Erori contabile',
@@ -34,7 +28,7 @@ export async function verifyPlafonObiectInventarMijlocFix(
       }),
     },
   }));
-  await applyRules({ db, importId, results }, lineRules);
+  await applyRules(run, lineRules);
 }
 
 const rules = [
@@ -57,7 +51,7 @@ const rules = [
 ];
 
 /** The end of the period decides, not the day of the verification. */
-async function thresholdOf(db: Database, importId: number) {
+async function thresholdOf({ db, importId }: Run) {
   const period = await db.get<{ period_end_year: number | null }>(
     'SELECT period_end_year FROM imports WHERE id = ?',
     [importId],

@@ -11,7 +11,7 @@ import {
 beforeAll(migrate);
 
 describe('JRN-001: every transaction is even', () => {
-  const family = { withTolerance: verifyJournalDebitCredit };
+  const family = { check: verifyJournalDebitCredit };
 
   test('an uneven one is reported with its sums', async () => {
     const file = auditFile();
@@ -68,7 +68,7 @@ describe('JRN-001: every transaction is even', () => {
 });
 
 test('JRN-002: the whole journal is even, classes 8 and 9 included', async () => {
-  const family = { withTolerance: verifyJournalTotals };
+  const family = { check: verifyJournalTotals };
   const even = 'Total general debit = Total general credit';
   expect(await rowsOf(family, emptyBooks())).toEqual([
     ['JRN-002', 'ok', even, 'Total debit: 0, Total credit: 0', 0, 0],

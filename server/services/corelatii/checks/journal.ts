@@ -1,9 +1,6 @@
-import type { Database } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
 import {
-  accountTurnovers,
   escaped,
   exceeds,
   firstOf,
@@ -12,29 +9,25 @@ import {
   plain,
   prefixCondition,
   report,
-  slices,
   slicesOf,
   startsWithAny,
   totalTurnover,
   transactionKey,
   type Turnover,
+  type Run,
 } from './shared.ts';
 
 const category = 'Jurnal';
 
 /** JRN-001: every transaction has equal debit and credit. */
-export async function verifyJournalDebitCredit(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
+export async function verifyJournalDebitCredit(run: Run): Promise<void> {
+  const { tolerance, results } = run;
   const rule = { code: 'JRN-001', category, law: 'Legea 82/1991 art.20 - Principiul dublei înregistrări' };
   let isEven = true;
   // A program that exports one side wrong does so in every transaction, so they are reported as they come.
-  for (const ids of slicesOf(await doubtfulIds(db, importId), 500)) {
-    const sums = await sumsOf(db, importId, ids);
-    const uneven = (await postingsOf(db, importId, ids))
+  for (const ids of slicesOf(await doubtfulIds(run), 500)) {
+    const sums = await sumsOf(run, ids);
+    const uneven = (await postingsOf(run, ids))
       .map((posting) => ({ ...posting, ...(sums.get(posting.transaction_id) ?? noTurnover) }))
       .filter(({ debit, credit }) => exceeds(debit - credit, tolerance));
     const findings = uneven.map(({ transaction_id, description, debit, credit }) => ({
@@ -47,7 +40,7 @@ export async function verifyJournalDebitCredit(
     isEven &&= findings.length === 0;
   }
   if (!isEven) return;
-  const count = await countPostings(db, importId);
+  const count = await countPostings(run);
   const allClear = count > 0 && {
     title: 'Debit = Credit pe fiecare tranzacție',
     details: `Verificat ${count} tranzacții - toate echilibrate`,
@@ -57,9 +50,9 @@ export async function verifyJournalDebitCredit(
 }
 
 /** The ids that are uneven within a slice of the journal: few, so only these are summed whole. */
-async function doubtfulIds(db: Database, importId: number): Promise<string[]> {
+async function doubtfulIds({ books }: Run): Promise<string[]> {
   const ids = new Set<string>();
-  for await (const rows of slices<{ transaction_id: string }>(db, importId, {
+  for await (const rows of books.slices<{ transaction_id: string }>({
     select: 'transaction_id',
     from: 'transaction_lines',
     groupBy: 'transaction_id',
@@ -71,7 +64,7 @@ async function doubtfulIds(db: Database, importId: number): Promise<string[]> {
 }
 
 /** Debit and credit of all lines under an id, in whatever journal. */
-async function sumsOf(db: Database, importId: number, ids: string[]): Promise<Map<string, Turnover>> {
+async function sumsOf({ db, importId }: Run, ids: string[]): Promise<Map<string, Turnover>> {
   const sums = await db.all<Turnover & { transaction_id: string }>(
     `SELECT transaction_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit FROM transaction_lines
      WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) GROUP BY transaction_id`,
@@ -80,7 +73,8 @@ async function sumsOf(db: Database, importId: number, ids: string[]): Promise<Ma
   return new Map(sums.map((sum) => [sum.transaction_id, sum]));
 }
 
-async function countPostings(db: Database, importId: number): Promise<number> {
+async function countPostings(run: Run): Promise<number> {
+  const { db, importId } = run;
   const all = await db.get<{ ids: number }>(
     'SELECT COUNT(DISTINCT transaction_id) AS ids FROM tranzactii WHERE import_id = ?',
     [importId],
@@ -90,8 +84,7 @@ async function countPostings(db: Database, importId: number): Promise<number> {
     [importId],
   );
   const postings = await postingsOf(
-    db,
-    importId,
+    run,
     shared.map(({ transaction_id }) => transaction_id),
   );
   return (all?.ids ?? 0) - shared.length + postings.length;
@@ -103,7 +96,7 @@ interface Posting {
 }
 
 /** Transactions under one id are one posting, unless they are described differently. */
-async function postingsOf(db: Database, importId: number, ids: string[]): Promise<Posting[]> {
+async function postingsOf({ db, importId }: Run, ids: string[]): Promise<Posting[]> {
   const postings: Posting[] = [];
   for (const part of slicesOf(ids, 500)) {
     // Ordered by the bare id, SQLite walks all transactions of the import instead of looking these up.
@@ -120,13 +113,8 @@ async function postingsOf(db: Database, importId: number, ids: string[]): Promis
 }
 
 /** JRN-002: the whole journal has equal debit and credit. */
-export async function verifyJournalTotals(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const { debit, credit } = totalTurnover(await accountTurnovers(db, importId, results));
+export async function verifyJournalTotals({ tolerance, results, books }: Run): Promise<void> {
+  const { debit, credit } = totalTurnover(await books.turnover.byAccount());
   const [total, totalCredit] = [round2(debit), round2(credit)];
   const totals = { expected: debit, found: credit, law: 'Legea 82/1991 art.20' };
   report(results, {
@@ -149,19 +137,16 @@ export async function verifyJournalTotals(
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
  * same transaction of the same journal.
  */
-export async function verifyCheltuieliVenituriCorespondenta(
-  db: Database,
-  importId: number,
-  results: Results,
-): Promise<void> {
-  const { lines, closed } = await closingLines(db, importId);
+export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
+  const { results } = run;
+  const { lines, closed } = await closingLines(run);
   for (const { code, title, kind, side, opposite, accounts, except } of closings) {
     const open = lines.filter(
       (line) =>
         line[side] > 0 &&
         line.account_id.startsWith(accounts) &&
         !startsWithAny(line.account_id, except) &&
-        !closed[opposite].has(keyOf(line)),
+        !closed[opposite].has(transactionKey(line)),
     );
     report(results, {
       code,
@@ -208,10 +193,10 @@ interface ClosingLine extends Turnover {
 }
 
 /** Credited expenses and debited revenues, and the transactions that debit or credit account 121. */
-async function closingLines(db: Database, importId: number) {
+async function closingLines({ books }: Run) {
   const lines: ClosingLine[] = [];
   const closed = { debit: new Set<string>(), credit: new Set<string>() };
-  for await (const rows of slices<ClosingLine>(db, importId, {
+  for await (const rows of books.slices<ClosingLine>({
     select: `journal_id, transaction_id, account_id, description,
       debit_amount AS debit, credit_amount AS credit`,
     from: 'transaction_lines',
@@ -223,14 +208,10 @@ async function closingLines(db: Database, importId: number) {
       if (!line.account_id.startsWith('121')) lines.push(line);
       // Lines stored before journals were kept belong to no transaction.
       else if (line.journal_id !== null) {
-        if (line.debit > 0) closed.debit.add(keyOf(line));
-        if (line.credit > 0) closed.credit.add(keyOf(line));
+        if (line.debit > 0) closed.debit.add(transactionKey(line));
+        if (line.credit > 0) closed.credit.add(transactionKey(line));
       }
     }
   }
   return { lines, closed };
-}
-
-function keyOf({ journal_id, transaction_id }: ClosingLine): string {
-  return transactionKey(journal_id, transaction_id);
 }

@@ -1,21 +1,21 @@
-import type { Database } from '../../../config/database.ts';
 import type { Results } from '../results.ts';
-import { chartOfAccounts, escaped, report, type Account } from './shared.ts';
+import { escaped, report, type Account, type Run } from './shared.ts';
 
 const category = 'Legislație';
 
 /** LEG-001 to LEG-006: the header names company and period, and the books keep to the law's forms. */
-export async function verifyLegislative(db: Database, importId: number, results: Results): Promise<void> {
+export async function verifyLegislative(run: Run): Promise<void> {
+  const { db, importId, results, books } = run;
   const company = await db.get<Company>('SELECT cui, company_name, perioada FROM imports WHERE id = ?', [
     importId,
   ]);
   if (!company) throw new Error('Importul nu mai există');
   verifyHeader(company, results);
 
-  const accounts = await chartOfAccounts(db, importId, results);
+  const accounts = await books.chartOfAccounts();
   verifyAccountCodes(accounts, results);
   verifyResultAccount(accounts, results);
-  await verifyPurchaseInvoices(db, importId, results);
+  await verifyPurchaseInvoices(run);
 }
 
 interface Company {
@@ -102,7 +102,7 @@ function verifyResultAccount(accounts: Account[], results: Results): void {
 }
 
 /** LEG-006: a purchase invoice has a number and a date. */
-async function verifyPurchaseInvoices(db: Database, importId: number, results: Results): Promise<void> {
+async function verifyPurchaseInvoices({ db, importId, results }: Run): Promise<void> {
   const invoices = await db.get<{ total: number; complete: number }>(
     `SELECT COUNT(*) AS total, COUNT(CASE WHEN invoice_no <> '' AND invoice_date <> '' THEN 1 END) AS complete
      FROM purchase_invoices WHERE import_id = ?`,

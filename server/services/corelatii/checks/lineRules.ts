@@ -1,8 +1,8 @@
-import type { Database, Value } from '../../../config/database.ts';
+import type { Value } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { report, reportFinding, type Notice, type Rule } from '../report.ts';
 import { refuseTooMany, type Results } from '../results.ts';
-import { earliestDates, firstOf, invoiceKinds, slices, slicesOf, type SliceQuery } from './shared.ts';
+import { firstOf, invoiceKinds, slicesOf, type SliceQuery, type Run } from './shared.ts';
 
 /** A rule about single lines of the journal or of invoices. */
 export interface LineRule extends Rule {
@@ -63,13 +63,6 @@ interface Line {
   tax_amount: number;
 }
 
-/** The verification that the rules are part of. */
-export interface Run {
-  db: Database;
-  importId: number;
-  results: Results;
-}
-
 /** What a family's conditions speak of besides the lines and their invoices. */
 interface Joined {
   join: string;
@@ -101,9 +94,9 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
     });
     if (objections.length === 0) return;
     const query = queryOf(source, objections, joined);
-    for await (const lines of slices<Line & { objections: number }>(run.db, run.importId, query)) {
+    for await (const lines of run.books.slices<Line & Objected>(query)) {
       for (const [i, { explained, isNew, finding, add }] of objections.entries()) {
-        const taken = lines.filter((line) => line.objections & (2 ** i));
+        const taken = lines.filter((line) => fulfils(line, i));
         // A rule can object to all lines of a file, and writing of them takes longer than reading them.
         for (const part of slicesOf(taken, 2000)) {
           const isExplained = await explained?.(part);
@@ -132,21 +125,31 @@ function collector(rule: LineRule, count: () => void) {
   return { rule, results, add };
 }
 
-/**
- * The lines that fulfil some condition. They come with the conditions as the bits of one number, so there
- * may be 31: every column costs time.
- */
+/** The lines that fulfil some condition, with the conditions that they fulfil: every column costs time. */
 function queryOf<Line>(source: Source<Line>, objections: Objection<Line>[], joined?: Joined): SliceQuery {
   const parameters = objections.flatMap((objection) => objection.parameters ?? []);
-  const bits = objections.map(({ where }, i) => `CASE WHEN ${where} THEN ${2 ** i} ELSE 0 END`);
+  const columns = [...slicesOf(objections, bitsPerColumn)].map((part, column) => {
+    const bits = part.map(({ where }, bit) => `CASE WHEN ${where} THEN ${1 << bit} ELSE 0 END`);
+    return `${bits.join(' + ')} AS objections_${column}`;
+  });
   return {
-    select: `${source.select}, ${bits.join(' + ')} AS objections`,
+    select: [source.select, ...columns].join(', '),
     selectParameters: [...parameters, ...(joined?.parameters ?? [])],
     from: source.from,
     join: [source.join, joined?.join].join(' '),
     where: objections.map(({ where }) => `(${where})`).join(' OR '),
     parameters,
   };
+}
+
+/** Conditions come as the bits of numbers, which JavaScript tests up to the 31st. */
+const bitsPerColumn = 31;
+
+type Objected = Record<`objections_${number}`, number>;
+
+function fulfils(line: Objected, condition: number): boolean {
+  const bits = line[`objections_${Math.floor(condition / bitsPerColumn)}`] ?? 0;
+  return (bits & (1 << (condition % bitsPerColumn))) !== 0;
 }
 
 interface Source<Line> {
@@ -161,22 +164,22 @@ const journal: Source<JournalLine> = {
   select: `transaction_id, account_id, supplier_id, description, debit_amount, credit_amount, currency_code,
     currency_amount, exchange_rate, tax_type, tax_code, tax_amount`,
   from: 'transaction_lines',
-  async complete({ db, importId, results }, lines) {
-    const dates = await earliestDates(db, importId, results);
+  async complete({ books }, lines) {
+    const dates = await books.earliestDates();
     for (const line of lines) line.date = dates.get(line.transaction_id) ?? '';
   },
 };
 
 function invoices(kind: InvoiceLine['kind']): Source<InvoiceLine> {
-  const { lines: from, ofLine: join, partner, partnerNames } = invoiceKinds[kind];
+  const { lines: from, ofLine: join, partner, partners } = invoiceKinds[kind];
   return {
     select: `'${kind}' AS kind, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
       line.line_number, line.account_id, line.description, line.quantity, line.unit_price, line.amount,
       line.currency_code, line.currency_amount, line.exchange_rate, line.tax_type, line.tax_code, line.tax_amount`,
     from,
     join,
-    async complete({ db, importId, results }, lines) {
-      const names = await partnerNames(db, importId, results);
+    async complete({ books }, lines) {
+      const names = await books[partners].names();
       for (const line of lines) line.partner = names.get(line.partner_id) ?? '';
     },
   };

@@ -8,8 +8,8 @@ import { verifyCustomerBalances, verifySupplierBalances } from './partnerBalance
 
 beforeAll(migrate);
 
-const suppliers = { withTolerance: verifySupplierBalances };
-const customers = { withTolerance: verifyCustomerBalances };
+const suppliers = { check: verifySupplierBalances };
+const customers = { check: verifyCustomerBalances };
 
 const suppliersClear = (count: number) => [
   'FRN-001',

@@ -1,39 +1,30 @@
-import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
 import {
   addBalances,
-  chartOfAccounts,
-  customerBalances,
   escaped,
   exceeds,
   pageMarker,
   plain,
   report,
   startsWithAny,
-  supplierBalances,
   type Account,
   type Balances,
   type PartnerBalances,
+  type Run,
 } from './shared.ts';
 
 const law = 'OMFP 1802/2014 - Conturi sintetice și analitice';
 
 /** FRN-001: the suppliers on an account close with what the account itself closes with. */
-export async function verifySupplierBalances(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const suppliers = sumsByAccount(await supplierBalances(db, importId, results));
+export async function verifySupplierBalances({ tolerance, results, books }: Run): Promise<void> {
+  const suppliers = sumsByAccount(await books.suppliers.balances());
   const isOwed = (account: string) => startsWithAny(account, ['401', '403', '404', '405', '408', '419']);
   report(results, {
     code: 'FRN-001',
     category: 'Furnizori',
     status: 'avertisment',
     law,
-    findings: compare(suppliers, await chartOfAccounts(db, importId, results), isOwed)
+    findings: compare(suppliers, await books.chartOfAccounts(), isOwed)
       .filter(({ closing }) => exceeds(closing.difference, tolerance))
       .map(({ account, closing: { synthetic, analytic, difference } }) => ({
         title: plain`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
@@ -53,16 +44,11 @@ export async function verifySupplierBalances(
 }
 
 /** CLI-001 and CLI-002: the customers on an account open and close with what the account itself does. */
-export async function verifyCustomerBalances(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const customers = sumsByAccount(await customerBalances(db, importId, results));
+export async function verifyCustomerBalances({ tolerance, results, books }: Run): Promise<void> {
+  const customers = sumsByAccount(await books.customers.balances());
   const isOwed = (account: string) => account.startsWith('419');
   const category = 'Erori corelații';
-  const differing = compare(customers, await chartOfAccounts(db, importId, results), isOwed)
+  const differing = compare(customers, await books.chartOfAccounts(), isOwed)
     .flatMap(({ account, opening, closing }) => [
       { account, code: 'CLI-001', sign: 'SI', name: 'inițial', kind: 'si', ...opening },
       { account, code: 'CLI-002', sign: 'SF', name: 'final', kind: 'sf', ...closing },

@@ -11,12 +11,12 @@ test('PAY-001: the totals of the payments section', async () => {
   const file = auditFile();
   file.pay({ supplier: 'Papetărie SRL', amount: 0.4 }).lines[0]!.debit_credit_indicator = 'X';
   const details = 'Total debit plăți: 2380, Total credit plăți: 1190';
-  expect(await rowsOf({ withTolerance: verifyPayments }, file)).toEqual([
+  expect(await rowsOf({ check: verifyPayments }, file)).toEqual([
     ['PAY-001', 'ok', 'Totaluri plăți', details],
   ]);
   const cancelled = emptyBooks();
   for (const amount of [0.1, 0.2, -0.3]) cancelled.pay({ supplier: 'Papetărie SRL', amount });
-  expect(await rowsOf({ withTolerance: verifyPayments }, cancelled)).toEqual([]);
+  expect(await rowsOf({ check: verifyPayments }, cancelled)).toEqual([]);
 });
 
 const different = (supplier: string, id: string, paid: number, posted: number) => [
@@ -74,7 +74,7 @@ test.each<{ name: string; plant: (file: AuditFile) => unknown[][] | void }>([
 ])('PAY-002: $name', async ({ plant }) => {
   const file = auditFile();
   const gives = plant(file) ?? [];
-  expect(await rowsOf({ withTolerance: verifyPaymentsVsJournal }, file)).toEqual(gives);
+  expect(await rowsOf({ check: verifyPaymentsVsJournal }, file)).toEqual(gives);
 });
 
 test('a marker that the page could not read is left out', () => {

@@ -1,27 +1,9 @@
-import type { Database } from '../../../config/database.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
-import {
-  escaped,
-  exceeds,
-  oncePerRun,
-  pageMarker,
-  plain,
-  report,
-  slices,
-  startsWithAny,
-  supplierNames,
-  supplierTurnovers,
-} from './shared.ts';
+import { escaped, exceeds, pageMarker, plain, report, startsWithAny, type Run } from './shared.ts';
 
 /** PAY-001: what the payments section adds up to, for information. */
-export async function verifyPayments(
-  db: Database,
-  importId: number,
-  _tolerance: number,
-  results: Results,
-): Promise<void> {
-  const payments = await paymentSums(db, importId, results);
+export async function verifyPayments({ results, books }: Run): Promise<void> {
+  const payments = await books.paymentSums();
   const total = (indicator: string) =>
     payments.reduce((sum, payment) => sum + (payment.indicator === indicator ? payment.amount : 0), 0);
   const [debit, credit] = [round2(total('D')), round2(total('C'))];
@@ -37,15 +19,11 @@ export async function verifyPayments(
 }
 
 /** PAY-002: what a supplier was paid is debited to him in the journal. */
-export async function verifyPaymentsVsJournal(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const names = await supplierNames(db, importId, results);
-  const turnovers = await supplierTurnovers(db, importId, results);
-  const payments = [...(await paidToSuppliers(db, importId, results))].map(([supplier, paid]) => {
+export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
+  const { tolerance, results, books } = run;
+  const names = await books.suppliers.names();
+  const turnovers = await books.suppliers.turnovers();
+  const payments = [...(await paidToSuppliers(run))].map(([supplier, paid]) => {
     let posted = 0;
     for (const [account, { debit }] of turnovers.get(supplier) ?? []) {
       if (isSupplierAccount(account)) posted += debit;
@@ -72,9 +50,9 @@ export async function verifyPaymentsVsJournal(
   });
 }
 
-async function paidToSuppliers(db: Database, importId: number, results: Results) {
+async function paidToSuppliers({ books }: Run) {
   const paid = new Map<string, number>();
-  for (const { supplier_id, account_id, indicator, amount } of await paymentSums(db, importId, results)) {
+  for (const { supplier_id, account_id, indicator, amount } of await books.paymentSums()) {
     if (!supplier_id || supplier_id === '0' || !isSupplierAccount(account_id)) continue;
     const net = indicator === 'C' ? amount : indicator === 'D' ? -amount : 0;
     paid.set(supplier_id, (paid.get(supplier_id) ?? 0) + net);
@@ -86,23 +64,3 @@ async function paidToSuppliers(db: Database, importId: number, results: Results)
 function isSupplierAccount(account: string | null): boolean {
   return startsWithAny(account, ['40']) && !startsWithAny(account, ['408', '409']);
 }
-
-interface PaymentSum {
-  supplier_id: string | null;
-  account_id: string | null;
-  indicator: string | null;
-  amount: number;
-}
-
-/** The payment lines added up; the same supplier and account may stand here more than once. */
-const paymentSums = oncePerRun(async (db, importId) => {
-  const sums: PaymentSum[] = [];
-  for await (const rows of slices<PaymentSum>(db, importId, {
-    select: 'supplier_id, account_id, debit_credit_indicator AS indicator, SUM(amount) AS amount',
-    from: 'payment_lines',
-    groupBy: 'supplier_id, account_id, debit_credit_indicator',
-  })) {
-    sums.push(...rows);
-  }
-  return sums;
-});

@@ -7,7 +7,7 @@ import { verifyTVA, verifyTVANeplatit } from './vat.ts';
 beforeAll(migrate);
 
 async function rowOf(code: string, file: AuditFile) {
-  const rows = await rowsOf({ withTolerance: verifyTVA }, file);
+  const rows = await rowsOf({ check: verifyTVA }, file);
   expect(rows.map(([ofRow]) => ofRow).filter((ofRow) => ofRow === code).length).toBeLessThan(2);
   return rows.find(([ofRow]) => ofRow === code);
 }
@@ -245,5 +245,5 @@ test.each([
   file.account('4423', { opening_credit_balance: 4000 });
   file.account('4423.1', { opening_credit_balance: 1000 });
   file.post([debit('4423', paid - 100), debit('4423.1', 100), credit('5121', paid)]);
-  expect(await rowsOf({ withTolerance: verifyTVANeplatit }, file)).toEqual(gives);
+  expect(await rowsOf({ check: verifyTVANeplatit }, file)).toEqual(gives);
 });

@@ -1,43 +1,30 @@
-import type { Database } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Results } from '../results.ts';
 import {
-  accountTurnovers,
-  chartOfAccounts,
   escaped,
   exceeds,
   invoiceKinds,
   placeholders,
   prefixCondition,
   report,
-  slices,
   slicesOf,
   startsWithAny,
   totalTurnover,
   type SliceQuery,
+  type Run,
 } from './shared.ts';
 
 const category = 'TVA';
 
-export async function verifyTVA(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  await verifyCollectedVat(db, importId, tolerance, results);
-  await verifyRates(db, importId, results);
+export async function verifyTVA(run: Run): Promise<void> {
+  await verifyCollectedVat(run);
+  await verifyRates(run);
 }
 
 /** TVA-002: the VAT of the sales invoices is posted on the accounts of collected VAT. */
-async function verifyCollectedVat(
-  db: Database,
-  importId: number,
-  tolerance: number,
-  results: Results,
-): Promise<void> {
-  const { invoiced, posted, count, worst } = await compareSales(db, importId, tolerance);
+async function verifyCollectedVat(run: Run): Promise<void> {
+  const { tolerance, results } = run;
+  const { invoiced, posted, count, worst } = await compareSales(run);
   // Credit notes that cancel the sales leave noise in the sums.
   const isSold = round2(invoiced) > 0;
   if (!isSold && round2(posted) <= 0) return;
@@ -82,10 +69,11 @@ function listOfSales(worst: ComparedSale[], count: number): string {
 }
 
 /** TVA-003: the VAT rates of the tax table are Romanian ones. */
-async function verifyRates(db: Database, importId: number, results: Results): Promise<void> {
-  const unusual = (await vatRates(db, importId)).filter((rate) => !isRomanian(rate));
+async function verifyRates(run: Run): Promise<void> {
+  const { results } = run;
+  const unusual = (await vatRates(run)).filter((rate) => !isRomanian(rate));
   const codes = new Set(unusual.flatMap(({ code }) => code || []));
-  const usesOf = await usesOfCodes(db, importId, [...codes]);
+  const usesOf = await usesOfCodes(run, [...codes]);
   const rates = unusual.map(({ percentage, code, description }) => {
     const quoted = description ? escaped` "${description}"` : '';
     const uses = usesOf.get(code ?? '')?.join('; ');
@@ -109,17 +97,12 @@ async function verifyRates(db: Database, importId: number, results: Results): Pr
 }
 
 /** TVA-004: the VAT that was due when the period began is paid during it. */
-export async function verifyTVANeplatit(
-  db: Database,
-  importId: number,
-  _tolerance: number,
-  results: Results,
-): Promise<void> {
+export async function verifyTVANeplatit({ results, books }: Run): Promise<void> {
   const isDue = (accountId: string) => accountId.startsWith('4423');
-  const due = (await chartOfAccounts(db, importId, results))
+  const due = (await books.chartOfAccounts())
     .filter(({ account_id }) => isDue(account_id))
     .reduce((sum, { sic }) => sum + sic, 0);
-  const { debit: paid } = totalTurnover(await accountTurnovers(db, importId, results), isDue);
+  const { debit: paid } = totalTurnover(await books.turnover.byAccount(), isDue);
   const rest = round2(due - paid);
   report(results, {
     code: 'TVA-004',
@@ -160,16 +143,17 @@ interface ComparedSale extends Sale {
 const collectedVat = prefixCondition('account_id', ['4427', '4428']);
 
 /** The totals over all sales invoices, how many differ, and the ten worst of these. */
-async function compareSales(db: Database, importId: number, tolerance: number) {
+async function compareSales(run: Run) {
+  const { tolerance, books } = run;
   // A credit note's VAT is negative, however the file writes it.
-  const invoicedVat = await sumsOf<number>(db, importId, {
+  const invoicedVat = await sumsOf<number>(run, {
     select: `invoice_id AS document,
       SUM(CASE WHEN amount < 0 THEN -ABS(tax_amount) ELSE tax_amount END) AS vat`,
     from: 'sales_invoice_lines',
     where: "tax_type = '300'",
     groupBy: 'invoice_id',
   });
-  const postedVat = await sumsOf<string | null>(db, importId, {
+  const postedVat = await sumsOf<string | null>(run, {
     select: 'transaction_id AS document, SUM(credit_amount - debit_amount) AS vat',
     from: 'transaction_lines',
     where: `${collectedVat} AND transaction_id <> ''`,
@@ -187,7 +171,7 @@ async function compareSales(db: Database, importId: number, tolerance: number) {
   };
 
   const doubtful: Sale[] = [];
-  for await (const sales of slices<Sale>(db, importId, {
+  for await (const sales of books.slices<Sale>({
     select: 'id, invoice_no, customer_id, invoice_date, transaction_id',
     from: 'sales_invoices',
   })) {
@@ -198,7 +182,7 @@ async function compareSales(db: Database, importId: number, tolerance: number) {
       else compare(sale, posted);
     }
   }
-  const ownVat = await vatOfOwnEntries(db, importId, doubtful);
+  const ownVat = await vatOfOwnEntries(run, doubtful);
   for (const sale of doubtful) compare(sale, ownVat.get(keyOf(sale)) ?? postedVat.get(sale.transaction_id));
   return { ...compared, worst: tenWorst(compared.worst) };
 }
@@ -207,9 +191,9 @@ function tenWorst(sales: ComparedSale[]): ComparedSale[] {
   return sales.sort((a, b) => b.difference - a.difference || a.id - b.id).slice(0, 10);
 }
 
-async function sumsOf<Document>(db: Database, importId: number, query: SliceQuery) {
+async function sumsOf<Document>({ books }: Run, query: SliceQuery) {
   const sums = new Map<Document, number>();
-  for await (const rows of slices<{ document: Document; vat: number }>(db, importId, query)) {
+  for await (const rows of books.slices<{ document: Document; vat: number }>(query)) {
     for (const { document, vat } of rows) sums.set(document, (sums.get(document) ?? 0) + vat);
   }
   return sums;
@@ -220,7 +204,7 @@ async function sumsOf<Document>(db: Database, importId: number, query: SliceQuer
  * journals, or all of a program that numbers none. Where some name the invoice's customer, only they are
  * the invoice's; their VAT is told by `keyOf`.
  */
-async function vatOfOwnEntries(db: Database, importId: number, sales: Sale[]): Promise<Map<string, number>> {
+async function vatOfOwnEntries({ db, importId }: Run, sales: Sale[]): Promise<Map<string, number>> {
   const own = new Map<string, number>();
   const ids = new Set(sales.map(({ transaction_id }) => transaction_id));
   for (const part of slicesOf([...ids], 500)) {
@@ -258,7 +242,7 @@ interface VatRate {
   description: string | null;
 }
 
-async function vatRates(db: Database, importId: number): Promise<VatRate[]> {
+async function vatRates({ db, importId }: Run): Promise<VatRate[]> {
   return db.all<VatRate>(
     `SELECT tax_percentage AS percentage, tax_code AS code, tax_code_description AS description
      FROM tax_table WHERE import_id = ? AND tax_type = '300'
@@ -274,10 +258,10 @@ function isRomanian({ percentage, code, description }: VatRate): boolean {
 }
 
 /** Where each tax code is used, as HTML: ten invoices of each kind at most, else five journal lines. */
-async function usesOfCodes(db: Database, importId: number, codes: string[]): Promise<Map<string, string[]>> {
+async function usesOfCodes(run: Run, codes: string[]): Promise<Map<string, string[]>> {
   const uses = new Map<string, string[]>();
   for (const { lines, ofLine, partner, words } of [invoiceKinds.purchase, invoiceKinds.sales]) {
-    const found = await examples<InvoiceUse>(db, importId, codes, 10, {
+    const found = await examples<InvoiceUse>(run, codes, 10, {
       select: `line.tax_code AS code, line.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id`,
       from: lines,
       join: ofLine,
@@ -288,7 +272,7 @@ async function usesOfCodes(db: Database, importId: number, codes: string[]): Pro
     for (const [code, texts] of found) uses.set(code, [...(uses.get(code) ?? []), ...texts]);
   }
   const notInvoiced = codes.filter((code) => !uses.has(code));
-  const entries = await examples<JournalUse>(db, importId, notInvoiced, 5, {
+  const entries = await examples<JournalUse>(run, notInvoiced, 5, {
     select: 'tax_code AS code, transaction_id, account_id',
     from: 'transaction_lines',
     textOf: ({ transaction_id, account_id }) => escaped`Tranzacție ${transaction_id} cont ${account_id}`,
@@ -312,8 +296,7 @@ interface JournalUse {
 
 /** The first different texts for each code that has some. */
 async function examples<Line extends { code: string }>(
-  db: Database,
-  importId: number,
+  { books }: Run,
   codes: string[],
   most: number,
   { textOf, ...query }: SliceQuery & { textOf: (line: Line) => string },
@@ -321,7 +304,7 @@ async function examples<Line extends { code: string }>(
   const found = new Map<string, Set<string>>();
   if (codes.length === 0) return found;
   const where = `line.tax_code IN (${placeholders(codes)})`;
-  for await (const lines of slices<Line>(db, importId, { ...query, where, parameters: codes })) {
+  for await (const lines of books.slices<Line>({ ...query, where, parameters: codes })) {
     for (const line of lines) {
       const texts = found.get(line.code) ?? new Set();
       if (texts.size < most) found.set(line.code, texts.add(textOf(line)));

@@ -1,6 +1,5 @@
-import type { Database } from '../../../../config/database.ts';
 import { messageOf } from '../../../../utils/errors.ts';
-import { slices } from '../shared.ts';
+import type { Run } from '../shared.ts';
 
 /** The bases that payments declare for withheld taxes: by tax code, then by account, the smallest first. */
 export type DeclaredBases = Map<string, Map<string, DeclaredBase[]>>;
@@ -12,10 +11,10 @@ interface DeclaredBase {
 }
 
 /** A database of an older version may lack the column: then no base counts as declared. */
-export async function readDeclaredBases(db: Database, importId: number): Promise<DeclaredBases> {
+export async function readDeclaredBases({ books }: Run): Promise<DeclaredBases> {
   const bases: DeclaredBases = new Map();
   try {
-    for await (const lines of slices<PaymentLine>(db, importId, {
+    for await (const lines of books.slices<PaymentLine>({
       select: 'account_id, tax_code, tax_base',
       from: 'payment_lines',
       where: 'tax_base > 0',

@@ -15,7 +15,7 @@ import { verifyTesteANAF } from './index.ts';
 beforeAll(migrate);
 
 const db = getDatabase();
-const family = { withTolerance: verifyTesteANAF };
+const family = { check: verifyTesteANAF };
 
 async function resultsFor(file: AuditFile) {
   const { importId } = await importFixture(db, file);

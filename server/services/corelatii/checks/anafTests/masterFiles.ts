@@ -1,14 +1,13 @@
 import { round2 } from '../../../../utils/money.ts';
-import type { Run } from '../lineRules.ts';
 import {
   escaped,
   exceeds,
   fixedNumber,
-  slices,
   totalBalances,
   type Account,
   type Notice,
   type Rule,
+  type Run,
 } from '../shared.ts';
 import type { TaxEntry } from './taxTable.ts';
 import { anafTest } from './naming.ts';
@@ -53,7 +52,7 @@ export async function completePartners(run: Run): Promise<Rule[]> {
 }
 
 async function incompletePartners(
-  { db, importId }: Run,
+  { books }: Run,
   table: string,
   column: string,
   field: string,
@@ -61,7 +60,7 @@ async function incompletePartners(
 ): Promise<Notice[]> {
   const incomplete: Notice[] = [];
   const twoCodes: Notice[] = [];
-  for await (const partners of slices<Partner>(db, importId, {
+  for await (const partners of books.slices<Partner>({
     select: `${column} AS id, registration_number, name, address_city AS city, address_country AS country`,
     from: table,
   })) {

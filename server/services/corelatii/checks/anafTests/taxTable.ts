@@ -1,5 +1,4 @@
-import type { Database } from '../../../../config/database.ts';
-import { slices } from '../shared.ts';
+import type { Run } from '../shared.ts';
 
 /** The tax types and codes that the file itself lists, with their percentages. */
 export interface TaxTable {
@@ -21,9 +20,9 @@ export interface TaxEntry extends TaxPair {
   country: string | null;
 }
 
-export async function readTaxTable(db: Database, importId: number): Promise<TaxTable> {
+export async function readTaxTable({ books }: Run): Promise<TaxTable> {
   const entries: TaxEntry[] = [];
-  for await (const rows of slices<TaxEntry>(db, importId, {
+  for await (const rows of books.slices<TaxEntry>({
     select: 'tax_type, tax_code, tax_percentage, tax_code_description, country',
     from: 'tax_table',
   })) {

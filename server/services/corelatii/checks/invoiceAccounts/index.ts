@@ -1,6 +1,5 @@
-import type { Database } from '../../../../config/database.ts';
-import type { Results } from '../../results.ts';
 import { applyRules } from '../lineRules.ts';
+import type { Run } from '../shared.ts';
 import { accountInChart, accountNotPartners, noRevenueDebited, revenueOrExpense } from './accounts.ts';
 import { debitRate, lineValue, noRateForLei, purchaseRate } from './amounts.ts';
 import { partnerIsAnother, partnerNamed, supplierPrefix } from './partnerCodes.ts';
@@ -14,12 +13,8 @@ import {
 } from './taxes.ts';
 
 /** CNT-001 to CNT-019: the accounts, partner codes, tax fields and amounts of invoice and journal lines. */
-export async function verifyConturiEronateInFacturi(
-  db: Database,
-  importId: number,
-  results: Results,
-): Promise<void> {
-  const run = { db, importId, results };
+export async function verifyConturiEronateInFacturi(run: Run): Promise<void> {
+  const { db, importId } = run;
   const company = await db.get<Company>('SELECT cui, company_tax_type FROM imports WHERE id = ?', [importId]);
   const isExempt = company?.company_tax_type?.trim() === '100020';
   await applyRules(run, [

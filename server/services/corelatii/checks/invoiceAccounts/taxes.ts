@@ -1,5 +1,5 @@
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
-import type { InvoiceLine, JournalLine, LineRule, Objection, Run } from '../lineRules.ts';
+import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
   escaped,
   invoiceKinds,
@@ -8,6 +8,7 @@ import {
   prefixCondition,
   slicesOf,
   type Notice,
+  type Run,
 } from '../shared.ts';
 import { entryOf, invoiceOf, laws } from './naming.ts';
 

@@ -1,0 +1,114 @@
+import { getDatabase } from '../../config/database.ts';
+import { totalTurnover, type Account, type Turnover } from './figures.ts';
+import { ensureJournalTotals } from './journalTotals.ts';
+import { partnerBalances, partnerNames, partnerTurnovers, type PartnerKind } from './partners.ts';
+import { slices, type SliceQuery } from './slices.ts';
+import { startsWithAny } from './accountCodes.ts';
+import { transactionDates, transactionKey } from './transactionDates.ts';
+
+export { prefixCondition, startsWithAny } from './accountCodes.ts';
+export * from './figures.ts';
+export type { PartnerBalances, PartnerKind } from './partners.ts';
+export type { SliceQuery } from './slices.ts';
+export { transactionKey } from './transactionDates.ts';
+
+export type Books = ReturnType<typeof openBooks>;
+
+/**
+ * The figures of one stored import. Each is worked out when it is first asked for and kept as long as
+ * the value: open the books once for a run, a request or a document, and never for longer.
+ */
+export function openBooks(importId: number) {
+  return {
+    importId,
+    /** In file order; a file may list an account twice. */
+    chartOfAccounts: once(() => chartOfAccounts(importId)),
+    /** What the journal debits and credits. */
+    turnover: turnover(once(() => accountTurnovers(importId))),
+    suppliers: partners(importId, 'suppliers'),
+    customers: partners(importId, 'customers'),
+    /** The payment lines added up; the same partner and account may stand there more than once. */
+    paymentSums: once(() => paymentSums(importId)),
+    /** The earliest date under a transaction id, for lines that are dated by their id alone. */
+    earliestDates: once(() => transactionDates(importId, ({ transaction_id }) => transaction_id)),
+    /** The date of every transaction under its `transactionKey`: ids recur across journals. */
+    datesByTransaction: once(() => transactionDates(importId, transactionKey)),
+    /** Reads a large table in file order; see `SliceQuery`. */
+    slices: <T>(query: SliceQuery) => slices<T>(getDatabase(), importId, query),
+  };
+}
+
+function turnover(byAccount: () => Promise<Map<string, Turnover>>) {
+  return {
+    /** Of every account that has lines; see `noTurnover` for the others. */
+    byAccount,
+    /** Of all accounts whose codes begin with one of the prefixes. */
+    async of(...prefixes: string[]): Promise<Turnover> {
+      return totalTurnover(await byAccount(), (accountId) => startsWithAny(accountId, prefixes));
+    },
+  };
+}
+
+/** A partner stands in the file once per partner account: lines and invoices are never joined to its rows. */
+function partners(importId: number, kind: PartnerKind) {
+  return {
+    /** The name of everyone who has one: the first in the file. */
+    names: once(() => partnerNames(importId, kind)),
+    /** What they bring forward and carry over, one record per partner and account. */
+    balances: once(() => partnerBalances(importId, kind)),
+    /** Debit and credit per partner, then per account; lines without a partner ("" or "0") stay out. */
+    turnovers: once(() => partnerTurnovers(importId, kind)),
+  };
+}
+
+/** A figure that could not be read is asked for again. */
+function once<T>(read: () => Promise<T>): () => Promise<T> {
+  let figure: Promise<T> | undefined;
+  return () =>
+    (figure ??= read().catch((error: unknown) => {
+      figure = undefined;
+      throw error;
+    }));
+}
+
+async function chartOfAccounts(importId: number): Promise<Account[]> {
+  const accounts: Account[] = [];
+  for await (const rows of slices<Account>(getDatabase(), importId, {
+    select: `account_id, account_description AS description, account_type AS type,
+      opening_debit_balance AS sid, opening_credit_balance AS sic,
+      closing_debit_balance AS sfd, closing_credit_balance AS sfc`,
+    from: 'conturi',
+  })) {
+    accounts.push(...rows);
+  }
+  return accounts;
+}
+
+async function accountTurnovers(importId: number): Promise<Map<string, Turnover>> {
+  const db = getDatabase();
+  await ensureJournalTotals(db, importId);
+  const sums = await db.all<Turnover & { account_id: string }>(
+    'SELECT account_id, rulaj_debit AS debit, rulaj_credit AS credit FROM rulaje WHERE import_id = ?',
+    [importId],
+  );
+  return new Map(sums.map((sum) => [sum.account_id, sum]));
+}
+
+interface PaymentSum {
+  supplier_id: string | null;
+  account_id: string | null;
+  indicator: string | null;
+  amount: number;
+}
+
+async function paymentSums(importId: number): Promise<PaymentSum[]> {
+  const sums: PaymentSum[] = [];
+  for await (const rows of slices<PaymentSum>(getDatabase(), importId, {
+    select: 'supplier_id, account_id, debit_credit_indicator AS indicator, SUM(amount) AS amount',
+    from: 'payment_lines',
+    groupBy: 'supplier_id, account_id, debit_credit_indicator',
+  })) {
+    sums.push(...rows);
+  }
+  return sums;
+}

@@ -1,0 +1,19 @@
+import { getDatabase, type Database } from '../../config/database.ts';
+import { openBooks, type Books } from '../books/index.ts';
+import type { Results } from './results.ts';
+
+/** One verification of one import: what every check family gets. */
+export interface Run {
+  db: Database;
+  importId: number;
+  /** The difference in lei up to which two amounts count as equal. */
+  tolerance: number;
+  /** What the families have found so far. */
+  results: Results;
+  /** The import's figures, each worked out once for all families. */
+  books: Books;
+}
+
+export function startRun(importId: number, tolerance: number): Run {
+  return { db: getDatabase(), importId, tolerance, results: [], books: openBooks(importId) };
+}
