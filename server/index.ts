@@ -8,6 +8,7 @@ import { closeDatabase } from './config/database.ts';
 import { folders } from './config/folders.ts';
 import { settings } from './config/settings.ts';
 import { answerError, createHost } from './host.ts';
+import { initCronJobs } from './jobs/index.ts';
 import { migrate } from './migrate/index.ts';
 import { mounts } from './routes/mounts.ts';
 import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
@@ -34,6 +35,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   await recoverInterruptedImports();
   runInBackground('Delete account', finishAccountDeletions);
   await mountRouters();
+  if (!settings.desktop) initCronJobs();
   await serveSites(app);
   app.use(answerError);
 

@@ -7,6 +7,7 @@ import * as efactura from './efactura.ts';
 import * as firms from './firms.ts';
 import * as imports from './imports.ts';
 import * as integrations from './integrations.ts';
+import { jobRuns } from './jobs.ts';
 import * as publicRecords from './publicRecords.ts';
 import { protectStoredSecrets } from './secrets.ts';
 import { allLetters, columns, index, tables, widened, type Step } from './steps.ts';
@@ -167,6 +168,8 @@ const steps: Step[] = [
 
   // MySQL's own unique key ignores letter case already, and refuses this form.
   index('CREATE UNIQUE INDEX idx_users_email ON users(email COLLATE NOCASE)'),
+
+  tables(jobRuns),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

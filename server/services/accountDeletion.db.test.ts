@@ -54,8 +54,12 @@ it('gives the account back when it fails', async () => {
   await db.exec('DROP TABLE held');
 });
 
-it('is finished at the next start when a stop cuts it off', async () => {
+it('is finished later when a stop cuts it off, and what is still held is named', async () => {
   await db.run("UPDATE users SET is_active = 0, password_hash = 'deleted' WHERE id = 12");
+  await db.exec('CREATE TABLE held (holder INT, FOREIGN KEY (holder) REFERENCES users(id))');
+  await db.run('INSERT INTO held (holder) VALUES (12)');
+  await expect(finishAccountDeletions()).rejects.toThrow('Conturi care nu au putut fi șterse: 12');
+  await db.exec('DROP TABLE held');
   await finishAccountDeletions();
   expect(Object.values(await rowsOf(12)).filter((rows) => rows > 0)).toEqual([]);
   expect(readdirSync(efacturaDir())).toEqual([]);

@@ -75,7 +75,7 @@ export function outsideService(options: OutsideServiceOptions) {
  * calls let single lookups go first, and a service that leaves three of them in a row unanswered is not
  * asked again in this run: further calls fail at once. The signal stops the run's calls, waiting or under way.
  */
-export function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+export async function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
   const outer = runs.getStore();
   return runs.run({ patience: outer?.patience ?? new Map(), signal: anyOf(outer?.signal, signal) }, work);
 }

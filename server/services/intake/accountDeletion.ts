@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
+import { singleRuns } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { forgetAccount } from '../accounts/activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -40,12 +41,16 @@ export async function deleteAccount(userId: number, password: string): Promise<v
   }
 }
 
-/** What a stop of the server has cut off; called at its start. */
+/** What a stop of the server has cut off, or a failure left behind; called at its start and every night. */
 export async function finishAccountDeletions(): Promise<void> {
   const cutOff = await getDatabase().all<{ id: number }>('SELECT id FROM users WHERE password_hash = ?', [
     closed,
   ]);
-  for (const { id } of cutOff) await attempt(`contul ${id}`, () => removeAccount(id));
+  const left: number[] = [];
+  for (const { id } of cutOff) {
+    if (!(await attempt(`contul ${id}`, () => removeAccount(id)))) left.push(id);
+  }
+  if (left.length > 0) throw new Error(`Conturi care nu au putut fi șterse: ${left.join(', ')}`);
 }
 
 /** Stands in place of the password's hash while an account is being removed; no password fits it. */
@@ -57,6 +62,12 @@ async function setState(
 ): Promise<void> {
   await changeAccount(userId, state);
   forgetAccount(userId);
+}
+
+const removals = singleRuns<void>();
+
+function removeAccount(userId: number): Promise<void> {
+  return removals.run(userId, () => removeWhole(userId));
 }
 
 /** Tables whose rows carry the account's id. */
@@ -86,7 +97,7 @@ const ownedTables = [
 ];
 
 /** A table that fails is left behind and named in the log; the account goes all the same. */
-async function removeAccount(userId: number): Promise<void> {
+async function removeWhole(userId: number): Promise<void> {
   const db = getDatabase();
   for (const table of ownedTables) {
     await attempt(table, () => deleteInSlices(db, table, 'user_id', userId));
@@ -101,7 +112,7 @@ async function removeAccount(userId: number): Promise<void> {
   forgetAccount(userId);
   console.log(`[Account deleted] user ${userId}`);
 
-  function forEachOwned(table: string, remove: (id: number) => Promise<void>): Promise<void> {
+  function forEachOwned(table: string, remove: (id: number) => Promise<void>): Promise<boolean> {
     return attempt(table, async () => {
       const rows = await db.all<{ id: number }>(`SELECT id FROM ${table} WHERE user_id = ?`, [userId]);
       for (const { id } of rows) await remove(id);
@@ -109,10 +120,12 @@ async function removeAccount(userId: number): Promise<void> {
   }
 }
 
-async function attempt(what: string, work: () => Promise<void>): Promise<void> {
+async function attempt(what: string, work: () => Promise<void>): Promise<boolean> {
   try {
     await work();
+    return true;
   } catch (error) {
     console.warn(`[Delete account] ${what}:`, messageOf(error));
+    return false;
   }
 }

@@ -1,0 +1,18 @@
+import { startClock, type Job } from '../base/work/scheduler.ts';
+import { finishAccountDeletions } from '../services/intake/accountDeletion.ts';
+
+/** What runs by itself, in Romanian time, and by hand with `npm run job -- name`. */
+export const jobs: Job[] = [
+  {
+    name: 'account-deletions',
+    at: '45 4 * * *',
+    what: 'termină ștergerile de conturi rămase neterminate',
+    work: finishAccountDeletions,
+  },
+];
+
+/** Once, at the start of the web setting. */
+export function initCronJobs(): void {
+  startClock(jobs);
+  console.log('[Cron] Scheduled jobs initialized');
+}

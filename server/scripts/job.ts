@@ -1,0 +1,25 @@
+import { runJob } from '../base/work/scheduler.ts';
+import { closeDatabase } from '../config/database.ts';
+import { jobs } from '../jobs/index.ts';
+import { messageOf } from '../utils/errors.ts';
+
+// npm run job -- nume
+try {
+  const name = process.argv[2];
+  if (name) await run(name);
+  else for (const { name, at, what } of jobs) console.log(`${name}  (${at})  ${what}`);
+} catch (error) {
+  console.error(messageOf(error));
+  process.exitCode = 1;
+} finally {
+  await closeDatabase();
+}
+
+async function run(name: string): Promise<void> {
+  const job = jobs.find((line) => line.name === name);
+  if (!job) throw new Error(`Nu există lucrarea ${name}. Fără nume, comanda le înșiră pe toate.`);
+  const outcome = await runJob(job);
+  if (outcome === 'running') throw new Error(`Lucrarea ${name} rulează deja.`);
+  if (outcome === 'failed') throw new Error(`Lucrarea ${name} a eșuat.`);
+  console.log(`Lucrarea ${name} s-a încheiat.`);
+}
