@@ -1,4 +1,4 @@
-import type { Done } from './replies.ts';
+import type { Done, HtmlPage } from './replies.ts';
 
 /** Accounts, below /api/auth; the sign-in routes are for everybody. */
 export interface SignInRoutes {
@@ -49,6 +49,11 @@ export interface KeyRoutes {
   'GET /ai-settings': AiSettings;
   'PUT /ai-settings': Done;
   'DELETE /ai-settings/:provider': Done;
+}
+
+/** Below /api/public. */
+export interface EmailConfirmationRoutes {
+  'GET /verify-email': HtmlPage;
 }
 
 /** The account as sign-in answers it: never a hash, a token or a key. */

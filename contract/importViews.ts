@@ -1,5 +1,5 @@
 import type { ImportRow } from './imports.ts';
-import type { Done } from './replies.ts';
+import type { Done, Paging } from './replies.ts';
 import type { ResultCounts, StoredResult } from './results.ts';
 
 /**
@@ -186,14 +186,6 @@ export interface TransactionLine {
   tax_amount: number;
   journal_id: string | null;
   tranzactie_id: number | null;
-}
-
-interface Paging {
-  total: number;
-  page: number;
-  limit: number;
-  /** 0 when nothing matches. */
-  totalPages: number;
 }
 
 export interface JournalPage extends Paging {

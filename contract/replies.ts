@@ -8,17 +8,22 @@ export interface Done {
   success: true;
 }
 
+/** What a page of a long list tells of the whole list. */
+export interface Paging {
+  total: number;
+  page: number;
+  limit: number;
+  /** 0 when nothing matches. */
+  totalPages: number;
+}
+
 /** Server-sent events, each of them an `Event` as JSON. */
 export interface EventStream<Event> {
   events: Event;
 }
 
 /** A file that the browser saves or shows; a link or a new window asks for it. */
-export interface Download {
-  download: Blob | Uint8Array;
-}
+export type Download = Blob;
 
 /** A page that the server writes itself. */
-export interface HtmlPage {
-  html: string;
-}
+export type HtmlPage = string;

@@ -1,8 +1,8 @@
 import type { DocumentRoutes } from '../../../contract/importViews.ts';
+import { pageWanted } from '../../base/paging.ts';
 import { getDatabase } from '../../config/database.ts';
 import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
 import * as documents from '../../services/books/views/documents.ts';
-import { pageWanted } from '../../services/books/views/paging.ts';
 import { textOf } from '../../utils/records.ts';
 import { wholeNumberOf } from '../frame/fields.ts';
 import { longList } from '../frame/lists.ts';

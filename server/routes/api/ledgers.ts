@@ -1,9 +1,9 @@
 import compression from 'compression';
 import type { LedgerRoutes } from '../../../contract/importViews.ts';
+import { pageWanted } from '../../base/paging.ts';
 import { getDatabase } from '../../config/database.ts';
 import { dayDetails } from '../../services/books/views/day.ts';
 import * as ledgers from '../../services/books/views/ledgers.ts';
-import { pageWanted } from '../../services/books/views/paging.ts';
 import { taxBreakdown } from '../../services/books/views/taxes.ts';
 import { textOf } from '../../utils/records.ts';
 import { longList, withLongList } from '../frame/lists.ts';

@@ -1,8 +1,8 @@
 import compression from 'compression';
 import type { ResultRoutes } from '../../../contract/importViews.ts';
+import { pageWanted } from '../../base/paging.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { pageWanted } from '../../services/books/views/paging.ts';
 import { importRecord } from '../../services/books/views/record.ts';
 import { verifyAgain } from '../../services/corelatii/index.ts';
 import { resultFragment } from '../../services/corelatii/resultFragment.ts';

@@ -21,17 +21,22 @@ import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { eventStream } from '../frame/eventStream.ts';
+import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
-import { removeUploads, uploadArray, uploadedFiles, uploadSingle, withoutTimeout } from '../frame/uploads.ts';
+import { removeUploads, uploadArray, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
 
 /** The ways in for audit files and declarations. */
 export const uploadsRoutes = routesOf<UploadRoutes>({
-  'POST /upload': [withoutTimeout, uploadSingle('saftFile'), uploadAuditFile],
-  'POST /import-local': importLocalFile,
+  'POST /upload': [withoutTimeout, uploadSingle('saftFile'), failingAs('Upload Error', uploadAuditFile)],
+  'POST /import-local': failingAs('Import Local Error', importLocalFile),
   'GET /upload/progress/:importId': streamProgress,
-  'POST /classify-file': [uploadArray('file', 1), classifyFile],
-  'POST /upload-multi': [withoutTimeout, uploadArray('files', 6), uploadFiles],
+  'POST /classify-file': [uploadArray('file', 1), failingAs('Classify Error', classifyFile)],
+  'POST /upload-multi': [
+    withoutTimeout,
+    uploadArray('files', 6),
+    failingAs('Upload-multi pre-error', uploadFiles),
+  ],
 });
 
 /** How the roads differ in what they tell the user and the log. */
@@ -59,7 +64,7 @@ type Road = keyof typeof roads;
 
 /** One audit file; the importer says whether it is one. */
 function uploadAuditFile(request: RequestTo<'POST /upload'>) {
-  return withUploads(request, roads.upload.tag, async ([file]) => {
+  return withUploads(request, async ([file]) => {
     if (!file) throw new Refusal(400, 'Niciun fișier încărcat');
     const job = await createImport(signedInUser(request).id, file.originalname, file.path);
     note(request, 'upload_saft', 'import', job.importId, file.originalname);
@@ -69,7 +74,7 @@ function uploadAuditFile(request: RequestTo<'POST /upload'>) {
 
 /** An audit file with the declarations of the same company and period. */
 function uploadFiles(request: RequestTo<'POST /upload-multi'>) {
-  return withUploads(request, 'Upload-multi pre-error', async (files) => {
+  return withUploads(request, async (files) => {
     if (files.length === 0) throw new Refusal(400, 'Niciun fișier încărcat');
     const classified: ClassifiedUpload[] = [];
     for (const file of files) classified.push(await classifyUpload(file));
@@ -83,24 +88,22 @@ function uploadFiles(request: RequestTo<'POST /upload-multi'>) {
 }
 
 /** The desktop's server reads the user's own file where it lies, and never deletes it. */
-function importLocalFile(request: RequestTo<'POST /import-local'>) {
-  return withUploads(request, roads.local.tag, async () => {
-    if (!settings.desktop) throw new Refusal(403, 'Disponibil doar în versiunea desktop');
-    const filePath = textOf(fieldsOf(request).filePath);
-    const file = filePath === '' ? null : await stat(filePath).catch(() => null);
-    if (!file?.isFile()) throw new Refusal(400, 'Fișierul nu a fost găsit');
-    if (extname(filePath).toLowerCase() !== '.xml') throw new Refusal(400, 'Doar fișiere XML sunt acceptate');
-    if (file.size > MAX_UPLOAD_SIZE) {
-      throw new Refusal(413, `Fișierul depășește limita maximă de ${MAX_UPLOAD_LABEL}.`);
-    }
-    const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
-    note(request, 'upload_saft', 'import', job.importId, basename(filePath));
-    return start('local', job);
-  });
+async function importLocalFile(request: RequestTo<'POST /import-local'>) {
+  if (!settings.desktop) throw new Refusal(403, 'Disponibil doar în versiunea desktop');
+  const filePath = textOf(fieldsOf(request).filePath);
+  const file = filePath === '' ? null : await stat(filePath).catch(() => null);
+  if (!file?.isFile()) throw new Refusal(400, 'Fișierul nu a fost găsit');
+  if (extname(filePath).toLowerCase() !== '.xml') throw new Refusal(400, 'Doar fișiere XML sunt acceptate');
+  if (file.size > MAX_UPLOAD_SIZE) {
+    throw new Refusal(413, `Fișierul depășește limita maximă de ${MAX_UPLOAD_LABEL}.`);
+  }
+  const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
+  note(request, 'upload_saft', 'import', job.importId, basename(filePath));
+  return start('local', job);
 }
 
 function classifyFile(request: RequestTo<'POST /classify-file'>) {
-  return withUploads(request, 'Classify Error', async ([file]) => {
+  return withUploads(request, async ([file]) => {
     if (!file) throw new Refusal(400, 'Niciun fișier');
     const { tip, cui, luna, an, denumire } = await classifyUpload(file);
     await removeUploads([file]);
@@ -135,22 +138,6 @@ async function follow(
       end();
     });
   });
-}
-
-/** Until the run has begun, whatever goes wrong takes the stored uploads with it. */
-async function withUploads<Reply>(
-  request: Request,
-  tag: string,
-  work: (files: Express.Multer.File[]) => Promise<Reply>,
-): Promise<Reply> {
-  const files = uploadedFiles(request);
-  try {
-    return await work(files);
-  } catch (error) {
-    await removeUploads(files);
-    if (!(error instanceof Refusal)) console.error(`[${tag}]`, messageOf(error));
-    throw error;
-  }
 }
 
 async function classifyUpload({ path, originalname }: Express.Multer.File): Promise<ClassifiedUpload> {

@@ -10,9 +10,9 @@ import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { runFolderScan } from '../../services/intake/watchedFolder.ts';
 import { isoTime } from '../../utils/clock.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
+import { failingAs } from '../frame/failures.ts';
 import { fieldsOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { withoutTimeout } from '../frame/uploads.ts';
@@ -21,7 +21,7 @@ import { withoutTimeout } from '../frame/uploads.ts';
 export const watchedFolderRoutes = routesOf<WatchedFolderRoutes>({
   'GET /watch/config': showConfig,
   'PUT /watch/config': saveConfig,
-  'POST /watch/run': [withoutTimeout, runScan],
+  'POST /watch/run': [withoutTimeout, failingAs('Watch Run Error', runScan)],
   'GET /watch/status': showStatus,
 });
 
@@ -60,16 +60,11 @@ async function saveConfig(request: RequestTo<'PUT /watch/config'>) {
 /** The client's timer asks with `auto`; only a switched-on folder is scanned for it. */
 async function runScan(request: RequestTo<'POST /watch/run'>) {
   const userId = signedInUser(request).id;
-  try {
-    if (request.query.auto) {
-      const { folder, enabled } = await readConfig(userId);
-      if (!enabled || folder === '') return { skipped: true, reason: 'disabled' } as const;
-    }
-    return await runFolderScan(userId);
-  } catch (error) {
-    console.error('[Watch Run Error]', messageOf(error));
-    throw error;
+  if (request.query.auto) {
+    const { folder, enabled } = await readConfig(userId);
+    if (!enabled || folder === '') return { skipped: true, reason: 'disabled' } as const;
   }
+  return runFolderScan(userId);
 }
 
 async function showStatus(request: RequestTo<'GET /watch/status'>) {

@@ -24,13 +24,21 @@ export function uploadArray(field: string, maxCount: number): RequestHandler {
   });
 }
 
-/** The files that an upload stage has stored, in the order of the request. */
-export function uploadedFiles(request: Request): Express.Multer.File[] {
-  if (request.file) return [request.file];
-  return Array.isArray(request.files) ? request.files : [];
+/** Works on the stored files, in the order of the request; whatever goes wrong takes them away. */
+export async function withUploads<Reply>(
+  request: Request,
+  work: (files: Express.Multer.File[]) => Promise<Reply>,
+): Promise<Reply> {
+  const files = request.file ? [request.file] : Array.isArray(request.files) ? request.files : [];
+  try {
+    return await work(files);
+  } catch (error) {
+    await removeUploads(files);
+    throw error;
+  }
 }
 
-/** Every route does this once the work on its uploads is done or refused. */
+/** Every route does this once the work on its uploads is done. */
 export async function removeUploads(files: { path: string }[]): Promise<void> {
   for (const { path } of files) {
     await rm(path, { force: true }).catch((error: unknown) => console.error('[Uploads]', messageOf(error)));

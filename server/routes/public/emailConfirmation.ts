@@ -1,7 +1,15 @@
-import type { Request, Response } from 'express';
+import type { EmailConfirmationRoutes } from '../../../contract/account.ts';
+import { outcomePage } from '../../base/html/page.ts';
 import { confirmEmail } from '../../services/accounts/authService.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
+import { page } from '../frame/page.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** Where the link of the confirmation mail leads. */
+export const emailConfirmationRoutes = routesOf<EmailConfirmationRoutes>({
+  'GET /verify-email': showOutcome,
+});
 
 const outcomes = {
   malformed: { status: 400, success: false, message: 'Token invalid.' },
@@ -27,10 +35,10 @@ const outcomes = {
   },
 };
 
-/** Where the link of the confirmation mail leads. */
-export async function showEmailConfirmation(request: Request, response: Response): Promise<void> {
-  const { status, message, success } = outcomes[await outcomeOf(textOf(request.query.token))];
-  response.status(status).type('html').send(verifyPage(message, success));
+async function showOutcome({ query }: RequestTo<'GET /verify-email'>) {
+  const { status, success, message } = outcomes[await outcomeOf(textOf(query.token))];
+  const link = { label: 'Mergi la autentificare', address: '/app/login' };
+  return page(outcomePage('Verificare Email', { success, message, link }), status);
 }
 
 async function outcomeOf(token: string): Promise<keyof typeof outcomes> {
@@ -41,32 +49,4 @@ async function outcomeOf(token: string): Promise<keyof typeof outcomes> {
     console.error('[Verify Email Error]', messageOf(error));
     return 'failed';
   }
-}
-
-function verifyPage(message: string, success: boolean): string {
-  return `<!doctype html>
-<html lang="ro">
-<head>
-  <meta charset="utf-8">
-  <meta name="viewport" content="width=device-width, initial-scale=1">
-  <title>Verificare Email — Corvanta</title>
-  <style>
-    body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: #f5f5f5;
-      font-family: system-ui, -apple-system, 'Segoe UI', Roboto, sans-serif; }
-    main { box-sizing: border-box; width: calc(100% - 32px); max-width: 440px; padding: 40px 32px; text-align: center;
-      background: #fff; border-radius: 12px; box-shadow: 0 4px 24px rgb(0 0 0 / 8%); }
-    .icon { font-size: 56px; line-height: 1; }
-    h1 { margin: 20px 0 28px; font-size: 20px; line-height: 1.4; text-wrap: balance; color: ${success ? '#059669' : '#DC2626'}; }
-    a { display: inline-block; padding: 12px 28px; border-radius: 8px; background: #2563EB; color: #fff;
-      font-weight: 600; text-decoration: none; }
-  </style>
-</head>
-<body>
-  <main>
-    <div class="icon" aria-hidden="true">${success ? '✅' : '❌'}</div>
-    <h1>${message}</h1>
-    <a href="/app/login">Mergi la autentificare</a>
-  </main>
-</body>
-</html>`;
 }

@@ -1,6 +1,6 @@
 import { Router } from 'express';
-import { showEmailConfirmation } from './emailConfirmation.ts';
+import { emailConfirmationRoutes } from './emailConfirmation.ts';
 
 /** What answers without a sign-in. */
 export const publicRouter = Router();
-publicRouter.get('/verify-email', showEmailConfirmation);
+publicRouter.use(emailConfirmationRoutes);

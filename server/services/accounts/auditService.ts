@@ -1,3 +1,4 @@
+import { readPage } from '../../base/paging.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 
@@ -42,7 +43,7 @@ export interface AuditFilters {
 }
 
 /** One page of a user's entries, the newest first. */
-export async function getAuditLog(userId: number, filters: AuditFilters = {}) {
+export function getAuditLog(userId: number, filters: AuditFilters = {}) {
   const { action, startDate, endDate, page = 1, limit = 50 } = filters;
   const conditions = ['user_id = ?'];
   const values: Value[] = [userId];
@@ -54,15 +55,8 @@ export async function getAuditLog(userId: number, filters: AuditFilters = {}) {
   keep('action = ?', action);
   keep('created_at >= ?', startDate);
   keep('created_at <= ?', endDate && `${endDate} 23:59:59`);
-  const entries = `FROM audit_log WHERE ${conditions.join(' AND ')}`;
-
-  const db = getDatabase();
-  const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${entries}`, values);
-  const total = counted?.total ?? 0;
-  const rows = await db.all<AuditEntry>(
-    `SELECT * ${entries} ORDER BY created_at DESC, id DESC
-     LIMIT ${Math.trunc(limit)} OFFSET ${Math.trunc((page - 1) * limit)}`,
-    values,
+  return readPage<AuditEntry>(
+    { page, limit },
+    { from: `audit_log WHERE ${conditions.join(' AND ')}`, values, order: 'created_at DESC, id DESC' },
   );
-  return { rows, total, page, limit, totalPages: Math.ceil(total / limit) };
 }

@@ -2,7 +2,8 @@ import type { AdvisedResult, ResultsPage } from '../../../contract/importViews.t
 import type { StoredResult } from '../../../contract/results.ts';
 import type { Database, Value } from '../../config/database.ts';
 import { suggestionStart } from './suggestions.ts';
-import { inSlices, pageClause, type PageWanted } from '../books/views/paging.ts';
+import { pageClause, type PageWanted } from '../../base/paging.ts';
+import { inSlices } from '../books/views/slices.ts';
 
 interface Filters extends PageWanted {
   /** Empty for all. */

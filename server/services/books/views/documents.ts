@@ -5,10 +5,11 @@ import type {
   PaymentDetails,
   PaymentRow,
 } from '../../../../contract/importViews.ts';
+import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
 import type { Database } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
-import { inSlices, pageClause, paging, type PageWanted } from './paging.ts';
+import { inSlices } from './slices.ts';
 import { containing } from './search.ts';
 
 /**

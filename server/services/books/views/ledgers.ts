@@ -7,10 +7,11 @@ import type {
   TransactionLine,
   TrialBalanceAccount,
 } from '../../../../contract/importViews.ts';
+import { pageClause, paging, readPage, type PageWanted } from '../../../base/paging.ts';
 import type { Database } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
-import { inSlices, pageClause, paging, type PageWanted } from './paging.ts';
+import { inSlices } from './slices.ts';
 import { containing } from './search.ts';
 
 /** Every account with its turnover; on request only those with a balance or a turnover. */
@@ -144,7 +145,7 @@ export async function journalPage(
 ): Promise<JournalPage> {
   const { rows, total } = await (search === ''
     ? wholeJournal(db, importId, wanted)
-    : searchedJournal(db, importId, wanted, search));
+    : searchedJournal(importId, wanted, search));
   return { rows: withShownTexts(rows, 'description'), ...paging(total, wanted) };
 }
 
@@ -176,18 +177,16 @@ async function wholeJournal(db: Database, importId: number, { page, limit }: Pag
   return { rows, total: counted?.total ?? 0 };
 }
 
-async function searchedJournal(db: Database, importId: number, wanted: PageWanted, search: string) {
+function searchedJournal(importId: number, wanted: PageWanted, search: string) {
   const match = containing(search, {
     texts: ['line.description'],
     codes: ['line.account_id', 'line.transaction_id', 'line.source_document_id'],
   });
-  const matches = `FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-    WHERE line.import_id = ? AND ${match.condition}`;
-  const values = [importId, ...match.values];
-  const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
-  const rows = await db.all<JournalLine>(
-    `SELECT ${journalLine} ${matches} ORDER BY ${journalByDate} ${pageClause(wanted)}`,
-    values,
-  );
-  return { rows, total: counted?.total ?? 0 };
+  return readPage<JournalLine>(wanted, {
+    columns: journalLine,
+    from: `transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+      WHERE line.import_id = ? AND ${match.condition}`,
+    values: [importId, ...match.values],
+    order: journalByDate,
+  });
 }

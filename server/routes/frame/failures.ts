@@ -1,0 +1,23 @@
+import type { Request } from 'express';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
+
+/**
+ * A handler whose failures stand in the log under a tag of their own, and are told in `sentence` where
+ * the failure's own words say nothing to the user. Refusals pass as they are.
+ */
+export function failingAs<Asked extends Request, Reply>(
+  tag: string,
+  answer: (request: Asked) => Reply | Promise<Reply>,
+  sentence?: string,
+) {
+  return async (request: Asked): Promise<Reply> => {
+    try {
+      return await answer(request);
+    } catch (error) {
+      if (error instanceof Refusal) throw error;
+      console.error(`[${tag}]`, messageOf(error));
+      throw new Refusal(500, sentence ?? (toldMessage(error) || 'Eroare internă'));
+    }
+  };
+}
