@@ -25,8 +25,10 @@ export function outcomePage(
 ): string {
   return cardPage(
     title,
-    `    <div class="icon" aria-hidden="true">${success ? '✅' : '❌'}</div>
-    <h1 class="${success ? 'success' : 'failure'}">${escHtml(message)}</h1>
+    `    <header class="${success ? 'success' : 'failure'}">
+      <div class="icon" aria-hidden="true">${success ? '✅' : '❌'}</div>
+      <h1>${escHtml(message)}</h1>
+    </header>
     <a class="button" href="${escHtml(link.address)}">${escHtml(link.label)}</a>`,
   );
 }
@@ -38,8 +40,8 @@ const styles = `
       background: #fff; border-radius: 12px; box-shadow: 0 4px 24px rgb(0 0 0 / 8%); }
     h1 { margin: 20px 0 28px; font-size: 20px; line-height: 1.4; text-wrap: balance; }
     .icon { font-size: 56px; line-height: 1; }
-    .success { color: #059669; }
-    .failure { color: #DC2626; }
+    .success h1 { color: #059669; }
+    .failure h1 { color: #DC2626; }
     .button { display: inline-block; padding: 12px 28px; border-radius: 8px; background: #2563EB; color: #fff;
       font-weight: 600; text-decoration: none; }
   `;
