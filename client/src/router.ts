@@ -1,4 +1,3 @@
-import type { Component } from 'vue';
 import {
   createRouter,
   createWebHistory,
@@ -7,6 +6,7 @@ import {
   type RouteRecordRaw,
 } from 'vue-router';
 import { inDesktopShell } from './api/desktop.ts';
+import { builtPages } from './pages/index.ts';
 import { storedToken, storedUser } from './stores/session.ts';
 
 declare module 'vue-router' {
@@ -17,26 +17,6 @@ declare module 'vue-router' {
     admin?: true;
   }
 }
-
-/**
- * The pages that are built, by route name. A page's line here opens its address and shows its menu
- * entries, tabs and links; without it nothing in the client leads there.
- */
-const builtPages: Partial<Record<RouteName, () => Promise<{ default: Component }>>> = {
-  Login: () => import('./pages/entry/Login/Login.vue'),
-  Register: () => import('./pages/entry/Register/Register.vue'),
-  ForgotPassword: () => import('./pages/entry/ForgotPassword/ForgotPassword.vue'),
-  ResetPassword: () => import('./pages/entry/ResetPassword/ResetPassword.vue'),
-  SsoLogin: () => import('./pages/entry/SsoLogin/SsoLogin.vue'),
-  Dashboard: () => import('./pages/entry/Home/Home.vue'),
-  DashboardSaft: () => import('./pages/import/Dashboard/Dashboard.vue'),
-  Upload: () => import('./pages/import/Upload/Upload.vue'),
-  ImportDetail: () => import('./pages/import/ImportDetail/ImportDetail.vue'),
-  Verificari: () => import('./pages/import/Verificari/Verificari.vue'),
-  Balanta: () => import('./pages/import/Balanta/Balanta.vue'),
-  Jurnal: () => import('./pages/import/Jurnal/Jurnal.vue'),
-  Facturi: () => import('./pages/import/Facturi/Facturi.vue'),
-};
 
 /** Every address below "/app". */
 const addresses = [

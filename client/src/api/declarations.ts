@@ -1,0 +1,43 @@
+import type { DeclarationImport } from '../../../contract/declarations.ts';
+import {
+  get,
+  noTimeout,
+  post,
+  remove,
+  signedUrl,
+  type Done,
+  type Id,
+  type OnUploadProgress,
+} from './requests.ts';
+
+/** D300, D390 and D394: read, compared with an import, generated. */
+export const declarations = {
+  getDeclarationComparisons: (importId: Id) => get<unknown>(`/declaratii/comparisons/${importId}`),
+  getDeclarationComparison: (id: Id) => get<unknown>(`/declaratii/comparison/${id}`),
+  getDeclarationComparisonPartners: (id: Id, rowIndex: number) =>
+    get<unknown>(`/declaratii/comparison/${id}/partners`, { params: { rowIndex } }),
+  getDeclarationAIMismatch: (id: Id, mismatchOnly = false) =>
+    get<unknown>(`/declaratii/comparison/${id}/ai-mismatch`, {
+      params: { mismatchOnly: mismatchOnly ? 1 : 0 },
+    }),
+  getD390Preview: (importId: Id) => get<unknown>(`/imports/${importId}/d390/preview`),
+  getD394GenPreview: (importId: Id) => get<unknown>(`/imports/${importId}/d394/preview`),
+  uploadD394: (form: FormData, onUploadProgress?: OnUploadProgress) =>
+    post<unknown>('/d394/upload', form, { ...noTimeout, onUploadProgress }),
+  getD394Imports: () => get<DeclarationImport[]>('/d394/imports'),
+  getD394Import: (id: Id) => get<unknown>(`/d394/imports/${id}`),
+  deleteD394Import: (id: Id) => remove<Done>(`/d394/imports/${id}`),
+  getD394Operatiuni: (id: Id) => get<unknown>(`/d394/imports/${id}/operatiuni`),
+  getD394Verificari: (id: Id) => get<unknown>(`/d394/imports/${id}/verificari`),
+  getD390ViesIstoric: (id: Id) => get<unknown>(`/d394/imports/${id}/vies-istoric`),
+  reverifyD390ViesErrors: (id: Id) => post<unknown>(`/d394/imports/${id}/vies-istoric/reverify-errors`),
+  reverifyD394: (id: Id) => post<unknown>(`/d394/imports/${id}/reverify`, {}, noTimeout),
+  getD394Rapoarte: (id: Id) => get<unknown>(`/d394/imports/${id}/rapoarte`),
+  getD394RapoarteMulti: (ids: number[]) => post<unknown>('/d394/rapoarte/multi', { ids }),
+  getD394Evolutie: (id: Id) => get<unknown>(`/d394/imports/${id}/rapoarte/evolutie`),
+  getD394PdfUrl: (id: Id) => signedUrl(`/d394/imports/${id}/rapoarte/pdf`),
+  getVerifyPdfUrl: (id: Id) => signedUrl(`/d394/imports/${id}/verificari/pdf`),
+  getExcelD394Url: (id: Id) => signedUrl(`/d394/imports/${id}/export`),
+  getMatchingImports: () => get<unknown>('/correlatie/matching'),
+  getCorrelatie: (d394Id: Id, saftId: Id) => get<unknown>(`/correlatie/${d394Id}/${saftId}`),
+};

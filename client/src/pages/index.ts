@@ -1,0 +1,22 @@
+import type { Component } from 'vue';
+import type { RouteName } from '../router.ts';
+
+/**
+ * The pages that are built, by route name. A page's line here opens its address and shows its menu
+ * entries, tabs and links; without it nothing in the client leads there.
+ */
+export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Component }>>> = {
+  Login: () => import('./entry/Login/Login.vue'),
+  Register: () => import('./entry/Register/Register.vue'),
+  ForgotPassword: () => import('./entry/ForgotPassword/ForgotPassword.vue'),
+  ResetPassword: () => import('./entry/ResetPassword/ResetPassword.vue'),
+  SsoLogin: () => import('./entry/SsoLogin/SsoLogin.vue'),
+  Dashboard: () => import('./entry/Home/Home.vue'),
+  DashboardSaft: () => import('./import/Dashboard/Dashboard.vue'),
+  Upload: () => import('./import/Upload/Upload.vue'),
+  ImportDetail: () => import('./import/ImportDetail/ImportDetail.vue'),
+  Verificari: () => import('./import/Verificari/Verificari.vue'),
+  Balanta: () => import('./import/Balanta/Balanta.vue'),
+  Jurnal: () => import('./import/Jurnal/Jurnal.vue'),
+  Facturi: () => import('./import/Facturi/Facturi.vue'),
+};
