@@ -3,6 +3,7 @@ import prettier from 'eslint-config-prettier';
 import vue from 'eslint-plugin-vue';
 import globals from 'globals';
 import ts from 'typescript-eslint';
+import { walls } from './eslint.walls.js';
 
 export default ts.config(
   { ignores: ['build', 'client/dist', 'node_modules', '.cache', 'landing', 'test/e2e/pictures'] },
@@ -37,6 +38,12 @@ export default ts.config(
       // An optional property is typed as such.
       'vue/require-default-prop': 'off',
     },
+  },
+  {
+    files: ['{server,contract,client/src}/**/*.{ts,vue}'],
+    ignores: ['**/*.test.ts'],
+    plugins: { house: { rules: { walls } } },
+    rules: { 'house/walls': 'error' },
   },
   { files: ['scripts/**/*.mjs', '*.js'], languageOptions: { globals: globals.node } },
   {

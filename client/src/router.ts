@@ -6,7 +6,7 @@ import {
   type RouteRecordRaw,
 } from 'vue-router';
 import { inDesktopShell } from './api/desktop.ts';
-import { builtPages } from './pages/index.ts';
+import { builtPages, notBuilt } from './pages/index.ts';
 import { storedToken, storedUser } from './stores/session.ts';
 
 declare module 'vue-router' {
@@ -91,7 +91,7 @@ export type RoutePath = (typeof addresses)[number]['path'];
 
 export const clientRoutes: RouteRecordRaw[] = addresses.map((address) => ({
   ...address,
-  component: builtPages[address.name] ?? (() => import('./pages/entry/NotBuilt/NotBuilt.vue')),
+  component: builtPages[address.name] ?? notBuilt,
 }));
 
 const built = new Set<string>(
@@ -101,6 +101,11 @@ const built = new Set<string>(
 /** Whether a route, by name or path, has its page; menus, tabs and links leave out those that have none. */
 export function isBuilt(route: RouteName | RoutePath): boolean {
   return built.has(route);
+}
+
+/** A page is built anew when its address names something else: another import, partner or firm. */
+export function pageKey({ params }: Pick<RouteLocation, 'params'>): string {
+  return Object.values(params).join('/');
 }
 
 export function createClientRouter() {

@@ -1,6 +1,9 @@
 import type { Component } from 'vue';
 import type { RouteName } from '../router.ts';
 
+/** Stands in for a page to come. */
+export const notBuilt = () => import('./entry/NotBuilt/NotBuilt.vue');
+
 /**
  * The pages that are built, by route name. A page's line here opens its address and shows its menu
  * entries, tabs and links; without it nothing in the client leads there.

@@ -1,22 +1,7 @@
 import nodemailer from 'nodemailer';
 import { settings } from '../../config/settings.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { followupDay10, followupDay3, followupDay30Review } from '../../services/accounts/followupMails.ts';
 import type { Mail } from './frame.ts';
-import {
-  anafAlert,
-  courtCaseUpdate,
-  monitoringDigest,
-  type CourtCase,
-  type MonitoringDigest,
-} from '../../services/monitoring/mails.ts';
-import {
-  d394Summary,
-  verificationSummary,
-  type D394Summary,
-  type VerificationSummary,
-} from '../../services/intake/mails.ts';
-import { newTicket, ticketReply, ticketReplyDirect } from '../../services/support/mails.ts';
 
 export { wrapTemplate } from './frame.ts';
 
@@ -89,65 +74,14 @@ export function isDefaultSmtpAvailable(): boolean {
   return Boolean(host && user && pass);
 }
 
-// The mails that the system writes: each answers what the send answers, null when nothing was sent.
-
-export function sendVerificationSummary(email: string, importData: VerificationSummary) {
-  return send(email, verificationSummary(importData));
-}
-
-export function sendD394Summary(email: string, d394Data: D394Summary) {
-  return send(email, d394Summary(d394Data));
-}
-
-export function sendAnafAlertEmail(email: string, partnerName: string, cui: string, changes: string[]) {
-  return send(email, anafAlert(partnerName, cui, changes));
-}
-
-export function sendDosarUpdateEmail(email: string, dosar: CourtCase, changes: string[]) {
-  return send(email, courtCaseUpdate(dosar, changes));
-}
-
-export function sendTicketReplyEmail(email: string, ticketSubject: string, _ticketId: number) {
-  return send(email, ticketReply(ticketSubject));
-}
-
-export function sendTicketReplyDirect(email: string, ticketSubject: string, replyMessage: string) {
-  return send(email, ticketReplyDirect(ticketSubject, replyMessage));
-}
-
-/** Goes to the support mailbox; an answer goes to the user. */
-export function sendNewTicketNotification(
-  userEmail: string,
-  userName: string | null,
-  subject: string,
-  message: string,
-) {
-  return send(settings.supportEmail, newTicket(userEmail, userName, subject, message));
-}
-
-export function sendMonitorizareDigest(email: string, userName: string | null, data: MonitoringDigest) {
-  return send(email, monitoringDigest(userName, data));
-}
-
-export function sendFollowupDay3(email: string, userName = '') {
-  return send(email, followupDay3(userName));
-}
-
-export function sendFollowupDay10(email: string, userName = '') {
-  return send(email, followupDay10(userName));
-}
-
-export function sendFollowupDay30Review(email: string, userName = '') {
-  return send(email, followupDay30Review(userName));
+/** Sends one of the mails that the system writes (each subject's `mails.ts`). */
+export function sendMail(to: string, { subject, html, replyTo }: Mail) {
+  return sendEmail(to, subject, html, { replyTo });
 }
 
 /** Addresses and servers' replies are what strangers wrote: no line of the log may look like another. */
 function inOneLine(text: string): string {
   return text.replace(/\p{Cc}+/gu, ' ');
-}
-
-function send(to: string, { subject, html, replyTo }: Mail) {
-  return sendEmail(to, subject, html, { replyTo });
 }
 
 const defaultSender = 'Corvanta <no-reply@corvanta.ro>';

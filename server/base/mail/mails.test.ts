@@ -1,13 +1,20 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { settings } from '../../config/settings.ts';
 import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
-import { sendFollowupDay3, sendNewTicketNotification, sendTicketReplyDirect } from './emailService.ts';
 import { confirmationMail } from '../../services/accounts/mails.ts';
-import { followupDay10, followupDay30Review } from '../../services/accounts/followupMails.ts';
+import {
+  followupDay10,
+  followupDay30Review,
+  sendFollowupDay3,
+} from '../../services/accounts/followupMails.ts';
 import type { Mail } from './frame.ts';
 import { anafAlert, courtCaseUpdate, monitoringDigest } from '../../services/monitoring/mails.ts';
 import { d394Summary, verificationSummary } from '../../services/intake/mails.ts';
-import { ticketReply } from '../../services/support/mails.ts';
+import {
+  sendNewTicketNotification,
+  sendTicketReplyDirect,
+  ticketReply,
+} from '../../services/support/mails.ts';
 
 const configured = { ...settings, smtp: { ...settings.smtp } };
 

@@ -1,6 +1,19 @@
 import { settings } from '../../config/settings.ts';
 import { escHtml } from '../../utils/html.ts';
+import { sendMail } from '../../base/mail/emailService.ts';
 import { button, greet, publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
+
+export function sendFollowupDay3(email: string, userName = '') {
+  return sendMail(email, followupDay3(userName));
+}
+
+export function sendFollowupDay10(email: string, userName = '') {
+  return sendMail(email, followupDay10(userName));
+}
+
+export function sendFollowupDay30Review(email: string, userName = '') {
+  return sendMail(email, followupDay30Review(userName));
+}
 
 /** The mails after sign-up ask for an answer, so an answer reaches the support mailbox. */
 function followup(subject: string, userName: string, body: string, closing: string): Mail {

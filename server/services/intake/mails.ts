@@ -1,4 +1,5 @@
 import { escHtml } from '../../utils/html.ts';
+import { sendMail } from '../../base/mail/emailService.ts';
 import { appPage, button, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
 
 interface Company {
@@ -18,6 +19,14 @@ export interface D394Summary extends Company {
   an: number | string;
   operatiuni: number;
   diferente: number;
+}
+
+export function sendVerificationSummary(email: string, importData: VerificationSummary) {
+  return sendMail(email, verificationSummary(importData));
+}
+
+export function sendD394Summary(email: string, d394Data: D394Summary) {
+  return sendMail(email, d394Summary(d394Data));
 }
 
 export function verificationSummary(data: VerificationSummary): Mail {

@@ -1,4 +1,5 @@
 import { escHtml } from '../../utils/html.ts';
+import { sendMail } from '../../base/mail/emailService.ts';
 import { appPage, button, greet, publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
 
 export interface CourtCase {
@@ -14,6 +15,18 @@ export interface MonitoringDigest {
   noAlerts: number;
   partners: { company_name?: string | null; cui: string; alerta: string }[];
   changes: { company_name?: string | null; cui: string; change_type: string }[];
+}
+
+export function sendAnafAlertEmail(email: string, partnerName: string, cui: string, changes: string[]) {
+  return sendMail(email, anafAlert(partnerName, cui, changes));
+}
+
+export function sendDosarUpdateEmail(email: string, dosar: CourtCase, changes: string[]) {
+  return sendMail(email, courtCaseUpdate(dosar, changes));
+}
+
+export function sendMonitorizareDigest(email: string, userName: string | null, data: MonitoringDigest) {
+  return sendMail(email, monitoringDigest(userName, data));
 }
 
 export function anafAlert(partnerName: string, cui: string, changes: string[]): Mail {

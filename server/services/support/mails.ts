@@ -1,6 +1,25 @@
 import { settings } from '../../config/settings.ts';
 import { escHtml } from '../../utils/html.ts';
+import { sendMail } from '../../base/mail/emailService.ts';
 import { appPage, button, lines, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
+
+export function sendTicketReplyEmail(email: string, ticketSubject: string, _ticketId: number) {
+  return sendMail(email, ticketReply(ticketSubject));
+}
+
+export function sendTicketReplyDirect(email: string, ticketSubject: string, replyMessage: string) {
+  return sendMail(email, ticketReplyDirect(ticketSubject, replyMessage));
+}
+
+/** Goes to the support mailbox; an answer goes to the user. */
+export function sendNewTicketNotification(
+  userEmail: string,
+  userName: string | null,
+  subject: string,
+  message: string,
+) {
+  return sendMail(settings.supportEmail, newTicket(userEmail, userName, subject, message));
+}
 
 export function ticketReply(ticketSubject: string): Mail {
   return {

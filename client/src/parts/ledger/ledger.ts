@@ -1,5 +1,6 @@
 import type { AccountLedger, TrialBalanceAccount } from '../../../../contract/importViews.ts';
 import { round2 } from '../../../../contract/money.ts';
+import { formatAmountRo } from '../../ui/index.ts';
 
 /** What is known of an account before its ledger arrives: at least the code. */
 export type KnownAccount = Pick<TrialBalanceAccount, 'account_id'> & Partial<TrialBalanceAccount>;
@@ -59,5 +60,8 @@ export function balanceAfter(account: TrialBalanceAccount | null, { debit, credi
   const { opening_debit_balance = 0, opening_credit_balance = 0 } = account ?? {};
   return round2(opening_debit_balance - opening_credit_balance + debit - credit);
 }
+
+/** In balances and ledgers 0 shows as "-", like an amount that the file does not give. */
+export const formatAmount = (amount: number | undefined) => formatAmountRo(amount, { zeroAbsent: true });
 
 export const sideOf = (balance: number) => (balance > 0 ? 'D' : balance < 0 ? 'C' : '-');

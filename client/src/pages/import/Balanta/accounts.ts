@@ -1,7 +1,6 @@
 import type { TrialBalanceAccount } from '../../../../../contract/importViews.ts';
 import { round2 } from '../../../../../contract/money.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
-import { formatAmountRo } from '../../../ui/index.ts';
 
 /** The tabs of the trial balance, by the first digit of an account's code. */
 export const balanceClassTabs = [
@@ -26,9 +25,6 @@ const accountClassNames: Record<string, string> = {
 export const classOf = ({ account_id }: { account_id: string }) => account_id.charAt(0);
 export const classTotalLabel = (accountClass: string) =>
   `Total Clasa ${accountClass} — ${accountClassNames[accountClass] ?? ''}`;
-
-/** Everywhere on this page 0 shows as "-", like an amount that the file does not give. */
-export const formatAmount = (amount: number | undefined) => formatAmountRo(amount, { zeroAbsent: true });
 
 export const accountTypeStatus = (type: string): ResultStatus =>
   type === 'Activ' ? 'ok' : type === 'Pasiv' ? 'avertisment' : 'info';

@@ -1,6 +1,7 @@
 import type { TrialBalanceAccount } from '../../../../../contract/importViews.ts';
 import { round2 } from '../../../../../contract/money.ts';
-import { classOf, formatAmount } from './accounts.ts';
+import { formatAmount } from '../../../parts/ledger/ledger.ts';
+import { classOf } from './accounts.ts';
 
 /** What other closing balances of an account would mean, for people who are no accountants. */
 export function balanceImpactText(

@@ -1,0 +1,74 @@
+import { dirname, relative, resolve, sep } from 'node:path';
+
+/** Who may import whom on the server, lowest first: a folder uses those before it, never one beside or after it. */
+const serverFloors = [
+  ['server/utils', 'server/data'],
+  ['server/config'],
+  ['server/base'],
+  ['server/migrate'],
+  ['server/services'],
+  ['server/middleware'],
+  ['server/routes', 'server/jobs'],
+];
+
+/** The same among the subjects of `server/services`. */
+const subjectFloors = [
+  ['accounts', 'registries', 'books'],
+  ['corelatii'],
+  ['statements', 'efactura', 'monitoring'],
+  ['analyses'],
+  ['firms'],
+  ['declarations'],
+  ['intake', 'assistant', 'support'],
+].map((floor) => floor.map((subject) => `server/services/${subject}`));
+
+const pageFolder = /^client\/src\/pages\/[^/]+\/[^/]+\//;
+
+/** Why one file of the project may not import another, or nothing. Both are paths from the root. */
+export function wallBetween(from, to) {
+  if (from.startsWith('contract/') && !to.startsWith('contract/')) return 'contract/ stands on nothing else';
+  if (from.startsWith('server/')) {
+    if (to.startsWith('client/')) return 'the server knows nothing of the client';
+    return upwards(serverFloors, from, to) ?? upwards(subjectFloors, from, to);
+  }
+  if (!from.startsWith('client/src/')) return;
+  if (to.startsWith('server/')) return 'the client knows the server by contract/ alone';
+  if (from.startsWith('client/src/ui/') && /^client\/src\/(?!ui\/)/.test(to))
+    return 'the kit (ui) stands on nothing else of the client';
+
+  const page = to.match(pageFolder)?.[0];
+  if (page && from !== 'client/src/pages/index.ts' && !from.startsWith(page))
+    return "a page's folder is its own; what several show belongs into parts/";
+}
+
+function upwards(floors, from, to) {
+  const place = (file) => {
+    const floor = floors.findIndex((folders) => folders.some((folder) => file.startsWith(`${folder}/`)));
+    return { floor, folder: floors[floor]?.find((folder) => file.startsWith(`${folder}/`)) };
+  };
+  const [user, used] = [place(from), place(to)];
+  if (user.floor < 0 || used.floor < 0 || user.folder === used.folder || used.floor < user.floor) return;
+  return `${user.folder} stands below or beside ${used.folder}`;
+}
+
+/** Lint rule: imports stay within the walls of ARCHITECTURE.md, "Who may import whom". */
+export const walls = {
+  create(context) {
+    const from = relative(context.cwd, context.filename).split(sep).join('/');
+    const check = ({ source }) => {
+      const path = source?.value;
+      if (typeof path !== 'string' || !path.startsWith('.')) return;
+      const to = relative(context.cwd, resolve(dirname(context.filename), path))
+        .split(sep)
+        .join('/');
+      const reason = wallBetween(from, to);
+      if (reason) context.report({ node: source, message: `${to}: ${reason}.` });
+    };
+    return {
+      ImportDeclaration: check,
+      ExportNamedDeclaration: check,
+      ExportAllDeclaration: check,
+      ImportExpression: check,
+    };
+  },
+};
