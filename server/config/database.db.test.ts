@@ -61,6 +61,19 @@ describe('statements', () => {
   });
 });
 
+it('rows of a bulk insert hold what they were given', async () => {
+  const codes = ["d'Or", String.raw`\'; DROP TABLE t; --`, '\\', 'a\n\0\u001a"`', '', null];
+  const rows = codes.map((code, i) => [
+    code,
+    [1e21, -0.1, 5, 0, 1 / 3][i] ?? null,
+    Buffer.from([i, 0, 39, 92]),
+  ]);
+  await db.exec('DELETE FROM t');
+  await db.bulkInsert('t', ['code', 'amount', 'bytes'], rows);
+  const stored = await db.all('SELECT code, amount, bytes FROM t ORDER BY id');
+  expect(stored.map(Object.values)).toEqual(rows);
+});
+
 describe('transactions', () => {
   it('queue, and keep the statements of others out', async () => {
     await db.exec('DELETE FROM u');

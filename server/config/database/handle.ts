@@ -42,6 +42,11 @@ export interface Database extends Statements {
    * `insertInto` answers how to write a row of that table, which answers the row's id.
    */
   _insertRows?(work: (insertInto: InsertInto) => void): Answer<void>;
+  /**
+   * MySQL only: one connection for all that `work` sends, as SQL text whose values are written by `sqlValues`.
+   * What it has not committed when it fails is undone.
+   */
+  _sendText?<T>(work: (send: (sql: string) => Promise<void>) => Promise<T>): Promise<T>;
   /** For work that writes a great deal: SQLite keeps more of its file at hand until it has ended. */
   manyWrites<T>(work: () => Promise<T>): Promise<T>;
   close(): Answer<void>;

@@ -1,11 +1,14 @@
 import mysql from 'mysql2/promise';
 import { checkParameters, type Database, type Row, type Statements, type Value } from './handle.ts';
+import { sqlValues } from './sqlText.ts';
 
 /**
- * NOW() is UTC, and a value that does not fit is refused, not cut. Under the stricter isolation level that
- * is the default, two imports that save their results at once would deadlock on index gaps.
+ * NOW() is UTC, a value that does not fit is refused, not cut, and a backslash in a text is written twice.
+ * Under the stricter isolation level that is the default, two imports that save their results at once would
+ * deadlock on index gaps.
  */
-const sessionSettings = `SET time_zone = '+00:00', sql_mode = CONCAT(@@sql_mode, ',STRICT_TRANS_TABLES');
+const sessionSettings = `SET time_zone = '+00:00',
+    sql_mode = CONCAT(REPLACE(@@sql_mode, 'NO_BACKSLASH_ESCAPES', ''), ',STRICT_TRANS_TABLES');
   SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED`;
 
 interface MysqlSettings {
@@ -56,17 +59,20 @@ export function openMysql(settings: MysqlSettings): Database {
 
     async bulkInsert(table, columns, rows, batchSize = 500) {
       if (rows.length === 0) return;
-      const group = `(${columns.map(() => '?').join(', ')})`;
       await onOneConnection(async (connection) => {
         for (let start = 0; start < rows.length; start += batchSize) {
-          const slice = rows.slice(start, start + batchSize);
-          const parameters = slice.flat();
-          checkParameters(parameters);
-          const groups = slice.map(() => group).join(', ');
-          await connection.query(`INSERT INTO \`${table}\` (${columns.join(', ')}) VALUES ${groups}`, parameters);
+          const groups = rows.slice(start, start + batchSize).map((row) => `(${sqlValues(row)})`);
+          await connection.query(`INSERT INTO \`${table}\` (${columns.join(', ')}) VALUES ${groups.join(', ')}`);
         }
       });
     },
+
+    _sendText: (work) =>
+      onOneConnection((connection) =>
+        work(async (sql) => {
+          await connection.query(sql);
+        }),
+      ),
 
     manyWrites: (work) => work(),
     close: () => pool.end(),

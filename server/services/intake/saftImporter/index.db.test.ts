@@ -352,6 +352,27 @@ it('ties every line to its own parent, though keys repeat', async () => {
   ).toEqual([{ same: 1 }]);
 });
 
+it('writes an entry of more lines than go at once in its order, before the next one', async () => {
+  const entry = (id: string, lines: number) => {
+    const line = (_: unknown, i: number) => `<TransactionLine><RecordID>${i}</RecordID></TransactionLine>`;
+    return `<Transaction><TransactionID>${id}</TransactionID>${Array.from({ length: lines }, line).join('')}</Transaction>`;
+  };
+  const { importId } = await importFixture(
+    db,
+    file(
+      `<GeneralLedgerEntries><Journal>${entry('A', 2)}${entry('B', 25_000)}${entry('C', 2)}</Journal></GeneralLedgerEntries>`,
+    ),
+  );
+  const lines = await db.all<{ record_id: string; entry: string }>(
+    `SELECT record_id, entry.transaction_id AS entry FROM transaction_lines line
+     JOIN tranzactii entry ON entry.id = line.tranzactie_id WHERE line.import_id = ? ORDER BY line.id`,
+    [importId],
+  );
+  const expected = ['A0', 'A1', ...Array.from({ length: 25_000 }, (_, i) => `B${i}`), 'C0', 'C1'];
+  expect(lines.length).toBe(expected.length);
+  expect(lines.findIndex(({ record_id, entry }, i) => `${entry}${record_id}` !== expected[i])).toBe(-1);
+});
+
 describe('a bad file is refused in plain words and leaves nothing', () => {
   const whole = auditFile().xml();
   const notAnAuditFile = 'Fișierul nu conține un element AuditFile valid';

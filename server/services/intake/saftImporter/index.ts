@@ -10,7 +10,7 @@ import { ElementReader } from './elements.ts';
 import { header } from './header.ts';
 import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
 import { absentRow, columnsOf, RecordReader, type Mapping, type Row } from './records.ts';
-import { rowStore } from './rowStore.ts';
+import { storingRows, type RowStore } from './rowStore.ts';
 import { importSteps } from './steps.ts';
 
 const sections = {
@@ -38,7 +38,9 @@ export async function importSaftData(
   const db = getDatabase();
   return db.manyWrites(async () => {
     try {
-      const { company, counts } = await storeSections(db, filePath, importId, onProgress);
+      const { company, counts } = await storingRows(db, importId, (rows) =>
+        storeSections(rows, filePath, onProgress),
+      );
       await storeJournalTotals(db, importId);
       await storeCompany(db, importId, company);
       return await storeStats(db, importId, counts);
@@ -74,8 +76,7 @@ function countOf(counts: Counts, mapping: Mapping | undefined) {
 }
 
 /** Reads the file piece by piece and writes its rows as they come. */
-async function storeSections(db: Database, filePath: string, importId: number, onProgress: OnProgress) {
-  const rows = rowStore(db, importId);
+async function storeSections(rows: RowStore, filePath: string, onProgress: OnProgress) {
   const steps = importSteps(onProgress);
   const counts: Counts = new Map();
   let company = absentRow(header);
