@@ -31,4 +31,7 @@ export interface ImportRow {
   risk_level: RiskLevel | null;
   company_tax_type: string | null;
   company_email: string | null;
+  header_comment: string | null;
+  segment_index: number | null;
+  total_segments: number | null;
 }

@@ -31,6 +31,16 @@ export const riskAndTaxType = {
   company_email: 'VARCHAR(255)',
 };
 
+/**
+ * Which file of its period an audit file is: monthly books (L), assets (A), stocks (C), and which part of a
+ * file that was cut up. Null in imports stored before these columns.
+ */
+export const partOfPeriod = {
+  header_comment: 'VARCHAR(255)',
+  segment_index: 'INT',
+  total_segments: 'INT',
+};
+
 export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
   id INT AUTO_INCREMENT PRIMARY KEY,
   import_id INT NOT NULL,

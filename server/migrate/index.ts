@@ -170,6 +170,8 @@ const steps: Step[] = [
   index('CREATE UNIQUE INDEX idx_users_email ON users(email COLLATE NOCASE)'),
 
   tables(jobRuns),
+
+  columns('imports', imports.partOfPeriod),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -172,11 +172,19 @@ describe('a newer file of the same company and period', () => {
       '<GeneralLedgerEntries/>',
       false,
     ],
+    ['is another segment replaces nothing', '<SegmentIndex>1', '<SegmentIndex>2', false],
+    ['is of another kind replaces nothing', '<HeaderComment>L', '<HeaderComment>A', false],
   ])('that %s', async (_what, part, instead, replaced) => {
     await uploads.run('/api/upload', 'saftFile', march);
     const file = { name: 'x.xml', content: march.content.replace(part, instead) };
     expect(resultOf(await uploads.run('/api/upload', 'saftFile', file)).replaced).toBe(replaced);
     expect(await importsOf(userId)).toHaveLength(replaced ? 1 : 2);
+  });
+
+  it('replaces one that was stored before segments were', async () => {
+    await uploads.run('/api/upload', 'saftFile', march);
+    await db.run('UPDATE imports SET header_comment = NULL, segment_index = NULL, total_segments = NULL');
+    expect(resultOf(await uploads.run('/api/upload', 'saftFile', march)).replaced).toBe(true);
   });
 
   it.each([

@@ -146,6 +146,10 @@ interface Succession {
   older_status: string;
   older_cui: string;
   newer_cui: string;
+  older_comment: string | null;
+  newer_comment: string | null;
+  older_segment: number | null;
+  newer_segment: number | null;
 }
 
 /**
@@ -154,7 +158,9 @@ interface Succession {
  */
 async function successions(condition: string, importId: number): Promise<Succession[]> {
   const ofPeriod = await getDatabase().all<Succession>(
-    `SELECT older.id AS older_id, older.status AS older_status, older.cui AS older_cui, newer.cui AS newer_cui
+    `SELECT older.id AS older_id, older.status AS older_status, older.cui AS older_cui, newer.cui AS newer_cui,
+       older.header_comment AS older_comment, newer.header_comment AS newer_comment,
+       older.segment_index AS older_segment, newer.segment_index AS newer_segment
      FROM imports newer JOIN imports older ON older.user_id = newer.user_id
        AND older.period_start = newer.period_start AND older.period_start_year = newer.period_start_year
        AND older.period_end = newer.period_end AND older.period_end_year = newer.period_end_year
@@ -165,7 +171,15 @@ async function successions(condition: string, importId: number): Promise<Success
      ORDER BY older.data_import DESC, older.id DESC`,
     [importId],
   );
-  return ofPeriod.filter((pair) => cuiCanonic(pair.older_cui) === cuiCanonic(pair.newer_cui));
+  return ofPeriod.filter(
+    (pair) => cuiCanonic(pair.older_cui) === cuiCanonic(pair.newer_cui) && isSamePart(pair),
+  );
+}
+
+/** A period may have several files: books, assets, stocks, each in segments. Older rows do not say which. */
+function isSamePart(pair: Succession): boolean {
+  if (pair.older_segment === null || pair.newer_segment === null) return true;
+  return pair.older_comment === pair.newer_comment && pair.older_segment === pair.newer_segment;
 }
 
 export function countResults(results: VerificationResult[]): ResultCounts {

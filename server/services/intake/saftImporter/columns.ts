@@ -16,8 +16,17 @@ export function transactionId(path: string): Column {
 }
 
 export function amount(path: string): Column {
-  return one(path, leadingNumber);
+  return one(path, decimalNumber);
 }
+
+/** Some programs write "1 190,55". Where there is a point or a second comma, a comma ends the number. */
+export function decimalNumber(written: string): number {
+  if (!foreignSigns.test(written)) return leadingNumber(written);
+  const joined = written.replace(/(?<=\d)\s+(?=\d)/g, '');
+  return leadingNumber(/^[^.,]*,[^.,]*$/.test(joined) ? joined.replace(',', '.') : joined);
+}
+
+const foreignSigns = /[,\s]/;
 
 /** For columns that hold whole numbers. */
 export function whole(path: string): Column {
@@ -31,12 +40,12 @@ export function wholeNumber(written: string): number {
 
 /** A rate that is not declared, or declared as 0, is 1. */
 export function exchangeRate(path: string): Column {
-  return one(path, (written) => leadingNumber(written) || 1);
+  return one(path, (written) => decimalNumber(written) || 1);
 }
 
 /** A share such as 0.19 is a percentage too. */
 export function percentage(path: string): Column {
-  return one(path, (written) => normalizeTaxPct(leadingNumber(written)));
+  return one(path, (written) => normalizeTaxPct(decimalNumber(written)));
 }
 
 export function normalizeTaxPct(value: number): number {

@@ -257,12 +257,16 @@ describe('the header', () => {
     ['', { perioada: '/ - /', period_start: 0, period_end_year: 0, currency: 'RON', cui: '' }],
     [
       `<DefaultCurrencyCode>EUR</DefaultCurrencyCode><TaxAccountingBasis>A</TaxAccountingBasis><SoftwareID>X</SoftwareID>
+       <HeaderComment>L</HeaderComment><SegmentIndex>2</SegmentIndex><TotalSegmentsInsequence>3</TotalSegmentsInsequence>
        <Company><RegistrationNumber> 0012345674</RegistrationNumber><Name>Unu</Name><Contact><Email>a@b.ro</Email></Contact>
        <TaxRegistration><TaxType>100010</TaxType></TaxRegistration></Company>`,
       {
         currency: 'EUR',
         tax_accounting_basis: 'A',
         software: 'X',
+        header_comment: 'L',
+        segment_index: 2,
+        total_segments: 3,
         cui: '12345674',
         company_name: 'Unu',
         company_email: 'a@b.ro',

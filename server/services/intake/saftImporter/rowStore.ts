@@ -111,10 +111,9 @@ async function writingText<T>(
   /** They go after the rows that they refer to. */
   const lines = new Map<Mapping, Insert>();
   let length = 0;
-  let texts: string[] = [];
+  let texts = ['SET @step = @@auto_increment_increment'];
   let statements = 0;
   let sending = Promise.resolve();
-  texts.push('SET @step = @@auto_increment_increment');
 
   try {
     return await work({
