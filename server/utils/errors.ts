@@ -7,7 +7,7 @@ export function messageOf(error: unknown): string {
 export function toldMessage(error: unknown): string {
   // Only its own code: what another failure is caused by, that failure tells in its own words.
   const code = error instanceof Error && 'code' in error ? String(error.code) : '';
-  if (/^(ECONN\w+|ETIMEDOUT)$/.test(code)) {
+  if (/^(ECONN\w+|ETIMEDOUT|E(HOST|NET)UNREACH|ENOTFOUND|EAI_AGAIN)$/.test(code)) {
     // The database's driver marks its lost connections; without the mark, somebody else was at the other end.
     return error instanceof Error && 'fatal' in error ? databaseAway : serviceAway;
   }

@@ -2,6 +2,7 @@ import type { OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import type { Results } from './results.ts';
@@ -18,7 +19,7 @@ export { extractXmlBlock, getSearchTerms, locateFragment } from './xmlFragment.t
  * time: who asks for another gets the result of the one that goes on.
  */
 export function runAllVerifications(importId: number, onProgress?: OnProgress): Promise<Results> {
-  return runs.run(importId, () => verify(importId, onProgress));
+  return runs.run(importId, () => asLongRun(() => verify(importId, onProgress)));
 }
 
 /**
