@@ -27,10 +27,10 @@ export function wholeNumberOf(value: unknown): number | null {
   return leadingWholeNumber(writtenText(value));
 }
 
-/** The id of a row. */
+/** The id of a row; a number beyond the column's, which MySQL would refuse, is none. */
 export function idOf(value: unknown): number | null {
   const id = wholeNumberOf(value);
-  return id !== null && id > 0 ? id : null;
+  return id !== null && id > 0 && id < 2 ** 31 ? id : null;
 }
 
 /** One of the listed texts. */
