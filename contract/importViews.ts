@@ -46,17 +46,6 @@ export interface PartnerRoutes {
   'GET /imports/:id/payment-details/:supplierId': PaymentDetails;
 }
 
-export interface SettingRoutes {
-  'GET /setari': Setting[];
-  'PUT /setari/:key': Done;
-}
-
-export interface SavedReportRoutes {
-  'GET /saved-reports': SavedReport[];
-  'POST /saved-reports': Done & { id: number };
-  'DELETE /saved-reports/:id': Done;
-}
-
 export interface SwitcherCompany {
   cui: string;
   company_name: string | null;
@@ -379,38 +368,4 @@ export interface TaxBreakdownRow {
 
 export interface XmlSnippet {
   snippet: string | null;
-}
-
-export interface Setting {
-  key: string;
-  value: string | null;
-  description: string | null;
-}
-
-/** The body of POST /api/saved-reports. */
-export interface ReportToSave {
-  importId?: number | null;
-  d394ImportId?: number | null;
-  type: string;
-  name: string;
-  description?: string | null;
-  route: string;
-}
-
-/** GET /api/saved-reports answers a list of these, the newest first. */
-export interface SavedReport {
-  id: number;
-  user_id: number;
-  import_id: number | null;
-  d394_import_id: number | null;
-  type: string;
-  name: string;
-  description: string | null;
-  route: string;
-  created_at: string;
-  import_company: string | null;
-  import_period: string | null;
-  d394_company: string | null;
-  luna: number | null;
-  an: number | null;
 }

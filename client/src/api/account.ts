@@ -1,6 +1,6 @@
 import type { SmtpSettingsReply, SmtpTestReply } from '../../../contract/account.ts';
 import type { ActivityPage } from '../../../contract/activity.ts';
-import type { Setting } from '../../../contract/importViews.ts';
+import type { Setting } from '../../../contract/settings.ts';
 import { body, get, post, put, remove, type Done, type Query } from './requests.ts';
 
 /** The own account: mail server (these resolve with the reply's body), API key, settings, activity. */

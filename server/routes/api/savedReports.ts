@@ -1,4 +1,4 @@
-import type { SavedReport, SavedReportRoutes } from '../../../contract/importViews.ts';
+import type { SavedReport, SavedReportRoutes } from '../../../contract/savedReports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';

@@ -1,5 +1,5 @@
 import { beforeAll, expect, it } from 'vitest';
-import type { SavedReport } from '../../../contract/importViews.ts';
+import type { SavedReport } from '../../../contract/savedReports.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';

@@ -1,4 +1,4 @@
-import type { Setting, SettingRoutes } from '../../../contract/importViews.ts';
+import type { Setting, SettingRoutes } from '../../../contract/settings.ts';
 import { getDatabase } from '../../config/database.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
 import { Refusal } from '../../utils/refusal.ts';
