@@ -1,0 +1,185 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { testFolder } from '../../../test/setup/environment.ts';
+import * as kit from './pdf.ts';
+import { bytesOf } from './wholeFile.ts';
+
+const { pdfPalette: colours } = kit;
+
+test('a page of everything', async () => {
+  const pdf = kit.openPdf({ title: 'Galerie', footer: 'SC Alfa & Beta SRL — 01/2025 — 03/2025' });
+  kit.drawCoverHead(pdf, 'RAPORT FINANCIAR', 'Analiză pentru administrator');
+  kit.drawCompanyCard(pdf, 'SC Țesătura Românească de Înaltă Calitate SRL', [
+    'CUI: RO12345678',
+    'Perioada: 01/2025 — 03/2025   ·   Monedă: RON',
+  ]);
+  kit.drawIndicators(pdf, [
+    { label: 'Cifra de afaceri', value: '1.234.567,89 RON', colour: colours.primary },
+    { label: 'Profit net', value: '-120.000,11 RON', colour: colours.danger },
+  ]);
+  kit.drawIndicators(pdf, [
+    { label: 'EBITDA', value: '345.000,00 RON', colour: colours.success },
+    { label: 'Necesar de finanțare', value: 'Fără deficit', colour: colours.success },
+  ]);
+  kit.moveDown(pdf, 6);
+  kit.drawStatBoxes(pdf, [
+    { label: 'Numerar disponibil', value: '111.111,11 RON', colour: colours.primary },
+    { label: 'Clienți de încasat', value: '999.999.999,99 RON', colour: colours.success },
+    { label: 'Furnizori de plată', value: '12.345,00 RON', colour: colours.warning },
+    { label: 'Marjă de profit', value: '12.5%', colour: colours.success },
+  ]);
+  kit.section(pdf, 'Evoluția lunară');
+  kit.subtitle(pdf, 'Venituri, cheltuieli și rezultat, în lei');
+  kit.drawChart(pdf, {
+    labels: ['ian.', 'feb.', 'mar.', 'apr.', 'mai', 'iun.'],
+    series: [
+      { name: 'Venituri', colour: colours.primary, values: [120000, 90000, 160000, 175000, 60000, 188000] },
+      { name: 'Cheltuieli', colour: colours.warning, values: [100000, 95000, 120000, 171000, 99000, 120000] },
+      {
+        name: 'Rezultat',
+        colour: colours.success,
+        kind: 'line',
+        values: [20000, -5000, 40000, null, -39000, 68000],
+      },
+    ],
+  });
+  kit.drawBars(pdf, [
+    { label: '411 Clienți', value: 120000, text: '120.000,00' },
+    { label: '4111.00001 Client cu nume foarte lung SRL', value: 1111, text: '1.111,11' },
+    { label: '401 Furnizori', value: 0, text: '0,00' },
+  ]);
+
+  kit.newPage(pdf);
+  kit.drawTitleBand(
+    pdf,
+    'Raport verificări SAF-T',
+    'SC Alfa & Beta SRL  |  CUI: 12345678  |  Perioada: 01/2025 — 03/2025  |  Data import: 2025-04-25',
+  );
+  kit.drawCounters(pdf, [
+    { label: 'Erori', value: '12', colour: colours.danger },
+    { label: 'Avertismente', value: '7', colour: colours.warning },
+    { label: 'Verificări OK', value: '131', colour: colours.success },
+    { label: 'Total', value: '150', colour: colours.primary },
+  ]);
+  kit.section(pdf, 'Rezultat', 'bar');
+  kit.drawNotice(pdf, '✓  Nicio problemă detectată. Toate verificările au trecut cu succes.');
+  kit.drawNotice(
+    pdf,
+    '⚠️  O sursă nu a răspuns: rezultatele ei lipsesc din acest raport. 💰',
+    colours.warning,
+  );
+  kit.section(pdf, 'TVA (3)', 'bar');
+  await kit.drawTable(pdf, {
+    headHeight: 18,
+    rowHeight: 18,
+    padding: [4, 4],
+    columns: [
+      { header: 'Status', width: 50 },
+      { header: 'Cod', width: 50 },
+      { header: 'Regulă / Mesaj', wrap: true, style: { size: 7.5 } },
+      { header: 'Așteptat', width: 70, align: 'right' },
+      { header: 'Găsit', width: 70, align: 'right' },
+      { header: 'Diferență', width: 70, align: 'right' },
+    ],
+    rows: Array.from(
+      { length: 42 },
+      (_none, index) =>
+        [
+          index % 3
+            ? { text: '⚠️ Avert.', face: 'Bold', colour: colours.warning }
+            : { text: '❌ Eroare', face: 'Bold', colour: colours.danger },
+          'TVA-0' + index,
+          {
+            text: 'TVA colectată din facturi nu corespunde cu rulajul contului 4427 în perioada declarată',
+            under: {
+              text: 'Diferența provine din 3 facturi fără linie de TVA',
+              face: 'Italic',
+              size: 6.5,
+              colour: colours.gray500,
+            },
+          },
+          kit.fmt(1111.11 * index),
+          kit.fmt(1000 * index),
+          { text: kit.fmt(111.11 * index), face: 'Bold', colour: colours.danger },
+        ] satisfies kit.TableCell[],
+    ),
+    totals: ['TOTAL', '', '', '1.111,11', '1.000,00', '111,11'],
+  });
+  kit.section(pdf, '8.1 Scor Altman Z’');
+  kit.drawGauges(pdf, [
+    {
+      value: 3.4,
+      text: '3,40',
+      label: '2024 — zonă sigură',
+      zones: [
+        { to: 1.23, colour: colours.danger },
+        { to: 2.9, colour: colours.warning },
+        { to: 4.5, colour: colours.success },
+      ],
+    },
+    {
+      value: 1.9,
+      text: '1,90',
+      label: '2025 — zonă gri',
+      zones: [
+        { to: 1.23, colour: colours.danger },
+        { to: 2.9, colour: colours.warning },
+        { to: 4.5, colour: colours.success },
+      ],
+    },
+    {
+      value: -2,
+      text: '-2,00',
+      label: '2026 — pericol',
+      zones: [
+        { to: 1.23, colour: colours.danger },
+        { to: 2.9, colour: colours.warning },
+        { to: 4.5, colour: colours.success },
+      ],
+    },
+  ]);
+  kit.drawAdvice(pdf, {
+    icon: '⚠',
+    title: 'Pierdere netă',
+    colour: colours.danger,
+    body: 'Compania a înregistrat o pierdere de 120.000,11 RON. Analizați structura cheltuielilor și identificați reducerile posibile fără a afecta activitatea de bază; urmăriți lunar evoluția marjei.',
+  });
+  kit.drawAdvice(pdf, {
+    icon: 'ℹ',
+    title: 'Creanțe asupra statului',
+    colour: colours.primary,
+    body: 'Solicitați rambursarea.',
+  });
+  kit.heading(pdf, '1. Rezumat Executiv');
+  kit.drawCards(pdf, [
+    { label: 'Total verificări', value: '150', colour: colours.primary },
+    { label: 'Erori', value: '12', colour: colours.danger },
+    { label: 'Avertismente', value: '7', colour: colours.warning },
+    { label: 'Rata conformitate', value: '87%', colour: colours.success },
+  ]);
+  kit.section(pdf, 'Referințe legislative', 'bar');
+  await kit.drawList(
+    pdf,
+    [
+      'Legea 227/2015, art. 291',
+      'Ordinul președintelui Agenției Naționale de Administrare Fiscală nr. 1783/2021 privind natura informațiilor pe care contribuabilul/plătitorul trebuie să le declare prin fișierul standard de control fiscal',
+    ],
+    { size: 7, colour: colours.gray500 },
+  );
+  await kit.drawList(pdf, ['Balanța este echilibrată', 'Rulaje corelate'], {
+    size: 7,
+    sign: '✓',
+    signColour: colours.success,
+  });
+  kit.closingNote(
+    pdf,
+    'Raport generat automat de Corvanta. Verificările nu înlocuiesc consultanța fiscală profesională.',
+  );
+
+  const file = join(process.env.GALLERY ?? testFolder, 'gallery.pdf');
+  writeFileSync(file, await buffer(bytesOf(pdf.doc)));
+  expect(execFileSync('pdftotext', ['-layout', file, '-']).toString()).toContain('Pagina 3');
+});

@@ -1,0 +1,35 @@
+/** The drawing kit: what a report imports. */
+export {
+  drawAdvice,
+  drawCards,
+  drawCompanyCard,
+  drawCounters,
+  drawCoverHead,
+  drawIndicators,
+  drawList,
+  drawNotice,
+  drawStatBoxes,
+  drawTitleBand,
+  closingNote,
+  heading,
+  hLine,
+  roundRect,
+  section,
+  subtitle,
+  type Figure,
+} from './pdfBlocks.ts';
+export {
+  drawBars,
+  drawChart,
+  drawGauges,
+  type Bar,
+  type Chart,
+  type Gauge,
+  type Series,
+} from './pdfCharts.ts';
+export { houseFooter, type Footer } from './pdfFooter.ts';
+export { fmt, fmtPct, trunc } from './pdfFormats.ts';
+export { ensureSpace, moveDown, newPage, openPdf, pause, type Pdf, type PdfOptions } from './pdfPage.ts';
+export { pdfPalette, pdfTints } from './pdfPalette.ts';
+export { drawTable, type StyledText, type Table, type TableCell, type TableColumn } from './pdfTable.ts';
+export { heightOf, linesOf, paragraph, write, type TextStyle } from './pdfText.ts';

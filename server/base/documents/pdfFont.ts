@@ -1,0 +1,47 @@
+import type PDFDocument from 'pdfkit';
+
+interface Glyph {
+  advanceWidth: number;
+}
+
+interface Run {
+  glyphs: Glyph[];
+  positions: { xAdvance: number; yAdvance: number; xOffset: number; yOffset: number; advanceWidth: number }[];
+  advanceWidth: number;
+}
+
+/** The part of an embedded face that lays out one word. */
+interface Face {
+  scale: number;
+  font: { glyphForCodePoint(codePoint: number): Glyph; hasGlyphForCodePoint(codePoint: number): boolean };
+  layoutCached(word: string): Run;
+}
+
+/**
+ * Gives every digit of the chosen face the same width. Two ones would otherwise stand closer than other digits,
+ * and amounts under each other would not align. It also keeps the face from remembering every number of a report.
+ */
+export function alignDigits(doc: InstanceType<typeof PDFDocument>): void {
+  const face = faceOf(doc);
+  const { font, layoutCached, scale } = face;
+  if (!font || !layoutCached || !scale) return;
+
+  face.layoutCached = (word) => {
+    if (!/\d/.test(word)) return layoutCached.call(face, word);
+    const glyphs = [...word].map((sign) => font.glyphForCodePoint(sign.codePointAt(0) ?? 0));
+    const positions = glyphs.map((glyph) => {
+      const width = glyph.advanceWidth * scale;
+      return { xAdvance: width, yAdvance: 0, xOffset: 0, yOffset: 0, advanceWidth: width };
+    });
+    return { glyphs, positions, advanceWidth: positions.reduce((sum, { xAdvance }) => sum + xAdvance, 0) };
+  };
+}
+
+/** Whether the chosen face can draw a sign; it would print an empty box instead. */
+export function hasSign(doc: InstanceType<typeof PDFDocument>, sign: string): boolean {
+  return faceOf(doc).font?.hasGlyphForCodePoint(sign.codePointAt(0) ?? 0) ?? false;
+}
+
+function faceOf(doc: InstanceType<typeof PDFDocument>): Partial<Face> {
+  return '_font' in doc ? (doc._font as Partial<Face>) : {};
+}

@@ -1,0 +1,110 @@
+import { hasSign } from './pdfFont.ts';
+import { ensureSpace, type Pdf } from './pdfPage.ts';
+import { pdfPalette } from './pdfPalette.ts';
+
+export interface TextStyle {
+  face?: 'Normal' | 'Bold' | 'Italic';
+  size?: number;
+  colour?: string;
+  align?: 'left' | 'center' | 'right';
+  /** Text beyond it is cut ("…") on a single line, and wrapped in a paragraph. */
+  width?: number;
+}
+
+/** One line of text with its top-left corner at (x, y), cut to its width. Answers where it ends. */
+export function write(pdf: Pdf, text: string, x: number, y: number, style: TextStyle = {}): number {
+  const { doc } = pdf;
+  const { width, align = 'left', colour = pdfPalette.gray900 } = style;
+  choose(pdf, style);
+  const line = width === undefined ? printable(pdf, text) : fit(pdf, printable(pdf, text), width);
+  const taken = doc.widthOfString(line);
+  const room = (width ?? taken) - taken;
+  const start = x + { left: 0, center: room / 2, right: room }[align];
+  const cursor = { x: doc.x, y: doc.y };
+  if (line !== '') doc.fillColor(colour).text(line, start, y, { lineBreak: false });
+  Object.assign(doc, cursor);
+  return start + taken;
+}
+
+/** Lines of text at the cursor, over as many pages as they need. The cursor ends below them. */
+export function paragraph(
+  pdf: Pdf,
+  text: string,
+  style: TextStyle & { indent?: number; after?: number } = {},
+): void {
+  const { indent = 0, after = 0 } = style;
+  const width = style.width ?? pdf.width - indent;
+  const height = lineHeight(pdf, style);
+  for (const line of linesOf(pdf, text, { ...style, width })) {
+    ensureSpace(pdf, height);
+    write(pdf, line, pdf.left + indent, pdf.doc.y, { ...style, width });
+    pdf.doc.y += height;
+  }
+  pdf.doc.y += after;
+}
+
+/** The lines that a text takes in the style's width. Words stay whole unless one alone is too long. */
+export function linesOf(pdf: Pdf, text: string, style: TextStyle): string[] {
+  choose(pdf, style);
+  const { doc } = pdf;
+  const width = (style.width ?? pdf.width) + 0.01;
+  const lines: string[] = [];
+  for (const part of printable(pdf, text, '\n').split('\n')) {
+    let line = '';
+    for (const word of part.split(/(?<= )(?! )/)) {
+      if (doc.widthOfString((line + word).trimEnd()) <= width) {
+        line += word;
+        continue;
+      }
+      if (line !== '') lines.push(line.trimEnd());
+      line = word;
+      while (doc.widthOfString(line.trimEnd()) > width) {
+        const head = longestStart(pdf, line, width);
+        lines.push(head);
+        line = line.slice(head.length);
+      }
+    }
+    lines.push(line.trimEnd());
+  }
+  return lines;
+}
+
+export function lineHeight(pdf: Pdf, style: TextStyle): number {
+  choose(pdf, style);
+  return pdf.doc.currentLineHeight(true);
+}
+
+export function heightOf(pdf: Pdf, text: string, style: TextStyle): number {
+  return linesOf(pdf, text, style).length * lineHeight(pdf, style);
+}
+
+function choose({ doc }: Pdf, { face = 'Normal', size = 9 }: TextStyle): void {
+  doc.font(face).fontSize(size);
+}
+
+function fit(pdf: Pdf, line: string, width: number): string {
+  if (pdf.doc.widthOfString(line) <= width + 0.01) return line;
+  return `${longestStart(pdf, line, width - pdf.doc.widthOfString('…')).trimEnd()}…`;
+}
+
+/** The longest beginning that fits, at least one sign. */
+function longestStart({ doc }: Pdf, text: string, width: number): string {
+  const signs = [...text];
+  let low = 1;
+  let high = signs.length;
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2);
+    if (doc.widthOfString(signs.slice(0, middle).join('')) <= width) low = middle;
+    else high = middle - 1;
+  }
+  return signs.slice(0, low).join('');
+}
+
+/** Text without what the face cannot draw: pictures beyond its own signs, and the marks that colour them. */
+function printable({ doc }: Pdf, text: string, lineBreak = ' '): string {
+  const plain = text.replace(/\r\n?|\n/g, lineBreak).replace(/\t/g, ' ');
+  if (!/[\u200b-\u200d\ufe00-\ufe0f]|\p{Extended_Pictographic}/u.test(plain)) return plain;
+  return plain
+    .replace(/[\u200b-\u200d\ufe00-\ufe0f]/g, '')
+    .replace(/\p{Extended_Pictographic} */gu, (sign) => (hasSign(doc, sign) ? sign : ''));
+}

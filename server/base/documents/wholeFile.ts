@@ -1,0 +1,48 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { randomUUID } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import PDFDocument from 'pdfkit';
+import { type Workbook, workbookStream } from './workbook.ts';
+
+/** What the makers of documents answer with: a PDF that is drawn but not ended, a workbook, or bytes. */
+export type Document = InstanceType<typeof PDFDocument> | Workbook | Readable | Uint8Array;
+
+/**
+ * Makes a document and writes it whole into a temporary file, so that a failure shows before anything is sent;
+ * then `use` reads it. The file goes in every case. `signal` stops the work wherever it pauses.
+ */
+export async function withWholeFile<T>(
+  make: () => Document | Promise<Document>,
+  use: (file: { size: number; read: () => Readable }) => Promise<T>,
+  signal?: AbortSignal,
+): Promise<T> {
+  const path = join(tmpdir(), `corvanta-${randomUUID()}`);
+  try {
+    const document = await stoppable.run(signal, async () => make());
+    await pipeline(bytesOf(document), createWriteStream(path, { mode: 0o600 }), { signal });
+    return await use({ size: (await stat(path)).size, read: () => createReadStream(path) });
+  } finally {
+    await rm(path, { force: true });
+  }
+}
+
+/** Long drawing asks this at its pauses: nobody may be waiting for the document any more. */
+export function stopIfUnwanted(): void {
+  stoppable.getStore()?.throwIfAborted();
+}
+
+const stoppable = new AsyncLocalStorage<AbortSignal | undefined>();
+
+/** The bytes of a document, for a file, a mail or an archive. */
+export function bytesOf(document: Document): Readable {
+  if (document instanceof Uint8Array) return Readable.from([document]);
+  if (document instanceof PDFDocument) document.end();
+  if (document instanceof Readable) return document;
+  if ('sheets' in document) return workbookStream(document);
+  throw new Error('Un PDF trebuie să poată fi citit ca flux');
+}

@@ -1,0 +1,209 @@
+import type { Readable } from 'node:stream';
+import { sheetWriter } from './workbookSheet.ts';
+import { type CellStyle, escapeXml, styleBook } from './workbookStyles.ts';
+import { zipArchive, type ZipEntry } from './zip.ts';
+
+/** A workbook is described first and written when it is sent: its rows are read one by one on the way. */
+export interface Workbook {
+  sheets: Sheet[];
+}
+
+export interface Sheet {
+  name: string;
+  columns: { header: string; width: number; style?: CellStyle }[];
+  rows: AsyncIterable<Cell[]> | Iterable<Cell[]>;
+  /** Lines above the header, such as a title over several columns. */
+  above?: Cell[][];
+  /** The last row, in bold, asked for when all others are written. */
+  totals?: () => Cell[];
+  header: CellStyle;
+  /** The header stays in sight and filters the rows. */
+  filter: boolean;
+}
+
+export type Cell = CellValue | StyledCell;
+export type CellValue = string | number | boolean | Date | null | undefined;
+export interface StyledCell extends CellStyle {
+  value: CellValue;
+  /** How many columns the cell takes. */
+  across?: number;
+}
+
+export interface Column<T> {
+  header: string;
+  /** In characters. */
+  width: number;
+  /** A field of the row, or what makes a value or a styled cell of it. */
+  value: (keyof T & string) | ((row: T) => Cell);
+  format?: CellStyle['format'];
+  wrap?: boolean;
+}
+
+/** A sheet of records: one column for each of their fields that is shown. */
+export function sheetOf<T extends object>(
+  name: string,
+  columns: Column<T>[],
+  rows: AsyncIterable<T> | Iterable<T>,
+  options: Partial<Pick<Sheet, 'above' | 'totals' | 'header' | 'filter'>> = {},
+): Sheet {
+  return {
+    name,
+    columns: columns.map(({ header, width, format, wrap }) => ({
+      header,
+      width,
+      ...(format || wrap ? { style: { ...(format && { format }), ...(wrap && { wrap }) } } : {}),
+    })),
+    rows: cellsOf(columns, rows),
+    header: houseHeader,
+    filter: true,
+    ...options,
+  };
+}
+
+/** Rows beyond what a sheet can hold go on in a further one: "Jurnal", "Jurnal 2". */
+export const ROW_LIMIT = 1_048_576;
+
+/** The bytes of the file. Memory does not grow with the rows; whoever stops reading stops their source too. */
+export function workbookStream(workbook: Workbook, rowLimit = ROW_LIMIT): Readable {
+  return zipArchive(partsOf(workbook, rowLimit));
+}
+
+const houseHeader: CellStyle = { bold: true, colour: '#ffffff', fill: '#2563eb', align: 'center' };
+
+async function* cellsOf<T extends object>(
+  columns: Column<T>[],
+  rows: AsyncIterable<T> | Iterable<T>,
+): AsyncGenerator<Cell[]> {
+  for await (const row of rows) {
+    yield columns.map(({ value }) => (typeof value === 'function' ? value(row) : cellOf(row[value])));
+  }
+}
+
+function cellOf(value: unknown): CellValue {
+  if (value === null || value === undefined || value instanceof Date) return value;
+  return typeof value === 'number' || typeof value === 'boolean' ? value : String(value);
+}
+
+async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<ZipEntry> {
+  const styles = styleBook();
+  const names: string[] = [];
+
+  for (const sheet of sheets) {
+    const rows = iteratorOf(sheet.rows);
+    try {
+      let next = await rows.next();
+      for (let part = 1; part === 1 || !next.done; part += 1) {
+        names.push(sheetName(sheet.name, part, names));
+        yield { name: `xl/worksheets/sheet${names.length}.xml`, content: sheetXml(sheet) };
+      }
+
+      async function* sheetXml(sheet: Sheet): AsyncGenerator<Buffer> {
+        const writer = sheetWriter(sheet, styles);
+        let xml = writer.start();
+        for (; !next.done && writer.rowCount() < rowLimit; next = await rows.next()) {
+          xml += writer.row(next.value);
+          if (xml.length < chunkSize) continue;
+          yield Buffer.from(xml);
+          xml = '';
+        }
+        yield Buffer.from(xml + writer.end(next.done === true && writer.rowCount() < rowLimit));
+      }
+    } finally {
+      await rows.return?.();
+    }
+  }
+
+  yield { name: 'xl/styles.xml', content: styles.xml() };
+  yield* packageParts(names);
+}
+
+/** Large enough for the compression, small enough for requests that wait meanwhile. */
+const chunkSize = 64 * 1024;
+
+function iteratorOf<T>(rows: AsyncIterable<T> | Iterable<T>): AsyncIterator<T> | Iterator<T> {
+  return Symbol.asyncIterator in rows ? rows[Symbol.asyncIterator]() : rows[Symbol.iterator]();
+}
+
+/** Spreadsheets refuse longer names, some signs, and the same name twice. */
+function sheetName(name: string, part: number, taken: string[]): string {
+  const plain =
+    name
+      .replace(/[[\]:*?/\\]/g, ' ')
+      .replace(/^'|'$/g, ' ')
+      .trim() || 'Foaie';
+  for (let number = part; ; number += 1) {
+    const ending = number === 1 ? '' : ` ${number}`;
+    const full = plain.slice(0, 31 - ending.length) + ending;
+    if (!taken.some((other) => other.toLowerCase() === full.toLowerCase())) return full;
+  }
+}
+
+/** What ties the parts of the package together; the sheets are known only now. */
+function packageParts(names: string[]): ZipEntry[] {
+  const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
+  const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const types = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+  const sheets = names.map((name, index) => ({ name: escapeXml(name), number: index + 1 }));
+  const relations = (list: [string, string, string][]) =>
+    `${declaration}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">` +
+    list
+      .map(([id, type, target]) => `<Relationship Id="${id}" Type="${type}" Target="${target}"/>`)
+      .join('') +
+    '</Relationships>';
+
+  return [
+    {
+      name: 'xl/workbook.xml',
+      content:
+        `${declaration}<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${office}">` +
+        `<bookViews><workbookView/></bookViews><sheets>${sheets
+          .map(({ name, number }) => `<sheet name="${name}" sheetId="${number}" r:id="rId${number}"/>`)
+          .join('')}</sheets></workbook>`,
+    },
+    {
+      name: 'xl/_rels/workbook.xml.rels',
+      content: relations([
+        ...sheets.map(({ number }): [string, string, string] => [
+          `rId${number}`,
+          `${office}/worksheet`,
+          `worksheets/sheet${number}.xml`,
+        ]),
+        [`rId${sheets.length + 1}`, `${office}/styles`, 'styles.xml'],
+      ]),
+    },
+    {
+      name: 'docProps/core.xml',
+      content:
+        `${declaration}<cp:coreProperties xmlns:cp="http://schemas.openxmlformats.org/package/2006/metadata/core-properties"` +
+        ' xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:creator>Corvanta</dc:creator></cp:coreProperties>',
+    },
+    {
+      name: '_rels/.rels',
+      content: relations([
+        ['rId1', `${office}/officeDocument`, 'xl/workbook.xml'],
+        [
+          'rId2',
+          'http://schemas.openxmlformats.org/package/2006/relationships/metadata/core-properties',
+          'docProps/core.xml',
+        ],
+      ]),
+    },
+    {
+      name: '[Content_Types].xml',
+      content:
+        `${declaration}<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">` +
+        '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
+        '<Default Extension="xml" ContentType="application/xml"/>' +
+        `<Override PartName="/xl/workbook.xml" ContentType="${types}.sheet.main+xml"/>` +
+        `<Override PartName="/xl/styles.xml" ContentType="${types}.styles+xml"/>` +
+        '<Override PartName="/docProps/core.xml" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/>' +
+        sheets
+          .map(
+            ({ number }) =>
+              `<Override PartName="/xl/worksheets/sheet${number}.xml" ContentType="${types}.worksheet+xml"/>`,
+          )
+          .join('') +
+        '</Types>',
+    },
+  ];
+}
