@@ -1,16 +1,102 @@
-import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
-import { expect, test } from 'vitest';
-import { testFolder } from '../../../test/setup/environment.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { type DrawnText, watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import * as kit from './pdf.ts';
 import { bytesOf } from './wholeFile.ts';
 
 const { pdfPalette: colours } = kit;
 
-test('a page of everything', async () => {
-  const pdf = kit.openPdf({ title: 'Galerie', footer: 'SC Alfa & Beta SRL — 01/2025 — 03/2025' });
+afterEach(() => vi.restoreAllMocks());
+
+test('a table goes on over pages: whole rows, its head again, amounts under each other', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Jurnal', footer: 'Alfa', landscape: true });
+  // Too low for the head and a row.
+  pdf.doc.y = pdf.end - 30;
+  await kit.drawTable(pdf, {
+    columns: [
+      { header: 'Cont', width: 60 },
+      { header: 'Denumire', wrap: true },
+      { header: 'Sumă', width: 80, align: 'right' },
+    ],
+    rows: Array.from({ length: 120 }, (_none, row) => [
+      `401.${row}`,
+      'Furnizor '.repeat(row % 40),
+      row % 2 ? '11.111,11' : '88.888,88',
+    ]),
+    totals: ['TOTAL', '', '6.000.000,00'],
+  });
+
+  const pages = drawn.pages();
+  expect(pages.length).toBeGreaterThan(4);
+  expect(pages[0]).toEqual(['Alfa', 'Corvanta', 'Pagina 1']);
+  for (const [index, texts] of pages.slice(1).entries()) {
+    expect(texts.slice(0, 6)).toEqual([
+      'Alfa',
+      'Corvanta',
+      `Pagina ${index + 2}`,
+      'Cont',
+      'Denumire',
+      'Sumă',
+    ]);
+    expect(texts.length).toBeGreaterThan(7);
+  }
+  const accounts = drawn.texts.filter(({ text }) => text.startsWith('401.'));
+  expect(accounts.map(({ text }) => text)).toEqual(Array.from({ length: 120 }, (_none, row) => `401.${row}`));
+  // The comma of every amount stands in one line.
+  const amounts = drawn.texts.filter(({ text }) => /^\d.*,\d\d$/.test(text));
+  expect(amounts).toHaveLength(121);
+  expect(new Set(amounts.map(({ right }) => right.toFixed(2))).size).toBe(1);
+  expect(new Set(amounts.map(({ x }) => x.toFixed(2))).size).toBe(2);
+});
+
+test('a text taller than a page is divided and loses no word', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Detalii', footer: 'Alfa' });
+  const words = Array.from({ length: 4000 }, (_none, index) => `cuvântul${index}`).join(' ');
+  const account = `RO49${'0123456789'.repeat(20)}`;
+  await kit.drawTable(pdf, { columns: [{ header: 'Detalii', wrap: true }], rows: [[words], [account]] });
+  kit.paragraph(pdf, words, { size: 12 });
+
+  const texts = drawn.texts.filter(({ text }) => text.startsWith('cuvântul')).map(({ text }) => text);
+  expect(texts.join(' ')).toBe(`${words} ${words}`);
+  expect(
+    drawn.texts
+      .filter(({ text }) => /^[RO\d]{20,}$/.test(text))
+      .map(({ text }) => text)
+      .join(''),
+  ).toBe(account);
+  expect(outside(pdf, drawn.texts)).toEqual([]);
+});
+
+test('signs are drawn, pictures that the face lacks leave no box, what is too long is cut', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Semne', footer: 'Alfa' });
+  kit.paragraph(pdf, '⚠️ Avert. ❌ ✅ ✓ ✗ ℹ 💰 Economii');
+  kit.write(pdf, 'Societatea Comercială Țesătura', 40, 100, { width: 60 });
+  expect(drawn.texts.slice(3).map(({ text }) => text)).toEqual([
+    '⚠ Avert. ❌ ✅ ✓ ✗ ℹ Economii',
+    expect.stringMatching(/^Societatea.*…$/),
+  ]);
+});
+
+test('others have their turn while a long report is drawn', async () => {
+  const pdf = await kit.openPdf({ title: 'Jurnal', footer: 'Alfa' });
+  let turns = 0;
+  const clock = setInterval(() => (turns += 1), 1);
+  const started = performance.now();
+  await kit.drawTable(pdf, {
+    columns: [{ header: 'Cont' }, { header: 'Sumă', align: 'right' }],
+    rows: Array.from({ length: 20_000 }, (_none, row) => [`401.${row}`, kit.fmt(row)]),
+  });
+  clearInterval(clock);
+  expect(turns).toBeGreaterThan((performance.now() - started) / 250);
+});
+
+test('a page of everything, to look at: nothing leaves its page, none is empty', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Galerie', footer: 'SC Alfa & Beta SRL — 01/2025 — 03/2025' });
   kit.drawCoverHead(pdf, 'RAPORT FINANCIAR', 'Analiză pentru administrator');
   kit.drawCompanyCard(pdf, 'SC Țesătura Românească de Înaltă Calitate SRL', [
     'CUI: RO12345678',
@@ -179,7 +265,19 @@ test('a page of everything', async () => {
     'Raport generat automat de Corvanta. Verificările nu înlocuiesc consultanța fiscală profesională.',
   );
 
-  const file = join(process.env.GALLERY ?? testFolder, 'gallery.pdf');
-  writeFileSync(file, await buffer(bytesOf(pdf.doc)));
-  expect(execFileSync('pdftotext', ['-layout', file, '-']).toString()).toContain('Pagina 3');
+  expect(outside(pdf, drawn.texts)).toEqual([]);
+  for (const texts of drawn.pages()) expect(texts.length).toBeGreaterThan(3);
+
+  mkdirSync('test/e2e/pictures', { recursive: true });
+  writeFileSync('test/e2e/pictures/documents.pdf', await buffer(bytesOf(pdf.doc)));
 });
+
+/** Texts that reach into a margin or, the footer's apart, below the content. */
+function outside(pdf: kit.Pdf, texts: DrawnText[]): string[] {
+  return texts
+    .filter(({ x, y, right }) => {
+      const isFooter = y > pdf.end + 8;
+      return x < pdf.left - 0.1 || right > pdf.left + pdf.width + 0.1 || (y > pdf.end - 5 && !isFooter);
+    })
+    .map(({ text }) => text);
+}

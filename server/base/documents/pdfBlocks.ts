@@ -70,6 +70,7 @@ export function section(pdf: Pdf, title: string, mark: 'rule' | 'bar' = 'rule'):
 /** A large heading without a mark, for numbered reports. */
 export function heading(pdf: Pdf, text: string, size = 16): void {
   ensureSpace(pdf, size + 60);
+  if (pdf.doc.y > pdf.top) moveDown(pdf, size / 2);
   paragraph(pdf, text, { face: 'Bold', size, after: size / 2 });
 }
 

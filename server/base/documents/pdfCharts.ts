@@ -142,7 +142,7 @@ export function drawGauges(pdf: Pdf, gauges: Gauge[]): void {
   const radius = 52;
   ensureSpace(pdf, radius + 46);
   const { doc } = pdf;
-  const top = doc.y;
+  const top = doc.y + 4;
   const room = pdf.width / gauges.length;
   for (const [index, { value, text, label, zones, from = 0 }] of gauges.entries()) {
     const x = pdf.left + room * (index + 0.5);
@@ -160,8 +160,8 @@ export function drawGauges(pdf: Pdf, gauges: Gauge[]): void {
     doc
       .lineWidth(2)
       .lineCap('round')
-      .moveTo(x + cos * 24, y + sin * 24)
-      .lineTo(x + cos * (radius + 1), y + sin * (radius + 1));
+      .moveTo(x + cos * (radius - 14), y + sin * (radius - 14))
+      .lineTo(x + cos * (radius + 4), y + sin * (radius + 4));
     doc.stroke(pdfPalette.gray900).lineCap('butt');
     const colour = zones.find((zone) => value < zone.to)?.colour ?? zones.at(-1)?.colour;
     write(pdf, text, x - room / 2, y - 8, { face: 'Bold', size: 16, colour, align: 'center', width: room });

@@ -34,7 +34,7 @@ export interface PdfOptions {
  * An A4 document with the house's faces and a footer on every page. Finished pages leave at once, so a long
  * report costs no more memory than a short one; that is also why no page can know how many will follow.
  */
-export function openPdf(options: PdfOptions): Pdf {
+export async function openPdf(options: PdfOptions): Promise<Pdf> {
   const { landscape = false, margins = {} } = options;
   const side = margins.side ?? 40;
   const doc = new PDFDocument({
@@ -53,6 +53,9 @@ export function openPdf(options: PdfOptions): Pdf {
   for (const [face, file] of Object.entries({ Bold: bold, Italic: italic, Normal: normal })) {
     doc.registerFont(face, file).font(face);
     alignDigits(doc);
+    // The first measure prepares the face, which takes its time.
+    doc.widthOfString('a');
+    await turnOfEventLoop();
   }
   const pdf: Pdf = {
     doc,

@@ -103,8 +103,8 @@ function longestStart({ doc }: Pdf, text: string, width: number): string {
 /** Text without what the face cannot draw: pictures beyond its own signs, and the marks that colour them. */
 function printable({ doc }: Pdf, text: string, lineBreak = ' '): string {
   const plain = text.replace(/\r\n?|\n/g, lineBreak).replace(/\t/g, ' ');
-  if (!/[\u200b-\u200d\ufe00-\ufe0f]|\p{Extended_Pictographic}/u.test(plain)) return plain;
+  if (!/\p{Cf}|\p{Variation_Selector}|\p{Extended_Pictographic}/u.test(plain)) return plain;
   return plain
-    .replace(/[\u200b-\u200d\ufe00-\ufe0f]/g, '')
+    .replace(/\p{Cf}|\p{Variation_Selector}/gu, '')
     .replace(/\p{Extended_Pictographic} */gu, (sign) => (hasSign(doc, sign) ? sign : ''));
 }

@@ -92,7 +92,8 @@ async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<
     const rows = iteratorOf(sheet.rows);
     try {
       let next = await rows.next();
-      for (let part = 1; part === 1 || !next.done; part += 1) {
+      let isWhole = false;
+      for (let part = 1; !isWhole; part += 1) {
         names.push(sheetName(sheet.name, part, names));
         yield { name: `xl/worksheets/sheet${names.length}.xml`, content: sheetXml(sheet) };
       }
@@ -106,7 +107,9 @@ async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<
           yield Buffer.from(xml);
           xml = '';
         }
-        yield Buffer.from(xml + writer.end(next.done === true && writer.rowCount() < rowLimit));
+        // A full sheet leaves the totals to the next.
+        isWhole = next.done === true && (!sheet.totals || writer.rowCount() < rowLimit);
+        yield Buffer.from(xml + writer.end(isWhole));
       }
     } finally {
       await rows.return?.();
