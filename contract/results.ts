@@ -12,6 +12,15 @@ export interface VerificationResult {
   valoare_gasita: number | null;
   diferenta: number | null;
   referinta_legala: string | null;
+  /** What it finds fault with; none where it speaks of sums, or of nothing wrong. */
+  subject?: ResultSubject | null;
+}
+
+/** The code is written as it is stored, `id` is the row's own: codes may recur in a file. */
+export interface ResultSubject {
+  kind: 'account' | 'transaction' | 'purchase' | 'sales' | 'payment' | 'supplier' | 'customer';
+  code: string;
+  id?: number;
 }
 
 /** A result as it is stored for an import. */
@@ -20,6 +29,7 @@ export interface StoredResult extends VerificationResult {
   import_id: number;
   created_at: string;
   xml_snippet: string | null;
+  subject: ResultSubject | null;
 }
 
 export type RiskLevel = 'ridicat' | 'mediu' | 'scăzut';

@@ -57,6 +57,13 @@ export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
+/** What a result finds fault with. */
+export const subjectOfResult = {
+  subject_kind: 'VARCHAR(20)',
+  subject_code: 'VARCHAR(100)',
+  subject_id: 'INT',
+};
+
 export const importIndexes = [
   'CREATE INDEX idx_imports_user ON imports(user_id)',
   'CREATE INDEX idx_verificari_import ON verificari(import_id)',

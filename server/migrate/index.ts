@@ -172,6 +172,7 @@ const steps: Step[] = [
   tables(jobRuns),
 
   columns('imports', imports.partOfPeriod),
+  columns('verificari', imports.subjectOfResult),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

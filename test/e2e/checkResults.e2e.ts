@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
-import { addResult, type Results } from '../../server/services/corelatii/results.ts';
+import { addResult, type Results, type ResultSubject } from '../../server/services/corelatii/results.ts';
 import { buildContinuityTable } from '../../server/services/corelatii/resultTables.ts';
 import { saveResults } from '../../server/services/corelatii/storedResults.ts';
 import { enrichResultsWithTips } from '../../server/services/corelatii/suggestions.ts';
@@ -29,7 +29,7 @@ async function importWith(results: Results) {
   const { userId, browser } = await person(base);
   const { importId } = await importFixture(getDatabase(), file, { userId });
   const supplier = file.supplier('Papetărie SRL').supplier_id;
-  const invoice = file.purchases[0]?.invoice_no;
+  const invoice = file.purchases[0]?.invoice_no ?? '';
   return { importId, userId, browser, entry: entry.transaction_id, invoice, supplier, store };
 
   async function store() {
@@ -41,12 +41,17 @@ async function importWith(results: Results) {
 test('from a result down to the journal lines behind it', async () => {
   const results: Results = [];
   const { importId, userId, browser, entry, invoice, supplier, store } = await importWith(results);
-  const add = (code: string, status: 'eroare' | 'avertisment' | 'ok', title: string, details: string) =>
-    addResult(results, 'Jurnal', title, code, status, details, 100, 90, 'Legea 82/1991');
-  add('JRN-001', 'eroare', `Debit ≠ Credit: tranzacția ${entry}`, 'Hârtie &amp; toner: Debit=100, Credit=90');
-  add('COR-002', 'eroare', 'Neconcordanță cont 604', 'Cont 604 (Materiale): Rulaj jurnal net=100');
-  add('COR-002', 'eroare', 'Neconcordanță cont 401', 'Cont 401 (Furnizori): Rulaj jurnal net=-90');
-  add('DUB-001', 'eroare', `Factura cumpărare ${invoice} - 2 apariții`, 'Apare de 2 ori');
+  const add = (
+    code: string,
+    status: 'eroare' | 'avertisment' | 'ok',
+    title: string,
+    details: string,
+    subject?: ResultSubject,
+  ) => addResult(results, 'Jurnal', title, code, status, details, 100, 90, 'Legea 82/1991', subject);
+  add('JRN-001', 'eroare', 'Debit ≠ Credit', 'Hârtie &amp; toner', { kind: 'transaction', code: entry });
+  add('COR-002', 'eroare', 'Neconcordanță 604', 'Materiale', { kind: 'account', code: '604' });
+  add('COR-002', 'eroare', 'Neconcordanță 401', 'Furnizori', { kind: 'account', code: '401' });
+  add('DUB-001', 'eroare', 'Cumpărată de 2 ori', 'Risc', { kind: 'purchase', code: invoice });
   add('PAY-002', 'avertisment', 'Plăți neconcordante', `Două sume.\n<!--PAYDETAIL:${supplier}-->`);
   add('FRN-001', 'avertisment', 'Sold analitic', 'Diferență: 10.\n<!--COMPARE:suppliers:401.1-->');
   const day = '<a href="#" class="wkd-date-link" data-wkd-date="2025-03-08">2025-03-08 (Sâmbătă)</a>';
@@ -76,12 +81,12 @@ test('from a result down to the journal lines behind it', async () => {
     .waitFor();
   await row('Debit ≠ Credit').getByRole('button', { name: 'Fragment XML' }).click();
   await page.getByText(`<TransactionID>${entry}</TransactionID>`).waitFor();
-  await row('2 apariții').getByRole('button', { name: 'Factura' }).click();
+  await row('Cumpărată de 2 ori').getByRole('button', { name: 'Factura' }).click();
   await page.getByRole('region', { name: 'Liniile facturii' }).getByText('Hârtie').waitFor();
   await row('Debit ≠ Credit').getByText('Legea 82/1991').click();
   await page.getByText('Este cea mai gravă eroare').waitFor();
   await row('2 documente afectate').click();
-  await row('Cont 604').getByRole('button', { name: 'Fișa contului' }).click();
+  await row('Materiale').getByRole('button', { name: 'Fișa contului' }).click();
   await dialog.getByText('Hârtie & toner').waitFor();
   await page.keyboard.press('Escape');
   await lookAt(page, 'verificari');
@@ -114,6 +119,41 @@ test('from a result down to the journal lines behind it', async () => {
     name: 'Verificări Exemplu SRL — 3/2025 - 3/2025',
     route: `/import/${importId}/verificari`,
   });
+  expect(faults).toEqual([]);
+});
+
+test('from a result to the payment or partner that it speaks of, in the list of the documents', async () => {
+  const results: Results = [];
+  const { importId, browser, supplier, store } = await importWith(results);
+  const payment = await getDatabase().get<{ id: number; payment_ref_no: string }>(
+    'SELECT id, payment_ref_no FROM payments WHERE import_id = ?',
+    [importId],
+  );
+  const customer = await getDatabase().get<{ customer_id: string; name: string }>(
+    'SELECT customer_id, name FROM customers WHERE import_id = ?',
+    [importId],
+  );
+  if (!payment || !customer) expect.fail();
+  const add = (title: string, subject: ResultSubject) =>
+    addResult(results, 'Plăți', title, null, 'eroare', null, null, null, null, subject);
+  add('Unu', { kind: 'payment', code: payment.payment_ref_no, id: payment.id });
+  add('Doi', { kind: 'supplier', code: supplier });
+  add('Trei', { kind: 'customer', code: customer.customer_id });
+  await store();
+
+  const { page, faults } = await visit(browser);
+  const follow = async (title: string, door: string) => {
+    await page.goto(`${base}/app/import/${importId}/verificari`);
+    await page.getByRole('row').filter({ hasText: title }).getByRole('link', { name: door }).click();
+  };
+  await follow('Unu', 'Plata');
+  await page.locator('tr.match').filter({ hasText: payment.payment_ref_no }).waitFor();
+  await follow('Doi', 'Furnizorul');
+  await page.locator('tr.match').filter({ hasText: 'Papetărie SRL' }).first().waitFor();
+  await lookAt(page, 'verificari-furnizor');
+  await follow('Trei', 'Facturile clientului');
+  await expect.poll(() => page.getByRole('searchbox').inputValue()).toBe(customer.name);
+  await page.getByRole('cell', { name: customer.name }).first().waitFor();
   expect(faults).toEqual([]);
 });
 

@@ -2,6 +2,7 @@ import type { Database } from '../../config/database.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { locateFragment } from './index.ts';
+import { withSubject, type ResultRow } from './storedSubjects.ts';
 
 /**
  * The part of the audit file that a check result speaks of. The file can be huge: it is read when
@@ -13,7 +14,7 @@ export async function resultFragment(
   userId: number,
 ): Promise<string | null> {
   const result = await db.get<ResultWithFile>(
-    `SELECT result.id, result.regula, result.detalii, result.xml_snippet, owner.user_id, owner.file_path
+    `SELECT result.*, owner.user_id, owner.file_path
      FROM verificari result JOIN imports owner ON owner.id = result.import_id WHERE result.id = ?`,
     [resultId],
   );
@@ -22,7 +23,7 @@ export async function resultFragment(
   if (result.xml_snippet) return result.xml_snippet;
   if (!result.file_path) return null;
 
-  const fragment = await locateFragment(result.file_path, result).catch((error: unknown) => {
+  const fragment = await locateFragment(result.file_path, withSubject(result)).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return null;
     throw error;
   });
@@ -32,11 +33,7 @@ export async function resultFragment(
   return fragment;
 }
 
-interface ResultWithFile {
-  id: number;
-  regula: string;
-  detalii: string | null;
-  xml_snippet: string | null;
+interface ResultWithFile extends ResultRow {
   user_id: number;
   file_path: string | null;
 }

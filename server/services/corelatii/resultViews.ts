@@ -1,6 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { AdvisedResult, ResultsPage } from '../../../contract/importViews.ts';
 import type { StoredResult } from '../../../contract/results.ts';
 import type { Database, Value } from '../../config/database.ts';
+import { withSubject, type ResultRow } from './storedSubjects.ts';
 import { suggestionStart } from './suggestions.ts';
 import { pageClause, type PageWanted } from '../../base/paging.ts';
 import { inSlices } from '../books/views/slices.ts';
@@ -62,9 +64,10 @@ export async function* resultRows(
     `SELECT id FROM verificari WHERE ${conditions.join(' AND ')} ${order} ${pageClause(filters)}`,
     values,
   );
-  yield* inSlices(inOrder, (these, ids) =>
-    db.all<StoredResult>(`SELECT * FROM verificari WHERE id ${these} ${order}`, ids),
-  );
+  yield* inSlices(inOrder, async (these, ids) => {
+    const rows = await db.all<ResultRow>(`SELECT * FROM verificari WHERE id ${these} ${order}`, ids);
+    return rows.map(withSubject);
+  });
 }
 
 /** Leaves out of every result what it has in common with the one before. */
@@ -75,9 +78,9 @@ export async function* compact(
   for await (const results of slices) {
     yield results.map((result) => {
       const fields = Object.entries(withAdviceApart(result));
-      const changes = Object.fromEntries(fields.filter(([name, value]) => before.get(name) !== value));
+      const changes = fields.filter(([name, value]) => !isDeepStrictEqual(before.get(name), value));
       before = new Map(fields);
-      return changes;
+      return Object.fromEntries(changes);
     });
   }
 }

@@ -1,8 +1,8 @@
-import type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
+import type { ResultStatus, ResultSubject, VerificationResult } from '../../../contract/results.ts';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { round2 } from '../../utils/money.ts';
 
-export type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
+export type { ResultStatus, ResultSubject, VerificationResult } from '../../../contract/results.ts';
 
 /** The records of one run of the engine, in the order in which the families append them. */
 export type Results = VerificationResult[];
@@ -30,6 +30,7 @@ export function addResult(
   valAsteptata?: number | null,
   valGasita?: number | null,
   refLegala?: string | null,
+  subject?: ResultSubject,
 ): void {
   const expected = amountOrNull(valAsteptata);
   const found = amountOrNull(valGasita);
@@ -44,6 +45,7 @@ export function addResult(
     valoare_gasita: found,
     diferenta: expected === null || found === null ? null : round2(Math.abs(expected - found)),
     referinta_legala: refLegala || null,
+    subject,
   });
 }
 

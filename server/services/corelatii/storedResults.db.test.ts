@@ -1,10 +1,10 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import type { StoredResult } from '../../../contract/results.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { addResult, type Results, type ResultStatus } from './results.ts';
 import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
+import { withSubject, type ResultRow } from './storedSubjects.ts';
 
 const db = getDatabase();
 let importId = 0;
@@ -18,8 +18,10 @@ beforeEach(async () => {
   importId = lastInsertRowid;
 });
 
-const stored = () =>
-  db.all<StoredResult>('SELECT * FROM verificari WHERE import_id = ? ORDER BY id', [importId]);
+const stored = async () =>
+  (await db.all<ResultRow>('SELECT * FROM verificari WHERE import_id = ? ORDER BY id', [importId])).map(
+    withSubject,
+  );
 const importRow = () =>
   db.get('SELECT status, errors_count, risk_score, risk_level FROM imports WHERE id = ?', [importId]);
 
@@ -38,11 +40,13 @@ describe('the save', () => {
   test('replaces every earlier row and keeps the order of the list', async () => {
     await saveResults(db, importId, records({ ok: 3 }, 'e-Factura (SPV)'));
     const results = records({ eroare: 240, avertisment: 2, info: 5, ok: 4 });
+    Object.assign(results[0] ?? {}, { subject: { kind: 'sales', code: 'V&amp;8', id: 7 } });
+    Object.assign(results[1] ?? {}, { subject: { kind: 'account', code: '401.10' } });
 
     expect(await saveResults(db, importId, results)).toEqual({ errors: 240, warnings: 2, ok: 4 });
 
     const rows = await stored();
-    expect(rows).toMatchObject(results);
+    expect(rows).toMatchObject(results.map((result) => ({ ...result, subject: result.subject ?? null })));
     expect(rows[0]).toMatchObject({ xml_snippet: null, created_at: expect.stringMatching(/^\d{4}-/) });
     expect(await importRow()).toMatchObject({ status: 'verified', errors_count: 240 });
   });

@@ -1,7 +1,10 @@
 import type { RiskLevel } from '../../../contract/results.ts';
 import type { Database, Statements, Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders } from '../../utils/lists.ts';
 import type { Results, VerificationResult } from './results.ts';
+import { isHighRisk } from './rules/categories.ts';
+import { subjectColumns } from './storedSubjects.ts';
 
 /** Replaces the import's stored results, with its counters and status: all of it or nothing. */
 export async function saveResults(
@@ -55,21 +58,12 @@ export async function calculateAndSaveRiskScore(
   if (results.length === 0) return;
   const errors = results.filter(({ status }) => status === 'eroare');
   const warnings = results.filter(({ status }) => status === 'avertisment');
-  const grave = errors.filter(({ categorie }) => highRiskCats.has(categorie));
+  const grave = errors.filter(({ categorie }) => isHighRisk(categorie));
   const shares = (60 * errors.length + 25 * warnings.length) / results.length;
   const score = Math.min(Math.round(shares + Math.min(3 * grave.length, 15)), 100);
   const level: RiskLevel = score >= 70 ? 'ridicat' : score >= 40 ? 'mediu' : 'scăzut';
   await db.run('UPDATE imports SET risk_score = ?, risk_level = ? WHERE id = ?', [score, level, importId]);
 }
-
-const highRiskCats = new Set([
-  'TVA',
-  'Alerte antifrauda',
-  'Alerte contabile',
-  'Plăți cash peste limită',
-  'Verificare ANAF',
-  'Cheltuieli interes personal',
-]);
 
 const columns = [
   'categorie',
@@ -82,7 +76,7 @@ const columns = [
   'diferenta',
   'referinta_legala',
 ] as const satisfies (keyof VerificationResult)[];
-const columnList = columns.join(', ');
+const columnList = [...columns, ...subjectColumns].join(', ');
 
 async function insertResults(
   statements: Statements,
@@ -91,7 +85,7 @@ async function insertResults(
   results: Results,
   afterGroup?: () => Promise<void>,
 ): Promise<void> {
-  const row = `(?, ${columns.map(() => '?').join(', ')})`;
+  const row = `(${placeholders(['import_id', ...columns, ...subjectColumns])})`;
   for (const group of groupsToInsert(results)) {
     await statements.run(
       `INSERT INTO ${table} (import_id, ${columnList}) VALUES ${group.map(() => row).join(', ')}`,
@@ -125,7 +119,9 @@ function storedRow(result: VerificationResult): Value[] {
     cod_regula: cut(result.cod_regula, 50),
     referinta_legala: cut(result.referinta_legala, 255),
   };
-  return columns.map((column) => short[column] ?? result[column]);
+  const kept = columns.map((column) => short[column] ?? result[column]);
+  const { kind = null, code = null, id = null } = result.subject ?? {};
+  return [...kept, kind, cut(code, 100), id];
 }
 
 /** Characters are counted as the database does, so none is cut in half. */

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { addResult, type Results } from './results.ts';
 import { buildContinuityTable, type ContinuityRow } from './resultTables.ts';
 import { buildSuggestions, enrichResultsWithTips, tipsByCode } from './suggestions.ts';
-import { TIPS_BY_CODE } from './tips.ts';
+import { ruleBook } from './rules/index.ts';
 
 const bullets = (html: string) => html.match(/<li>/g)?.length ?? 0;
 
@@ -15,15 +15,15 @@ test('a code that two families use has the tips of its category', () => {
 });
 
 test('tips are well-formed HTML', () => {
-  for (const [key, tips] of Object.entries(TIPS_BY_CODE)) {
-    for (const tip of tips) {
+  for (const { code, tips = [] } of ruleBook) {
+    for (const tip of tips.map((one) => (typeof one === 'string' ? one : one.tip))) {
       const open: string[] = [];
       for (const [, slash, name = ''] of tip.matchAll(/<(\/?)(\w+)[^>]*>/g)) {
-        if (slash) expect(open.pop(), key).toBe(name);
+        if (slash) expect(open.pop(), code).toBe(name);
         else open.push(name);
       }
-      expect(open, key).toEqual([]);
-      expect(tip.replace(/<\/?(strong|em|code|a)\b[^>]*>/g, ''), key).not.toMatch(/[<>]|&(?!\w+;)/);
+      expect(open, code).toEqual([]);
+      expect(tip.replace(/<\/?(strong|em|code|a)\b[^>]*>/g, ''), code).not.toMatch(/[<>]|&(?!\w+;)/);
     }
   }
 });

@@ -1,3 +1,4 @@
+import type { ResultSubject } from '../../../contract/results.ts';
 import { xmlParts } from '../../base/files/pdfXmlExtractor.ts';
 
 /** A text to find in the audit file, and the elements of which one must enclose it, in order. */
@@ -14,9 +15,9 @@ export interface SearchTerm {
  */
 export async function locateFragment(
   filePath: string,
-  result: { regula: string | null; detalii: string | null },
+  result: { regula: string | null; detalii: string | null; subject?: ResultSubject | null },
 ): Promise<string | null> {
-  const terms = getSearchTerms(result);
+  const terms = [...(result.subject ? [termOf(result.subject)] : []), ...getSearchTerms(result)];
   if (terms.length === 0) return null;
   // "77" also stands in amounts and dates: an element that holds just the term is the one meant.
   const whole = terms.flatMap(({ term, blockTypes, exact = [] }) =>
@@ -54,6 +55,22 @@ export function getSearchTerms(result: { regula: string | null; detalii: string 
     return found === undefined ? [] : terms(found);
   });
 }
+
+/** Where the file itself gives a subject its code. */
+function termOf({ kind, code }: ResultSubject): SearchTerm {
+  const [element, blockType] = elements[kind];
+  return { term: `${element}>${code}<`, blockTypes: [blockType] };
+}
+
+const elements: Record<ResultSubject['kind'], [element: string, blockType: string]> = {
+  account: ['AccountID', 'Account'],
+  transaction: ['TransactionID', 'Transaction'],
+  purchase: ['InvoiceNo', 'PurchaseInvoice'],
+  sales: ['InvoiceNo', 'SalesInvoice'],
+  payment: ['PaymentRefNo', 'Payment'],
+  supplier: ['SupplierID', 'SupplierOpeningBalance'],
+  customer: ['CustomerID', 'CustomerOpeningBalance'],
+};
 
 const invoices = ['PurchaseInvoice', 'SalesInvoice'];
 

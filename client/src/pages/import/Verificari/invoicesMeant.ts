@@ -2,11 +2,16 @@ import type { InvoiceRow } from '../../../../../contract/importViews.ts';
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import type { CheckRow } from './details.ts';
 
-/** Of the invoices of one number those that fit what a result tells besides it: the date, the partner. */
+/**
+ * Of the invoices of one number the one that a result names by its row; else those that fit what it tells
+ * besides the number: the date, the partner.
+ */
 export function invoicesMeant(
   invoices: InvoiceRow[],
-  { regula, lead }: Pick<CheckRow, 'regula' | 'lead'>,
+  { subject, regula, lead }: Pick<CheckRow, 'subject' | 'regula' | 'lead'>,
 ): InvoiceRow[] {
+  const named = invoices.filter(({ id }) => id === subject?.id);
+  if (named.length > 0) return named;
   const told = `${regula} ${decodeXmlReferences(lead)}`;
   return hints.reduce((meant, hint) => {
     const fitting = meant.filter((invoice) => {

@@ -18,6 +18,7 @@ function stored(changes: Partial<AdvisedResult> = {}): AdvisedResult {
     valoare_gasita: null,
     diferenta: null,
     referinta_legala: null,
+    subject: null,
     created_at: '2025-04-01T08:00:00Z',
     xml_snippet: null,
     sfaturi: '',
@@ -114,7 +115,7 @@ test('of several invoices of one number those are meant whose date and partner t
   });
   const one = invoice('2025-03-05', 'Unu & Fiii SRL');
   const all = [one, invoice('2025-03-05', 'Doi SRL'), invoice('2025-03-06', 'Unu & Fiii SRL')];
-  const meant = (regula: string, lead: string) => invoicesMeant(all, { regula, lead });
+  const meant = (regula: string, lead: string) => invoicesMeant(all, { subject: null, regula, lead });
   expect(meant('Cont venituri: 1/2025-03-05', 'Factura 1 (Unu &amp; Fiii SRL)')).toEqual([one]);
   expect(meant('Cont venituri: 1/2025-03-05', 'Factura 1')).toEqual(all.slice(0, 2));
   expect(meant('Cont venituri: 1/', 'Factura 1')).toEqual(all);

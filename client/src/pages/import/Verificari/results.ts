@@ -33,7 +33,7 @@ export function filterResults(all: CheckResults, { status, categorie }: ResultFi
   return { rows, total: rows.length, counts: all.counts, categoryCounts };
 }
 
-/** The results of one rule with one status, folded into a single row of the table. */
+/** The results of one rule, known by category and code, with one status, folded into a single row of the table. */
 export interface CheckGroup extends Pick<
   StoredResult,
   'status' | 'categorie' | 'cod_regula' | 'referinta_legala'
@@ -52,7 +52,7 @@ export interface CheckGroup extends Pick<
 export function groupVerificationRows(rows: readonly CheckRow[]): CheckGroup[] {
   const byKey = new Map<string, [CheckRow, ...CheckRow[]]>();
   for (const row of rows) {
-    const key = row.cod_regula ? `${row.status}_${row.cod_regula}` : `single_${row.id}`;
+    const key = row.cod_regula ? `${row.status}_${row.categorie}_${row.cod_regula}` : `single_${row.id}`;
     const items = byKey.get(key);
     if (items) items.push(row);
     else byKey.set(key, [row]);

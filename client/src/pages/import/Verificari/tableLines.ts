@@ -1,4 +1,4 @@
-import { subjectOf, type ResultSubject } from '../../../../../contract/resultSubject.ts';
+import type { ResultSubject } from '../../../../../contract/results.ts';
 import type { CheckRow } from './details.ts';
 import type { CheckGroup } from './results.ts';
 
@@ -10,14 +10,21 @@ export interface TableLine {
   /** None for a head. */
   item: CheckRow | null;
   drawers: Drawer[];
-  /** The account that the result speaks of. */
+  door?: Door;
+}
+
+/** A button to what a result speaks of: an account's ledger, or a place in the page of the documents. */
+interface Door {
+  icon: string;
+  label: string;
   account?: string;
+  query?: Record<string, string | number>;
 }
 
 /** Something that opens below a row. */
 export interface Drawer {
   key: string;
-  kind: 'details' | 'fragment' | Exclude<ResultSubject['kind'], 'account'>;
+  kind: 'details' | 'fragment' | 'transaction' | 'purchase' | 'sales';
   label: string;
   /** The HTML to show, the code of the transaction or invoice, the id of the result. */
   content: string;
@@ -49,23 +56,31 @@ export function tableLines(
   });
 }
 
-function behind(item: CheckRow, more: string, hasFile: boolean): Pick<TableLine, 'drawers' | 'account'> {
-  const subject = subjectOf(item);
-  const isInFile = item.xml_snippet !== null || (hasFile && item.status !== 'ok' && namesSomething(item));
-  const drawers: (Omit<Drawer, 'key'> | false)[] = [
-    more !== '' && { kind: 'details', label: item.moreLabel, content: more },
-    subject !== null &&
-      subject.kind !== 'account' && {
-        kind: subject.kind,
-        label: subject.kind === 'transaction' ? 'Nota contabilă' : 'Factura',
-        content: subject.code,
-      },
-    isInFile && { kind: 'fragment', label: 'Fragment XML', content: String(item.id) },
-  ];
-  return {
-    drawers: drawers.flatMap((drawer) => (drawer ? [{ ...drawer, key: `${drawer.kind} ${item.id}` }] : [])),
-    account: subject?.kind === 'account' ? subject.code : undefined,
-  };
+function behind(item: CheckRow, more: string, hasFile: boolean): Pick<TableLine, 'drawers' | 'door'> {
+  const { id, subject } = item;
+  const drawers: Drawer[] = [];
+  const add = (kind: Drawer['kind'], label: string, content: string) =>
+    drawers.push({ key: `${kind} ${id}`, kind, label, content });
+
+  if (more !== '') add('details', item.moreLabel, more);
+  if (subject?.kind === 'transaction') add(subject.kind, 'Nota contabilă', subject.code);
+  if (subject?.kind === 'purchase' || subject?.kind === 'sales') add(subject.kind, 'Factura', subject.code);
+  const isInFile = hasFile && item.status !== 'ok' && (subject !== null || namesSomething(item));
+  if (item.xml_snippet !== null || isInFile) add('fragment', 'Fragment XML', String(id));
+  return { drawers, door: subject ? doorTo(subject) : undefined };
+}
+
+function doorTo({ kind, code, id }: ResultSubject): Door | undefined {
+  switch (kind) {
+    case 'account':
+      return { icon: '📒', label: 'Fișa contului', account: code };
+    case 'payment':
+      return { icon: '💳', label: 'Plata', query: { plata: id ?? code } };
+    case 'supplier':
+      return { icon: '🏢', label: 'Furnizorul', query: { furnizor: code } };
+    case 'customer':
+      return { icon: '🏢', label: 'Facturile clientului', query: { client: code } };
+  }
 }
 
 /** Sums and counts stand nowhere in the audit file; an account, a company or a document does. */

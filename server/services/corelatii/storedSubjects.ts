@@ -1,17 +1,29 @@
-import type { VerificationResult } from './results.ts';
-import { decodeXmlReferences } from './xmlReferences.ts';
+import type { ResultSubject, StoredResult, VerificationResult } from '../../../contract/results.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 
-/** What a check result finds fault with. The code is written as it is stored. */
-export interface ResultSubject {
-  kind: 'account' | 'transaction' | 'purchase' | 'sales';
-  code: string;
+/** Where a stored result keeps its subject. The kind is "" where it has none. */
+export const subjectColumns = ['subject_kind', 'subject_code', 'subject_id'] as const;
+
+export interface ResultRow extends Omit<StoredResult, 'subject'> {
+  /** Null in results from before these columns. */
+  subject_kind: ResultSubject['kind'] | '' | null;
+  subject_code: string | null;
+  subject_id: number | null;
+}
+
+export function withSubject(row: ResultRow): StoredResult {
+  const { subject_kind, subject_code, subject_id, ...result } = row;
+  if (subject_kind === null) return { ...result, subject: subjectInWords(result) };
+  if (subject_kind === '') return { ...result, subject: null };
+  const id = subject_id === null ? {} : { id: subject_id };
+  return { ...result, subject: { kind: subject_kind, code: subject_code ?? '', ...id } };
 }
 
 /**
- * Reads it from the wording of the checks, so that the page can lead to the lines behind a result; null
- * where it speaks of sums or of nothing wrong.
+ * Reads the subject from the wording that results had when they told it in no other way. No wording is
+ * added here: a finding brings its subject.
  */
-export function subjectOf(result: VerificationResult): ResultSubject | null {
+export function subjectInWords(result: Omit<VerificationResult, 'subject'>): ResultSubject | null {
   if (result.status === 'ok') return null;
   const section = /Structura (\w+)$/.exec(result.referinta_legala ?? '')?.[1] ?? '';
   for (const { field, pattern, kind = sections[section] } of wordings) {

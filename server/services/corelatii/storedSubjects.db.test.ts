@@ -1,17 +1,18 @@
 import { beforeAll, expect, test } from 'vitest';
-import { subjectOf, type ResultSubject } from '../../../contract/resultSubject.ts';
+import type { ResultSubject } from '../../../contract/results.ts';
 import { auditFile, credit, debit, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { runAllVerifications } from './index.ts';
+import { subjectInWords } from './storedSubjects.ts';
 
 beforeAll(migrate);
 
 const db = getDatabase();
 
 /** The rules whose results lead to one of these. */
-const leads: Record<ResultSubject['kind'], string> = {
+const leads: Partial<Record<ResultSubject['kind'], string>> = {
   account: 'ANAF-012 BAL-002 BAL-005 CHV-001 CHV-002 CLI-001 CLI-002 CNT-013 COR-002 FRN-001 SNC-001 SNE-001',
   transaction:
     'ANAF-001 ANAF-002 ANAF-003 ANAF-004 ANAF-005 ANAF-006 ANAF-007 ANAF-008 ANAF-009 ANAF-010 ANAF-011 ' +
@@ -25,7 +26,7 @@ test('every result about an account, an entry or an invoice leads there, as the 
   const { importId } = await importFixture(db, faultyBooks());
   const found: Record<string, Set<string>> = {};
   for (const result of await runAllVerifications(importId)) {
-    const subject = subjectOf(result);
+    const subject = subjectInWords(result);
     if (result.status === 'ok') expect(subject).toBeNull();
     else (found[subject?.kind ?? 'nowhere'] ??= new Set()).add(result.cod_regula ?? '');
     if (subject) expect(await isInFile(importId, subject), JSON.stringify({ ...subject, result })).toBe(true);
@@ -41,6 +42,9 @@ async function isInFile(importId: number, { kind, code }: ResultSubject): Promis
     transaction: ['tranzactii', 'transaction_id'],
     purchase: ['purchase_invoices', 'invoice_no'],
     sales: ['sales_invoices', 'invoice_no'],
+    payment: ['payments', 'payment_ref_no'],
+    supplier: ['suppliers', 'supplier_id'],
+    customer: ['customers', 'customer_id'],
   }[kind];
   return Boolean(
     await db.get(`SELECT id FROM ${table} WHERE import_id = ? AND ${column} = ?`, [importId, code]),

@@ -1,0 +1,39 @@
+/** What results are grouped under. Errors of high risk weigh more in the risk score. */
+const categories = {
+  Balanță: {},
+  Jurnal: {},
+  'Corelație Balanță-Jurnal': {},
+  'Erori contabile': {},
+  'Continuitate solduri': {},
+  Legislație: {},
+  TVA: { highRisk: true },
+  'Conturi eronate': {},
+  'TaxCode eronat': {},
+  'Facturi dublate': {},
+  Furnizori: {},
+  'Erori corelații': {},
+  Plăți: {},
+  'Teste ANAF': {},
+  'Verificare ANAF': { highRisk: true },
+  'Verificare ONRC': {},
+  'Verificare VIES': {},
+  'Părți afiliate (administrator comun)': {},
+  'Alerte antifrauda': { highRisk: true },
+  'Alerte contabile': { highRisk: true },
+  'Plăți cash peste limită': { highRisk: true },
+  'Cheltuieli interes personal': { highRisk: true },
+} satisfies Record<string, CategoryRecord>;
+
+interface CategoryRecord {
+  highRisk?: boolean;
+}
+
+export type Category = keyof typeof categories;
+
+export function isHighRisk(category: string): boolean {
+  return highRiskCats.has(category);
+}
+
+const highRiskCats = new Set(
+  Object.entries<CategoryRecord>(categories).flatMap(([name, { highRisk }]) => (highRisk ? [name] : [])),
+);
