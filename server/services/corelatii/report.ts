@@ -1,20 +1,13 @@
-import { addResult, type ResultStatus, type Results } from './results.ts';
+import { addResult, type Results, type ResultStatus, type ResultSubject } from './results.ts';
+import type { Rule } from './rules/rule.ts';
 
-/** An entry of the rule book: what its code stands for, and what was found. */
-export interface Rule {
-  code: string;
-  category: string;
-  /** What findings and the all-clear are called, unless they name themselves. */
-  title?: string;
-  /** Findings are errors, unless the rule or they themselves say otherwise. */
-  status?: 'avertisment' | 'info';
-  /** What findings are founded on, unless they name something else. */
-  law?: string;
+/** What a check found out: its findings, or else the all-clear, where there is something to clear. */
+export interface Outcome {
   findings?: Notice | Notice[] | false;
   allClear?: Notice | false;
 }
 
-/** What an accountant reads: the title is plain text, the details are HTML. */
+/** What an accountant reads, beyond what the rule says itself: titles are plain text, details are HTML. */
 export interface Notice {
   title?: string;
   details: string;
@@ -22,23 +15,25 @@ export interface Notice {
   found?: number;
   law?: string;
   status?: Rule['status'];
+  /** What the page leads to. */
+  subject?: ResultSubject;
 }
 
-/** A result for every finding, or the all-clear. */
-export function report(results: Results, rule: Rule): void {
-  const { allClear } = rule;
-  const findings = [rule.findings || []].flat();
-  for (const finding of findings) reportFinding(results, rule, finding);
-  if (findings.length === 0 && allClear) add(results, rule, 'ok', allClear.law, allClear);
+export function report(run: { results: Results }, rule: Rule, { findings, allClear }: Outcome): void {
+  const found = [findings || []].flat();
+  for (const finding of found) reportFinding(run, rule, finding);
+  if (found.length === 0 && allClear) add(run, rule, 'ok', { ...rule.allClear, ...allClear });
 }
 
 /** For rules that can find so much that it is reported as it comes. */
-export function reportFinding(results: Results, rule: Rule, finding: Notice): void {
-  add(results, rule, finding.status ?? rule.status ?? 'eroare', finding.law ?? rule.law, finding);
+export function reportFinding(run: { results: Results }, rule: Rule, finding: Notice): void {
+  const { status = rule.status ?? 'eroare', law = rule.law } = finding;
+  add(run, rule, status, { ...finding, law });
 }
 
-function add(results: Results, rule: Rule, status: ResultStatus, law: string | undefined, notice: Notice) {
-  const { details, expected, found } = notice;
-  const title = notice.title ?? rule.title ?? rule.code;
-  addResult(results, rule.category, title, rule.code, status, details, expected, found, law);
+function add({ results }: { results: Results }, rule: Rule, status: ResultStatus, notice: Notice) {
+  const { title = rule.title ?? rule.code, details, expected, found, law, subject } = notice;
+  // A file may leave a code empty: then there is nothing to lead to.
+  const lead = subject?.code ? subject : undefined;
+  addResult(results, rule.category, title, rule.code, status, details, expected, found, law, lead);
 }

@@ -120,7 +120,7 @@ function storedRow(result: VerificationResult): Value[] {
     referinta_legala: cut(result.referinta_legala, 255),
   };
   const kept = columns.map((column) => short[column] ?? result[column]);
-  const { kind = null, code = null, id = null } = result.subject ?? {};
+  const { kind = '', code = null, id = null } = result.subject ?? {};
   return [...kept, kind, cut(code, 100), id];
 }
 

@@ -21,22 +21,28 @@ const leads: Partial<Record<ResultSubject['kind'], string>> = {
     'ANAF-018 ANAF-019 ANAF-021 CNT-001 CNT-002 CNT-003 CNT-004 CNT-005 CNT-006 CNT-018 CNT-019 DUB-001 ' +
     'PLF-001 PLF-002',
   sales: 'ANAF-018 ANAF-019 ANAF-020 CNT-001 CNT-002 CNT-006 CNT-018 CNT-019 DUB-002',
+  supplier: 'ANAF-014',
+  customer: 'ANAF-013',
 };
-test('every result about an account, an entry or an invoice leads there, as the checks word them', async () => {
+test('every finding brings the account, entry, document or partner that it is about', async () => {
   const { importId } = await importFixture(db, faultyBooks());
   const found: Record<string, Set<string>> = {};
   for (const result of await runAllVerifications(importId)) {
-    const subject = subjectInWords(result);
-    if (result.status === 'ok') expect(subject).toBeNull();
-    else (found[subject?.kind ?? 'nowhere'] ??= new Set()).add(result.cod_regula ?? '');
-    if (subject) expect(await isInFile(importId, subject), JSON.stringify({ ...subject, result })).toBe(true);
+    const { status, subject, cod_regula } = result;
+    if (status === 'ok') expect(subject).toBeUndefined();
+    else (found[subject?.kind ?? 'nowhere'] ??= new Set()).add(cod_regula ?? '');
+    if (subject) expect(await isInFile(importId, subject), JSON.stringify(result)).toBe(true);
+
+    // Results of earlier versions have the same texts, and nothing else to tell it by.
+    const inWords = subjectInWords(result);
+    if (inWords) expect(subject, JSON.stringify(result)).toMatchObject(inWords);
   }
   for (const [kind, codes] of Object.entries(leads)) {
     expect([...(found[kind] ?? [])], kind).toEqual(expect.arrayContaining(codes.split(' ')));
   }
 });
 
-async function isInFile(importId: number, { kind, code }: ResultSubject): Promise<boolean> {
+async function isInFile(importId: number, { kind, code, id }: ResultSubject): Promise<boolean> {
   const [table, column] = {
     account: ['conturi', 'account_id'],
     transaction: ['tranzactii', 'transaction_id'],
@@ -47,7 +53,11 @@ async function isInFile(importId: number, { kind, code }: ResultSubject): Promis
     customer: ['customers', 'customer_id'],
   }[kind];
   return Boolean(
-    await db.get(`SELECT id FROM ${table} WHERE import_id = ? AND ${column} = ?`, [importId, code]),
+    await db.get(`SELECT id FROM ${table} WHERE import_id = ? AND ${column} = ? AND id = COALESCE(?, id)`, [
+      importId,
+      code,
+      id ?? null,
+    ]),
   );
 }
 
@@ -119,5 +129,7 @@ function faultyBooks(): AuditFile {
   Object.assign(file.account('4111'), { opening_debit_balance: 12, closing_debit_balance: 12 });
   Object.assign(file.account('628'), { closing_debit_balance: 12 });
   Object.assign(file.account('371.01-A'), { closing_debit_balance: 12 });
+  file.customer('Doi SRL').address_city = '';
+  file.supplier('Unu SRL').address_city = '';
   return file;
 }

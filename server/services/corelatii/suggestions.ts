@@ -1,6 +1,6 @@
 import type { Results } from './results.ts';
 import { findRule, ruleBook } from './rules/index.ts';
-import { ledger } from './rules/ledger.ts';
+import { ledgerRules } from './rules/ledger.ts';
 import type { Rule } from './rules/rule.ts';
 
 /** Appends to every error and warning the causes and remedies of its rule, unless it brought its own. */
@@ -23,10 +23,10 @@ export function tipsByCode(codRegula: string | null, categorie?: string | null):
 export type TableKind = keyof typeof rulesOfTables;
 
 const rulesOfTables = {
-  gla: ledger['CSI-001'],
-  suppliers: ledger['CSI-002'],
-  customers: ledger['CSI-003'],
-  bal: ledger['BAL-001'],
+  gla: ledgerRules['CSI-001'],
+  suppliers: ledgerRules['CSI-002'],
+  customers: ledgerRules['CSI-003'],
+  bal: ledgerRules['BAL-001'],
 };
 
 /** The likely causes of the differences in a table: the tips of its rule that hold for the accounts in it. */

@@ -1,4 +1,5 @@
 import { round2 } from '../../../utils/money.ts';
+import { ledgerRules } from '../rules/ledger.ts';
 import {
   escaped,
   exceeds,
@@ -14,16 +15,12 @@ import {
   type Run,
 } from './shared.ts';
 
-const law = 'OMFP 1802/2014';
-
 /** BAL-005: the closing balance follows from opening balance and turnover on the side of the account's type. */
-export async function verifyBalanceByAccountType({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyBalanceByAccountType(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const accounts = (await books.chartOfAccounts()).filter(hasBalance);
   const turnovers = await books.turnover.byAccount();
-  report(results, {
-    code: 'BAL-005',
-    category: 'Balanță',
-    law,
+  report(run, ledgerRules['BAL-005'], {
     findings: accounts
       .filter(({ account_id }) => isOnBalance(account_id))
       .flatMap((account) => closingBalances(account, turnovers.get(account.account_id) ?? noTurnover))
@@ -33,11 +30,10 @@ export async function verifyBalanceByAccountType({ tolerance, results, books }: 
         details: escaped`Cont ${account_id}` + formula + escaped` = ${computed} ≠ ${balance}(${stated})`,
         expected: computed,
         found: stated,
+        subject: { kind: 'account', code: account_id },
       })),
     allClear: accounts.length > 0 && {
-      title: 'Solduri finale corecte pe tip cont (Activ/Pasiv/Bifuncțional)',
       details: `Verificat ${accounts.length} conturi`,
-      law,
     },
   });
 }
@@ -71,32 +67,24 @@ function closingBalances(account: Account, { debit, credit }: Turnover) {
 }
 
 /** BAL-006: the period's debit turnover equals the credit turnover. */
-export async function verifyTotalRulaje({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyTotalRulaje(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const { debit, credit } = totalTurnover(await books.turnover.byAccount(), isOnBalance);
   const totals = {
     details: escaped`Total RD: ${round2(debit)}, Total RC: ${round2(credit)}`,
     expected: debit,
     found: credit,
-    law: 'Legea 82/1991 art.20',
   };
-  report(results, {
-    code: 'BAL-006',
-    category: 'Balanță',
-    findings: exceeds(debit - credit, tolerance) && {
-      title: 'Total rulaje debitoare ≠ creditoare (fără cls 8,9)',
-      ...totals,
-    },
-    allClear: { title: 'Total rulaje debitoare = creditoare (fără cls 8,9)', ...totals },
+  report(run, ledgerRules['BAL-006'], {
+    findings: exceeds(debit - credit, tolerance) && totals,
+    allClear: totals,
   });
 }
 
 /** SNE-001: no balance is negative; down to -1 it may be rounding. */
-export async function verifySolduriNegative({ results, books }: Run): Promise<void> {
-  const accounts = await books.chartOfAccounts();
-  report(results, {
-    code: 'SNE-001',
-    category: 'Erori contabile',
-    law,
+export async function verifySolduriNegative(run: Run): Promise<void> {
+  const accounts = await run.books.chartOfAccounts();
+  report(run, ledgerRules['SNE-001'], {
     findings: accounts
       .filter(({ sid, sic, sfd, sfc }) => Math.min(sid, sic, sfd, sfc) < -1)
       .map(({ account_id, description, sid, sic, sfd, sfc }) => ({
@@ -107,19 +95,17 @@ export async function verifySolduriNegative({ results, books }: Run): Promise<vo
             .filter(([, amount]) => amount < 0)
             .map(([name, amount]) => ` ${name}=${amount}`)
             .join(''),
+        subject: { kind: 'account', code: account_id },
       })),
-    allClear: { title: 'Niciun cont cu sold negativ', details: 'Toate soldurile sunt pozitive', law },
+    allClear: { details: 'Toate soldurile sunt pozitive' },
   });
 }
 
 /** SNC-001: VAT, expenses and revenues are closed at the end of the month. */
-export async function verifyConturiNeInchise({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyConturiNeInchise(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const accounts = await books.chartOfAccounts();
-  report(results, {
-    code: 'SNC-001',
-    category: 'Erori contabile',
-    status: 'avertisment',
-    law,
+  report(run, ledgerRules['SNC-001'], {
     findings: accounts
       .filter(({ account_id }) => startsWithAny(account_id, ['4426', '4427', '6', '7']))
       .filter(({ sfd, sfc }) => exceeds(sfd, tolerance) || exceeds(sfc, tolerance))
@@ -128,11 +114,10 @@ export async function verifyConturiNeInchise({ tolerance, results, books }: Run)
         details: escaped`Cont ${account_id} (${description}) ar trebui să fie închis. SFD=${sfd}, SFC=${sfc}`,
         expected: 0,
         found: Math.abs(sfd - sfc),
+        subject: { kind: 'account', code: account_id },
       })),
     allClear: {
-      title: 'Conturile 4426/4427/clasa 6/7 sunt închise',
       details: 'Toate conturile care trebuie închise la final de lună au sold zero',
-      law,
     },
   });
 }

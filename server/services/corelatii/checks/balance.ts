@@ -1,4 +1,5 @@
 import { round2 } from '../../../utils/money.ts';
+import { ledgerRules } from '../rules/ledger.ts';
 import {
   buildBalanceEquationTable,
   escaped,
@@ -14,10 +15,9 @@ import {
   type Run,
 } from './shared.ts';
 
-const category = 'Balanță';
-
 /** BAL-001: opening balance plus turnover gives the closing balance, account by account. */
-export async function verifyBalanceEquation({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyBalanceEquation(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const accounts = (await books.chartOfAccounts()).filter(hasBalance);
   const turnovers = await books.turnover.byAccount();
   const broken = accounts
@@ -25,10 +25,7 @@ export async function verifyBalanceEquation({ tolerance, results, books }: Run):
     .map((account) => balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover))
     .filter(({ diff }) => exceeds(diff, tolerance));
 
-  report(results, {
-    code: 'BAL-001',
-    category,
-    law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
+  report(run, ledgerRules['BAL-001'], {
     findings: broken.length > 0 && {
       title: `Sold inițial + Rulaj ≠ Sold final (${broken.length} conturi)`,
       details: buildBalanceEquationTable(broken),
@@ -36,9 +33,7 @@ export async function verifyBalanceEquation({ tolerance, results, books }: Run):
       found: broken.length,
     },
     allClear: accounts.length > 0 && {
-      title: 'Sold inițial + Rulaj = Sold final (toate conturile)',
       details: `Verificat pe ${accounts.length} conturi cu sold`,
-      law: 'Legea 82/1991 art.20',
     },
   });
 }
@@ -60,24 +55,19 @@ function balanceEquation({ account_id, description, sid, sic, sfd, sfc }: Accoun
 }
 
 /** BAL-002: an asset account has no credit balance, a liability account no debit balance. */
-export async function verifyAccountNature({ results, books }: Run): Promise<void> {
-  const accounts = await books.chartOfAccounts();
-  report(results, {
-    code: 'BAL-002',
-    category,
-    status: 'avertisment',
-    law: 'OMFP 1802/2014 - Plan de conturi general',
+export async function verifyAccountNature(run: Run): Promise<void> {
+  const accounts = await run.books.chartOfAccounts();
+  report(run, ledgerRules['BAL-002'], {
     findings: accounts
       .map((account) => ({ ...account, side: wrongSide(account) }))
       .filter(({ side }) => side !== null)
       .map(({ account_id, description, type, side }) => ({
         title: plain`Natură sold incorectă: cont ${account_id}`,
         details: escaped`Cont ${account_id} (${description}) tip ${type} are sold ${side}`,
+        subject: { kind: 'account', code: account_id },
       })),
     allClear: {
-      title: 'Natura soldurilor corespunde tipului contului',
       details: 'Toate conturile au solduri conforme cu natura lor',
-      law: 'OMFP 1802/2014',
     },
   });
 }
@@ -89,27 +79,18 @@ function wrongSide({ type, sfd, sfc }: Account): string | null {
 }
 
 /** BAL-003 and BAL-004: the debit balances of all accounts equal the credit balances. */
-export async function verifyOpeningClosingBalance({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyOpeningClosingBalance(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const { sid, sic, sfd, sfc } = totalBalances(await books.chartOfAccounts());
-  for (const { code, name, sign, debit, credit } of [
-    { code: 'BAL-003', name: 'inițiale', sign: 'SI', debit: sid, credit: sic },
-    { code: 'BAL-004', name: 'finale', sign: 'SF', debit: sfd, credit: sfc },
+  for (const { rule, sign, debit, credit } of [
+    { rule: ledgerRules['BAL-003'], sign: 'SI', debit: sid, credit: sic },
+    { rule: ledgerRules['BAL-004'], sign: 'SF', debit: sfd, credit: sfc },
   ]) {
     const totals = {
       details: escaped`Total ${sign} debit: ${round2(debit)}, Total ${sign} credit: ${round2(credit)}`,
       expected: debit,
       found: credit,
     };
-    report(results, {
-      code,
-      category,
-      law: 'Legea 82/1991 art.20 - Dubla înregistrare',
-      findings: exceeds(debit - credit, tolerance) && { title: `Dezechilibru solduri ${name}`, ...totals },
-      allClear: {
-        title: `Echilibru solduri ${name} (Total ${sign} Debit = Total ${sign} Credit)`,
-        ...totals,
-        law: 'Legea 82/1991 art.20',
-      },
-    });
+    report(run, rule, { findings: exceeds(debit - credit, tolerance) && totals, allClear: totals });
   }
 }

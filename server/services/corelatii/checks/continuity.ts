@@ -1,6 +1,7 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
+import { ledgerRules } from '../rules/ledger.ts';
 import {
   buildContinuityTable,
   escaped,
@@ -13,13 +14,11 @@ import {
   type Run,
 } from './shared.ts';
 
-const category = 'Continuitate solduri';
-
 /** CSI-001 to CSI-003: accounts and partners open with the balances that the month before closed with. */
 export async function verifyContinuitateSolduri(run: Run): Promise<void> {
-  const { db, importId, tolerance, results, books } = run;
+  const { db, importId, tolerance, books } = run;
   const notCompared = (title: string, details: string) =>
-    report(results, { code: 'CSI-000', category, status: 'info', findings: { title, details } });
+    report(run, ledgerRules['CSI-000'], { findings: { title, details } });
 
   const current = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   if (!current?.cui || !current.period_start || !current.period_start_year) {
@@ -43,7 +42,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
   const closed = previous.perioada || `${before.month}/${before.year}`;
   const opened = `${month}/${year}`;
   const booksBefore = openBooks(previous.id);
-  for (const { code, everyone, many, compared, column, kind, read } of families) {
+  for (const { rule, everyone, many, compared, column, kind, read } of families) {
     const closing = await read(booksBefore);
     const opening = await read(books);
     const { differing, matching } = compareBalances(closing, opening, tolerance);
@@ -51,10 +50,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
     const differences =
       `Există ${differing.length} ${many} cu diferențe SF(${closed}) → SI(${opened}) ` +
       '— click pentru detalii';
-    report(results, {
-      code,
-      category,
-      law: 'OMFP 2634/2015 - Continuitatea exercițiului',
+    report(run, rule, {
       findings: differing.length > 0 && {
         title: `${differing.length} ${many} cu SF(${closed}) ≠ SI(${opened})`,
         details: buildContinuityTable(differing, closed, opened, column, differences, kind),
@@ -73,7 +69,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
 
 const families = [
   {
-    code: 'CSI-001',
+    rule: ledgerRules['CSI-001'],
     everyone: 'Toate conturile GLA',
     many: 'conturi',
     compared: 'conturi din planul de conturi',
@@ -82,7 +78,7 @@ const families = [
     read: accountsOf,
   },
   {
-    code: 'CSI-002',
+    rule: ledgerRules['CSI-002'],
     everyone: 'Toți furnizorii',
     many: 'furnizori',
     compared: 'furnizori',
@@ -91,7 +87,7 @@ const families = [
     read: suppliersOf,
   },
   {
-    code: 'CSI-003',
+    rule: ledgerRules['CSI-003'],
     everyone: 'Toți clienții',
     many: 'clienți',
     compared: 'clienți',

@@ -1,4 +1,5 @@
 import { round2 } from '../../../utils/money.ts';
+import { ledgerRules } from '../rules/ledger.ts';
 import {
   escaped,
   exceeds,
@@ -13,10 +14,9 @@ import {
   type Run,
 } from './shared.ts';
 
-const category = 'Corelație Balanță-Jurnal';
-
 /** COR-001 and COR-002: the journal moves the balances by what they changed, in all and per account. */
-export async function verifyBalanceJournalCorrelation({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const accounts = await books.chartOfAccounts();
   const turnovers = await books.turnover.byAccount();
 
@@ -29,25 +29,15 @@ export async function verifyBalanceJournalCorrelation({ tolerance, results, book
     expected: movement,
     found: change,
   };
-  report(results, {
-    code: 'COR-001',
-    category,
-    status: 'avertisment',
-    law: 'OMFP 1802/2014; Normele D.406 ANAF',
-    findings: exceeds(movement - change, tolerance) && {
-      title: 'Mișcare netă jurnal ≠ Modificare netă balanță',
-      ...both,
-    },
-    allClear: { title: 'Mișcare netă jurnal = Modificare netă balanță', ...both, law: 'OMFP 1802/2014' },
+  report(run, ledgerRules['COR-001'], {
+    findings: exceeds(movement - change, tolerance) && both,
+    allClear: both,
   });
 
   const moved = accounts
     .map((account) => movementOf(account, turnovers.get(account.account_id) ?? noTurnover))
     .filter(({ hasTurnover, change, movement }) => hasTurnover && exceeds(change - movement, tolerance));
-  report(results, {
-    code: 'COR-002',
-    category,
-    law: 'OMFP 1802/2014; D.406',
+  report(run, ledgerRules['COR-002'], {
     findings: moved.map(({ account_id, description, change, movement }) => ({
       title: plain`Neconcordanță cont ${account_id}`,
       details:
@@ -55,11 +45,10 @@ export async function verifyBalanceJournalCorrelation({ tolerance, results, book
         escaped`Diferență balanță net=${change}`,
       expected: change,
       found: movement,
+      subject: { kind: 'account', code: account_id },
     })),
     allClear: {
-      title: 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont',
       details: `Verificat pe ${accounts.length} conturi`,
-      law: 'OMFP 1802/2014',
     },
   });
 }

@@ -1,20 +1,14 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
+import { invoiceRules } from '../rules/invoices.ts';
 import { escaped, invoiceKinds, placeholders, plain, report, slicesOf, type Run } from './shared.ts';
-
-const category = 'Facturi dublate';
-const law = 'Risc fiscal - înregistrare dublă';
 
 /** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */
 export async function verifyFacturiDublate(run: Run): Promise<void> {
-  const { results } = run;
   const purchases = await repeatedInvoices(run, 'purchase');
   const sales = await repeatedInvoices(run, 'sales');
   const values = await valuesOf(run, purchases);
-  report(results, {
-    code: 'DUB-001',
-    category,
-    law,
+  report(run, invoiceRules['DUB-001'], {
     findings: purchases.map((invoice) => {
       const { invoice_no, partner_id, invoice_date, count } = invoice;
       const value = round2(values.get(keyOf(invoice)) ?? 0);
@@ -25,23 +19,21 @@ export async function verifyFacturiDublate(run: Run): Promise<void> {
           escaped`de ${count} ori (același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ` +
           escaped`Valoare estimată: ${value} RON.`,
         found: value,
+        subject: { kind: 'purchase', code: invoice_no },
       };
     }),
     allClear: sales.length === 0 && {
-      title: 'Nu s-au detectat facturi dublate',
       details: 'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori',
     },
   });
-  report(results, {
-    code: 'DUB-002',
-    category,
-    law,
+  report(run, invoiceRules['DUB-002'], {
     findings: sales.map(({ invoice_no, partner_id, invoice_date, count }) => ({
       title: plain`Factura vânzare ${invoice_no} - ${count} apariții`,
       details:
         escaped`Factura ${invoice_no} de la client ${partner_id} din data ${invoice_date || '?'} apare ` +
         escaped`de ${count} ori (același număr, client și dată). ` +
         'Risc de declarare dublă a veniturilor și TVA colectată.',
+      subject: { kind: 'sales', code: invoice_no },
     })),
   });
 }

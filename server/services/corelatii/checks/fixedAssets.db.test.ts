@@ -39,6 +39,7 @@ test('the threshold of 2025: inventory items below it, fixed assets from it up',
   file.purchase({ supplier: 'Alt SRL', invoice_no: 'F<1', lines: [{ account_id: '628', amount: 1 }] });
   const law = 'OMFP 1802/2014 - Definiție imobilizări corporale';
   const { importId } = await importFixture(db, file);
+  const subject = { kind: 'purchase', code: 'F&lt;1', id: expect.any(Number) };
   expect(await resultsOf(family, importId)).toEqual([
     {
       categorie: 'Erori contabile',
@@ -52,6 +53,7 @@ test('the threshold of 2025: inventory items below it, fixed assets from it up',
       valoare_gasita: 2500,
       diferenta: 0,
       referinta_legala: law,
+      subject,
     },
     {
       categorie: 'Erori contabile',
@@ -65,6 +67,7 @@ test('the threshold of 2025: inventory items below it, fixed assets from it up',
       valoare_gasita: 2499.99,
       diferenta: 0.01,
       referinta_legala: law,
+      subject,
     },
   ]);
   expect(await rowsOf(family, auditFile())).toEqual([]);

@@ -1,4 +1,5 @@
 import { currentYear } from '../../../utils/clock.ts';
+import { invoiceRules } from '../rules/invoices.ts';
 import { applyRules, type LineRule } from './lineRules.ts';
 import { escaped, plain, prefixCondition, type Run } from './shared.ts';
 
@@ -8,11 +9,8 @@ import { escaped, plain, prefixCondition, type Run } from './shared.ts';
  */
 export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<void> {
   const threshold = await thresholdOf(run);
-  const lineRules = rules.map(({ code, account, price, title, side, advice }): LineRule => ({
-    code,
-    category: 'Erori contabile',
-    status: 'avertisment',
-    law: threshold.law,
+  const lineRules = rules.map(({ rule, account, price, title, side, advice }): LineRule => ({
+    rule,
     purchases: {
       where: `${prefixCondition('line.account_id', [account])} AND ${price}`,
       parameters: [threshold.amount],
@@ -25,6 +23,7 @@ export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<voi
           escaped`pe cont ${account_id}. ${side} plafonul de ${threshold.text} RON => ${advice}`,
         expected: threshold.amount,
         found: unit_price,
+        law: rule.laws?.[threshold.law],
       }),
     },
   }));
@@ -33,7 +32,7 @@ export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<voi
 
 const rules = [
   {
-    code: 'PLF-001',
+    rule: invoiceRules['PLF-001'],
     account: '303',
     price: 'line.unit_price >= ?',
     title: 'Obiect inventar peste plafonul MF',
@@ -41,7 +40,7 @@ const rules = [
     advice: 'ar trebui încadrat ca mijloc fix (cls 21)',
   },
   {
-    code: 'PLF-002',
+    rule: invoiceRules['PLF-002'],
     account: '21',
     price: 'line.unit_price > 0 AND line.unit_price < ?',
     title: 'Mijloc fix sub plafonul OI',
@@ -59,13 +58,5 @@ async function thresholdOf({ db, importId }: Run) {
   return (period?.period_end_year || currentYear()) >= 2026 ? from2026 : until2025;
 }
 
-const until2025 = {
-  amount: 2500,
-  text: '2.500',
-  law: 'OMFP 1802/2014 - Definiție imobilizări corporale',
-};
-const from2026 = {
-  amount: 5000,
-  text: '5.000',
-  law: 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994) — plafon 5.000 RON din 2026',
-};
+const until2025 = { amount: 2500, text: '2.500', law: 'until2025' };
+const from2026 = { amount: 5000, text: '5.000', law: 'from2026' };

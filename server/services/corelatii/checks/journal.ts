@@ -1,5 +1,6 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
+import { ledgerRules } from '../rules/ledger.ts';
 import {
   escaped,
   exceeds,
@@ -13,40 +14,36 @@ import {
   startsWithAny,
   totalTurnover,
   transactionKey,
+  type Notice,
   type Turnover,
   type Run,
 } from './shared.ts';
 
-const category = 'Jurnal';
-
 /** JRN-001: every transaction has equal debit and credit. */
 export async function verifyJournalDebitCredit(run: Run): Promise<void> {
-  const { tolerance, results } = run;
-  const rule = { code: 'JRN-001', category, law: 'Legea 82/1991 art.20 - Principiul dublei înregistrări' };
+  const rule = ledgerRules['JRN-001'];
   let isEven = true;
   // A program that exports one side wrong does so in every transaction, so they are reported as they come.
   for (const ids of slicesOf(await doubtfulIds(run), 500)) {
     const sums = await sumsOf(run, ids);
     const uneven = (await postingsOf(run, ids))
       .map((posting) => ({ ...posting, ...(sums.get(posting.transaction_id) ?? noTurnover) }))
-      .filter(({ debit, credit }) => exceeds(debit - credit, tolerance));
-    const findings = uneven.map(({ transaction_id, description, debit, credit }) => ({
+      .filter(({ debit, credit }) => exceeds(debit - credit, run.tolerance));
+    const findings = uneven.map(({ transaction_id, description, debit, credit }): Notice => ({
       title: plain`Debit ≠ Credit: tranzacția ${transaction_id}`,
       details: escaped`${description}: Debit=${round2(debit)}, Credit=${round2(credit)}`,
       expected: debit,
       found: credit,
+      subject: { kind: 'transaction', code: transaction_id },
     }));
-    report(results, { ...rule, findings });
+    report(run, rule, { findings });
     isEven &&= findings.length === 0;
   }
   if (!isEven) return;
   const count = await countPostings(run);
-  const allClear = count > 0 && {
-    title: 'Debit = Credit pe fiecare tranzacție',
-    details: `Verificat ${count} tranzacții - toate echilibrate`,
-    law: 'Legea 82/1991 art.20',
-  };
-  report(results, { ...rule, allClear });
+  report(run, rule, {
+    allClear: count > 0 && { details: `Verificat ${count} tranzacții - toate echilibrate` },
+  });
 }
 
 /** The ids that are uneven within a slice of the journal: few, so only these are summed whole. */
@@ -113,20 +110,17 @@ async function postingsOf({ db, importId }: Run, ids: string[]): Promise<Posting
 }
 
 /** JRN-002: the whole journal has equal debit and credit. */
-export async function verifyJournalTotals({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyJournalTotals(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const { debit, credit } = totalTurnover(await books.turnover.byAccount());
   const [total, totalCredit] = [round2(debit), round2(credit)];
-  const totals = { expected: debit, found: credit, law: 'Legea 82/1991 art.20' };
-  report(results, {
-    code: 'JRN-002',
-    category,
+  const totals = { expected: debit, found: credit };
+  report(run, ledgerRules['JRN-002'], {
     findings: exceeds(debit - credit, tolerance) && {
-      title: 'Total general debit ≠ Total general credit',
       details: escaped`Total debit jurnal: ${total}, Total credit jurnal: ${totalCredit}`,
       ...totals,
     },
     allClear: {
-      title: 'Total general debit = Total general credit',
       details: escaped`Total debit: ${total}, Total credit: ${totalCredit}`,
       ...totals,
     },
@@ -138,9 +132,8 @@ export async function verifyJournalTotals({ tolerance, results, books }: Run): P
  * same transaction of the same journal.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
-  const { results } = run;
   const { lines, closed } = await closingLines(run);
-  for (const { code, title, kind, side, opposite, accounts, except } of closings) {
+  for (const { rule, title, kind, side, opposite, accounts, except } of closings) {
     const open = lines.filter(
       (line) =>
         line[side] > 0 &&
@@ -148,17 +141,14 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
         !startsWithAny(line.account_id, except) &&
         !closed[opposite].has(transactionKey(line)),
     );
-    report(results, {
-      code,
-      category: 'Erori contabile',
-      status: 'avertisment',
-      law: 'OMFP 1802/2014',
+    report(run, rule, {
       findings: open.filter(firstOf(['account_id', 'description', side])).map((line) => ({
         title: plain`${title} fără cont 121: ${line.account_id}`,
         details:
           escaped`Contul ${line.account_id} (${line.description}) este pe ${side} fără corespondent 121. ` +
           `Contul 121 nu va fi corelat cu conturile de ${kind}.`,
         found: line[side],
+        subject: { kind: 'account', code: line.account_id },
       })),
     });
   }
@@ -166,7 +156,7 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
 
 const closings = [
   {
-    code: 'CHV-001',
+    rule: ledgerRules['CHV-001'],
     title: 'Cheltuială pe credit',
     kind: 'cheltuieli',
     side: 'credit',
@@ -175,7 +165,7 @@ const closings = [
     except: ['609'],
   },
   {
-    code: 'CHV-002',
+    rule: ledgerRules['CHV-002'],
     title: 'Venit pe debit',
     kind: 'venituri',
     side: 'debit',

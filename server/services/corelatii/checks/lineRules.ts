@@ -1,11 +1,14 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Value } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { report, reportFinding, type Notice, type Rule } from '../report.ts';
-import { refuseTooMany, type Results } from '../results.ts';
+import { report, reportFinding, type Notice, type Outcome } from '../report.ts';
+import { refuseTooMany, type Results, type ResultSubject } from '../results.ts';
+import type { Rule } from '../rules/rule.ts';
 import { firstOf, invoiceKinds, slicesOf, type SliceQuery, type Run } from './shared.ts';
 
-/** A rule about single lines of the journal or of invoices. */
-export interface LineRule extends Rule {
+/** A rule about single lines of the journal or of invoices. Findings speak of the line's entry or invoice. */
+export interface LineRule extends Outcome {
+  rule: Rule;
   journal?: Objection<JournalLine>;
   purchases?: Objection<InvoiceLine>;
   sales?: Objection<InvoiceLine>;
@@ -31,6 +34,7 @@ export function toInvoices(objection: Objection<InvoiceLine>) {
 }
 
 export interface JournalLine extends Line {
+  tranzactie_id: number;
   transaction_id: string;
   /** The earliest under the transaction's id; known to findings only. */
   date: string;
@@ -41,6 +45,7 @@ export interface JournalLine extends Line {
 
 export interface InvoiceLine extends Line {
   kind: 'purchase' | 'sales';
+  invoice_id: number;
   invoice_no: string;
   invoice_date: string;
   partner_id: string;
@@ -75,12 +80,15 @@ interface Joined {
  */
 export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): Promise<void> {
   let found = run.results.length;
-  const collectors = rules.map((rule) => collector(rule, () => refuseTooMany((found += 1))));
-  await read(journal, (rule) => rule.journal);
-  await read(invoices('purchase'), (rule) => rule.purchases);
-  await read(invoices('sales'), (rule) => rule.sales);
-  for (const { rule, results } of collectors) {
-    if (results.length === 0) report(results, { ...rule, findings: rule.summary?.() ?? rule.findings });
+  const collectors = rules.map((lineRule) => collector(lineRule, () => refuseTooMany((found += 1))));
+  await read(journal, ({ journal }) => journal);
+  await read(invoices('purchase'), ({ purchases }) => purchases);
+  await read(invoices('sales'), ({ sales }) => sales);
+  for (const { lineRule, results } of collectors) {
+    if (results.length === 0) {
+      const { rule, summary, findings = summary?.(), allClear } = lineRule;
+      report({ results }, rule, { findings, allClear });
+    }
     for (const result of results) run.results.push(result);
   }
 
@@ -88,8 +96,8 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
     source: Source<Line>,
     objectionOf: (rule: LineRule) => Objection<Line> | undefined,
   ) {
-    const objections = collectors.flatMap(({ rule, add }) => {
-      const objection = objectionOf(rule);
+    const objections = collectors.flatMap(({ lineRule, add }) => {
+      const objection = objectionOf(lineRule);
       return objection ? { ...objection, add, isNew: firstOf(objection.once) } : [];
     });
     if (objections.length === 0) return;
@@ -102,7 +110,10 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
           const isExplained = await explained?.(part);
           const broken = isExplained ? part.filter((line) => !isExplained(line)) : part;
           if (broken.length > 0) await source.complete(run, broken);
-          for (const line of broken.filter(isNew)) [finding(line) ?? []].flat().forEach(add);
+          for (const line of broken.filter(isNew)) {
+            const subject = source.subjectOf(line);
+            for (const notice of [finding(line) ?? []].flat()) add(notice, subject);
+          }
           await turnOfEventLoop();
         }
       }
@@ -111,18 +122,22 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
 }
 
 /** A rule with the results of its findings; each is counted. */
-function collector(rule: LineRule, count: () => void) {
+function collector(lineRule: LineRule, count: () => void) {
+  const { rule } = lineRule;
   const results: Results = [];
   let last: Notice = { details: '' };
-  const add = (finding: Notice) => {
+  const add = (finding: Notice, subject: ResultSubject) => {
     count();
+    finding.subject ??= subject;
+    finding.law ??= rule.laws?.[subject.kind];
     // There can be a million findings: neighbours that read alike share their texts.
     if (finding.title === last.title) finding.title = last.title;
     if (finding.details === last.details) finding.details = last.details;
+    if (isDeepStrictEqual(finding.subject, last.subject)) finding.subject = last.subject;
     last = finding;
-    reportFinding(results, rule, finding);
+    reportFinding({ results }, rule, finding);
   };
-  return { rule, results, add };
+  return { lineRule, results, add };
 }
 
 /** The lines that fulfil some condition, with the conditions that they fulfil: every column costs time. */
@@ -156,14 +171,20 @@ interface Source<Line> {
   select: string;
   from: string;
   join?: string;
+  subjectOf: (line: Line) => ResultSubject;
   /** Adds what stands in other tables. */
   complete: (run: Run, lines: Line[]) => Promise<void>;
 }
 
 const journal: Source<JournalLine> = {
-  select: `transaction_id, account_id, supplier_id, description, debit_amount, credit_amount, currency_code,
+  select: `tranzactie_id, transaction_id, account_id, supplier_id, description, debit_amount, credit_amount, currency_code,
     currency_amount, exchange_rate, tax_type, tax_code, tax_amount`,
   from: 'transaction_lines',
+  subjectOf: ({ transaction_id, tranzactie_id }) => ({
+    kind: 'transaction',
+    code: transaction_id,
+    id: tranzactie_id,
+  }),
   async complete({ books }, lines) {
     const dates = await books.earliestDates();
     for (const line of lines) line.date = dates.get(line.transaction_id) ?? '';
@@ -173,11 +194,12 @@ const journal: Source<JournalLine> = {
 function invoices(kind: InvoiceLine['kind']): Source<InvoiceLine> {
   const { lines: from, ofLine: join, partner, partners } = invoiceKinds[kind];
   return {
-    select: `'${kind}' AS kind, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
+    select: `'${kind}' AS kind, line.invoice_id, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
       line.line_number, line.account_id, line.description, line.quantity, line.unit_price, line.amount,
       line.currency_code, line.currency_amount, line.exchange_rate, line.tax_type, line.tax_code, line.tax_amount`,
     from,
     join,
+    subjectOf: ({ invoice_no, invoice_id }) => ({ kind, code: invoice_no, id: invoice_id }),
     async complete({ books }, lines) {
       const names = await books[partners].names();
       for (const line of lines) line.partner = names.get(line.partner_id) ?? '';

@@ -1,4 +1,5 @@
 import { round2 } from '../../../utils/money.ts';
+import { partnerRules } from '../rules/partners.ts';
 import {
   addBalances,
   escaped,
@@ -9,21 +10,17 @@ import {
   startsWithAny,
   type Account,
   type Balances,
+  type Notice,
   type PartnerBalances,
   type Run,
 } from './shared.ts';
 
-const law = 'OMFP 1802/2014 - Conturi sintetice și analitice';
-
 /** FRN-001: the suppliers on an account close with what the account itself closes with. */
-export async function verifySupplierBalances({ tolerance, results, books }: Run): Promise<void> {
+export async function verifySupplierBalances(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const suppliers = sumsByAccount(await books.suppliers.balances());
   const isOwed = (account: string) => startsWithAny(account, ['401', '403', '404', '405', '408', '419']);
-  report(results, {
-    code: 'FRN-001',
-    category: 'Furnizori',
-    status: 'avertisment',
-    law,
+  report(run, partnerRules['FRN-001'], {
     findings: compare(suppliers, await books.chartOfAccounts(), isOwed)
       .filter(({ closing }) => exceeds(closing.difference, tolerance))
       .map(({ account, closing: { synthetic, analytic, difference } }) => ({
@@ -34,29 +31,28 @@ export async function verifySupplierBalances({ tolerance, results, books }: Run)
           pageMarker('COMPARE', 'suppliers', account),
         expected: synthetic,
         found: analytic,
+        subject: { kind: 'account', code: account },
       })),
     allClear: suppliers.size > 0 && {
-      title: 'Solduri analitice furnizori concordă cu soldurile sintetice',
       details: `Verificat pe ${suppliers.size} conturi`,
-      law: 'OMFP 1802/2014',
     },
   });
 }
 
 /** CLI-001 and CLI-002: the customers on an account open and close with what the account itself does. */
-export async function verifyCustomerBalances({ tolerance, results, books }: Run): Promise<void> {
+export async function verifyCustomerBalances(run: Run): Promise<void> {
+  const { tolerance, books } = run;
   const customers = sumsByAccount(await books.customers.balances());
   const isOwed = (account: string) => account.startsWith('419');
-  const category = 'Erori corelații';
   const differing = compare(customers, await books.chartOfAccounts(), isOwed)
     .flatMap(({ account, opening, closing }) => [
-      { account, code: 'CLI-001', sign: 'SI', name: 'inițial', kind: 'si', ...opening },
-      { account, code: 'CLI-002', sign: 'SF', name: 'final', kind: 'sf', ...closing },
+      { account, rule: partnerRules['CLI-001'], sign: 'SI', name: 'inițial', kind: 'si', ...opening },
+      { account, rule: partnerRules['CLI-002'], sign: 'SF', name: 'final', kind: 'sf', ...closing },
     ])
     .filter(({ difference }) => exceeds(difference, tolerance));
 
-  for (const { account, code, sign, name, kind, synthetic, analytic, difference } of differing) {
-    const finding = {
+  for (const { account, rule, sign, name, kind, synthetic, analytic, difference } of differing) {
+    const findings: Notice = {
       title: plain`${sign} clienți ≠ ${sign} balanță cont ${account}`,
       details:
         escaped`Sold ${name} analitic clienți: ${analytic}, sold ${name} sintetic: ${synthetic} ` +
@@ -64,16 +60,12 @@ export async function verifyCustomerBalances({ tolerance, results, books }: Run)
         pageMarker('COMPARE', 'customers', account, kind),
       expected: synthetic,
       found: analytic,
+      subject: { kind: 'account', code: account },
     };
-    report(results, { code, category, law, findings: finding });
+    report(run, rule, { findings });
   }
   if (differing.length > 0 || customers.size === 0) return;
-  const allClear = {
-    title: 'Solduri analitice clienți concordă cu soldurile sintetice',
-    details: `Verificat pe ${customers.size} conturi`,
-    law: 'OMFP 1802/2014',
-  };
-  report(results, { code: 'CLI-001', category, allClear });
+  report(run, partnerRules['CLI-001'], { allClear: { details: `Verificat pe ${customers.size} conturi` } });
 }
 
 /** The partners' balances by the account that carries them. */

@@ -1,26 +1,23 @@
 import { round2 } from '../../../utils/money.ts';
+import { partnerRules } from '../rules/partners.ts';
 import { escaped, exceeds, pageMarker, plain, report, startsWithAny, type Run } from './shared.ts';
 
 /** PAY-001: what the payments section adds up to, for information. */
-export async function verifyPayments({ results, books }: Run): Promise<void> {
-  const payments = await books.paymentSums();
+export async function verifyPayments(run: Run): Promise<void> {
+  const payments = await run.books.paymentSums();
   const total = (indicator: string) =>
     payments.reduce((sum, payment) => sum + (payment.indicator === indicator ? payment.amount : 0), 0);
   const [debit, credit] = [round2(total('D')), round2(total('C'))];
-  report(results, {
-    code: 'PAY-001',
-    category: 'Plăți',
+  report(run, partnerRules['PAY-001'], {
     allClear: (debit > 0 || credit > 0) && {
-      title: 'Totaluri plăți',
       details: escaped`Total debit plăți: ${debit}, Total credit plăți: ${credit}`,
-      law: 'OMFP 2634/2015',
     },
   });
 }
 
 /** PAY-002: what a supplier was paid is debited to him in the journal. */
 export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
-  const { tolerance, results, books } = run;
+  const { tolerance, books } = run;
   const names = await books.suppliers.names();
   const turnovers = await books.suppliers.turnovers();
   const payments = [...(await paidToSuppliers(run))].map(([supplier, paid]) => {
@@ -31,11 +28,7 @@ export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
     const name = names.get(supplier);
     return { supplier, partner: name ? `${name} (${supplier})` : supplier, paid, posted };
   });
-  report(results, {
-    code: 'PAY-002',
-    category: 'Erori corelații',
-    status: 'avertisment',
-    law: 'D.406 ANAF - Secțiunea Payments vs GeneralLedgerEntries',
+  report(run, partnerRules['PAY-002'], {
     findings: payments
       .filter(({ paid, posted }) => exceeds(paid - posted, tolerance))
       .map(({ supplier, partner, paid, posted }) => ({
@@ -46,6 +39,7 @@ export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
           pageMarker('PAYDETAIL', supplier),
         expected: paid,
         found: posted,
+        subject: { kind: 'supplier', code: supplier },
       })),
   });
 }

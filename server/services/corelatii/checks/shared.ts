@@ -2,8 +2,9 @@ import { invoiceTables } from '../../books/invoiceTables.ts';
 
 export * from '../../books/index.ts';
 export { placeholders, slicesOf } from '../../../utils/lists.ts';
-export { report, type Notice, type Rule } from '../report.ts';
+export { report, type Notice } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
+export type { Rule } from '../rules/rule.ts';
 export type { Run } from '../run.ts';
 export { escaped, fixedNumber, optional, plain, plainNumber } from '../texts.ts';
 

@@ -1,5 +1,6 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
+import { vatRules } from '../rules/vat.ts';
 import {
   escaped,
   exceeds,
@@ -14,8 +15,6 @@ import {
   type Run,
 } from './shared.ts';
 
-const category = 'TVA';
-
 export async function verifyTVA(run: Run): Promise<void> {
   await verifyCollectedVat(run);
   await verifyRates(run);
@@ -23,20 +22,15 @@ export async function verifyTVA(run: Run): Promise<void> {
 
 /** TVA-002: the VAT of the sales invoices is posted on the accounts of collected VAT. */
 async function verifyCollectedVat(run: Run): Promise<void> {
-  const { tolerance, results } = run;
   const { invoiced, posted, count, worst } = await compareSales(run);
   // Credit notes that cancel the sales leave noise in the sums.
   const isSold = round2(invoiced) > 0;
   if (!isSold && round2(posted) <= 0) return;
   const difference = Math.abs(invoiced - posted);
   const share = isSold ? round2((difference / invoiced) * 100) : 0;
-  const totals = { expected: invoiced, found: posted, law: 'Cod Fiscal art.297-300' };
-  report(results, {
-    code: 'TVA-002',
-    category,
-    status: 'avertisment',
-    findings: exceeds(difference, tolerance) && {
-      title: 'TVA colectat facturi ≠ Cont TVA colectat',
+  const totals = { expected: invoiced, found: posted };
+  report(run, vatRules['TVA-002'], {
+    findings: exceeds(difference, run.tolerance) && {
       details:
         `TVA total din facturi emise (vânzări): ${lei(invoiced)}. TVA contabilizat pe ct. 4427/4428 ` +
         `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${share}%).` +
@@ -44,7 +38,6 @@ async function verifyCollectedVat(run: Run): Promise<void> {
       ...totals,
     },
     allClear: {
-      title: 'TVA colectat facturi = Cont TVA colectat',
       details:
         `TVA total din facturi emise (vânzări): ${lei(invoiced)} concordă cu TVA contabilizat pe ` +
         `ct. 4427/4428: ${lei(posted)}. Diferența de ${lei(difference)} este în limita toleranței.`,
@@ -70,7 +63,6 @@ function listOfSales(worst: ComparedSale[], count: number): string {
 
 /** TVA-003: the VAT rates of the tax table are Romanian ones. */
 async function verifyRates(run: Run): Promise<void> {
-  const { results } = run;
   const unusual = (await vatRates(run)).filter((rate) => !isRomanian(rate));
   const codes = new Set(unusual.flatMap(({ code }) => code || []));
   const usesOf = await usesOfCodes(run, [...codes]);
@@ -79,36 +71,26 @@ async function verifyRates(run: Run): Promise<void> {
     const uses = usesOf.get(code ?? '')?.join('; ');
     return escaped`${percentage}% (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
   });
-  report(results, {
-    code: 'TVA-003',
-    category,
-    status: 'avertisment',
-    law: 'Cod Fiscal art.291 - Cotele de TVA (cote valide RO: 0%, 5%, 9%, 11%, 19%, 21%)',
+  report(run, vatRules['TVA-003'], {
     findings: rates.length > 0 && {
-      title: 'Cote TVA nestandard detectate',
       details: `Cote nestandard: ${rates.join(' | ')}`,
     },
     allClear: {
-      title: 'Cotele TVA sunt conforme',
       details: 'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)',
-      law: 'Cod Fiscal art.291',
     },
   });
 }
 
 /** TVA-004: the VAT that was due when the period began is paid during it. */
-export async function verifyTVANeplatit({ results, books }: Run): Promise<void> {
+export async function verifyTVANeplatit(run: Run): Promise<void> {
+  const { books } = run;
   const isDue = (accountId: string) => accountId.startsWith('4423');
   const due = (await books.chartOfAccounts())
     .filter(({ account_id }) => isDue(account_id))
     .reduce((sum, { sic }) => sum + sic, 0);
   const { debit: paid } = totalTurnover(await books.turnover.byAccount(), isDue);
   const rest = round2(due - paid);
-  report(results, {
-    code: 'TVA-004',
-    category,
-    status: 'avertisment',
-    law: 'Cod Fiscal - Obligații de plată TVA',
+  report(run, vatRules['TVA-004'], {
     findings: due > 0 &&
       rest > 100 && {
         title: `TVA de plată restant: ${lei(rest)}`,

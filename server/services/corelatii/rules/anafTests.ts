@@ -1,7 +1,7 @@
 import { rulesOf } from './rule.ts';
 
 /** The consistency tests that the tax authority published for audit files. */
-export const anafTests = rulesOf({
+export const anafTestRules = rulesOf({
   'ANAF-001': {
     ...test(1),
     title: 'TaxType 300 cu TaxAmount≠0 dar TaxCode=000000',

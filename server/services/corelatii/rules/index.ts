@@ -1,19 +1,19 @@
-import { anafTests } from './anafTests.ts';
-import { invoices } from './invoices.ts';
-import { ledger } from './ledger.ts';
-import { partners } from './partners.ts';
-import { registry } from './registry.ts';
+import { anafTestRules } from './anafTests.ts';
+import { invoiceRules } from './invoices.ts';
+import { ledgerRules } from './ledger.ts';
+import { partnerRules } from './partners.ts';
+import { registryRules } from './registry.ts';
 import type { Rule } from './rule.ts';
-import { vat } from './vat.ts';
+import { vatRules } from './vat.ts';
 
 /** All rules, group by group. */
 export const ruleBook: readonly Rule[] = [
-  ...Object.values(ledger),
-  ...Object.values(vat),
-  ...Object.values(invoices),
-  ...Object.values(partners),
-  ...Object.values(anafTests),
-  ...Object.values(registry),
+  ...Object.values(ledgerRules),
+  ...Object.values(vatRules),
+  ...Object.values(invoiceRules),
+  ...Object.values(partnerRules),
+  ...Object.values(anafTestRules),
+  ...Object.values(registryRules),
 ];
 
 /** Two rules may share a code. Without a category, or in one that lacks the code, the first counts. */

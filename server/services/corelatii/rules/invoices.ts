@@ -12,7 +12,7 @@ const assetThreshold = {
 };
 
 /** The accounts, codes, taxes and amounts of invoice lines and of the journal lines that book them. */
-export const invoices = rulesOf({
+export const invoiceRules = rulesOf({
   'CNT-001': {
     category: 'Conturi eronate',
     law: 'D.406 ANAF - Structura GeneralLedgerAccounts',

@@ -8,7 +8,7 @@ const continuity = 'OMFP 2634/2015 - Continuitatea exercițiului';
 const fileFormat = 'Specificații tehnice D.406 ANAF';
 
 /** Balances, journal, what ties them together, and the form that the law asks of the books. */
-export const ledger = rulesOf({
+export const ledgerRules = rulesOf({
   'BAL-001': {
     category: 'Balanță',
     law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',

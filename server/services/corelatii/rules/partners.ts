@@ -3,7 +3,7 @@ import { rulesOf } from './rule.ts';
 const analyticAccounts = 'OMFP 1802/2014 - Conturi sintetice și analitice';
 
 /** Partners' balances against their accounts, and payments against the journal. */
-export const partners = rulesOf({
+export const partnerRules = rulesOf({
   'FRN-001': {
     category: 'Furnizori',
     status: 'avertisment',

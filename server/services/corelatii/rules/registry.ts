@@ -11,7 +11,7 @@ function link(address: string, text: string): string {
 }
 
 /** What public registers say of partners and of the company itself. Until their checks are here, only tips. */
-export const registry = rulesOf({
+export const registryRules = rulesOf({
   'ANAF-001': {
     category: 'Verificare ANAF',
     tips: [

@@ -2,7 +2,7 @@ import { rulesOf } from './rule.ts';
 
 const collectedVat = 'Cod Fiscal art.297-300';
 
-export const vat = rulesOf({
+export const vatRules = rulesOf({
   'TVA-002': {
     category: 'TVA',
     title: 'TVA colectat facturi ≠ Cont TVA colectat',

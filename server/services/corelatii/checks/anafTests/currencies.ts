@@ -1,11 +1,12 @@
+import { anafTestRules } from '../../rules/anafTests.ts';
 import { toInvoices, type InvoiceLine, type JournalLine, type LineRule } from '../lineRules.ts';
 import { escaped, exceedsCondition, fixedNumber, plainNumber, type Notice } from '../shared.ts';
-import { amountOf, anafTest, entryOf, itemOf, journalAmount } from './naming.ts';
+import { amountOf, entryOf, itemOf, journalAmount } from './naming.ts';
 
 /** ANAF-018 and ANAF-019: a line's amount is in lei, its currency amount in the currency of the document. */
 export const currencyTests: LineRule[] = [
   {
-    ...anafTest('ANAF-018', 17, 'Amount ≠ CurrencyAmount în moneda RON'),
+    rule: anafTestRules['ANAF-018'],
     ...toEveryLine(
       (amount) => `currency_amount <> 0 AND ${exceedsCondition(`${amount} - currency_amount`, 1)}
         AND UPPER(currency_code) = 'RON'`,
@@ -18,7 +19,7 @@ export const currencyTests: LineRule[] = [
     allClear: { details: 'Toate tranzacțiile în RON au Amount = CurrencyAmount' },
   },
   {
-    ...anafTest('ANAF-019', 18, 'Amount = CurrencyAmount în monedă străină'),
+    rule: anafTestRules['ANAF-019'],
     ...toEveryLine(
       (amount) => `currency_amount <> 0 AND NOT ${exceedsCondition(`${amount} - currency_amount`, 0.01)}
         AND currency_code <> '' AND UPPER(currency_code) <> 'RON'`,

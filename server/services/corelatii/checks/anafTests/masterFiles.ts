@@ -1,4 +1,6 @@
 import { round2 } from '../../../../utils/money.ts';
+import { anafTestRules } from '../../rules/anafTests.ts';
+import type { LineRule } from '../lineRules.ts';
 import {
   escaped,
   exceeds,
@@ -6,16 +8,14 @@ import {
   totalBalances,
   type Account,
   type Notice,
-  type Rule,
   type Run,
 } from '../shared.ts';
 import type { TaxEntry } from './taxTable.ts';
-import { anafTest } from './naming.ts';
 
 /** ANAF-012: accounts have all their fields. */
-export function completeAccounts(accounts: Account[]): Rule {
+export function completeAccounts(accounts: Account[]): LineRule {
   return {
-    ...anafTest('ANAF-012', 5, 'Câmpuri lipsă în planul de conturi'),
+    rule: anafTestRules['ANAF-012'],
     findings: accounts.flatMap(({ account_id, description, type }) => {
       const missing = emptyOf({
         'Account ID': account_id,
@@ -23,28 +23,26 @@ export function completeAccounts(accounts: Account[]): Rule {
         'Account Type': type,
       });
       const details = escaped`Cont ${account_id || '(gol)'}: lipsesc câmpurile: ${missing}`;
-      return missing ? { details } : [];
+      return missing ? { details, subject: { kind: 'account', code: account_id } } : [];
     }),
     allClear: { details: 'Toate conturile au Account ID, Description și Account Type completate' },
   };
 }
 
 /** ANAF-013 and ANAF-014: partners have all their fields, and one code. */
-export async function completePartners(run: Run): Promise<Rule[]> {
+export async function completePartners(run: Run): Promise<LineRule[]> {
   return [
     {
-      ...anafTest('ANAF-013', 6, 'Câmpuri lipsă la clienți'),
-      findings: await incompletePartners(run, 'customers', 'customer_id', 'CustomerID', 'Client'),
+      rule: anafTestRules['ANAF-013'],
+      findings: await incompletePartners(run, 'customer', 'CustomerID', 'Client'),
       allClear: {
-        title: 'Completitudine și consistență clienți',
         details: 'Toți clienții au câmpurile obligatorii completate și RegistrationNumber = CustomerID',
       },
     },
     {
-      ...anafTest('ANAF-014', 7, 'Câmpuri lipsă la furnizori'),
-      findings: await incompletePartners(run, 'suppliers', 'supplier_id', 'SupplierID', 'Furnizor'),
+      rule: anafTestRules['ANAF-014'],
+      findings: await incompletePartners(run, 'supplier', 'SupplierID', 'Furnizor'),
       allClear: {
-        title: 'Completitudine și consistență furnizori',
         details: 'Toți furnizorii au câmpurile obligatorii completate și RegistrationNumber = SupplierID',
       },
     },
@@ -53,28 +51,30 @@ export async function completePartners(run: Run): Promise<Rule[]> {
 
 async function incompletePartners(
   { books }: Run,
-  table: string,
-  column: string,
+  kind: 'supplier' | 'customer',
   field: string,
   partner: string,
 ): Promise<Notice[]> {
   const incomplete: Notice[] = [];
   const twoCodes: Notice[] = [];
   for await (const partners of books.slices<Partner>({
-    select: `${column} AS id, registration_number, name, address_city AS city, address_country AS country`,
-    from: table,
+    select: `${kind}_id AS id, registration_number, name, address_city AS city, address_country AS country`,
+    from: `${kind}s`,
   })) {
     for (const { id, registration_number, name, city, country } of partners) {
+      const subject = { kind, code: id };
       const shownName = name || '(fără nume)';
       const missing = emptyOf({ [field]: id, Name: name, City: city, Country: country });
       if (missing) {
-        incomplete.push({ details: escaped`${partner} ${id || '(gol)'} – ${shownName}: lipsesc ${missing}` });
+        const details = escaped`${partner} ${id || '(gol)'} – ${shownName}: lipsesc ${missing}`;
+        incomplete.push({ details, subject });
       }
       if (id && registration_number && registration_number !== id) {
         twoCodes.push({
           title: `RegistrationNumber ≠ ${field}`,
           details: escaped`${partner} ${shownName}: RegistrationNumber=${registration_number} ≠ ${field}=${id}`,
           status: 'avertisment',
+          subject,
         });
       }
     }
@@ -91,9 +91,9 @@ interface Partner {
 }
 
 /** ANAF-015: the tax table has all its fields; 0% is a percentage too. */
-export function completeTaxTable(entries: TaxEntry[]): Rule {
+export function completeTaxTable(entries: TaxEntry[]): LineRule {
   return {
-    ...anafTest('ANAF-015', 8, 'Câmpuri lipsă în Tax Table'),
+    rule: anafTestRules['ANAF-015'],
     findings: entries.flatMap(({ tax_type, tax_code, tax_percentage, country }) => {
       const missing = emptyOf({
         TaxType: tax_type,
@@ -116,15 +116,15 @@ function emptyOf(fields: Record<string, string | number | null>): string {
 }
 
 /** ANAF-016 and ANAF-017: the debit balances of all accounts equal the credit balances. */
-export function evenBalances(accounts: Account[], tolerance: number): Rule[] {
+export function evenBalances(accounts: Account[], tolerance: number): LineRule[] {
   const { sid, sic, sfd, sfc } = totalBalances(accounts);
   return [
-    { code: 'ANAF-016', number: 12, kind: 'inițiale', debit: sid, credit: sic },
-    { code: 'ANAF-017', number: 13, kind: 'finale', debit: sfd, credit: sfc },
-  ].map(({ code, number, kind, debit, credit }) => {
+    { rule: anafTestRules['ANAF-016'], kind: 'inițiale', debit: sid, credit: sic },
+    { rule: anafTestRules['ANAF-017'], kind: 'finale', debit: sfd, credit: sfc },
+  ].map(({ rule, kind, debit, credit }) => {
     const [debitText, creditText] = [fixedNumber(debit, 2), fixedNumber(credit, 2)];
     return {
-      ...anafTest(code, number, `Solduri ${kind} debitoare ≠ creditoare (excl cls 8,9)`),
+      rule,
       findings: exceeds(debit - credit, tolerance) && {
         details:
           `Total solduri ${kind} debitoare=${debitText}, creditoare=${creditText}, ` +

@@ -1,11 +1,6 @@
 import { invoiceKinds } from '../shared.ts';
 import type { InvoiceLine, JournalLine } from '../lineRules.ts';
 
-/** What all tests have in common; the authority's own number of a test is not always that of the code. */
-export function anafTest(code: string, number: number, title: string) {
-  return { code, category: 'Teste ANAF', title, law: `SAF-T D406 – Test consistență ANAF nr. ${number}` };
-}
-
 /** How findings name a line of the journal, and one of an invoice. */
 export function entryOf({ transaction_id, account_id }: JournalLine): string {
   return `Tranzacția ${transaction_id}, cont ${account_id}`;

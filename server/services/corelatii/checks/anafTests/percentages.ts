@@ -1,8 +1,9 @@
+import { anafTestRules } from '../../rules/anafTests.ts';
 import type { InvoiceLine, LineRule, Objection } from '../lineRules.ts';
 import { escaped, exceeds, exceedsCondition, fixedNumber, placeholders } from '../shared.ts';
 import { nearestBase, type DeclaredBases } from './declaredBases.ts';
 import { isTaxed, type TaxTable } from './taxTable.ts';
-import { amountOf, anafTest, entryOf, itemOf, journalAmount } from './naming.ts';
+import { amountOf, entryOf, itemOf, journalAmount } from './naming.ts';
 
 /**
  * ANAF-002: a tax in the journal is its code's percentage of the line. What another tax than VAT was
@@ -12,7 +13,7 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
   const codes = [...declaredBases.keys()];
   const declared = codes.length > 0 ? `OR tax_code IN (${placeholders(codes)})` : '';
   return {
-    ...anafTest('ANAF-002', 2, 'TaxAmount nu corespunde cu procentul de taxă'),
+    rule: anafTestRules['ANAF-002'],
     journal: {
       where: `tax_amount <> 0 AND highest_percentage > 0
         AND (tax_type = '300' AND ${taxIsOff(journalAmount)} ${declared})`,
@@ -62,12 +63,12 @@ export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
   });
   return [
     {
-      ...anafTest('ANAF-020', 21, 'TVA incorect pe linie factură vânzare'),
+      rule: anafTestRules['ANAF-020'],
       sales: isOff,
       allClear: allClear('vânzare'),
     },
     {
-      ...anafTest('ANAF-021', 22, 'TVA incorect pe linie factură cumpărare'),
+      rule: anafTestRules['ANAF-021'],
       purchases: isOff,
       allClear: allClear('cumpărare'),
     },

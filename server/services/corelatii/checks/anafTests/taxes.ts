@@ -1,28 +1,29 @@
+import { anafTestRules } from '../../rules/anafTests.ts';
 import type { JournalLine, LineRule, Objection } from '../lineRules.ts';
-import { escaped, prefixCondition } from '../shared.ts';
+import { escaped, prefixCondition, type Rule } from '../shared.ts';
 import type { DeclaredBases } from './declaredBases.ts';
 import { journalPercentageTest } from './percentages.ts';
 import { isTaxed, type TaxTable } from './taxTable.ts';
-import { anafTest, entryOf } from './naming.ts';
+import { entryOf } from './naming.ts';
 
 /** ANAF-001 to ANAF-011: the tax fields of a journal line fit each other, its account and the tax table. */
 export function journalTaxTests(taxTable: TaxTable, declaredBases: DeclaredBases): LineRule[] {
   return [
-    taxHasCode('ANAF-001', 1, '300', ' (ar trebui completat cu un cod de taxă valid)'),
+    taxHasCode(anafTestRules['ANAF-001'], '300', ' (ar trebui completat cu un cod de taxă valid)'),
     journalPercentageTest(taxTable, declaredBases),
-    taxHasCode('ANAF-003', 3, '000'),
-    taxStatedOnce('ANAF-004', 4, '4426', 'deductibilă'),
-    taxStatedOnce('ANAF-005', 5, '4427', 'colectată'),
-    taxStatedOnce('ANAF-006', 6, '4428', 'neexigibilă'),
+    taxHasCode(anafTestRules['ANAF-003'], '000'),
+    taxStatedOnce(anafTestRules['ANAF-004'], '4426', 'deductibilă'),
+    taxStatedOnce(anafTestRules['ANAF-005'], '4427', 'colectată'),
+    taxStatedOnce(anafTestRules['ANAF-006'], '4428', 'neexigibilă'),
     codeIsListed,
     {
-      ...anafTest('ANAF-008', 8, 'Operațiune scutită/neimpozabilă cu TaxAmount≠0'),
+      rule: anafTestRules['ANAF-008'],
       journal: noTaxAtZero(taxTable, ['301', '302', '303', '305', '307'], 'scutit/neimpozabil'),
       allClear: { details: 'Nicio operațiune scutită/neimpozabilă nu are TaxAmount≠0' },
     },
     reverseChargeHasTax(taxTable),
     {
-      ...anafTest('ANAF-010', 10, 'Achiziție scutită/neimpozabilă cu TaxAmount≠0'),
+      rule: anafTestRules['ANAF-010'],
       journal: noTaxAtZero(taxTable, ['304', '305'], 'achiziție scutită'),
       allClear: { details: 'Nicio achiziție scutită/neimpozabilă nu are TaxAmount≠0' },
     },
@@ -33,9 +34,9 @@ export function journalTaxTests(taxTable: TaxTable, declaredBases: DeclaredBases
 const withTax = 'tax_amount <> 0';
 const withoutTax = 'COALESCE(tax_amount, 0) = 0';
 
-function taxHasCode(code: string, number: number, type: string, advice = ''): LineRule {
+function taxHasCode(rule: Rule, type: string, advice = ''): LineRule {
   return {
-    ...anafTest(code, number, `TaxType ${type} cu TaxAmount≠0 dar TaxCode=000000`),
+    rule,
     journal: {
       where: `${withTax} AND tax_type = '${type}' AND tax_code = '000000'`,
       finding: (line) => ({
@@ -48,9 +49,9 @@ function taxHasCode(code: string, number: number, type: string, advice = ''): Li
 }
 
 /** A tax is stated on the line that it is owed for, and not again on the account of VAT. */
-function taxStatedOnce(code: string, number: number, account: string, kind: string): LineRule {
+function taxStatedOnce(rule: Rule, account: string, kind: string): LineRule {
   return {
-    ...anafTest(code, number, `Cont ${account} (TVA ${kind}) cu TaxAmount completat`),
+    rule,
     journal: {
       where: `${withTax} AND ${prefixCondition('account_id', [account])}`,
       finding: (line) => ({
@@ -70,7 +71,7 @@ function taxStatedOnce(code: string, number: number, account: string, kind: stri
 }
 
 const codeIsListed: LineRule = {
-  ...anafTest('ANAF-007', 7, 'TaxCode invalid pentru TaxType din nomenclatorul SAF-T'),
+  rule: anafTestRules['ANAF-007'],
   journal: {
     where: `tax_type IN ('301', '302', '303', '304', '305', '307', '344', '390')
       AND tax_code NOT IN ('', '000000') AND listed_code IS NULL`,
@@ -103,7 +104,7 @@ function noTaxAtZero(taxTable: TaxTable, types: string[], kind: string): Objecti
 /** Whoever buys under reverse charge works out the VAT himself. */
 function reverseChargeHasTax(taxTable: TaxTable): LineRule {
   return {
-    ...anafTest('ANAF-009', 9, 'Achiziție taxare inversă fără TaxAmount pe cont bază'),
+    rule: anafTestRules['ANAF-009'],
     journal: {
       where: `${withoutTax} AND tax_type IN ('304', '305') AND highest_percentage > 0
         AND NOT ${prefixCondition('account_id', ['4426', '4427'])}`,
@@ -124,7 +125,7 @@ function reverseChargeHasTax(taxTable: TaxTable): LineRule {
 
 /** Goods that are missing or used otherwise are charged to the company itself. */
 const selfChargeHasTax: LineRule = {
-  ...anafTest('ANAF-011', 11, 'Notă contabilă autocolectare fără TaxAmount'),
+  rule: anafTestRules['ANAF-011'],
   journal: {
     where: `${withoutTax} AND tax_code IN ('380001', '380002', '380003', '380004', '380005')
       AND NOT ${prefixCondition('account_id', ['4426', '4427', '4428'])}`,

@@ -1,15 +1,12 @@
+import { invoiceRules } from '../../rules/invoices.ts';
 import { toInvoices, type InvoiceLine, type LineRule, type Objection } from '../lineRules.ts';
 import { escaped, invoiceKinds, optional, plain, prefixCondition } from '../shared.ts';
-import { invoiceOf, laws, nameOfInvoice, numberOf } from './naming.ts';
-
-const category = 'Conturi eronate';
+import { invoiceOf, nameOfInvoice, numberOf } from './naming.ts';
 
 /** The account of an invoice line stands in the chart of accounts. */
 export function accountInChart(importId: number): LineRule {
   return {
-    code: 'CNT-001',
-    category,
-    law: 'D.406 ANAF - Structura GeneralLedgerAccounts',
+    rule: invoiceRules['CNT-001'],
     ...toInvoices({
       where: `line.account_id <> ''
         AND line.account_id NOT IN (SELECT account_id FROM conturi WHERE import_id = ?)`,
@@ -24,17 +21,14 @@ export function accountInChart(importId: number): LineRule {
       }),
     }),
     allClear: {
-      title: 'Toate conturile din facturi există în planul de conturi',
       details: 'Verificat conturile din facturile de cumpărare și vânzare',
-      law: 'D.406 ANAF',
     },
   };
 }
 
 /** An invoice line and its partner are posted on different accounts. */
 export const accountNotPartners: LineRule = {
-  code: 'CNT-002',
-  category,
+  rule: invoiceRules['CNT-002'],
   ...toInvoices({
     where: "line.account_id <> '' AND line.account_id = invoice.account_id",
     once: [...nameOfInvoice, 'line_number', 'account_id'],
@@ -46,21 +40,17 @@ export const accountNotPartners: LineRule = {
           escaped`Factura ${invoice} ${invoiceOf(line)} linia ${numberOf(line)}: contul liniei ` +
           escaped`(${line.account_id}) este identic cu contul ${partner}ului${optional(' (', line.partner, ')')}. ` +
           'Conturile trebuie să fie de natură diferită.',
-        law: laws[line.kind],
       };
     },
   }),
   allClear: {
-    title: 'Conturile liniilor diferă de contul partenerului',
     details: 'Nicio linie de factură nu are contul identic cu cel al furnizorului/clientului',
   },
 };
 
 /** A purchase does not debit revenues. */
 export const noRevenueDebited: LineRule = {
-  code: 'CNT-003',
-  category,
-  law: laws.purchase,
+  rule: invoiceRules['CNT-003'],
   purchases: {
     where: `${prefixCondition('line.account_id', ['7'])} AND debit_credit_indicator = 'D' AND amount > 0`,
     once: [...nameOfInvoice, 'line_number', 'account_id', 'amount'],
@@ -75,22 +65,19 @@ export const noRevenueDebited: LineRule = {
     }),
   },
   allClear: {
-    title: 'Niciun cont de venit pe facturi cumpărare (debit)',
     details: 'Nicio linie de factură cumpărare nu folosește cont de venit (cls 7) pe debit',
   },
 };
 
 /** Purchases are no revenues and sales no expenses; discounts may be. */
 export const revenueOrExpense: LineRule = {
-  code: 'CNT-019',
-  category,
+  rule: invoiceRules['CNT-019'],
   purchases: noItems({
     prefix: '7',
     discounts: '709',
     kind: 'venituri',
     document: 'achiziție',
     right: 'cheltuieli (cls 6)',
-    law: laws.purchase,
   }),
   sales: noItems({
     prefix: '6',
@@ -98,10 +85,8 @@ export const revenueOrExpense: LineRule = {
     kind: 'cheltuieli',
     document: 'vânzare',
     right: 'venituri (cls 7)',
-    law: laws.sales,
   }),
   allClear: {
-    title: 'Conturi corecte pe facturi (venituri/cheltuieli)',
     details:
       'Facturile de achiziție folosesc conturi de cheltuieli și facturile de vânzare folosesc conturi de venituri',
   },
@@ -113,10 +98,9 @@ interface Items {
   kind: string;
   document: string;
   right: string;
-  law: string;
 }
 
-function noItems({ prefix, discounts, kind, document, right, law }: Items): Objection<InvoiceLine> {
+function noItems({ prefix, discounts, kind, document, right }: Items): Objection<InvoiceLine> {
   return {
     where: `${prefixCondition('line.account_id', [prefix])} AND NOT ${prefixCondition('line.account_id', [discounts])}`,
     once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
@@ -126,7 +110,6 @@ function noItems({ prefix, discounts, kind, document, right, law }: Items): Obje
         escaped`Factura de ${document} ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
         escaped`contul de ${kind} ${line.account_id} (${line.description}). Pe facturile de ${document} se ` +
         `folosesc conturi de ${right} sau ${discounts} (reduceri). Verificați dacă s-a folosit contul corect.`,
-      law,
     }),
   };
 }

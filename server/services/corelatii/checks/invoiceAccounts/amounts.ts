@@ -1,4 +1,5 @@
 import { round2 } from '../../../../utils/money.ts';
+import { invoiceRules } from '../../rules/invoices.ts';
 import { toInvoices, type InvoiceLine, type JournalLine, type LineRule } from '../lineRules.ts';
 import {
   escaped,
@@ -11,9 +12,7 @@ import {
   prefixCondition,
   type Notice,
 } from '../shared.ts';
-import { entryOf, invoiceOf, laws, nameOfInvoice, numberOf } from './naming.ts';
-
-const category = 'Conturi eronate';
+import { entryOf, invoiceOf, nameOfInvoice, numberOf } from './naming.ts';
 
 /** Up to 10 lei, a difference is rounding. */
 const rounding = 10;
@@ -23,9 +22,7 @@ const hasRate = "currency_code NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1
 
 /** The lei of a purchase in foreign currency follow from its rate. */
 export const purchaseRate: LineRule = {
-  code: 'CNT-004',
-  category,
-  law: laws.purchase,
+  rule: invoiceRules['CNT-004'],
   purchases: {
     where: `${hasRate} AND ${exceedsCondition('amount - currency_amount * exchange_rate', rounding)}`,
     once: [...nameOfInvoice, 'line_number', 'amount', 'currency_code', 'currency_amount', 'exchange_rate'],
@@ -43,7 +40,6 @@ export const purchaseRate: LineRule = {
     },
   },
   allClear: {
-    title: 'Cursuri valutare corecte pe facturi cumpărare',
     details:
       'Liniile de factură cumpărare în valută cu curs declarat au suma în lei corectă (diferențele sub 10 lei ' +
       'sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
@@ -52,9 +48,7 @@ export const purchaseRate: LineRule = {
 
 /** A purchase in lei has no exchange rate. */
 export const noRateForLei: LineRule = {
-  code: 'CNT-005',
-  category,
-  law: laws.purchase,
+  rule: invoiceRules['CNT-005'],
   purchases: {
     where: "currency_code IN ('', 'RON') AND exchange_rate NOT IN (0, 1)",
     once: [...nameOfInvoice, 'line_number', 'exchange_rate', 'currency_code'],
@@ -67,15 +61,13 @@ export const noRateForLei: LineRule = {
     }),
   },
   allClear: {
-    title: 'Curs valutar corect pe facturi RON',
     details: 'Toate liniile de factură cumpărare în RON au cursul valutar 0 sau 1',
   },
 };
 
 /** The value of an invoice line is its quantity times its unit price. */
 export const lineValue: LineRule = {
-  code: 'CNT-006',
-  category,
+  rule: invoiceRules['CNT-006'],
   ...toInvoices({
     where: `amount > 0 AND ABS(amount - quantity * unit_price) >= ${rounding}`,
     once: [
@@ -104,12 +96,10 @@ export const lineValue: LineRule = {
           escaped`RON (toleranța de rotunjire: ${fixedNumber(tolerance, 2)} RON).` +
           escaped`${optional(partnerIs, line.partner, '.')}`,
         found: difference,
-        law: laws[line.kind],
       };
     },
   }),
   allClear: {
-    title: 'Valori corecte pe facturi',
     details:
       'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în ' +
       'limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului)).',
@@ -140,9 +130,7 @@ export function pasPret(price: number): number {
 export function debitRate(): LineRule {
   const sums = new Map<string, WrongDebits>();
   return {
-    code: 'CNT-013',
-    category,
-    law: laws.journal,
+    rule: invoiceRules['CNT-013'],
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
         AND ${exceedsCondition('debit_amount - currency_amount * exchange_rate', rounding)}`,
@@ -156,7 +144,6 @@ export function debitRate(): LineRule {
     },
     summary: () => [...sums.values()].map(wrongDebits),
     allClear: {
-      title: 'Cursuri valutare corecte pe debit în jurnal',
       details:
         'Liniile de jurnal cu debit în valută și curs declarat au valoarea în lei corectă (diferențele sub 10 ' +
         'lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
@@ -187,5 +174,6 @@ function wrongDebits({ example, count, total }: WrongDebits): Notice {
       'documentului dar declară în SAF-T alt curs (ex. al plății sau al reevaluării) — verificați convenția ' +
       'de export a cursului, nu fiecare linie în parte.',
     found: total,
+    subject: { kind: 'account', code: account_id },
   };
 }

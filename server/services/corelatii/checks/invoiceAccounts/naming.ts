@@ -1,12 +1,5 @@
 import type { InvoiceLine, JournalLine } from '../lineRules.ts';
 
-/** The parts of the file that findings refer to. */
-export const laws = {
-  purchase: 'D.406 ANAF - Structura PurchaseInvoices',
-  sales: 'D.406 ANAF - Structura SalesInvoices',
-  journal: 'D.406 ANAF - Structura GeneralLedgerEntries',
-};
-
 /** How findings name a journal line: "1001/2025-03-05". */
 export function entryOf({ transaction_id, date }: JournalLine): string {
   return `${transaction_id}/${date}`;

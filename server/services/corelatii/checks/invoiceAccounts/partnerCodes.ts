@@ -1,15 +1,12 @@
 import { round2 } from '../../../../utils/money.ts';
+import { invoiceRules } from '../../rules/invoices.ts';
 import type { JournalLine, LineRule } from '../lineRules.ts';
 import { escaped, optional, plain, prefixCondition } from '../shared.ts';
-import { entryOf, laws } from './naming.ts';
-
-const category = 'Conturi eronate';
+import { entryOf } from './naming.ts';
 
 /** No supplier has a code with the prefix of the customers. */
 export const supplierPrefix: LineRule = {
-  code: 'CNT-007',
-  category,
-  law: laws.journal,
+  rule: invoiceRules['CNT-007'],
   journal: {
     where: prefixCondition('supplier_id', ['08']),
     finding: (line) => ({
@@ -20,16 +17,13 @@ export const supplierPrefix: LineRule = {
     }),
   },
   allClear: {
-    title: 'ID furnizori corecte în jurnal',
     details: 'Niciun SupplierID din jurnal nu începe cu prefixul 08 (prefix clienți)',
   },
 };
 
 /** Every journal line names a supplier or a customer. */
 export const partnerNamed: LineRule = {
-  code: 'CNT-008',
-  category,
-  law: laws.journal,
+  rule: invoiceRules['CNT-008'],
   journal: {
     where: "customer_id IN ('', '0') AND supplier_id IN ('', '0')",
     finding: (line) => ({
@@ -40,7 +34,6 @@ export const partnerNamed: LineRule = {
     }),
   },
   allClear: {
-    title: 'ID furnizor/client corecte în jurnal',
     details: 'Nicio linie din jurnal nu are simultan SupplierID și CustomerID = 0',
   },
 };
@@ -49,10 +42,8 @@ export const partnerNamed: LineRule = {
 export function partnerIsAnother(cui: string): LineRule[] {
   const own = cui.replace(/^RO/i, '');
   if (own === '') return [];
-  return settlements.map(({ code, accounts, side, amountIs, column, id, partner, when, allClear }) => ({
-    code,
-    category,
-    law: laws.journal,
+  return settlements.map(({ rule, accounts, side, amountIs, column, id, partner, when }) => ({
+    rule,
     journal: {
       where: `${prefixCondition('account_id', [accounts])} AND ${side} <> 0 AND ${column} IN (?, ?)`,
       parameters: [own, `RO${own}`],
@@ -69,7 +60,6 @@ export function partnerIsAnother(cui: string): LineRule[] {
       },
     },
     allClear: {
-      title: allClear,
       details: `Nicio linie din jurnal pe cont ${accounts}x nu folosește ID-ul propriu ca ${id}ID`,
     },
   }));
@@ -77,7 +67,7 @@ export function partnerIsAnother(cui: string): LineRule[] {
 
 const settlements = [
   {
-    code: 'CNT-009',
+    rule: invoiceRules['CNT-009'],
     accounts: '40',
     side: 'debit_amount',
     amountIs: 'Debit',
@@ -85,10 +75,9 @@ const settlements = [
     id: 'Supplier',
     partner: 'furnizor',
     when: 'plăți furnizor',
-    allClear: 'ID furnizor corect la plăți (cont 40x)',
   },
   {
-    code: 'CNT-010',
+    rule: invoiceRules['CNT-010'],
     accounts: '41',
     side: 'credit_amount',
     amountIs: 'Credit',
@@ -96,7 +85,6 @@ const settlements = [
     id: 'Customer',
     partner: 'client',
     when: 'încasări clienți',
-    allClear: 'ID client corect la încasări (cont 41x)',
   },
 ] as const;
 

@@ -1,4 +1,5 @@
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { invoiceRules } from '../../rules/invoices.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
   escaped,
@@ -10,19 +11,17 @@ import {
   type Notice,
   type Run,
 } from '../shared.ts';
-import { entryOf, invoiceOf, laws } from './naming.ts';
+import { entryOf, invoiceOf } from './naming.ts';
 
 const withoutTax = "tax_code IN ('0', '000000')";
 const withTax = "tax_code NOT IN ('', '0', '000000')";
 
 /** A revenue states its tax type and its tax code. */
 export const revenueTaxStated: LineRule[] = [
-  { code: 'CNT-011', name: 'TaxType', column: 'tax_type', tells: 'tipul de taxă aplicat' },
-  { code: 'CNT-012', name: 'TaxCode', column: 'tax_code', tells: 'cota de TVA aplicată' },
-].map(({ code, name, column, tells }) => ({
-  code,
-  category: 'TaxCode eronat',
-  law: laws.journal,
+  { rule: invoiceRules['CNT-011'], name: 'TaxType', column: 'tax_type', tells: 'tipul de taxă aplicat' },
+  { rule: invoiceRules['CNT-012'], name: 'TaxCode', column: 'tax_code', tells: 'cota de TVA aplicată' },
+].map(({ rule, name, column, tells }) => ({
+  rule,
   journal: {
     where: `${prefixCondition('account_id', ['7'])} AND ${column} = ''`,
     finding: (line) => ({
@@ -34,7 +33,6 @@ export const revenueTaxStated: LineRule[] = [
     }),
   },
   allClear: {
-    title: `${name} completat pe conturi de venit`,
     details: `Toate liniile de jurnal pe conturi de venit (cls 7) au ${name} completat`,
   },
 }));
@@ -45,9 +43,7 @@ export const revenueTaxStated: LineRule[] = [
  */
 export function debtWithoutTax(run: Run): LineRule {
   return {
-    code: 'CNT-014',
-    category: 'TaxCode eronat',
-    law: laws.journal,
+    rule: invoiceRules['CNT-014'],
     journal: {
       where: `${prefixCondition('account_id', ['401', '4111'])}
         AND ${withTax} AND NOT ${prefixCondition('tax_code', ['6'])}`,
@@ -65,7 +61,6 @@ export function debtWithoutTax(run: Run): LineRule {
       }),
     },
     allClear: {
-      title: 'TaxCode corect pe conturi 401/4111',
       details: 'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0',
     },
   };
@@ -93,12 +88,9 @@ export function postedWithTax(run: Run, isExempt: boolean): LineRule {
     }),
   };
   return {
-    code: 'CNT-017',
-    category: 'TaxCode eronat',
-    law: laws.journal,
+    rule: invoiceRules['CNT-017'],
     journal: isExempt ? undefined : journal,
     allClear: {
-      title: 'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
       details: isExempt
         ? 'Firma este scutită de TVA (TaxRegistration TaxType 100020) — codul de taxă 000000 pe conturile de ' +
           'venituri/cheltuieli este corect, verificarea nu se aplică.'
@@ -116,12 +108,10 @@ const outsideVat = [
 
 /** The expenses and revenues of an invoice have a tax code. */
 export const invoicedWithTax: LineRule = {
-  code: 'CNT-018',
-  category: 'TaxCode eronat',
+  rule: invoiceRules['CNT-018'],
   purchases: { where: untaxedItems('607'), finding: untaxedItem },
   sales: { where: untaxedItems('607', '71', '72'), finding: untaxedItem },
   allClear: {
-    title: 'TaxCode valid pe conturi venituri/cheltuieli (facturi)',
     details:
       'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
   },
@@ -139,15 +129,12 @@ function untaxedItem(line: InvoiceLine): Notice {
     details:
       escaped`Factura ${invoice} ${line.invoice_no} — contul de ${kindOf(line)} ${line.account_id} are ` +
       escaped`TaxCode = ${line.tax_code}. Trebuie completat cu un cod de taxă valid (ex: 310019 pentru TVA 19%).`,
-    law: laws[line.kind],
   };
 }
 
 /** A tax type that begins with 3 takes the codes that begin with 3, or with 0 for no tax. */
 export const codeFitsType: LineRule = {
-  code: 'CNT-015',
-  category: 'Conturi eronate',
-  law: laws.journal,
+  rule: invoiceRules['CNT-015'],
   journal: {
     where: `${prefixCondition('tax_type', ['3'])} AND tax_code <> '' AND NOT ${prefixCondition('tax_code', ['0', '3'])}`,
     finding: (line) => ({
@@ -159,16 +146,13 @@ export const codeFitsType: LineRule = {
     }),
   },
   allClear: {
-    title: 'TaxCode consistent cu TaxType 3xx',
     details: 'Toate liniile cu TaxType 3xx au TaxCode care începe cu 0 sau 3',
   },
 };
 
 /** Tax types 301 and 302 belong to the VAT to be paid or recovered. */
 export const typeFitsAccount: LineRule = {
-  code: 'CNT-016',
-  category: 'Conturi eronate',
-  law: laws.journal,
+  rule: invoiceRules['CNT-016'],
   journal: {
     where: `tax_type IN ('301', '302') AND NOT ${prefixCondition('account_id', ['4423', '4424'])}`,
     finding: (line) => ({
@@ -180,7 +164,6 @@ export const typeFitsAccount: LineRule = {
     }),
   },
   allClear: {
-    title: 'TaxType 301/302 corect asociat la 4423/4424',
     details: 'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424',
   },
 };
