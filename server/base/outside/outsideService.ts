@@ -172,5 +172,6 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
 
 function anyOf(...signals: (AbortSignal | undefined)[]): AbortSignal | undefined {
   const given = signals.filter((signal) => signal !== undefined);
-  return given.length > 1 ? AbortSignal.any(given) : given[0];
+  // Always a new one: a long run's own signal would gather a listener for every call that waits.
+  return given.length > 0 ? AbortSignal.any(given) : undefined;
 }
