@@ -102,8 +102,11 @@ const mostForgiven = 100_000;
 
 const noElements = 'Fișierul nu conține date XML';
 
-/** Far beyond any declaration. Whoever walks a tree may do so by recursion. */
+/**
+ * Far beyond any declaration that is read as a tree, which everybody waits for. Whoever walks one may do so
+ * by recursion.
+ */
 const deepest = 100;
-const most = 200_000;
+const most = 10_000;
 const mostAttributes = 10_000;
-const longest = 5_000_000;
+const longest = 3_000_000;

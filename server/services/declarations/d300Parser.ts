@@ -108,16 +108,26 @@ function getVal(record: XmlElement, names: string[]): string | number | undefine
 
 /** An element that occurs several times is no field. */
 function singleChildren(record: XmlElement): XmlElement[] {
-  const names = new Set<string>();
-  const repeated = new Set<string>();
-  for (const { name } of record.children) (names.has(name) ? repeated : names).add(name);
-  return record.children.filter(({ name }) => !repeated.has(name));
+  return [...fieldsOf(record).values()].filter((child) => child !== null);
 }
+
+/** The children by name, null where there are several. Dozens of names are looked up in them. */
+function fieldsOf(record: XmlElement): Map<string, XmlElement | null> {
+  let fields = knownFields.get(record);
+  if (!fields) {
+    fields = new Map();
+    for (const child of record.children) fields.set(child.name, fields.has(child.name) ? null : child);
+    knownFields.set(record, fields);
+  }
+  return fields;
+}
+
+const knownFields = new WeakMap<XmlElement, Map<string, XmlElement | null>>();
 
 function valueOf(record: XmlElement, name: string): string | number | undefined {
   if (name.startsWith('@')) return record.attributes[name.slice(1)];
-  const [element, second] = record.children.filter((child) => child.name === name);
-  if (!element || second) return undefined;
+  const element = fieldsOf(record).get(name);
+  if (!element) return undefined;
   const number = Number(element.text);
   return element.text !== '' && String(number) === element.text ? number : element.text;
 }

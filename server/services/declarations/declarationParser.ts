@@ -1,5 +1,8 @@
-import { getDatabase, type Statements, type Value } from '../../config/database.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { slicesOf } from '../../utils/lists.ts';
+import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
 import { addFirmOfFile } from '../firms/firms.ts';
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
@@ -30,6 +33,18 @@ export interface OperationRow {
   tip_document: string;
 }
 
+const operationColumns = [
+  'tip',
+  'tip_partener',
+  'cota',
+  'cui_partener',
+  'den_partener',
+  'nr_fact',
+  'baza',
+  'tva',
+  'tip_document',
+] as const satisfies (keyof OperationRow)[];
+
 export interface DeclarationParseSummary {
   /** Distinct partner codes among the operations. */
   parteneri: number;
@@ -45,8 +60,8 @@ export async function storeDeclaration(
   importId: number,
   form: DeclarationForm,
 ): Promise<DeclarationParseSummary> {
-  const { root, operations } = await readDeclaration(filePath, form);
-  const parteneri = new Set(operations.map((row) => row.cui_partener).filter((code) => code !== '')).size;
+  const { root, operations, partners } = await readDeclaration(filePath, form);
+  const parteneri = partners.size;
   // Some programs write a D390's company and year under the names of other forms.
   const cui = root.cui ?? root.cui_piF;
   const an = root.an ?? root.an_r;
@@ -66,14 +81,18 @@ export async function storeDeclaration(
     importId,
   ]);
   if (!owner) throw new Error('Declarația a fost ștearsă în timpul importului');
-  await db.runTransaction(async (transaction) => {
-    const columns = Object.keys(header).map((column) => `${column} = ?`);
-    await transaction.run(`UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ?`, [
-      ...Object.values(header),
-      importId,
-    ]);
-    await insertOperations(transaction, importId, operations);
-  });
+  try {
+    await insertOperations(importId, operations);
+  } catch (error) {
+    await deleteOperations(importId);
+    throw error;
+  }
+  // Last, since it says that the operations are complete.
+  const columns = Object.keys(header).map((column) => `${column} = ?`);
+  await db.run(`UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ?`, [
+    ...Object.values(header),
+    importId,
+  ]);
   await addFirmOfFile(owner.user_id, cui ?? '', root.den ?? '');
   return { parteneri, operatiuni: operations.length, luna: root.luna, an };
 }
@@ -81,6 +100,7 @@ export async function storeDeclaration(
 async function readDeclaration(filePath: string, form: DeclarationForm) {
   const parser = xmlEvents();
   const operations: OperationRow[] = [];
+  const partners = new Set<string>();
   let root: Attributes | null = null;
   let level = 0;
   parser.on('opentag', ({ name, attributes }) => {
@@ -89,7 +109,9 @@ async function readDeclaration(filePath: string, form: DeclarationForm) {
     if (level === 1 && name !== form.root) throw invalid(form);
     if (level !== 2 || name !== form.operation) return;
     if (operations.length === mostOperations) throw new Error('Declarația are prea multe operațiuni');
-    operations.push(form.row(attributes));
+    const row = form.row(attributes);
+    operations.push(row);
+    if (row.cui_partener !== '') partners.add(row.cui_partener);
   });
   parser.on('closetag', () => {
     level -= 1;
@@ -97,7 +119,7 @@ async function readDeclaration(filePath: string, form: DeclarationForm) {
   for await (const piece of xmlPieces(filePath)) parser.write(piece);
   parser.close();
   if (root === null || Object.keys(root).length === 0) throw invalid(form);
-  return { root: root as Attributes, operations };
+  return { root: root as Attributes, operations, partners };
 }
 
 /** More than a real declaration of the size of an upload holds; empty ones would fill the memory. */
@@ -107,31 +129,21 @@ function invalid({ root }: DeclarationForm): Error {
   return new Error(`Fișierul nu conține un element ${root} valid`);
 }
 
-async function insertOperations(
-  transaction: Statements,
-  importId: number,
-  rows: OperationRow[],
-): Promise<void> {
-  const slice = 100;
-  for (let start = 0; start < rows.length; start += slice) {
-    const values = rows
-      .slice(start, start + slice)
-      .map((row) => [
-        importId,
-        row.tip,
-        row.tip_partener,
-        row.cota,
-        row.cui_partener,
-        row.den_partener,
-        row.nr_fact,
-        row.baza,
-        row.tva,
-        row.tip_document,
-      ]);
-    await transaction.run(
-      `INSERT INTO d394_operatiuni (import_id, tip, tip_partener, cota, cui_partener, den_partener, nr_fact,
-        baza, tva, tip_document) VALUES ${values.map(() => '(?, ?, ?, ?, ?, ?, ?, ?, ?, ?)').join(', ')}`,
-      values.flat(),
-    );
+/** A declaration may have hundreds of thousands, so others get their turn in between. */
+async function insertOperations(importId: number, operations: OperationRow[]): Promise<void> {
+  for (const slice of slicesOf(operations, 5000)) {
+    const rows = slice.map((operation) => [importId, ...operationColumns.map((column) => operation[column])]);
+    await getDatabase().bulkInsert('d394_operatiuni', ['import_id', ...operationColumns], rows);
+    await turnOfEventLoop();
   }
+}
+
+/** The one way to delete a stored D394 or D390. */
+export async function deleteDeclaration(importId: number): Promise<void> {
+  await deleteOperations(importId);
+  await getDatabase().run('DELETE FROM d394_imports WHERE id = ?', [importId]);
+}
+
+function deleteOperations(importId: number): Promise<void> {
+  return deleteInSlices(getDatabase(), 'd394_operatiuni', 'import_id', importId);
 }

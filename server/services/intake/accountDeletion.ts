@@ -7,7 +7,9 @@ import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { changeAccount } from '../accounts/accounts.ts';
 import { removeArchiveOf } from '../efactura/efacturaArchive.ts';
-import { deleteImport, deleteInSlices } from './importDeletion.ts';
+import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
+import { deleteDeclaration } from '../declarations/declarationParser.ts';
+import { deleteImport } from './importDeletion.ts';
 import { passwordFits } from '../accounts/passwords.ts';
 
 /**
@@ -104,7 +106,7 @@ async function removeWhole(userId: number): Promise<void> {
   }
   await forEachOwned('grupuri', (id) => deleteInSlices(db, 'grup_firme', 'grup_id', id));
   await attempt('grupuri', () => deleteInSlices(db, 'grupuri', 'user_id', userId));
-  await forEachOwned('d394_imports', (id) => deleteInSlices(db, 'd394_imports', 'id', id));
+  await forEachOwned('d394_imports', deleteDeclaration);
   await forEachOwned('imports', (id) => deleteImport(db, id));
   // The account's own row goes last: as long as it is there, the next start finishes what was cut off.
   await attempt('fișiere efactura', () => removeArchiveOf(userId));

@@ -6,6 +6,7 @@ import { parseD300Xml } from '../declarations/d300Parser.ts';
 import { parseD390 } from '../declarations/d390Parser.ts';
 import { parseD394 } from '../declarations/d394Parser.ts';
 import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
+import { deleteDeclaration } from '../declarations/declarationParser.ts';
 
 /** A declaration that came with an audit file, and where its file lies. */
 export interface Companion extends ClassifiedDeclaration {
@@ -66,11 +67,11 @@ async function storeCompanion(
       throw new Error('Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade');
     }
   } catch (error) {
-    await db.run('DELETE FROM d394_imports WHERE id = ?', [id]);
+    await deleteDeclaration(id);
     throw error;
   }
   try {
-    for (const older of others) await db.run('DELETE FROM d394_imports WHERE id = ?', [older.id]);
+    for (const older of others) await deleteDeclaration(older.id);
   } catch (error) {
     // The new declaration stands by now: an older one left beside it is no reason to call it failed.
     console.error('[Declaration]', messageOf(error));

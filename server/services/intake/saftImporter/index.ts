@@ -3,7 +3,8 @@ import { getDatabase, type Database, type Value } from '../../../config/database
 import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../../firms/firms.ts';
-import { deleteInSlices, importTables } from '../importDeletion.ts';
+import { deleteInSlices } from '../../../base/work/slicedDeletion.ts';
+import { importTables } from '../importDeletion.ts';
 import { storeJournalTotals } from '../../books/journalTotals.ts';
 import { xmlBytes } from '../../../base/files/pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';

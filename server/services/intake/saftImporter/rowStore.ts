@@ -30,7 +30,7 @@ interface Writer {
 }
 
 /** More would hold everybody up: some programs book a month's sales in one entry. */
-const rowsInOneGo = 10_000;
+const rowsInOneGo = 5000;
 
 function rowStore(importId: number, writer: Writer): RowStore {
   /** What the present go has no room for. */

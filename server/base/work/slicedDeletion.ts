@@ -1,0 +1,27 @@
+import type { Database } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+
+/** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
+export async function deleteInSlices(db: Database, table: string, column: string, id: number): Promise<void> {
+  if (db._type === 'mysql') {
+    const slice = `DELETE FROM ${table} WHERE ${column} = ? LIMIT ${longestSlice}`;
+    while ((await db.run(slice, [id])).changes === longestSlice);
+    return;
+  }
+  // SQLite holds every other request up while it deletes: slices grow only as long as they stay short.
+  for (let length = shortestSlice; ;) {
+    const started = performance.now();
+    const { changes } = await db.run(
+      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${length})`,
+      [id],
+    );
+    const took = performance.now() - started;
+    await turnOfEventLoop();
+    if (changes < length) return;
+    if (took < 15) length = Math.min(length * 2, longestSlice);
+    else if (took > 30) length = Math.max(length / 2, shortestSlice);
+  }
+}
+
+const shortestSlice = 625;
+const longestSlice = 10_000;
