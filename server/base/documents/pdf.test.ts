@@ -70,14 +70,16 @@ test('a text taller than a page is divided and loses no word', async () => {
   expect(outside(pdf, drawn.texts)).toEqual([]);
 });
 
-test('signs are drawn, pictures that the face lacks leave no box, what is too long is cut', async () => {
+test('signs are drawn, pictures that the face lacks leave no box, names are cut and amounts never', async () => {
   const drawn = watchPdfs();
   const pdf = await kit.openPdf({ title: 'Semne', footer: 'Alfa' });
   kit.paragraph(pdf, '⚠️ Avert. ❌ ✅ ✓ ✗ ℹ 💰 Economii');
   kit.write(pdf, 'Societatea Comercială Țesătura', 40, 100, { width: 60 });
+  kit.write(pdf, '123.456.789.012,34', 40, 120, { width: 40, align: 'right' });
   expect(drawn.texts.slice(3).map(({ text }) => text)).toEqual([
     '⚠ Avert. ❌ ✅ ✓ ✗ ℹ Economii',
     expect.stringMatching(/^Societatea.*…$/),
+    '123.456.789.012,34',
   ]);
 });
 

@@ -8,12 +8,15 @@ export function drawTitleBand(pdf: Pdf, title: string, facts: string): void {
   const { doc, left, width } = pdf;
   const top = doc.y;
   const logoWidth = 76;
-  roundRect(pdf, left, top, width, 60, 6, pdfPalette.primary);
+  const large: TextStyle = { face: 'Bold', size: 16, colour: '#ffffff', width: width - logoWidth - 44 };
+  const small: TextStyle = { size: 9, colour: '#dbeafe', width: width - 32 };
+  const height = Math.max(60, 28 + heightOf(pdf, title, large) + heightOf(pdf, facts, small));
+  roundRect(pdf, left, top, width, height, 6, pdfPalette.primary);
   logoPdf(doc, 'white', left + width - 16 - logoWidth, top + 8, logoWidth);
-  const room = width - 32 - logoWidth - 12;
-  write(pdf, title, left + 16, top + 12, { face: 'Bold', size: 16, colour: '#ffffff', width: room });
-  write(pdf, facts, left + 16, top + 36, { size: 9, colour: '#dbeafe', width: width - 32 });
-  doc.y = top + 60 + 16;
+  doc.y = top + 12;
+  paragraph(pdf, title, { ...large, indent: 16, after: 4 });
+  paragraph(pdf, facts, { ...small, indent: 16 });
+  doc.y = top + height + 16;
 }
 
 /** The head of a cover: a thin band, the logo on its right, a large title and what stands below it. */

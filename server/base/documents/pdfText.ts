@@ -7,16 +7,23 @@ export interface TextStyle {
   size?: number;
   colour?: string;
   align?: 'left' | 'center' | 'right';
-  /** Text beyond it is cut ("…") on a single line, and wrapped in a paragraph. */
+  /** Longer texts are wrapped in a paragraph. */
   width?: number;
 }
 
-/** One line of text with its top-left corner at (x, y), cut to its width. Answers where it ends. */
+/**
+ * One line of text with its top-left corner at (x, y). What is too long is cut ("…"), but on the right,
+ * where figures stand, it becomes smaller: half an amount reads as another one. Answers where it ends.
+ */
 export function write(pdf: Pdf, text: string, x: number, y: number, style: TextStyle = {}): number {
   const { doc } = pdf;
-  const { width, align = 'left', colour = pdfPalette.gray900 } = style;
+  const { width, align = 'left', size = 9, colour = pdfPalette.gray900 } = style;
   choose(pdf, style);
-  const line = width === undefined ? printable(pdf, text) : fit(pdf, printable(pdf, text), width);
+  let line = printable(pdf, text);
+  if (width !== undefined && doc.widthOfString(line) > width + 0.01) {
+    if (align === 'right') doc.fontSize((size * width) / doc.widthOfString(line));
+    else line = `${longestStart(pdf, line, width - doc.widthOfString('…')).trimEnd()}…`;
+  }
   const taken = doc.widthOfString(line);
   const room = (width ?? taken) - taken;
   const start = x + { left: 0, center: room / 2, right: room }[align];
@@ -80,11 +87,6 @@ export function heightOf(pdf: Pdf, text: string, style: TextStyle): number {
 
 function choose({ doc }: Pdf, { face = 'Normal', size = 9 }: TextStyle): void {
   doc.font(face).fontSize(size);
-}
-
-function fit(pdf: Pdf, line: string, width: number): string {
-  if (pdf.doc.widthOfString(line) <= width + 0.01) return line;
-  return `${longestStart(pdf, line, width - pdf.doc.widthOfString('…')).trimEnd()}…`;
 }
 
 /** The longest beginning that fits, at least one sign. */

@@ -1,64 +1,70 @@
 import { readdirSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import express, { type Response } from 'express';
+import express from 'express';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Download } from '../../../contract/replies.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { openPdf, paragraph, pause } from '../../base/documents/pdf.ts';
-import { sheetOf } from '../../base/documents/workbook.ts';
+import { sheetOf, type Workbook } from '../../base/documents/workbook.ts';
 import { zipEntries } from '../../base/documents/zip.ts';
 import { answerError } from '../../host.ts';
-import { sendDocument, sendZip } from './documents.ts';
+import { download, zipDownload } from './documents.ts';
+import { routesOf } from './routes.ts';
 
-const routes: Record<string, (response: Response) => Promise<unknown>> = {
-  '/pdf': (response) =>
-    sendDocument(
-      response,
-      'Situație „ș” (1).pdf',
-      async () => (await openPdf({ title: 'Raport', footer: 'Alfa' })).doc,
-      {
-        inline: true,
-      },
-    ),
-  '/xlsx': (response) =>
-    sendDocument(response, 'Balanta.xlsx', () => ({
-      sheets: [sheetOf('Foaie', [{ header: 'Cont', width: 12, value: 'cont' }], [{ cont: '401' }])],
-    })),
-  '/broken': (response) =>
-    sendDocument(response, 'Jurnal.xlsx', () => ({
-      sheets: [sheetOf('Jurnal', [{ header: 'Cont', width: 12, value: 'cont' }], fail(20_000))],
-    })),
-  '/endless': async (response) => {
-    outcome = await sendDocument(response, 'Raport.pdf', async () => {
+interface Routes {
+  'GET /pdf': Download;
+  'GET /xlsx': Download;
+  'GET /broken': Download;
+  'GET /endless': Download;
+  'GET /zip': Download;
+  'GET /zip/refused': Download;
+  'GET /zip/broken': Download;
+}
+
+const sent: string[] = [];
+
+const routes = routesOf<Routes>({
+  'GET /pdf': () =>
+    download('Situație „ș” (1).pdf', async () => (await openPdf({ title: 'Raport', footer: 'Alfa' })).doc, {
+      inline: true,
+      sent: () => void sent.push('pdf'),
+    }),
+  'GET /xlsx': () => download('Balanta.xlsx', () => workbookOf([{ cont: '401' }])),
+  'GET /broken': () =>
+    download('Jurnal.xlsx', () => workbookOf(fail(20_000)), { sent: () => void sent.push('broken') }),
+  'GET /endless': () =>
+    download('Raport.pdf', async () => {
       const pdf = await openPdf({ title: 'Fără sfârșit', footer: 'Alfa' });
-      for (;;) {
-        paragraph(pdf, 'încă un rând');
-        drawn += 1;
-        await pause(pdf);
+      try {
+        for (;;) {
+          paragraph(pdf, 'încă un rând');
+          drawn += 1;
+          await pause(pdf);
+        }
+      } finally {
+        ended = true;
       }
-    });
-  },
-  '/zip': (response) => sendZip(response, 'Arhivă.zip', [{ name: 'a.txt', content: 'a' }]),
-  '/zip/refused': (response) => sendZip(response, 'Arhivă.zip', fail(0)),
-  '/zip/broken': (response) => sendZip(response, 'Arhivă.zip', [{ name: 'a.bin', content: noise(50) }]),
-};
+    }),
+  'GET /zip': () => zipDownload('Arhivă.zip', [{ name: 'a.txt', content: 'a' }]),
+  'GET /zip/refused': () => zipDownload('Arhivă.zip', fail(0)),
+  'GET /zip/broken': () => zipDownload('Arhivă.zip', [{ name: 'a.bin', content: noise(50) }]),
+});
 
+const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
 let base = '';
 let stop = () => {};
 let drawn = 0;
-let outcome: unknown = 'încă lucrează';
+let ended = false;
 
 beforeAll(async () => {
   // Temporary files of other tests are not ours to count.
   for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, testFolder);
   const app = express();
-  for (const [path, answer] of Object.entries(routes))
-    app.get(path, async (_request, response) => void (await answer(response)));
-  app.use(answerError);
+  app.use(routes, answerError);
   const server = app.listen(0);
   await new Promise((resolve) => server.once('listening', resolve));
   base = `http://localhost:${(server.address() as AddressInfo).port}`;
   stop = () => server.close();
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
 });
 
 afterAll(() => stop());
@@ -83,6 +89,7 @@ test('documents arrive whole, under their Romanian names', async () => {
   expect(await listOf(zipEntries(Buffer.from(await zip.arrayBuffer()), 1e6))).toEqual([
     { name: 'a.txt', content: Buffer.from('a') },
   ]);
+  expect(sent).toEqual(['pdf']);
   expect(leftovers()).toEqual([]);
 });
 
@@ -93,7 +100,10 @@ test('a document that fails half way is an error, never half a file', async () =
     expect(reply.headers.get('content-disposition'), path).toBeNull();
     expect(await reply.json(), path).toEqual({ error: 'Baza de date a căzut' });
   }
+  expect(sent).not.toContain('broken');
   await expect(fetch(`${base}/zip/broken`).then((reply) => reply.arrayBuffer())).rejects.toThrow();
+  // The log tells why the connection broke.
+  await expect.poll(() => log.mock.calls).toContainEqual(['[Error]', 'întrerupt']);
   expect(leftovers()).toEqual([]);
 });
 
@@ -103,9 +113,13 @@ test('the work ends when nobody waits for it any more', async () => {
   await expect.poll(() => drawn).toBeGreaterThan(100);
   caller.abort();
   await expect(reply).rejects.toThrow();
-  await expect.poll(() => outcome).toBe(false);
+  await expect.poll(() => ended).toBe(true);
   expect(leftovers()).toEqual([]);
 });
+
+function workbookOf(rows: Iterable<{ cont: string }> | AsyncIterable<{ cont: string }>): Workbook {
+  return { sheets: [sheetOf('Foaie', [{ header: 'Cont', width: 12, value: 'cont' }], rows)] };
+}
 
 async function* fail(after: number): AsyncGenerator<never> {
   for (let row = 0; row < after; row += 1) yield { cont: `401.${row}` } as never;

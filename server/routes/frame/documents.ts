@@ -1,65 +1,82 @@
 import { once } from 'node:events';
 import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
+import type { Download } from '../../../contract/replies.ts';
 import { type Document, withWholeFile } from '../../base/documents/wholeFile.ts';
 import { zipArchive, type ZipEntry } from '../../base/documents/zip.ts';
+import { codeOf } from '../../utils/errors.ts';
+import type { ReplyWriter } from './routes.ts';
+
+interface Options {
+  /** The browser shows the document instead of saving it. */
+  inline?: boolean;
+  /** What follows when the caller has it whole, such as an entry in the audit trail. */
+  sent?: () => void | Promise<void>;
+}
 
 /**
- * Sends a document whole or not at all: a failure while it is made is thrown, and answered as any other.
- * Answers false when the caller has gone away, which also stops the work.
+ * Sends a document whole or not at all: what fails while it is made is answered as any other failure.
+ * The work ends when the caller goes away.
  */
-export async function sendDocument(
-  response: Response,
+export function download(
   name: string,
   make: () => Document | Promise<Document>,
-  options: { inline?: boolean } = {},
-): Promise<boolean> {
+  { inline, sent }: Options = {},
+): ReplyWriter<Download> {
+  return (response) =>
+    whileWanted(response, sent, (gone) =>
+      withWholeFile(
+        make,
+        async ({ size, read }) => {
+          setHeaders(response, name, inline);
+          response.set('Content-Length', String(size));
+          await pipeline(read(), response);
+        },
+        gone,
+      ),
+    );
+}
+
+/**
+ * Sends an archive while its entries are made. A failure before the first one is answered; after that
+ * the connection breaks, so that nobody takes half an archive for a whole one.
+ */
+export function zipDownload(
+  name: string,
+  entries: AsyncIterable<ZipEntry> | Iterable<ZipEntry>,
+  { sent, compressionLevel }: Pick<Options, 'sent'> & { compressionLevel?: number } = {},
+): ReplyWriter<Download> {
+  return (response) =>
+    whileWanted(response, sent, async (gone) => {
+      const archive = zipArchive(entries, compressionLevel);
+      gone.addEventListener('abort', () => archive.destroy());
+      await once(archive, 'readable', { signal: gone });
+      setHeaders(response, name);
+      await pipeline(archive, response);
+    });
+}
+
+/** A caller who leaves before the end is no failure. */
+async function whileWanted(
+  response: Response,
+  sent: Options['sent'],
+  send: (gone: AbortSignal) => Promise<void>,
+): Promise<void> {
   const gone = new AbortController();
   const leave = () => gone.abort();
   response.once('close', leave);
   try {
-    return await withWholeFile(
-      make,
-      async ({ size, read }) => {
-        setHeaders(response, name, options.inline);
-        response.set('Content-Length', String(size));
-        await pipeline(read(), response);
-        return true;
-      },
-      gone.signal,
-    );
+    await send(gone.signal);
   } catch (error) {
-    if (gone.signal.aborted) return false;
+    const hasLeft =
+      codeOf(error) === 'ERR_STREAM_PREMATURE_CLOSE' ||
+      (error instanceof Error && error.name === 'AbortError');
+    if (gone.signal.aborted && hasLeft) return;
     throw error;
   } finally {
     response.off('close', leave);
   }
-}
-
-/**
- * Sends an archive while its entries are made. A failure before the first one is thrown and answered;
- * after that the connection breaks, so that nobody takes half an archive for a whole one.
- */
-export async function sendZip(
-  response: Response,
-  name: string,
-  entries: AsyncIterable<ZipEntry> | Iterable<ZipEntry>,
-  compressionLevel?: number,
-): Promise<boolean> {
-  const archive = zipArchive(entries, compressionLevel);
-  const leave = () => archive.destroy();
-  response.once('close', leave);
-  try {
-    await once(archive, 'readable');
-    setHeaders(response, name);
-    await pipeline(archive, response);
-    return true;
-  } catch (error) {
-    if (response.closed && !archive.errored) return false;
-    throw error;
-  } finally {
-    response.off('close', leave);
-  }
+  await sent?.();
 }
 
 const types: Record<string, string> = {
