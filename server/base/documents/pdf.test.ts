@@ -196,6 +196,14 @@ test('a page of everything, to look at: nothing leaves its page, none is empty',
     ),
     totals: ['TOTAL', '', '', '1.111,11', '1.000,00', '111,11'],
   });
+  await kit.drawTable(pdf, {
+    columns: [{ header: 'Poziție' }, { header: 'Sold', width: 100, align: 'right' }],
+    rows: [
+      { cells: ['A. ACTIVE IMOBILIZATE'], fill: colours.gray200, style: { face: 'Bold' } },
+      ['Imobilizări corporale', kit.fmt(120_000)],
+      { cells: ['TOTAL ACTIV', kit.fmt(120_000)], fill: colours.gray100, style: { face: 'Bold' } },
+    ],
+  });
   kit.section(pdf, '8.1 Scor Altman Z’');
   kit.drawGauges(pdf, [
     {

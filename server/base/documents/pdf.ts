@@ -31,5 +31,12 @@ export { houseFooter, type Footer } from './pdfFooter.ts';
 export { fmt, fmtPct, trunc } from './pdfFormats.ts';
 export { ensureSpace, moveDown, newPage, openPdf, pause, type Pdf, type PdfOptions } from './pdfPage.ts';
 export { pdfPalette, pdfTints } from './pdfPalette.ts';
-export { drawTable, type StyledText, type Table, type TableCell, type TableColumn } from './pdfTable.ts';
+export {
+  drawTable,
+  type StyledRow,
+  type StyledText,
+  type Table,
+  type TableCell,
+  type TableColumn,
+} from './pdfTable.ts';
 export { heightOf, linesOf, paragraph, write, type TextStyle } from './pdfText.ts';

@@ -196,7 +196,8 @@ function arc({ doc }: Pdf, x: number, y: number, radius: number, from: number, t
 
 /** Four or five round numbers that cover the values. */
 function roundScale(low: number, high: number): number[] {
-  const span = high - low || 1;
+  if (low === high) return [0, 1];
+  const span = high - low;
   const rough = span / 4;
   const power = 10 ** Math.floor(Math.log10(rough));
   const step = ([1, 2, 2.5, 5].find((factor) => factor * power >= rough) ?? 10) * power;

@@ -20,9 +20,16 @@ export interface StyledText extends Omit<TextStyle, 'width'> {
   under?: StyledText;
 }
 
+/** A row that looks unlike the others, such as a subtotal. */
+export interface StyledRow {
+  cells: TableCell[];
+  fill?: string;
+  style?: TextStyle;
+}
+
 export interface Table {
   columns: TableColumn[];
-  rows: Iterable<TableCell[]> | AsyncIterable<TableCell[]>;
+  rows: Iterable<TableCell[] | StyledRow> | AsyncIterable<TableCell[] | StyledRow>;
   /** The last row, in bold on a grey band. */
   totals?: TableCell[];
   size?: number;
@@ -59,11 +66,12 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
   let isFirst = true;
 
   for await (const row of table.rows) {
-    const cells = row.map((cell, index) => linesOfCell(cell, columns[index], {}));
+    const { cells: texts, fill, style = {} } = Array.isArray(row) ? { cells: row } : row;
+    const cells = texts.map((cell, index) => linesOfCell(cell, columns[index], style));
     // The head never stands alone at the foot of a page.
     if (isFirst) begin(heightOfRow(cells));
     isFirst = false;
-    drawRow(cells, striped ? pdfPalette.altRow : null);
+    drawRow(cells, fill ?? (striped ? pdfPalette.altRow : null));
     striped = !striped;
     await pause(pdf);
   }
