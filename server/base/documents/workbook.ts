@@ -61,7 +61,7 @@ export function sheetOf<T extends object>(
 }
 
 /** Rows beyond what a sheet can hold go on in a further one: "Jurnal", "Jurnal 2". */
-export const ROW_LIMIT = 1_048_576;
+const ROW_LIMIT = 1_048_576;
 
 /** The bytes of the file. Memory does not grow with the rows; whoever stops reading stops their source too. */
 export function workbookStream(workbook: Workbook, rowLimit = ROW_LIMIT): Readable {

@@ -1,7 +1,7 @@
 import type { Cell, CellValue, Sheet, StyledCell } from './workbook.ts';
 import { type CellStyle, escapeXml, type styleBook } from './workbookStyles.ts';
 
-export const TEXT_LIMIT = 32_767;
+const TEXT_LIMIT = 32_767;
 
 /** Writes one sheet row by row; what its end needs to know of the rows is a count and the merged cells. */
 export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) {
