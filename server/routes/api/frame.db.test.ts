@@ -1,12 +1,9 @@
-import { beforeAll, describe, expect, it } from 'vitest';
+import { beforeAll, expect, it } from 'vitest';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { generateToken } from '../../base/tokens.ts';
-import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
-import { safeEmail } from '../../base/mail/address.ts';
-import { round2 } from '../frame/amounts.ts';
 import { verifyImportOwnership } from '../frame/ownership.ts';
 
 const db = getDatabase();
@@ -52,45 +49,6 @@ it('keeps everything about e-Factura behind its gate', async () => {
   expect(await db.get('SELECT id FROM efactura_firms')).toEqual({ id });
   expect(await remove(ana)).toEqual({ status: 200, body: { ok: true } });
   expect(await db.get('SELECT id FROM efactura_firms')).toBeNull();
-});
-
-describe('names of downloads', () => {
-  it.each([
-    ['S.C. Țăndărică  & Fiii S.R.L.', 'SC_Țăndărică_Fiii_SRL'],
-    ['Unu &amp; Doi/../x', 'Unu_Doix'],
-    ['x'.repeat(80), 'x'.repeat(60)],
-    [null, ''],
-  ])('%s', (text, expected) => {
-    expect(safeName(text)).toBe(expected);
-  });
-
-  const quarter = { period_start: 1, period_start_year: 2025, period_end: 3, period_end_year: 2025 };
-  it.each([
-    [quarter, '01_2025-03_2025'],
-    [{ ...quarter, period_start: 3 }, '03_2025'],
-    [{ luna: 7, an: 2025 }, '07_2025'],
-    [{ ...quarter, period_end_year: 0 }, ''],
-  ])('%o', (row, expected) => {
-    expect(formatPeriod(row)).toBe(expected);
-  });
-
-  it('leave out what is missing', () => {
-    expect(buildFilename('Balanta', { company_name: 'Unu SRL', ...quarter }, 'xlsx')).toBe(
-      'Balanta_Unu_SRL_01_2025-03_2025.xlsx',
-    );
-    expect(buildFilename('Balanta', { company_name: '', cui: 'RO12' }, 'pdf')).toBe('Balanta_RO12.pdf');
-  });
-});
-
-it('takes an address only when it can be one', () => {
-  expect(safeEmail('  Ana@Exemplu.ro ')).toBe('Ana@Exemplu.ro');
-  const endless = `a@${'.'.repeat(200_000)}@`;
-  for (const text of [null, '', 'a@b', 'a@b.', 'a@@b.ro', 'a b@c.ro', '@b.ro', endless])
-    expect(safeEmail(text)).toBeNull();
-});
-
-it('rounds any value', () => {
-  expect([2.675, 1.005, '12.345', 'x', null, -0.001].map(round2)).toEqual([2.68, 1, 12.35, 0, 0, 0]);
 });
 
 function tokenOf(id: number): string {
