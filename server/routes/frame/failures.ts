@@ -1,4 +1,4 @@
-import type { Request } from 'express';
+import type { Request, Response } from 'express';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
@@ -12,12 +12,19 @@ export function failingAs<Asked extends Request, Reply>(
   sentence?: string,
 ) {
   return async (request: Asked): Promise<Reply> => {
+    const reply = await guarded(() => answer(request));
+    if (typeof reply !== 'function') return reply;
+    // It writes the reply, and can fail as well.
+    return ((response: Response) => guarded(() => reply(response))) as Reply;
+  };
+
+  async function guarded<Result>(work: () => Result | Promise<Result>): Promise<Result> {
     try {
-      return await answer(request);
+      return await work();
     } catch (error) {
       if (error instanceof Refusal) throw error;
       console.error(`[${tag}]`, messageOf(error));
       throw new Refusal(500, sentence ?? (toldMessage(error) || 'Eroare internă'));
     }
-  };
+  }
 }

@@ -34,7 +34,7 @@ export const done: Done = { success: true };
 type Answer<Reply> = Reply | ReplyWriter<Reply>;
 
 /** For a reply that is more than a JSON value: a stream, a download, a page, another status. */
-export type ReplyWriter<Reply> = (response: Response<Reply>) => void | Promise<void>;
+export type ReplyWriter<Reply> = (response: Response<Reply>) => unknown;
 
 /** A request to one route, such as `RequestTo<'GET /imports/:id'>`, with the values of its path. */
 export type RequestTo<Endpoint extends string> = Request<RouteParameters<Endpoint>> & {
