@@ -32,9 +32,7 @@ export async function verifyBalanceByAccountType(run: Run): Promise<void> {
         found: stated,
         subject: { kind: 'account', code: account_id },
       })),
-    allClear: accounts.length > 0 && {
-      details: `Verificat ${accounts.length} conturi`,
-    },
+    allClear: accounts.length > 0 && { details: `Verificat ${accounts.length} conturi` },
   });
 }
 
@@ -116,8 +114,6 @@ export async function verifyConturiNeInchise(run: Run): Promise<void> {
         found: Math.abs(sfd - sfc),
         subject: { kind: 'account', code: account_id },
       })),
-    allClear: {
-      details: 'Toate conturile care trebuie închise la final de lună au sold zero',
-    },
+    allClear: { details: 'Toate conturile care trebuie închise la final de lună au sold zero' },
   });
 }

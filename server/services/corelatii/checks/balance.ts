@@ -32,9 +32,7 @@ export async function verifyBalanceEquation(run: Run): Promise<void> {
       expected: 0,
       found: broken.length,
     },
-    allClear: accounts.length > 0 && {
-      details: `Verificat pe ${accounts.length} conturi cu sold`,
-    },
+    allClear: accounts.length > 0 && { details: `Verificat pe ${accounts.length} conturi cu sold` },
   });
 }
 
@@ -66,9 +64,7 @@ export async function verifyAccountNature(run: Run): Promise<void> {
         details: escaped`Cont ${account_id} (${description}) tip ${type} are sold ${side}`,
         subject: { kind: 'account', code: account_id },
       })),
-    allClear: {
-      details: 'Toate conturile au solduri conforme cu natura lor',
-    },
+    allClear: { details: 'Toate conturile au solduri conforme cu natura lor' },
   });
 }
 

@@ -47,9 +47,7 @@ export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
       found: movement,
       subject: { kind: 'account', code: account_id },
     })),
-    allClear: {
-      details: `Verificat pe ${accounts.length} conturi`,
-    },
+    allClear: { details: `Verificat pe ${accounts.length} conturi` },
   });
 }
 

@@ -31,18 +31,14 @@ function verifyHeader(run: Run, { cui, company_name, perioada }: Company): void 
     });
   }
   report(run, ledgerRules['LEG-002'], {
-    findings: !company_name && {
-      details: 'Denumirea firmei lipsește din header',
-    },
+    findings: !company_name && { details: 'Denumirea firmei lipsește din header' },
   });
   report(run, ledgerRules['LEG-003'], {
     // A header without a period leaves the separators of the text alone.
     findings: !/[1-9]/.test(perioada ?? '') && {
       details: 'Perioada fiscală nu este specificată corect în header',
     },
-    allClear: {
-      details: escaped`Perioada: ${perioada}`,
-    },
+    allClear: { details: escaped`Perioada: ${perioada}` },
   });
 }
 
@@ -54,9 +50,7 @@ function verifyAccountCodes(run: Run, accounts: Account[]): void {
     findings: wrong.length > 0 && {
       details: escaped`${wrong.length} conturi nu respectă planul de conturi: ${first}`,
     },
-    allClear: {
-      details: 'Toate conturile respectă planul de conturi OMFP 1802/2014',
-    },
+    allClear: { details: 'Toate conturile respectă planul de conturi OMFP 1802/2014' },
   });
 }
 
@@ -67,9 +61,7 @@ function verifyResultAccount(run: Run, accounts: Account[]): void {
   const hasResult = closing.some(({ account_id }) => account_id === '121');
   report(run, ledgerRules['LEG-005'], {
     findings: isOpen &&
-      !hasResult && {
-        details: 'Există conturi clasa 6/7 cu solduri dar contul 121 nu are sold',
-      },
+      !hasResult && { details: 'Există conturi clasa 6/7 cu solduri dar contul 121 nu are sold' },
   });
 }
 
@@ -83,11 +75,7 @@ async function verifyPurchaseInvoices(run: Run): Promise<void> {
   );
   const { total, complete } = invoices ?? { total: 0, complete: 0 };
   report(run, ledgerRules['LEG-006'], {
-    findings: complete < total && {
-      details: `${total - complete} facturi fără număr sau dată`,
-    },
-    allClear: total > 0 && {
-      details: `${total} facturi verificate`,
-    },
+    findings: complete < total && { details: `${total - complete} facturi fără număr sau dată` },
+    allClear: total > 0 && { details: `${total} facturi verificate` },
   });
 }

@@ -33,9 +33,7 @@ export async function verifySupplierBalances(run: Run): Promise<void> {
         found: analytic,
         subject: { kind: 'account', code: account },
       })),
-    allClear: suppliers.size > 0 && {
-      details: `Verificat pe ${suppliers.size} conturi`,
-    },
+    allClear: suppliers.size > 0 && { details: `Verificat pe ${suppliers.size} conturi` },
   });
 }
 

@@ -72,12 +72,8 @@ async function verifyRates(run: Run): Promise<void> {
     return escaped`${percentage}% (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
   });
   report(run, vatRules['TVA-003'], {
-    findings: rates.length > 0 && {
-      details: `Cote nestandard: ${rates.join(' | ')}`,
-    },
-    allClear: {
-      details: 'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)',
-    },
+    findings: rates.length > 0 && { details: `Cote nestandard: ${rates.join(' | ')}` },
+    allClear: { details: 'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)' },
   });
 }
 

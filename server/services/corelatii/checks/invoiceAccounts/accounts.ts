@@ -20,9 +20,7 @@ export function accountInChart(importId: number): LineRule {
           'Nu veți putea corela facturile cu jurnalul.',
       }),
     }),
-    allClear: {
-      details: 'Verificat conturile din facturile de cumpărare și vânzare',
-    },
+    allClear: { details: 'Verificat conturile din facturile de cumpărare și vânzare' },
   };
 }
 
@@ -43,9 +41,7 @@ export const accountNotPartners: LineRule = {
       };
     },
   }),
-  allClear: {
-    details: 'Nicio linie de factură nu are contul identic cu cel al furnizorului/clientului',
-  },
+  allClear: { details: 'Nicio linie de factură nu are contul identic cu cel al furnizorului/clientului' },
 };
 
 /** A purchase does not debit revenues. */
@@ -64,9 +60,7 @@ export const noRevenueDebited: LineRule = {
       found: line.amount,
     }),
   },
-  allClear: {
-    details: 'Nicio linie de factură cumpărare nu folosește cont de venit (cls 7) pe debit',
-  },
+  allClear: { details: 'Nicio linie de factură cumpărare nu folosește cont de venit (cls 7) pe debit' },
 };
 
 /** Purchases are no revenues and sales no expenses; discounts may be. */

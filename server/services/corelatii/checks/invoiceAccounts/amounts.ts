@@ -60,9 +60,7 @@ export const noRateForLei: LineRule = {
       found: line.exchange_rate,
     }),
   },
-  allClear: {
-    details: 'Toate liniile de factură cumpărare în RON au cursul valutar 0 sau 1',
-  },
+  allClear: { details: 'Toate liniile de factură cumpărare în RON au cursul valutar 0 sau 1' },
 };
 
 /** The value of an invoice line is its quantity times its unit price. */

@@ -16,9 +16,7 @@ export const supplierPrefix: LineRule = {
         escaped`nu la furnizori.${optional(' Descriere: ', beginningOf(line))}`,
     }),
   },
-  allClear: {
-    details: 'Niciun SupplierID din jurnal nu începe cu prefixul 08 (prefix clienți)',
-  },
+  allClear: { details: 'Niciun SupplierID din jurnal nu începe cu prefixul 08 (prefix clienți)' },
 };
 
 /** Every journal line names a supplier or a customer. */
@@ -33,9 +31,7 @@ export const partnerNamed: LineRule = {
         escaped`Cel puțin unul trebuie completat.${optional(' Descriere: ', beginningOf(line))}`,
     }),
   },
-  allClear: {
-    details: 'Nicio linie din jurnal nu are simultan SupplierID și CustomerID = 0',
-  },
+  allClear: { details: 'Nicio linie din jurnal nu are simultan SupplierID și CustomerID = 0' },
 };
 
 /** Who pays a supplier or is paid by a customer names him, not himself. */

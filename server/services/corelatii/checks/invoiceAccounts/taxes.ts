@@ -32,9 +32,7 @@ export const revenueTaxStated: LineRule[] = [
       found: line.debit_amount + line.credit_amount,
     }),
   },
-  allClear: {
-    details: `Toate liniile de jurnal pe conturi de venit (cls 7) au ${name} completat`,
-  },
+  allClear: { details: `Toate liniile de jurnal pe conturi de venit (cls 7) au ${name} completat` },
 }));
 
 /**
@@ -60,9 +58,7 @@ export function debtWithoutTax(run: Run): LineRule {
           'Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
       }),
     },
-    allClear: {
-      details: 'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0',
-    },
+    allClear: { details: 'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0' },
   };
 }
 
@@ -145,9 +141,7 @@ export const codeFitsType: LineRule = {
       found: line.tax_amount,
     }),
   },
-  allClear: {
-    details: 'Toate liniile cu TaxType 3xx au TaxCode care începe cu 0 sau 3',
-  },
+  allClear: { details: 'Toate liniile cu TaxType 3xx au TaxCode care începe cu 0 sau 3' },
 };
 
 /** Tax types 301 and 302 belong to the VAT to be paid or recovered. */
@@ -163,9 +157,7 @@ export const typeFitsAccount: LineRule = {
         'Veți avea erori de validare ANAF.',
     }),
   },
-  allClear: {
-    details: 'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424',
-  },
+  allClear: { details: 'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424' },
 };
 
 function isExpense({ account_id }: { account_id: string }): boolean {
