@@ -1,3 +1,5 @@
+import { startsWithAny } from './accountCodes.ts';
+
 /** An account of the chart, with its balances. */
 export interface Account extends Balances {
   account_id: string;
@@ -27,6 +29,11 @@ export function hasBalance({ sid, sic, sfd, sfc }: Balances): boolean {
 /** Classes 8 and 9 hold off-balance-sheet items: the equations of the books leave them out. */
 export function isOnBalance(accountId: string): boolean {
   return !accountId.startsWith('8') && !accountId.startsWith('9');
+}
+
+/** Off-balance-sheet items are posted on one side alone, but for the accounts that open and close the books. */
+export function isDoubleEntry(accountId: string): boolean {
+  return isOnBalance(accountId) || startsWithAny(accountId, ['891', '892']);
 }
 
 /** The balances of all accounts but the off-balance-sheet ones. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addResult, type Results } from './results.ts';
+import { addResult, refuseTooMany, type Results } from './results.ts';
 
 test.each([
   { expected: 10, found: 7.456, gives: [10, 7.46, 2.54] },
@@ -22,4 +22,9 @@ test.each([
       referinta_legala: null,
     },
   ]);
+});
+
+test('billions of results end the run in words', () => {
+  expect(() => refuseTooMany(2 ** 31)).toThrow('Fișierul are mai multe greșeli decât se pot păstra');
+  expect(() => refuseTooMany(900_000)).not.toThrow();
 });

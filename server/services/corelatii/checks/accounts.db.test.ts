@@ -22,7 +22,7 @@ describe('BAL-005: the closing balance follows on the side of the account type',
     stated,
   ];
 
-  test('each type is tested by its own formula', async () => {
+  test('each type is tested from its own side', async () => {
     const file = emptyBooks();
     file.account('371', { opening_debit_balance: 100, closing_debit_balance: 119.98 });
     file.post([debit('371', 50), credit('371', 30)]);
@@ -43,17 +43,15 @@ describe('BAL-005: the closing balance follows on the side of the account type',
       closing_debit_balance: 0,
     });
 
+    const details = {
+      371: 'Cont 371 (Mărfuri): SID(100) - SIC(0) + RD(50) - RC(30) = 120 ≠ SFD(119.98) - SFC(0) = 119.98',
+      419: 'Cont 419 (Clienți - creditori): SIC(10) - SID(0) + RC(0) - RD(0) = 10 ≠ SFC(15) - SFD(0) = 15',
+      473: 'Cont 473 (Decontări): SIC(0) - SID(10) + RC(0) - RD(0) = -10 ≠ SFC(6) - SFD(4) = 2',
+    };
     expect(await rowsOf(family, file)).toEqual([
-      wrong(
-        'activ',
-        '371',
-        'Cont 371 (Mărfuri): SID(100) + RD(50) - RC(30) = 120 ≠ SFD(119.98)',
-        120,
-        119.98,
-      ),
-      wrong('pasiv', '419', 'Cont 419 (Clienți - creditori): SIC(10) + RC(0) - RD(0) = 10 ≠ SFC(15)', 10, 15),
-      wrong('bifuncțional', '473', 'Cont 473: SID-SIC + RD - RC = 10 ≠ SFD(4)', 10, 4),
-      wrong('bifuncțional', '473', 'Cont 473: SIC-SID + RC - RD = -10 ≠ SFC(6)', -10, 6),
+      wrong('activ', '371', details[371], 120, 119.98),
+      wrong('pasiv', '419', details[419], 10, 15),
+      wrong('bifuncțional', '473', details[473], -10, 2),
     ]);
   });
 

@@ -15,7 +15,7 @@ import {
   type Run,
 } from './shared.ts';
 
-/** BAL-005: the closing balance follows from opening balance and turnover on the side of the account's type. */
+/** BAL-005: the closing balance follows from opening balance and turnover, seen from the side of the account. */
 export async function verifyBalanceByAccountType(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const accounts = (await books.chartOfAccounts()).filter(hasBalance);
@@ -23,11 +23,11 @@ export async function verifyBalanceByAccountType(run: Run): Promise<void> {
   report(run, ledgerRules['BAL-005'], {
     findings: accounts
       .filter(({ account_id }) => isOnBalance(account_id))
-      .flatMap((account) => closingBalances(account, turnovers.get(account.account_id) ?? noTurnover))
+      .flatMap((account) => closingBalance(account, turnovers.get(account.account_id) ?? noTurnover))
       .filter(({ computed, stated }) => exceeds(computed - stated, tolerance))
-      .map(({ account_id, kind, formula, computed, balance, stated }) => ({
+      .map(({ account_id, description, kind, formula, closing, computed, stated }) => ({
         title: plain`Sold final eronat cont ${kind} ${account_id}`,
-        details: escaped`Cont ${account_id}` + formula + escaped` = ${computed} ≠ ${balance}(${stated})`,
+        details: escaped`Cont ${account_id} (${description}): ${formula} = ${computed} ≠ ${closing} = ${stated}`,
         expected: computed,
         found: stated,
         subject: { kind: 'account', code: account_id },
@@ -37,32 +37,32 @@ export async function verifyBalanceByAccountType(run: Run): Promise<void> {
 }
 
 /** What an account's type asks to be tested; a type written in any other way asks for nothing. */
-function closingBalances(account: Account, { debit, credit }: Turnover) {
-  const { account_id, description, type, sid, sic, sfd, sfc } = account;
-  const [rd, rc] = [round2(debit), round2(credit)];
-  const debitSide = { account_id, balance: 'SFD', stated: sfd };
-  const creditSide = { account_id, balance: 'SFC', stated: sfc };
-  switch (type) {
-    case 'Activ': {
-      const formula = escaped` (${description}): SID(${sid}) + RD(${rd}) - RC(${rc})`;
-      return [{ ...debitSide, kind: 'activ', formula, computed: round2(sid + debit - credit) }];
-    }
-    case 'Pasiv': {
-      const formula = escaped` (${description}): SIC(${sic}) + RC(${rc}) - RD(${rd})`;
-      return [{ ...creditSide, kind: 'pasiv', formula, computed: round2(sic + credit - debit) }];
-    }
-    case 'Bifunctional': {
-      const net = sid - sic + debit - credit;
-      const kind = 'bifuncțional';
-      return [
-        { ...debitSide, kind, formula: ': SID-SIC + RD - RC', computed: round2(net) },
-        { ...creditSide, kind, formula: ': SIC-SID + RC - RD', computed: round2(-net) },
-      ].filter(({ stated }) => stated !== 0);
-    }
-    default:
-      return [];
-  }
+function closingBalance(account: Account, turnover: Turnover) {
+  const { type, sid, sic, sfd, sfc } = account;
+  const kind = kinds.get(type);
+  if (!kind || (type === 'Bifunctional' && sfd === 0 && sfc === 0)) return [];
+  const [rd, rc] = [round2(turnover.debit), round2(turnover.credit)];
+  const computed = round2(sid - sic + turnover.debit - turnover.credit);
+  const stated = round2(sfd - sfc);
+  const isOwed = type === 'Pasiv' || (type === 'Bifunctional' && sfc > sfd);
+  return isOwed
+    ? {
+        ...{ ...account, kind, computed: round2(-computed), stated: round2(-stated) },
+        formula: plain`SIC(${sic}) - SID(${sid}) + RC(${rc}) - RD(${rd})`,
+        closing: plain`SFC(${sfc}) - SFD(${sfd})`,
+      }
+    : {
+        ...{ ...account, kind, computed, stated },
+        formula: plain`SID(${sid}) - SIC(${sic}) + RD(${rd}) - RC(${rc})`,
+        closing: plain`SFD(${sfd}) - SFC(${sfc})`,
+      };
 }
+
+const kinds = new Map<string | null, string>([
+  ['Activ', 'activ'],
+  ['Pasiv', 'pasiv'],
+  ['Bifunctional', 'bifuncțional'],
+]);
 
 /** BAL-006: the period's debit turnover equals the credit turnover. */
 export async function verifyTotalRulaje(run: Run): Promise<void> {

@@ -35,7 +35,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
     return notCompared(
       'Nu există import anterior pentru luna precedentă',
       escaped`Nu s-a găsit un import anterior pentru CUI ${cui} cu perioada terminând în luna ` +
-        `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității.`,
+        `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității, apoi apăsați „Re-verificare”.`,
     );
   }
 

@@ -67,18 +67,19 @@ describe('JRN-001: every transaction is even', () => {
   });
 });
 
-test('JRN-002: the whole journal is even, classes 8 and 9 included', async () => {
+test('JRN-002: the whole journal is even', async () => {
   const family = { check: verifyJournalTotals };
   const even = 'Total general debit = Total general credit';
   expect(await rowsOf(family, emptyBooks())).toEqual([
     ['JRN-002', 'ok', even, 'Total debit: 0, Total credit: 0', 0, 0],
   ]);
   const file = emptyBooks();
-  file.post([debit('8035', 0.02), credit('5121', 0.01)]);
+  file.post([debit('5311', 0.02), credit('5121', 0.01)]);
   expect(await rowsOf(family, file)).toEqual([
     ['JRN-002', 'ok', even, 'Total debit: 0.02, Total credit: 0.01', 0.02, 0.01],
   ]);
-  file.post([debit('8035', 0.01)]);
+  // Accounts that open and close the books have a counterpart, other off-balance ones have none.
+  file.post([debit('891', 0.01), debit('8035', 7)]);
   expect(await rowsOf(family, file)).toEqual([
     [
       'JRN-002',
@@ -102,10 +103,10 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
     const file = emptyBooks();
     file.closesMonths = false;
     const note = { description: 'Stornare <chirie>' };
-    file.post([credit('612', 50), debit('401', 50)], note);
-    file.post([credit('612', 50), debit('401', 50)], note);
-    file.post([debit('704', 80), credit('4111', 80)], { transaction_id: '9', journal_id: 'VANZ' });
-    file.post([credit('121', 80), debit('4111', 80)], { transaction_id: '9', journal_id: 'NOTE' });
+    file.post([credit('612', 50), debit('5311', 50)], note);
+    file.post([credit('612', 50), debit('5311', 50)], note);
+    file.post([debit('704', 80), credit('5121', 80)], { transaction_id: '9', journal_id: 'VANZ' });
+    file.post([credit('121', 80), debit('5121', 80)], { transaction_id: '9', journal_id: 'NOTE' });
     // Discounts and the revenues of production are no closings.
     file.post([credit('609', 1), debit('709', 1)]);
     file.post([debit('711', 1), debit('722', 1), credit('345', 2)]);
@@ -115,8 +116,8 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'CHV-001',
         'avertisment',
         'Cheltuială pe credit fără cont 121: 612',
-        'Contul 612 (Stornare &lt;chirie&gt;) este pe credit fără corespondent 121. ' +
-          'Contul 121 nu va fi corelat cu conturile de cheltuieli.',
+        'Contul 612 (Stornare &lt;chirie&gt;) este pe credit cu 50 RON, dar nota nici nu îl închide prin 121, ' +
+          'nici nu corectează o factură de la furnizor (40) sau o cheltuială în avans (471).',
         null,
         50,
       ],
@@ -124,8 +125,8 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'CHV-002',
         'avertisment',
         'Venit pe debit fără cont 121: 704',
-        'Contul 704 (Notă contabilă) este pe debit fără corespondent 121. ' +
-          'Contul 121 nu va fi corelat cu conturile de venituri.',
+        'Contul 704 (Notă contabilă) este pe debit cu 80 RON, dar nota nici nu îl închide prin 121, ' +
+          'nici nu corectează o factură către client (41) sau un venit în avans (472).',
         null,
         80,
       ],

@@ -5,6 +5,7 @@ import {
   escaped,
   exceeds,
   firstOf,
+  isDoubleEntry,
   noTurnover,
   placeholders,
   plain,
@@ -18,6 +19,10 @@ import {
   type Turnover,
   type Run,
 } from './shared.ts';
+
+/** `isDoubleEntry` as a condition of a statement. */
+const isDoubleEntryLine = `(NOT ${prefixCondition('account_id', ['8', '9'])}
+  OR ${prefixCondition('account_id', ['891', '892'])})`;
 
 /** JRN-001: every transaction has equal debit and credit. */
 export async function verifyJournalDebitCredit(run: Run): Promise<void> {
@@ -52,6 +57,7 @@ async function doubtfulIds({ books }: Run): Promise<string[]> {
   for await (const rows of books.slices<{ transaction_id: string }>({
     select: 'transaction_id',
     from: 'transaction_lines',
+    where: isDoubleEntryLine,
     groupBy: 'transaction_id',
     having: 'ABS(SUM(debit_amount) - SUM(credit_amount)) > 0.000001',
   })) {
@@ -64,7 +70,8 @@ async function doubtfulIds({ books }: Run): Promise<string[]> {
 async function sumsOf({ db, importId }: Run, ids: string[]): Promise<Map<string, Turnover>> {
   const sums = await db.all<Turnover & { transaction_id: string }>(
     `SELECT transaction_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit FROM transaction_lines
-     WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) GROUP BY transaction_id`,
+     WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) AND ${isDoubleEntryLine}
+     GROUP BY transaction_id`,
     [importId, ...ids],
   );
   return new Map(sums.map((sum) => [sum.transaction_id, sum]));
@@ -112,7 +119,7 @@ async function postingsOf({ db, importId }: Run, ids: string[]): Promise<Posting
 /** JRN-002: the whole journal has equal debit and credit. */
 export async function verifyJournalTotals(run: Run): Promise<void> {
   const { tolerance, books } = run;
-  const { debit, credit } = totalTurnover(await books.turnover.byAccount());
+  const { debit, credit } = totalTurnover(await books.turnover.byAccount(), isDoubleEntry);
   const [total, totalCredit] = [round2(debit), round2(credit)];
   const totals = { expected: debit, found: credit };
   report(run, ledgerRules['JRN-002'], {
@@ -129,11 +136,12 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
 
 /**
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
- * same transaction of the same journal.
+ * same transaction of the same journal; or to correct an invoice, or to leave them to later months.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
   const { lines, closed } = await closingLines(run);
-  for (const { rule, title, kind, side, opposite, accounts, except } of closings) {
+  for (const closing of closings) {
+    const { rule, title, side, opposite, accounts, except, corrects } = closing;
     const open = lines.filter(
       (line) =>
         line[side] > 0 &&
@@ -141,12 +149,14 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
         !startsWithAny(line.account_id, except) &&
         !closed[opposite].has(transactionKey(line)),
     );
+    const corrected = await correctedEntries(run, open, closing);
+    const unexplained = open.filter((line) => !corrected.has(transactionKey(line)));
     report(run, rule, {
-      findings: open.filter(firstOf(['account_id', 'description', side])).map((line) => ({
+      findings: unexplained.filter(firstOf(['account_id', 'description', side])).map((line) => ({
         title: plain`${title} fără cont 121: ${line.account_id}`,
         details:
-          escaped`Contul ${line.account_id} (${line.description}) este pe ${side} fără corespondent 121. ` +
-          `Contul 121 nu va fi corelat cu conturile de ${kind}.`,
+          escaped`Contul ${line.account_id} (${line.description}) este pe ${side} cu ${line[side]} RON, dar nota ` +
+          `nici nu îl închide prin 121, nici nu corectează ${corrects}.`,
         found: line[side],
         subject: { kind: 'account', code: line.account_id },
       })),
@@ -158,20 +168,22 @@ const closings = [
   {
     rule: ledgerRules['CHV-001'],
     title: 'Cheltuială pe credit',
-    kind: 'cheltuieli',
     side: 'credit',
     opposite: 'debit',
     accounts: '6',
     except: ['609'],
+    corrections: ['40', '471'],
+    corrects: 'o factură de la furnizor (40) sau o cheltuială în avans (471)',
   },
   {
     rule: ledgerRules['CHV-002'],
     title: 'Venit pe debit',
-    kind: 'venituri',
     side: 'debit',
     opposite: 'credit',
     accounts: '7',
     except: ['709', '71', '72'],
+    corrections: ['41', '472'],
+    corrects: 'o factură către client (41) sau un venit în avans (472)',
   },
 ] as const;
 
@@ -204,4 +216,24 @@ async function closingLines({ books }: Run) {
     }
   }
   return { lines, closed };
+}
+
+/** Of these lines' entries those that post the other side on an account which explains it. */
+async function correctedEntries(
+  { db, importId }: Run,
+  lines: ClosingLine[],
+  { opposite, corrections }: (typeof closings)[number],
+): Promise<Set<string>> {
+  const corrected = new Set<string>();
+  for (const ids of slicesOf([...new Set(lines.map(({ transaction_id }) => transaction_id))], 500)) {
+    const entries = await db.all<Pick<ClosingLine, 'journal_id' | 'transaction_id'>>(
+      `SELECT DISTINCT journal_id, transaction_id FROM transaction_lines
+       WHERE import_id = ? AND transaction_id IN (${placeholders(ids)})
+         AND ${opposite}_amount > 0 AND ${prefixCondition('account_id', corrections)}`,
+      [importId, ...ids],
+    );
+    for (const entry of entries) corrected.add(transactionKey(entry));
+    await turnOfEventLoop();
+  }
+  return corrected;
 }

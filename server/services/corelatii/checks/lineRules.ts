@@ -25,7 +25,7 @@ export interface Objection<Line> {
   /** Tells the lines that are right after all, given the rest of their transactions. */
   explained?: (lines: Line[]) => Promise<(line: Line) => boolean>;
   /** None where a closer look finds nothing wrong. */
-  finding: (line: Line) => Notice | Notice[] | null;
+  finding: (line: Line) => Notice | null;
 }
 
 /** An objection to the invoices of both kinds. */
@@ -39,6 +39,7 @@ export interface JournalLine extends Line {
   /** The earliest under the transaction's id; known to findings only. */
   date: string;
   supplier_id: string;
+  customer_id: string;
   debit_amount: number;
   credit_amount: number;
 }
@@ -111,8 +112,8 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
           const broken = isExplained ? part.filter((line) => !isExplained(line)) : part;
           if (broken.length > 0) await source.complete(run, broken);
           for (const line of broken.filter(isNew)) {
-            const subject = source.subjectOf(line);
-            for (const notice of [finding(line) ?? []].flat()) add(notice, subject);
+            const notice = finding(line);
+            if (notice) add(notice, source.subjectOf(line));
           }
           await turnOfEventLoop();
         }
@@ -177,7 +178,7 @@ interface Source<Line> {
 }
 
 const journal: Source<JournalLine> = {
-  select: `tranzactie_id, transaction_id, account_id, supplier_id, description, debit_amount, credit_amount, currency_code,
+  select: `tranzactie_id, transaction_id, account_id, supplier_id, customer_id, description, debit_amount, credit_amount, currency_code,
     currency_amount, exchange_rate, tax_type, tax_code, tax_amount`,
   from: 'transaction_lines',
   subjectOf: ({ transaction_id, tranzactie_id }) => ({

@@ -23,8 +23,8 @@ const different = (supplier: string, id: string, paid: number, posted: number) =
   'PAY-002',
   'avertisment',
   `Plăți furnizor ${supplier} neconcordante`,
-  `Plăți din Payments (cont 40x): ${paid}, plăți din GLE (cont 40x): ${posted}. ` +
-    `Furnizor: ${supplier}.\n<!--PAYDETAIL:${id}-->`,
+  `${supplier}: secțiunea Payments are plăți de ${paid} RON, iar notele de plată din jurnal ${posted} RON ` +
+    `pe contul 401.\n<!--PAYDETAIL:${id}-->`,
   paid,
   posted,
 ];

@@ -1,6 +1,7 @@
 import { round2 } from '../../../utils/money.ts';
 import { partnerRules } from '../rules/partners.ts';
-import { escaped, exceeds, pageMarker, plain, report, startsWithAny, type Run } from './shared.ts';
+import { escaped, pageMarker, plain, report, type Run } from './shared.ts';
+import { agree, supplierPayments } from './supplierPayments.ts';
 
 /** PAY-001: what the payments section adds up to, for information. */
 export async function verifyPayments(run: Run): Promise<void> {
@@ -15,46 +16,26 @@ export async function verifyPayments(run: Run): Promise<void> {
   });
 }
 
-/** PAY-002: what a supplier was paid is debited to him in the journal. */
+/** PAY-002: what a supplier was paid is posted on his accounts. */
 export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const names = await books.suppliers.names();
-  const turnovers = await books.suppliers.turnovers();
-  const payments = [...(await paidToSuppliers(run))].map(([supplier, paid]) => {
-    let posted = 0;
-    for (const [account, { debit }] of turnovers.get(supplier) ?? []) {
-      if (isSupplierAccount(account)) posted += debit;
-    }
-    const name = names.get(supplier);
-    return { supplier, partner: name ? `${name} (${supplier})` : supplier, paid, posted };
-  });
+  const differing = [...(await supplierPayments(run))].filter(([, payments]) => !agree(payments, tolerance));
   report(run, partnerRules['PAY-002'], {
-    findings: payments
-      .filter(({ paid, posted }) => exceeds(paid - posted, tolerance))
-      .map(({ supplier, partner, paid, posted }) => ({
+    findings: differing.map(([supplier, { accounts, paid, posted }]) => {
+      const name = names.get(supplier);
+      const partner = name ? `${name} (${supplier})` : supplier;
+      const [inSection, inJournal] = [Math.abs(round2(paid)), Math.abs(round2(posted))];
+      return {
         title: plain`Plăți furnizor ${partner} neconcordante`,
         details:
-          escaped`Plăți din Payments (cont 40x): ${round2(paid)}, plăți din GLE (cont 40x): ${round2(posted)}. ` +
-          escaped`Furnizor: ${partner}.` +
+          escaped`${partner}: secțiunea Payments are plăți de ${inSection} RON, iar notele de plată din jurnal ` +
+          escaped`${inJournal} RON pe contul ${[...accounts].join(', ')}.` +
           pageMarker('PAYDETAIL', supplier),
-        expected: paid,
-        found: posted,
+        expected: inSection,
+        found: inJournal,
         subject: { kind: 'supplier', code: supplier },
-      })),
+      };
+    }),
   });
-}
-
-async function paidToSuppliers({ books }: Run) {
-  const paid = new Map<string, number>();
-  for (const { supplier_id, account_id, indicator, amount } of await books.paymentSums()) {
-    if (!supplier_id || supplier_id === '0' || !isSupplierAccount(account_id)) continue;
-    const net = indicator === 'C' ? amount : indicator === 'D' ? -amount : 0;
-    paid.set(supplier_id, (paid.get(supplier_id) ?? 0) + net);
-  }
-  return paid;
-}
-
-/** Invoices that have not arrived (408) and advances (409) are settled otherwise. */
-function isSupplierAccount(account: string | null): boolean {
-  return startsWithAny(account, ['40']) && !startsWithAny(account, ['408', '409']);
 }

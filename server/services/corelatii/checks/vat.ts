@@ -1,14 +1,12 @@
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { vatRules } from '../rules/vat.ts';
+import { compareSales, type ComparedSales } from './collectedVat.ts';
 import {
   escaped,
   exceeds,
   invoiceKinds,
   placeholders,
-  prefixCondition,
   report,
-  slicesOf,
   startsWithAny,
   totalTurnover,
   type SliceQuery,
@@ -22,7 +20,8 @@ export async function verifyTVA(run: Run): Promise<void> {
 
 /** TVA-002: the VAT of the sales invoices is posted on the accounts of collected VAT. */
 async function verifyCollectedVat(run: Run): Promise<void> {
-  const { invoiced, posted, count, worst } = await compareSales(run);
+  const compared = await compareSales(run);
+  const { invoiced, posted } = compared;
   // Credit notes that cancel the sales leave noise in the sums.
   const isSold = round2(invoiced) > 0;
   if (!isSold && round2(posted) <= 0) return;
@@ -34,7 +33,7 @@ async function verifyCollectedVat(run: Run): Promise<void> {
       details:
         `TVA total din facturi emise (vânzări): ${lei(invoiced)}. TVA contabilizat pe ct. 4427/4428 ` +
         `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${share}%).` +
-        listOfSales(worst, count),
+        listOfSales(compared),
       ...totals,
     },
     allClear: {
@@ -46,20 +45,30 @@ async function verifyCollectedVat(run: Run): Promise<void> {
   });
 }
 
-function listOfSales(worst: ComparedSale[], count: number): string {
+function listOfSales({ worst, count }: ComparedSales): string {
   if (worst.length === 0) return '';
-  const items = worst.map(
-    ({ invoice_no, customer_id, invoice_date, invoiced, posted, difference }) =>
-      escaped`<li><strong>${invoice_no}</strong> (client: ${customer_id || '?'}, data: ${invoice_date || '?'}) ` +
+  const items = worst.map(({ sales, invoiced, posted, difference }) => {
+    const { customer_id, invoice_date } = sales[0] ?? {};
+    const named = sales.slice(0, mostNamed).map(({ invoice_no }) => invoice_no);
+    const others = sales.length > mostNamed ? ` și încă ${sales.length - mostNamed}` : '';
+    const isOneCustomer = sales.every((sale) => sale.customer_id === customer_id);
+    return (
+      escaped`<li><strong>${named.join(', ')}</strong>${others} ` +
+      escaped`(client: ${isOneCustomer ? customer_id || '?' : 'mai mulți'}, data: ${invoice_date || '?'}) ` +
       `— TVA din factură: ${lei(invoiced)}, TVA contabilizat (ct. 4427/4428): ${lei(posted)}, ` +
-      `diferență: <strong>${lei(difference)}</strong></li>`,
-  );
-  if (count > worst.length) items.push(`<li>... și încă ${count - worst.length} facturi</li>`);
+      `diferență: <strong>${lei(difference)}</strong></li>`
+    );
+  });
+  const listed = worst.reduce((sum, { sales }) => sum + sales.length, 0);
+  if (count > listed) items.push(`<li>... și încă ${count - listed} facturi</li>`);
   return (
     '<br><strong>Facturi cu diferențe:</strong>' +
     `<ul style="margin: 4px 0; padding-left: 20px">${items.join('')}</ul>`
   );
 }
+
+/** Of the invoices that one entry posts. */
+const mostNamed = 5;
 
 /** TVA-003: the VAT rates of the tax table are Romanian ones. */
 async function verifyRates(run: Run): Promise<void> {
@@ -101,117 +110,6 @@ export async function verifyTVANeplatit(run: Run): Promise<void> {
 
 function lei(amount: number): string {
   return `${round2(amount)} RON`;
-}
-
-interface Sale {
-  id: number;
-  invoice_no: string;
-  customer_id: string | null;
-  invoice_date: string | null;
-  transaction_id: string | null;
-}
-
-/** The VAT of an invoice's lines, and that of its journal entry. */
-interface ComparedSale extends Sale {
-  invoiced: number;
-  posted: number;
-  difference: number;
-}
-
-const collectedVat = prefixCondition('account_id', ['4427', '4428']);
-
-/** The totals over all sales invoices, how many differ, and the ten worst of these. */
-async function compareSales(run: Run) {
-  const { tolerance, books } = run;
-  // A credit note's VAT is negative, however the file writes it.
-  const invoicedVat = await sumsOf<number>(run, {
-    select: `invoice_id AS document,
-      SUM(CASE WHEN amount < 0 THEN -ABS(tax_amount) ELSE tax_amount END) AS vat`,
-    from: 'sales_invoice_lines',
-    where: "tax_type = '300'",
-    groupBy: 'invoice_id',
-  });
-  const postedVat = await sumsOf<string | null>(run, {
-    select: 'transaction_id AS document, SUM(credit_amount - debit_amount) AS vat',
-    from: 'transaction_lines',
-    where: `${collectedVat} AND transaction_id <> ''`,
-    groupBy: 'transaction_id',
-  });
-  const compared = { invoiced: 0, posted: 0, count: 0, worst: [] as ComparedSale[] };
-  for (const vat of invoicedVat.values()) compared.invoiced += vat;
-  const compare = (sale: Sale, posted = 0) => {
-    compared.posted += posted;
-    const invoiced = invoicedVat.get(sale.id);
-    if (invoiced === undefined || !exceeds(invoiced - posted, tolerance)) return;
-    compared.count += 1;
-    compared.worst.push({ ...sale, invoiced, posted, difference: round2(Math.abs(invoiced - posted)) });
-    if (compared.worst.length === 1000) compared.worst = tenWorst(compared.worst);
-  };
-
-  const doubtful: Sale[] = [];
-  for await (const sales of books.slices<Sale>({
-    select: 'id, invoice_no, customer_id, invoice_date, transaction_id',
-    from: 'sales_invoices',
-  })) {
-    for (const sale of sales) {
-      const posted = postedVat.get(sale.transaction_id);
-      const isOff = posted !== undefined && exceeds((invoicedVat.get(sale.id) ?? 0) - posted, tolerance);
-      if (isOff) doubtful.push(sale);
-      else compare(sale, posted);
-    }
-  }
-  const ownVat = await vatOfOwnEntries(run, doubtful);
-  for (const sale of doubtful) compare(sale, ownVat.get(keyOf(sale)) ?? postedVat.get(sale.transaction_id));
-  return { ...compared, worst: tenWorst(compared.worst) };
-}
-
-function tenWorst(sales: ComparedSale[]): ComparedSale[] {
-  return sales.sort((a, b) => b.difference - a.difference || a.id - b.id).slice(0, 10);
-}
-
-async function sumsOf<Document>({ books }: Run, query: SliceQuery) {
-  const sums = new Map<Document, number>();
-  for await (const rows of books.slices<{ document: Document; vat: number }>(query)) {
-    for (const { document, vat } of rows) sums.set(document, (sums.get(document) ?? 0) + vat);
-  }
-  return sums;
-}
-
-/**
- * An invoice names its journal entry by id alone, and other entries have the same id: those of other
- * journals, or all of a program that numbers none. Where some name the invoice's customer, only they are
- * the invoice's; their VAT is told by `keyOf`.
- */
-async function vatOfOwnEntries({ db, importId }: Run, sales: Sale[]): Promise<Map<string, number>> {
-  const own = new Map<string, number>();
-  const ids = new Set(sales.map(({ transaction_id }) => transaction_id));
-  for (const part of slicesOf([...ids], 500)) {
-    // Grouped by the bare column, SQLite walks an index of all lines instead of looking the ids up.
-    const sums = await db.all<EntryVat>(
-      `SELECT tranzactie_id + 0 AS entry, transaction_id, customer_id,
-         SUM(CASE WHEN ${collectedVat} THEN credit_amount - debit_amount ELSE 0 END) AS vat
-       FROM transaction_lines WHERE import_id = ? AND transaction_id IN (${placeholders(part)})
-       GROUP BY tranzactie_id + 0, transaction_id, customer_id`,
-      [importId, ...part],
-    );
-    const vatOf = new Map<number, number>();
-    for (const { entry, vat } of sums) vatOf.set(entry, (vatOf.get(entry) ?? 0) + vat);
-    for (const sum of sums) own.set(keyOf(sum), (own.get(keyOf(sum)) ?? 0) + (vatOf.get(sum.entry) ?? 0));
-    await turnOfEventLoop();
-  }
-  return own;
-}
-
-/** What the lines of one customer in a journal entry post, mostly nothing: the VAT has lines of its own. */
-interface EntryVat {
-  entry: number;
-  transaction_id: string;
-  customer_id: string | null;
-  vat: number;
-}
-
-function keyOf({ customer_id, transaction_id }: Pick<Sale, 'customer_id' | 'transaction_id'>): string {
-  return JSON.stringify([customer_id, transaction_id]);
 }
 
 interface VatRate {

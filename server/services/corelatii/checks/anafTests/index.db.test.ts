@@ -327,8 +327,6 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
   Object.assign(sale.lines[0] ?? {}, { tax_amount: 30, currency_code: 'USD' });
 
   expect(await findings(file)).toEqual([
-    // The journal goes by the last entry of a code, invoices by all.
-    expect.arrayContaining(['ANAF-002', expect.stringContaining('cont 704: bază=100.00, procent=9%'), 9, 19]),
     [
       'ANAF-018',
       'eroare',
@@ -355,7 +353,6 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
       19,
       30,
     ],
-    expect.arrayContaining(['ANAF-020', expect.stringContaining('procent=9%, TVA așteptat=9.00'), 9]),
     [
       'ANAF-021',
       'eroare',
@@ -367,13 +364,13 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
   ]);
 });
 
-test('a thousand wrong lines under a code that is listed a thousand times end the run in words', async () => {
+test('a wrong line is one finding, however often its code is listed', async () => {
   const file = books();
   const code = file.taxes.find(({ tax_code }) => tax_code === '310309');
   if (code) file.taxes.push(...Array.from({ length: 1100 }, () => code));
-  const lines = Array.from({ length: 1000 }, () => ({ account_id: '704', amount: 100 }));
+  const lines = Array.from({ length: 3 }, () => ({ account_id: '704', amount: 100 }));
   for (const line of file.sale({ customer: 'B', lines }).lines) line.tax_amount = 30;
-  await expect(resultsFor(file)).rejects.toThrow('Fișierul are mai multe greșeli decât se pot păstra');
+  expect(await findings(file)).toHaveLength(3);
 });
 
 test('accounts, partners and the tax table have their fields', async () => {

@@ -2,7 +2,7 @@ import { anafTestRules } from '../../rules/anafTests.ts';
 import type { InvoiceLine, LineRule, Objection } from '../lineRules.ts';
 import { escaped, exceeds, exceedsCondition, fixedNumber, placeholders } from '../shared.ts';
 import { nearestBase, type DeclaredBases } from './declaredBases.ts';
-import { isTaxed, type TaxTable } from './taxTable.ts';
+import type { TaxTable } from './taxTable.ts';
 import { amountOf, entryOf, itemOf, journalAmount } from './naming.ts';
 
 /**
@@ -16,20 +16,22 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
     rule: anafTestRules['ANAF-002'],
     journal: {
       where: `tax_amount <> 0 AND highest_percentage > 0
-        AND (tax_type = '300' AND ${taxIsOff(journalAmount)} ${declared})`,
+        AND (tax_type = '300' AND ${taxIsOff('ABS(tax_amount)', `ABS(${journalAmount})`)} ${declared})`,
       parameters: codes,
       finding(line) {
-        const tax = taxTable.lastOf(line);
-        if (!isTaxed(tax)) return null;
         const bases = declaredBases.get(line.tax_code)?.get(line.account_id);
         if (!bases && line.tax_type !== '300') return null;
-        const base = nearestBase(bases ?? [], line.tax_amount, tax.tax_percentage) ?? amountOf(line);
-        const expected = (base * tax.tax_percentage) / 100;
-        if (!exceeds(line.tax_amount - expected, 1)) return null;
+        // A credit note may stand on the other side, with the minus on its tax alone.
+        const tax = Math.abs(line.tax_amount);
+        const nearest = nearestTax(taxTable.ratesOf(line), tax, (percentage) =>
+          Math.abs(nearestBase(bases ?? [], tax, percentage) ?? amountOf(line)),
+        );
+        if (!nearest || !exceeds(nearest.difference, 1)) return null;
+        const { base, percentage, expected } = nearest;
         return {
           details:
             escaped`${entryOf(line)}: bază=${fixedNumber(base, 2)}${bases ? ' (TaxBase declarat)' : ''}, ` +
-            escaped`procent=${tax.tax_percentage}%, TaxAmount așteptat=${fixedNumber(expected, 2)}, ` +
+            escaped`procent=${percentage}%, TaxAmount așteptat=${fixedNumber(expected, 2)}, ` +
             escaped`TaxAmount găsit=${line.tax_amount}`,
           expected,
           found: line.tax_amount,
@@ -43,20 +45,19 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
 /** ANAF-020 and ANAF-021: the VAT of an invoice line is its code's percentage of the line. */
 export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
   const isOff: Objection<InvoiceLine> = {
-    where: `tax_amount <> 0 AND highest_percentage > 0 AND ${taxIsOff('amount')}`,
-    finding: (line) =>
-      taxTable
-        .allOf(line)
-        .filter(isTaxed)
-        .map(({ tax_percentage }) => ({ tax_percentage, expected: (line.amount * tax_percentage) / 100 }))
-        .filter(({ expected }) => exceeds(line.tax_amount - expected, 1))
-        .map(({ tax_percentage, expected }) => ({
-          details:
-            escaped`${itemOf(line)}: bază=${line.amount}, procent=${tax_percentage}%, ` +
-            escaped`TVA așteptat=${fixedNumber(expected, 2)}, TVA găsit=${line.tax_amount}`,
-          expected,
-          found: line.tax_amount,
-        })),
+    where: `tax_amount <> 0 AND highest_percentage > 0 AND ${taxIsOff('tax_amount', 'amount')}`,
+    finding(line) {
+      const nearest = nearestTax(taxTable.ratesOf(line), line.tax_amount, () => line.amount);
+      if (!nearest || !exceeds(nearest.difference, 1)) return null;
+      const { percentage, expected } = nearest;
+      return {
+        details:
+          escaped`${itemOf(line)}: bază=${line.amount}, procent=${percentage}%, ` +
+          escaped`TVA așteptat=${fixedNumber(expected, 2)}, TVA găsit=${line.tax_amount}`,
+        expected,
+        found: line.tax_amount,
+      };
+    },
   };
   const allClear = (kind: string) => ({
     details: `Toate liniile de facturi ${kind} au TVA calculat corect conform procentului din nomenclator`,
@@ -75,8 +76,18 @@ export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
   ];
 }
 
-/** Tells in the database the lines that miss a percentage of their code; a code may be listed with several. */
-function taxIsOff(amount: string): string {
-  const misses = (percentage: string) => exceedsCondition(`tax_amount - ${amount} * ${percentage} / 100`, 1);
+/** Since a rate changed, many files list a code with the old and the new one: what fits either is right. */
+function nearestTax(rates: number[], tax: number, baseAt: (percentage: number) => number) {
+  const taxes = rates.map((percentage) => {
+    const base = baseAt(percentage);
+    const expected = (base * percentage) / 100;
+    return { percentage, base, expected, difference: Math.abs(tax - expected) };
+  });
+  return taxes.sort((a, b) => a.difference - b.difference)[0];
+}
+
+/** Tells in the database the lines that miss one of the percentages of their code. */
+function taxIsOff(tax: string, amount: string): string {
+  const misses = (percentage: string) => exceedsCondition(`${tax} - ${amount} * ${percentage} / 100`, 1);
   return `(${misses('lowest_percentage')} OR ${misses('highest_percentage')})`;
 }

@@ -3,10 +3,10 @@ import type { Run } from '../shared.ts';
 /** The tax types and codes that the file itself lists, with their percentages. */
 export interface TaxTable {
   entries: TaxEntry[];
-  /** The entries of a line's type and code: some files list a pair twice. */
-  allOf: (line: TaxPair) => TaxEntry[];
-  /** The one that counts in the journal. */
+  /** The entry of a line's type and code; some files list a pair twice: the last counts. */
   lastOf: (line: TaxPair) => TaxEntry | undefined;
+  /** The percentages above 0 that the pair is listed with: an old and a new rate, where the rate changed. */
+  ratesOf: (line: TaxPair) => number[];
 }
 
 interface TaxPair {
@@ -28,15 +28,24 @@ export async function readTaxTable({ books }: Run): Promise<TaxTable> {
   })) {
     entries.push(...rows);
   }
-  const pairs = new Map<string, TaxEntry[]>();
+  const last = new Map<string, TaxEntry>();
+  const rates = new Map<string, Set<number>>();
   for (const entry of entries) {
-    const pair = pairs.get(keyOf(entry));
-    if (pair) pair.push(entry);
-    else pairs.set(keyOf(entry), [entry]);
+    const key = keyOf(entry);
+    last.set(key, entry);
+    if (!isTaxed(entry)) continue;
+    const ofPair = rates.get(key) ?? new Set();
+    if (ofPair.size < mostRates) rates.set(key, ofPair.add(entry.tax_percentage));
   }
-  const allOf = (line: TaxPair) => pairs.get(keyOf(line)) ?? [];
-  return { entries, allOf, lastOf: (line) => allOf(line).at(-1) };
+  return {
+    entries,
+    lastOf: (line) => last.get(keyOf(line)),
+    ratesOf: (line) => [...(rates.get(keyOf(line)) ?? [])],
+  };
 }
+
+/** Every line of a code is put before all its rates: a file that is made for it lists a million. */
+const mostRates = 20;
 
 function keyOf({ tax_type, tax_code }: TaxPair): string {
   return `${tax_type}\0${tax_code}`;

@@ -622,11 +622,13 @@ describe('tax fields', () => {
     const untaxed = lines('628', '607', '371');
     file.purchase({ supplier: 'A SRL', invoice_no: '1', lines: untaxed });
     file.purchase({ supplier: 'B SRL', invoice_no: '1', lines: [{ account_id: '628', amount: 10 }] });
-    file.sale({ customer: 'C SRL', invoice_no: 'V1', lines: lines('704', '711', '722', '607') });
+    const sold = lines('704', '711', '722', '607').map((line) => ({ ...line, tax_amount: 1.1 }));
+    file.sale({ customer: 'C SRL', invoice_no: 'V1', lines: sold });
 
-    const text = (invoice: string, kind: string, account: string) =>
+    // The tax tells the rate, and with the side the code.
+    const text = (invoice: string, kind: string, account: string, example = '') =>
       `Factura ${invoice} — contul de ${kind} ${account} are TaxCode = 000000. Trebuie completat cu un cod de taxă ` +
-      'valid (ex: 310019 pentru TVA 19%).';
+      `valid${example}.`;
     expect((await errorsIn(file)).filter(([code]) => code !== 'CNT-019')).toEqual([
       [
         'CNT-018',
@@ -638,7 +640,7 @@ describe('tax fields', () => {
         'CNT-018',
         'eroare',
         'TaxCode 000000 pe factură vânzare: V1/2025-03-01',
-        text('vânzare V1', 'venituri', '704'),
+        text('vânzare V1', 'venituri', '704', ' (ex: 310351 pentru TVA 11%)'),
       ],
     ]);
   });
@@ -671,7 +673,7 @@ describe('tax fields', () => {
         'CNT-016',
         'eroare',
         'Tip taxă eronat: 7/2025-03-01',
-        'Reglare Tipul taxei 301 se folosește numai pentru conturile 4423/4424 (TVA deductibilă/colectată). Îl ' +
+        'Reglare Tipul taxei 301 se folosește numai pentru conturile 4423/4424 (TVA de plată/de recuperat). Îl ' +
           'aveți folosit la contul 4426. Veți avea erori de validare ANAF.',
       ],
     ]);

@@ -1,3 +1,4 @@
+import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { invoiceRules } from '../../rules/invoices.ts';
 import type { JournalLine, LineRule } from '../lineRules.ts';
@@ -36,14 +37,15 @@ export const partnerNamed: LineRule = {
 
 /** Who pays a supplier or is paid by a customer names him, not himself. */
 export function partnerIsAnother(cui: string): LineRule[] {
-  const own = cui.replace(/^RO/i, '');
+  const own = cuiCanonic(cui);
   if (own === '') return [];
   return settlements.map(({ rule, accounts, side, amountIs, column, id, partner, when }) => ({
     rule,
     journal: {
-      where: `${prefixCondition('account_id', [accounts])} AND ${side} <> 0 AND ${column} IN (?, ?)`,
-      parameters: [own, `RO${own}`],
+      where: `${prefixCondition('account_id', [accounts])} AND ${side} <> 0 AND INSTR(${column}, ?) > 0`,
+      parameters: [own],
       finding(line) {
+        if (cuiCanonic(line[column]) !== own) return null;
         const amount = round2(line[side]);
         return {
           title: plain`ID ${id} = ID propriu: ${entryOf(line)}`,

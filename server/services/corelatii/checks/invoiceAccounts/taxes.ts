@@ -1,3 +1,4 @@
+import { ordinaryVatCodes } from '../../../../data/vatCodes.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { invoiceRules } from '../../rules/invoices.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
@@ -124,8 +125,15 @@ function untaxedItem(line: InvoiceLine): Notice {
     title: plain`TaxCode 000000 pe factură ${invoice}: ${invoiceOf(line)}`,
     details:
       escaped`Factura ${invoice} ${line.invoice_no} — contul de ${kindOf(line)} ${line.account_id} are ` +
-      escaped`TaxCode = ${line.tax_code}. Trebuie completat cu un cod de taxă valid (ex: 310019 pentru TVA 19%).`,
+      escaped`TaxCode = ${line.tax_code}. Trebuie completat cu un cod de taxă valid${exampleFor(line)}.`,
   };
+}
+
+/** The code that fits the line's own tax; nothing to go by where it has none. */
+function exampleFor({ kind, amount, tax_amount }: InvoiceLine): string {
+  const percentage = amount === 0 ? 0 : (tax_amount / amount) * 100;
+  const fitting = ordinaryVatCodes.find((one) => one.kind === kind && Math.abs(one.rate - percentage) < 0.5);
+  return fitting ? ` (ex: ${fitting.code} pentru TVA ${fitting.rate}%)` : '';
 }
 
 /** A tax type that begins with 3 takes the codes that begin with 3, or with 0 for no tax. */
@@ -153,7 +161,7 @@ export const typeFitsAccount: LineRule = {
       title: plain`Tip taxă eronat: ${entryOf(line)}`,
       details:
         escaped`${line.description} Tipul taxei ${line.tax_type} se folosește numai pentru conturile 4423/4424 ` +
-        escaped`(TVA deductibilă/colectată). Îl aveți folosit la contul ${line.account_id}. ` +
+        escaped`(TVA de plată/de recuperat). Îl aveți folosit la contul ${line.account_id}. ` +
         'Veți avea erori de validare ANAF.',
     }),
   },

@@ -1,0 +1,132 @@
+import { exceeds, prefixCondition, startsWithAny, type Run } from './shared.ts';
+
+/** What a supplier was paid by the payments section, and by the journal on the same accounts. */
+export interface SupplierPayments {
+  accounts: Set<string>;
+  paid: number;
+  posted: number;
+  /** The debits alone: an entry may hold the invoice too. */
+  debited: number;
+  /** What the rate lost and gained since the invoices. */
+  loss: number;
+  gain: number;
+}
+
+/**
+ * The payments of every supplier that has some. Only entries that move money count, or that a payment
+ * names: discounts and compensations settle a debt without one.
+ */
+export async function supplierPayments(run: Run): Promise<Map<string, SupplierPayments>> {
+  const payments = await paymentsSection(run);
+  if (payments.size === 0) return payments;
+  const withoutMoney = new Map<string, Entry[]>();
+  for await (const entry of entriesOf(run, payments)) {
+    if (entry.movesMoney) add(payments, entry);
+    // An invoice credits the supplier, and no payment names it.
+    else if (entry.lines.some(({ debit }) => debit !== 0)) {
+      withoutMoney.set(entry.id, [...(withoutMoney.get(entry.id) ?? []), entry]);
+    }
+  }
+  if (withoutMoney.size === 0) return payments;
+  for await (const named of run.books.slices<{ id: string }>({
+    select: 'transaction_id AS id',
+    from: 'payments',
+    where: "transaction_id <> ''",
+  })) {
+    for (const { id } of named) {
+      for (const entry of withoutMoney.get(id) ?? []) add(payments, entry);
+      withoutMoney.delete(id);
+    }
+  }
+  return payments;
+}
+
+/** Rounding and what the rate moved are no difference. */
+export function agree({ paid, posted, debited, loss, gain }: SupplierPayments, tolerance: number): boolean {
+  return [posted, debited].some((booked) => {
+    const difference = Math.abs(paid) - Math.abs(booked);
+    const moved = difference > 0 ? Math.min(difference, loss) : Math.max(difference, -gain);
+    return !exceeds(difference - moved, tolerance);
+  });
+}
+
+async function paymentsSection({ books }: Run): Promise<Map<string, SupplierPayments>> {
+  const payments = new Map<string, SupplierPayments>();
+  for (const { supplier_id, account_id, indicator, amount } of await books.paymentSums()) {
+    if (!supplier_id || supplier_id === '0' || !account_id || !isSupplierAccount(account_id)) continue;
+    const payment = payments.get(supplier_id) ?? {
+      accounts: new Set(),
+      ...{ paid: 0, posted: 0, debited: 0, loss: 0, gain: 0 },
+    };
+    payment.accounts.add(account_id);
+    payment.paid += indicator === 'C' ? amount : indicator === 'D' ? -amount : 0;
+    payments.set(supplier_id, payment);
+  }
+  return payments;
+}
+
+/** Invoices that have not arrived (408) and advances (409) are settled otherwise. */
+function isSupplierAccount(account: string): boolean {
+  return startsWithAny(account, ['40']) && !startsWithAny(account, ['408', '409']);
+}
+
+interface Entry {
+  row: number | null;
+  id: string;
+  movesMoney: boolean;
+  loss: number;
+  gain: number;
+  /** On the accounts from which their suppliers are paid. */
+  lines: Line[];
+}
+
+interface Line {
+  row: number | null;
+  id: string;
+  supplier_id: string;
+  account_id: string;
+  debit: number;
+  credit: number;
+}
+
+/** The journal's entries with suppliers that have payments; the lines of an entry follow one another. */
+async function* entriesOf({ books }: Run, payments: Map<string, SupplierPayments>): AsyncGenerator<Entry> {
+  let entry: Entry | undefined;
+  for await (const lines of books.slices<Line>({
+    select: `tranzactie_id AS row, transaction_id AS id, supplier_id, account_id,
+      debit_amount AS debit, credit_amount AS credit`,
+    from: 'transaction_lines',
+    where: prefixCondition('account_id', ['40', ...money, '665', '765']),
+  })) {
+    for (const line of lines) {
+      if (entry?.row !== line.row || entry.id !== line.id) {
+        if (entry && entry.lines.length > 0) yield entry;
+        entry = { row: line.row, id: line.id, movesMoney: false, loss: 0, gain: 0, lines: [] };
+      }
+      const { account_id, debit, credit } = line;
+      if (startsWithAny(account_id, money)) entry.movesMoney = true;
+      else if (account_id.startsWith('665')) entry.loss += debit - credit;
+      else if (account_id.startsWith('765')) entry.gain += credit - debit;
+      else if (payments.get(line.supplier_id)?.accounts.has(account_id)) entry.lines.push(line);
+    }
+  }
+  if (entry && entry.lines.length > 0) yield entry;
+}
+
+/** Banks, cash desk, advances to staff. */
+const money = ['51', '53', '54'];
+
+function add(payments: Map<string, SupplierPayments>, { lines, loss, gain }: Entry): void {
+  for (const { supplier_id, debit, credit } of lines) {
+    const payment = payments.get(supplier_id);
+    if (!payment) continue;
+    payment.posted += debit - credit;
+    payment.debited += debit;
+  }
+  for (const supplier of new Set(lines.map(({ supplier_id }) => supplier_id))) {
+    const payment = payments.get(supplier);
+    if (!payment) continue;
+    payment.loss += loss;
+    payment.gain += gain;
+  }
+}

@@ -1,0 +1,201 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { soundMonths, soundXml } from '../../../test/fixtures/soundBooks/index.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { runAllVerifications } from './index.ts';
+
+beforeAll(migrate);
+
+const db = getDatabase();
+
+/** Everything but all-clears, as rule and title. */
+async function saidOf(file: AuditFile | string, userId?: number): Promise<string[]> {
+  const { importId } = await importFixture(db, file, { userId });
+  const results = await runAllVerifications(importId);
+  return results
+    .filter(({ status }) => status !== 'ok')
+    .map(({ cod_regula, regula }) => `${cod_regula} ${regula}`);
+}
+
+const nothingToCompare = 'CSI-000 Nu există import anterior pentru luna precedentă';
+
+test.each([
+  {
+    company: 'trading',
+    says: [
+      // True, and asked for: the state owes what was paid too much, on an account of debts.
+      ['BAL-002 Natură sold incorectă: cont 4411', nothingToCompare],
+      [],
+    ],
+  },
+  { company: 'services', says: [[nothingToCompare], []] },
+] as const)('of the sound books of a $company company nothing untrue is said', async ({ company, says }) => {
+  const userId = await createUser(db);
+  for (const [i, month] of soundMonths.entries()) {
+    expect(await saidOf(soundXml(company, month), userId)).toEqual(says[i]);
+  }
+});
+
+describe('a sound case is no finding', () => {
+  const supplier = 'Papetărie SRL';
+  const customer = 'Atelier Nord SRL';
+
+  test.each<{ rules: string; name: string; write: (file: AuditFile) => void }>([
+    {
+      rules: 'BAL-005',
+      name: 'a tax that was overpaid last month is owed again',
+      write(file) {
+        file.account('4411', { account_type: 'Pasiv', opening_debit_balance: 2860 });
+        file.post([debit('691', 3500), credit('4411', 3500)]);
+      },
+    },
+    {
+      rules: 'JRN-001 JRN-002',
+      name: 'off-balance accounts are posted on one side',
+      write: (file) => file.post([debit('8035', 740)]),
+    },
+    {
+      rules: 'ANAF-002 ANAF-020 ANAF-021',
+      name: 'the tax table lists a code with the old and the new rate',
+      write(file) {
+        for (const tax of file.taxes.filter(({ tax_percentage }) => tax_percentage === 19)) {
+          file.taxes.push({ ...tax, tax_percentage: 21 });
+        }
+        file.purchase({ supplier, lines: [{ account_id: '628', amount: 1000, tax_amount: 210 }] });
+        file.sale({ customer, lines: [{ account_id: '704', amount: 1000, tax_amount: 190 }] });
+        file.sale({ customer, lines: [{ account_id: '704', amount: 1000, tax_amount: 210 }] });
+      },
+    },
+    {
+      rules: 'ANAF-002 CHV-002 TVA-002',
+      name: 'a credit note is booked in black',
+      write(file) {
+        const tax = { tax_type: '300', tax_code: '310309', tax_amount: -57 };
+        file.sale({
+          customer,
+          lines: [{ account_id: '704', amount: 300, debit_credit_indicator: 'D' }],
+          entry: [debit('704', 300, tax), debit('4427', 57), credit('4111', 357)],
+        });
+      },
+    },
+    {
+      rules: 'PAY-002',
+      name: 'payments are debits of the supplier',
+      write: (file) => file.pay({ supplier: 'Altul SRL', amount: 50, line: { debit_credit_indicator: 'D' } }),
+    },
+    {
+      rules: 'PAY-002',
+      name: 'a debt is settled by a discount and by compensation',
+      write(file) {
+        const { supplier_id } = file.supplier(supplier);
+        file.post([debit('401', 70), credit('609', 70)], { supplier_id });
+        file.post([debit('401', 80), credit('4111', 80)], { supplier_id });
+      },
+    },
+    {
+      rules: 'PAY-002',
+      name: 'the rate has moved between invoice and payment',
+      write(file) {
+        file.pay({
+          supplier,
+          amount: 507.3,
+          entry: [debit('401', 505.2), debit('665', 2.1), credit('5124', 507.3)],
+        });
+        file.pay({
+          supplier: 'Servicii Contabile SRL',
+          amount: 505.2,
+          entry: [debit('401', 505.2), credit('5124', 505.2), debit('401', 1.3), credit('765', 1.3)],
+        });
+      },
+    },
+    {
+      rules: 'PAY-002',
+      name: 'a receipt is booked and paid in one entry',
+      write(file) {
+        file.pay({
+          supplier,
+          amount: 60,
+          entry: [debit('604', 60), credit('401', 60), debit('401', 60), credit('5311', 60)],
+        });
+      },
+    },
+    {
+      rules: 'TVA-002',
+      name: 'VAT is rounded on the whole invoice',
+      write(file) {
+        // 10.45 lei and 1.9855 lei of VAT a line; 7.94 lei on all.
+        const lines = Array.from({ length: 4 }, () => ({ account_id: '704', amount: 10.45 }));
+        const entry = [debit('4111', 49.74), credit('704', 41.8), credit('4427', 7.94)];
+        for (let i = 0; i < 3; i += 1) file.sale({ customer, lines, entry });
+      },
+    },
+    {
+      rules: 'TVA-002',
+      name: 'one entry posts the invoices of the day',
+      write(file) {
+        const lines = [{ account_id: '704', amount: 100 }];
+        const entry = [debit('4111', 238), credit('704', 200), credit('4427', 38)];
+        const { transaction_id } = file.sale({ customer, lines, entry });
+        file.sale({ customer: 'Librăria Veche SRL', lines, entry: [], transaction_id });
+      },
+    },
+    {
+      rules: 'TVA-002',
+      name: 'a shop posts the VAT of its stock with the sale',
+      write(file) {
+        const sold = [debit('4111', 119), credit('707', 100), credit('4427', 19)];
+        const left = [debit('607', 80), debit('378', 20), debit('4428', 19), credit('371', 119)];
+        file.sale({ customer, lines: [{ account_id: '707', amount: 100 }], entry: [...sold, ...left] });
+      },
+    },
+    {
+      rules: 'TVA-002',
+      name: 'what waited for its invoice is invoiced',
+      write(file) {
+        const entry = [debit('4111', 119), credit('418', 119), debit('4428', 19), credit('4427', 19)];
+        file.sale({ customer, lines: [{ account_id: '418', amount: 100 }], entry });
+      },
+    },
+    {
+      rules: 'CHV-001',
+      name: 'an expense is left to later months',
+      write: (file) => file.post([debit('471', 300), credit('628', 300)]),
+    },
+    {
+      rules: 'PLF-002',
+      name: 'an asset is bought in euro',
+      write(file) {
+        const euro = { currency_code: 'EUR', currency_amount: 1900, exchange_rate: 5 };
+        const asset = { account_id: '2131', unit_price: 1900, amount: 9500, ...euro };
+        file.purchase({ supplier, lines: [asset] });
+      },
+    },
+    {
+      rules: 'PLF-002',
+      name: 'installation is part of its asset',
+      write(file) {
+        const lines = [9500, 900].map((amount) => ({ account_id: '2131', amount }));
+        file.purchase({ supplier, lines });
+      },
+    },
+  ])('$rules: $name', async ({ rules, write }) => {
+    const file = auditFile();
+    write(file);
+    expect((await saidOf(file)).filter((said) => rules.includes(said.slice(0, said.indexOf(' '))))).toEqual(
+      [],
+    );
+  });
+});
+
+test('CNT-009 and CNT-010: the own code is found in the form that audit files prescribe', async () => {
+  const file = emptyBooks();
+  const own = `00${file.header.cui}`;
+  file.post([debit('401', 5), credit('4111', 5)], { supplier_id: own, customer_id: own });
+  const said = await saidOf(file);
+  expect(said.filter((one) => /^CNT-0(09|10)/.test(one))).toEqual([
+    expect.stringContaining('CNT-009 ID Supplier = ID propriu'),
+    expect.stringContaining('CNT-010 ID Customer = ID propriu'),
+  ]);
+});
