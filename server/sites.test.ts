@@ -16,8 +16,9 @@ beforeAll(async () => {
     'client/index.html': 'entry page',
     'client/assets/index-1a2b.js': 'script',
     'client/favicon.svg': 'icon',
-    'landing/index.html': 'front page',
-    'landing/termeni-si-conditii.html': 'terms',
+    'landing/frame.html': '<head><!-- head --></head><body><!-- content --></body>',
+    'landing/index.html': '<title>$& 1</title>\n<main>front page</main>',
+    'landing/termeni-si-conditii.html': '<title>2</title>\n<main>terms</main>',
     'landing/widget.js': 'widget',
   };
   for (const [name, content] of Object.entries(files)) {
@@ -34,6 +35,7 @@ beforeAll(async () => {
 
 it('lets browsers keep only files whose name changes with their content', async () => {
   const never = 'no-cache, no-store, must-revalidate';
+  const terms = '<head><title>2</title></head><body><main>terms</main></body>';
   const cases: [path: string, content: string, cacheControl: string | null][] = [
     ['/app/', 'entry page', never],
     ['/app/import/5', 'entry page', never],
@@ -42,8 +44,9 @@ it('lets browsers keep only files whose name changes with their content', async 
     ['/app/index.html', 'entry page', never],
     ['/app/assets/index-1a2b.js', 'script', 'public, max-age=31536000, immutable'],
     ['/app/favicon.svg', 'icon', 'public, max-age=3600'],
-    ['/', 'front page', 'public, max-age=0'],
-    ['/termeni-si-conditii', 'terms', 'public, max-age=0'],
+    ['/', '<head><title>$& 1</title></head><body><main>front page</main></body>', 'public, max-age=0'],
+    ['/termeni-si-conditii', terms, 'public, max-age=0'],
+    ['/termeni-si-conditii.html', terms, 'public, max-age=0'],
     ['/widget.js', 'widget', 'public, max-age=0'],
   ];
   for (const [path, content, cacheControl] of cases) {

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { constants } from 'node:zlib';
 import compression from 'compression';
@@ -8,21 +9,22 @@ import { recordWidgetEvent } from './services/support/widgetTracker.ts';
 
 /** Static content and public pages; what is missing at the start is not served. */
 export async function serveSites(app: Express): Promise<void> {
+  app.get(['/', '/index.html'], showFrontPage);
+  for (const page of publicPages) app.get([`/${page}`, `/${page}.html`], showPublicPage(page));
   if (existsSync(folders.landing)) serveLanding(app);
   if (existsSync(folders.releases)) app.use('/releases', express.static(folders.releases, { index: false }));
   if (existsSync(folders.client)) serveClient(app);
   else await forwardToClientDevelopment(app);
-  app.get('/', showFrontPage);
-  for (const page of publicPages) app.get(page, showPublicPage);
 }
 
+/** Each is a file of the landing folder: its title and description, then its content from `<main>` on. */
 const publicPages = [
-  '/termeni-si-conditii',
-  '/politica-confidentialitate',
-  '/politica-cookies',
-  '/cautare-firma',
-  '/widget-instalare',
-  '/documentatie-api',
+  'termeni-si-conditii',
+  'politica-confidentialitate',
+  'politica-cookies',
+  'cautare-firma',
+  'widget-instalare',
+  'documentatie-api',
 ];
 
 const neverCached = {
@@ -86,17 +88,27 @@ async function forwardToClientDevelopment(app: Express): Promise<void> {
   );
 }
 
-function showFrontPage(_request: Request, response: Response): void {
-  if (!sendLandingPage(response, 'index.html')) response.redirect('/app');
+async function showFrontPage(_request: Request, response: Response) {
+  if (!(await sendLandingPage(response, 'index'))) response.redirect('/app');
 }
 
-function showPublicPage(request: Request, response: Response): void {
-  const page = `${request.path.slice(1).replace(/\/$/, '')}.html`;
-  if (!sendLandingPage(response, page)) response.status(404).type('text').send('Pagina nu a fost găsită');
+function showPublicPage(page: string) {
+  return async (_request: Request, response: Response) => {
+    if (!(await sendLandingPage(response, page)))
+      response.status(404).type('text').send('Pagina nu a fost găsită');
+  };
 }
 
-function sendLandingPage(response: Response, page: string): boolean {
-  const exists = existsSync(join(folders.landing, page));
-  if (exists) response.sendFile(page, { root: folders.landing });
-  return exists;
+/** Inside the frame that all public pages share. */
+async function sendLandingPage(response: Response, name: string): Promise<boolean> {
+  if (!existsSync(join(folders.landing, `${name}.html`))) return false;
+  const [frame, page] = await Promise.all(
+    ['frame', name].map((file) => readFile(join(folders.landing, `${file}.html`), 'utf8')),
+  );
+  const content = page!.search(/<main\b/);
+  const whole = frame!
+    .replace('<!-- head -->', () => page!.slice(0, content).trim())
+    .replace('<!-- content -->', () => page!.slice(content).trim());
+  response.type('html').set('Cache-Control', 'public, max-age=0').send(whole);
+  return true;
 }

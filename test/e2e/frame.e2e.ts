@@ -41,6 +41,9 @@ test('a user changes company and theme, reads a notification, and signs out', as
     .getByRole('link', { name: 'Balanță' })
     .click();
   await page.getByRole('navigation', { name: 'Breadcrumb' }).getByText('Balanță').waitFor();
+  await page.locator('h1:focus', { hasText: 'Balanță de Verificare' }).waitFor();
+  expect(await page.title()).toMatch(/^Balanță · Alfa Materiale SRL · \d+\/\d{4}$/);
+  expect(await page.getByRole('status').allInnerTexts()).toContain(await page.title());
   await lookAt(page, 'cadru');
 
   const themeKept = page.waitForResponse('**/api/auth/theme');

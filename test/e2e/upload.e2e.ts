@@ -248,6 +248,7 @@ test('the list finds a company and deletes an import', async () => {
   await focused.getByRole('button', { name: 'Șterge' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Șterge' }).click();
   await page.getByText('1/1').waitFor();
+  await page.locator('tr a:focus').waitFor();
   expect(await db.all('SELECT id FROM imports WHERE user_id = ?', [userId])).toHaveLength(2);
   // The bar no longer names the company of the import that is gone.
   await page.getByRole('button', { name: 'Delta & Fiii SRL' }).waitFor();

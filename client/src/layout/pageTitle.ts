@@ -1,0 +1,30 @@
+import type { RouteLocationNormalized } from 'vue-router';
+import type { ImportRow } from '../../../contract/imports.ts';
+import { periodText } from '../parts/import/currentImport.ts';
+import type { RouteName } from '../router.ts';
+import { breadcrumbTrail } from './breadcrumbs.ts';
+
+/** Pages without a place among the breadcrumbs; all others are called as there. */
+const furtherNames: Partial<Record<RouteName, string>> = {
+  Login: 'Autentificare',
+  Register: 'Creare cont',
+  ForgotPassword: 'Parolă uitată',
+  ResetPassword: 'Resetare parolă',
+  SsoLogin: 'Autentificare',
+  PortofoliuClienti: 'Portofoliu clienți',
+  AnalizaProduse: 'Analiză produse',
+  SituatiiFinanciare: 'Situații financiare',
+};
+
+/** What the browser's tab says: the page, and the firm and period that it speaks of. */
+export function pageTitle(
+  route: Pick<RouteLocationNormalized, 'name' | 'params' | 'path'>,
+  record: Pick<ImportRow, 'company_name' | 'perioada'> | null,
+): string {
+  const page = breadcrumbTrail(route).at(-1)?.label ?? furtherNames[route.name as RouteName];
+  const about =
+    route.path.startsWith('/import/') && record
+      ? [record.company_name, periodText(record.perioada)]
+      : ['Corvanta'];
+  return [page, ...about].filter(Boolean).join(' · ');
+}
