@@ -45,9 +45,9 @@ export function currentImportId(path: string, routeId: unknown, lastOpened: stri
   return path.startsWith('/import/') && typeof routeId === 'string' ? routeId : lastOpened;
 }
 
-/** "1/2025 – 3/2025", or nothing for an import without a period. */
+/** "1/2025 – 3/2025", one month once, or nothing for an import without a period. */
 export function periodText(perioada: string | null): string {
-  return /\d/.test(perioada ?? '') ? (perioada ?? '').replace(' - ', ' – ') : '';
+  return /\d/.test(perioada ?? '') ? [...new Set(perioada?.split(' - '))].join(' – ') : '';
 }
 
 /** Whose file it is, of which period, and when it came. */
