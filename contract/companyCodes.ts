@@ -17,3 +17,33 @@ export function cuiCanonic(code: string | null | undefined): string {
 function withoutPadding(code: string): string {
   return /^00\d/.test(code) ? code.replace(/^0+/, '') : code;
 }
+
+/** The code in a partner's identifier: digits without "RO"; null for a foreign number or another length. */
+export function extractCui(raw: string | null | undefined): string | null {
+  const text = (raw ?? '').trim();
+  if (/^\d\d(?!RO)[A-Z]{2}[A-Z\d]/i.test(text)) return null;
+  const digits = text.replace(/^RO/i, '').replace(/\D/g, '');
+  return hasCodeLength(digits) ? digits : null;
+}
+
+/** Whether the last digit is the check digit of those before it. */
+export function isValidRoCui(cui: string | null | undefined): boolean {
+  const digits = (cui ?? '').replace(/\D/g, '');
+  // Zeros alone satisfy the rule and stand for nobody.
+  if (!hasCodeLength(digits) || Number(digits) === 0) return false;
+  const body = digits.slice(0, -1).padStart(9, '0');
+  const sum = checkWeights.reduce((total, weight, place) => total + weight * Number(body[place]), 0);
+  return ((sum * 10) % 11) % 10 === Number(digits.at(-1));
+}
+
+/** A code to ask outside registers about: private persons and cash customers have internal ones, which are none. */
+export function extractValidRoCui(raw: string | null | undefined): string | null {
+  const cui = extractCui(raw);
+  return isValidRoCui(cui) ? cui : null;
+}
+
+const checkWeights = [7, 5, 3, 2, 1, 7, 5, 3, 2];
+
+function hasCodeLength(digits: string): boolean {
+  return digits.length >= 2 && digits.length <= 10;
+}

@@ -1,3 +1,4 @@
+import { STATUS_CODES } from 'node:http';
 import { Readable } from 'node:stream';
 import { settings } from '../../config/settings.ts';
 import { codeOf } from '../../utils/errors.ts';
@@ -93,6 +94,14 @@ export function callOutside(url: string, request: OutsideRequest): Promise<Outsi
       },
     };
   });
+}
+
+/** The JSON of a 2xx; any other status fails as "{label} HTTP 503: Service Unavailable". */
+export function acceptedJson(reply: OutsideReply, label: string): unknown {
+  const { status, ok } = reply;
+  if (ok) return reply.json();
+  const told = [`${label} HTTP ${status}`, STATUS_CODES[status]].filter(Boolean).join(': ');
+  throw new OutsideError(told, { failure: 'unusable', status });
 }
 
 /** A large reply, piece by piece. The time-out holds for its beginning and for each piece; only a 2xx is a download. */

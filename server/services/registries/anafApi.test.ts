@@ -1,0 +1,203 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
+import { extractCui, isValidRoCui } from '../../../contract/companyCodes.ts';
+import { type AnafFirm, startAnaf } from '../../../test/peers/anaf.ts';
+import type { PeerFault } from '../../../test/peers/peer.ts';
+import { settings } from '../../config/settings.ts';
+import {
+  anafStareActiva,
+  buildAnafBlock,
+  checkSuppliers,
+  effectiveInactiveDate,
+  formatInactivStatus,
+  formatTvaIncasareStatus,
+  formatTvaStatus,
+  queryAnaf,
+} from './anafApi.ts';
+
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+const firms: AnafFirm[] = [
+  { cui: 123453, denumire: 'ALFA SRL', tva: [['2015-07-01']], judet: 'Cluj', localitate: 'Mun. Cluj-Napoca' },
+  {
+    cui: 10080,
+    denumire: 'BETA SRL',
+    tva: [['2012-01-01', '2024-03-01']],
+    inactiv: Object.assign(['2024-03-01'] as [string], { publicat: '2024-03-08' }),
+  },
+];
+
+beforeAll(async () => {
+  anaf = await startAnaf(firms);
+  settings.outside.anaf = anaf.url;
+});
+beforeEach(() => {
+  Object.assign(anaf, { fault: null, nextFaults: [], asked: [] });
+});
+afterAll(() => anaf.close());
+
+test.each<[string | null, string | null]>([
+  ['RO 123453', '123453'],
+  ['ro123453', '123453'],
+  ['01DE123456789', null],
+  ['02RO123453', '02123453'],
+  ['7', null],
+  ['12345678901', null],
+  [null, null],
+])('the code in %s is %s', (raw, code) => {
+  expect(extractCui(raw)).toBe(code);
+});
+
+test.each([
+  ['123453', true],
+  ['123454', false],
+  ['10080', true],
+  ['000000', false],
+  ['5', false],
+])('the check digit of %s is right: %s', (code, valid) => {
+  expect(isValidRoCui(code)).toBe(valid);
+});
+
+describe('a list of partners', () => {
+  it('is asked about by code, once each; legal persons are marked with "00"', async () => {
+    const partners = ['00123453', '123453', '0010080', '000123453', '00123454', null, '0013540'].map(
+      (supplier_id, row) => ({ supplier_id, row }),
+    );
+    const check = await checkSuppliers(partners, '2024-06-30');
+    expect(anaf.asked.map(({ body }) => JSON.parse(body) as unknown)).toEqual([
+      [123453, 10080, 13540].map((cui) => ({ cui, data: '2024-06-30' })),
+    ]);
+    expect(check).toEqual({
+      found: [
+        expect.objectContaining({
+          cui: '123453',
+          denumire: 'ALFA SRL',
+          scpTVA: true,
+          statusInactiv: false,
+          // The second has a zero more, which the service does not answer.
+          suppliers: [partners[0], partners[3]],
+        }),
+        expect.objectContaining({
+          cui: '10080',
+          scpTVA: false,
+          dataSfarsitTVA: '2024-03-01',
+          statusInactiv: true,
+          dataPublicare: '2024-03-08',
+        }),
+      ],
+      notFound: [{ cui: '13540', suppliers: [partners[6]] }],
+      errors: [],
+    });
+    expect((await checkSuppliers([{ supplier_id: '123453' }], '2024-06-30')).found).toEqual([]);
+    const plain = await checkSuppliers([{ supplier_id: '123453' }], '2024-06-30', undefined, {
+      skipSaftPrefix: true,
+    });
+    expect(plain.found).toHaveLength(1);
+  });
+
+  it('goes in slices at the pace that the service bears; one that fails is named and the others count', async () => {
+    const codes = Array.from({ length: 3000 }, (_, i) => String(10_000 + i))
+      .filter(isValidRoCui)
+      .slice(0, 250);
+    const steps: [number, number][] = [];
+    anaf.nextFaults = [null, 'error page', null];
+    const check = await checkSuppliers(
+      codes.map((code) => ({ supplier_id: `00${code}` })),
+      '2024-06-30',
+      (...step) => steps.push(step),
+    );
+    expect(steps).toEqual([
+      [100, 250],
+      [200, 250],
+      [250, 250],
+    ]);
+    expect(check.errors).toEqual([
+      { batch: codes.slice(100, 200), error: 'ANAF API HTTP 500: Internal Server Error' },
+    ]);
+    expect(check.found.length + check.notFound.length).toBe(150);
+    const [first, , third] = anaf.asked.map(({ at }) => at) as [number, number, number];
+    // Two pauses of 110 ms.
+    expect(third - first).toBeGreaterThan(200);
+  });
+});
+
+test.each<[PeerFault, string]>([
+  ['silent', 'ANAF nu a răspuns în timp util. Încercați din nou în câteva minute.'],
+  ['closed', 'ANAF nu răspunde. Încercați din nou în câteva minute.'],
+  ['too many', 'ANAF API HTTP 429: Too Many Requests'],
+  ['welcome page', 'ANAF a trimis altceva decât datele cerute.'],
+  ['error object', 'ANAF a trimis altceva decât datele cerute.'],
+  ['half', 'ANAF a întrerupt răspunsul. Încercați din nou în câteva minute.'],
+])('an answer that is %s is a failed call, never "not found": %s', async (fault, told) => {
+  anaf.nextFaults = [fault];
+  await expect(queryAnaf([123453], '2024-06-30')).rejects.toThrow(told);
+});
+
+describe('texts', () => {
+  const periods = (...dates: [string, string?][]) =>
+    dates.map(([from, to = '']) => ({ data_inceput_ScpTVA: from, data_sfarsit_ScpTVA: to }));
+
+  test.each<[string, string, Parameters<typeof formatTvaStatus>]>([
+    ['registered', 'DA — din 2015-07-01', [{ scpTVA: true, perioade_TVA: periods(['2015-07-01']) }]],
+    ['registered, nobody knows since when', 'DA', [{ scpTVA: true, perioade_TVA: periods(['']) }]],
+    [
+      'struck off before the date asked, registered again after it',
+      'NU — radiat din 2015-06-30',
+      [{ scpTVA: false, perioade_TVA: periods(['2020-01-01'], ['2010-01-01', '2015-06-30']) }, '2018-12-31'],
+    ],
+    ['never registered', 'NU — Niciodată', [{ scpTVA: false, perioade_TVA: [] }]],
+    ['no answer about it', 'NU — Niciodată', [undefined]],
+  ])('of VAT registration: %s', (_case, text, values) => {
+    expect(formatTvaStatus(...values)).toEqual({ status: text.startsWith('DA'), text });
+  });
+
+  test.each([
+    ['DA — din 2020-01-01', { statusTvaIncasare: true, dataInceputTvaInc: '2020-01-01' }],
+    ['NU — până la 2021-01-01', { dataInceputTvaInc: '2020-01-01', dataAnulareTvaInc: '2021-01-01' }],
+    ['NU', { statusTvaIncasare: false, dataInceputTvaInc: '2020-01-01' }],
+    ['NU — Niciodată', {}],
+  ])('of VAT on collection: %s', (text, values) => {
+    expect(formatTvaIncasareStatus(values)).toEqual({ status: text.startsWith('DA'), text });
+  });
+
+  it('of inactivity, which counts from its publication', () => {
+    const inactive = {
+      statusInactivi: true,
+      dataInactivare: '2023-05-10',
+      dataPublicare: '2023-05-17 00:00',
+    };
+    expect(effectiveInactiveDate(inactive)).toBe('2023-05-17');
+    expect(formatInactivStatus(inactive)).toEqual({ status: true, text: 'DA — din 2023-05-17' });
+    expect(formatInactivStatus({ statusInactivi: false, dataInactivare: '2020-01-01' }).text).toBe('NU');
+  });
+
+  test.each([
+    ['INREGISTRAT din data 12.03.2010', 1],
+    ['RELUARE ACTIVITATE din data 01.02.2021', 1],
+    ['Radiere din data 05.06.2019', 0],
+    ['SUSPENDARE ACTIVITATE', 0],
+    [' ', null],
+  ])('the state "%s" counts as %s', (state, active) => {
+    expect(anafStareActiva(state)).toBe(active);
+  });
+
+  it('the block of a firm says null where nothing is known', async () => {
+    const [alfa] = (await queryAnaf([123453], '2024-06-30')).found;
+    expect(buildAnafBlock(alfa ?? {})).toMatchObject({
+      cui: 123453,
+      denumire: 'ALFA SRL',
+      telefon: null,
+      platitor_tva: true,
+      tva: 'DA — din 2015-07-01',
+      ro_e_factura: false,
+      sediu_social: { sdenumire_Judet: 'CLUJ' },
+    });
+    const empty = buildAnafBlock({});
+    expect(Object.values(empty).filter((value) => value !== null)).toEqual([
+      false,
+      'NU — Niciodată',
+      'NU — Niciodată',
+      false,
+      false,
+      'NU',
+    ]);
+  });
+});
