@@ -69,7 +69,7 @@ export async function storeLargeImport(db: Database, userId: number, lineCount: 
       Array.from({ length }, (_, i) => first + i),
     );
   }
-  await storeJournalTotals(db, importId);
+  await storeJournalTotals(importId);
   return importId;
 }
 

@@ -187,11 +187,7 @@ export const auditFileIndexes = [
   'CREATE INDEX idx_payment_lines_ref ON payment_lines(import_id, payment_ref_no)',
 ];
 
-/**
- * Turnover per account code of the journal, so that no view sums all lines again. Filled with
- * `journal_order` by `storeJournalTotals` once an import's journal is written.
- */
-export const rulaje = `CREATE TABLE IF NOT EXISTS rulaje (
+const turnover = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
   import_id INT NOT NULL,
   account_id VARCHAR(50) NOT NULL,
   rulaj_debit DOUBLE NOT NULL,
@@ -199,6 +195,15 @@ export const rulaje = `CREATE TABLE IF NOT EXISTS rulaje (
   PRIMARY KEY (import_id, account_id),
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
+
+/**
+ * Turnover per account code of the journal, so that nobody sums all lines again. Filled with
+ * `journal_order` by `storeJournalTotals` once an import's journal is written.
+ */
+export const rulaje = turnover('rulaje');
+
+/** The same without the entries that close expenses and revenues into account 121. */
+export const rulajeFaraInchidere = turnover('rulaje_fara_inchidere');
 
 /** Where each transaction's lines begin in the journal by date: a page of the journal is a range. */
 export const journalOrder = `CREATE TABLE IF NOT EXISTS journal_order (
@@ -253,7 +258,7 @@ export async function compareCodesExactly(db: Database): Promise<void> {
       AND column_name NOT IN ('name', 'address_city', 'address_region')
       AND table_name IN ('conturi', 'journals', 'tranzactii', 'transaction_lines', 'suppliers', 'customers',
         'tax_table', 'purchase_invoices', 'purchase_invoice_lines', 'sales_invoices', 'sales_invoice_lines',
-        'payments', 'payment_lines', 'rulaje')
+        'payments', 'payment_lines', 'rulaje', 'rulaje_fara_inchidere')
     ORDER BY table_name, ordinal_position`);
   for (const table of new Set(loose.map((column) => column.tableName))) {
     const changes = loose.filter((column) => column.tableName === table).map(exactColumn);

@@ -156,7 +156,7 @@ const steps: Step[] = [
   widened('api_jobs', { fisiere: 'LONGTEXT', rezultat: 'LONGTEXT' }),
   widened('watch_config', { last_summary: 'LONGTEXT' }),
 
-  tables(file.rulaje, file.journalOrder),
+  tables(file.rulaje, file.rulajeFaraInchidere, file.journalOrder),
   file.compareCodesExactly,
   columns('purchase_invoice_lines', { invoice_id: 'INT' }),
   columns('sales_invoice_lines', { invoice_id: 'INT' }),

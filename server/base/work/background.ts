@@ -47,7 +47,7 @@ export function placesFor(places: number) {
     finished: boolean;
   }
   const queue: Waiting[] = [];
-  const holders = new AsyncLocalStorage<Holder>();
+  const holders = new AsyncLocalStorage<Holder | undefined>();
   let free = places;
 
   return {
@@ -81,6 +81,11 @@ export function placesFor(places: number) {
           if (holder.finished) leave(holder);
         }
       }
+    },
+
+    /** For work that goes on beside other work of the same place: `away` in it gives nothing back. */
+    beside<T>(work: () => Promise<T>): Promise<T> {
+      return holders.run(undefined, work);
     },
   };
 

@@ -1,6 +1,5 @@
 import type { DocumentRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
-import { getDatabase } from '../../config/database.ts';
 import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
 import * as documents from '../../services/books/views/documents.ts';
 import { textOf } from '../../utils/records.ts';
@@ -13,12 +12,12 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 export const documentsRoutes = routesOf<DocumentRoutes>({
   'GET /imports/:id/facturi': ofImport(showInvoicesPage),
   'GET /imports/:id/facturi/:invoiceNo/lines': ofImport(listInvoiceLines),
-  'GET /imports/:id/plati': ofImport((importId) => longList(documents.payments(getDatabase(), importId))),
+  'GET /imports/:id/plati': ofImport((importId) => longList(documents.payments(importId))),
 });
 
 function showInvoicesPage(importId: number, { query }: RequestTo<'GET /imports/:id/facturi'>) {
   const wanted = pageWanted(query.page, query.limit, { usual: 50, least: 1, most: 200 });
-  return documents.invoicesPage(getDatabase(), importId, kindOf(query.tip), wanted, {
+  return documents.invoicesPage(importId, kindOf(query.tip), wanted, {
     search: textOf(query.search).trim(),
     invoiceNo: textOf(query.invoice_no),
   });
@@ -29,7 +28,7 @@ function listInvoiceLines(
   { params, query }: RequestTo<'GET /imports/:id/facturi/:invoiceNo/lines'>,
 ) {
   const [kind, invoiceId] = [kindOf(query.tip), wholeNumberOf(query.id)];
-  return documents.invoiceLines(getDatabase(), importId, kind, params.invoiceNo, invoiceId);
+  return documents.invoiceLines(importId, kind, params.invoiceNo, invoiceId);
 }
 
 function kindOf(tip: unknown): InvoiceKind {

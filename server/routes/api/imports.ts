@@ -14,9 +14,9 @@ import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 export const importsRoutes = routesOf<ImportRoutes>({
   'GET /imports': listImports,
   'GET /imports/firme-switcher': listCompanies,
-  'GET /imports/:id': ofImport((importId) => importRecord(getDatabase(), importId)),
+  'GET /imports/:id': ofImport((importId) => importRecord(importId)),
   'DELETE /imports/:id': ofImport(removeImport),
-  'GET /imports/:id/summary': ofImport((importId) => importSummary(getDatabase(), importId)),
+  'GET /imports/:id/summary': ofImport((importId) => importSummary(importId)),
 });
 
 /** Those still under way too, the latest first. */
@@ -29,11 +29,11 @@ async function listImports(request: RequestTo<'GET /imports'>) {
 }
 
 function listCompanies(request: Request) {
-  return companiesOf(getDatabase(), signedInUser(request).id);
+  return companiesOf(signedInUser(request).id);
 }
 
 async function removeImport(importId: number, request: RequestTo<'DELETE /imports/:id'>) {
-  const { company_name, filename, cui } = await importRecord(getDatabase(), importId);
+  const { company_name, filename, cui } = await importRecord(importId);
   await deleteImport(getDatabase(), importId);
   const details = `${company_name || filename || 'Import'}${cui ? ` (CUI: ${cui})` : ''}`;
   void logAction(signedInUser(request).id, 'delete_import', 'import', importId, details, request.ip);

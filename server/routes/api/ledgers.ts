@@ -1,7 +1,6 @@
 import compression from 'compression';
 import type { LedgerRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
-import { getDatabase } from '../../config/database.ts';
 import { dayDetails } from '../../services/books/views/day.ts';
 import * as ledgers from '../../services/books/views/ledgers.ts';
 import { taxBreakdown } from '../../services/books/views/taxes.ts';
@@ -18,40 +17,39 @@ export const ledgersRoutes = routesOf<LedgerRoutes>({
   'GET /imports/:id/jurnal/:txnId/lines': [compression({ level: 1 }), ofImport(listTransactionLines)],
   'GET /imports/:id/jurnal-lines': ofImport(showJournalPage),
   'GET /imports/:id/transactions-by-date/:date': ofImport(showDay),
-  'GET /imports/:id/tax-breakdown': ofImport((importId) => taxBreakdown(getDatabase(), importId)),
+  'GET /imports/:id/tax-breakdown': ofImport((importId) => taxBreakdown(importId)),
 });
 
 function showTrialBalance(importId: number, { query }: RequestTo<'GET /imports/:id/conturi'>) {
-  return ledgers.trialBalance(getDatabase(), importId, query.withBalance === 'true');
+  return ledgers.trialBalance(importId, query.withBalance === 'true');
 }
 
 async function showLedger(
   importId: number,
   { params, query }: RequestTo<'GET /imports/:id/fisa-cont/:accountId'>,
 ) {
-  const db = getDatabase();
   const all = 1_000_000_000;
   const wanted = pageWanted(1, query.limit, { usual: all, least: 1, most: all });
-  const account = await ledgers.ledgerAccount(db, importId, params.accountId);
-  return withLongList({ account }, 'lines', ledgers.ledgerLines(db, importId, params.accountId, wanted));
+  const account = await ledgers.ledgerAccount(importId, params.accountId);
+  return withLongList({ account }, 'lines', ledgers.ledgerLines(importId, params.accountId, wanted));
 }
 
 function listTransactions(importId: number) {
-  return longList(ledgers.journalTransactions(getDatabase(), importId));
+  return longList(ledgers.journalTransactions(importId));
 }
 
 function listTransactionLines(
   importId: number,
   { params }: RequestTo<'GET /imports/:id/jurnal/:txnId/lines'>,
 ) {
-  return longList(ledgers.transactionLines(getDatabase(), importId, params.txnId));
+  return longList(ledgers.transactionLines(importId, params.txnId));
 }
 
 function showJournalPage(importId: number, { query }: RequestTo<'GET /imports/:id/jurnal-lines'>) {
   const wanted = pageWanted(query.page, query.limit, { usual: 100, least: 50, most: 500 });
-  return ledgers.journalPage(getDatabase(), importId, wanted, textOf(query.search));
+  return ledgers.journalPage(importId, wanted, textOf(query.search));
 }
 
 function showDay(importId: number, { params }: RequestTo<'GET /imports/:id/transactions-by-date/:date'>) {
-  return dayDetails(getDatabase(), importId, params.date);
+  return dayDetails(importId, params.date);
 }

@@ -1,5 +1,4 @@
 import type { PartnerRoutes } from '../../../contract/importViews.ts';
-import { getDatabase } from '../../config/database.ts';
 import { paymentDetails } from '../../services/books/views/documents.ts';
 import { customers, suppliers } from '../../services/books/views/partners.ts';
 import { ofImport } from '../frame/ownership.ts';
@@ -7,8 +6,8 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The suppliers and customers of an import. */
 export const partnersRoutes = routesOf<PartnerRoutes>({
-  'GET /imports/:id/furnizori': ofImport((importId) => suppliers(getDatabase(), importId)),
-  'GET /imports/:id/clienti': ofImport((importId) => customers(getDatabase(), importId)),
+  'GET /imports/:id/furnizori': ofImport((importId) => suppliers(importId)),
+  'GET /imports/:id/clienti': ofImport((importId) => customers(importId)),
   'GET /imports/:id/payment-details/:supplierId': ofImport(showPayments),
 });
 
@@ -16,5 +15,5 @@ function showPayments(
   importId: number,
   { params }: RequestTo<'GET /imports/:id/payment-details/:supplierId'>,
 ) {
-  return paymentDetails(getDatabase(), importId, params.supplierId);
+  return paymentDetails(importId, params.supplierId);
 }

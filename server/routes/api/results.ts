@@ -1,7 +1,6 @@
 import compression from 'compression';
 import type { ResultRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
-import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { importRecord } from '../../services/books/views/record.ts';
 import { verifyAgain } from '../../services/corelatii/index.ts';
@@ -24,14 +23,13 @@ export const resultsRoutes = routesOf<ResultRoutes>({
 });
 
 async function listResults(importId: number, { query }: RequestTo<'GET /imports/:id/verificari'>) {
-  const db = getDatabase();
   const filters = {
     categorie: textOf(query.categorie),
     status: textOf(query.status),
     ...pageWanted(query.page, query.limit, { usual: 100, least: 1, most: 20_000 }),
   };
-  const counts = await resultCounts(db, importId, filters);
-  const rows = resultRows(db, importId, filters);
+  const counts = await resultCounts(importId, filters);
+  const rows = resultRows(importId, filters);
   return query.compact === 'true'
     ? withLongList(counts, 'data', compact(rows))
     : withLongList(counts, 'data', rows);
@@ -45,7 +43,7 @@ async function reverify(importId: number) {
 }
 
 async function refuseUnfinished(importId: number): Promise<void> {
-  const { status, total_accounts } = await importRecord(getDatabase(), importId);
+  const { status, total_accounts } = await importRecord(importId);
   if (status === 'processing') {
     throw new Refusal(409, 'Importul este încă în lucru. Încercați din nou după ce se încheie.');
   }
@@ -57,5 +55,5 @@ async function refuseUnfinished(importId: number): Promise<void> {
 
 async function showFragment(request: RequestTo<'GET /verificari/:verificareId/xml-snippet'>) {
   const resultId = idOf(request.params.verificareId);
-  return { snippet: await resultFragment(getDatabase(), resultId, signedInUser(request).id) };
+  return { snippet: await resultFragment(resultId, signedInUser(request).id) };
 }

@@ -1,9 +1,10 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
+import { round2 } from '../../utils/money.ts';
 import { migrate } from '../../migrate/index.ts';
-import { openBooks, prefixCondition, transactionKey } from './index.ts';
+import { openBooks, prefixCondition, transactionKey, type Turnover } from './index.ts';
 
 beforeAll(migrate);
 
@@ -54,6 +55,28 @@ test('figures of an import', async () => {
   expect(dates.get(transactionKey({ journal_id: 'CUMP', transaction_id: '7' }))).toBe('2025-03-08');
 });
 
+test('an invoice comes to what its own lines do, whoever else has its number', async () => {
+  const { importId } = await importFixture(db, auditFile());
+  const { lastInsertRowid: other } = await db.run(
+    'INSERT INTO sales_invoices (import_id, invoice_no) SELECT import_id, invoice_no FROM sales_invoices WHERE import_id = ? LIMIT 1',
+    [importId],
+  );
+  const line = (invoiceId: number, id: number, amount: number, tax: number) =>
+    db.run(
+      `INSERT INTO sales_invoice_lines (id, import_id, invoice_no, invoice_id, amount, tax_amount)
+       VALUES (?, ?, 'x', ?, ?, ?)`,
+      [id, importId, invoiceId, amount, tax],
+    );
+  const last = await db.get<{ id: number }>('SELECT MAX(id) AS id FROM sales_invoice_lines');
+  // In two slices.
+  await line(other, (last?.id ?? 0) + 1, 100, 19);
+  await line(other, (last?.id ?? 0) + 30_000, -30, -5.7);
+  const totals = await openBooks(importId).sales.totals();
+  expect(totals.get(other)).toEqual({ amount: 70, tax: 13.3 });
+  const invoices = await db.all('SELECT id FROM sales_invoices WHERE import_id = ?', [importId]);
+  expect(totals.size).toBe(invoices.length);
+});
+
 test('figures are read once for as long as the books are open, those of each import apart', async () => {
   const { importId } = await importFixture(db, auditFile());
   const other = await importFixture(db, emptyBooks());
@@ -78,4 +101,64 @@ test('prefixes are ranges of the account code', async () => {
     found.push(...rows.map(({ account_id }) => account_id));
   }
   expect(found).toEqual(['401', '401.10', '4019', '409']);
+});
+
+describe('turnover without the entries that close a period', () => {
+  async function closedBooks() {
+    const file = emptyBooks();
+    const post = (journal_id: string, transaction_id: string, ...lines: Parameters<typeof file.post>[0]) =>
+      file.post(lines, { journal_id, transaction_id });
+    post('CUMP', '1', debit('607', 100.1), credit('401', 100.1));
+    post('CUMP', '2', debit('607.01', 0.2), credit('401', 0.2));
+    post('VANZ', '1', debit('4111', 500), credit('707', 500));
+    post('VANZ', '2', debit('709', 30), credit('4111', 30));
+    file.closesMonths = false;
+    // The id of a closing entry recurs in other journals, whose entries stay.
+    post('NOTE', '1', debit('121.01', 100.3), credit('607', 100.1), credit('607.01', 0.2));
+    post('NOTE', '3', debit('707', 500), credit('709', 30), credit('121', 470));
+    return (await importFixture(db, file)).importId;
+  }
+  const expected = new Map([
+    ['607', { debit: 100.1, credit: 0 }],
+    ['401', { debit: 0, credit: 100.3 }],
+    ['607.01', { debit: 0.2, credit: 0 }],
+    ['4111', { debit: 500, credit: 30 }],
+    ['707', { debit: 0, credit: 500 }],
+    ['709', { debit: 30, credit: 0 }],
+    ['121.01', { debit: 0, credit: 0 }],
+    ['121', { debit: 0, credit: 0 }],
+  ]);
+  const rounded = (turnovers: Map<string, Turnover>) =>
+    new Map(
+      [...turnovers].map(([id, sum]) => [id, { debit: round2(sum.debit), credit: round2(sum.credit) }]),
+    );
+
+  test('is there once a file is imported, by account and by prefix', async () => {
+    const books = openBooks(await closedBooks());
+    expect(rounded(await books.turnoverWithoutClosing.byAccount())).toEqual(expected);
+    expect(await books.turnoverWithoutClosing.of('70')).toEqual({ debit: 30, credit: 500 });
+    expect(await books.turnover.of('707', '709')).toEqual({ debit: 530, credit: 530 });
+  });
+
+  test.each([['rulaje_fara_inchidere'], ['rulaje_fara_inchidere', 'rulaje', 'journal_order']])(
+    'is worked out for an import stored before there was %s',
+    async (...tables) => {
+      const importId = await closedBooks();
+      for (const table of tables) await db.run(`DELETE FROM ${table} WHERE import_id = ?`, [importId]);
+      const [one, other] = await Promise.all(
+        [openBooks(importId), openBooks(importId)].map((books) => books.turnoverWithoutClosing.byAccount()),
+      );
+      expect(rounded(one ?? new Map())).toEqual(expected);
+      expect(other).toEqual(one);
+      expect(await openBooks(importId).turnover.of('121')).toEqual({ debit: 100.3, credit: 470 });
+    },
+  );
+
+  test('keeps lines of no known journal', async () => {
+    const importId = await closedBooks();
+    await db.run('UPDATE transaction_lines SET journal_id = NULL WHERE import_id = ?', [importId]);
+    await db.run('DELETE FROM rulaje WHERE import_id = ?', [importId]);
+    const books = openBooks(importId);
+    expect(await books.turnoverWithoutClosing.byAccount()).toEqual(await books.turnover.byAccount());
+  });
 });

@@ -1,6 +1,6 @@
-import { getDatabase } from '../../config/database.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
-import { ensureJournalTotals } from './journalTotals.ts';
+import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
+import { ensureJournalTotals, storedTurnovers, type TurnoverTable } from './journalTotals.ts';
 import { partnerBalances, partnerNames, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
@@ -8,6 +8,7 @@ import { transactionDates, transactionKey } from './transactionDates.ts';
 
 export { prefixCondition, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
+export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 export type { PartnerBalances, PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
@@ -24,9 +25,13 @@ export function openBooks(importId: number) {
     /** In file order; a file may list an account twice. */
     chartOfAccounts: once(() => chartOfAccounts(importId)),
     /** What the journal debits and credits. */
-    turnover: turnover(once(() => accountTurnovers(importId))),
+    turnover: turnover(importId, 'rulaje'),
+    /** The same without the entries that close expenses and revenues into account 121. */
+    turnoverWithoutClosing: turnover(importId, 'rulaje_fara_inchidere'),
     suppliers: partners(importId, 'suppliers'),
     customers: partners(importId, 'customers'),
+    purchases: invoices(importId, 'purchase'),
+    sales: invoices(importId, 'sales'),
     /** The payment lines added up; the same partner and account may stand there more than once. */
     paymentSums: once(() => paymentSums(importId)),
     /** The earliest date under a transaction id, for lines that are dated by their id alone. */
@@ -34,11 +39,12 @@ export function openBooks(importId: number) {
     /** The date of every transaction under its `transactionKey`: ids recur across journals. */
     datesByTransaction: once(() => transactionDates(importId, transactionKey)),
     /** Reads a large table in file order; see `SliceQuery`. */
-    slices: <T>(query: SliceQuery) => slices<T>(getDatabase(), importId, query),
+    slices: <T>(query: SliceQuery) => slices<T>(importId, query),
   };
 }
 
-function turnover(byAccount: () => Promise<Map<string, Turnover>>) {
+function turnover(importId: number, table: TurnoverTable) {
+  const byAccount = once(() => turnovers(table, importId));
   return {
     /** Of every account that has lines; see `noTurnover` for the others. */
     byAccount,
@@ -61,6 +67,13 @@ function partners(importId: number, kind: PartnerKind) {
   };
 }
 
+function invoices(importId: number, kind: InvoiceKind) {
+  return {
+    /** What an invoice's lines come to, as stored, under its row id; one without lines is missing. */
+    totals: once(() => invoiceTotals(importId, kind)),
+  };
+}
+
 /** A figure that could not be read is asked for again. */
 function once<T>(read: () => Promise<T>): () => Promise<T> {
   let figure: Promise<T> | undefined;
@@ -73,7 +86,7 @@ function once<T>(read: () => Promise<T>): () => Promise<T> {
 
 async function chartOfAccounts(importId: number): Promise<Account[]> {
   const accounts: Account[] = [];
-  for await (const rows of slices<Account>(getDatabase(), importId, {
+  for await (const rows of slices<Account>(importId, {
     select: `account_id, account_description AS description, account_type AS type,
       opening_debit_balance AS sid, opening_credit_balance AS sic,
       closing_debit_balance AS sfd, closing_credit_balance AS sfc`,
@@ -84,14 +97,30 @@ async function chartOfAccounts(importId: number): Promise<Account[]> {
   return accounts;
 }
 
-async function accountTurnovers(importId: number): Promise<Map<string, Turnover>> {
-  const db = getDatabase();
-  await ensureJournalTotals(db, importId);
-  const sums = await db.all<Turnover & { account_id: string }>(
-    'SELECT account_id, rulaj_debit AS debit, rulaj_credit AS credit FROM rulaje WHERE import_id = ?',
-    [importId],
-  );
-  return new Map(sums.map((sum) => [sum.account_id, sum]));
+async function turnovers(table: TurnoverTable, importId: number): Promise<Map<string, Turnover>> {
+  await ensureJournalTotals(importId);
+  return storedTurnovers(table, importId);
+}
+
+export interface InvoiceTotal {
+  amount: number;
+  tax: number;
+}
+
+async function invoiceTotals(importId: number, kind: InvoiceKind): Promise<Map<number, InvoiceTotal>> {
+  const totals = new Map<number, InvoiceTotal>();
+  for await (const sums of slices<InvoiceTotal & { invoice_id: number }>(importId, {
+    select: 'invoice_id, SUM(amount) AS amount, SUM(tax_amount) AS tax',
+    from: invoiceTables[kind].lines,
+    where: 'invoice_id IS NOT NULL',
+    groupBy: 'invoice_id',
+  })) {
+    for (const { invoice_id, amount, tax } of sums) {
+      const known = totals.get(invoice_id);
+      totals.set(invoice_id, { amount: amount + (known?.amount ?? 0), tax: tax + (known?.tax ?? 0) });
+    }
+  }
+  return totals;
 }
 
 interface PaymentSum {
@@ -103,7 +132,7 @@ interface PaymentSum {
 
 async function paymentSums(importId: number): Promise<PaymentSum[]> {
   const sums: PaymentSum[] = [];
-  for await (const rows of slices<PaymentSum>(getDatabase(), importId, {
+  for await (const rows of slices<PaymentSum>(importId, {
     select: 'supplier_id, account_id, debit_credit_indicator AS indicator, SUM(amount) AS amount',
     from: 'payment_lines',
     groupBy: 'supplier_id, account_id, debit_credit_indicator',

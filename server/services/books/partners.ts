@@ -1,4 +1,3 @@
-import { getDatabase } from '../../config/database.ts';
 import { addBalances, addTurnover, type Balances, type Turnover } from './figures.ts';
 import { slices } from './slices.ts';
 
@@ -15,7 +14,7 @@ export interface PartnerBalances extends Balances {
 
 export async function partnerNames(importId: number, kind: PartnerKind): Promise<Map<string, string>> {
   const names = new Map<string, string>();
-  for await (const rows of slices<{ partner_id: string; name: string }>(getDatabase(), importId, {
+  for await (const rows of slices<{ partner_id: string; name: string }>(importId, {
     select: `${codeOf[kind]} AS partner_id, name`,
     from: kind,
     where: "name <> ''",
@@ -27,7 +26,7 @@ export async function partnerNames(importId: number, kind: PartnerKind): Promise
 
 export async function partnerBalances(importId: number, kind: PartnerKind) {
   const partners = new Map<string, PartnerBalances>();
-  for await (const rows of slices<PartnerBalances>(getDatabase(), importId, {
+  for await (const rows of slices<PartnerBalances>(importId, {
     select: `${codeOf[kind]} AS partner_id, COALESCE(account_id, '') AS account_id,
       opening_debit_balance AS sid, opening_credit_balance AS sic,
       closing_debit_balance AS sfd, closing_credit_balance AS sfc`,
@@ -46,16 +45,12 @@ export async function partnerBalances(importId: number, kind: PartnerKind) {
 export async function partnerTurnovers(importId: number, kind: PartnerKind) {
   const code = codeOf[kind];
   const partners = new Map<string, Map<string, Turnover>>();
-  for await (const sums of slices<Turnover & { partner_id: string; account_id: string }>(
-    getDatabase(),
-    importId,
-    {
-      select: `${code} AS partner_id, account_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit`,
-      from: 'transaction_lines',
-      where: `${code} <> '' AND ${code} <> '0'`,
-      groupBy: `${code}, account_id`,
-    },
-  )) {
+  for await (const sums of slices<Turnover & { partner_id: string; account_id: string }>(importId, {
+    select: `${code} AS partner_id, account_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit`,
+    from: 'transaction_lines',
+    where: `${code} <> '' AND ${code} <> '0'`,
+    groupBy: `${code}, account_id`,
+  })) {
     for (const { partner_id, account_id, debit, credit } of sums) {
       let accounts = partners.get(partner_id);
       if (!accounts) partners.set(partner_id, (accounts = new Map()));

@@ -1,4 +1,4 @@
-import type { Database, Value } from '../../config/database.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 
 /** Parts of a statement over one table of the import; the table is called `line` in it. */
@@ -19,8 +19,9 @@ export interface SliceQuery {
  * A large table is read by row id, in slices that come in file order. The event loop turns between them,
  * so progress and other users' requests go on; no statement runs long.
  */
-export async function* slices<T>(db: Database, importId: number, query: SliceQuery): AsyncGenerator<T[]> {
+export async function* slices<T>(importId: number, query: SliceQuery): AsyncGenerator<T[]> {
   const { select, from, join = '', where, groupBy, having, parameters = [], selectParameters = [] } = query;
+  const db = getDatabase();
   const ends = await db.get<{ first: number | null; last: number | null }>(
     `SELECT (SELECT MIN(id) FROM ${from} WHERE import_id = ?) AS first,
             (SELECT MAX(id) FROM ${from} WHERE import_id = ?) AS last`,

@@ -1,4 +1,3 @@
-import { getDatabase } from '../../config/database.ts';
 import { slices } from './slices.ts';
 
 export interface TransactionName {
@@ -19,7 +18,7 @@ export async function transactionDates(
   const dates = new Map<string, string>();
   // A million transactions share some ninety dates: one text for each.
   const texts = new Map<string, string>();
-  for await (const transactions of slices<TransactionName & { date: string }>(getDatabase(), importId, {
+  for await (const transactions of slices<TransactionName & { date: string }>(importId, {
     select: 'journal_id, transaction_id, transaction_date AS date',
     from: 'tranzactii',
     where: "transaction_date <> ''",

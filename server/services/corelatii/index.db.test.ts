@@ -1,7 +1,9 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { auditFile, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { importPlaces } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { runAllVerifications } from './index.ts';
@@ -26,14 +28,18 @@ async function stored(importId: number) {
   return rows.map(({ regula }) => regula);
 }
 
-/** A run with one more family at the end of the run order. */
-async function runWith(family: Family, importId: number): Promise<Results> {
-  runOrder.push(family);
+/** Runs with these at the end of the run order, or instead of it. */
+async function withFamilies<T>(entries: typeof runOrder, work: () => Promise<T>, first = runOrder.length) {
+  const replaced = runOrder.splice(first, runOrder.length, ...entries);
   try {
-    return await runAllVerifications(importId);
+    return await work();
   } finally {
-    runOrder.pop();
+    runOrder.splice(first, entries.length, ...replaced);
   }
+}
+
+function runWith(family: Family, importId: number): Promise<Results> {
+  return withFamilies([family], () => runAllVerifications(importId));
 }
 
 describe('a run', () => {
@@ -117,6 +123,72 @@ describe('a run', () => {
       bal: 1,
       cor: 0,
     });
+  });
+});
+
+function gate() {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => (open = resolve));
+  return { opened, open: () => open() };
+}
+
+describe('a family that starts early', () => {
+  const found = ({ results }: Run, title: string) => addResult(results, 'Test', title, 'T-001', 'info');
+  const titles = async (entries: typeof runOrder, importId: number) => {
+    const results = await withFamilies(entries, () => runAllVerifications(importId), 0);
+    return results.map(({ regula }) => regula);
+  };
+
+  test.each(['before', 'after'])('has its results where the run awaits it; it ends %s that', async (when) => {
+    const { opened: reached, open: reach } = gate();
+    const lookup = async (run: Run) => {
+      found(run, 'căutat');
+      if (when === 'after') await reached;
+      found(run, 'aflat');
+    };
+    const last = async (run: Run) => {
+      found(run, 'ultima dinainte');
+      setTimeout(reach, 20);
+    };
+    const next = async (run: Run) => found(run, 'următoarea');
+    const entries = [{ check: lookup, early: true as const }, { check: last }, { awaits: lookup }];
+    const order = ['ultima dinainte', 'căutat', 'aflat'];
+    expect(await titles([...entries, { check: next }], await imported())).toEqual([...order, 'următoarea']);
+    // Without a place of its own it is awaited at the end.
+    expect(await titles(entries.slice(0, 2), await imported())).toEqual(order);
+  });
+
+  test('ends the run if it fails, unless it stands alone', async () => {
+    const importId = await imported();
+    const failing = async (run: Run) => {
+      found(run, 'găsit înainte');
+      throw new Error('serviciul tace');
+    };
+    const early = { check: failing, early: true as const };
+    await expect(titles([early, { awaits: failing }], importId)).rejects.toThrow('serviciul tace');
+    expect(await titles([{ ...early, isolated: '[T]' }], importId)).toEqual(['găsit înainte']);
+  });
+
+  test('lets others work only while the whole run waits for it', async () => {
+    const imports = await Promise.all(Array.from({ length: 8 }, () => imported()));
+    const { opened: answered, open: answer } = gate();
+    let [working, most, waiting] = [0, 0, 0];
+    // As those who ask outside services do, it offers its place; the families beside it still stand there.
+    const lookup = () => importPlaces.away(() => answered);
+    const busy = async () => {
+      working += 1;
+      most = Math.max(most, working);
+      await wait(5);
+      working -= 1;
+      waiting += 1;
+      // Nobody answers before all have come this far: that takes the places of those who wait.
+      if (waiting === imports.length) answer();
+    };
+    const entries = [{ check: lookup, early: true as const }, { check: busy }, { awaits: lookup }];
+    const runs = () =>
+      Promise.all(imports.map((importId) => importPlaces.use(() => runAllVerifications(importId))));
+    await withFamilies(entries, runs, 0);
+    expect(most).toBe(2);
   });
 });
 

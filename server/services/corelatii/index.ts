@@ -5,9 +5,9 @@ import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { slicesOf } from '../../utils/lists.ts';
+import { askFamilies, tell } from './families.ts';
 import type { Results } from './results.ts';
 import { startRun, type Run } from './run.ts';
-import { runOrder, type Family } from './runOrder.ts';
 import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
 import { enrichResultsWithTips } from './suggestions.ts';
 import { getTolerance } from './tolerance.ts';
@@ -47,41 +47,20 @@ const waiting = singleRuns<Results>();
 
 async function verify(importId: number, onProgress?: OnProgress): Promise<Results> {
   const db = getDatabase();
-  const run = startRun(importId, await getTolerance(db));
-  const { results } = run;
+  const run = startRun(importId, await getTolerance(db), onProgress);
   await stripBlanks(run);
+  await asLongRun(() => askFamilies(run));
 
-  for (const entry of runOrder) {
-    if ('step' in entry) await tell(entry.step, entry.message);
-    else await check(entry);
-  }
-
-  await tell('save_results', 'Salvare rezultate...');
+  const { results } = run;
+  await tell(run, 'save_results', 'Salvare rezultate...');
   for (const part of slicesOf(results, 20_000)) {
     enrichResultsWithTips(part);
     await turnOfEventLoop();
   }
   await saveResults(db, importId, results);
-  await tell('risk_score', 'Calcul scor risc fiscal...');
+  await tell(run, 'risk_score', 'Calcul scor risc fiscal...');
   await calculateAndSaveRiskScore(db, importId, results);
   return results;
-
-  /** The event loop turns so that the step reaches the page before the work begins. */
-  async function tell(step: string, message: string): Promise<void> {
-    onProgress?.(step, message);
-    await turnOfEventLoop();
-  }
-
-  async function check(family: Family): Promise<void> {
-    try {
-      await family.check(run);
-    } catch (error) {
-      // What the user reads of a failed run does not name the family.
-      console.error(family.isolated ?? `[${family.check.name}]`, messageOf(error));
-      if (!family.isolated) throw error;
-    }
-    await turnOfEventLoop();
-  }
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { Database } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { locateFragment } from './index.ts';
@@ -8,11 +8,8 @@ import { withSubject, type ResultRow } from './storedSubjects.ts';
  * The part of the audit file that a check result speaks of. The file can be huge: it is read when
  * somebody asks, and what was found stays with the result.
  */
-export async function resultFragment(
-  db: Database,
-  resultId: number | null,
-  userId: number,
-): Promise<string | null> {
+export async function resultFragment(resultId: number | null, userId: number): Promise<string | null> {
+  const db = getDatabase();
   const result = await db.get<ResultWithFile>(
     `SELECT result.*, owner.user_id, owner.file_path
      FROM verificari result JOIN imports owner ON owner.id = result.import_id WHERE result.id = ?`,

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { AdvisedResult, ResultsPage } from '../../../contract/importViews.ts';
 import type { StoredResult } from '../../../contract/results.ts';
-import type { Database, Value } from '../../config/database.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
 import { suggestionStart } from './suggestions.ts';
 import { pageClause, type PageWanted } from '../../base/paging.ts';
@@ -14,13 +14,9 @@ interface Filters extends PageWanted {
 }
 
 /** What stands beside a page of an import's check results: the counts that the filters show. */
-export async function resultCounts(
-  db: Database,
-  importId: number,
-  filters: Filters,
-): Promise<Omit<ResultsPage, 'data'>> {
+export async function resultCounts(importId: number, filters: Filters): Promise<Omit<ResultsPage, 'data'>> {
   const { categorie, status, page, limit } = filters;
-  const groups = await db.all<{ categorie: string; status: string; results: number }>(
+  const groups = await getDatabase().all<{ categorie: string; status: string; results: number }>(
     `SELECT categorie, status, COUNT(*) AS results FROM verificari
      WHERE import_id = ? GROUP BY categorie, status ORDER BY categorie`,
     [importId],
@@ -45,11 +41,8 @@ export async function resultCounts(
 }
 
 /** The results of the page, errors first. Some imports have tens of thousands: they come in slices. */
-export async function* resultRows(
-  db: Database,
-  importId: number,
-  filters: Filters,
-): AsyncGenerator<StoredResult[]> {
+export async function* resultRows(importId: number, filters: Filters): AsyncGenerator<StoredResult[]> {
+  const db = getDatabase();
   const { categorie, status } = filters;
   const conditions = ['import_id = ?'];
   const values: Value[] = [importId];

@@ -1,3 +1,4 @@
+import type { OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { openBooks, type Books } from '../books/index.ts';
 import type { Results } from './results.ts';
@@ -12,8 +13,10 @@ export interface Run {
   results: Results;
   /** The import's figures, each worked out once for all families. */
   books: Books;
+  /** For families that tell how far they are, under the step that stands before them in the run order. */
+  onProgress: OnProgress;
 }
 
-export function startRun(importId: number, tolerance: number): Run {
-  return { db: getDatabase(), importId, tolerance, results: [], books: openBooks(importId) };
+export function startRun(importId: number, tolerance: number, onProgress: OnProgress = () => undefined): Run {
+  return { db: getDatabase(), importId, tolerance, results: [], books: openBooks(importId), onProgress };
 }

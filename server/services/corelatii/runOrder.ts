@@ -24,9 +24,10 @@ import type { Run } from './run.ts';
 
 /**
  * The check families in the order in which a run calls them. A step stands before the first family
- * of its group and is sent when the group begins.
+ * of its group and is sent when the group begins. A family that mostly waits for others can start early:
+ * `{ check: verifyAnafSuppliers, early: true }`, and further down `{ awaits: verifyAnafSuppliers }`.
  */
-export const runOrder: (Step | Family)[] = [
+export const runOrder: (Step | Family | Awaited)[] = [
   { step: 'verify_balance', message: 'Verificări balanță...' },
   { check: verifyBalanceEquation },
   { check: verifyAccountNature },
@@ -68,7 +69,16 @@ export interface Step {
 }
 
 export interface Family {
-  check: (run: Run) => Promise<void>;
+  check: Check;
   /** The log tag of a family whose failure does not end the run. */
   isolated?: string;
+  /** It goes on beside those that follow, until the run awaits it. */
+  early?: true;
 }
+
+/** Where the run waits for an early family; its results come here, whenever it ended. */
+export interface Awaited {
+  awaits: Check;
+}
+
+export type Check = (run: Run) => Promise<void>;

@@ -8,6 +8,7 @@ export const importTables = [
   'declaration_comparisons',
   'journal_order',
   'rulaje',
+  'rulaje_fara_inchidere',
   'transaction_lines',
   'tranzactii',
   'journals',

@@ -76,7 +76,7 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   const results = await runAllVerifications(importId, onProgress);
   // The cross-check with the user's e-invoices joins here, with its step "efactura".
 
-  const row = await findImport(getDatabase(), importId);
+  const row = await findImport(importId);
   if (!row) throw deleted();
 
   const declaratii: CompanionResult[] = [];
@@ -93,7 +93,7 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
 /** Answers whether the failed import was still there. */
 async function discard(importId: number): Promise<boolean> {
   try {
-    const kept = await findImport(getDatabase(), importId);
+    const kept = await findImport(importId);
     await deleteImport(getDatabase(), importId);
     return kept !== null;
   } catch (error) {

@@ -5,14 +5,15 @@ import type {
   DayLine,
   DayTransaction,
 } from '../../../../contract/importViews.ts';
-import type { Database } from '../../../config/database.ts';
+import { getDatabase } from '../../../config/database.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { partnerName } from './documents.ts';
 
 /** Everything booked on one date, year-month-day; some files write a time behind the date. */
-export async function dayDetails(db: Database, importId: number, date: string): Promise<DayDetails> {
+export async function dayDetails(importId: number, date: string): Promise<DayDetails> {
+  const db = getDatabase();
   const transactions = await db.all<DayTransaction>(
     `SELECT id, transaction_id, transaction_date, description, transaction_type
      FROM tranzactii entry WHERE ${onThatDay} ORDER BY transaction_id, id`,
@@ -25,17 +26,17 @@ export async function dayDetails(db: Database, importId: number, date: string): 
      WHERE ${onThatDay} ORDER BY line.transaction_id, line.id`,
     dayValues(importId, date),
   );
-  const transactionIds = await transactionsOfDay(db, importId, date);
+  const transactionIds = await transactionsOfDay(importId, date);
   return {
     date,
     transactions: withShownTexts(transactions, 'description'),
     lines: withShownTexts(lines, 'description'),
     purchaseInvoices: withShownTexts(
-      await dayInvoices<DayDetails['purchaseInvoices'][number]>(db, importId, transactionIds, 'purchase'),
+      await dayInvoices<DayDetails['purchaseInvoices'][number]>(importId, transactionIds, 'purchase'),
       'supplier_name',
     ),
     salesInvoices: withShownTexts(
-      await dayInvoices<DayDetails['salesInvoices'][number]>(db, importId, transactionIds, 'sales'),
+      await dayInvoices<DayDetails['salesInvoices'][number]>(importId, transactionIds, 'sales'),
       'customer_name',
     ),
   };
@@ -50,8 +51,8 @@ function dayValues(importId: number, date: string) {
 }
 
 /** The ids that count for the invoices of the day: where one recurs, its first entry is meant. */
-async function transactionsOfDay(db: Database, importId: number, date: string): Promise<string[]> {
-  const entries = await db.all<{ transaction_id: string }>(
+async function transactionsOfDay(importId: number, date: string): Promise<string[]> {
+  const entries = await getDatabase().all<{ transaction_id: string }>(
     `SELECT transaction_id FROM tranzactii entry
      WHERE ${onThatDay} AND transaction_id <> '' AND NOT EXISTS (
        SELECT 1 FROM tranzactii earlier WHERE earlier.import_id = entry.import_id
@@ -63,11 +64,11 @@ async function transactionsOfDay(db: Database, importId: number, date: string): 
 
 /** An invoice names its transaction by id alone. Joined, each would be compared with all entries of the day. */
 async function dayInvoices<T extends DayInvoice>(
-  db: Database,
   importId: number,
   transactionIds: string[],
   kind: InvoiceKind,
 ): Promise<T[]> {
+  const db = getDatabase();
   const { invoices, lines, partner } = invoiceTables[kind];
   const found: (T & { id: number })[] = [];
   for (const ids of slicesOf(transactionIds, 500)) {

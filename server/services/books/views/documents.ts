@@ -6,7 +6,7 @@ import type {
   PaymentRow,
 } from '../../../../contract/importViews.ts';
 import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
-import type { Database } from '../../../config/database.ts';
+import { getDatabase } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { inSlices } from './slices.ts';
@@ -23,12 +23,12 @@ export function partnerName(code: 'supplier_id' | 'customer_id', importId: strin
 }
 
 export async function invoicesPage(
-  db: Database,
   importId: number,
   kind: InvoiceKind,
   wanted: PageWanted,
   { search, invoiceNo }: { search: string; invoiceNo: string },
 ): Promise<InvoicesPage> {
+  const db = getDatabase();
   const { invoices, lines, partner } = invoiceTables[kind];
   const name = partnerName(partner, 'invoice.import_id', `invoice.${partner}`);
   const match = search === '' ? null : containing(search, { texts: [name], codes: ['invoice.invoice_no'] });
@@ -53,13 +53,12 @@ export async function invoicesPage(
 
 /** By number alone the lines of all partners' invoices of that number; `invoiceId` names one of them. */
 export async function invoiceLines(
-  db: Database,
   importId: number,
   kind: InvoiceKind,
   invoiceNo: string,
   invoiceId: number | null,
 ): Promise<InvoiceLine[]> {
-  const lines = await db.all<InvoiceLine>(
+  const lines = await getDatabase().all<InvoiceLine>(
     `SELECT * FROM ${invoiceTables[kind].lines}
      WHERE import_id = ? AND invoice_no = ? ${invoiceId === null ? '' : 'AND invoice_id = ?'} ORDER BY id`,
     invoiceId === null ? [importId, invoiceNo] : [importId, invoiceNo, invoiceId],
@@ -68,17 +67,17 @@ export async function invoiceLines(
 }
 
 /** By date, in slices: a large file has tens of thousands. */
-export async function* payments(db: Database, importId: number): AsyncGenerator<PaymentRow[]> {
-  const inOrder = await db.all<{ id: number }>(
+export async function* payments(importId: number): AsyncGenerator<PaymentRow[]> {
+  const inOrder = await getDatabase().all<{ id: number }>(
     'SELECT id FROM payments WHERE import_id = ? ORDER BY transaction_date, id',
     [importId],
   );
-  yield* inSlices(inOrder, (these, ids) => paymentRows(db, these, ids));
+  yield* inSlices(inOrder, (these, ids) => paymentRows(these, ids));
 }
 
-async function paymentRows(db: Database, these: string, ids: number[]): Promise<PaymentRow[]> {
+async function paymentRows(these: string, ids: number[]): Promise<PaymentRow[]> {
   const partner = (code: string) => `MAX(CASE WHEN ${code} NOT IN ('', '0') THEN ${code} END)`;
-  const rows = await db.all<PaymentRow>(
+  const rows = await getDatabase().all<PaymentRow>(
     `SELECT payment.*, COALESCE(sums.total_amount, 0) AS total_amount, sums.dc_indicator,
        ${partnerName('supplier_id', 'payment.import_id', 'sums.sup_id')} AS supplier_name, sums.sup_id,
        ${partnerName('customer_id', 'payment.import_id', 'sums.cust_id')} AS customer_name, sums.cust_id
@@ -94,11 +93,8 @@ async function paymentRows(db: Database, these: string, ids: number[]): Promise<
 }
 
 /** A supplier's payment lines beside his journal lines on the same accounts. */
-export async function paymentDetails(
-  db: Database,
-  importId: number,
-  supplierId: string,
-): Promise<PaymentDetails> {
+export async function paymentDetails(importId: number, supplierId: string): Promise<PaymentDetails> {
+  const db = getDatabase();
   const [named] = withShownTexts(
     await db.all<{ name: string | null }>(`SELECT ${partnerName('supplier_id', '?', '?')} AS name`, [
       importId,

@@ -8,19 +8,16 @@ import type {
   TrialBalanceAccount,
 } from '../../../../contract/importViews.ts';
 import { pageClause, paging, readPage, type PageWanted } from '../../../base/paging.ts';
-import type { Database } from '../../../config/database.ts';
+import { getDatabase } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { inSlices } from './slices.ts';
 import { containing } from './search.ts';
 
 /** Every account with its turnover; on request only those with a balance or a turnover. */
-export async function trialBalance(
-  db: Database,
-  importId: number,
-  onlyInUse: boolean,
-): Promise<TrialBalanceAccount[]> {
-  await ensureJournalTotals(db, importId);
+export async function trialBalance(importId: number, onlyInUse: boolean): Promise<TrialBalanceAccount[]> {
+  const db = getDatabase();
+  await ensureJournalTotals(importId);
   const accounts = await db.all<Account>(
     'SELECT * FROM conturi WHERE import_id = ? ORDER BY account_id, id',
     [importId],
@@ -60,12 +57,11 @@ const journalByDate = `entry.transaction_date, entry.transaction_id, entry.id, $
 
 /** With its turnover; null for a code that the chart of accounts lacks. */
 export async function ledgerAccount(
-  db: Database,
   importId: number,
   accountId: string,
 ): Promise<TrialBalanceAccount | null> {
-  await ensureJournalTotals(db, importId);
-  const accounts = await db.all<TrialBalanceAccount>(
+  await ensureJournalTotals(importId);
+  const accounts = await getDatabase().all<TrialBalanceAccount>(
     `SELECT conturi.*, COALESCE(rulaj_debit, 0) AS rulaj_debit, COALESCE(rulaj_credit, 0) AS rulaj_credit
      FROM conturi LEFT JOIN rulaje
        ON rulaje.import_id = conturi.import_id AND rulaje.account_id = conturi.account_id
@@ -77,11 +73,11 @@ export async function ledgerAccount(
 
 /** By date, in slices: a busy account has hundreds of thousands. */
 export async function* ledgerLines(
-  db: Database,
   importId: number,
   accountId: string,
   wanted: PageWanted,
 ): AsyncGenerator<LedgerLine[]> {
+  const db = getDatabase();
   const lines = 'transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id';
   const inOrder = await db.all<{ id: number }>(
     `SELECT line.id FROM ${lines} WHERE line.import_id = ? AND line.account_id = ?
@@ -100,23 +96,20 @@ export async function* ledgerLines(
 }
 
 /** By date, in slices: a large file has hundreds of thousands. */
-export async function* journalTransactions(
-  db: Database,
-  importId: number,
-): AsyncGenerator<JournalTransaction[]> {
+export async function* journalTransactions(importId: number): AsyncGenerator<JournalTransaction[]> {
   const columns = `tranzactii.*, (SELECT description FROM journals
     WHERE import_id = tranzactii.import_id AND journal_id = tranzactii.journal_id ORDER BY id LIMIT 1) AS journal_description`;
-  for await (const slice of transactionsByDate<JournalTransaction>(db, importId, columns)) {
+  for await (const slice of transactionsByDate<JournalTransaction>(importId, columns)) {
     yield withShownTexts(slice, 'description', 'journal_description');
   }
 }
 
 /** In slices: some programs give one identifier to every transaction. */
 export async function* transactionLines(
-  db: Database,
   importId: number,
   transactionId: string,
 ): AsyncGenerator<TransactionLine[]> {
+  const db = getDatabase();
   const order = `ORDER BY line.tranzactie_id, ${lineOrder}`;
   const inOrder = await db.all<{ id: number }>(
     `SELECT line.id FROM transaction_lines line WHERE line.import_id = ? AND line.transaction_id = ? ${order}`,
@@ -138,20 +131,20 @@ const journalLine = `line.id, line.tranzactie_id, line.transaction_id, entry.tra
 
 /** One page of all journal lines by date. */
 export async function journalPage(
-  db: Database,
   importId: number,
   wanted: PageWanted,
   search: string,
 ): Promise<JournalPage> {
   const { rows, total } = await (search === ''
-    ? wholeJournal(db, importId, wanted)
+    ? wholeJournal(importId, wanted)
     : searchedJournal(importId, wanted, search));
   return { rows: withShownTexts(rows, 'description'), ...paging(total, wanted) };
 }
 
 /** Without a search the stored order tells where a page begins, however far back it lies. */
-async function wholeJournal(db: Database, importId: number, { page, limit }: PageWanted) {
-  await ensureJournalTotals(db, importId);
+async function wholeJournal(importId: number, { page, limit }: PageWanted) {
+  const db = getDatabase();
+  await ensureJournalTotals(importId);
   const counted = await db.get<{ total: number }>(
     `SELECT first_line + (SELECT COUNT(*) FROM transaction_lines line
        WHERE line.tranzactie_id = place.tranzactie_id) AS total

@@ -1,14 +1,14 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary, SwitcherCompany } from '../../../../contract/importViews.ts';
-import type { Database } from '../../../config/database.ts';
+import { getDatabase } from '../../../config/database.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals } from '../journalTotals.ts';
 import { byName } from './order.ts';
 
 /** Each company of the user with its latest upload, whatever period that was for. */
-export async function companiesOf(db: Database, userId: number): Promise<SwitcherCompany[]> {
-  const latest = await db.all<SwitcherCompany>(
+export async function companiesOf(userId: number): Promise<SwitcherCompany[]> {
+  const latest = await getDatabase().all<SwitcherCompany>(
     `SELECT cui, company_name, id AS import_id, perioada, period_start, period_end, data_import
      FROM imports WHERE id IN (
        SELECT MAX(id) FROM imports WHERE user_id = ? AND cui IS NOT NULL AND cui <> '' GROUP BY cui)`,
@@ -17,20 +17,21 @@ export async function companiesOf(db: Database, userId: number): Promise<Switche
   return withShownTexts(latest, 'company_name').sort(byName((company) => company.company_name));
 }
 
-export async function importRecord(db: Database, importId: number): Promise<ImportRow> {
-  const row = await findImport(db, importId);
+export async function importRecord(importId: number): Promise<ImportRow> {
+  const row = await findImport(importId);
   if (!row) throw new Refusal(404, 'Import negăsit');
   return row;
 }
 
 /** Null when it has been deleted. */
-export async function findImport(db: Database, importId: number): Promise<ImportRow | null> {
-  const rows = await db.all<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+export async function findImport(importId: number): Promise<ImportRow | null> {
+  const rows = await getDatabase().all<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   return withShownTexts(rows, 'company_name')[0] ?? null;
 }
 
-export async function importSummary(db: Database, importId: number): Promise<ImportSummary> {
-  await ensureJournalTotals(db, importId);
+export async function importSummary(importId: number): Promise<ImportSummary> {
+  const db = getDatabase();
+  await ensureJournalTotals(importId);
   const balanceTotals = await db.get<ImportSummary['balanceTotals']>(
     `SELECT COALESCE(SUM(opening_debit_balance), 0) AS total_si_debit,
        COALESCE(SUM(opening_credit_balance), 0) AS total_si_credit,
@@ -45,8 +46,8 @@ export async function importSummary(db: Database, importId: number): Promise<Imp
     [importId],
   );
   return {
-    import: await importRecord(db, importId),
-    categories: await categoryCounts(db, importId),
+    import: await importRecord(importId),
+    categories: await categoryCounts(importId),
     balanceTotals: balanceTotals ?? {
       total_si_debit: 0,
       total_si_credit: 0,
@@ -57,9 +58,9 @@ export async function importSummary(db: Database, importId: number): Promise<Imp
   };
 }
 
-function categoryCounts(db: Database, importId: number): CategoryCounts[] | Promise<CategoryCounts[]> {
+function categoryCounts(importId: number): CategoryCounts[] | Promise<CategoryCounts[]> {
   const having = (status: string) => `SUM(CASE WHEN status = '${status}' THEN 1 ELSE 0 END)`;
-  return db.all<CategoryCounts>(
+  return getDatabase().all<CategoryCounts>(
     `SELECT categorie, ${having('eroare')} AS erori, ${having('avertisment')} AS avertismente,
        ${having('ok')} AS ok, COUNT(*) AS total
      FROM verificari WHERE import_id = ? GROUP BY categorie ORDER BY categorie`,

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TaxBreakdown, TaxBreakdownRow } from '../../../../contract/importViews.ts';
-import type { Database } from '../../../config/database.ts';
+import { getDatabase } from '../../../config/database.ts';
 import { appFolder } from '../../../config/folders.ts';
 import { round2 } from '../../../utils/money.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
@@ -21,8 +21,8 @@ export const XLS_TAX_DESCRIPTIONS: ReadonlyMap<string, string> = new Map(
 );
 
 /** Base and VAT of the invoice lines per tax type and code; reversals add to the sums. */
-export async function taxBreakdown(db: Database, importId: number): Promise<TaxBreakdown> {
-  const taxes = await db.all<FileTax>(
+export async function taxBreakdown(importId: number): Promise<TaxBreakdown> {
+  const taxes = await getDatabase().all<FileTax>(
     `SELECT tax_code, MAX(NULLIF(tax_code_description, '')) AS description, MAX(tax_type) AS type,
        MAX(tax_percentage) AS percentage
      FROM tax_table WHERE import_id = ? GROUP BY tax_code`,
@@ -30,8 +30,8 @@ export async function taxBreakdown(db: Database, importId: number): Promise<TaxB
   );
   const ofFile = new Map(taxes.map((tax) => [tax.tax_code, tax]));
   return {
-    cumparari: await breakdownOf(db, importId, 'purchase', ofFile),
-    vanzari: await breakdownOf(db, importId, 'sales', ofFile),
+    cumparari: await breakdownOf(importId, 'purchase', ofFile),
+    vanzari: await breakdownOf(importId, 'sales', ofFile),
   };
 }
 
@@ -43,12 +43,16 @@ interface FileTax {
 }
 
 async function breakdownOf(
-  db: Database,
   importId: number,
   kind: InvoiceKind,
   ofFile: Map<string, FileTax>,
 ): Promise<TaxBreakdownRow[]> {
-  const sums = await db.all<{ tax_type: string | null; tax_code: string; base: number; tax: number }>(
+  const sums = await getDatabase().all<{
+    tax_type: string | null;
+    tax_code: string;
+    base: number;
+    tax: number;
+  }>(
     `SELECT tax_type, tax_code, SUM(ABS(amount)) AS base, SUM(ABS(tax_amount)) AS tax
      FROM ${invoiceTables[kind].lines} WHERE import_id = ? AND tax_code <> '' GROUP BY tax_type, tax_code
      ORDER BY tax_code, tax_type`,

@@ -1,4 +1,4 @@
-import { invoiceTables } from '../../books/invoiceTables.ts';
+import { invoiceTables } from '../../books/index.ts';
 
 export * from '../../books/index.ts';
 export { placeholders, slicesOf } from '../../../utils/lists.ts';

@@ -42,7 +42,7 @@ export async function importSaftData(
       const { company, counts } = await storingRows(db, importId, (rows) =>
         storeSections(rows, filePath, onProgress),
       );
-      await storeJournalTotals(db, importId);
+      await storeJournalTotals(importId);
       await storeCompany(db, importId, company);
       return await storeStats(db, importId, counts);
     } catch (error) {
