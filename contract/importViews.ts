@@ -27,6 +27,7 @@ export interface LedgerRoutes {
   /** The query `limit` asks for the first lines only. */
   'GET /imports/:id/fisa-cont/:accountId': AccountLedger;
   'GET /imports/:id/jurnal': JournalTransaction[];
+  /** The query `id`, a row's id, names one of the entries that share a code. */
   'GET /imports/:id/jurnal/:txnId/lines': TransactionLine[];
   'GET /imports/:id/jurnal-lines': JournalPage;
   'GET /imports/:id/transactions-by-date/:date': DayDetails;

@@ -57,8 +57,10 @@ export const imports = {
   getJurnal: (id: Id) => get<JournalTransaction[]>(`/imports/${id}/jurnal`),
   getJurnalLines: (id: Id, query: Query = {}) =>
     get<JournalPage>(`/imports/${id}/jurnal-lines`, { params: query }),
-  getTransactionLines: (id: Id, transactionId: string) =>
-    get<TransactionLine[]>(`/imports/${id}/jurnal/${encoded(transactionId)}/lines`),
+  getTransactionLines: (id: Id, transactionId: string, rowId?: number) =>
+    get<TransactionLine[]>(`/imports/${id}/jurnal/${encoded(transactionId)}/lines`, {
+      params: { id: rowId },
+    }),
   getFacturi: (id: Id, tip: InvoiceKind = 'purchase', page = 1, limit = 50, search = '') =>
     get<InvoicesPage>(`/imports/${id}/facturi`, { params: { tip, page, limit, search } }),
   /** Every partner numbers his own invoices: there may be several. */

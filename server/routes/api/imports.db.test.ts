@@ -156,6 +156,8 @@ describe('the ledgers', () => {
     const lines = await read<TransactionLine[]>(`/jurnal/${encodeURIComponent('NC-7')}/lines`);
     expect(lines.map((line) => line.record_id).join()).toBe('1,2,3,4,5,6,7,8,9,10,11,12,1,2');
     expect(lines[0]?.transaction_date).toMatch(/^2025-03-/);
+    const [last] = lines.slice(-1);
+    expect(await read(`/jurnal/NC-7/lines?id=${last?.tranzactie_id}`)).toEqual(lines.slice(-2));
   });
 });
 

@@ -5,6 +5,7 @@ import { dayDetails } from '../../services/books/views/day.ts';
 import * as ledgers from '../../services/books/views/ledgers.ts';
 import { taxBreakdown } from '../../services/books/views/taxes.ts';
 import { textOf } from '../../utils/records.ts';
+import { wholeNumberOf } from '../frame/fields.ts';
 import { longList, withLongList } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
@@ -40,9 +41,9 @@ function listTransactions(importId: number) {
 
 function listTransactionLines(
   importId: number,
-  { params }: RequestTo<'GET /imports/:id/jurnal/:txnId/lines'>,
+  { params, query }: RequestTo<'GET /imports/:id/jurnal/:txnId/lines'>,
 ) {
-  return longList(ledgers.transactionLines(importId, params.txnId));
+  return longList(ledgers.transactionLines(importId, params.txnId, wholeNumberOf(query.id)));
 }
 
 function showJournalPage(importId: number, { query }: RequestTo<'GET /imports/:id/jurnal-lines'>) {

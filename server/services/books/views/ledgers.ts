@@ -104,16 +104,18 @@ export async function* journalTransactions(importId: number): AsyncGenerator<Jou
   }
 }
 
-/** In slices: some programs give one identifier to every transaction. */
+/** In slices: some programs give one identifier to every transaction. `entryId` names one of them. */
 export async function* transactionLines(
   importId: number,
   transactionId: string,
+  entryId: number | null,
 ): AsyncGenerator<TransactionLine[]> {
   const db = getDatabase();
   const order = `ORDER BY line.tranzactie_id, ${lineOrder}`;
   const inOrder = await db.all<{ id: number }>(
-    `SELECT line.id FROM transaction_lines line WHERE line.import_id = ? AND line.transaction_id = ? ${order}`,
-    [importId, transactionId],
+    `SELECT line.id FROM transaction_lines line WHERE line.import_id = ? AND line.transaction_id = ?
+       ${entryId === null ? '' : 'AND line.tranzactie_id = ?'} ${order}`,
+    entryId === null ? [importId, transactionId] : [importId, transactionId, entryId],
   );
   yield* inSlices(inOrder, async (these, ids) => {
     const lines = await db.all<TransactionLine>(

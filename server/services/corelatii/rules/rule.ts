@@ -10,7 +10,7 @@ export interface Rule {
   status?: 'avertisment' | 'info';
   /** What findings are founded on. */
   law?: string;
-  /** The same where it depends on the document or on the year: the finding chooses. */
+  /** The same by what it depends on: the kind of document, which line rules choose by themselves, or a year. */
   laws?: Readonly<Record<string, string>>;
   /** What the all-clear is called and founded on. */
   allClear?: { title?: string; law?: string };
