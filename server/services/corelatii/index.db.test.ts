@@ -121,7 +121,7 @@ describe('a run', () => {
     expect({ jrn: blocks('JRN-001'), bal: blocks('BAL-001'), cor: blocks('COR-002') }).toEqual({
       jrn: 1,
       bal: 1,
-      cor: 0,
+      cor: 1,
     });
   });
 });

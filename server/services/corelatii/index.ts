@@ -1,3 +1,4 @@
+import type { ImportRow } from '../../../contract/imports.ts';
 import type { OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -6,6 +7,7 @@ import { asLongRun } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { askFamilies, tell } from './families.ts';
+import { groundsIn } from './partsOfFile.ts';
 import type { Results } from './results.ts';
 import { startRun, type Run } from './run.ts';
 import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
@@ -51,7 +53,8 @@ async function verify(importId: number, onProgress?: OnProgress): Promise<Result
   await stripBlanks(run);
   await asLongRun(() => askFamilies(run));
 
-  const { results } = run;
+  const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  const results = file ? run.results.filter(groundsIn(file)) : run.results;
   await tell(run, 'save_results', 'Salvare rezultate...');
   for (const part of slicesOf(results, 20_000)) {
     enrichResultsWithTips(part);

@@ -199,3 +199,22 @@ test('CNT-009 and CNT-010: the own code is found in the form that audit files pr
     expect.stringContaining('CNT-010 ID Customer = ID propriu'),
   ]);
 });
+
+describe('rules speak only of what a file holds', () => {
+  async function rulesOf(header: Parameters<typeof emptyBooks>[0]) {
+    const { importId } = await importFixture(db, auditFile(header));
+    return (await runAllVerifications(importId)).map(({ cod_regula }) => cod_regula ?? '');
+  }
+
+  test.each(['A', 'C'])('a file of kind %s has no ledger', async (header_comment) => {
+    expect(await rulesOf({ header_comment })).toEqual(['LEG-001', 'LEG-003']);
+  });
+
+  test('one segment of several may lack what another section is compared with', async () => {
+    const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|PAY-002|TVA-002)/;
+    const whole = await rulesOf({});
+    expect(whole.filter((code) => compared.test(code))).toHaveLength(7);
+    const segment = await rulesOf({ segment_index: 1, total_segments: 3 });
+    expect(segment).toEqual(whole.filter((code) => !compared.test(code)));
+  });
+});

@@ -1,17 +1,30 @@
 import { describe, expect, test } from 'vitest';
 import { addResult, type Results } from './results.ts';
 import { buildContinuityTable, type ContinuityRow } from './resultTables.ts';
-import { buildSuggestions, enrichResultsWithTips, tipsByCode } from './suggestions.ts';
+import { buildSuggestions, enrichResultsWithTips, tipsFor } from './suggestions.ts';
 import { ruleBook } from './rules/index.ts';
 
 const bullets = (html: string) => html.match(/<li>/g)?.length ?? 0;
 
+const tipsOf = (cod_regula: string, categorie?: string) => tipsFor({ cod_regula, categorie });
+
 test('a code that two families use has the tips of its category', () => {
-  const supplier = tipsByCode('ANAF-001', 'Verificare ANAF');
+  const supplier = tipsOf('ANAF-001', 'Verificare ANAF');
   expect(supplier).toContain('inactiv');
-  expect(tipsByCode('ANAF-001', 'Teste ANAF')).not.toBe(supplier);
-  expect(tipsByCode('TAXTYPE-001', 'Verificare ANAF')).toBe(tipsByCode('TAXTYPE-001'));
-  expect(tipsByCode('CNT-001', 'Conturi eronate')).toBe('');
+  expect(tipsOf('ANAF-001', 'Teste ANAF')).not.toBe(supplier);
+  expect(tipsOf('TAXTYPE-001', 'Verificare ANAF')).toBe(tipsOf('TAXTYPE-001'));
+  expect(tipsOf('CNT-001', 'Conturi eronate')).toBe('');
+});
+
+test.each([
+  ['BAL-002', '371', 'recepție neînregistrată', 'extrasul de cont'],
+  ['BAL-002', '5121', 'extrasul de cont', 'recepție'],
+  ['SNC-001', '4427', '4427 = 4426', '121'],
+  ['SNC-001', '607', '121', '4427'],
+])('the tips of %s fit account %s', (cod_regula, code, advice, notThis) => {
+  const tips = tipsFor({ cod_regula, subject: { kind: 'account', code } });
+  expect(tips).toContain(advice);
+  expect(tips).not.toContain(notThis);
 });
 
 test('tips are well-formed HTML', () => {
@@ -39,7 +52,7 @@ test('blocks close the details of errors and warnings that have none yet', () =>
 
   enrichResultsWithTips(results);
 
-  const block = tipsByCode('JRN-001');
+  const block = tipsOf('JRN-001');
   expect(block.startsWith('<div class="cv-tips">')).toBe(true);
   expect(results.map(({ detalii }) => detalii)).toEqual([
     `Text<!--MARK-->${block}`,

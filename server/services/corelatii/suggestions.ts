@@ -1,4 +1,4 @@
-import type { Results } from './results.ts';
+import type { Results, VerificationResult } from './results.ts';
 import { findRule, ruleBook } from './rules/index.ts';
 import { ledgerRules } from './rules/ledger.ts';
 import type { Rule } from './rules/rule.ts';
@@ -7,17 +7,21 @@ import type { Rule } from './rules/rule.ts';
 export function enrichResultsWithTips(results: Results): void {
   for (const result of results) {
     if (result.status !== 'eroare' && result.status !== 'avertisment') continue;
-    const block = tipsByCode(result.cod_regula, result.categorie);
+    const block = tipsFor(result);
     if (block === '' || result.detalii?.includes('cv-tips')) continue;
     result.detalii = (result.detalii ?? '') + block;
   }
 }
 
-/** The block of a rule; "" where it has no tips. */
-export function tipsByCode(codRegula: string | null, categorie?: string | null): string {
-  const rule = codRegula ? findRule(codRegula, categorie) : undefined;
-  return (rule && blocks.get(rule)) ?? '';
+/** The block of a result's rule, with what holds for the account that it speaks of; "" where there is nothing. */
+export function tipsFor({ cod_regula, categorie, subject }: TippedResult): string {
+  const rule = cod_regula ? findRule(cod_regula, categorie) : undefined;
+  if (!rule) return '';
+  if (subject?.kind !== 'account') return blocks.get(rule) ?? '';
+  return suggestionBlock(rule, [{ account_id: subject.code }]);
 }
+
+type TippedResult = Pick<VerificationResult, 'cod_regula' | 'subject'> & { categorie?: string };
 
 /** What the rows of a collapsible table compare. */
 export type TableKind = keyof typeof rulesOfTables;

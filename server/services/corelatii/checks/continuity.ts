@@ -1,6 +1,7 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
+import { hasLedger } from '../partsOfFile.ts';
 import { ledgerRules } from '../rules/ledger.ts';
 import {
   buildContinuityTable,
@@ -111,7 +112,7 @@ async function importEndingIn(
     [user_id, cui, month, year, id],
   );
   // MySQL takes "ro1" and "RO1" for equal.
-  return imports.find((one) => one.cui === cui);
+  return imports.find((one) => one.cui === cui && hasLedger(one));
 }
 
 interface Entry extends Balances {

@@ -10,6 +10,7 @@ const fileFormat = 'Specificații tehnice D.406 ANAF';
 /** Balances, journal, what ties them together, and the form that the law asks of the books. */
 export const ledgerRules = rulesOf({
   'BAL-001': {
+    needs: 'all sections',
     category: 'Balanță',
     law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
     allClear: { title: 'Sold inițial + Rulaj = Sold final (toate conturile)', law: accountingAct },
@@ -29,9 +30,23 @@ export const ledgerRules = rulesOf({
     law: chartOfAccounts,
     allClear: { title: 'Natura soldurilor corespunde tipului contului', law: accountingRules },
     tips: [
-      'Deschideți fișa contului și căutați nota care i-a întors soldul: o sumă pe partea greșită, o plată sau o încasare înregistrată de două ori.',
-      'La <code>5121</code> și <code>5311</code>, confruntați soldul cu extrasul de cont și cu registrul de casă: de regulă lipsește o încasare.',
-      'Dacă soldul este real, mutați-l în contul lui: avansul dat unui furnizor în <code>409</code>, avansul primit de la un client în <code>419</code>.',
+      'Deschideți fișa contului și căutați nota care i-a întors soldul: o sumă pe partea greșită sau înregistrată de două ori.',
+      {
+        accounts: ['3'],
+        tip: 'S-a descărcat mai mult decât s-a recepționat: căutați o recepție neînregistrată, o descărcare făcută de două ori sau pe altă gestiune.',
+      },
+      {
+        accounts: ['40', '41'],
+        tip: 'Dacă soldul este real, mutați-l în contul lui: avansul dat unui furnizor în <code>409</code>, avansul primit de la un client în <code>419</code>.',
+      },
+      {
+        accounts: ['43', '44'],
+        tip: 'S-a plătit mai mult decât s-a datorat sau lipsește nota datoriei: comparați soldul cu <strong>fișa pe plătitor</strong> din SPV. Un plus real se compensează cu datoria următoare.',
+      },
+      {
+        accounts: ['5'],
+        tip: 'Confruntați soldul cu <strong>extrasul de cont</strong> și cu <strong>registrul de casă</strong>: de regulă lipsește o încasare sau o plată este înregistrată de două ori.',
+      },
     ],
   },
   'BAL-003': {
@@ -60,6 +75,7 @@ export const ledgerRules = rulesOf({
     ],
   },
   'BAL-005': {
+    needs: 'all sections',
     category: 'Balanță',
     law: accountingRules,
     allClear: {
@@ -94,6 +110,17 @@ export const ledgerRules = rulesOf({
     status: 'avertisment',
     law: accountingRules,
     allClear: { title: 'Conturile 4426/4427/clasa 6/7 sunt închise', law: accountingRules },
+    tips: [
+      {
+        accounts: ['442'],
+        tip: 'Lipsește nota de închidere a TVA: <code>4427 = 4426</code>, cu diferența în <code>4423</code> sau <code>4424</code>.',
+      },
+      {
+        accounts: ['6', '7'],
+        tip: 'Lipsește închiderea prin <code>121</code>, sau o notă a fost operată după ea: refaceți închiderea lunii.',
+      },
+      'Exportați fișierul după închidere: un export făcut înainte arată conturile deschise.',
+    ],
   },
 
   'JRN-001': {
@@ -121,19 +148,30 @@ export const ledgerRules = rulesOf({
   'CHV-002': { category: 'Erori contabile', status: 'avertisment', law: accountingRules },
 
   'COR-001': {
+    needs: 'all sections',
     category: 'Corelație Balanță-Jurnal',
     title: 'Mișcare netă jurnal ≠ Modificare netă balanță',
     status: 'avertisment',
     law: 'OMFP 1802/2014; Normele D.406 ANAF',
     allClear: { title: 'Mișcare netă jurnal = Modificare netă balanță', law: accountingRules },
+    tips: [
+      'Rezolvați întâi conturile semnalate la <strong>COR-002</strong>: diferențele lor dau diferența totală.',
+      'Dacă acolo nu este semnalat niciun cont, jurnalul are note pe un cont care lipsește din planul de conturi, sau soldul unui cont s-a schimbat fără note (vedeți BAL-001).',
+    ],
   },
   'COR-002': {
+    needs: 'all sections',
     category: 'Corelație Balanță-Jurnal',
     law: 'OMFP 1802/2014; D.406',
     allClear: {
       title: 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont',
       law: accountingRules,
     },
+    tips: [
+      'Comparați <strong>fișa contului</strong> cu balanța lunii: o notă a fost adăugată, ștearsă sau schimbată după calculul soldurilor.',
+      'Verificați că notele și soldul stau pe același cont: dacă notele sunt pe analitic, iar soldul pe sintetic, exportați ambele la același nivel.',
+      'Refaceți balanța după ultima notă a lunii și exportați din nou fișierul.',
+    ],
   },
 
   'CSI-000': { category: 'Continuitate solduri', status: 'info' },
@@ -185,13 +223,15 @@ export const ledgerRules = rulesOf({
   },
 
   'LEG-001': {
+    needs: 'header',
     category: 'Legislație',
     title: 'CUI invalid',
     law: 'OUG 44/2008; Legea 26/1990',
     allClear: { title: 'CUI valid', law: 'OUG 44/2008' },
   },
-  'LEG-002': { category: 'Legislație', title: 'Lipsă denumire firmă', law: fileFormat },
+  'LEG-002': { needs: 'header', category: 'Legislație', title: 'Lipsă denumire firmă', law: fileFormat },
   'LEG-003': {
+    needs: 'header',
     category: 'Legislație',
     title: 'Perioadă fiscală nedefinită',
     law: fileFormat,

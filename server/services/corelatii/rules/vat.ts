@@ -4,6 +4,7 @@ const collectedVat = 'Cod Fiscal art.297-300';
 
 export const vatRules = rulesOf({
   'TVA-002': {
+    needs: 'all sections',
     category: 'TVA',
     title: 'TVA colectat facturi ≠ Cont TVA colectat',
     status: 'avertisment',
@@ -11,8 +12,8 @@ export const vatRules = rulesOf({
     allClear: { title: 'TVA colectat facturi = Cont TVA colectat', law: collectedVat },
     tips: [
       'Deschideți facturile din listă și comparați TVA de pe factură cu linia <code>4427</code> (sau <code>4428</code>, la TVA la încasare) din nota lor contabilă.',
-      'O factură cu TVA contabilizat 0 nu are notă sau poartă alt <code>TransactionID</code> decât nota ei: refaceți legătura dintre ele.',
-      'Dacă o singură notă centralizează mai multe facturi, TVA-ul ei se compară cu fiecare factură în parte: înregistrați-le separat.',
+      'Cu TVA contabilizat 0, căutați întâi în nota facturii: TVA-ul poate sta pe alt cont, de pildă direct pe <code>4423</code>.',
+      'Dacă factura nu are notă sau poartă alt <code>TransactionID</code> decât nota ei, refaceți legătura dintre ele.',
       'La stornări, verificați că TVA apare în notă cu minus pe creditul contului <code>4427</code> sau cu plus pe debitul lui.',
     ],
   },
