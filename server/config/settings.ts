@@ -14,6 +14,7 @@ export const settings = readSettings(process.env);
 
 function readSettings(env: NodeJS.ProcessEnv) {
   const desktop = env.DESKTOP_MODE === '1';
+  const webServiceUrl = baseAddress(env.WEB_SERVICE_URL) || 'https://corvanta.ro';
   return {
     port: env.PORT || '3000',
     desktop,
@@ -33,6 +34,18 @@ function readSettings(env: NodeJS.ProcessEnv) {
       name: env.DB_NAME || 'kelvaro',
       path: env.DB_PATH || join(folders.database, 'kelvaro.db'),
     },
+    /** The trade register's own database. */
+    onrc: {
+      configured: Boolean(env.ONRC_DB_HOST || env.ONRC_DB_PASS),
+      host: env.ONRC_DB_HOST || 'localhost',
+      port: leadingWholeNumber(env.ONRC_DB_PORT) ?? 3306,
+      portText: env.ONRC_DB_PORT || '3306',
+      user: env.ONRC_DB_USER || 'corvanta_onrc',
+      password: env.ONRC_DB_PASS ?? '',
+      name: env.ONRC_DB_NAME || 'corvanta_onrc',
+      /** A web service that looks lists of firms up in its register. */
+      remoteUrl: baseAddress(env.ONRC_REMOTE_URL) || (desktop ? webServiceUrl : null),
+    },
     jwtSecret: env.JWT_SECRET || null,
     smtp: {
       host: env.SMTP_HOST || null,
@@ -48,7 +61,7 @@ function readSettings(env: NodeJS.ProcessEnv) {
     watchLocal: env.WATCH_LOCAL === '1',
     efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
     /** The public web service that the desktop setting signs in at; a stand-in in tests. */
-    webServiceUrl: baseAddress(env.WEB_SERVICE_URL) || 'https://corvanta.ro',
+    webServiceUrl,
     /** The address of every other service outside. An empty one is not asked: "neconfigurat". */
     outside: {
       /** Multiplies all pauses and time-outs of calls to the outside, so that tests need not wait. */

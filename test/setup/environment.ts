@@ -36,6 +36,9 @@ Object.assign(process.env, {
   APP_URL: 'http://localhost:3000/',
   PUBLIC_BASE_URL: 'http://localhost:3000',
   SMTP_HOST: '',
+  ONRC_DB_HOST: '',
+  ONRC_DB_PASS: '',
+  ONRC_REMOTE_URL: '',
   // No test leaves the machine: nobody listens here, and a test that needs a service starts its stand-in.
   ...Object.fromEntries(services.map((setting) => [setting, 'http://127.0.0.1:2'])),
   OUTSIDE_TIME_SCALE: '0.1',

@@ -18,6 +18,8 @@ interface MysqlSettings {
   user: string;
   password: string;
   name: string;
+  /** Milliseconds until a silent server is given up. */
+  connectTimeout?: number;
 }
 
 export function openMysql(settings: MysqlSettings): Database {
@@ -27,6 +29,7 @@ export function openMysql(settings: MysqlSettings): Database {
     user: settings.user,
     password: settings.password,
     database: settings.name,
+    connectTimeout: settings.connectTimeout,
     connectionLimit: 10,
     charset: 'utf8mb4',
     multipleStatements: true,

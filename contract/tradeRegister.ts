@@ -1,0 +1,309 @@
+/** Firms as the trade register knows them. Texts are as it delivers them: an absent one is null or empty. */
+
+type Text = string | null;
+
+/** A state (1000 to 1999) or mention (from 2000) of a registration. */
+export interface OnrcState {
+  cod: number;
+  denumire: Text;
+}
+
+/** The state that stands for all of a registration's. */
+export interface OnrcHeadline {
+  stare_cod: number | null;
+  stare_denumire: Text;
+}
+
+export interface OnrcStates extends OnrcHeadline {
+  /** Each once, oldest first. */
+  stari: OnrcState[];
+  is_active: boolean;
+  is_negative: boolean;
+}
+
+/** One registration; a firm that moved to another county has several under one company code. */
+export interface OnrcFirmaRow {
+  id: number;
+  denumire: string;
+  cui: Text;
+  cod_inmatriculare: string;
+  data_inmatriculare: Text;
+  euid: Text;
+  forma_juridica: Text;
+  adr_tara: Text;
+  adr_judet: Text;
+  adr_localitate: Text;
+  adr_den_strada: Text;
+  adr_nr_strada: Text;
+  adr_bloc: Text;
+  adr_scara: Text;
+  adr_etaj: Text;
+  adr_apartament: Text;
+  adr_cod_postal: Text;
+  adr_sector: Text;
+  adr_completare: Text;
+  web: Text;
+  tara_firma_mama: Text;
+}
+
+export interface OnrcFirmaRecord extends OnrcFirmaRow, OnrcStates {
+  /** It has moved away: a newer registration goes on. */
+  is_transfer: boolean;
+  adresa_completa: string;
+}
+
+export interface OnrcReprezentantLegal {
+  persoana_imputernicita: string;
+  calitate: Text;
+  data_nastere: Text;
+  localitate_nastere: Text;
+  judet_nastere: Text;
+  tara_nastere: Text;
+  localitate: Text;
+  judet: Text;
+  tara: Text;
+}
+
+/** Of a sole trader or a family business. */
+export interface OnrcReprezentantIf {
+  nume: string;
+  calitate: Text;
+  data_nastere: Text;
+  localitate_nastere: Text;
+  judet_nastere: Text;
+  tara_nastere: Text;
+}
+
+export interface OnrcCaen {
+  cod_caen: string;
+  ver_caen: Text;
+  denumire_caen: Text;
+}
+
+export interface OnrcSucursala {
+  tip_unitate: Text;
+  denumire_sucursala: Text;
+  euid: Text;
+  cod_fiscal: Text;
+  tara: Text;
+}
+
+/** The sheet of a firm. */
+export interface OnrcFirmaDetail {
+  current: OnrcFirmaRecord;
+  /** Every registration of the company code, `current` too. */
+  history: OnrcFirmaRecord[];
+  stari: OnrcState[];
+  is_active: boolean;
+  has_negative_status: boolean;
+  reprezentanti_legali: OnrcReprezentantLegal[];
+  reprezentanti_if: OnrcReprezentantIf[];
+  caen: OnrcCaen[];
+  sucursale: OnrcSucursala[];
+}
+
+export type OnrcSearchType = 'auto' | 'cui' | 'nume' | 'reprezentant';
+
+type FirmaBrief = Pick<
+  OnrcFirmaRow,
+  'id' | 'cui' | 'cod_inmatriculare' | 'denumire' | 'data_inmatriculare' | 'adr_judet' | 'adr_localitate'
+>;
+
+export interface OnrcSearchRow extends FirmaBrief, OnrcStates {
+  is_active_flag: number;
+  /** Of a search by name. */
+  exact_boost?: number;
+  score?: number;
+  /** Of a search by representative. */
+  persoana_imputernicita?: string;
+  calitate?: Text;
+  data_nastere?: Text;
+  localitate_nastere?: Text;
+}
+
+/** What a list of company codes is answered with, one for each. */
+export type OnrcBatchEntry = OnrcBatchFound | OnrcBatchMissing;
+
+export interface OnrcBatchFound extends OnrcBatchState {
+  found: true;
+  denumire: string;
+  cod_inmatriculare: string;
+  data_inmatriculare: Text;
+  sediu: string;
+  judet: Text;
+  localitate: Text;
+  reprezentanti: OnrcPersoana[];
+}
+
+export interface OnrcBatchMissing extends OnrcBatchState {
+  found: false;
+  denumire: null;
+  cod_inmatriculare: null;
+  sediu: null;
+}
+
+interface OnrcBatchState {
+  /** Digits alone. */
+  cui: string;
+  stare_onrc: Text;
+  stare_cod: number | null;
+  stari: OnrcState[];
+  is_active: boolean;
+  has_negative_status: boolean;
+  caen: { cod: string; denumire: Text }[];
+}
+
+export interface OnrcPersoana {
+  nume: string;
+  calitate: Text;
+}
+
+/** A person who represents both a company and one of its partners. */
+export interface OnrcAdminMatch {
+  cui_partener: string;
+  denumire_partener: string;
+  cod_inmatriculare_partener: string;
+  admin_nume: string;
+  admin_data_nastere: Text;
+  admin_localitate_nastere: Text;
+  calitate_self: Text;
+  calitate_partner: Text;
+}
+
+/** A firm and one person's capacity in it. */
+export interface OnrcRepFirmRow extends FirmaBrief, OnrcHeadline {
+  persoana_imputernicita: string;
+  calitate: Text;
+  data_nastere: Text;
+  localitate_nastere: Text;
+  judet_nastere: Text;
+  tara_nastere: Text;
+  is_active: boolean;
+  is_negative: boolean;
+}
+
+export interface OnrcCaenRow {
+  cod: string;
+  denumire: string;
+  versiune_caen: number;
+  sectiunea: Text;
+  diviziunea: Text;
+  grupa: Text;
+  score?: number;
+}
+
+export interface OnrcCaenFirmRow extends Omit<FirmaBrief, 'data_inmatriculare'>, OnrcHeadline {
+  is_active: boolean;
+  is_negative: boolean;
+}
+
+export interface OnrcCaenNote {
+  cod: string;
+  denumire: Text;
+  versiune_caen_denumire: number | null;
+  sectiunea: Text;
+  diviziunea: Text;
+  grupa: Text;
+  versiune_caen_note: number | null;
+  include: Text;
+  include_de_asemenea: Text;
+  exclude: Text;
+}
+
+export interface OnrcConnections {
+  /** Who is in most firms stands first. */
+  persoane: OnrcConnectedPerson[];
+  total_firme: number;
+  total_persoane: number;
+  /** Representatives without a birth date: their name alone would match strangers. */
+  skipped_fara_dob: number;
+}
+
+export interface OnrcConnectedPerson {
+  nume: string;
+  data_nastere: Text;
+  calitate: Text;
+  firme: {
+    cui: Text;
+    cod_inmatriculare: string;
+    denumire: string;
+    judet: Text;
+    localitate: Text;
+    data_inmatriculare: Text;
+    stare: Text;
+    is_active: boolean;
+    is_negative: boolean;
+  }[];
+}
+
+export interface OnrcAdresaRow extends FirmaBrief {
+  adr_den_strada: Text;
+  adr_nr_strada: Text;
+  adr_bloc: Text;
+  adr_scara: Text;
+  adr_etaj: Text;
+  adr_apartament: Text;
+  adr_sector: Text;
+  stari: OnrcState[];
+  administratori: OnrcPersoana[];
+  adresa_completa: string;
+}
+
+/** An address, down to the flat, with the firms ever registered there. */
+export interface OnrcTopAdresa {
+  id: number;
+  adr_judet: Text;
+  adr_localitate: Text;
+  adr_den_strada: Text;
+  adr_nr_strada: Text;
+  adr_bloc: Text;
+  adr_scara: Text;
+  adr_apartament: Text;
+  nr_firme: number;
+}
+
+export type AdresaNivel = 'strada' | 'nr' | 'bloc' | 'scara' | 'ap';
+
+export interface OnrcAdresaOptiuni {
+  /** The next level to choose at; null when the address ends here. */
+  nivel: AdresaNivel | null;
+  /** `variante` are the written forms of one value; all of them go back as the filter. */
+  optiuni: { v: string; n: number; variante?: string[] }[];
+  /** Levels that these addresses don't use. */
+  sarite: AdresaNivel[];
+}
+
+export interface OnrcGeoJudet {
+  judet: string;
+  total_active: number;
+  total_localitati: number;
+  localitati: { localitate: string; active_count: number }[];
+}
+
+export interface OnrcGeoFirma {
+  cui: Text;
+  cod_inmatriculare: string;
+  denumire: string;
+  localitate: Text;
+  adresa: string;
+  /** One of its activities: the register marks no main one. */
+  caen_obiect: { cod: string; denumire: Text; total: number } | null;
+  administratori: string;
+}
+
+export interface OnrcGeoFirme {
+  firme: OnrcGeoFirma[];
+  hasMore: boolean;
+  page: number;
+}
+
+/** The last load. */
+export interface OnrcMeta {
+  /** The data set's label, such as "2026.04". */
+  data_export: string;
+  imported_at: string;
+  rows_firme: number;
+  rows_stari: number;
+  rows_repr: number;
+  rows_caen: number;
+}
