@@ -62,6 +62,9 @@ function readSettings(env: NodeJS.ProcessEnv) {
     efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
     /** The public web service that the desktop setting signs in at; a stand-in in tests. */
     webServiceUrl,
+    webServiceUrl: baseAddress(env.WEB_SERVICE_URL) || 'https://corvanta.ro',
+    /** Free of charge; without it no company of the United Kingdom is looked up. */
+    companiesHouseKey: env.COMPANIES_HOUSE_API_KEY || null,
     /** The address of every other service outside. An empty one is not asked: "neconfigurat". */
     outside: {
       /** Multiplies all pauses and time-outs of calls to the outside, so that tests need not wait. */
