@@ -1,4 +1,4 @@
-// The server and the client, each reloading on its own changes.
+// The server and the client, each reloading on its own changes; services outside have stand-ins.
 import { build, installPackages, start, writeFirstSettings } from './workshop.mjs';
 
 installPackages();
@@ -6,6 +6,9 @@ build(['brand']);
 writeFirstSettings();
 const processes = [
   start('node', [
+    'node_modules/tsx/dist/cli.mjs',
+    'test/peers/run.ts',
+    'node',
     'node_modules/tsx/dist/cli.mjs',
     'watch',
     '--clear-screen=false',

@@ -62,7 +62,6 @@ function readSettings(env: NodeJS.ProcessEnv) {
     efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
     /** The public web service that the desktop setting signs in at; a stand-in in tests. */
     webServiceUrl,
-    webServiceUrl: baseAddress(env.WEB_SERVICE_URL) || 'https://corvanta.ro',
     /** Free of charge; without it no company of the United Kingdom is looked up. */
     companiesHouseKey: env.COMPANIES_HOUSE_API_KEY || null,
     /** The address of every other service outside. An empty one is not asked: "neconfigurat". */

@@ -16,8 +16,8 @@ const sound = [100, 200, 20, 80, 100, 0, 100, 0, 0, 200, 50, 0, 900, 1000, 900, 
 
 beforeAll(async () => {
   anaf = await startAnaf([
-    { cui: 123453, denumire: 'ALFA SRL', caen: 4711, bilant: { 2022: sound, 2024: sound } },
-    { cui: 10080, denumire: 'BETA SRL' },
+    { code: '123453', name: 'Alfa SRL', filed: { 2022: sound, 2024: sound } },
+    { code: '10080', name: 'Beta SRL', filed: {} },
   ]);
   settings.outside.anaf = anaf.url;
 });

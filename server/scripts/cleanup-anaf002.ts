@@ -1,0 +1,13 @@
+import { closeDatabase } from '../config/database.ts';
+import { cleanUpUnregisteredSuppliers } from '../services/corelatii/resultCleanups.ts';
+import { messageOf } from '../utils/errors.ts';
+
+// npx tsx server/scripts/cleanup-anaf002.ts
+try {
+  await cleanUpUnregisteredSuppliers();
+} catch (error) {
+  console.error(messageOf(error));
+  process.exitCode = 1;
+} finally {
+  await closeDatabase();
+}

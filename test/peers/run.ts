@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process';
+import { config as addEnvironmentFile } from 'dotenv';
+import { startAnaf } from './anaf.ts';
+import { startEuRegistries } from './euRegistries.ts';
+import { startVies } from './vies.ts';
+
+// npm run peers                   every stand-in, until it is stopped
+// npm run peers -- npm start      the same beside a command that asks them
+
+/** Each on a port of its own, and the settings that point a server at it. */
+const standIns = [
+  { port: 4101, settings: ['ANAF_BASE_URL'], start: (port: number) => startAnaf(undefined, port) },
+  { port: 4102, settings: ['VIES_BASE_URL'], start: (port: number) => startVies(undefined, port) },
+  {
+    port: 4103,
+    settings: ['FR_REGISTRY_BASE_URL', 'COMPANIES_HOUSE_BASE_URL', 'GLEIF_BASE_URL'],
+    start: (port: number) => startEuRegistries(undefined, port),
+  },
+];
+
+const [command, ...parameters] = process.argv.slice(2);
+const addresses: Record<string, string> = { COMPANIES_HOUSE_API_KEY: 'any' };
+for (const { port, settings, start } of standIns) {
+  // Beside a command any free port will do, so that two of them can run at once.
+  const { url } = await start(command ? 0 : port);
+  for (const setting of settings) addresses[setting] = url;
+}
+
+if (command) {
+  // A setting that somebody has made stays as it is.
+  addEnvironmentFile({ quiet: true });
+  const child = spawn(command, parameters, { stdio: 'inherit', env: { ...addresses, ...process.env } });
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => child.kill(signal));
+  child.once('exit', (code) => process.exit(code ?? 1));
+} else {
+  console.log(
+    'Serviciile externe au înlocuitori pe acest calculator. Pentru un server care să îi întrebe:\n',
+  );
+  for (const [setting, value] of Object.entries(addresses)) console.log(`${setting}=${value}`);
+}
