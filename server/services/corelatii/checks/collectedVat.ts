@@ -205,9 +205,12 @@ async function salesByEntry(run: Run, doubtful: [id: string, sales: Sale[]][]) {
       const group = named.length > 0 ? joined(groups, named) : unnamed;
       group.posted += vatOfSale(entry);
     }
+    // Who is named nowhere, and has no entry left, is posted with the others.
+    const isAmongOthers = unnamed.posted === 0 && [...customers].some((customer) => !groups.has(customer));
+    const rest = isAmongOthers && groups.size > 0 ? joined(groups, [...groups.keys()]) : unnamed;
     const together = new Map<Group, typeof withVat>();
     for (const sale of withVat) {
-      const group = groups.get(sale.customer_id ?? '') ?? unnamed;
+      const group = groups.get(sale.customer_id ?? '') ?? rest;
       const others = together.get(group);
       if (others) others.push(sale);
       else together.set(group, [sale]);

@@ -73,6 +73,20 @@ test('the threshold of 2025: inventory items below it, fixed assets from it up',
   expect(await rowsOf(family, auditFile())).toEqual([]);
 });
 
+test('a price in another currency counts in lei', async () => {
+  const file = emptyBooks();
+  const euro = { currency_code: 'EUR', exchange_rate: 5 };
+  const bought = (account_id: string, unit_price: number) => ({
+    ...{ account_id, unit_price, quantity: 2, amount: 10 * unit_price, currency_amount: 2 * unit_price },
+    ...{ description: 'Laptop', ...euro },
+  });
+  file.purchase({ supplier: 'Mobila SRL', lines: [bought('303', 600), bought('2131', 400)] });
+  expect((await rowsOf(family, file)).map(([code, , , , , found]) => [code, found])).toEqual([
+    ['PLF-001', 3000],
+    ['PLF-002', 2000],
+  ]);
+});
+
 test('the end of the period decides on the threshold, and today where the file names none', async () => {
   const reported = async (start_date: string, end_date: string) => {
     const file = emptyBooks({ start_date, end_date });

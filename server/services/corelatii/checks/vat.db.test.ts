@@ -108,6 +108,18 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 5 RON (0%).');
   });
 
+  test('an entry of several invoices differs once', async () => {
+    const file = emptyBooks();
+    const lines = [{ account_id: '704', amount: 100 }];
+    const entry = [debit('4111', 230), credit('704', 200), credit('4427', 30)];
+    const { transaction_id } = sell(file, 100, { invoice_no: 'EX-1', lines, entry });
+    sell(file, 100, { invoice_no: 'EX-2', lines, entry: [], transaction_id, customer: 'Librăria Veche SRL' });
+    const details = String((await rowOf('TVA-002', file))?.[3]);
+    expect(details.match(/<li>/g)).toHaveLength(1);
+    expect(details).toContain('<strong>EX-1, EX-2</strong> (client: mai mulți, data: 2025-03-01)');
+    expect(details).toContain('TVA din factură: 38 RON, TVA contabilizat (ct. 4427/4428): 30 RON');
+  });
+
   test('invoices of the same number keep their own amounts', async () => {
     const file = emptyBooks();
     sell(file, 1000, { invoice_no: '1' });
