@@ -46,6 +46,15 @@ function readSettings(env: NodeJS.ProcessEnv) {
       /** A web service that looks lists of firms up in its register. */
       remoteUrl: baseAddress(env.ONRC_REMOTE_URL) || (desktop ? webServiceUrl : null),
     },
+    /** How the mirror of the tax authority is filled at night; each run may say otherwise. */
+    anafSync: {
+      batchSize: leadingWholeNumber(env.ANAF_SYNC_BATCH) ?? 100,
+      delayMs: leadingWholeNumber(env.ANAF_SYNC_DELAY_MS) ?? 1100,
+      /** Above what fits into a night, so that the time decides. */
+      maxBatches: leadingWholeNumber(env.ANAF_SYNC_MAX_BATCHES) ?? 32_000,
+      maxMinutes: leadingWholeNumber(env.ANAF_SYNC_MAX_MINUTES) ?? 540,
+      refreshDays: leadingWholeNumber(env.ANAF_SYNC_REFRESH_DAYS) ?? 7,
+    },
     jwtSecret: env.JWT_SECRET || null,
     smtp: {
       host: env.SMTP_HOST || null,

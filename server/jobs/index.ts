@@ -1,4 +1,5 @@
 import { startClock, type Job } from '../base/work/scheduler.ts';
+import { syncInWindow } from '../services/registries/anafCache/index.ts';
 import { finishAccountDeletions } from '../services/intake/accountDeletion.ts';
 
 /** What runs by itself, in Romanian time, and by hand with `npm run job -- name`. */
@@ -8,6 +9,12 @@ export const jobs: Job[] = [
     at: '45 4 * * *',
     what: 'termină ștergerile de conturi rămase neterminate',
     work: finishAccountDeletions,
+  },
+  {
+    name: 'anaf-mirror',
+    at: '*/15 * * * *',
+    what: 'între orele setate, completează oglinda datelor ANAF până la sfârșitul intervalului',
+    work: syncInWindow,
   },
 ];
 

@@ -1,4 +1,5 @@
 import { closeDatabase } from '../config/database.ts';
+import { closeOnrcPool } from '../config/tradeRegister.ts';
 import { cleanUpUnregisteredSuppliers } from '../services/corelatii/resultCleanups.ts';
 import { messageOf } from '../utils/errors.ts';
 
@@ -9,5 +10,6 @@ try {
   console.error(messageOf(error));
   process.exitCode = 1;
 } finally {
+  await closeOnrcPool();
   await closeDatabase();
 }

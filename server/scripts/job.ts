@@ -1,5 +1,6 @@
 import { runJob } from '../base/work/scheduler.ts';
 import { closeDatabase } from '../config/database.ts';
+import { closeOnrcPool } from '../config/tradeRegister.ts';
 import { jobs } from '../jobs/index.ts';
 import { messageOf } from '../utils/errors.ts';
 
@@ -12,6 +13,7 @@ try {
   console.error(messageOf(error));
   process.exitCode = 1;
 } finally {
+  await closeOnrcPool();
   await closeDatabase();
 }
 

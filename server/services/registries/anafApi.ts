@@ -10,7 +10,10 @@ import type {
 import { extractValidRoCui } from '../../../contract/companyCodes.ts';
 import { OutsideError } from '../../base/outside/httpClient.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
+import { runInBackground } from '../../base/work/background.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { slicesOf } from '../../utils/lists.ts';
+import { getCached, hasMirror, upsertBatch } from './anafCache/index.ts';
 import { BATCH_SIZE, queryAnafRaw } from './anafService.ts';
 
 /*
@@ -54,12 +57,41 @@ export interface AnafSupplierCheck<Partner> {
   errors: { batch: string[]; error: string }[];
 }
 
-/** The service's answer as of a date ("YYYY-MM-DD"); while it is down, what the mirror last knew. */
+/**
+ * The service's answer as of a date ("YYYY-MM-DD"). While it is down, what the mirror last knew; `noFallback`
+ * is for those who need the live answer or none.
+ */
 export async function queryAnaf(
   cuiList: readonly (string | number)[],
   dataInterogare: string,
+  { noFallback = false } = {},
 ): Promise<AnafAnswer> {
-  return queryAnafRaw(cuiList, dataInterogare);
+  if (noFallback || !hasMirror()) return queryAnafRaw(cuiList, dataInterogare);
+  try {
+    const answer = await queryAnafRaw(cuiList, dataInterogare);
+    runInBackground('ANAF', () => upsertBatch(cuiList, answer, dataInterogare));
+    return answer;
+  } catch (error) {
+    const cached = error instanceof OutsideError ? await lastKnown(cuiList, error) : null;
+    if (!cached) throw error;
+    return cached;
+  }
+}
+
+async function lastKnown(
+  cuiList: readonly (string | number)[],
+  failure: OutsideError,
+): Promise<AnafAnswer | null> {
+  try {
+    const cached = await getCached(cuiList);
+    if (cached.found.length + cached.notFound.length === 0) return null;
+    const counts = `${cached.found.length} găsite, ${cached._missing.length} fără date`;
+    console.warn(`[ANAF] live indisponibil (${failure.message}); folosesc cache local (${counts})`);
+    return cached;
+  } catch (error) {
+    console.warn('[ANAF] fallback cache eșuat:', messageOf(error));
+    return null;
+  }
 }
 
 /**
@@ -98,6 +130,10 @@ export async function checkSuppliers<Partner extends AnafPartner>(
         }
         for (const cui of answer.notFound) {
           check.notFound.push({ cui: String(cui), suppliers: suppliersOf(cui) });
+        }
+        if (answer._missing?.length) {
+          const error = 'ANAF nu răspunde, iar despre aceste coduri nu există date salvate.';
+          check.errors.push({ batch: answer._missing, error });
         }
       } catch (error) {
         if (!(error instanceof OutsideError)) throw error;

@@ -1,0 +1,189 @@
+import mysql from 'mysql2/promise';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { companyCode } from '../../../../test/fixtures/auditFile.ts';
+import { type AnafFirm, startAnaf } from '../../../../test/peers/anaf.ts';
+import startMariadb from '../../../../test/setup/mariadbServer.ts';
+import { closeDatabase, getDatabase } from '../../../config/database.ts';
+import { settings } from '../../../config/settings.ts';
+import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
+import { migrate } from '../../../migrate/index.ts';
+import { checkSuppliers, queryAnaf } from '../anafApi.ts';
+import {
+  getCached,
+  getSyncSettings,
+  getSyncStats,
+  isWithinWindow,
+  minutesUntilWindowEnd,
+  runNightlySync,
+  setSyncSettings,
+  upsertBatch,
+} from './index.ts';
+
+const codes = Array.from({ length: 250 }, (_, i) => companyCode(1000 + i));
+const firms: AnafFirm[] = codes.slice(0, 200).map((code) => ({
+  name: `Firma ${code} SRL`,
+  code,
+  vat: { from: '2015-07-01' },
+}));
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+let stopMariadb: () => Promise<void>;
+
+beforeAll(async () => {
+  let port = 0;
+  stopMariadb = await startMariadb({ provide: (_key, value) => void (port = Number(value)) });
+  const connection = await mysql.createConnection({ host: '127.0.0.1', port, user: 'root' });
+  await connection.query('CREATE DATABASE onrc');
+  await connection.end();
+  Object.assign(settings.onrc, { configured: true, host: '127.0.0.1', port, user: 'root', name: 'onrc' });
+  await getOnrcPool().exec(
+    'CREATE TABLE onrc_firme (id INT AUTO_INCREMENT PRIMARY KEY, cui VARCHAR(20), KEY (cui))',
+  );
+  anaf = await startAnaf(firms);
+  settings.outside.anaf = anaf.url;
+  await migrate();
+});
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  Object.assign(anaf, { fault: null, nextFaults: [], asked: [] });
+  settings.outside.timeScale = 0.01;
+  await getCached([]);
+  await getOnrcPool().exec('DELETE FROM anaf_companii; DELETE FROM anaf_sync_runs; DELETE FROM onrc_firme');
+});
+afterAll(async () => {
+  await anaf.close();
+  await closeOnrcPool();
+  await closeDatabase();
+  await stopMariadb();
+});
+
+describe('while the service is down', () => {
+  const [known = '', unknown = '', never = ''] = [codes[0], codes[249], codes[1]];
+
+  it('the mirror answers what was last known, and says of which codes it knows nothing', async () => {
+    const live = await queryAnaf([known, unknown], '2025-03-31');
+    await expect.poll(async () => (await getCached([known]))._missing).toEqual([]);
+    anaf.fault = 'closed';
+    expect(await queryAnaf([known, unknown, never], '2025-03-31')).toEqual({
+      ...live,
+      _source: 'cache',
+      _missing: [never],
+    });
+    const check = await checkSuppliers(
+      [known, unknown, never].map((code) => ({ supplier_id: `00${code}` })),
+      '2025-03-31',
+    );
+    expect([check.found.length, check.notFound.length]).toEqual([1, 1]);
+    expect(check.errors).toMatchObject([{ batch: [never] }]);
+    await expect(queryAnaf([never], '2025-03-31')).rejects.toThrow('ANAF nu răspunde');
+    await expect(queryAnaf([known], '2025-03-31', { noFallback: true })).rejects.toThrow('ANAF nu răspunde');
+  });
+
+  it('there is none on the desktop', async () => {
+    settings.onrc.remoteUrl = 'http://127.0.0.1:2';
+    await expect(getCached([known])).rejects.toThrow('Cache ANAF indisponibil în aplicația desktop');
+    settings.onrc.remoteUrl = null;
+  });
+});
+
+it('keeps an odd answer: too long a name, a day that does not exist, only a fiscal domicile', async () => {
+  const entry = {
+    date_generale: { cui: 123453, denumire: 'A'.repeat(300), cifra_de_afaceri: '1.234.567 lei' },
+    inregistrare_scop_Tva: { scpTVA: true, perioade_TVA: [{ data_inceput_ScpTVA: '2015-02-31' }] },
+    adresa_domiciliu_fiscal: { ddenumire_Judet: 'CLUJ', ddenumire_Localitate: 'Dej' },
+  };
+  const counts = await upsertBatch(
+    ['RO123453', '10080', '0', 'x'],
+    { found: [entry], notFound: [] },
+    '2025-03-31',
+  );
+  expect(counts).toEqual({ found: 1, notFound: 1 });
+  expect(await getOnrcPool().get('SELECT * FROM anaf_companii WHERE cui = 123453')).toMatchObject({
+    denumire: 'A'.repeat(255),
+    cifra_afaceri: 1_234_567,
+    scp_tva: 1,
+    data_inceput_tva: null,
+    judet: 'CLUJ',
+    localitate: 'Dej',
+    data_interogare: '2025-03-31',
+  });
+});
+
+describe('the synchronisation', () => {
+  const fill = (list: string[]) =>
+    getOnrcPool().bulkInsert(
+      'onrc_firme',
+      ['cui'],
+      list.map((cui) => [cui]),
+    );
+
+  it('asks about every code that can be one, once, and then has nothing to do', async () => {
+    await fill([...codes, ...codes.slice(0, 50), '', '0', '000000', '7', 'J40/1', '123456789012']);
+    const counters = { batches: 3, cuisQueried: 250, found: 200, notFound: 50, errors: 0 };
+    expect(await runNightlySync()).toMatchObject({
+      status: 'done',
+      note: 'all CUIs up to date',
+      ...counters,
+    });
+    expect(await runNightlySync()).toMatchObject({ status: 'done', batches: 0 });
+    await getOnrcPool().run("UPDATE anaf_companii SET synced_at = '2020-01-01' WHERE cui < ?", [
+      Number(codes[7]),
+    ]);
+    expect(await runNightlySync()).toMatchObject({ status: 'done', cuisQueried: 7 });
+    expect(await getSyncStats()).toMatchObject({
+      cached_total: 250,
+      cached_found: 200,
+      cached_not_found: 50,
+      last_sync: expect.stringMatching(/Z$/) as string,
+      is_running: false,
+      recent_runs: [{ status: 'done' }, { batches: 0 }, { batches: 3, cuis_queried: 250 }],
+    });
+  });
+
+  it('ends after three failed calls in a row, and keeps what it held', async () => {
+    await fill(codes);
+    anaf.nextFaults = ['error page', 'error object', null, 'error page', 'too many', 'error object'];
+    const told = 'ANAF indisponibil (ANAF a trimis altceva decât datele cerute.)';
+    const expected = { status: 'aborted', note: told, batches: 1, errors: 5 };
+    expect(await runNightlySync()).toMatchObject(expected);
+    expect((await getSyncStats()).recent_runs).toMatchObject([{ status: 'aborted', note: told, errors: 5 }]);
+    expect((await getCached(codes.slice(0, 100))).found).toHaveLength(100);
+  });
+
+  it('keeps to its time, and runs once at a time', async () => {
+    await fill(codes);
+    const [run, second] = await Promise.all([runNightlySync({ maxMinutes: 0 }), runNightlySync()]);
+    expect(run).toMatchObject({ status: 'aborted', note: 'time-budget reached', batches: 0 });
+    expect(second).toEqual({ skipped: true, reason: 'already-running' });
+    expect(await runNightlySync({ maxBatches: 1 })).toMatchObject({ status: 'done', batches: 1 });
+  });
+});
+
+test('the window is a setting; what is no hour reads as the usual one', async () => {
+  expect(await getSyncSettings()).toEqual({ enabled: false, startHour: 21, endHour: 6 });
+  expect(await setSyncSettings({ enabled: true, startHour: 22 })).toEqual({
+    enabled: true,
+    startHour: 22,
+    endHour: 6,
+  });
+  await getDatabase().exec(`UPDATE setari SET value = 'true' WHERE \`key\` = 'anaf_sync_enabled';
+    UPDATE setari SET value = '24' WHERE \`key\` = 'anaf_sync_start_hour'`);
+  expect(await getSyncSettings()).toEqual({ enabled: false, startHour: 21, endHour: 6 });
+});
+
+test.each<[string, number, number, boolean]>([
+  ['23:30', 21, 6, true],
+  ['05:59', 21, 6, true],
+  ['06:00', 21, 6, false],
+  ['20:59', 21, 6, false],
+  ['12:00', 9, 17, true],
+  ['06:30', 6, 6, false],
+])('at %s the window from %i to %i is open: %s', (time, start, end, open) => {
+  expect(isWithinWindow(new Date(`2025-03-10T${time}:00`), start, end)).toBe(open);
+});
+
+test('the window closes on the same or on the next day', () => {
+  expect(minutesUntilWindowEnd(new Date('2025-03-10T21:10:00'), 6)).toBe(530);
+  expect(minutesUntilWindowEnd(new Date('2025-03-10T05:50:00'), 6)).toBe(10);
+});
