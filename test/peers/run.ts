@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { config as addEnvironmentFile } from 'dotenv';
 import { startAnaf } from './anaf.ts';
 import { startEuRegistries } from './euRegistries.ts';
+import { startOpenData } from './openData.ts';
 import { startVies } from './vies.ts';
 
 // npm run peers                   every stand-in, until it is stopped
@@ -16,6 +17,7 @@ const standIns = [
     settings: ['FR_REGISTRY_BASE_URL', 'COMPANIES_HOUSE_BASE_URL', 'GLEIF_BASE_URL'],
     start: (port: number) => startEuRegistries(undefined, port),
   },
+  { port: 4104, settings: ['OPENDATA_BASE_URL'], start: (port: number) => startOpenData(undefined, port) },
 ];
 
 const [command, ...parameters] = process.argv.slice(2);
