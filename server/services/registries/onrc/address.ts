@@ -1,0 +1,266 @@
+import type {
+  AdresaNivel,
+  OnrcAdresaOptiuni,
+  OnrcAdresaRow,
+  OnrcFirmaRow,
+  OnrcTopAdresa,
+} from '../../../../contract/tradeRegister.ts';
+import type { Value } from '../../../config/database.ts';
+import { codeOf, messageOf } from '../../../utils/errors.ts';
+import { keptAnswers } from '../../../utils/keptAnswers.ts';
+import { placeholders } from '../../../utils/lists.ts';
+import { readPersons } from './batch.ts';
+import { literally } from './folding.ts';
+import { adrValoareKey, stradaKey } from './keys.ts';
+import { grouped, limitOf, read } from './reading.ts';
+import { streetParts } from './sheet.ts';
+import { isActiveCode, isActiveSql, readStates } from './states.ts';
+
+export type OnrcAdresa = Pick<
+  OnrcFirmaRow,
+  | 'adr_judet'
+  | 'adr_localitate'
+  | 'adr_den_strada'
+  | 'adr_nr_strada'
+  | 'adr_bloc'
+  | 'adr_scara'
+  | 'adr_apartament'
+  | 'adr_sector'
+>;
+
+export interface AdresaSearch {
+  judet?: string | null;
+  localitate?: string | null;
+  strada?: string | null;
+  nr_strada?: string | null;
+  bloc?: string | null;
+  scara?: string | null;
+  apartament?: string | null;
+  excludeCodInm?: string | null;
+  limit?: number | null;
+  /** The parts were copied from a firm's own address. */
+  exact?: boolean;
+}
+
+const columns = `f.id, f.cui, f.cod_inmatriculare, f.denumire, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
+  f.adr_den_strada, f.adr_nr_strada, f.adr_bloc, f.adr_scara, f.adr_etaj, f.adr_apartament, f.adr_sector`;
+
+const adresaCache = keptAnswers<OnrcAdresaRow[]>({ minutes: 30, most: 200 });
+
+/** The registered office of a registration. */
+export async function getAdresaByCodInm(codInm: string): Promise<OnrcAdresa | null> {
+  if (!codInm) return null;
+  const [address] = await read<OnrcAdresa>(
+    `SELECT adr_judet, adr_localitate, adr_den_strada, adr_nr_strada, adr_bloc, adr_scara, adr_apartament, adr_sector
+     FROM onrc_firme WHERE cod_inmatriculare = ? ORDER BY id LIMIT 1`,
+    [codInm],
+  );
+  return address ?? null;
+}
+
+/** The firms at an address; a part that is not given sets no condition. */
+export async function searchFirmeByAdresa(search: AdresaSearch): Promise<OnrcAdresaRow[]> {
+  const { exact = false } = search;
+  const parts = (['judet', 'localitate', 'strada', 'nr_strada', 'bloc', 'scara', 'apartament'] as const).map(
+    (part) => search[part]?.trim() ?? '',
+  );
+  const [judet, localitate, strada, ...rest] = parts as [string, string, string, ...string[]];
+  if (!judet || !localitate) return [];
+  const limit = limitOf(search.limit, 200, 500);
+  const exclude = search.excludeCodInm ?? '';
+  const key = JSON.stringify([...parts.map((part) => part.toLowerCase()), exclude, limit, exact ? 'E' : 'F']);
+  return adresaCache.get(key, async () => {
+    void ensureAdresaIndex();
+    const conditions: [condition: string, value: Value][] = exact
+      ? [
+          ['f.adr_judet = ?', judet],
+          ['f.adr_localitate = ?', localitate],
+        ]
+      : [
+          ['l.judet LIKE ?', `%${literally(judet)}%`],
+          ['l.localitate LIKE ?', `%${literally(localitate)}%`],
+        ];
+    if (strada) {
+      conditions.push(
+        exact ? ['f.adr_den_strada = ?', strada] : ['f.adr_den_strada LIKE ?', `%${literally(strada)}%`],
+      );
+    }
+    for (const [i, column] of ['adr_nr_strada', 'adr_bloc', 'adr_scara', 'adr_apartament'].entries()) {
+      if (rest[i]) conditions.push([`f.${column} = ?`, rest[i]]);
+    }
+    if (exclude) conditions.push(['f.cod_inmatriculare <> ?', exclude]);
+    // The few localities that fit lead to their firms through the index of addresses.
+    const source = exact
+      ? 'onrc_firme f'
+      : 'onrc_localitati l JOIN onrc_firme f ON f.adr_judet = l.judet AND f.adr_localitate = l.localitate';
+    const firms = await read<Found>(
+      `SELECT STRAIGHT_JOIN ${columns} FROM ${source}
+       WHERE ${conditions.map(([condition]) => condition).join(' AND ')} ORDER BY f.denumire LIMIT ${limit}`,
+      conditions.map(([, value]) => value),
+    );
+    return enrichFirmeAdresaRows(firms);
+  });
+}
+
+type Found = Omit<OnrcAdresaRow, 'stari' | 'administratori' | 'adresa_completa'>;
+
+/** Active firms first, then by name. */
+async function enrichFirmeAdresaRows(firms: Found[]): Promise<OnrcAdresaRow[]> {
+  const numbers = [...new Set(firms.map((firm) => firm.cod_inmatriculare))];
+  const [states, people] = await Promise.all([readStates(numbers), readPersons(numbers)]);
+  const isActive = ({ stari }: OnrcAdresaRow) => Number(stari.some(({ cod }) => isActiveCode(cod)));
+  return firms
+    .map((firm) => ({
+      ...firm,
+      stari: states.get(firm.cod_inmatriculare) ?? [],
+      administratori: people.get(firm.cod_inmatriculare) ?? [],
+      adresa_completa: wholeAddress(firm),
+    }))
+    .sort((a, b) => isActive(b) - isActive(a) || a.denumire.localeCompare(b.denumire, 'ro'));
+}
+
+function wholeAddress(firm: Found): string {
+  const { adr_localitate: locality, adr_judet: county } = firm;
+  return [...streetParts(firm), ['', locality], ['', county === locality ? null : county]]
+    .flatMap(([prefix = '', value]) => (value ? [prefix + value] : []))
+    .join(', ');
+}
+
+let isIndexSeen = false;
+
+/** Loads make this index; a register without it is slow, not wrong. */
+async function ensureAdresaIndex(): Promise<void> {
+  if (isIndexSeen) return;
+  isIndexSeen = true;
+  try {
+    const found = await read(
+      `SELECT 1 FROM information_schema.statistics
+       WHERE table_schema = DATABASE() AND table_name = 'onrc_firme' AND index_name = 'idx_adr_loc' LIMIT 1`,
+    );
+    if (found.length > 0) return;
+    console.log(
+      '[ONRC] Creating index idx_adr_loc on onrc_firme (adr_judet, adr_localitate, adr_den_strada)…',
+    );
+    await read(
+      'CREATE INDEX idx_adr_loc ON onrc_firme (adr_judet(40), adr_localitate(80), adr_den_strada(80))',
+    );
+    console.log('[ONRC] Index idx_adr_loc created.');
+  } catch (error) {
+    console.warn('[ONRC] ensureAdresaIndex failed (non-fatal):', messageOf(error));
+    isIndexSeen = false;
+  }
+}
+
+/** One value of an address part, or all of its written forms. */
+type Forms = string | string[] | null | undefined;
+
+export interface AdresaFilter {
+  judet?: string;
+  localitate?: string;
+  strada?: Forms;
+  nr?: Forms;
+  bloc?: Forms;
+  scara?: Forms;
+  ap?: Forms;
+}
+
+const levels: [level: AdresaNivel, column: string][] = [
+  ['strada', 'adr_den_strada'],
+  ['nr', 'adr_nr_strada'],
+  ['bloc', 'adr_bloc'],
+  ['scara', 'adr_scara'],
+  ['ap', 'adr_apartament'],
+];
+
+/** The conditions of a filter, and the levels that it leaves open. */
+export function addressConditions(filter: AdresaFilter) {
+  const conditions = ['f.adr_judet = ?'];
+  const values: Value[] = [filter.judet?.trim() ?? ''];
+  if (filter.localitate?.trim()) {
+    conditions.push('f.adr_localitate = ?');
+    values.push(filter.localitate.trim());
+  }
+  const open = levels.filter(([level, column]) => {
+    const forms = [filter[level] ?? []].flat().filter((form) => form.trim());
+    if (forms.length === 0) return true;
+    conditions.push(`f.${column} IN (${placeholders(forms)})`);
+    values.push(...forms);
+    return false;
+  });
+  return { where: conditions.join(' AND '), values, open };
+}
+
+/** The next level of an address at which there is something to choose, with the active firms at each value. */
+export async function getAdresaOptiuni(filter: Omit<AdresaFilter, 'ap'>): Promise<OnrcAdresaOptiuni | null> {
+  if (!filter.judet?.trim() || !filter.localitate?.trim()) return null;
+  const { where, values, open } = addressConditions(filter);
+  const sarite: AdresaNivel[] = [];
+  for (const [nivel, column] of open) {
+    const order = nivel === 'strada' ? 'v' : 'CAST(v AS UNSIGNED), v';
+    const found = await read<{ v: string; n: number }>(
+      `SELECT f.${column} AS v, COUNT(*) AS n FROM onrc_firme f
+       WHERE ${where} AND f.${column} <> '' AND ${isActiveSql('f.cod_inmatriculare')}
+       GROUP BY f.${column} ORDER BY ${order} LIMIT 3000`,
+      values,
+    );
+    if (found.length > 0) return { nivel, optiuni: optionsOf(found, nivel), sarite };
+    sarite.push(nivel);
+  }
+  return { nivel: null, optiuni: [], sarite };
+}
+
+/** An option for each value, shown in its most frequent form. */
+function optionsOf(found: { v: string; n: number }[], nivel: AdresaNivel): OnrcAdresaOptiuni['optiuni'] {
+  const keyOf = nivel === 'strada' ? stradaKey : adrValoareKey;
+  const order = new Intl.Collator('ro', { numeric: nivel !== 'strada' });
+  return [...grouped(found, ({ v }) => keyOf(v))]
+    .sort(([a], [b]) => order.compare(a, b))
+    .map(([, forms]) => ({
+      v: forms.reduce((most, one) => (one.n > most.n ? one : most)).v,
+      n: forms.reduce((sum, { n }) => sum + n, 0),
+      ...(forms.length > 1 ? { variante: forms.map(({ v }) => v) } : {}),
+    }));
+}
+
+/** The addresses with the most firms; null until a load has gathered them. */
+export async function getTopAdrese(limit?: number | null): Promise<OnrcTopAdresa[] | null> {
+  try {
+    return await read<OnrcTopAdresa>(
+      `SELECT ${topColumns} FROM onrc_top_adrese ORDER BY nr_firme DESC, id LIMIT ${limitOf(limit, 100, 500)}`,
+    );
+  } catch (error) {
+    if (codeOf(error) === 'ER_NO_SUCH_TABLE') return null;
+    throw error;
+  }
+}
+
+const topParts = [
+  'adr_judet',
+  'adr_localitate',
+  'adr_den_strada',
+  'adr_nr_strada',
+  'adr_bloc',
+  'adr_scara',
+  'adr_apartament',
+] as const;
+const topColumns = `id, ${topParts.join(', ')}, nr_firme`;
+
+/** The firms at one of them, without those struck off; the address's own count has them too. */
+export async function getFirmeTopAdresa(
+  id: number,
+  limit?: number | null,
+): Promise<{ adresa: OnrcTopAdresa; results: OnrcAdresaRow[] } | null> {
+  const [adresa] = await read<OnrcTopAdresa>(`SELECT ${topColumns} FROM onrc_top_adrese WHERE id = ?`, [
+    Number.isSafeInteger(id) ? id : 0,
+  ]);
+  if (!adresa) return null;
+  // Two missing parts are equal here, as when the firms were counted.
+  const firms = await read<Found>(
+    `SELECT ${columns} FROM onrc_firme f WHERE ${topParts.map((part) => `f.${part} <=> ?`).join(' AND ')}
+       AND NOT EXISTS
+         (SELECT 1 FROM onrc_stari_firma s WHERE s.cod_inmatriculare = f.cod_inmatriculare AND s.cod = 1084)
+     ORDER BY f.denumire LIMIT ${limitOf(limit, 500, 500)}`,
+    topParts.map((part) => adresa[part]),
+  );
+  return { adresa, results: await enrichFirmeAdresaRows(firms) };
+}

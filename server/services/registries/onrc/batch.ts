@@ -1,0 +1,204 @@
+import type {
+  OnrcAdminMatch,
+  OnrcBatchEntry,
+  OnrcFirmaRow,
+  OnrcPersoana,
+  OnrcState,
+  OnrcStates,
+} from '../../../../contract/tradeRegister.ts';
+import { messageOf } from '../../../utils/errors.ts';
+import { placeholders, slicesOf } from '../../../utils/lists.ts';
+import { cuiDigits, dobDateOnly, normPersonName } from './folding.ts';
+import { grouped, read } from './reading.ts';
+import { caenNameSql, officeAddress } from './sheet.ts';
+import { compareFirmaRecency, distinctStates, statesOf } from './states.ts';
+
+/** The register's state of many firms, an entry for each code of 2 to 10 digits. */
+export async function verifyCuiBatch(cuiList: (string | number)[]): Promise<OnrcBatchEntry[]> {
+  const codes = [...new Set(cuiList.map(cuiDigits))].filter((code) => /^\d{2,10}$/.test(code));
+  if (codes.length === 0) return [];
+  const current = await currentRegistrations(codes);
+  const numbers = [...current.values()].map((firm) => firm.cod_inmatriculare);
+  const [activities, people] = await Promise.all([readActivities(numbers), readRepresentatives(numbers)]);
+
+  return codes.map((cui) => {
+    const firm = current.get(cui);
+    if (!firm) return missing(cui);
+    const { stari, stare_cod, stare_denumire, is_active, is_negative } = firm;
+    return {
+      cui,
+      found: true,
+      denumire: firm.denumire,
+      cod_inmatriculare: firm.cod_inmatriculare,
+      data_inmatriculare: firm.data_inmatriculare,
+      sediu: officeAddress(firm),
+      judet: firm.adr_judet || null,
+      localitate: firm.adr_localitate || null,
+      stare_onrc: stare_denumire,
+      stare_cod,
+      stari,
+      is_active,
+      has_negative_status: is_negative,
+      caen: (activities.get(firm.cod_inmatriculare) ?? []).map(({ cod, denumire }) => ({ cod, denumire })),
+      reprezentanti: people.get(firm.cod_inmatriculare) ?? [],
+    };
+  });
+}
+
+function missing(cui: string): OnrcBatchEntry {
+  return {
+    cui,
+    found: false,
+    denumire: null,
+    sediu: null,
+    stare_onrc: null,
+    stare_cod: null,
+    stari: [],
+    is_active: false,
+    has_negative_status: false,
+    cod_inmatriculare: null,
+    caen: [],
+  };
+}
+
+type Registration = Omit<
+  OnrcFirmaRow,
+  'euid' | 'forma_juridica' | 'adr_tara' | 'adr_completare' | 'web' | 'tara_firma_mama'
+>;
+
+async function currentRegistrations(codes: string[]): Promise<Map<string, Registration & OnrcStates>> {
+  const rows = await read<Registration & { stare: number | null; stare_nume: string | null }>(
+    `SELECT f.id, f.cui, f.denumire, f.cod_inmatriculare, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
+       f.adr_den_strada, f.adr_nr_strada, f.adr_bloc, f.adr_scara, f.adr_etaj, f.adr_apartament, f.adr_cod_postal,
+       f.adr_sector, s.cod AS stare, n.denumire AS stare_nume
+     FROM onrc_firme f
+     LEFT JOIN onrc_stari_firma s ON s.cod_inmatriculare = f.cod_inmatriculare
+     LEFT JOIN onrc_nomenclator_stari n ON n.cod = s.cod
+     WHERE f.cui IN (${placeholders(codes)}) ORDER BY s.id`,
+    codes,
+  );
+  const current = new Map<string, Registration & OnrcStates>();
+  for (const own of grouped(rows, (row) => row.id).values()) {
+    const [{ stare: _code, stare_nume: _name, ...firm }] = own as [(typeof own)[0]];
+    const states = own.flatMap((row): OnrcState[] =>
+      row.stare === null ? [] : [{ cod: row.stare, denumire: row.stare_nume }],
+    );
+    const registration = { ...firm, ...statesOf(distinctStates(states)) };
+    const cui = firm.cui ?? '';
+    const known = current.get(cui);
+    if (!known || compareFirmaRecency(registration, known) < 0) current.set(cui, registration);
+  }
+  return current;
+}
+
+async function readActivities(numbers: string[]) {
+  if (numbers.length === 0) return new Map<string, { cod: string; denumire: string | null }[]>();
+  const rows = await read<{ cod_inmatriculare: string; cod: string; denumire: string | null }>(
+    `SELECT c.cod_inmatriculare, TRIM(c.cod_caen) AS cod, ${caenNameSql} AS denumire FROM onrc_caen_autorizat c
+     WHERE c.cod_inmatriculare IN (${placeholders(numbers)}) ORDER BY c.cod_inmatriculare, c.cod_caen, c.id`,
+    numbers,
+  );
+  return grouped(rows, (row) => row.cod_inmatriculare);
+}
+
+/** A batch says whether firms are in good order even when nobody can say who leads them. */
+async function readRepresentatives(numbers: string[]): Promise<Map<string, OnrcPersoana[]>> {
+  try {
+    return await readPersons(numbers);
+  } catch (error) {
+    console.warn('[verifyCuiBatch reprezentanti]', messageOf(error));
+    return new Map();
+  }
+}
+
+/** Legal representatives by name, then those of sole traders; each name once. */
+export async function readPersons(numbers: string[]): Promise<Map<string, OnrcPersoana[]>> {
+  if (numbers.length === 0) return new Map();
+  type Person = OnrcPersoana & { cod_inmatriculare: string };
+  const of = `WHERE cod_inmatriculare IN (${placeholders(numbers)})`;
+  const lists = await Promise.all([
+    read<Person>(
+      `SELECT cod_inmatriculare, persoana_imputernicita AS nume, calitate FROM onrc_reprezentanti_legali ${of}
+       ORDER BY persoana_imputernicita, id`,
+      numbers,
+    ),
+    read<Person>(
+      `SELECT cod_inmatriculare, nume, calitate FROM onrc_reprezentanti_if ${of} ORDER BY nume, id`,
+      numbers,
+    ),
+  ]);
+  const people = new Map<string, OnrcPersoana[]>();
+  for (const [number, own] of grouped(lists.flat(), (row) => row.cod_inmatriculare)) {
+    const byName = new Map<string, OnrcPersoana>();
+    for (const { nume, calitate } of own) {
+      if (nume && !byName.has(nume)) byName.set(nume, { nume, calitate: calitate || null });
+    }
+    people.set(number, [...byName.values()]);
+  }
+  return people;
+}
+
+interface Representative {
+  persoana_imputernicita: string;
+  data_nastere: string;
+  localitate_nastere: string | null;
+  calitate: string | null;
+}
+
+/**
+ * The partners that share a legal representative with a company. A person is a name and a birth date; birth places
+ * are written in too many ways to tell anything.
+ */
+export async function getPartnersSharingAdministrator(
+  selfCui: string | number,
+  partnerCuis: (string | number)[],
+): Promise<OnrcAdminMatch[]> {
+  const self = cuiDigits(selfCui);
+  const partners = [...new Set(partnerCuis.map(cuiDigits))].filter((code) => code && code !== self);
+  if (!self || partners.length === 0) return [];
+  const own = new Map<string, Representative>();
+  for (const person of await representativesOf([self])) {
+    const key = personKey(person);
+    if (key && !own.has(key)) own.set(key, person);
+  }
+  if (own.size === 0) return [];
+
+  const matches = new Map<string, OnrcAdminMatch>();
+  for (const slice of slicesOf(partners, 500)) {
+    for (const partner of await representativesOf(slice)) {
+      const key = personKey(partner);
+      const person = key && own.get(key);
+      const match = `${partner.cui} ${key}`;
+      if (!person || matches.has(match)) continue;
+      matches.set(match, {
+        cui_partener: partner.cui,
+        denumire_partener: partner.denumire,
+        cod_inmatriculare_partener: partner.cod_inmatriculare,
+        admin_nume: person.persoana_imputernicita,
+        admin_data_nastere: person.data_nastere,
+        admin_localitate_nastere: person.localitate_nastere,
+        calitate_self: person.calitate,
+        calitate_partner: partner.calitate,
+      });
+    }
+  }
+  return [...matches.values()];
+}
+
+/** Empty when the person can't be told from namesakes. */
+export function personKey(person: { persoana_imputernicita: string; data_nastere: string | null }): string {
+  const [name, born] = [normPersonName(person.persoana_imputernicita), dobDateOnly(person.data_nastere)];
+  return name && born ? `${name}|${born}` : '';
+}
+
+/** Over every registration of the codes, earlier ones too. */
+function representativesOf(codes: string[]) {
+  return read<Representative & { cui: string; denumire: string; cod_inmatriculare: string }>(
+    `SELECT f.cui, f.denumire, f.cod_inmatriculare, r.persoana_imputernicita, r.data_nastere, r.localitate_nastere,
+       r.calitate
+     FROM onrc_firme f JOIN onrc_reprezentanti_legali r ON r.cod_inmatriculare = f.cod_inmatriculare
+     WHERE f.cui IN (${placeholders(codes)}) AND r.persoana_imputernicita <> '' AND r.data_nastere <> ''
+     ORDER BY f.id, r.id`,
+    codes,
+  );
+}

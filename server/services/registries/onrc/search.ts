@@ -1,0 +1,77 @@
+import type { OnrcSearchRow, OnrcSearchType } from '../../../../contract/tradeRegister.ts';
+import type { Value } from '../../../config/database.ts';
+import { buildFulltextQuery, cuiDigits, literally, normNameJs, normNameSql } from './folding.ts';
+import { limitOf, read } from './reading.ts';
+import { attachPrimaryStates, collapseRelocations, isActiveSql, sortableDate } from './states.ts';
+
+export interface OnrcSearch {
+  q?: string;
+  type?: OnrcSearchType;
+  limit?: number | null;
+  /** Of a search by representative: the county, or how it begins. */
+  judet?: string;
+}
+
+type Found = Omit<OnrcSearchRow, 'stari' | 'stare_cod' | 'stare_denumire' | 'is_active' | 'is_negative'>;
+
+const columns = `f.id, f.cui, f.cod_inmatriculare, f.denumire, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
+  ${isActiveSql('f.cod_inmatriculare')} AS is_active_flag`;
+
+/** Each firm once, as its current registration. */
+export async function searchFirme(search: OnrcSearch): Promise<OnrcSearchRow[]> {
+  const q = (search.q ?? '').trim();
+  if (q.length < 2) return [];
+  const limit = limitOf(search.limit);
+  const { type = 'auto' } = search;
+  const isCode = /^(RO)?[\d\s]+$/i.test(q);
+  const found =
+    type === 'cui' || (type === 'auto' && isCode)
+      ? await byCode(q, limit)
+      : type === 'reprezentant'
+        ? await byRepresentative(q, search.judet?.trim(), limit)
+        : await byName(q, limit);
+  return collapseRelocations(await attachPrimaryStates(found));
+}
+
+async function byCode(q: string, limit: number): Promise<Found[]> {
+  const cui = cuiDigits(q);
+  if (!cui) return [];
+  const found = await read<Found>(`SELECT ${columns} FROM onrc_firme f WHERE f.cui = ?`, [cui]);
+  const dateOf = (row: Found) => sortableDate(row.data_inmatriculare);
+  return found
+    .sort((a, b) => b.is_active_flag - a.is_active_flag || (dateOf(a) < dateOf(b) ? 1 : -1))
+    .slice(0, limit);
+}
+
+/** Names that hold the whole phrase as typed come first, with the short words that the index leaves out. */
+async function byName(q: string, limit: number): Promise<Found[]> {
+  const query = buildFulltextQuery(q);
+  if (!query) {
+    return read(
+      `SELECT ${columns} FROM onrc_firme f WHERE f.denumire LIKE ?
+       ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
+      [`${literally(q)}%`],
+    );
+  }
+  return read(
+    `SELECT ${columns}, ${normNameSql('f.denumire')} LIKE ? AS exact_boost,
+       MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE) AS score
+     FROM onrc_firme f WHERE MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE)
+     ORDER BY exact_boost DESC, is_active_flag DESC, score DESC, f.denumire LIMIT ${limit}`,
+    [`%${literally(normNameJs(q))}%`, query, query],
+  );
+}
+
+async function byRepresentative(q: string, judet: string | undefined, limit: number): Promise<Found[]> {
+  const query = buildFulltextQuery(q);
+  const parameters: Value[] = [query ?? `${literally(q)}%`];
+  if (judet) parameters.push(`${literally(judet)}%`);
+  return read(
+    `SELECT DISTINCT ${columns}, r.persoana_imputernicita, r.calitate, r.data_nastere, r.localitate_nastere
+     FROM onrc_reprezentanti_legali r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
+     WHERE ${query ? 'MATCH (r.persoana_imputernicita) AGAINST (? IN BOOLEAN MODE)' : 'r.persoana_imputernicita LIKE ?'}
+       ${judet ? 'AND f.adr_judet LIKE ?' : ''}
+     ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
+    parameters,
+  );
+}

@@ -1,0 +1,53 @@
+import { execFile } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { closeOnrcPool } from '../../server/config/tradeRegister.ts';
+import { settings } from '../../server/config/settings.ts';
+import { type Registration, writeRegisterFiles } from '../fixtures/registerFiles.ts';
+import startMariadb from './mariadbServer.ts';
+
+export const loadScript = join(import.meta.dirname, '../../server/onrc/import-onrc.sh');
+
+/**
+ * A trade register for the tests of one file, on a server of its own and loaded as an operator loads it: with the
+ * firms of `test/fixtures/firms.ts`, or with other registrations.
+ *
+ *   beforeAll(async () => { register = await startTradeRegister(); });
+ *   afterAll(() => register.close());
+ */
+export async function startTradeRegister(registrations?: Iterable<Registration>) {
+  const folder = mkdtempSync(join(tmpdir(), 'corvanta-register-'));
+  let port = 0;
+  const stop = await startMariadb({ provide: (_name, value) => (port = Number(value)) });
+  const environment = {
+    ...process.env,
+    MYSQL_HOST: '127.0.0.1',
+    MYSQL_TCP_PORT: String(port),
+    MYSQL_USER: 'root',
+    MYSQL_PASS: '',
+    WORK_BASE: join(folder, 'work'),
+  };
+  const register = {
+    folder,
+    port,
+    environment,
+    /** Answers what the script printed; fails when it ends with an error. */
+    async load(month = '2026.04', changes: Record<string, string> = {}): Promise<string> {
+      const env = { ...environment, ...changes };
+      const { stdout } = await promisify(execFile)('bash', [loadScript, join(folder, month)], { env });
+      return stdout;
+    },
+    async close(): Promise<void> {
+      await closeOnrcPool();
+      await stop();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+  writeRegisterFiles(join(folder, '2026.04'), registrations);
+  await register.load();
+  const place = { host: '127.0.0.1', port, portText: String(port), user: 'root', password: '' };
+  Object.assign(settings.onrc, place, { configured: true });
+  return register;
+}
