@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { auditFile } from '../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../test/fixtures/importFixture.ts';
 import { getDatabase, type Value } from '../config/database.ts';
@@ -30,7 +30,7 @@ it('leaves nothing of the import and everything of others, while others are serv
   const before = await rowsOf(other);
 
   let isDone = false;
-  const deletion = deleteImport(db, importId).finally(() => (isDone = true));
+  const deletion = deleteImport(importId).finally(() => (isDone = true));
   const seen = new Set<string>();
   while (!isDone) {
     const state = await db.get<{ status: string; total_accounts: number }>(
@@ -54,19 +54,18 @@ it('waits for the verification that is going on', async () => {
   const { importId } = await importFixture(db, auditFile());
   const verification = runAllVerifications(importId);
   let found: unknown;
-  const deletion = deleteImport(
-    {
-      ...db,
-      // The first thing that the deletion writes.
-      run: async (sql, parameters) => {
-        found ??= await db.get('SELECT status FROM imports WHERE id = ?', [importId]);
-        return db.run(sql, parameters);
-      },
-    },
-    importId,
-  );
+  const { run } = db;
+  vi.spyOn(db, 'run').mockImplementation(async (sql, parameters) => {
+    // The first thing that the deletion writes.
+    if (sql.startsWith("UPDATE imports SET status = 'error'")) {
+      found = await db.get('SELECT status FROM imports WHERE id = ?', [importId]);
+    }
+    return run(sql, parameters);
+  });
+  const deletion = deleteImport(importId);
   await verification;
   await deletion;
+  vi.restoreAllMocks();
   expect(found).toEqual({ status: 'verified' });
   expect(Object.values(await rowsOf(importId)).every((count) => count === 0)).toBe(true);
 });

@@ -1,8 +1,9 @@
-import type { Database } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 
 /** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
-export async function deleteInSlices(db: Database, table: string, column: string, id: number): Promise<void> {
+export async function deleteInSlices(table: string, column: string, id: number): Promise<void> {
+  const db = getDatabase();
   if (db._type === 'mysql') {
     const slice = `DELETE FROM ${table} WHERE ${column} = ? LIMIT ${longestSlice}`;
     while ((await db.run(slice, [id])).changes === longestSlice);

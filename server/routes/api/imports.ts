@@ -34,7 +34,7 @@ function listCompanies(request: Request) {
 
 async function removeImport(importId: number, request: RequestTo<'DELETE /imports/:id'>) {
   const { company_name, filename, cui } = await importRecord(importId);
-  await deleteImport(getDatabase(), importId);
+  await deleteImport(importId);
   const details = `${company_name || filename || 'Import'}${cui ? ` (CUI: ${cui})` : ''}`;
   void logAction(signedInUser(request).id, 'delete_import', 'import', importId, details, request.ip);
   return done;

@@ -251,7 +251,7 @@ describe('a newer file of the same company and period', () => {
     const { importId } = body as UploadStarted;
     const end = uploads.follow(importId);
     await reached;
-    const deletion = deleteImport(db, importId);
+    const deletion = deleteImport(importId);
     release();
     await deletion;
     expect((await end).at(-1)).toEqual({

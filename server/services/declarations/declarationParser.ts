@@ -145,5 +145,5 @@ export async function deleteDeclaration(importId: number): Promise<void> {
 }
 
 function deleteOperations(importId: number): Promise<void> {
-  return deleteInSlices(getDatabase(), 'd394_operatiuni', 'import_id', importId);
+  return deleteInSlices('d394_operatiuni', 'import_id', importId);
 }

@@ -102,12 +102,12 @@ const ownedTables = [
 async function removeWhole(userId: number): Promise<void> {
   const db = getDatabase();
   for (const table of ownedTables) {
-    await attempt(table, () => deleteInSlices(db, table, 'user_id', userId));
+    await attempt(table, () => deleteInSlices(table, 'user_id', userId));
   }
-  await forEachOwned('grupuri', (id) => deleteInSlices(db, 'grup_firme', 'grup_id', id));
-  await attempt('grupuri', () => deleteInSlices(db, 'grupuri', 'user_id', userId));
+  await forEachOwned('grupuri', (id) => deleteInSlices('grup_firme', 'grup_id', id));
+  await attempt('grupuri', () => deleteInSlices('grupuri', 'user_id', userId));
   await forEachOwned('d394_imports', deleteDeclaration);
-  await forEachOwned('imports', (id) => deleteImport(db, id));
+  await forEachOwned('imports', (id) => deleteImport(id));
   // The account's own row goes last: as long as it is there, the next start finishes what was cut off.
   await attempt('fișiere efactura', () => removeArchiveOf(userId));
   await db.run('DELETE FROM users WHERE id = ?', [userId]);

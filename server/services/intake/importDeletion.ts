@@ -1,4 +1,4 @@
-import type { Database } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { verificationEnded } from '../corelatii/index.ts';
 
@@ -29,12 +29,13 @@ export const importTables = [
  * other requests are served, and the import's own row goes last. Meanwhile, and after a stop in between,
  * it reads like one that was never imported whole, so that nobody checks the rest of it.
  */
-export async function deleteImport(db: Database, importId: number): Promise<void> {
+export async function deleteImport(importId: number): Promise<void> {
+  const db = getDatabase();
   deleted.add(importId);
   try {
     await verificationEnded(importId);
     await db.run("UPDATE imports SET status = 'error', total_accounts = 0 WHERE id = ?", [importId]);
-    for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
+    for (const table of importTables) await deleteInSlices(table, 'import_id', importId);
     await db.run('DELETE FROM imports WHERE id = ?', [importId]);
   } catch (error) {
     deleted.delete(importId);

@@ -94,7 +94,7 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
 async function discard(importId: number): Promise<boolean> {
   try {
     const kept = await findImport(importId);
-    await deleteImport(getDatabase(), importId);
+    await deleteImport(importId);
     return kept !== null;
   } catch (error) {
     console.error('[Import]', messageOf(error));
@@ -109,7 +109,6 @@ const deleted = () => new Error('Importul a fost șters în timpul procesării')
 
 /** The new import stands by now, so a replacement that fails is logged and no reason to lose it. */
 export async function replaceOlderImport(importId: number): Promise<boolean> {
-  const db = getDatabase();
   let replaced = false;
   try {
     for (;;) {
@@ -120,7 +119,7 @@ export async function replaceOlderImport(importId: number): Promise<boolean> {
         await importPlaces.away(() => importRuns.ended(older.id));
         continue;
       }
-      await deleteImport(db, older.id);
+      await deleteImport(older.id);
       replaced = true;
       // One that a stop had cut off has replaced nothing yet: what it was to replace goes as well.
       if (older.status !== 'error') return true;

@@ -1,5 +1,5 @@
 import type { ImportStats, OnProgress } from '../../../../contract/uploads.ts';
-import { getDatabase, type Database, type Value } from '../../../config/database.ts';
+import { getDatabase, type Value } from '../../../config/database.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../../firms/firms.ts';
@@ -43,19 +43,19 @@ export async function importSaftData(
         storeSections(rows, filePath, onProgress),
       );
       await storeJournalTotals(importId);
-      await storeCompany(db, importId, company);
-      return await storeStats(db, importId, counts);
+      await storeCompany(importId, company);
+      return await storeStats(importId, counts);
     } catch (error) {
-      await removeStored(db, importId);
+      await removeStored(importId);
       throw error;
     }
   });
 }
 
 /** What was stored before the import failed; its own row is the caller's. */
-async function removeStored(db: Database, importId: number): Promise<void> {
+async function removeStored(importId: number): Promise<void> {
   try {
-    for (const table of importTables) await deleteInSlices(db, table, 'import_id', importId);
+    for (const table of importTables) await deleteInSlices(table, 'import_id', importId);
   } catch (error) {
     console.error('[Import Error]', messageOf(error));
   }
@@ -134,7 +134,8 @@ function refuseOtherCountries(company: Row, rootTag: string): void {
 }
 
 /** The company and period of the file, on the import's own row; the company joins its user's firms. */
-async function storeCompany(db: Database, importId: number, row: Row): Promise<void> {
+async function storeCompany(importId: number, row: Row): Promise<void> {
+  const db = getDatabase();
   const { import_id, country, ...columns } = valuesOf(header, row);
   const assignments = Object.keys(columns).map((name) => `${name} = ?`);
   await db.run(`UPDATE imports SET ${assignments.join(', ')} WHERE id = ?`, [
@@ -149,7 +150,7 @@ function valuesOf(mapping: Mapping, row: Row): Record<string, Value> {
   return Object.fromEntries(columnsOf(mapping).map((name, i) => [name, row[i] ?? null]));
 }
 
-async function storeStats(db: Database, importId: number, counts: Counts): Promise<ImportStats> {
+async function storeStats(importId: number, counts: Counts): Promise<ImportStats> {
   const total = (mapping: Mapping | undefined) => countOf(counts, mapping).records;
   const stats = {
     totalAccounts: total(accounts),
@@ -157,7 +158,7 @@ async function storeStats(db: Database, importId: number, counts: Counts): Promi
     totalInvoices: total(purchases) + total(sales),
     totalPayments: total(payments),
   };
-  await db.run(
+  await getDatabase().run(
     `UPDATE imports SET total_accounts = ?, total_journal_entries = ?, total_invoices = ?, total_payments = ?,
        status = 'imported' WHERE id = ?`,
     [...Object.values(stats), importId],
