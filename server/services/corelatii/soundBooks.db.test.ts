@@ -1,7 +1,14 @@
 import { beforeAll, describe, expect, test } from 'vitest';
-import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import {
+  auditFile,
+  credit,
+  debit,
+  emptyBooks,
+  numberByJournal,
+  type AuditFile,
+} from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
-import { soundMonths, soundXml } from '../../../test/fixtures/soundBooks/index.ts';
+import { soundFile, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { runAllVerifications } from './index.ts';
@@ -11,7 +18,7 @@ beforeAll(migrate);
 const db = getDatabase();
 
 /** Everything but all-clears, as rule and title. */
-async function saidOf(file: AuditFile | string, userId?: number): Promise<string[]> {
+async function saidOf(file: AuditFile, userId?: number): Promise<string[]> {
   const { importId } = await importFixture(db, file, { userId });
   const results = await runAllVerifications(importId);
   return results
@@ -21,7 +28,7 @@ async function saidOf(file: AuditFile | string, userId?: number): Promise<string
 
 const nothingToCompare = 'CSI-000 Nu există import anterior pentru luna precedentă';
 
-test.each([
+const sound = [
   {
     company: 'trading',
     says: [
@@ -31,12 +38,30 @@ test.each([
     ],
   },
   { company: 'services', says: [[nothingToCompare], []] },
-] as const)('of the sound books of a $company company nothing untrue is said', async ({ company, says }) => {
-  const userId = await createUser(db);
-  for (const [i, month] of soundMonths.entries()) {
-    expect(await saidOf(soundXml(company, month), userId)).toEqual(says[i]);
-  }
-});
+] as const;
+
+describe.each(sound)(
+  'of the sound books of a $company company nothing untrue is said',
+  ({ company, says }) => {
+    test.each<{ name: string; change: (file: AuditFile) => void }>([
+      { name: 'as they are', change: () => undefined },
+      { name: 'numbered from 1 in every journal', change: numberByJournal },
+      {
+        name: 'with one id for all entries',
+        change: ({ transactions, sales, purchases, payments }) => {
+          for (const one of [...transactions, ...sales, ...purchases, ...payments]) one.transaction_id = '1';
+        },
+      },
+    ])('$name', async ({ change }) => {
+      const userId = await createUser(db);
+      for (const [i, month] of soundMonths.entries()) {
+        const file = soundFile(company, month);
+        change(file);
+        expect(await saidOf(file, userId)).toEqual(says[i]);
+      }
+    });
+  },
+);
 
 describe('a sound case is no finding', () => {
   const supplier = 'Papetărie SRL';

@@ -1,4 +1,4 @@
-import { exceeds, prefixCondition, startsWithAny, type Run } from './shared.ts';
+import { exceeds, placeholders, prefixCondition, slicesOf, startsWithAny, type Run } from './shared.ts';
 
 /** What a supplier was paid by the payments section, and by the journal on the same accounts. */
 export interface SupplierPayments {
@@ -11,6 +11,9 @@ export interface SupplierPayments {
   loss: number;
   gain: number;
 }
+
+/** Banks, cash desk, advances to staff. */
+const money = ['51', '53', '54'];
 
 /**
  * The payments of every supplier that has some. Only entries that move money count, or that a payment
@@ -27,18 +30,35 @@ export async function supplierPayments(run: Run): Promise<Map<string, SupplierPa
       withoutMoney.set(entry.id, [...(withoutMoney.get(entry.id) ?? []), entry]);
     }
   }
-  if (withoutMoney.size === 0) return payments;
-  for await (const named of run.books.slices<{ id: string }>({
+  for (const id of await namedByPayments(run, withoutMoney)) {
+    for (const entry of withoutMoney.get(id) ?? []) add(payments, entry);
+  }
+  return payments;
+}
+
+/** The ids that a payment names. Where an entry under the id moves money, that is the payment's. */
+async function namedByPayments(
+  { db, importId, books }: Run,
+  ids: Map<string, unknown>,
+): Promise<Set<string>> {
+  const named = new Set<string>();
+  if (ids.size === 0) return named;
+  for await (const rows of books.slices<{ id: string }>({
     select: 'transaction_id AS id',
     from: 'payments',
     where: "transaction_id <> ''",
   })) {
-    for (const { id } of named) {
-      for (const entry of withoutMoney.get(id) ?? []) add(payments, entry);
-      withoutMoney.delete(id);
-    }
+    for (const { id } of rows) if (ids.has(id)) named.add(id);
   }
-  return payments;
+  for (const part of slicesOf([...named], 500)) {
+    const paid = await db.all<{ id: string }>(
+      `SELECT DISTINCT transaction_id AS id FROM transaction_lines
+       WHERE import_id = ? AND transaction_id IN (${placeholders(part)}) AND ${prefixCondition('account_id', money)}`,
+      [importId, ...part],
+    );
+    for (const { id } of paid) named.delete(id);
+  }
+  return named;
 }
 
 /** Rounding and what the rate moved are no difference. */
@@ -112,9 +132,6 @@ async function* entriesOf({ books }: Run, payments: Map<string, SupplierPayments
   }
   if (entry && entry.lines.length > 0) yield entry;
 }
-
-/** Banks, cash desk, advances to staff. */
-const money = ['51', '53', '54'];
 
 function add(payments: Map<string, SupplierPayments>, { lines, loss, gain }: Entry): void {
   for (const { supplier_id, debit, credit } of lines) {

@@ -1,5 +1,12 @@
 import { beforeAll, describe, expect, test } from 'vitest';
-import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../../test/fixtures/auditFile.ts';
+import {
+  auditFile,
+  credit,
+  debit,
+  emptyBooks,
+  numberByJournal,
+  type AuditFile,
+} from '../../../../test/fixtures/auditFile.ts';
 import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
 import { migrate } from '../../../migrate/index.ts';
 import { verifyTVA, verifyTVANeplatit } from './vat.ts';
@@ -151,22 +158,6 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     expect(await rowOf('TVA-002', file)).toEqual(allClear(950));
   });
 });
-
-/** Many programs number the entries of each journal from 1. */
-function numberByJournal(file: AuditFile): void {
-  const counts = new Map<string, number>();
-  for (const transaction of file.transactions) {
-    const number = (counts.get(transaction.journal_id) ?? 0) + 1;
-    counts.set(transaction.journal_id, number);
-    for (const document of [...file.sales, ...file.purchases, ...file.payments]) {
-      if (document.transaction_id === transaction.transaction_id) document.transaction_id = `new ${number}`;
-    }
-    transaction.transaction_id = String(number);
-  }
-  for (const document of [...file.sales, ...file.purchases, ...file.payments]) {
-    document.transaction_id = document.transaction_id.replace('new ', '');
-  }
-}
 
 describe('TVA-003: the tax table holds Romanian rates', () => {
   const rate = (tax_percentage: number, tax_code: string, tax_code_description = '') => ({

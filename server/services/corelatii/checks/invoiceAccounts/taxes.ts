@@ -65,7 +65,7 @@ export function debtWithoutTax(run: Run): LineRule {
 
 /** What an invoice posts on expenses and revenues has a tax code, unless the company is exempt from VAT. */
 export function postedWithTax(run: Run, isExempt: boolean): LineRule {
-  const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']));
+  const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']), 'tranzactie_id');
   const movesVat = transactionsWith(run, `${prefixCondition('account_id', ['4426'])} AND credit_amount > 0`);
   const journal: Objection<JournalLine> = {
     where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
@@ -177,25 +177,32 @@ function kindOf(line: { account_id: string }): string {
 }
 
 /**
- * Tells the lines whose transaction has a line of a certain kind. All lines under its id count, in
- * whatever journal; every id is looked up once.
+ * Tells the lines whose transaction has a line of a certain kind; each is looked up once. Ids recur across
+ * journals: what speaks against a line must stand in its own entry (`tranzactie_id`), what excuses it may
+ * stand under its id, for some programs cut an entry into several.
  */
-function transactionsWith({ db, importId }: Run, condition: string) {
-  const known = new Map<string, boolean>();
+function transactionsWith(
+  { db, importId }: Run,
+  condition: string,
+  key: 'transaction_id' | 'tranzactie_id' = 'transaction_id',
+) {
+  const known = new Map<string | number, boolean>();
+  // Left bare, it would draw SQLite to all lines of the import.
+  const ofImport = key === 'tranzactie_id' ? 'import_id + 0' : 'import_id';
   return async (lines: JournalLine[]) => {
-    const ids = new Set(lines.map(({ transaction_id }) => transaction_id).filter((id) => !known.has(id)));
+    const ids = new Set(lines.map((line) => line[key]).filter((id) => !known.has(id)));
     for (const part of slicesOf([...ids], 500)) {
       for (const id of part) known.set(id, false);
       // In the WHERE, the condition would draw the back ends to an index on accounts.
-      const found = await db.all<{ transaction_id: string }>(
-        `SELECT transaction_id FROM transaction_lines
-         WHERE import_id = ? AND transaction_id IN (${placeholders(part)})
-         GROUP BY transaction_id HAVING MAX(${condition}) = 1`,
+      const found = await db.all<Pick<JournalLine, typeof key>>(
+        `SELECT ${key} FROM transaction_lines
+         WHERE ${ofImport} = ? AND ${key} IN (${placeholders(part)})
+         GROUP BY ${key} HAVING MAX(${condition}) = 1`,
         [importId, ...part],
       );
-      for (const { transaction_id } of found) known.set(transaction_id, true);
+      for (const line of found) known.set(line[key], true);
       await turnOfEventLoop();
     }
-    return ({ transaction_id }: JournalLine) => known.get(transaction_id) === true;
+    return (line: JournalLine) => known.get(line[key]) === true;
   };
 }
