@@ -1,6 +1,6 @@
 import type { BilantIndicators, BilantReply, BilantYear } from '../../../contract/bilant.ts';
 import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
-import { outsideService } from '../../base/outside/outsideService.ts';
+import { outsidePause, outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { currentYear } from '../../utils/clock.ts';
 import { recordOf } from '../../utils/records.ts';
@@ -13,8 +13,10 @@ const statements = outsideService({
   name: 'Serviciul de bilanțuri ANAF',
   address: () => settings.outside.anaf,
   timeout: 10_000,
-  pace: 500,
+  atOnce: 4,
 });
+/** Between the years of one company. */
+const DELAY_MS = 500;
 
 /** What the lookups reply: the filed statements of some years, the last five unless told otherwise. */
 export async function lookUpBilant(
@@ -47,6 +49,7 @@ export async function getBilantMultiYear(
   const years: BilantYear[] = [];
   const aniFaraRaspuns: number[] = [];
   for (let an = startYear; an <= endYear; an += 1) {
+    if (an > startYear) await outsidePause(DELAY_MS);
     try {
       const year = await getBilant(cui, an);
       if (year.i?.length) years.push(year);
