@@ -61,7 +61,7 @@ it.each([
 });
 
 async function complaints(importId: number, statuses: string[]): Promise<string[]> {
-  const results = await runAllVerifications(importId);
+  const results = [...(await runAllVerifications(importId))];
   expect(results.length).toBeGreaterThan(20);
   return results
     .filter(({ status }) => statuses.includes(status))

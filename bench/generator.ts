@@ -32,8 +32,11 @@ import {
   type Tax,
 } from './books.ts';
 
-/** Writes an audit file of about that many megabytes, as the accounting programs do. */
-export function generateAuditFile(path: string, megabytes: number): void {
+/**
+ * Writes an audit file of about that many megabytes, as the accounting programs do; with a wrong tax code
+ * throughout, nearly every line of it is a finding.
+ */
+export function generateAuditFile(path: string, megabytes: number, wrongTaxCode?: string): void {
   const count = Math.ceil((megabytes * 1e6) / bytesPerDocument() / 20) * 20;
   const books = settle(count);
   const file = openSync(path, 'w');
@@ -43,7 +46,8 @@ export function generateAuditFile(path: string, megabytes: number): void {
     if (waiting.length > 16_000) flush();
   };
   const flush = () => {
-    writeSync(file, prefixed(waiting));
+    const xml = wrongTaxCode ? waiting.replace(/(?<=<TaxCode>)\d+/g, wrongTaxCode) : waiting;
+    writeSync(file, prefixed(xml));
     waiting = '';
   };
 

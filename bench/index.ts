@@ -14,8 +14,8 @@ import { generateAuditFile } from './generator.ts';
 import type { Ready, Report } from './server.ts';
 
 /**
- * Uploads a generated audit file to the real server, on both back ends, and measures what its users
- * would feel. Ends with an error when a figure misses its limit.
+ * Uploads generated audit files to the real server, on both back ends, and measures what its users would
+ * feel: a sound one, and one with a wrong tax code throughout. Ends with an error when a figure misses its limit.
  *
  *   npm run bench                 with a file of 100 MB
  *   npm run bench -- --size 400   of another size
@@ -32,13 +32,15 @@ interface Figures {
   checkHold: number;
   deletionWait: number;
   views: number;
+  faultyHold: number;
+  faultyMemory: number;
 }
 
 const limits: { figure: keyof Figures; text: string; unit: string; sqlite: number; mysql: number }[] = [
-  { figure: 'import', text: 'Import ÷ o trecere saxes', unit: '×', sqlite: 3.5, mysql: Infinity },
+  { figure: 'import', text: 'Import ÷ o trecere saxes', unit: '×', sqlite: 2, mysql: 3 },
   { figure: 'memory', text: 'Memorie maximă la importul a 400 MB', unit: 'MB', sqlite: 500, mysql: 500 },
   { figure: 'importHold', text: 'Blocaj maxim în timpul importului', unit: 'ms', sqlite: 250, mysql: 250 },
-  { figure: 'checkHold', text: 'Blocaj maxim în timpul verificărilor', unit: 'ms', sqlite: 1500, mysql: 250 },
+  { figure: 'checkHold', text: 'Blocaj maxim în timpul verificărilor', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'checks', text: 'Verificări ÷ import', unit: '×', sqlite: 1, mysql: 1 },
   {
     figure: 'deletionWait',
@@ -54,6 +56,8 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     sqlite: 300,
     mysql: 300,
   },
+  { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', sqlite: 250, mysql: 250 },
+  { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', sqlite: 500, mysql: 500 },
 ];
 
 /** Steps that wait for services outside. */
@@ -68,11 +72,12 @@ const outsideSteps = new Set([
 
 let missed: boolean;
 try {
-  const file = generate(Number(values.size));
-  const large = values.size === '400' ? file : generate(400);
-  const sqlite = await measure(file, large, (name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
+  const size = Number(values.size);
+  const file = generate(size);
+  const files = { file, large: size === 400 ? file : generate(400), faulty: generate(size, '999999') };
+  const sqlite = await measure(files, (name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
   const port = await privateMariadb();
-  const mariadb = await measure(file, large, (name) => ({
+  const mariadb = await measure(files, (name) => ({
     DB_TYPE: 'mysql',
     DB_HOST: '127.0.0.1',
     DB_PORT: String(port),
@@ -86,10 +91,10 @@ try {
 }
 process.exit(missed ? 1 : 0);
 
-function generate(megabytes: number): string {
-  const path = join(folder, `${megabytes}.xml`);
+function generate(megabytes: number, wrongTaxCode?: string): string {
+  const path = join(folder, `${megabytes}-${wrongTaxCode ?? 'corect'}.xml`);
   console.log(`Scriu un fișier de ${megabytes} MB…`);
-  generateAuditFile(path, megabytes);
+  generateAuditFile(path, megabytes, wrongTaxCode);
   return path;
 }
 
@@ -97,7 +102,7 @@ async function privateMariadb(): Promise<number> {
   let port = 0;
   stops.push(await startMariadb({ provide: (_name, value) => (port = value) }));
   const connection = await mysql.createConnection({ host: '127.0.0.1', port, user: 'root' });
-  for (const name of ['figures', 'memory', 'views'])
+  for (const name of ['figures', 'memory', 'views', 'faulty'])
     await connection.query(`CREATE DATABASE ${name} CHARACTER SET utf8mb4`);
   await connection.end();
   return port;
@@ -105,8 +110,7 @@ async function privateMariadb(): Promise<number> {
 
 /** The environment names a database; one that is not there yet is for the asking. */
 async function measure(
-  file: string,
-  large: string,
+  { file, large, faulty }: Record<'file' | 'large' | 'faulty', string>,
   database: (name: string) => Record<string, string>,
 ): Promise<Figures> {
   console.log(`Măsor pe ${database('').DB_TYPE}…`);
@@ -126,21 +130,36 @@ async function measure(
     .map((moment, i) => ({ ...moment, until: steps[i + 1]?.at ?? moment.at }))
     .filter(({ step }) => step.startsWith('verify_') && !outsideSteps.has(step))
     .reduce((sum, { at, until }) => sum + until - at, 0);
-  const longestHold = (from: number, to: number) =>
-    Math.max(
-      0,
-      ...holds.filter((hold) => hold.to > from && hold.from < to).map((hold) => hold.to - hold.from),
-    );
-
   return {
     import: importTime / bare,
-    importHold: longestHold(at('parse_xml'), at('import_done')),
+    importHold: longestHold(holds, at('parse_xml'), at('import_done')),
     checks: checkTime / importTime,
-    checkHold: longestHold(at('verify_start'), at('save_results')),
+    checkHold: longestHold(holds, at('verify_start'), at('done')),
     deletionWait,
     memory: await memoryOfImport(large, database('memory')),
     views: await slowestView(database('views'), file),
+    ...(await measureFaulty(faulty, database('faulty'))),
   };
+}
+
+function longestHold(holds: Report['holds'], from: number, to = Infinity): number {
+  const during = holds.filter((hold) => hold.to > from && hold.from < to);
+  return Math.max(0, ...during.map((hold) => hold.to - hold.from));
+}
+
+/** A file full of errors: its checks, and the same once more on request. */
+async function measureFaulty(
+  file: string,
+  environment: Record<string, string>,
+): Promise<Pick<Figures, 'faultyHold' | 'faultyMemory'>> {
+  const application = await startApplication(environment, file);
+  const importId = await application.upload(file);
+  await application.reached(importId, 'done');
+  await application.verifyAgain(importId);
+  const { steps, holds, peakMemory } = await application.ask<Report>('report');
+  await application.stop();
+  const start = steps.find(({ step }) => step === 'verify_start')?.at ?? Number.NaN;
+  return { faultyHold: longestHold(holds, start), faultyMemory: peakMemory };
 }
 
 /** Each paged view and the trial balance of a large import, as its reader waits for it. */
@@ -218,6 +237,9 @@ async function startApplication(environment: Record<string, string>, file: strin
     },
     async remove(importId: number): Promise<void> {
       await call(0, `imports/${importId}`, { method: 'DELETE' });
+    },
+    async verifyAgain(importId: number): Promise<void> {
+      await call(0, `imports/${importId}/reverify`, { method: 'POST' });
     },
     /** The longest that the second user waits for an answer while the first one's work goes on. */
     async longestWaitDuring(work: () => Promise<void>): Promise<number> {

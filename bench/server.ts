@@ -11,11 +11,12 @@ export interface Report {
   steps: Moment[];
   /** Stretches of more than 20 ms in which nothing else was served. */
   holds: { from: number; to: number }[];
+  /** In megabytes, since the start of the process. */
+  peakMemory: number;
 }
 export interface Moment {
   step: string;
   at: number;
-  /** In megabytes, since the start of the process. */
   peakMemory: number;
 }
 export interface Ready {
@@ -24,12 +25,13 @@ export interface Ready {
   tokens: [string, string];
 }
 
-const report: Report = { steps: [], holds: [] };
+const report = { steps: [] as Moment[], holds: [] as Report['holds'] };
+const peakMemory = () => process.resourceUsage().maxRSS / 1024;
 
 const addEmitter = progressEmitters.set.bind(progressEmitters);
 progressEmitters.set = (importId, emitter) => {
   emitter.subscribe(({ step }) => {
-    report.steps.push({ step, at: performance.now(), peakMemory: process.resourceUsage().maxRSS / 1024 });
+    report.steps.push({ step, at: performance.now(), peakMemory: peakMemory() });
   });
   return addEmitter(importId, emitter);
 };
@@ -41,7 +43,11 @@ process.on('message', (question) => void answer(question));
 await watchEventLoop();
 
 async function answer(question: unknown): Promise<void> {
-  process.send?.(question === 'views' ? await measureViews(`http://127.0.0.1:${PORT}`) : report);
+  process.send?.(
+    question === 'views'
+      ? await measureViews(`http://127.0.0.1:${PORT}`)
+      : { ...report, peakMemory: peakMemory() },
+  );
 }
 
 async function newUser(email: string): Promise<string> {

@@ -41,6 +41,9 @@ export const partOfPeriod = {
   total_segments: 'INT',
 };
 
+/** While a run replaces results: the ids of those that count. The others are on their way in or out. */
+export const countingResults = { results_from: 'INT', results_to: 'INT' };
+
 export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
   id INT AUTO_INCREMENT PRIMARY KEY,
   import_id INT NOT NULL,

@@ -172,6 +172,7 @@ const steps: Step[] = [
   tables(jobRuns),
 
   columns('imports', imports.partOfPeriod),
+  columns('imports', imports.countingResults),
   columns('verificari', imports.subjectOfResult),
 ];
 

@@ -1,6 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
-import { addResult, type Results, type ResultSubject } from '../../server/services/corelatii/results.ts';
+import {
+  addResult,
+  type VerificationResult,
+  type ResultSubject,
+} from '../../server/services/corelatii/results.ts';
 import { buildContinuityTable } from '../../server/services/corelatii/resultTables.ts';
 import { saveResults } from '../../server/services/corelatii/storedResults.ts';
 import { enrichResultsWithTips } from '../../server/services/corelatii/suggestions.ts';
@@ -20,7 +24,7 @@ beforeAll(async () => {
 afterAll(closeDatabase);
 
 /** An import with a faulty entry on a Saturday and these results; and the browser of its owner. */
-async function importWith(results: Results) {
+async function importWith(results: VerificationResult[]) {
   const file = auditFile();
   const entry = file.post([debit('604', 100), credit('401', 90)], {
     transaction_date: '2025-03-08',
@@ -34,12 +38,12 @@ async function importWith(results: Results) {
 
   async function store() {
     enrichResultsWithTips(results);
-    await saveResults(getDatabase(), importId, results);
+    await saveResults(getDatabase(), importId, [results]);
   }
 }
 
 test('from a result down to the journal lines behind it', async () => {
-  const results: Results = [];
+  const results: VerificationResult[] = [];
   const { importId, userId, browser, entry, invoice, supplier, store } = await importWith(results);
   const add = (
     code: string,
@@ -123,7 +127,7 @@ test('from a result down to the journal lines behind it', async () => {
 });
 
 test('from a result to the payment or partner that it speaks of, in the list of the documents', async () => {
-  const results: Results = [];
+  const results: VerificationResult[] = [];
   const { importId, browser, supplier, store } = await importWith(results);
   const payment = await getDatabase().get<{ id: number; payment_ref_no: string }>(
     'SELECT id, payment_ref_no FROM payments WHERE import_id = ?',
@@ -158,7 +162,7 @@ test('from a result to the payment or partner that it speaks of, in the list of 
 });
 
 test('tens of thousands of results, and tables of thousands of rows, draw only what is in view', async () => {
-  const results: Results = [];
+  const results: VerificationResult[] = [];
   const { importId, browser, store } = await importWith(results);
   const partners = Array.from({ length: 5000 }, (_, n) => ({
     ...{
@@ -205,7 +209,7 @@ test('tens of thousands of results, and tables of thousands of rows, draw only w
 });
 
 test('a re-verification replaces the results; one that fails says so and leaves them', async () => {
-  const results: Results = [];
+  const results: VerificationResult[] = [];
   const { importId, browser, store } = await importWith(results);
   addResult(results, 'Jurnal', 'Rezultat vechi', 'VEC-001', 'eroare', 'Dinainte');
   await store();

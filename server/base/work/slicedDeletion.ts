@@ -2,10 +2,15 @@ import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 
 /** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
-export async function deleteInSlices(table: string, column: string, id: number): Promise<void> {
+export async function deleteInSlices(
+  table: string,
+  column: string,
+  id: number,
+  condition = '1 = 1',
+): Promise<void> {
   const db = getDatabase();
   if (db._type === 'mysql') {
-    const slice = `DELETE FROM ${table} WHERE ${column} = ? LIMIT ${longestSlice}`;
+    const slice = `DELETE FROM ${table} WHERE ${column} = ? AND ${condition} LIMIT ${longestSlice}`;
     while ((await db.run(slice, [id])).changes === longestSlice);
     return;
   }
@@ -13,7 +18,7 @@ export async function deleteInSlices(table: string, column: string, id: number):
   for (let length = shortestSlice; ;) {
     const started = performance.now();
     const { changes } = await db.run(
-      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${length})`,
+      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? AND ${condition} LIMIT ${length})`,
       [id],
     );
     const took = performance.now() - started;

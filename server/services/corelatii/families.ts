@@ -1,7 +1,7 @@
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { importPlaces } from '../../base/work/background.ts';
-import type { Results } from './results.ts';
+import { Results } from './results.ts';
 import type { Run } from './run.ts';
 import { runOrder, type Check, type Family } from './runOrder.ts';
 
@@ -22,7 +22,7 @@ export async function askFamilies(run: Run): Promise<void> {
     early.delete(check);
     // Here the whole run waits, so its place is free for others; work that is done costs no place.
     await (work.isOver() ? work.ended : importPlaces.away(() => work.ended));
-    for (const result of work.results) run.results.push(result);
+    run.results.append(work.results);
   }
 }
 
@@ -51,7 +51,7 @@ interface EarlyWork {
 }
 
 function startEarly(family: Family, run: Run): EarlyWork {
-  const results: Results = [];
+  const results = new Results();
   let isOver = false;
   const ended = importPlaces
     .beside(() => ask(family, { ...run, results }))

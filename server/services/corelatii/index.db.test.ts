@@ -45,7 +45,7 @@ function runWith(family: Family, importId: number): Promise<Results> {
 describe('a run', () => {
   test('finds nothing in sound books, and marks them verified', async () => {
     const importId = await imported();
-    const results = await runAllVerifications(importId);
+    const results = [...(await runAllVerifications(importId))];
     expect(results.filter(({ status }) => status === 'eroare' || status === 'avertisment')).toEqual([]);
     expect(await stored(importId)).toEqual(results.map(({ regula }) => regula));
     const ok = results.filter(({ status }) => status === 'ok').length;
@@ -115,7 +115,12 @@ describe('a run', () => {
     const file = auditFile();
     file.journalLine('604').debit_amount = 900;
     file.account('5121').closing_debit_balance = 7;
-    const results = await runAllVerifications(await imported(file));
+    const importId = await imported(file);
+    await runAllVerifications(importId);
+    const results = await db.all<{ cod_regula: string; detalii: string | null }>(
+      'SELECT cod_regula, detalii FROM verificari WHERE import_id = ?',
+      [importId],
+    );
     const blocks = (code: string) =>
       results.find(({ cod_regula }) => cod_regula === code)?.detalii?.match(/class="cv-tips"/g)?.length ?? 0;
     expect({ jrn: blocks('JRN-001'), bal: blocks('BAL-001'), cor: blocks('COR-002') }).toEqual({
@@ -136,7 +141,7 @@ describe('a family that starts early', () => {
   const found = ({ results }: Run, title: string) => addResult(results, 'Test', title, 'T-001', 'info');
   const titles = async (entries: typeof runOrder, importId: number) => {
     const results = await withFamilies(entries, () => runAllVerifications(importId), 0);
-    return results.map(({ regula }) => regula);
+    return [...results].map(({ regula }) => regula);
   };
 
   test.each(['before', 'after'])('has its results where the run awaits it; it ends %s that', async (when) => {

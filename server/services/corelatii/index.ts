@@ -5,12 +5,11 @@ import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
-import { slicesOf } from '../../utils/lists.ts';
 import { askFamilies, tell } from './families.ts';
 import { groundsIn } from './partsOfFile.ts';
-import type { Results } from './results.ts';
+import { Results, type VerificationResult } from './results.ts';
 import { startRun, type Run } from './run.ts';
-import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
+import { saveResults } from './storedResults.ts';
 import { enrichResultsWithTips } from './suggestions.ts';
 import { getTolerance } from './tolerance.ts';
 
@@ -54,16 +53,30 @@ async function verify(importId: number, onProgress?: OnProgress): Promise<Result
   await asLongRun(() => askFamilies(run));
 
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
-  const results = file ? run.results.filter(groundsIn(file)) : run.results;
+  const hasGrounds = file && groundsIn(file);
+  const results = hasGrounds ? await filtered(run.results, hasGrounds) : run.results;
   await tell(run, 'save_results', 'Salvare rezultate...');
-  for (const part of slicesOf(results, 20_000)) {
-    enrichResultsWithTips(part);
+  await saveResults(db, importId, withTips(results), () =>
+    tell(run, 'risk_score', 'Calcul scor risc fiscal...'),
+  );
+  return results;
+}
+
+async function filtered(results: Results, isKept: (result: VerificationResult) => boolean): Promise<Results> {
+  const kept = new Results();
+  for (const part of results.parts()) {
+    for (const result of part.filter(isKept)) kept.push(result);
     await turnOfEventLoop();
   }
-  await saveResults(db, importId, results);
-  await tell(run, 'risk_score', 'Calcul scor risc fiscal...');
-  await calculateAndSaveRiskScore(db, importId, results);
-  return results;
+  return kept;
+}
+
+/** Tips are long and the same for thousands: they join the results on their way into the database. */
+function* withTips(results: Results): Generator<VerificationResult[]> {
+  for (const part of results.parts()) {
+    enrichResultsWithTips(part);
+    yield part;
+  }
 }
 
 /**

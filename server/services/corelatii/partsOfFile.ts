@@ -7,10 +7,13 @@ export function hasLedger({ header_comment }: Pick<ImportRow, 'header_comment'>)
   return header_comment !== 'A' && header_comment !== 'C';
 }
 
-/** Tells the results for which the file holds enough: a segment may lack what a rule compares it with. */
+/**
+ * Tells the results for which the file holds enough: a segment may lack what a rule compares it with.
+ * Null when it holds enough for all.
+ */
 export function groundsIn(file: Pick<ImportRow, 'header_comment' | 'total_segments'>) {
   const isWhole = (file.total_segments ?? 1) <= 1;
-  if (hasLedger(file) && isWhole) return () => true;
+  if (hasLedger(file) && isWhole) return null;
   return ({ cod_regula, categorie }: VerificationResult): boolean => {
     const needs = findRule(cod_regula ?? '', categorie)?.needs;
     return needs === 'header' || (hasLedger(file) && needs !== 'all sections');

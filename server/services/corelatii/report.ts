@@ -1,4 +1,4 @@
-import { addResult, type Results, type ResultStatus, type ResultSubject } from './results.ts';
+import { addResult, type ResultSink, type ResultStatus, type ResultSubject } from './results.ts';
 import type { Rule } from './rules/rule.ts';
 
 /** What a check found out: its findings, or else the all-clear, where there is something to clear. */
@@ -19,19 +19,19 @@ export interface Notice {
   subject?: ResultSubject;
 }
 
-export function report(run: { results: Results }, rule: Rule, { findings, allClear }: Outcome): void {
+export function report(run: { results: ResultSink }, rule: Rule, { findings, allClear }: Outcome): void {
   const found = [findings || []].flat();
   for (const finding of found) reportFinding(run, rule, finding);
   if (found.length === 0 && allClear) add(run, rule, 'ok', { ...rule.allClear, ...allClear });
 }
 
 /** For rules that can find so much that it is reported as it comes. */
-export function reportFinding(run: { results: Results }, rule: Rule, finding: Notice): void {
+export function reportFinding(run: { results: ResultSink }, rule: Rule, finding: Notice): void {
   const { status = rule.status ?? 'eroare', law = rule.law } = finding;
   add(run, rule, status, { ...finding, law });
 }
 
-function add({ results }: { results: Results }, rule: Rule, status: ResultStatus, notice: Notice) {
+function add({ results }: { results: ResultSink }, rule: Rule, status: ResultStatus, notice: Notice) {
   const { title = rule.title ?? rule.code, details, expected, found, law, subject } = notice;
   // A file may leave a code empty: then there is nothing to lead to.
   const lead = subject?.code ? subject : undefined;

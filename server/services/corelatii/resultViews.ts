@@ -5,6 +5,7 @@ import { getDatabase, type Value } from '../../config/database.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
 import { suggestionStart } from './suggestions.ts';
 import { pageClause, type PageWanted } from '../../base/paging.ts';
+import { currentResults } from '../books/views/currentResults.ts';
 import { inSlices } from '../books/views/slices.ts';
 
 interface Filters extends PageWanted {
@@ -17,7 +18,7 @@ interface Filters extends PageWanted {
 export async function resultCounts(importId: number, filters: Filters): Promise<Omit<ResultsPage, 'data'>> {
   const { categorie, status, page, limit } = filters;
   const groups = await getDatabase().all<{ categorie: string; status: string; results: number }>(
-    `SELECT categorie, status, COUNT(*) AS results FROM verificari
+    `SELECT categorie, status, COUNT(*) AS results FROM ${currentResults}
      WHERE import_id = ? GROUP BY categorie, status ORDER BY categorie`,
     [importId],
   );
@@ -54,7 +55,7 @@ export async function* resultRows(importId: number, filters: Filters): AsyncGene
   const order =
     "ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 ELSE 3 END, categorie, id";
   const inOrder = await db.all<{ id: number }>(
-    `SELECT id FROM verificari WHERE ${conditions.join(' AND ')} ${order} ${pageClause(filters)}`,
+    `SELECT id FROM ${currentResults} WHERE ${conditions.join(' AND ')} ${order} ${pageClause(filters)}`,
     values,
   );
   yield* inSlices(inOrder, async (these, ids) => {

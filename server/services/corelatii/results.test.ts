@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addResult, refuseTooMany, type Results } from './results.ts';
+import { addResult, refuseTooMany, Results, type VerificationResult } from './results.ts';
 
 test.each([
   { expected: 10, found: 7.456, gives: [10, 7.46, 2.54] },
@@ -7,7 +7,7 @@ test.each([
   { expected: undefined, found: Number.NaN, gives: [null, null, null] },
   { expected: 0, found: -0.001, gives: [0, 0, 0] },
 ])('values $expected and $found', ({ expected, found, gives }) => {
-  const results: Results = [];
+  const results: VerificationResult[] = [];
   addResult(results, 'Balanță', 'Titlu', '', 'ok', '', expected, found, '');
   expect(results).toEqual([
     {
@@ -27,4 +27,21 @@ test.each([
 test('billions of results end the run in words', () => {
   expect(() => refuseTooMany(2 ** 31)).toThrow('Fișierul are mai multe greșeli decât se pot păstra');
   expect(() => refuseTooMany(900_000)).not.toThrow();
+});
+
+test('a run keeps any number of records in their order, also those of others', () => {
+  const [first, second] = [new Results(), new Results()];
+  for (let i = 0; i < 9000; i += 1) {
+    const subject = { kind: 'account', code: '401' } as const;
+    const results = i < 4500 ? first : second;
+    addResult(results, 'Jurnal', `Titlu ${i}`, null, i % 3 === 0 ? 'ok' : 'eroare', 'ș', 1, 2, null, subject);
+  }
+  first.append(second);
+  addResult(first, 'Jurnal', 'Titlu 9000', null, 'ok');
+  expect([first.length, first.count('ok'), first.count('eroare'), first.count('info')]).toEqual([
+    9001, 3001, 6000, 0,
+  ]);
+  const records = [...first];
+  expect(records.findIndex(({ regula }, i) => regula !== `Titlu ${i}`)).toBe(-1);
+  expect(records[17]).toEqual(records[4517] && { ...records[4517], regula: 'Titlu 17' });
 });

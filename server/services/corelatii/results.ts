@@ -1,11 +1,66 @@
+import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import type { ResultStatus, ResultSubject, VerificationResult } from '../../../contract/results.ts';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { round2 } from '../../utils/money.ts';
 
 export type { ResultStatus, ResultSubject, VerificationResult } from '../../../contract/results.ts';
 
-/** The records of one run of the engine, in the order in which the families append them. */
-export type Results = VerificationResult[];
+/** What takes records: those of a run, or a plain list. */
+export interface ResultSink {
+  push(result: VerificationResult): unknown;
+  readonly length: number;
+}
+
+/**
+ * The records of one run of the engine, in the order in which the families append them. A file that is wrong
+ * throughout gives hundreds of thousands, whose texts are nearly alike: all but the latest are kept packed.
+ */
+export class Results implements ResultSink {
+  private readonly counts = new Map<ResultStatus, number>();
+  private packed: Buffer[] = [];
+  private latest: VerificationResult[] = [];
+  length = 0;
+
+  push(result: VerificationResult): void {
+    this.latest.push(result);
+    this.add(result.status, 1);
+    if (this.latest.length === packLength) this.pack();
+  }
+
+  /** Takes over all records of the others. */
+  append(others: Results): void {
+    this.pack();
+    this.packed.push(...others.packed);
+    this.latest = others.latest;
+    for (const [status, count] of others.counts) this.add(status, count);
+  }
+
+  count(status: ResultStatus): number {
+    return this.counts.get(status) ?? 0;
+  }
+
+  /** All records, some at a time. */
+  *parts(): Generator<VerificationResult[]> {
+    for (const pack of this.packed) yield JSON.parse(inflateRawSync(pack).toString()) as VerificationResult[];
+    yield this.latest;
+  }
+
+  *[Symbol.iterator](): Generator<VerificationResult> {
+    for (const part of this.parts()) yield* part;
+  }
+
+  private add(status: ResultStatus, count: number): void {
+    this.length += count;
+    this.counts.set(status, this.count(status) + count);
+  }
+
+  private pack(): void {
+    if (this.latest.length > 0) this.packed.push(deflateRawSync(JSON.stringify(this.latest), { level: 1 }));
+    this.latest = [];
+  }
+}
+
+const packLength = 1000;
 
 /**
  * A file that is wrong throughout gives hundreds of thousands. One that is made for it gives billions, and
@@ -21,7 +76,7 @@ const mostResults = MAX_UPLOAD_SIZE / 100;
 
 /** The only way to a record; rules come here through `report`. */
 export function addResult(
-  results: Results,
+  results: ResultSink,
   categorie: string,
   regula: string,
   codRegula: string | null,

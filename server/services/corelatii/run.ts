@@ -1,7 +1,7 @@
 import type { OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { openBooks, type Books } from '../books/index.ts';
-import type { Results } from './results.ts';
+import { Results } from './results.ts';
 
 /** One verification of one import: what every check family gets. */
 export interface Run {
@@ -18,5 +18,12 @@ export interface Run {
 }
 
 export function startRun(importId: number, tolerance: number, onProgress: OnProgress = () => undefined): Run {
-  return { db: getDatabase(), importId, tolerance, results: [], books: openBooks(importId), onProgress };
+  return {
+    db: getDatabase(),
+    importId,
+    tolerance,
+    results: new Results(),
+    books: openBooks(importId),
+    onProgress,
+  };
 }

@@ -20,7 +20,7 @@ const db = getDatabase();
 /** Everything but all-clears, as rule and title. */
 async function saidOf(file: AuditFile, userId?: number): Promise<string[]> {
   const { importId } = await importFixture(db, file, { userId });
-  const results = await runAllVerifications(importId);
+  const results = [...(await runAllVerifications(importId))];
   return results
     .filter(({ status }) => status !== 'ok')
     .map(({ cod_regula, regula }) => `${cod_regula} ${regula}`);
@@ -228,7 +228,7 @@ test('CNT-009 and CNT-010: the own code is found in the form that audit files pr
 describe('rules speak only of what a file holds', () => {
   async function rulesOf(header: Parameters<typeof emptyBooks>[0]) {
     const { importId } = await importFixture(db, auditFile(header));
-    return (await runAllVerifications(importId)).map(({ cod_regula }) => cod_regula ?? '');
+    return [...(await runAllVerifications(importId))].map(({ cod_regula }) => cod_regula ?? '');
   }
 
   test.each(['A', 'C'])('a file of kind %s has no ledger', async (header_comment) => {

@@ -2,8 +2,9 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { addResult, type Results, type ResultStatus } from './results.ts';
-import { calculateAndSaveRiskScore, saveResults } from './storedResults.ts';
+import { addResult, type VerificationResult, type ResultStatus } from './results.ts';
+import { resultCounts } from './resultViews.ts';
+import { saveResults } from './storedResults.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
 
 const db = getDatabase();
@@ -26,8 +27,8 @@ const importRow = () =>
   db.get('SELECT status, errors_count, risk_score, risk_level FROM imports WHERE id = ?', [importId]);
 
 /** So many records of each status, in one category. */
-function records(counts: Partial<Record<ResultStatus, number>>, categorie = 'Balanță'): Results {
-  const results: Results = [];
+function records(counts: Partial<Record<ResultStatus, number>>, categorie = 'Balanță'): VerificationResult[] {
+  const results: VerificationResult[] = [];
   for (const status of ['eroare', 'avertisment', 'info', 'ok'] as const) {
     for (let i = 0; i < (counts[status] ?? 0); i += 1) {
       addResult(results, categorie, `${status} ${i}`, 'BAL-001', status, null, 0, i);
@@ -38,12 +39,12 @@ function records(counts: Partial<Record<ResultStatus, number>>, categorie = 'Bal
 
 describe('the save', () => {
   test('replaces every earlier row and keeps the order of the list', async () => {
-    await saveResults(db, importId, records({ ok: 3 }, 'e-Factura (SPV)'));
+    await saveResults(db, importId, [records({ ok: 3 }, 'e-Factura (SPV)')]);
     const results = records({ eroare: 240, avertisment: 2, info: 5, ok: 4 });
     Object.assign(results[0] ?? {}, { subject: { kind: 'sales', code: 'V&amp;8', id: 7 } });
     Object.assign(results[1] ?? {}, { subject: { kind: 'account', code: '401.10' } });
 
-    expect(await saveResults(db, importId, results)).toEqual({ errors: 240, warnings: 2, ok: 4 });
+    expect(await saveResults(db, importId, [results])).toEqual({ errors: 240, warnings: 2, ok: 4 });
 
     const rows = await stored();
     expect(rows).toMatchObject(results.map((result) => ({ ...result, subject: result.subject ?? null })));
@@ -52,13 +53,13 @@ describe('the save', () => {
   });
 
   test('takes texts of any length; titles, codes and references are cut between characters', async () => {
-    const results: Results = [];
+    const results: VerificationResult[] = [];
     const details = 'ș'.repeat(700_000);
     const title = `${'a'.repeat(498)}😀b`;
     addResult(results, 'Jurnal', title, 'c'.repeat(60), 'info', details, null, null, 'l'.repeat(300));
     addResult(results, 'Jurnal', `${title}c`, null, 'info', details);
 
-    await saveResults(db, importId, results);
+    await saveResults(db, importId, [results]);
 
     const [fits, cut] = await stored();
     expect(fits?.regula).toBe(title);
@@ -68,20 +69,41 @@ describe('the save', () => {
   });
 
   test('that fails leaves the earlier results and counters', async () => {
-    await saveResults(db, importId, records({ eroare: 2 }));
+    await saveResults(db, importId, [records({ eroare: 2 })]);
     const broken = records({ eroare: 1 });
     // @ts-expect-error No family can write this; the database refuses it.
     broken.push({ ...broken[0], categorie: null });
 
-    await expect(saveResults(db, importId, broken)).rejects.toThrow();
+    await expect(saveResults(db, importId, [broken])).rejects.toThrow();
 
     expect(await stored()).toHaveLength(2);
     expect(await importRow()).toMatchObject({ errors_count: 2 });
   });
 
+  test('shows the earlier results until all new ones are written, also after a stop in between', async () => {
+    const shown = async () =>
+      (await resultCounts(importId, { categorie: '', status: '', page: 1, limit: 10 })).counts.total;
+    await saveResults(db, importId, [records({ ok: 3 })]);
+    const seen: number[] = [];
+    function* parts() {
+      for (let part = 0; part < 3; part += 1) yield records({ eroare: 150 });
+    }
+    await saveResults(db, importId, parts(), async () => {
+      seen.push(await shown(), (await stored()).length);
+    });
+    expect([...seen, await shown(), (await stored()).length]).toEqual([3, 453, 450, 450]);
+
+    // What a server that was stopped while it wrote leaves behind.
+    const last = (await stored()).at(-1)?.id ?? 0;
+    await db.run('UPDATE imports SET results_to = ? WHERE id = ?', [last - 50, importId]);
+    expect(await shown()).toBe(400);
+    await saveResults(db, importId, [records({ ok: 2 })]);
+    expect([await shown(), (await stored()).length]).toEqual([2, 2]);
+  });
+
   test('of an import that is gone stores nothing', async () => {
     await db.run('DELETE FROM imports WHERE id = ?', [importId]);
-    expect(await saveResults(db, importId, records({ eroare: 1 }))).toEqual({
+    expect(await saveResults(db, importId, [records({ eroare: 1 })])).toEqual({
       errors: 0,
       warnings: 0,
       ok: 0,
@@ -102,6 +124,6 @@ test.each([
   [records({ info: 4, ok: 1 }), 0, 'scăzut'],
   [[], null, null],
 ])('risk of case %#', async (results, risk_score, risk_level) => {
-  await calculateAndSaveRiskScore(db, importId, results);
+  await saveResults(db, importId, [results]);
   expect(await importRow()).toMatchObject({ risk_score, risk_level });
 });

@@ -1,68 +1,86 @@
 import type { RiskLevel } from '../../../contract/results.ts';
-import type { Database, Statements, Value } from '../../config/database.ts';
+import type { Database, Value } from '../../config/database.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders } from '../../utils/lists.ts';
-import type { Results, VerificationResult } from './results.ts';
+import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
+import type { ResultStatus, VerificationResult } from './results.ts';
 import { isHighRisk } from './rules/categories.ts';
 import { subjectColumns } from './storedSubjects.ts';
 
-/** Replaces the import's stored results, with its counters and status: all of it or nothing. */
+/**
+ * Replaces the import's stored results, with its counters, risk score and status. Hundreds of thousands take
+ * seconds to write, so they come beside the earlier ones, in small steps; one statement makes them count.
+ */
 export async function saveResults(
   db: Database,
   importId: number,
-  results: Results,
+  parts: Iterable<VerificationResult[]>,
+  beforeScore?: () => Promise<void>,
 ): Promise<{ errors: number; warnings: number; ok: number }> {
+  const counts = { errors: 0, warnings: 0, ok: 0 };
   if (!(await db.get('SELECT id FROM imports WHERE id = ?', [importId]))) {
     console.error(`[saveResults] Import ${importId} no longer exists, skipping save`);
-    return { errors: 0, warnings: 0, ok: 0 };
-  }
-  const count = (status: string) => results.filter((result) => result.status === status).length;
-  const counts = { errors: count('eroare'), warnings: count('avertisment'), ok: count('ok') };
-  const replace = (insert: (transaction: Statements) => Promise<unknown>) =>
-    db.runTransaction(async (transaction) => {
-      await transaction.run('DELETE FROM verificari WHERE import_id = ?', [importId]);
-      await insert(transaction);
-      await transaction.run(
-        "UPDATE imports SET errors_count = ?, warnings_count = ?, ok_count = ?, status = 'verified' WHERE id = ?",
-        [counts.errors, counts.warnings, counts.ok, importId],
-      );
-    });
-
-  if (db._type === 'mysql') {
-    await replace((transaction) => insertResults(transaction, 'verificari', importId, results));
     return counts;
   }
-  // SQLite holds the event loop for as long as a transaction writes. The rows are laid out aside first,
-  // in small steps, and the transaction only moves them: half the time when there are 300,000.
-  const aside = `temp.rezultate_${importId}`;
-  await db.exec(`DROP TABLE IF EXISTS ${aside}; CREATE TABLE ${aside} (import_id INTEGER, ${columnList})`);
+  await removeHidden(db, importId);
+  const earlier = await db.get<{ last: number }>(
+    'SELECT COALESCE(MAX(id), 0) AS last FROM verificari WHERE import_id = ?',
+    [importId],
+  );
+  const last = earlier?.last ?? 0;
+  await db.run('UPDATE imports SET results_to = ? WHERE id = ?', [last, importId]);
   try {
-    await insertResults(db, aside, importId, results, turnOfEventLoop);
-    await replace(async (transaction) =>
-      transaction.run(
-        `INSERT INTO verificari (import_id, ${columnList}) SELECT * FROM ${aside} ORDER BY rowid`,
-      ),
+    let total = 0;
+    let grave = 0;
+    for (const part of parts) {
+      const withStatus = (status: ResultStatus) => part.filter((result) => result.status === status);
+      const errors = withStatus('eroare');
+      counts.errors += errors.length;
+      counts.warnings += withStatus('avertisment').length;
+      counts.ok += withStatus('ok').length;
+      total += part.length;
+      grave += errors.filter(({ categorie }) => isHighRisk(categorie)).length;
+      await insertResults(db, importId, part);
+    }
+    await beforeScore?.();
+    const { score, level } = riskOf({ ...counts, total, grave });
+    await db.run(
+      `UPDATE imports SET errors_count = ?, warnings_count = ?, ok_count = ?, risk_score = ?, risk_level = ?,
+         status = 'verified', results_from = ?, results_to = NULL WHERE id = ?`,
+      [...Object.values(counts), score, level, last + 1, importId],
     );
   } finally {
-    await db.exec(`DROP TABLE IF EXISTS ${aside}`);
+    await removeHidden(db, importId).catch((error: unknown) => {
+      // They stay hidden, and the next run removes them.
+      console.error('[saveResults]', messageOf(error));
+    });
   }
   return counts;
 }
 
+/** The results that newer ones have replaced, or those of a run that did not come to its end. */
+async function removeHidden(db: Database, importId: number): Promise<void> {
+  const counting = await db.get<{ results_from: number | null; results_to: number | null }>(
+    'SELECT results_from, results_to FROM imports WHERE id = ?',
+    [importId],
+  );
+  const { results_from: from = null, results_to: to = null } = counting ?? {};
+  if (from === null && to === null) return;
+  if (from !== null) await deleteInSlices('verificari', 'import_id', importId, `id < ${from}`);
+  if (to !== null) await deleteInSlices('verificari', 'import_id', importId, `id > ${to}`);
+  await db.run('UPDATE imports SET results_from = NULL, results_to = NULL WHERE id = ?', [importId]);
+}
+
 /** 60 points for the share of errors, 25 for that of warnings, up to 15 for errors of the gravest kinds. */
-export async function calculateAndSaveRiskScore(
-  db: Database,
-  importId: number,
-  results: Results,
-): Promise<void> {
-  if (results.length === 0) return;
-  const errors = results.filter(({ status }) => status === 'eroare');
-  const warnings = results.filter(({ status }) => status === 'avertisment');
-  const grave = errors.filter(({ categorie }) => isHighRisk(categorie));
-  const shares = (60 * errors.length + 25 * warnings.length) / results.length;
-  const score = Math.min(Math.round(shares + Math.min(3 * grave.length, 15)), 100);
-  const level: RiskLevel = score >= 70 ? 'ridicat' : score >= 40 ? 'mediu' : 'scăzut';
-  await db.run('UPDATE imports SET risk_score = ?, risk_level = ? WHERE id = ?', [score, level, importId]);
+function riskOf(results: { total: number; errors: number; warnings: number; grave: number }): {
+  score: number | null;
+  level: RiskLevel | null;
+} {
+  const { total, errors, warnings, grave } = results;
+  if (total === 0) return { score: null, level: null };
+  const shares = (60 * errors + 25 * warnings) / total;
+  const score = Math.min(Math.round(shares + Math.min(3 * grave, 15)), 100);
+  return { score, level: score >= 70 ? 'ridicat' : score >= 40 ? 'mediu' : 'scăzut' };
 }
 
 const columns = [
@@ -76,32 +94,22 @@ const columns = [
   'diferenta',
   'referinta_legala',
 ] as const satisfies (keyof VerificationResult)[];
-const columnList = [...columns, ...subjectColumns].join(', ');
 
-async function insertResults(
-  statements: Statements,
-  table: string,
-  importId: number,
-  results: Results,
-  afterGroup?: () => Promise<void>,
-): Promise<void> {
-  const row = `(${placeholders(['import_id', ...columns, ...subjectColumns])})`;
+async function insertResults(db: Database, importId: number, results: VerificationResult[]): Promise<void> {
   for (const group of groupsToInsert(results)) {
-    await statements.run(
-      `INSERT INTO ${table} (import_id, ${columnList}) VALUES ${group.map(() => row).join(', ')}`,
-      group.flatMap((result) => [importId, ...storedRow(result)]),
-    );
-    await afterGroup?.();
+    const rows = group.map((result) => [importId, ...storedRow(result)]);
+    await db.bulkInsert('verificari', ['import_id', ...columns, ...subjectColumns], rows);
+    await turnOfEventLoop();
   }
 }
 
-/** At most 100 rows and about a megabyte in one statement, so that servers take it. */
-function* groupsToInsert(results: Results): Generator<Results> {
-  let group: Results = [];
+/** At most 1000 rows and about a megabyte in one statement, so that servers take it. */
+function* groupsToInsert(results: VerificationResult[]): Generator<VerificationResult[]> {
+  let group: VerificationResult[] = [];
   let length = 0;
   for (const result of results) {
     const own = result.detalii?.length ?? 0;
-    if (group.length === 100 || (group.length > 0 && length + own > 1_000_000)) {
+    if (group.length === 1000 || (group.length > 0 && length + own > 1_000_000)) {
       yield group;
       group = [];
       length = 0;

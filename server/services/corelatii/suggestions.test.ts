@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { addResult, type Results } from './results.ts';
+import { addResult, type VerificationResult } from './results.ts';
 import { buildContinuityTable, type ContinuityRow } from './resultTables.ts';
 import { buildSuggestions, enrichResultsWithTips, tipsFor } from './suggestions.ts';
 import { ruleBook } from './rules/index.ts';
@@ -42,7 +42,7 @@ test('tips are well-formed HTML', () => {
 });
 
 test('blocks close the details of errors and warnings that have none yet', () => {
-  const results: Results = [];
+  const results: VerificationResult[] = [];
   addResult(results, 'Jurnal', 'a', 'JRN-001', 'eroare', 'Text<!--MARK-->');
   addResult(results, 'Jurnal', 'b', 'JRN-001', 'avertisment');
   addResult(results, 'Jurnal', 'c', 'JRN-001', 'info', 'Text');

@@ -1,10 +1,10 @@
-import type { Results, VerificationResult } from './results.ts';
+import type { VerificationResult } from './results.ts';
 import { findRule, ruleBook } from './rules/index.ts';
 import { ledgerRules } from './rules/ledger.ts';
 import type { Rule } from './rules/rule.ts';
 
 /** Appends to every error and warning the causes and remedies of its rule, unless it brought its own. */
-export function enrichResultsWithTips(results: Results): void {
+export function enrichResultsWithTips(results: VerificationResult[]): void {
   for (const result of results) {
     if (result.status !== 'eroare' && result.status !== 'avertisment') continue;
     const block = tipsFor(result);

@@ -1,6 +1,6 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
-import type { ResultCounts, VerificationResult } from '../../../contract/results.ts';
+import type { ResultCounts } from '../../../contract/results.ts';
 import type { CompanionResult, ImportStats, OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
@@ -8,6 +8,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { runAllVerifications } from '../corelatii/index.ts';
+import type { Results } from '../corelatii/results.ts';
 import { deleteImport, isDeleted } from './importDeletion.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
@@ -181,12 +182,11 @@ function isSamePart(pair: Succession): boolean {
   return pair.older_comment === pair.newer_comment && pair.older_segment === pair.newer_segment;
 }
 
-export function countResults(results: VerificationResult[]): ResultCounts {
-  const count = (status: string) => results.filter((result) => result.status === status).length;
+export function countResults(results: Results): ResultCounts {
   return {
     total: results.length,
-    erori: count('eroare'),
-    avertismente: count('avertisment'),
-    ok: count('ok'),
+    erori: results.count('eroare'),
+    avertismente: results.count('avertisment'),
+    ok: results.count('ok'),
   };
 }

@@ -1,3 +1,4 @@
+import { currentResults } from './currentResults.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary, SwitcherCompany } from '../../../../contract/importViews.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -63,7 +64,7 @@ function categoryCounts(importId: number): CategoryCounts[] | Promise<CategoryCo
   return getDatabase().all<CategoryCounts>(
     `SELECT categorie, ${having('eroare')} AS erori, ${having('avertisment')} AS avertismente,
        ${having('ok')} AS ok, COUNT(*) AS total
-     FROM verificari WHERE import_id = ? GROUP BY categorie ORDER BY categorie`,
+     FROM ${currentResults} WHERE import_id = ? GROUP BY categorie ORDER BY categorie`,
     [importId],
   );
 }

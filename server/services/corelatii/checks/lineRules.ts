@@ -1,8 +1,7 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { Value } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { report, reportFinding, type Notice, type Outcome } from '../report.ts';
-import { refuseTooMany, type Results, type ResultSubject } from '../results.ts';
+import { refuseTooMany, Results, type ResultSubject } from '../results.ts';
 import type { Rule } from '../rules/rule.ts';
 import { firstOf, invoiceKinds, slicesOf, type SliceQuery, type Run } from './shared.ts';
 
@@ -90,7 +89,7 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
       const { rule, summary, findings = summary?.(), allClear } = lineRule;
       report({ results }, rule, { findings, allClear });
     }
-    for (const result of results) run.results.push(result);
+    run.results.append(results);
   }
 
   async function read<Line>(
@@ -104,10 +103,11 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
     if (objections.length === 0) return;
     const query = queryOf(source, objections, joined);
     for await (const lines of run.books.slices<Line & Objected>(query)) {
+      await turnOfEventLoop();
       for (const [i, { explained, isNew, finding, add }] of objections.entries()) {
         const taken = lines.filter((line) => fulfils(line, i));
         // A rule can object to all lines of a file, and writing of them takes longer than reading them.
-        for (const part of slicesOf(taken, 2000)) {
+        for (const part of slicesOf(taken, 1000)) {
           const isExplained = await explained?.(part);
           const broken = isExplained ? part.filter((line) => !isExplained(line)) : part;
           if (broken.length > 0) await source.complete(run, broken);
@@ -125,17 +125,11 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
 /** A rule with the results of its findings; each is counted. */
 function collector(lineRule: LineRule, count: () => void) {
   const { rule } = lineRule;
-  const results: Results = [];
-  let last: Notice = { details: '' };
+  const results = new Results();
   const add = (finding: Notice, subject: ResultSubject) => {
     count();
     finding.subject ??= subject;
     finding.law ??= rule.laws?.[subject.kind];
-    // There can be a million findings: neighbours that read alike share their texts.
-    if (finding.title === last.title) finding.title = last.title;
-    if (finding.details === last.details) finding.details = last.details;
-    if (isDeepStrictEqual(finding.subject, last.subject)) finding.subject = last.subject;
-    last = finding;
     reportFinding({ results }, rule, finding);
   };
   return { lineRule, results, add };

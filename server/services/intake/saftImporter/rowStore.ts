@@ -119,6 +119,7 @@ async function writingText<T>(
     return await work({
       async inOneGo(write) {
         write();
+        await turnOfEventLoop();
         endText();
         const ready = texts;
         texts = [];

@@ -1,0 +1,4 @@
+/** Stands for the table of check results: without those that a run is writing or has replaced. */
+export const currentResults = `(SELECT result.* FROM imports owner JOIN verificari result
+    ON result.import_id = owner.id AND result.id >= COALESCE(owner.results_from, 0)
+    AND result.id <= COALESCE(owner.results_to, ${2 ** 31 - 1})) verificari`;
