@@ -62,13 +62,14 @@ describe('the month before', () => {
     const april = emptyBooks({ start_date: '2025-04-01', end_date: '2025-04-30' });
     const { cui } = april.header;
     const { importId, userId } = await importFixture(db, april);
-    const march = (name: string, changes: { cui?: string; start_date?: string } = {}) => {
+    const march = (name: string, changes: Parameters<typeof emptyBooks>[0] = {}) => {
       const file = emptyBooks(changes);
       file.supplier(name, { opening_credit_balance: 5 });
       return file;
     };
     await importFixture(db, march('Alt utilizator'));
     await importFixture(db, march('Alt cod', { cui: `RO${cui}` }), { userId });
+    await importFixture(db, march('Stocuri', { header_comment: 'C' }), { userId });
     const unfinished = await importFixture(db, march('Neterminat'), { userId });
     await db.run("UPDATE imports SET status = 'processing' WHERE id = ?", [unfinished.importId]);
     expect(await rowsOf(importId)).toEqual(none(cui, '3/2025'));

@@ -24,11 +24,15 @@ export async function supplierPayments(run: Run): Promise<Map<string, SupplierPa
   if (payments.size === 0) return payments;
   const withoutMoney = new Map<string, Entry[]>();
   for await (const entry of entriesOf(run, payments)) {
-    if (entry.movesMoney) add(payments, entry);
-    // An invoice credits the supplier, and no payment names it.
-    else if (entry.lines.some(({ debit }) => debit !== 0)) {
-      withoutMoney.set(entry.id, [...(withoutMoney.get(entry.id) ?? []), entry]);
+    if (entry.movesMoney) {
+      add(payments, entry);
+      continue;
     }
+    // An invoice credits the supplier, and no payment names it.
+    if (entry.lines.every(({ debit }) => debit === 0)) continue;
+    const others = withoutMoney.get(entry.id);
+    if (others) others.push(entry);
+    else withoutMoney.set(entry.id, [entry]);
   }
   for (const id of await namedByPayments(run, withoutMoney)) {
     for (const entry of withoutMoney.get(id) ?? []) add(payments, entry);
@@ -65,8 +69,8 @@ async function namedByPayments(
 export function agree({ paid, posted, debited, loss, gain }: SupplierPayments, tolerance: number): boolean {
   return [posted, debited].some((booked) => {
     const difference = Math.abs(paid) - Math.abs(booked);
-    const moved = difference > 0 ? Math.min(difference, loss) : Math.max(difference, -gain);
-    return !exceeds(difference - moved, tolerance);
+    const moved = Math.max(difference > 0 ? loss : gain, 0);
+    return !exceeds(Math.max(Math.abs(difference) - moved, 0), tolerance);
   });
 }
 
