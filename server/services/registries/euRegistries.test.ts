@@ -29,7 +29,6 @@ beforeAll(async () => {
 beforeEach(() => {
   Object.assign(registries, { fault: null, nextFaults: [], asked: [] });
   settings.companiesHouseKey = 'a key';
-  settings.outside.timeScale = 0.02;
 });
 afterAll(() => registries.close());
 
@@ -93,8 +92,8 @@ test.each<[PeerFault]>([['silent'], ['too many'], ['error page'], ['error object
   'a register that is %s fails the search: it has not said that there is no such company',
   async (fault) => {
     registries.fault = fault;
-    for (const country of ['FR', 'GB', 'DE']) {
-      await expect(searchCompanies({ country, q: 'Alfa' })).rejects.toMatchObject({ name: 'OutsideError' });
-    }
+    const searches = ['FR', 'GB', 'DE'].map((country) => searchCompanies({ country, q: 'Alfa' }));
+    const failures = (await Promise.allSettled(searches)).map((one) => 'reason' in one && String(one.reason));
+    expect(failures).toEqual(Array(3).fill(expect.stringMatching(/^OutsideError/)));
   },
 );

@@ -20,8 +20,6 @@ beforeAll(async () => {
 });
 beforeEach(() => {
   Object.assign(vies, { fault: null, nextFaults: [], asked: [], away: {} });
-  // The pauses before a retry are seconds.
-  settings.outside.timeScale = 0.05;
 });
 afterAll(() => vies.close());
 

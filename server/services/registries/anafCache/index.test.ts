@@ -47,7 +47,6 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'error').mockReturnValue();
   Object.assign(anaf, { fault: null, nextFaults: [], asked: [] });
-  settings.outside.timeScale = 0.01;
   await getCached([]);
   await getOnrcPool().exec('DELETE FROM anaf_companii; DELETE FROM anaf_sync_runs; DELETE FROM onrc_firme');
 });

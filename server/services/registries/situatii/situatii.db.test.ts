@@ -32,7 +32,6 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   told.length = 0;
-  settings.outside.timeScale = 0.01;
   await db.exec('DELETE FROM sf_situatii');
 });
 afterAll(async () => {
