@@ -1,5 +1,6 @@
 import mysql from 'mysql2/promise';
 import { checkParameters, type Database, type Row, type Statements, type Value } from './handle.ts';
+import { answerWatch } from './silentServer.ts';
 import { sqlValues } from './sqlText.ts';
 
 /**
@@ -22,12 +23,16 @@ interface MysqlSettings {
   connectTimeout?: number;
 }
 
-export function openMysql(settings: MysqlSettings): Database {
-  const pool = mysql.createPool({
+export function openMysql(settings: MysqlSettings, patience?: number): Database {
+  const server = {
     host: settings.host,
     port: settings.port,
     user: settings.user,
     password: settings.password,
+  };
+  const answered = answerWatch(server, patience);
+  const pool = mysql.createPool({
+    ...server,
     database: settings.name,
     connectTimeout: settings.connectTimeout,
     connectionLimit: 10,
@@ -44,36 +49,37 @@ export function openMysql(settings: MysqlSettings): Database {
 
   return {
     _type: 'mysql',
-    ...statementsOn(pool),
+    ...statementsOn(onAnyConnection),
 
     async query<T = Row>(sql: string, parameters: Value[] = []): Promise<[T[], unknown[]]> {
       checkParameters(parameters);
-      const [rows, columns] = await pool.query(sql, parameters);
+      const [rows, columns] = await onAnyConnection((connection) => connection.query(sql, parameters));
       return [rows as T[], columns];
     },
 
     async exec(sql) {
-      await pool.query(sql);
+      await onAnyConnection((connection) => connection.query(sql));
     },
 
     runTransaction(operation) {
-      return onOneConnection((connection) => operation(statementsOn(connection)));
+      return onOneConnection((send) => operation(statementsOn(send)));
     },
 
     async bulkInsert(table, columns, rows, batchSize = 500) {
       if (rows.length === 0) return;
-      await onOneConnection(async (connection) => {
+      await onOneConnection(async (send) => {
         for (let start = 0; start < rows.length; start += batchSize) {
           const groups = rows.slice(start, start + batchSize).map((row) => `(${sqlValues(row)})`);
-          await connection.query(`INSERT INTO \`${table}\` (${columns.join(', ')}) VALUES ${groups.join(', ')}`);
+          const insert = `INSERT INTO \`${table}\` (${columns.join(', ')}) VALUES ${groups.join(', ')}`;
+          await send((connection) => connection.query(insert));
         }
       });
     },
 
     _sendText: (work) =>
-      onOneConnection((connection) =>
+      onOneConnection((send) =>
         work(async (sql) => {
-          await connection.query(sql);
+          await send((connection) => connection.query(sql));
         }),
       ),
 
@@ -81,16 +87,26 @@ export function openMysql(settings: MysqlSettings): Database {
     close: () => pool.end(),
   };
 
-  async function onOneConnection<T>(operation: (connection: mysql.PoolConnection) => Promise<T>): Promise<T> {
+  async function onAnyConnection<T>(statement: Statement<T>): Promise<T> {
     const connection = await pool.getConnection();
     try {
-      await connection.beginTransaction();
-      const result = await operation(connection);
-      await connection.commit();
+      return await answered(connection, statement(connection));
+    } finally {
+      connection.release();
+    }
+  }
+
+  async function onOneConnection<T>(operation: (send: Send) => Promise<T>): Promise<T> {
+    const connection = await pool.getConnection();
+    const send: Send = (statement) => answered(connection, statement(connection));
+    try {
+      await send(() => connection.beginTransaction());
+      const result = await operation(send);
+      await send(() => connection.commit());
       return result;
     } catch (error) {
       // A lost connection cannot roll back, which is not what the caller must hear of; nobody gets it again.
-      await connection.rollback().catch(() => connection.destroy());
+      await send(() => connection.rollback()).catch(() => connection.destroy());
       throw error;
     } finally {
       connection.release();
@@ -98,10 +114,13 @@ export function openMysql(settings: MysqlSettings): Database {
   }
 }
 
-function statementsOn(connection: mysql.Pool | mysql.PoolConnection): Statements {
+type Statement<T> = (connection: mysql.PoolConnection) => Promise<T>;
+type Send = <T>(statement: Statement<T>) => Promise<T>;
+
+function statementsOn(send: Send): Statements {
   async function execute(sql: string, parameters: Value[]) {
     checkParameters(parameters);
-    const [result] = await connection.execute(sql, parameters);
+    const [result] = await send((connection) => connection.execute(sql, parameters));
     return result;
   }
   return {
