@@ -10,6 +10,8 @@ export interface DeclarationHead extends ClassifiedFile {
   /** Audit files only; `luna` and `an` are those of the closing month. */
   periodStart: Month | null;
   periodEnd: Month | null;
+  /** The country whose schema an audit file follows; empty where it names none. */
+  country: string;
 }
 
 /** Tells from the first page of a file's XML what it is, whose, and of which period. */
@@ -22,7 +24,14 @@ export function readDeclarationHead(text: string): DeclarationHead {
     cui: findCompanyCode(head),
     ...(tip === 'SAF-T' ? findAuditPeriod(head) : filed),
     denumire: findName(head, tip),
+    country: tip === 'SAF-T' ? countryOf(elementText(head, 'AuditFileCountry', '(\\w+)'), head) : '',
   };
+}
+
+/** Other countries have a standard audit file too, and name themselves in its header or its namespace. */
+export function countryOf(named: string | null, rootTag: string): string {
+  const [, ofNamespace = ''] = /StandardAuditFile-Tax[\w-]*:([A-Z]{2})(?![a-z])/i.exec(rootTag) ?? [];
+  return (named || ofNamespace).toUpperCase();
 }
 
 /** The month that a declaration names in its attributes. */
@@ -61,7 +70,7 @@ function findCompanyCode(head: string): string | null {
 }
 
 /** A quarter or any longer period counts as its closing month, under which it is filed. */
-function findAuditPeriod(head: string): Omit<DeclarationHead, 'tip' | 'cui' | 'denumire'> {
+function findAuditPeriod(head: string): Pick<DeclarationHead, 'luna' | 'an' | 'periodStart' | 'periodEnd'> {
   const start = selectionMonth(head, 'SelectionStartDate');
   const end = selectionMonth(head, 'SelectionEndDate');
   if (start) return { luna: end?.month ?? null, an: (end ?? start).year, periodStart: start, periodEnd: end };

@@ -15,6 +15,13 @@ it.each([
     new Sqlite.SqliteError('database or disk is full', 'SQLITE_FULL'),
     'Nu mai este loc pe discul serverului.',
   ],
+  [
+    new Sqlite.SqliteError('database is locked', 'SQLITE_BUSY'),
+    'Baza de date este ocupată. Încercați din nou în câteva minute.',
+  ],
+  [withCode('EACCES'), 'Serverul nu are dreptul să folosească fișierul sau dosarul.'],
+  [withCode('ER_BAD_FIELD_ERROR'), 'Eroare internă'],
+  [new TypeError('Parametru SQL de tip nepermis: obiect'), 'Eroare internă'],
 ])('a user reads of %s: %s', (error, message) => {
   expect(toldMessage(error)).toBe(message);
 });

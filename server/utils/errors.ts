@@ -3,23 +3,42 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** What a user reads of a failure: a database or disk that is out of order says so in English and with addresses. */
+/**
+ * What a user reads of a failure. Our own errors are sentences for them; those of the system, the database or
+ * a library speak English and name paths and addresses.
+ */
 export function toldMessage(error: unknown): string {
+  return knownCause(error) ?? (isOwn(error) ? messageOf(error) : 'Eroare internă');
+}
+
+/** The sentence for a server that is out of order; null for any other failure. */
+export function knownCause(error: unknown): string | null {
   // Only its own code: what another failure is caused by, that failure tells in its own words.
   const code = error instanceof Error && 'code' in error ? String(error.code) : '';
   if (/^(ECONN\w+|ETIMEDOUT|E(HOST|NET)UNREACH|ENOTFOUND|EAI_AGAIN)$/.test(code)) {
     // The database's driver marks its lost connections; without the mark, somebody else was at the other end.
     return error instanceof Error && 'fatal' in error ? databaseAway : serviceAway;
   }
-  return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? messageOf(error);
+  return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? null;
+}
+
+function isOwn(error: unknown): boolean {
+  const ofLanguage = [TypeError, RangeError, SyntaxError, ReferenceError, URIError, AggregateError];
+  return error instanceof Error && !('code' in error) && !ofLanguage.some((kind) => error instanceof kind);
 }
 
 const databaseAway = 'Baza de date nu răspunde. Încercați din nou în câteva minute.';
 const serviceAway = 'Un serviciu extern nu răspunde. Încercați din nou în câteva minute.';
 
 const outOfOrder: [RegExp, string][] = [
-  [/^(ENOSPC|SQLITE_FULL|ER_DISK_FULL|ER_RECORD_FILE_FULL)$/, 'Nu mai este loc pe discul serverului.'],
-  [/^(PROTOCOL_CONNECTION_LOST|ER_SERVER_SHUTDOWN|ER_CON_COUNT_ERROR)$/, databaseAway],
+  [/^(ENOSPC|EDQUOT|SQLITE_FULL|ER_DISK_FULL|ER_RECORD_FILE_FULL)$/, 'Nu mai este loc pe discul serverului.'],
+  [/^(PROTOCOL_\w+|ER_SERVER_SHUTDOWN|ER_CON_COUNT_ERROR|ER_CONNECTION_KILLED)$/, databaseAway],
+  [
+    /^(SQLITE_(BUSY|LOCKED)\w*|ER_LOCK_\w+)$/,
+    'Baza de date este ocupată. Încercați din nou în câteva minute.',
+  ],
+  [/^(EACCES|EPERM|EROFS)$/, 'Serverul nu are dreptul să folosească fișierul sau dosarul.'],
+  [/^(EIO|EMFILE|ENFILE|SQLITE_(IOERR|CANTOPEN|READONLY)\w*)$/, 'Discul serverului nu poate fi folosit.'],
 ];
 
 /** The code of a system, database or library error, such as "ECONNREFUSED". */

@@ -353,6 +353,15 @@ describe('an audit file with its declarations', () => {
       'Sunt încărcate două fișiere D394; trimiteți doar unul.',
     ],
     [
+      'a file of another country',
+      [
+        march.content
+          .replace(/<AuditFileCountry>.*?</, '<AuditFileCountry>NO<')
+          .replaceAll('RegistrationNumber', 'X'),
+      ],
+      'Fișierul SAF-T este întocmit pentru altă țară (NO), nu este o declarație D406',
+    ],
+    [
       'no company',
       [march.content.replaceAll('RegistrationNumber', 'X')],
       'Nu s-a putut extrage CIF din fișierul SAF-T',

@@ -5,7 +5,7 @@ import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { knownCause, messageOf } from '../../utils/errors.ts';
 import { uploadStorage } from './uploadStorage.ts';
 
 /** Stores one file of a form field as `request.file`, or answers why not. */
@@ -88,7 +88,8 @@ function uploadStage(
         }
       }
       console.error('[Upload Error]', messageOf(error));
-      return response.status(400).json({ error: texts.failed });
+      const cause = knownCause(error);
+      return response.status(cause ? 500 : 400).json({ error: cause ?? texts.failed });
     });
   };
 }

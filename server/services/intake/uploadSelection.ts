@@ -3,6 +3,7 @@ import { filingDifferences } from '../../../contract/filing.ts';
 import type { DeclarationType } from '../../../contract/uploads.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import type { Companion } from './companions.ts';
+import { refuseOtherCountry } from './saftImporter/header.ts';
 import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 
 export type ClassifiedUpload = ClassifiedDeclaration & { path: string };
@@ -26,6 +27,7 @@ export function checkSelection(files: ClassifiedUpload[]): {
     seen.add(tip);
   }
 
+  refuseOtherCountry(audit.country);
   if (cuiCanonic(audit.cui) === '') throw refused('Nu s-a putut extrage CIF din fișierul SAF-T');
   if (audit.an === null) throw refused('Nu s-a putut extrage anul din fișierul SAF-T');
   const [difference] = companions.flatMap((companion) =>

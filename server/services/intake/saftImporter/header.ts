@@ -1,4 +1,5 @@
 import { cleanCompanyCui } from '../../../../contract/companyCodes.ts';
+import { Refusal } from '../../../utils/refusal.ts';
 import { text, whole, wholeNumber } from './columns.ts';
 import type { Column, Mapping } from './records.ts';
 
@@ -27,6 +28,16 @@ export const header: Mapping = {
     country: text('AuditFileCountry'),
   },
 };
+
+/** Empty for a file that names none, which passes. */
+export function refuseOtherCountry(country: string): void {
+  if (country !== '' && !country.startsWith('RO')) {
+    throw new Refusal(
+      400,
+      `Fișierul SAF-T este întocmit pentru altă țară (${country}), nu este o declarație D406`,
+    );
+  }
+}
 
 interface Month {
   month: number;

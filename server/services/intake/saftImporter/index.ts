@@ -1,3 +1,4 @@
+import { countryOf } from '../../../../contract/declarationHead.ts';
 import type { ImportStats, OnProgress } from '../../../../contract/uploads.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { messageOf } from '../../../utils/errors.ts';
@@ -8,7 +9,7 @@ import { importTables } from '../importDeletion.ts';
 import { storeJournalTotals } from '../../books/journalTotals.ts';
 import { xmlBytes } from '../../../base/files/pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
-import { header } from './header.ts';
+import { header, refuseOtherCountry } from './header.ts';
 import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
 import { absentRow, columnsOf, RecordReader, type Mapping, type Row } from './records.ts';
 import { storingRows, type RowStore } from './rowStore.ts';
@@ -87,7 +88,7 @@ async function storeSections(rows: RowStore, filePath: string, onProgress: OnPro
     leave: (section, empty) => steps.left(section, empty ? null : contentsOf(section, counts)),
     record(mapping, row, lines) {
       if (mapping === header) {
-        refuseOtherCountries(row, elements.rootTag);
+        refuseOtherCountry(countryOf(String(valuesOf(header, row).country), elements.rootTag));
         company = row;
         return;
       }
@@ -122,15 +123,6 @@ function contentsOf(section: string, counts: Counts): string | null {
   if (!section.endsWith('Invoices')) return null;
   const { records, lines } = countOf(counts, section.endsWith('/SalesInvoices') ? sales : purchases);
   return records > 1000 ? `${records} facturi, ${lines} linii` : null;
-}
-
-/** The other countries that have a standard audit file name themselves in its header or its namespace. */
-function refuseOtherCountries(company: Row, rootTag: string): void {
-  const [, ofNamespace = ''] = /StandardAuditFile-Tax[\w-]*:([A-Z]{2})(?![a-z])/i.exec(rootTag) ?? [];
-  const country = String(valuesOf(header, company).country || ofNamespace).toUpperCase();
-  if (country !== '' && !country.startsWith('RO')) {
-    throw new Error(`Fișierul SAF-T este întocmit pentru altă țară (${country}), nu este o declarație D406`);
-  }
 }
 
 /** The company and period of the file, on the import's own row; the company joins its user's firms. */
