@@ -129,20 +129,19 @@ function entryOf(firm: AnafFirm, date: string): AnafEntry {
 }
 
 /** Statements that add up, different for every firm and the same at every call; none for a year that it did not finish. */
-function believable(
-  { code, since = '2010-01-15', struckOff, inactiveFrom }: AnafFirm,
-  year: number,
-): number[] {
+function believable(firm: AnafFirm, year: number): number[] {
+  const { code, since = '2010-01-15', struckOff, inactiveFrom, insolventFrom } = firm;
   const end = `${year}-12-31`;
   if (since > end || year >= currentYear() || (struckOff ?? inactiveFrom ?? '9999') <= end) return [];
   const kind = Number(code.slice(0, -1));
   const turnover = Math.round(80_000 * (1 + (kind % 41)) * 1.07 ** (year - 2018));
-  const result = Math.round(turnover * (((kind + year) % 17) - 3) * 0.01);
+  const isTroubled = Boolean(struckOff ?? inactiveFrom ?? insolventFrom);
+  const result = Math.round(turnover * (isTroubled ? -0.06 : 0.03 + ((kind + year) % 8) * 0.01));
   const [fixed, stocks, receivables, cash] = [0.25, 0.08, 0.14, 0.06].map((part) =>
     Math.round(turnover * part),
   ) as [number, number, number, number];
   const current = stocks + receivables + cash;
-  const debts = Math.round((fixed + current) * (0.2 + (kind % 7) * 0.1));
+  const debts = Math.round((fixed + current) * (isTroubled ? 0.9 : 0.2 + (kind % 4) * 0.08));
   const income = Math.round(turnover * 1.01);
   const [profit, loss] = [Math.max(0, result), Math.max(0, -result)];
   const equity = fixed + current - debts;
