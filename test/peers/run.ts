@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { config as addEnvironmentFile } from 'dotenv';
 import { startAnaf } from './anaf.ts';
+import { startCourts } from './courts.ts';
 import { startEuRegistries } from './euRegistries.ts';
 import { startOpenData } from './openData.ts';
 import { startVies } from './vies.ts';
@@ -16,6 +17,11 @@ const standIns = [
     port: 4103,
     settings: ['FR_REGISTRY_BASE_URL', 'COMPANIES_HOUSE_BASE_URL', 'GLEIF_BASE_URL'],
     start: (port: number) => startEuRegistries(undefined, port),
+  },
+  {
+    port: 4104,
+    settings: ['JUST_BASE_URL', 'ICCJ_BASE_URL'],
+    start: (port: number) => startCourts(undefined, port),
   },
   { port: 4104, settings: ['OPENDATA_BASE_URL'], start: (port: number) => startOpenData(undefined, port) },
 ];

@@ -1,4 +1,5 @@
 import { SaxesParser } from 'saxes';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 
 /** One element of a small document; names keep their prefix, references are expanded. */
 export interface XmlElement {
@@ -12,6 +13,22 @@ export interface XmlElement {
 /** The root element of a document that is small enough to be held as a tree. */
 export function parseXmlTree(text: string): XmlElement {
   if (text.length > longest) throw new Error('Fișierul XML este prea mare pentru o declarație');
+  const tree = growingTree(most);
+  tree.write(text);
+  return tree.root();
+}
+
+/** The same for the answer of a service, which bounds its size; others have their turn while it is read. */
+export async function parseLongXmlTree(text: string): Promise<XmlElement> {
+  const tree = growingTree(Infinity);
+  for (let start = 0; start < text.length; start += pieceLength) {
+    tree.write(text.slice(start, start + pieceLength));
+    await turnOfEventLoop();
+  }
+  return tree.root();
+}
+
+function growingTree(mostElements: number) {
   const open: XmlElement[] = [];
   let root: XmlElement | undefined;
   let count = 0;
@@ -20,7 +37,9 @@ export function parseXmlTree(text: string): XmlElement {
     const element: XmlElement = { name, attributes, children: [], text: '' };
     if (open.length === deepest)
       throw new Error('Fișierul XML are elemente imbricate pe prea multe niveluri');
-    if ((count += 1) > most) throw new Error('Fișierul XML are prea multe elemente pentru o declarație');
+    if ((count += 1) > mostElements) {
+      throw new Error('Fișierul XML are prea multe elemente pentru o declarație');
+    }
     open.at(-1)?.children.push(element);
     open.push(element);
     root ??= element;
@@ -31,9 +50,14 @@ export function parseXmlTree(text: string): XmlElement {
     const element = open.pop();
     if (element) element.text = element.text.trim();
   });
-  parser.write(text).close();
-  if (!root) throw new Error(noElements);
-  return root;
+  return {
+    write: (piece: string) => parser.write(piece),
+    root(): XmlElement {
+      parser.close();
+      if (!root) throw new Error(noElements);
+      return root;
+    },
+  };
 
   function addText(part: string): void {
     const element = open.at(-1);
@@ -110,3 +134,4 @@ const deepest = 100;
 const most = 10_000;
 const mostAttributes = 10_000;
 const longest = 3_000_000;
+const pieceLength = 250_000;

@@ -1,0 +1,44 @@
+/** A court case as the courts tell it. Dates are their texts, mostly ISO; what they left out is null. */
+export interface DosarRecord {
+  numar: string | null;
+  numarVechi: string | null;
+  data: string | null;
+  institutie: string | null;
+  departament: string | null;
+  categorie: string | null;
+  stadiu: string | null;
+  obiect: string | null;
+  dataModificare: string | null;
+  parti: DosarParte[];
+  sedinte: DosarSedinta[];
+  caiAtac: DosarCaleAtac[];
+}
+
+export interface DosarParte {
+  nume: string;
+  calitate: string | null;
+}
+
+export interface DosarSedinta {
+  data: string | null;
+  ora: string | null;
+  complet: string | null;
+  solutie: string | null;
+  solutieSumar: string | null;
+  dataPronuntare: string | null;
+}
+
+export interface DosarCaleAtac {
+  tip: string | null;
+  parte: string | null;
+  data: string | null;
+}
+
+/** The cases in which a firm or a person is a party. */
+export interface DosarSearch {
+  /** What was searched. */
+  query: string;
+  /** All that match; `dosare` holds the first of them. */
+  total: number;
+  dosare: DosarRecord[];
+}
