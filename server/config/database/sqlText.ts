@@ -5,9 +5,7 @@ import { checkParameters, type Value } from './handle.ts';
  * twice as fast so as with a parameter for each value.
  */
 export function sqlValues(values: Value[]): string {
-  let text = '';
-  for (const value of values) text += text === '' ? sqlValue(value) : `,${sqlValue(value)}`;
-  return text;
+  return values.map(sqlValue).join(',');
 }
 
 function sqlValue(value: Value): string {

@@ -142,21 +142,23 @@ async function writingText<T>(
     let insert = inserts.get(mapping);
     if (!insert) {
       const into = `INSERT INTO ${mapping.table} (${columnsOf(mapping).join(', ')}) VALUES `;
-      insert = { text: into, count: 0, firstId: `@first${(statements += 1)}` };
+      insert = { into, rows: [], firstId: `@first${(statements += 1)}` };
       inserts.set(mapping, insert);
     }
-    const { firstId, count } = insert;
-    insert.text += count === 0 ? `(${values})` : `,(${values})`;
-    insert.count += 1;
+    const { firstId, rows } = insert;
+    rows.push(values);
+    const reference = `${firstId}+${rows.length - 1}*@step`;
     length += values.length;
     if (length > textLength) endText();
-    return `${firstId}+${count}*@step`;
+    return reference;
   }
 
   function endText(): void {
     if (length === 0) return;
     const inserts = [...rows.values(), ...lines.values()];
-    const all = inserts.map(({ text, firstId }) => `${text};SET ${firstId}=LAST_INSERT_ID();`);
+    const all = inserts.map(
+      ({ into, rows, firstId }) => `${into}(${rows.join('),(')});SET ${firstId}=LAST_INSERT_ID();`,
+    );
     texts.push(`${all.join('')}COMMIT AND CHAIN`);
     rows.clear();
     lines.clear();
@@ -169,9 +171,9 @@ async function writingText<T>(
 }
 
 interface Insert {
-  text: string;
-  /** Of its rows. */
-  count: number;
+  into: string;
+  /** The values of each. */
+  rows: string[];
   /** The variable that holds the id of its first row from then on. */
   firstId: string;
 }
