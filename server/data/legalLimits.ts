@@ -1,2 +1,41 @@
-/** The legal limit of a day's cash-desk balance, in lei. */
-export const SOLD_CASA_LEGAL = 50_000;
+/**
+ * Limits and rates that Romanian law sets, each with the days from which its values hold: a new year is a
+ * line. Before the first day there is no such limit.
+ */
+export const legalLimits = {
+  /** Lei in the cash desk at the end of a day. */
+  cashDesk: limit('OUG 193/2002 modificată prin Legea 296/2023', ['2023-11-01', 50_000]),
+  /** Lei in cash that a company pays to another in a day, or gets from it. */
+  cashPerPartner: limit('Legea 70/2015', ['2015-05-09', 5000]),
+  /** Of dividends, in percent. */
+  dividendTax: limit('Art.97 Cod Fiscal', ['2016', 5], ['2023', 8], ['2025', 10], ['2026', 16]),
+  /** Lei of share capital, for companies above the turnover of the next line. */
+  shareCapital: limit('Legea 239/2025', ['2026', 5000]),
+  shareCapitalTurnover: limit('Legea 239/2025', ['2026', 400_000]),
+  /** Of the share capital, in percent: what the reserve and the net assets must come to. */
+  legalReserve: limit('Legea 31/1990 art.183', ['1990', 20]),
+  netAssets: limit('Legea 31/1990 art.153²⁴', ['1990', 50]),
+  /** Deductible protocol, in percent of the profit before tax and protocol. */
+  protocol: limit('Cod Fiscal art.25 alin.3', ['2016', 2]),
+  /** Deductible sponsorship, in percent of the turnover. */
+  sponsorship: limit('Cod Fiscal art.25 alin.4 lit.i', ['2016', 0.5], ['2019', 0.75]),
+  /** The employer's contribution, in percent of the salaries. */
+  employerContribution: limit('Cod Fiscal art.220^3', ['2018', 2.25]),
+};
+
+/** Companies that existed before have until then for the new share capital. */
+export const SHARE_CAPITAL_DEADLINE = '2027-12-18';
+
+export interface LegalLimit {
+  law: string;
+  since: [from: string, value: number][];
+}
+
+/** The value on a day, "YYYY-MM-DD". */
+export function inForce({ since }: LegalLimit, day: string): number | undefined {
+  return since.findLast(([from]) => from <= day)?.[1];
+}
+
+function limit(law: string, ...since: LegalLimit['since']): LegalLimit {
+  return { law, since };
+}
