@@ -1,6 +1,7 @@
 import { startClock, type Job } from '../base/work/scheduler.ts';
 import { syncInWindow } from '../services/registries/anafCache/index.ts';
 import { finishAccountDeletions } from '../services/intake/accountDeletion.ts';
+import { runMoDaily } from '../services/monitoring/moMonitor.ts';
 
 /** What runs by itself, in Romanian time, and by hand with `npm run job -- name`. */
 export const jobs: Job[] = [
@@ -9,6 +10,12 @@ export const jobs: Job[] = [
     at: '45 4 * * *',
     what: 'termină ștergerile de conturi rămase neterminate',
     work: finishAccountDeletions,
+  },
+  {
+    name: 'gazette',
+    at: '0 11 * * *',
+    what: 'caută firmele urmărite în Monitorul Oficial, Partea a IV-a',
+    work: async () => console.log('[Cron] MO Partea IV:', JSON.stringify(await runMoDaily())),
   },
   {
     name: 'anaf-mirror',

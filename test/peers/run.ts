@@ -4,6 +4,7 @@ import { startAnaf } from './anaf.ts';
 import { startCourts } from './courts.ts';
 import { startEuRegistries } from './euRegistries.ts';
 import { startOpenData } from './openData.ts';
+import { startGazette } from './gazette.ts';
 import { startVies } from './vies.ts';
 
 // npm run peers                   every stand-in, until it is stopped
@@ -23,6 +24,7 @@ const standIns = [
     settings: ['JUST_BASE_URL', 'ICCJ_BASE_URL'],
     start: (port: number) => startCourts(undefined, port),
   },
+  { port: 4105, settings: ['MO_BASE_URL'], start: (port: number) => startGazette(undefined, port) },
   { port: 4104, settings: ['OPENDATA_BASE_URL'], start: (port: number) => startOpenData(undefined, port) },
 ];
 

@@ -1,0 +1,190 @@
+import { asLongRun, outsidePause } from '../../base/outside/outsideService.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
+import { romanianDate } from '../../utils/clock.ts';
+import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
+import { placeholders } from '../../utils/lists.ts';
+import {
+  cleanCui,
+  fetchPdf,
+  listPiv,
+  parseAnnouncements,
+  pdfToPages,
+  resolveDoc,
+  type MoAnnouncement,
+  type MoDocument,
+  type MoIssue,
+} from '../registries/moPiv.ts';
+
+/** What one run over a day's issues of the Official Gazette, Part IV, has brought. */
+export interface MoRun {
+  date: string;
+  /** Issues processed by this run. */
+  numere: number;
+  /** New announcements about watched firms. */
+  publicatii: number;
+  /** Users who have any. */
+  useri?: number;
+  /** Issues that could not be read, "123/2026"; the next run tries them again. */
+  numere_fara_raspuns?: string[];
+  note?: string;
+}
+
+export interface MoRunOptions {
+  /** Also the issues that were processed before, as for firms that have been watched only since. */
+  force?: boolean;
+  /** The first issues of the day only; 0 for all. */
+  limit?: number;
+  delayMs?: number;
+}
+
+/** An issue is at times completed only on the next day. */
+export async function runMoDaily(): Promise<{ ieri: MoRun; azi: MoRun }> {
+  const now = Date.now();
+  const ieri = await runMoCheck(romanianDate(new Date(now - day)));
+  return { ieri, azi: await runMoCheck(romanianDate(new Date(now))) };
+}
+
+/**
+ * Puts the announcements of a day, "YYYY-MM-DD", into the index of all firms and into the lists of the
+ * users who watch them, and tells these users.
+ */
+export function runMoCheck(
+  date: string,
+  { force = false, limit = 0, delayMs = 1200 }: MoRunOptions = {},
+): Promise<MoRun> {
+  return asLongRun(async () => {
+    const watchers = await watchersByCode();
+    const ofDay = await listPiv(date);
+    const issues = limit > 0 ? ofDay.slice(0, limit) : ofDay;
+    if (issues.length === 0) {
+      return { date, numere: 0, publicatii: 0, note: 'Niciun număr PIV în această zi.' };
+    }
+
+    let numere = 0;
+    const failed: string[] = [];
+    const news = new Map<number, number>();
+    for (const issue of issues) {
+      if (!force && (await isProcessed(issue))) continue;
+      try {
+        const document = await resolveDoc(issue.nr, issue.an);
+        if (!document) continue;
+        await processIssue({ date, issue, document, watchers, news });
+        numere += 1;
+      } catch (error) {
+        const name = `${issue.nr}/${issue.an}`;
+        console.error(`[MO] eroare la ${name}:`, messageOf(error));
+        failed.push(name);
+      }
+      await outsidePause(delayMs);
+    }
+
+    for (const [userId, count] of news) await notify(userId, count);
+    const publicatii = [...news.values()].reduce((sum, count) => sum + count, 0);
+    return { date, numere, publicatii, useri: news.size, numere_fara_raspuns: failed };
+  });
+}
+
+interface Watcher {
+  user_id: number;
+  company_name: string | null;
+}
+
+interface IssueRun {
+  date: string;
+  issue: MoIssue;
+  document: MoDocument;
+  watchers: Map<string, Watcher[]>;
+  /** New announcements of each user, counted as they are written. */
+  news: Map<number, number>;
+}
+
+async function watchersByCode(): Promise<Map<string, Watcher[]>> {
+  const partners = await getDatabase().all<Watcher & { cui: string }>(
+    'SELECT user_id, cui, company_name FROM monitorizare_parteneri ORDER BY id',
+  );
+  const byCode = new Map<string, Watcher[]>();
+  for (const { cui, ...watcher } of partners) {
+    const code = cleanCui(cui);
+    if (code !== '') byCode.set(code, [...(byCode.get(code) ?? []), watcher]);
+  }
+  return byCode;
+}
+
+/** Marked only when everything is written, so that a later run completes what this one could not. */
+async function processIssue({ date, issue, document, watchers, news }: IssueRun): Promise<void> {
+  const { doc, subfolder, pageUrl } = document;
+  const announcements = parseAnnouncements(await pdfToPages(await fetchPdf(doc, subfolder, { pageUrl })));
+  for (const announcement of announcements) {
+    for (const cui of announcement.cuis) {
+      const company_name = `${announcement.firma} ${announcement.forma}`.trim();
+      const row = rowOf(announcement, cui, { date, issue, document });
+      await insertOnce('mo_anunturi', { ...row, company_name: company_name.slice(0, 255) });
+      for (const { user_id, company_name } of watchers.get(cui) ?? []) {
+        const isNew = await insertOnce('mo_publicatii', { ...row, user_id, company_name });
+        if (isNew) news.set(user_id, (news.get(user_id) ?? 0) + 1);
+      }
+    }
+  }
+  await insertOnce('mo_numere_procesate', { ...issue, data_mo: date, anunturi: announcements.length });
+}
+
+/** What both tables hold, cut to their columns. */
+function rowOf(
+  { page, tipAct, nrHotarare, dataAct, ref, excerpt }: MoAnnouncement,
+  cui: string,
+  { date, issue, document }: Pick<IssueRun, 'date' | 'issue' | 'document'>,
+) {
+  const nr_hotarare = nrHotarare?.slice(0, 20) ?? null;
+  const ref_publicare = ref?.slice(0, 40) ?? null;
+  const place = ref_publicare ?? `${page}-${nr_hotarare ?? ''}`;
+  return {
+    cui,
+    nr_mo: issue.nr.slice(0, 20),
+    an: issue.an.slice(0, 8),
+    data_mo: date,
+    doc: document.doc.slice(0, 40),
+    subfolder: document.subfolder.slice(0, 40),
+    page,
+    tip_act: tipAct,
+    nr_hotarare,
+    data_act: dataAct,
+    ref_publicare,
+    excerpt,
+    dedup_key: [cui, issue.nr, issue.an, place].join('|').slice(0, 140),
+  };
+}
+
+/** False when the row is there already. */
+async function insertOnce(table: string, row: Record<string, Value>): Promise<boolean> {
+  const columns = Object.keys(row);
+  try {
+    await getDatabase().run(
+      `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${placeholders(columns)})`,
+      Object.values(row),
+    );
+    return true;
+  } catch (error) {
+    if (isDuplicateKey(error)) return false;
+    throw error;
+  }
+}
+
+async function isProcessed({ nr, an }: MoIssue): Promise<boolean> {
+  const row = await getDatabase().get('SELECT id FROM mo_numere_procesate WHERE nr = ? AND an = ?', [nr, an]);
+  return row !== null;
+}
+
+/** The announcements stand in the user's list, told or not. */
+async function notify(userId: number, count: number): Promise<void> {
+  try {
+    await getDatabase().run(
+      `INSERT INTO notifications (user_id, type, title, message, link)
+       VALUES (?, 'mo_alert', 'Apariție în Monitorul Oficial', ?, '/monitorizare')`,
+      [userId, `${count} publicație(i) noi în Monitorul Oficial Partea a IV-a pentru firmele monitorizate.`],
+    );
+  } catch (error) {
+    console.error('[MO]', messageOf(error));
+  }
+}
+
+const day = 24 * 60 * 60 * 1000;
