@@ -58,6 +58,11 @@ export interface UploadStarted {
   declaratii?: { tip: CompanionType; file: string }[];
 }
 
+/** Beside the message: which of the files sent, counted from 0, are at fault. The others can be sent again. */
+export interface RefusedFiles {
+  refused: number[];
+}
+
 /** What the classifier says of one file. */
 export interface ClassifiedFile {
   tip: DeclarationType | null;

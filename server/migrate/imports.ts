@@ -44,6 +44,13 @@ export const partOfPeriod = {
 /** While a run replaces results: the ids of those that count. The others are on their way in or out. */
 export const countingResults = { results_from: 'INT', results_to: 'INT' };
 
+/**
+ * `unfinished` is what a stop of the server would cut off: "run" until the upload has come to its end,
+ * "deletion" from the moment the import is to go. `unread_declarations` names those that came along and were
+ * not read (yet).
+ */
+export const unfinishedWork = { unfinished: 'VARCHAR(20)', unread_declarations: 'TEXT' };
+
 export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
   id INT AUTO_INCREMENT PRIMARY KEY,
   import_id INT NOT NULL,

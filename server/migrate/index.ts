@@ -173,6 +173,7 @@ const steps: Step[] = [
 
   columns('imports', imports.partOfPeriod),
   columns('imports', imports.countingResults),
+  columns('imports', imports.unfinishedWork),
   columns('verificari', imports.subjectOfResult),
 ];
 

@@ -4,7 +4,8 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
-import { createUser } from '../../test/fixtures/importFixture.ts';
+import { auditFile } from '../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../test/setup/environment.ts';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
@@ -63,19 +64,20 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
 it('finishes the replacement of an older import', async () => {
   const userId = await createUser(db);
   const file = stored(join(settings.uploadsDir, `${randomUUID()}.xml`));
-  const add = async (period_end: number, status: string, file_path: string | null = null) => {
+  const add = async (period_end: number, status: string, unfinished: string | null = null) => {
     const { lastInsertRowid } = await db.run(
       `INSERT INTO imports (user_id, filename, data_import, status, cui, period_start, period_start_year,
-         period_end, period_end_year, file_path)
-       VALUES (?, 'd406.xml', '2025-04-01', ?, '12345674', ?, 2025, ?, 2025, ?)`,
-      [userId, status, period_end, period_end, file_path],
+         period_end, period_end_year, unfinished, file_path)
+       VALUES (?, 'd406.xml', '2025-04-01', ?, '12345674', ?, 2025, ?, 2025, ?, ?)`,
+      [userId, status, period_end, period_end, unfinished, unfinished && file],
     );
     return lastInsertRowid;
   };
   const february = await add(2, 'verified');
+  const januaryTwice = [await add(1, 'verified'), await add(1, 'verified')];
   await add(3, 'verified');
   await add(3, 'error');
-  const march = await add(3, 'verified', file);
+  const march = await add(3, 'verified', 'run');
 
   await recoverInterruptedImports();
 
@@ -83,8 +85,30 @@ it('finishes the replacement of an older import', async () => {
     .poll(() => db.all('SELECT id, file_path FROM imports WHERE user_id = ? ORDER BY id', [userId]))
     .toEqual([
       { id: february, file_path: null },
+      ...januaryTwice.map((id) => ({ id, file_path: null })),
       { id: march, file_path: null },
     ]);
+});
+
+it('finishes deletions and clears what was half read, down to its name', async () => {
+  const { importId, userId } = await importFixture(db, auditFile());
+  const { importId: deleted } = await importFixture(db, auditFile().next(), { userId });
+  await db.run("UPDATE imports SET unfinished = 'run', status = 'processing' WHERE id = ?", [importId]);
+  await db.run("UPDATE imports SET unfinished = 'deletion', status = 'error' WHERE id = ?", [deleted]);
+
+  await recoverInterruptedImports();
+
+  const left = () => db.all('SELECT id, unfinished FROM imports WHERE user_id = ?', [userId]);
+  await expect.poll(left).toEqual([{ id: importId, unfinished: null }]);
+  expect(await db.get('SELECT * FROM imports WHERE id = ?', [importId])).toMatchObject({
+    status: 'error',
+    cui: '12345674',
+    period_end: 3,
+    total_journal_entries: 0,
+    total_invoices: 0,
+    risk_score: null,
+  });
+  expect(await db.all('SELECT id FROM conturi')).toEqual([]);
 });
 
 it('touches nothing while another server is at work', async () => {

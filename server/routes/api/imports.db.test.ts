@@ -511,20 +511,21 @@ it('is not verified again before its file is stored whole', async () => {
 });
 
 describe('the companies of a user', () => {
-  it('stand once each, with their latest upload', async () => {
+  it('stand once each, with their latest whole upload', async () => {
     const userId = await createUser(db);
     const token = generateToken({ id: userId, email: 'z@exemplu.ro', role: 'user' });
-    const row = (cui: string | null, name: string, period: string) => [
+    const row = (cui: string | null, name: string, period: string, status = 'verified') => [
       userId,
       'f.xml',
       '2025-04-01',
       cui,
       name,
       period,
+      status,
     ];
     await db.bulkInsert(
       'imports',
-      ['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada'],
+      ['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada', 'status'],
       [
         row('1', 'Zimbrul SRL', 'mai'),
         row('2', 'Șoimul &amp; Fiii', 'mai'),
@@ -532,6 +533,8 @@ describe('the companies of a user', () => {
         row('', 'Fără cod', 'mai'),
         row(null, 'Fără cod', 'mai'),
         row('3', 'Tei SRL', 'mai'),
+        row('3', 'Tei SRL', 'iunie', 'error'),
+        row('4', 'Ulmul SRL', 'mai', 'error'),
       ],
     );
     const { body } = await ask('GET', '/api/imports/firme-switcher', { token });

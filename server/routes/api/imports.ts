@@ -4,8 +4,8 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { companiesOf, importRecord, importSummary } from '../../services/books/views/record.ts';
-import { deleteImport } from '../../services/intake/importDeletion.ts';
+import { companiesOf, importRecord, isKept, importSummary } from '../../services/books/views/record.ts';
+import { deleteOnRequest } from '../../services/intake/importDeletion.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
@@ -22,7 +22,7 @@ export const importsRoutes = routesOf<ImportRoutes>({
 /** Those still under way too, the latest first. */
 async function listImports(request: RequestTo<'GET /imports'>) {
   const imports = await getDatabase().all<ImportRow>(
-    'SELECT * FROM imports WHERE user_id = ? ORDER BY data_import DESC, id DESC',
+    `SELECT * FROM imports WHERE user_id = ? AND ${isKept} ORDER BY data_import DESC, id DESC`,
     [signedInUser(request).id],
   );
   return withShownTexts(imports, 'company_name');
@@ -34,7 +34,7 @@ function listCompanies(request: Request) {
 
 async function removeImport(importId: number, request: RequestTo<'DELETE /imports/:id'>) {
   const { company_name, filename, cui } = await importRecord(importId);
-  await deleteImport(importId);
+  await deleteOnRequest(importId);
   const details = `${company_name || filename || 'Import'}${cui ? ` (CUI: ${cui})` : ''}`;
   void logAction(signedInUser(request).id, 'delete_import', 'import', importId, details, request.ip);
   return done;

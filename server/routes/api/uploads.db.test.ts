@@ -244,6 +244,73 @@ describe('a newer file of the same company and period', () => {
     await expect.poll(() => importsOf(userId)).toEqual([]);
   });
 
+  it('takes away what a failure has left unfinished, and the finished one before it', async () => {
+    await uploads.run('/api/upload', 'saftFile', march);
+    const { reached, release } = holdNextVerification();
+    const failed = uploads.run('/api/upload', 'saftFile', march);
+    await reached;
+    await db.exec('ALTER TABLE imports RENAME TO imports_away');
+    release();
+    expect((await failed).step).toBe('error');
+    await db.exec('ALTER TABLE imports_away RENAME TO imports');
+    expect(await importsOf(userId)).toHaveLength(2);
+
+    const { replaced, import: stored } = resultOf(await uploads.run('/api/upload', 'saftFile', march));
+    expect([replaced, await importsOf(userId)]).toEqual([true, [stored.id]]);
+  });
+
+  it('finishes the older one’s removal when the database is there again', async () => {
+    const older = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
+    const { run } = db;
+    const broken = vi.spyOn(db, 'run').mockImplementation((sql, parameters) => {
+      if (sql.startsWith('DELETE FROM suppliers')) throw new Error('away');
+      return run(sql, parameters);
+    });
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    try {
+      const newer = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
+      expect(await importsOf(userId)).toEqual([older, newer]);
+      const list = await fetch(`${base}/api/imports`, { headers: authorized(userId) });
+      expect(await list.json()).toMatchObject([{ id: newer }]);
+      const gone = await fetch(`${base}/api/imports/${older}/conturi`, { headers: authorized(userId) });
+      expect(gone.status).toBe(404);
+      broken.mockRestore();
+      vi.advanceTimersByTime(60_000);
+      await expect.poll(() => importsOf(userId)).toEqual([newer]);
+    } finally {
+      broken.mockRestore();
+      vi.useRealTimers();
+    }
+  });
+
+  it('cannot be deleted while it takes the older one’s place, and can afterwards', async () => {
+    await uploads.run('/api/upload', 'saftFile', march);
+    const remove = async (id: number) => {
+      const reply = await fetch(`${base}/api/imports/${id}`, {
+        method: 'DELETE',
+        headers: authorized(userId),
+      });
+      return [reply.status, await reply.json()];
+    };
+    const { run } = db;
+    let early: unknown;
+    let newer = 0;
+    const watched = vi.spyOn(db, 'run').mockImplementation(async (sql, parameters) => {
+      if (sql.startsWith('DELETE FROM suppliers')) early ??= await remove(newer);
+      return run(sql, parameters);
+    });
+    try {
+      const { body } = await uploads.send('/api/upload', 'saftFile', march);
+      newer = (body as UploadStarted).importId;
+      expect((await uploads.follow(newer)).at(-1)?.step).toBe('done');
+    } finally {
+      watched.mockRestore();
+    }
+    expect(early).toEqual([409, { error: 'Importul tocmai se încheie; încercați din nou.' }]);
+    expect(await importsOf(userId)).toEqual([newer]);
+    expect(await remove(newer)).toEqual([200, { success: true }]);
+  });
+
   it('replaces nothing when it is deleted during its checks', async () => {
     const older = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
     const { reached, release } = holdNextVerification();
@@ -315,6 +382,9 @@ describe('an audit file with its declarations', () => {
     expect(declaratii).toEqual([
       { tip: 'D394', file: 'd394.xml', error: 'Fișierul nu conține un element declaratie394 valid' },
     ]);
+    expect(await db.all('SELECT unread_declarations FROM imports WHERE user_id = ?', [userId])).toEqual([
+      { unread_declarations: 'D394 d394.xml' },
+    ]);
     expect(await db.all('SELECT id FROM d394_imports WHERE user_id = ?', [userId])).toEqual([
       { id: good?.d394_import_id },
     ]);
@@ -344,13 +414,14 @@ describe('an audit file with its declarations', () => {
   const noPeriod = march.content.replace(/<(Selection|Period)[^>]*>.*?<.*?>/g, '');
   it.each([
     ['no file', [], 'Niciun fișier încărcat'],
-    ['no audit file', ['<a/>', d300()], 'Este obligatoriu cel puțin un fișier SAF-T (D406).'],
-    ['two audit files', [march.content, march.content], 'Se acceptă un singur fișier SAF-T per import.'],
-    ['files of no type', ['<a/>', march.content, ''], 'Fișiere neidentificate: 1.xml, 3.xml'],
+    ['no audit file', ['<a/>', d300()], 'Este obligatoriu cel puțin un fișier SAF-T (D406).', []],
+    ['two audit files', [march.content, march.content], 'Se acceptă un singur fișier SAF-T per import.', []],
+    ['files of no type', ['<a/>', march.content, ''], 'Fișiere neidentificate: 1.xml, 3.xml', [0, 2]],
     [
       'two of a type',
       [march.content, d394(), d394()],
       'Sunt încărcate două fișiere D394; trimiteți doar unul.',
+      [2],
     ],
     [
       'a file of another country',
@@ -360,35 +431,44 @@ describe('an audit file with its declarations', () => {
           .replaceAll('RegistrationNumber', 'X'),
       ],
       'Fișierul SAF-T este întocmit pentru altă țară (NO), nu este o declarație D406',
+      [0],
     ],
     [
       'no company',
       [march.content.replaceAll('RegistrationNumber', 'X')],
       'Nu s-a putut extrage CIF din fișierul SAF-T',
+      [0],
     ],
-    ['no period', [noPeriod], 'Nu s-a putut extrage anul din fișierul SAF-T'],
+    ['no period', [noPeriod], 'Nu s-a putut extrage anul din fișierul SAF-T', [0]],
     [
       'another company',
       [march.content, d300({ cui: 'RO99' })],
       'CIF diferit: SAF-T are 12345674, D300 (2.xml) are 99.',
+      [1],
     ],
     [
       'a declaration of nobody',
       [march.content, d390({ cui: '' })],
       'CIF diferit: SAF-T are 12345674, D390 (2.xml) are lipsă.',
+      [1],
     ],
-    ['another month', [march.content, d300({ luna: 4 })], 'Perioadă diferită: SAF-T 3/2025, D300 4/2025.'],
-    ['another year', [march.content, d390({ an: 2024 })], 'An diferit: SAF-T 2025, D390 2024.'],
-    ['a PDF that is none', [march.content, Buffer.from('x')], 'Fișierul nu este un PDF valid'],
-    ['a spreadsheet', [march.content, 'csv'], 'Format neacceptat: 2.csv'],
-  ])('is refused with %s', async (_case, contents, error) => {
+    [
+      'another month',
+      [march.content, d300({ luna: 4 })],
+      'Perioadă diferită: SAF-T 3/2025, D300 4/2025.',
+      [1],
+    ],
+    ['another year', [march.content, d390({ an: 2024 })], 'An diferit: SAF-T 2025, D390 2024.', [1]],
+    ['a PDF that is none', [march.content, Buffer.from('x')], 'Fișierul nu este un PDF valid', [1]],
+    ['a spreadsheet', [march.content, 'csv'], 'Format neacceptat: 2.csv', [1]],
+  ])('is refused with %s', async (_case, contents, error, refused?: number[]) => {
     const files = contents.map((content, i) => {
       const extension = content === 'csv' ? 'csv' : typeof content === 'string' ? 'xml' : 'pdf';
       return { name: `${i + 1}.${extension}`, content };
     });
     expect(await uploads.send('/api/upload-multi', 'files', ...files)).toEqual({
       status: 400,
-      body: { error },
+      body: { error, ...(refused && { refused }) },
     });
     expect(await importsOf(userId)).toEqual([]);
     expect(storedUploads()).toEqual([]);

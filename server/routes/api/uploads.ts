@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { Request } from 'express';
-import type { ProgressEvent, UploadRoutes, UploadStarted } from '../../../contract/uploads.ts';
+import type { ProgressEvent, RefusedFiles, UploadRoutes, UploadStarted } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
@@ -77,11 +77,10 @@ function uploadFiles(request: RequestTo<'POST /upload-multi'>) {
   return withUploads(request, async (files) => {
     if (files.length === 0) throw new Refusal(400, 'Niciun fișier încărcat');
     const classified: ClassifiedUpload[] = [];
-    for (const file of files) classified.push(await classifyUpload(file));
+    for (const [i, file] of files.entries()) classified.push(await classifyUpload(file, { refused: [i] }));
     const { audit, companions } = checkSelection(classified);
-    const job = await createImport(signedInUser(request).id, audit.originalName, audit.path);
+    const job = await createImport(signedInUser(request).id, audit.originalName, audit.path, companions);
     note(request, 'upload_saft_multi', 'import', job.importId, audit.originalName);
-    job.companions = companions;
     job.onStored = (id, fileName) => note(request, 'upload_d394_multi', 'd394_import', id, fileName);
     return start('multi', job);
   });
@@ -140,11 +139,14 @@ async function follow(
   });
 }
 
-async function classifyUpload({ path, originalname }: Express.Multer.File): Promise<ClassifiedUpload> {
+async function classifyUpload(
+  { path, originalname }: Express.Multer.File,
+  position?: RefusedFiles,
+): Promise<ClassifiedUpload> {
   try {
     return Object.assign(await classifyDeclaration(path, originalname), { path });
   } catch (error) {
-    throw new Refusal(400, toldMessage(error) || 'Eroare la analiza fișierului');
+    throw new Refusal(400, toldMessage(error) || 'Eroare la analiza fișierului', position);
   }
 }
 

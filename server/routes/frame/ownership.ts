@@ -1,6 +1,7 @@
 import type { Request } from 'express';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { isKept } from '../../services/books/views/record.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from './fields.ts';
 
@@ -26,7 +27,7 @@ export function verifyImportOwnership(
   importId: number | string,
   userId: number,
 ): Promise<boolean> {
-  return isOwner(db, 'imports', importId, userId);
+  return isOwner(db, 'imports', importId, userId, ` AND ${isKept}`);
 }
 
 export function verifyD394ImportOwnership(
@@ -42,10 +43,14 @@ async function isOwner(
   table: 'imports' | 'd394_imports',
   id: number | string,
   userId: number,
+  condition = '',
 ): Promise<boolean> {
   // MySQL would read "12abc" as 12.
   if (!/^\d+$/.test(String(id))) return false;
   return (
-    (await db.get(`SELECT id FROM ${table} WHERE id = ? AND user_id = ?`, [Number(id), userId])) !== null
+    (await db.get(`SELECT id FROM ${table} WHERE id = ? AND user_id = ?${condition}`, [
+      Number(id),
+      userId,
+    ])) !== null
   );
 }

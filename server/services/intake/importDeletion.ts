@@ -1,4 +1,7 @@
-import { getDatabase } from '../../config/database.ts';
+import { tryLater } from '../../base/work/laterTries.ts';
+import { getDatabase, type Statements } from '../../config/database.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { verificationEnded } from '../corelatii/index.ts';
 
@@ -26,21 +29,57 @@ export const importTables = [
 
 /**
  * The one way to delete an import. A file leaves millions of rows: they go in slices between which
- * other requests are served, and the import's own row goes last. Meanwhile, and after a stop in between,
- * it reads like one that was never imported whole, so that nobody checks the rest of it.
+ * other requests are served, and the import's own row goes last. From its mark on nobody sees the import any
+ * more; what a failure cuts off is tried again, and what a stop cuts off is finished by the next start.
  */
 export async function deleteImport(importId: number): Promise<void> {
   const db = getDatabase();
   deleted.add(importId);
+  let isMarked = false;
   try {
     await verificationEnded(importId);
-    await db.run("UPDATE imports SET status = 'error', total_accounts = 0 WHERE id = ?", [importId]);
-    for (const table of importTables) await deleteInSlices(table, 'import_id', importId);
+    await markDeleted(db, importId);
+    isMarked = true;
+    await removeRows(importId);
     await db.run('DELETE FROM imports WHERE id = ?', [importId]);
   } catch (error) {
-    deleted.delete(importId);
+    if (isMarked) tryLater(`import ${importId}`, () => deleteImport(importId));
+    else deleted.delete(importId);
     throw error;
   }
+}
+
+/** For deletions that must come whatever happens, and whose failure is nobody's business. */
+export async function deleteSurely(importId: number): Promise<void> {
+  try {
+    await deleteImport(importId);
+  } catch (error) {
+    console.error('[Import]', messageOf(error));
+    tryLater(`import ${importId}`, () => deleteImport(importId));
+  }
+}
+
+/** A user's wish to delete an import, which must not cost the older one that it is about to replace. */
+export function deleteOnRequest(importId: number): Promise<void> {
+  if (replacing.has(importId)) {
+    throw new Refusal(409, 'Importul tocmai se încheie; încercați din nou.');
+  }
+  return deleteImport(importId);
+}
+
+/** The imports that are taking away older ones: deleted now, they would leave the user with neither. */
+export const replacing = new Set<number>();
+
+/** From here on the import is one that was never whole, so that nobody checks the rest of it. */
+export async function markDeleted(statements: Statements, importId: number): Promise<void> {
+  await statements.run(
+    "UPDATE imports SET status = 'error', total_accounts = 0, unfinished = 'deletion' WHERE id = ?",
+    [importId],
+  );
+}
+
+export async function removeRows(importId: number): Promise<void> {
+  for (const table of importTables) await deleteInSlices(table, 'import_id', importId);
 }
 
 /** True from the moment the deletion was asked for, also while it waits for the import's checks to end. */

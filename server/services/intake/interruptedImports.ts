@@ -1,38 +1,61 @@
 import { readdir, rm } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { runInBackground } from '../../base/work/background.ts';
+import { tryLater } from '../../base/work/laterTries.ts';
+import { deleteSurely, removeRows } from './importDeletion.ts';
 import { replaceOlderImport } from './uploadPipeline.ts';
 
 /**
- * Runs at every start: what a stop or crash cut off is marked "error" and its uploaded file goes.
- * An import still "imported" with its upload at hand was cut off during its checks; one that was
- * "verified" may still have an older import to replace, which can take longer than a start should.
+ * Runs at every start. What a stop or crash cut off is marked "error", its uploaded file goes, and so do the
+ * rows that it had. Deletions and replacements of older imports come to their end. All that takes long is done
+ * while the server is at work already.
  */
 export async function recoverInterruptedImports(): Promise<void> {
   const db = getDatabase();
-  const unfinished = await db.all<{ id: number; status: string; file_path: string | null }>(
-    `SELECT id, status, file_path FROM imports
-     WHERE status IN ('processing', 'imported') OR file_path IS NOT NULL`,
+  const unfinished = await db.all<Pick<ImportRow, 'id' | 'status' | 'file_path' | 'unfinished'>>(
+    `SELECT id, status, file_path, unfinished FROM imports
+     WHERE status IN ('processing', 'imported') OR file_path IS NOT NULL OR unfinished IS NOT NULL`,
   );
-  for (const { id, status, file_path } of unfinished) {
+  const later: (() => Promise<unknown>)[] = [];
+  for (const { id, status, file_path, unfinished: work } of unfinished) {
     const uploaded = file_path !== null && isInUploads(file_path);
-    const cutOff = status === 'processing' || (status === 'imported' && uploaded);
-    if (cutOff) await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [id]);
+    if (work === 'deletion') later.push(() => deleteSurely(id));
+    else if (status === 'verified') {
+      if (work === 'run') later.push(() => replaceOlderImport(id));
+    } else if (status === 'processing' || work === 'run' || (status === 'imported' && uploaded)) {
+      await db.run(`UPDATE imports SET ${emptied}, unfinished = 'run' WHERE id = ?`, [id]);
+      later.push(() => clearSurely(id));
+    }
     if (!uploaded) continue;
     await remove(file_path);
-    const forgetFile = () => db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);
-    if (status === 'verified') {
-      runInBackground('Import', async () => {
-        await replaceOlderImport(id);
-        await forgetFile();
-      });
-    } else await forgetFile();
+    await db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);
   }
   await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
   await removeLeftUploads();
+  runInBackground('Import', async () => {
+    for (const work of later) await work();
+  });
+}
+
+/** Company and period stay, so that its owner knows which file to send again. */
+const emptied = `status = 'error', total_accounts = 0, total_journal_entries = 0, total_invoices = 0,
+  total_payments = 0, errors_count = 0, warnings_count = 0, ok_count = 0, risk_score = NULL, risk_level = NULL,
+  results_from = NULL, results_to = NULL`;
+
+async function clearSurely(importId: number): Promise<void> {
+  try {
+    await removeRows(importId);
+    await getDatabase().run("UPDATE imports SET unfinished = NULL WHERE id = ? AND unfinished = 'run'", [
+      importId,
+    ]);
+  } catch (error) {
+    console.error('[Import]', messageOf(error));
+    tryLater(`import ${importId}`, () => clearSurely(importId));
+  }
 }
 
 /** Uploads are stored under a UUID; at the start no request is using one. */

@@ -6,10 +6,11 @@ import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
+import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { runAllVerifications } from '../corelatii/index.ts';
 import type { Results } from '../corelatii/results.ts';
-import { deleteImport, isDeleted } from './importDeletion.ts';
+import { deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
@@ -37,13 +38,23 @@ export interface JobProgress {
   onWait?: (position: number) => void;
 }
 
-export async function createImport(userId: number, filename: string, filePath: string): Promise<ImportJob> {
+export async function createImport(
+  userId: number,
+  filename: string,
+  filePath: string,
+  companions: Companion[] = [],
+): Promise<ImportJob> {
   const time = isoTime();
   const { lastInsertRowid: importId } = await getDatabase().run(
-    `INSERT INTO imports (filename, file_path, data_import, status, user_id) VALUES (?, ?, ?, 'processing', ?)`,
-    [filename, filePath, time, userId],
+    `INSERT INTO imports (filename, file_path, data_import, status, user_id, unfinished, unread_declarations)
+     VALUES (?, ?, ?, 'processing', ?, 'run', ?)`,
+    [filename, filePath, time, userId, namesOf(companions)],
   );
-  return { importId, filePath, userId, time, companions: [] };
+  return { importId, filePath, userId, time, companions };
+}
+
+function namesOf(companions: Companion[]): string | null {
+  return companions.map(({ tip, originalName }) => `${tip} ${originalName}`).join(', ') || null;
 }
 
 /**
@@ -80,60 +91,92 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   const row = await findImport(importId);
   if (!row) throw deleted();
 
-  const declaratii: CompanionResult[] = [];
-  for (const companion of job.companions) {
-    onProgress(`decl_${companion.tip.toLowerCase()}`, `Procesare ${companion.tip}...`);
-    declaratii.push(await processCompanion(companion, job));
-  }
+  const declaratii = await readCompanions(job, onProgress);
   // Last, since a run that fails after this would leave the user with neither.
   const replaced = await replaceOlderImport(importId);
   if (isDeleted(importId)) throw deleted();
   return { import: row, stats, replaced, verificari: countResults(results), declaratii };
 }
 
-/** Answers whether the failed import was still there. */
-async function discard(importId: number): Promise<boolean> {
+/** What is not read yet stands with the import: after a stop of the server nobody else could name it. */
+async function readCompanions(job: ImportJob, onProgress: OnProgress): Promise<CompanionResult[]> {
+  const results: CompanionResult[] = [];
+  const unread = new Set(job.companions);
+  for (const companion of job.companions) {
+    onProgress(`decl_${companion.tip.toLowerCase()}`, `Procesare ${companion.tip}...`);
+    const result = await processCompanion(companion, job);
+    results.push(result);
+    if (result.error !== undefined) continue;
+    unread.delete(companion);
+    await noteUnread(job.importId, [...unread]);
+  }
+  return results;
+}
+
+async function noteUnread(importId: number, companions: Companion[]): Promise<void> {
   try {
-    const kept = await findImport(importId);
-    await deleteImport(importId);
-    return kept !== null;
+    const names = namesOf(companions);
+    await getDatabase().run('UPDATE imports SET unread_declarations = ? WHERE id = ?', [names, importId]);
   } catch (error) {
     console.error('[Import]', messageOf(error));
-    // The database is away for a while; until the import goes, it looks like one that is being read.
-    setTimeout(() => void discard(importId), 60_000).unref();
-    return true;
   }
+}
+
+/** Answers whether the failed import was still there. */
+async function discard(importId: number): Promise<boolean> {
+  // While the database is away, nobody can tell.
+  const kept = await Promise.resolve(findImport(importId)).catch(() => undefined);
+  await deleteSurely(importId);
+  return kept !== null;
 }
 
 /** The user has deleted the import meanwhile, which shows as one database failure or another. */
 const deleted = () => new Error('Importul a fost șters în timpul procesării');
 
-/** The new import stands by now, so a replacement that fails is logged and no reason to lose it. */
+/**
+ * The end of a run: the import takes the place of the latest finished one of its company and period, and of
+ * every unfinished one that nobody works on. The new import stands by now, so a failure is no reason to lose
+ * it: what it cuts off is done later.
+ */
 export async function replaceOlderImport(importId: number): Promise<boolean> {
-  let replaced = false;
   try {
-    for (;;) {
-      const older = await findOlderImport(importId);
-      // Whoever deletes the new import meanwhile wants to keep the older one.
-      if (older === null || isDeleted(importId)) return replaced;
-      if (importRuns.isRunning(older.id)) {
-        await importPlaces.away(() => importRuns.ended(older.id));
-        continue;
-      }
-      await deleteImport(older.id);
-      replaced = true;
-      // One that a stop had cut off has replaced nothing yet: what it was to replace goes as well.
-      if (older.status !== 'error') return true;
-    }
+    const older = await olderImports(importId);
+    // Whoever deletes the new import meanwhile wants to keep the older one.
+    if (isDeleted(importId)) return false;
+    replacing.add(importId);
+    // All of it or nothing: done twice, it would take one more away.
+    await getDatabase().runTransaction(async (transaction) => {
+      for (const id of older) await markDeleted(transaction, id);
+      await transaction.run("UPDATE imports SET unfinished = NULL WHERE id = ? AND unfinished = 'run'", [
+        importId,
+      ]);
+    });
+    for (const id of older) await deleteSurely(id);
+    return older.length > 0;
   } catch (error) {
     console.error('[Import]', messageOf(error));
-    return replaced;
+    tryLater(`import ${importId}`, () => replaceOlderImport(importId));
+    return false;
+  } finally {
+    replacing.delete(importId);
   }
 }
 
-async function findOlderImport(importId: number): Promise<{ id: number; status: string } | null> {
-  const [latest] = await successions('newer.id = ?', importId);
-  return latest ? { id: latest.older_id, status: latest.older_status } : null;
+/** Those that are to go; a run of one of them ends first. */
+async function olderImports(importId: number): Promise<number[]> {
+  const ofPeriod = (await successions('newer.id = ?', importId)).filter(
+    // One that is being read finds out by itself that it has been overtaken.
+    ({ older_id, older_status, older_unfinished }) =>
+      older_unfinished !== 'deletion' && !(older_status === 'processing' && importRuns.isRunning(older_id)),
+  );
+  const isFinished = (older: Succession) => older.older_status === 'verified' && !older.older_unfinished;
+  const latest = ofPeriod.find(isFinished);
+  const running = ofPeriod.find(({ older_id }) => importRuns.isRunning(older_id));
+  if (running) {
+    await importPlaces.away(() => importRuns.ended(running.older_id));
+    return olderImports(importId);
+  }
+  return ofPeriod.filter((older) => older === latest || !isFinished(older)).map(({ older_id }) => older_id);
 }
 
 /** One that overtook this import found nothing to replace as long as this one's company was not known. */
@@ -144,6 +187,7 @@ async function hasNewerImport(importId: number): Promise<boolean> {
 interface Succession {
   older_id: number;
   older_status: string;
+  older_unfinished: string | null;
   older_cui: string;
   newer_cui: string;
   older_comment: string | null;
@@ -158,7 +202,8 @@ interface Succession {
  */
 async function successions(condition: string, importId: number): Promise<Succession[]> {
   const ofPeriod = await getDatabase().all<Succession>(
-    `SELECT older.id AS older_id, older.status AS older_status, older.cui AS older_cui, newer.cui AS newer_cui,
+    `SELECT older.id AS older_id, older.status AS older_status, older.unfinished AS older_unfinished,
+       older.cui AS older_cui, newer.cui AS newer_cui,
        older.header_comment AS older_comment, newer.header_comment AS newer_comment,
        older.segment_index AS older_segment, newer.segment_index AS newer_segment
      FROM imports newer JOIN imports older ON older.user_id = newer.user_id
@@ -167,7 +212,7 @@ async function successions(condition: string, importId: number): Promise<Success
      WHERE ${condition} AND newer.status = 'verified' AND newer.cui <> ''
        AND newer.period_end <> 0 AND newer.period_end_year <> 0
        AND (newer.total_journal_entries > 0 OR older.total_journal_entries = 0)
-       AND older.id < newer.id AND older.status <> 'processing'
+       AND older.id < newer.id AND (older.status <> 'processing' OR older.unfinished IS NOT NULL)
      ORDER BY older.data_import DESC, older.id DESC`,
     [importId],
   );

@@ -184,8 +184,7 @@ async function processSaftGroupLocal(
   saft: WatchedFile,
   companions: Companion[],
 ): Promise<WatchedGroup> {
-  const job = await createImport(userId, saft.originalName, saft.path);
-  job.companions = companions;
+  const job = await createImport(userId, saft.originalName, saft.path, companions);
   const outcome = await runImport(job, { onProgress: () => undefined, imported: '', verifying: '' });
   const { cui, company_name, perioada } = outcome.import;
   return {

@@ -7,12 +7,16 @@ import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals } from '../journalTotals.ts';
 import { byName } from './order.ts';
 
-/** Each company of the user with its latest upload, whatever period that was for. */
+/** An import that is being deleted, which may take minutes, has gone for everybody. */
+export const isKept = "COALESCE(unfinished, '') <> 'deletion'";
+
+/** Each company of the user with its latest whole upload, whatever period that was for. */
 export async function companiesOf(userId: number): Promise<SwitcherCompany[]> {
   const latest = await getDatabase().all<SwitcherCompany>(
     `SELECT cui, company_name, id AS import_id, perioada, period_start, period_end, data_import
      FROM imports WHERE id IN (
-       SELECT MAX(id) FROM imports WHERE user_id = ? AND cui IS NOT NULL AND cui <> '' GROUP BY cui)`,
+       SELECT MAX(id) FROM imports
+       WHERE user_id = ? AND cui IS NOT NULL AND cui <> '' AND status IN ('imported', 'verified') GROUP BY cui)`,
     [userId],
   );
   return withShownTexts(latest, 'company_name').sort(byName((company) => company.company_name));
@@ -26,7 +30,9 @@ export async function importRecord(importId: number): Promise<ImportRow> {
 
 /** Null when it has been deleted. */
 export async function findImport(importId: number): Promise<ImportRow | null> {
-  const rows = await getDatabase().all<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  const rows = await getDatabase().all<ImportRow>(`SELECT * FROM imports WHERE id = ? AND ${isKept}`, [
+    importId,
+  ]);
   return withShownTexts(rows, 'company_name')[0] ?? null;
 }
 

@@ -1,5 +1,4 @@
 import { cleanCompanyCui } from '../../../../contract/companyCodes.ts';
-import { Refusal } from '../../../utils/refusal.ts';
 import { text, whole, wholeNumber } from './columns.ts';
 import type { Column, Mapping } from './records.ts';
 
@@ -29,14 +28,10 @@ export const header: Mapping = {
   },
 };
 
-/** Empty for a file that names none, which passes. */
-export function refuseOtherCountry(country: string): void {
-  if (country !== '' && !country.startsWith('RO')) {
-    throw new Refusal(
-      400,
-      `Fișierul SAF-T este întocmit pentru altă țară (${country}), nu este o declarație D406`,
-    );
-  }
+/** What to say of a file that names another country than Romania; one that names none passes. */
+export function otherCountry(country: string): string | null {
+  if (country === '' || country.startsWith('RO')) return null;
+  return `Fișierul SAF-T este întocmit pentru altă țară (${country}), nu este o declarație D406`;
 }
 
 interface Month {

@@ -4,12 +4,11 @@ import { getDatabase, type Value } from '../../../config/database.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../../firms/firms.ts';
-import { deleteInSlices } from '../../../base/work/slicedDeletion.ts';
-import { importTables } from '../importDeletion.ts';
+import { removeRows } from '../importDeletion.ts';
 import { storeJournalTotals } from '../../books/journalTotals.ts';
 import { xmlBytes } from '../../../base/files/pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
-import { header, refuseOtherCountry } from './header.ts';
+import { header, otherCountry } from './header.ts';
 import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
 import { absentRow, columnsOf, RecordReader, type Mapping, type Row } from './records.ts';
 import { storingRows, type RowStore } from './rowStore.ts';
@@ -56,7 +55,7 @@ export async function importSaftData(
 /** What was stored before the import failed; its own row is the caller's. */
 async function removeStored(importId: number): Promise<void> {
   try {
-    for (const table of importTables) await deleteInSlices(table, 'import_id', importId);
+    await removeRows(importId);
   } catch (error) {
     console.error('[Import Error]', messageOf(error));
   }
@@ -88,7 +87,8 @@ async function storeSections(rows: RowStore, filePath: string, onProgress: OnPro
     leave: (section, empty) => steps.left(section, empty ? null : contentsOf(section, counts)),
     record(mapping, row, lines) {
       if (mapping === header) {
-        refuseOtherCountry(countryOf(String(valuesOf(header, row).country), elements.rootTag));
+        const foreign = otherCountry(countryOf(String(valuesOf(header, row).country), elements.rootTag));
+        if (foreign) throw new Error(foreign);
         company = row;
         return;
       }
