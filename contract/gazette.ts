@@ -15,3 +15,21 @@ export interface MoPublication {
   ref_publicare: string | null;
   excerpt: string | null;
 }
+
+/** One about a firm that the user watches. */
+export interface WatchedMoPublication extends MoPublication {
+  id: number;
+  cui: string;
+  /** The name under which the user watches the firm. */
+  company_name: string | null;
+  seen: 0 | 1;
+  created_at: string;
+}
+
+/** Below /api. */
+export interface GazetteRoutes {
+  'GET /mo/publicatii': { items: WatchedMoPublication[] };
+  'POST /mo/publicatii/:id/seen': { ok: true };
+  /** Goes on after the answer. */
+  'POST /mo/run': { ok: true; started: true };
+}

@@ -23,3 +23,11 @@ export interface CompanySearchPage {
   page: number;
   limit: number;
 }
+
+/** What the user has looked up, below /api. */
+export interface CompanySearchRoutes {
+  'GET /cif-history': CompanySearchPage;
+  'POST /cif-history': { ok: true };
+  'DELETE /cif-history/:id': { ok: true };
+  'DELETE /cif-history': { ok: true };
+}

@@ -20,7 +20,7 @@ const standIns = [
     start: (port: number) => startEuRegistries(undefined, port),
   },
   {
-    port: 4104,
+    port: 4106,
     settings: ['JUST_BASE_URL', 'ICCJ_BASE_URL'],
     start: (port: number) => startCourts(undefined, port),
   },

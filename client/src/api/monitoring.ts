@@ -1,3 +1,4 @@
+import type { GazetteRoutes } from '../../../contract/gazette.ts';
 import type { MonitoredPartner } from '../../../contract/partners.ts';
 import { get, post, put, remove, seconds, type Done, type Id } from './requests.ts';
 
@@ -8,7 +9,7 @@ export const monitoring = {
   checkMonitorizare: () => post<unknown>('/monitorizare/check'),
   updateMonitorizare: (id: Id, nota: string) => put<unknown>(`/monitorizare/${id}`, { nota }),
   deleteMonitorizare: (id: Id) => remove<Done>(`/monitorizare/${id}`),
-  getMoPublicatii: () => get<unknown>('/mo/publicatii'),
+  getMoPublicatii: () => get<GazetteRoutes['GET /mo/publicatii']>('/mo/publicatii'),
   runMoCheck: (date: string, limit = 0) => post<unknown>('/mo/run', { date, limit }),
   markMoSeen: (id: Id) => post<unknown>(`/mo/publicatii/${id}/seen`),
   verificareBulk: (entries: { cui: string; data: string }[], fields: string[]) =>

@@ -1,6 +1,8 @@
 import { Router } from 'express';
+import { companySearchRoutes } from './companySearches.ts';
 import { documentsRoutes } from './documents.ts';
 import { efacturaBetaGate, efacturaRoutes } from './efactura.ts';
+import { gazetteRoutes } from './gazette.ts';
 import { importsRoutes } from './imports.ts';
 import { ledgersRoutes } from './ledgers.ts';
 import { partnersRoutes } from './partners.ts';
@@ -24,3 +26,5 @@ apiRouter.use(documentsRoutes);
 apiRouter.use(partnersRoutes);
 apiRouter.use(settingsRoutes);
 apiRouter.use(savedReportsRoutes);
+apiRouter.use(companySearchRoutes);
+apiRouter.use(gazetteRoutes);
