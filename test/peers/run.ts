@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { config as addEnvironmentFile } from 'dotenv';
 import { startAnaf } from './anaf.ts';
 import { startCourts } from './courts.ts';
+import { startEmag } from './emag.ts';
 import { startEuRegistries } from './euRegistries.ts';
 import { startOpenData } from './openData.ts';
 import { startGazette } from './gazette.ts';
@@ -26,6 +27,11 @@ const standIns = [
   },
   { port: 4105, settings: ['MO_BASE_URL'], start: (port: number) => startGazette(undefined, port) },
   { port: 4104, settings: ['OPENDATA_BASE_URL'], start: (port: number) => startOpenData(undefined, port) },
+  {
+    port: 4107,
+    settings: ['EMAG_BASE_URL_RO', 'EMAG_BASE_URL_BG', 'EMAG_BASE_URL_HU', 'EMAG_BASE_URL_PL'],
+    start: (port: number) => startEmag(undefined, port),
+  },
 ];
 
 const [command, ...parameters] = process.argv.slice(2);
