@@ -74,7 +74,7 @@ let missed: boolean;
 try {
   const size = Number(values.size);
   const file = generate(size);
-  const files = { file, large: size === 400 ? file : generate(400), faulty: generate(size, '999999') };
+  const files = { file, large: size === 400 ? file : generate(400), faulty: generate(size, '000000') };
   const sqlite = await measure(files, (name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
   const port = await privateMariadb();
   const mariadb = await measure(files, (name) => ({

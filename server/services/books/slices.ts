@@ -10,6 +10,8 @@ export interface SliceQuery {
   /** The sums of a slice are partial: the caller adds them up. */
   groupBy?: string;
   having?: string;
+  /** How many rows of the table are looked at in one go. */
+  length?: number;
   parameters?: Value[];
   /** Those of the select list, which stands before all others. */
   selectParameters?: Value[];
@@ -20,7 +22,8 @@ export interface SliceQuery {
  * so progress and other users' requests go on; no statement runs long.
  */
 export async function* slices<T>(importId: number, query: SliceQuery): AsyncGenerator<T[]> {
-  const { select, from, join = '', where, groupBy, having, parameters = [], selectParameters = [] } = query;
+  const { select, from, join = '', where, groupBy, having, length = sliceLength } = query;
+  const { parameters = [], selectParameters = [] } = query;
   const db = getDatabase();
   const ends = await db.get<{ first: number | null; last: number | null }>(
     `SELECT (SELECT MIN(id) FROM ${from} WHERE import_id = ?) AS first,
@@ -32,8 +35,8 @@ export async function* slices<T>(importId: number, query: SliceQuery): AsyncGene
   const statement = `SELECT ${select} FROM ${from} AS line ${join}
     WHERE line.id BETWEEN ? AND ? AND line.import_id + 0 = ? ${where ? `AND (${where})` : ''}
     ${groupBy ? `GROUP BY ${groupBy} ${having ? `HAVING ${having}` : ''}` : 'ORDER BY line.id'}`;
-  for (let first = ends.first; first <= ends.last; first += sliceLength) {
-    const range = [first, first + sliceLength - 1, importId];
+  for (let first = ends.first; first <= ends.last; first += length) {
+    const range = [first, first + length - 1, importId];
     const rows = await db.all<T>(statement, [...selectParameters, ...range, ...parameters]);
     if (rows.length > 0) yield rows;
     await turnOfEventLoop();

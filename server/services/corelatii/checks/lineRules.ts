@@ -106,7 +106,7 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
       await turnOfEventLoop();
       for (const [i, { explained, isNew, finding, add }] of objections.entries()) {
         const taken = lines.filter((line) => fulfils(line, i));
-        // A rule can object to all lines of a file, and writing of them takes longer than reading them.
+        // Writing of them takes longer than reading them.
         for (const part of slicesOf(taken, 1000)) {
           const isExplained = await explained?.(part);
           const broken = isExplained ? part.filter((line) => !isExplained(line)) : part;
@@ -148,6 +148,8 @@ function queryOf<Line>(source: Source<Line>, objections: Objection<Line>[], join
     from: source.from,
     join: [source.join, joined?.join].join(' '),
     where: objections.map(({ where }) => `(${where})`).join(' OR '),
+    // A rule can object to all lines of a file, and then each comes with all its columns.
+    length: 5000,
     parameters,
   };
 }
