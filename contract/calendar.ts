@@ -16,8 +16,16 @@ export function nextWorkingDay(date: string): string {
 }
 
 function isWorkingDay(date: string): boolean {
-  const weekday = new Date(date).getUTCDay();
-  return weekday !== 0 && weekday !== 6 && !isHoliday(date);
+  return !isWeekend(date) && !isHoliday(date);
+}
+
+export function isWeekend(date: string): boolean {
+  return [0, 6].includes(new Date(date).getUTCDay());
+}
+
+/** Whether it is a day of the calendar: files hold "2025-02-31" too. */
+export function isDate(text: string): boolean {
+  return /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text)) && addDays(text, 0) === text;
 }
 
 function isHoliday(date: string): boolean {
@@ -52,7 +60,7 @@ function orthodoxEaster(year: number): string {
   return addDays(`${year}-03-22`, moon + sunday + 13);
 }
 
-function addDays(date: string, days: number): string {
+export function addDays(date: string, days: number): string {
   return new Date(Date.parse(date) + days * day).toISOString().slice(0, 10);
 }
 

@@ -13,6 +13,19 @@ export function cuiCanonic(code: string | null | undefined): string {
   return withoutPadding((code ?? '').replace(/^\s*RO/i, '').trim());
 }
 
+/**
+ * For comparing partners of any country: the letters of a foreign code stay, blanks, padding zeros, "RO" and
+ * the kind of partner before a country ("01IE...") go.
+ */
+export function canon(code: string): string {
+  return code
+    .toUpperCase()
+    .replace(/\s/g, '')
+    .replace(/^\d{1,2}(?=[A-Z]{2}\d)/, '')
+    .replace(/^RO(?=\d)/, '')
+    .replace(/^0+(?=\d)/, '');
+}
+
 /** Some accounting programs pad codes with "00"; a single leading zero belongs to the code. */
 function withoutPadding(code: string): string {
   return /^00\d/.test(code) ? code.replace(/^0+/, '') : code;

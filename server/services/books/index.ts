@@ -1,3 +1,4 @@
+import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { ensureJournalTotals, storedTurnovers, type TurnoverTable } from './journalTotals.ts';
@@ -8,6 +9,7 @@ import { transactionDates, transactionKey } from './transactionDates.ts';
 
 export { prefixCondition, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
+export type { CashBook } from './cashBook.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 export type { PartnerBalances, PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
@@ -34,6 +36,7 @@ export function openBooks(importId: number) {
     sales: invoices(importId, 'sales'),
     /** The payment lines added up; the same partner and account may stand there more than once. */
     paymentSums: once(() => paymentSums(importId)),
+    cash: once(() => cashBook(importId)),
     /** The earliest date under a transaction id, for lines that are dated by their id alone. */
     earliestDates: once(() => transactionDates(importId, ({ transaction_id }) => transaction_id)),
     /** The date of every transaction under its `transactionKey`: ids recur across journals. */

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { auditFile, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { importPlaces } from '../../base/work/background.ts';
@@ -44,7 +44,11 @@ function runWith(family: Family, importId: number): Promise<Results> {
 
 describe('a run', () => {
   test('finds nothing in sound books, and marks them verified', async () => {
-    const importId = await imported();
+    const file = auditFile();
+    file.account('1012').opening_credit_balance = 17_190;
+    file.account('1061').opening_credit_balance = 4000;
+    file.post([debit('641', 300), credit('421', 300)], { transaction_date: '2025-03-31' });
+    const importId = await imported(file);
     const results = [...(await runAllVerifications(importId))];
     expect(results.filter(({ status }) => status === 'eroare' || status === 'avertisment')).toEqual([]);
     expect(await stored(importId)).toEqual(results.map(({ regula }) => regula));

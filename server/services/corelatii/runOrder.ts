@@ -19,6 +19,17 @@ import {
 import { verifyLegislative } from './checks/legal.ts';
 import { verifySupplierBalances, verifyCustomerBalances } from './checks/partnerBalances.ts';
 import { verifyPayments, verifyPaymentsVsJournal } from './checks/payments.ts';
+import { verifyAlerteContabile, verifyCorelatiiStocuri } from './checks/risk/accountingAlerts.ts';
+import { verifyAlerteAntifrauda } from './checks/risk/antiFraud.ts';
+import { verifyAnalizaSolduriCasaZilnice, verifyPlatiCashPesteLimit } from './checks/risk/cash.ts';
+import { verifyCompletitudineContabilitate } from './checks/risk/completeness.ts';
+import { verifyCheltuieliDeductibilitateLimitata } from './checks/risk/deductibility.ts';
+import { verifyViesClientiScutiti } from './checks/risk/exemptSupplies.ts';
+import { verifyConcentrareParteneri, verifyParteneriSolduriNegative } from './checks/risk/partners.ts';
+import { verifyCheltuieliInteresPersonal } from './checks/risk/personalExpenses.ts';
+import { verifySumeRotunde } from './checks/risk/roundAmounts.ts';
+import { verifyTranzactiiWeekend } from './checks/risk/weekends.ts';
+import { verifyParteneriSoldZero } from './checks/risk/zeroBalancePartners.ts';
 import { verifyTVA, verifyTVANeplatit } from './checks/vat.ts';
 import type { Run } from './run.ts';
 
@@ -28,6 +39,7 @@ import type { Run } from './run.ts';
  * `{ check: verifyAnafSuppliers, early: true }`, and further down `{ awaits: verifyAnafSuppliers }`.
  */
 export const runOrder: (Step | Family | Awaited)[] = [
+  { check: verifyViesClientiScutiti, isolated: '[VIES clienti]', early: true },
   { step: 'verify_balance', message: 'Verificări balanță...' },
   { check: verifyBalanceEquation },
   { check: verifyAccountNature },
@@ -52,15 +64,40 @@ export const runOrder: (Step | Family | Awaited)[] = [
   { step: 'verify_partners', message: 'Verificări furnizori / clienți...' },
   { check: verifySupplierBalances },
   { check: verifyCustomerBalances },
+  { check: verifyParteneriSoldZero, isolated: '[PSZ-001]' },
   { step: 'verify_payments', message: 'Verificări plăți...' },
   { check: verifyPayments },
   { check: verifyPaymentsVsJournal },
   { step: 'verify_legal', message: 'Verificări legislative...' },
   { check: verifyLegislative },
+  { step: 'verify_alerts', message: 'Alerte contabile și antifrauda...' },
+  { check: verifyAlerteContabile },
+  { check: verifyCompletitudineContabilitate, isolated: '[CAB]' },
+  { check: verifyAlerteAntifrauda },
+  { step: 'verify_stocks', message: 'Corelații stocuri/cheltuieli...' },
+  { check: verifyCorelatiiStocuri },
+  { step: 'verify_cash', message: 'Analiză solduri casă zilnice...' },
+  { check: verifyAnalizaSolduriCasaZilnice },
+  { step: 'verify_vies_clienti', message: 'Verificare VIES clienți (livrări scutite)...' },
+  { awaits: verifyViesClientiScutiti },
+  { step: 'verify_round', message: 'Analiză sume rotunde...' },
+  { check: verifySumeRotunde },
+  { step: 'verify_concentration', message: 'Analiză concentrare parteneri...' },
+  { check: verifyConcentrareParteneri },
+  { step: 'verify_partner_balances', message: 'Verificare solduri parteneri...' },
+  { check: verifyParteneriSolduriNegative },
+  { step: 'verify_cash_limit', message: 'Verificare plăți cash peste limită...' },
+  { check: verifyPlatiCashPesteLimit },
+  { step: 'verify_deductibility', message: 'Analiză cheltuieli deductibilitate limitată...' },
+  { check: verifyCheltuieliDeductibilitateLimitata },
+  { step: 'verify_personal', message: 'Detecție cheltuieli interes personal...' },
+  { check: verifyCheltuieliInteresPersonal },
   { step: 'verify_continuity', message: 'Verificare continuitate solduri între luni...' },
   { check: verifyContinuitateSolduri },
   { step: 'verify_anaf_tests', message: 'Teste de consistență ANAF...' },
   { check: verifyTesteANAF },
+  { step: 'verify_weekend', message: 'Detecție tranzacții weekend...' },
+  { check: verifyTranzactiiWeekend },
 ];
 
 export interface Step {

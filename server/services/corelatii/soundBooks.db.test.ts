@@ -32,12 +32,37 @@ const sound = [
   {
     company: 'trading',
     says: [
-      // True, and asked for: the state owes what was paid too much, on an account of debts.
-      ['BAL-002 Natură sold incorectă: cont 4411', nothingToCompare],
-      [],
+      [
+        // True, and asked for: the state owes what was paid too much, on an account of debts.
+        'BAL-002 Natură sold incorectă: cont 4411',
+        'CNP-001 Concentrare ridicată furnizor: Distribuție Alimentară Nord SRL',
+        nothingToCompare,
+        // The month ends on a Sunday, and not all that is posted on its last day has the name of a closing.
+        'WKD-001 3 tranzacții înregistrate în zile nelucrătoare',
+      ],
+      [
+        'CNP-001 Dependență critică de furnizor: Distribuție Alimentară Nord SRL',
+        'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+      ],
     ],
   },
-  { company: 'services', says: [[nothingToCompare], []] },
+  {
+    company: 'services',
+    says: [
+      [
+        'CNP-001 Dependență critică de furnizor: Tehnica de Calcul Napoca SRL',
+        'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+        'CNP-003 Concentrare ridicată client: Dezvoltări Urbane Nord SRL',
+        nothingToCompare,
+        'WKD-001 5 tranzacții înregistrate în zile nelucrătoare',
+      ],
+      [
+        'CNP-001 Dependență critică de furnizor: Auto Feleac SA',
+        'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+        'CNP-003 Dependență critică de client: Baustudio Linz GmbH',
+      ],
+    ],
+  },
 ] as const;
 
 describe.each(sound)(
@@ -236,9 +261,9 @@ describe('rules speak only of what a file holds', () => {
   });
 
   test('one segment of several may lack what another section is compared with', async () => {
-    const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|PAY-002|TVA-002)/;
+    const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|PAY-002|TVA-002|ALR|AFR|CAB|CIP|CNP)/;
     const whole = await rulesOf({});
-    expect(whole.filter((code) => compared.test(code))).toHaveLength(7);
+    expect(whole.filter((code) => compared.test(code))).toHaveLength(15);
     const segment = await rulesOf({ segment_index: 1, total_segments: 3 });
     expect(segment).toEqual(whole.filter((code) => !compared.test(code)));
   });

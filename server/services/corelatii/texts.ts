@@ -41,3 +41,14 @@ export function fixedNumber(amount: number | null, decimals: number): string {
   const text = (amount || 0).toFixed(decimals);
   return Number(text) === 0 ? text.replace('-', '') : text;
 }
+
+/** A round amount as Romanians write it: 50.000. */
+export function grouped(amount: number): string {
+  return amount.toLocaleString('ro-RO', { useGrouping: 'always' });
+}
+
+/** A list in details; its items are HTML. */
+export function htmlList(items: string[]): string {
+  const entries = items.map((item) => `<li>${item}</li>`).join('');
+  return `<ul style="margin:4px 0 4px 16px;padding:0;">${entries}</ul>`;
+}

@@ -3,6 +3,7 @@ import { invoiceRules } from './invoices.ts';
 import { ledgerRules } from './ledger.ts';
 import { partnerRules } from './partners.ts';
 import { registryRules } from './registry.ts';
+import { riskRules } from './risk.ts';
 import type { Rule } from './rule.ts';
 import { vatRules } from './vat.ts';
 
@@ -14,6 +15,7 @@ export const ruleBook: readonly Rule[] = [
   ...Object.values(partnerRules),
   ...Object.values(anafTestRules),
   ...Object.values(registryRules),
+  ...Object.values(riskRules),
 ];
 
 /** Two rules may share a code. Without a category, or in one that lacks the code, the first counts. */

@@ -1,0 +1,117 @@
+import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { prefixCondition, startsWithAny } from './accountCodes.ts';
+
+/** What the cash desk took in and paid out. */
+export interface CashBook {
+  /** By account, then by day. */
+  days: Map<string, Map<string, CashDay>>;
+  /** With other companies, by day, partner and the partner's account. */
+  partners: CashWithPartner[];
+}
+
+export interface CashDay {
+  debit: number;
+  credit: number;
+  /** What went to the bank, directly or by way of account 581. */
+  deposited: number;
+}
+
+export interface CashWithPartner {
+  kind: 'supplier' | 'customer';
+  day: string;
+  partner: string;
+  account: string;
+  /** Paid to a supplier, got from a customer. */
+  amount: number;
+}
+
+interface Line {
+  entry: number;
+  day: string | null;
+  account: string;
+  supplier: string | null;
+  customer: string | null;
+  debit: number;
+  credit: number;
+}
+
+const cash = ['5311'];
+const bank = ['5121', '581'];
+
+/**
+ * Cash and its counterpart belong together by the entry's own row. An entry with several partners counts
+ * whole for each: which of them got how much of the cash, it does not say.
+ */
+export async function cashBook(importId: number): Promise<CashBook> {
+  const days: CashBook['days'] = new Map();
+  const partners = new Map<string, CashWithPartner>();
+  for await (const lines of entriesWithCash(importId)) {
+    const day = (lines[0]?.day ?? '').slice(0, 10);
+    const [paid, got] = addCash(days, day, lines);
+    for (const { kind, partner, account } of companiesIn(lines)) {
+      const amount = kind === 'supplier' ? paid : got;
+      if (amount === 0) continue;
+      const key = [kind, day, partner, account].join('\0');
+      const known = partners.get(key);
+      if (known) known.amount += amount;
+      else partners.set(key, { kind, day, partner, account, amount });
+    }
+  }
+  return { days, partners: [...partners.values()] };
+}
+
+/** Answers with what the entry pays out in cash, and what it takes in. */
+function addCash(days: CashBook['days'], day: string, lines: Line[]): [paid: number, got: number] {
+  const isDeposit = lines.some(({ account, debit }) => startsWithAny(account, bank) && debit > 0);
+  let [paid, got] = [0, 0];
+  for (const { account, debit, credit } of lines) {
+    if (!startsWithAny(account, cash)) continue;
+    let ofAccount = days.get(account);
+    if (!ofAccount) days.set(account, (ofAccount = new Map()));
+    const sums = ofAccount.get(day) ?? { debit: 0, credit: 0, deposited: 0 };
+    ofAccount.set(day, sums);
+    sums.debit += debit;
+    sums.credit += credit;
+    if (isDeposit && credit > 0) sums.deposited += credit;
+    paid += Math.max(credit, 0);
+    got += Math.max(debit, 0);
+  }
+  return [paid, got];
+}
+
+/** Each once for every account of his; codes of companies begin with "00". */
+function companiesIn(lines: Line[]) {
+  const found = new Map<string, Pick<CashWithPartner, 'kind' | 'partner' | 'account'>>();
+  for (const { account, supplier, customer } of lines) {
+    const kind = account.startsWith('401') ? 'supplier' : account.startsWith('411') ? 'customer' : null;
+    const partner = kind === 'supplier' ? supplier : customer;
+    if (kind && partner?.startsWith('00')) found.set(`${account}\0${partner}`, { kind, partner, account });
+  }
+  return found.values();
+}
+
+/** The lines of each entry that moves cash, as far as they tell where it came from or went to. */
+async function* entriesWithCash(importId: number): AsyncGenerator<Line[]> {
+  const db = getDatabase();
+  // Of the bare column, SQLite would walk an index of all lines.
+  const entries = await db.all<{ id: number }>(
+    `SELECT DISTINCT tranzactie_id + 0 AS id FROM transaction_lines
+     WHERE import_id = ? AND ${prefixCondition('account_id', cash)} AND tranzactie_id IS NOT NULL`,
+    [importId],
+  );
+  for (const part of slicesOf(entries, 500)) {
+    const lines = await db.all<Line>(
+      `SELECT line.tranzactie_id AS entry, entry.transaction_date AS day, line.account_id AS account,
+         line.supplier_id AS supplier, line.customer_id AS customer,
+         line.debit_amount AS debit, line.credit_amount AS credit
+       FROM transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id
+       WHERE line.tranzactie_id IN (${placeholders(part)})
+         AND ${prefixCondition('line.account_id', [...cash, ...bank, '401', '411'])}`,
+      part.map(({ id }) => id),
+    );
+    yield* groupedBy(lines, ({ entry }) => entry).values();
+    await turnOfEventLoop();
+  }
+}

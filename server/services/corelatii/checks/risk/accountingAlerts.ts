@@ -1,0 +1,191 @@
+import { round2 } from '../../../../utils/money.ts';
+import { riskRules } from '../../rules/risk.ts';
+import { escaped, exceeds, plain, report, type Run } from '../shared.ts';
+import { accountSums, periodOf, type AccountSums, type Period } from './figures.ts';
+
+/** ALR-001 to ALR-011: steps of bookkeeping that a month commonly lacks. */
+export async function verifyAlerteContabile(run: Run): Promise<void> {
+  const sums = await accountSums(run.books);
+  verifySalaries(run, sums);
+  verifyCapital(run, sums, await periodOf(run));
+  verifyDepreciation(run, sums);
+  verifyUnpaidCapital(run, sums);
+  await verifyRevaluation(run, sums);
+  verifyLeasing(run, sums);
+}
+
+function verifySalaries(run: Run, { balance, debited }: AccountSums): void {
+  report(run, riskRules['ALR-001'], {
+    findings: debited('641') === 0 && {
+      details:
+        'Dacă nu aveți salariați, ignorați. Altfel, verificați înregistrarea cheltuielilor cu salariile.',
+    },
+  });
+  const [owed, paid] = [balance('421', 'sic'), debited('421')];
+  report(run, riskRules['ALR-002'], {
+    findings: owed > 0 &&
+      owed > paid && {
+        details: escaped`Sold inițial 421: ${owed}, RD 421: ${paid}. Dacă nu aveți salariați, ignorați.`,
+        expected: owed,
+        found: paid,
+      },
+  });
+  const advances = balance('425', 'sfd');
+  report(run, riskRules['ALR-003'], {
+    findings: advances > 0 && {
+      details: escaped`Sold final debitor 425: ${advances}`,
+      expected: 0,
+      found: advances,
+    },
+  });
+}
+
+function verifyCapital(run: Run, { balance, debited, credited }: AccountSums, period: Period): void {
+  report(run, riskRules['ALR-004'], {
+    findings: balance('1012', 'sfc') === 0 && {
+      details: 'Contul 1012 - Capital subscris vărsat nu are sold',
+    },
+  });
+  report(run, riskRules['ALR-005'], {
+    findings: period.firstMonth === 1 &&
+      debited('1171') + credited('1171') === 0 && {
+        details: 'În ianuarie ar trebui să transferați rezultatul exercițiului precedent pe contul 1171',
+      },
+  });
+  const advances = balance('542', 'sfd');
+  report(run, riskRules['ALR-006'], {
+    findings: period.lastMonth === 12 &&
+      advances > 0 && {
+        details:
+          escaped`Sold final debitor 542: ${advances}. ` +
+          'Avansurile de trezorerie trebuie decontate până la 31 decembrie.',
+        expected: 0,
+        found: advances,
+      },
+  });
+}
+
+const worn = [
+  { expense: '6811', credits: ['280', '281'], text: 'Amortizarea imobilizărilor (necorporale + corporale)' },
+  { expense: '6813', credits: ['291'], text: 'Ajustări depreciere imobilizări' },
+  { expense: '6812', credits: ['151'], text: 'Provizioane' },
+];
+
+/** ALR-007 and ALR-008: assets wear out, and what is charged for it stands on the accounts that gather it. */
+function verifyDepreciation(run: Run, { balance, debited, credited }: AccountSums): void {
+  const gross = round2(balance('21', 'sfd') - balance('211', 'sfd'));
+  const depreciated = balance('281', 'sfc');
+  const left = round2(gross - depreciated);
+  report(run, riskRules['ALR-007'], {
+    findings: left > 1000 &&
+      debited('6811') === 0 && {
+        details:
+          escaped`Aveți imobilizări amortizabile cu valoare rămasă de ${left} RON (cont 21 fără terenuri: ${gross}, ` +
+          escaped`amortizare cumulată 281: ${depreciated}), dar cheltuiala cu amortizarea (6811) este zero în perioadă. ` +
+          'Excepții legitime: puse în funcțiune la finalul lunii sau amânarea amortizării în luna intrării.',
+        found: left,
+      },
+  });
+  for (const { expense, credits, text } of worn) {
+    const charged = debited(expense);
+    const gathered = round2(credits.reduce((total, account) => total + credited(account), 0));
+    const accounts = credits.join('+');
+    report(run, riskRules['ALR-008'], {
+      findings: charged > 0 &&
+        exceeds(charged - gathered, run.tolerance) && {
+          title: plain`Rulaje necorelate ${expense}/${accounts}: ${text}`,
+          details: escaped`RD ${expense}: ${charged}, RC ${accounts}: ${gathered}`,
+          expected: charged,
+          found: gathered,
+        },
+    });
+  }
+}
+
+function verifyUnpaidCapital(run: Run, sums: AccountSums): void {
+  const unpaid = sums.netCredit('1011');
+  report(run, riskRules['ALR-009'], {
+    findings: unpaid > 0 && {
+      details:
+        escaped`Sold net creditor 1011: ${unpaid} RON. Capitalul subscris trebuie vărsat conform actului constitutiv ` +
+        '(30% la constituire, restul în max 12 luni pentru SA, respectiv conform actului constitutiv pentru SRL).',
+      expected: 0,
+      found: unpaid,
+    },
+  });
+}
+
+/** ALR-010: what is held in other currencies is valued anew each month. */
+async function verifyRevaluation(run: Run, { accountsOn, debited, credited }: AccountSums): Promise<void> {
+  const held = accountsOn('5124', '5125', '5126', '5127', '5314')
+    .map((account) => ({ ...account, net: round2(account.sfd - account.sfc) }))
+    .filter(({ net }) => Math.abs(net) > 1);
+  const total = round2(held.reduce((sum, { net }) => sum + Math.abs(net), 0));
+  if (total === 0 || debited('665') !== 0 || credited('765') !== 0) return;
+  if (!(await hasForeignCurrency(run))) return;
+  const accounts = held.map(
+    ({ account_id, description, net }) => escaped`${account_id} (${description}): ${net}`,
+  );
+  report(run, riskRules['ALR-010'], {
+    findings: {
+      details:
+        escaped`Există solduri valutare (total: ${total} RON) dar nu s-au înregistrat diferențe de curs valutar (665/765). ` +
+        'La finalul fiecărei luni trebuie reevaluate soldurile valutare la cursul BNR.\n\n' +
+        `Conturi: ${accounts.join('; ')}`,
+      found: total,
+    },
+  });
+}
+
+async function hasForeignCurrency({ books }: Run): Promise<boolean> {
+  for await (const lines of books.slices({
+    select: 'MIN(line.id)',
+    from: 'transaction_lines',
+    where: "currency_code <> '' AND currency_code <> 'RON'",
+    groupBy: 'line.import_id',
+  })) {
+    if (lines.length > 0) return true;
+  }
+  return false;
+}
+
+function verifyLeasing(run: Run, { balance, debited, credited }: AccountSums): void {
+  const [rates, owed] = [credited('167'), balance('167', 'sfc')];
+  report(run, riskRules['ALR-011'], {
+    findings: (rates > 0 || owed > 0) &&
+      debited('666') === 0 && {
+        details:
+          escaped`RC 167 (rate leasing): ${rates} RON, sold 167: ${owed} RON, dar RD 666 (cheltuieli dobânzi) = 0. ` +
+          'Contractele de leasing financiar trebuie să genereze cheltuieli cu dobânzile.',
+        found: rates || owed,
+      },
+  });
+}
+
+const consumed = [
+  { expense: '6024', stock: '3024', text: 'Piese de schimb', fromOpeningStock: true },
+  { expense: '6028', stock: '3028', text: 'Alte materiale consumabile', fromOpeningStock: true },
+  { expense: '603', stock: '303', text: 'Obiecte de inventar', fromOpeningStock: false },
+];
+
+/** CRS-001: what is consumed leaves the stock. */
+export async function verifyCorelatiiStocuri(run: Run): Promise<void> {
+  const { balance, debited, credited } = await accountSums(run.books);
+  for (const { expense, stock, text, fromOpeningStock } of consumed) {
+    const hadStock =
+      exceeds(balance(stock, 'sid'), run.tolerance) || exceeds(balance(stock, 'sic'), run.tolerance);
+    if (fromOpeningStock && hadStock) continue;
+    const [used, released] = [debited(expense), credited(stock)];
+    report(run, riskRules['CRS-001'], {
+      findings: (used > 0 || released > 0) &&
+        exceeds(used - released, run.tolerance) && {
+          title: plain`Necorelate ${expense}/${stock}: ${text}`,
+          details:
+            escaped`RD ${expense}: ${used}, RC ${stock}: ${released}. Rulajele debitoare ale conturilor de cheltuieli ` +
+            'trebuie să fie egale cu rulajele creditoare ale conturilor de stocuri.',
+          expected: used,
+          found: released,
+        },
+    });
+  }
+}

@@ -1,0 +1,194 @@
+import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { round2 } from '../../../../utils/money.ts';
+import { riskRules } from '../../rules/risk.ts';
+import { escaped, grouped, plain, prefixCondition, report, type Run } from '../shared.ts';
+import { accountSums, periodOf, type AccountSums, type Period } from './figures.ts';
+import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
+import { verifyDividendTax } from './dividendTax.ts';
+
+/** AFR-001 to AFR-015: what an inspector's risk analysis looks at, the companies act, taxes on what owners get. */
+export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
+  const sums = await accountSums(run.books);
+  const period = await periodOf(run);
+  verifyCashDesk(run, sums, period);
+  verifyLoans(run, sums);
+  verifyGoods(run, sums);
+  verifyUnclear(run, sums);
+  verifyReserve(run, sums, period);
+  verifyDischarge(run, sums);
+  verifyInterimDividends(run, sums);
+  await verifyBankFees(run);
+  verifyCompanyLaw(run, sums, period);
+  verifySponsorship(run, sums, period);
+  verifyDividendTax(run, sums, period);
+  verifyShareCapital(run, sums, period);
+}
+
+/** AFR-001: no more in the cash desk than the law allows. */
+function verifyCashDesk(run: Run, { accountsOn }: AccountSums, { end }: Period): void {
+  const most = inForce(legalLimits.cashDesk, end);
+  if (most === undefined) return;
+  report(run, riskRules['AFR-001'], {
+    findings: accountsOn('5311')
+      .filter(({ sfd }) => sfd > most)
+      .map(({ account_id, sfd }) => ({
+        title: plain`Sold casă peste plafonul legal: cont ${account_id}`,
+        details:
+          escaped`Cont ${account_id}: sold final ${round2(sfd)} RON. Plafonul legal este ${grouped(most)} RON. ` +
+          'Depuneți excedentul în cont în max 2 zile lucrătoare.',
+        expected: most,
+        found: sfd,
+        subject: { kind: 'account', code: account_id },
+      })),
+  });
+}
+
+/** AFR-002: owners lend much to a company that loses money. */
+function verifyLoans(run: Run, { balance, netCredit }: AccountSums): void {
+  const [loans, result] = [balance('455', 'sfc'), netCredit('121')];
+  report(run, riskRules['AFR-002'], {
+    findings: loans > 100_000 &&
+      result < 0 && {
+        details:
+          escaped`Sold creditor 455: ${loans} RON, Rezultat exercițiu (121): ${result} RON (pierdere). ` +
+          'Comportament care ar putea face obiectul unei analize de risc antifrauda.',
+        found: loans,
+      },
+  });
+}
+
+/** AFR-003: far more goods are bought than sold. */
+function verifyGoods(run: Run, { debited, revenue }: AccountSums): void {
+  const [bought, sold] = [debited('371'), revenue('707')];
+  report(run, riskRules['AFR-003'], {
+    findings: sold > 0 &&
+      bought > round2(1.3 * sold) && {
+        details: escaped`RD 371 (achiziții): ${bought}, RC 707 (vânzări): ${sold}. Se fiscalizează toate vânzările?`,
+        expected: sold,
+        found: bought,
+      },
+  });
+}
+
+/** AFR-004 and AFR-005: large sums wait for an explanation or a debtor. */
+function verifyUnclear(run: Run, { accountsOn, balance }: AccountSums): void {
+  report(run, riskRules['AFR-004'], {
+    findings: accountsOn('473')
+      .filter(({ sfd, sfc }) => Math.max(sfd, sfc) > 10_000)
+      .map(({ account_id, description, sfd, sfc }) => ({
+        title: plain`Sume în curs de clarificare semnificative: cont ${account_id}`,
+        details:
+          escaped`Cont ${account_id} (${description}): SFD=${round2(sfd)}, SFC=${round2(sfc)}. ` +
+          'Aveți 3 luni să le clarificați.',
+        expected: 0,
+        found: sfd + sfc,
+        subject: { kind: 'account', code: account_id },
+      })),
+  });
+  const debtors = balance('461', 'sfd');
+  report(run, riskRules['AFR-005'], {
+    findings: debtors > 10_000 && {
+      details: escaped`Sold final debitor 461: ${debtors} RON`,
+      found: debtors,
+    },
+  });
+}
+
+/** AFR-006: a profitable company sets aside a reserve. */
+function verifyReserve(run: Run, { balance }: AccountSums, { end }: Period): void {
+  const [capital, reserve] = [balance('1012', 'sfc'), balance('1061', 'sfc')];
+  const least = round2((capital * (inForce(legalLimits.legalReserve, end) ?? 0)) / 100);
+  const hasLoss = balance('117', 'sfd') + balance('121', 'sfd') !== 0;
+  report(run, riskRules['AFR-006'], {
+    findings: capital > 0 &&
+      !hasLoss &&
+      reserve < least && {
+        details:
+          escaped`Rezerve existente (1061): ${reserve}, minime necesare (20% din capital ${capital}): ${least}. ` +
+          'Trebuie constituit minim 5% din profitul contabil anual.',
+        expected: least,
+        found: reserve,
+      },
+  });
+}
+
+/** AFR-007: what is sold leaves the stock. */
+function verifyDischarge(run: Run, { debited, revenue }: AccountSums): void {
+  const sold = revenue('707');
+  report(run, riskRules['AFR-007'], {
+    findings: sold > 0 &&
+      debited('607') === 0 && {
+        details:
+          escaped`RC 707 (venituri marfă): ${sold} RON, dar RD 607 (cheltuieli marfă) = 0. ` +
+          'Profitul ar fi eronat (mai mare decât cel real).',
+        found: sold,
+      },
+  });
+}
+
+/** AFR-008: owners get no more during the year than was earned. */
+function verifyInterimDividends(run: Run, { balance, netCredit }: AccountSums): void {
+  const [dividends, profit] = [balance('463', 'sfd'), round2(netCredit('121') + netCredit('117'))];
+  report(run, riskRules['AFR-008'], {
+    findings: dividends > 0 &&
+      profit < dividends && {
+        details:
+          escaped`Sold debitor 463 (dividende): ${dividends} RON, profit disponibil (121+117): ${profit} RON. ` +
+          'Atenție: acordarea de dividende din profituri fictive sau care nu puteau fi distribuite poate constitui ' +
+          'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).',
+        expected: profit,
+        found: dividends,
+      },
+  });
+}
+
+interface Fee {
+  tranzactie_id: number;
+  transaction_id: string;
+  date: string | null;
+  text: string | null;
+  amount: number;
+}
+
+/** AFR-009: a bank's fee is small; a large one may be something else. */
+async function verifyBankFees(run: Run): Promise<void> {
+  for await (const fees of run.books.slices<Fee>({
+    select: `line.tranzactie_id, line.transaction_id, entry.transaction_date AS date,
+      COALESCE(NULLIF(line.description, ''), entry.description) AS text, line.debit_amount AS amount`,
+    from: 'transaction_lines',
+    join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
+    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= 500`,
+  })) {
+    report(run, riskRules['AFR-009'], {
+      findings: fees.map(({ tranzactie_id, transaction_id, date, text, amount }) => ({
+        title: plain`Comision bancar suspect de mare: ${amount} RON`,
+        details:
+          escaped`Tranzacția ${transaction_id} din ${date}: ${text}, suma: ${round2(amount)} RON. ` +
+          'Posibil înregistrare eronată.',
+        found: amount,
+        subject: { kind: 'transaction', code: transaction_id, id: tranzactie_id },
+      })),
+    });
+  }
+}
+
+/** AFR-013: sponsorship is deductible up to a part of the turnover. */
+function verifySponsorship(run: Run, { debited, revenue }: AccountSums, { end }: Period): void {
+  const [given, turnover] = [debited('6582'), revenue('70')];
+  const share = inForce(legalLimits.sponsorship, end) ?? 0;
+  const most = round2((turnover * share) / 100);
+  const percent = String(share).replace('.', ',');
+  report(run, riskRules['AFR-013'], {
+    findings: turnover > 0 &&
+      given > most && {
+        title: `Cheltuieli sponsorizare peste limita deductibilă (${percent}% din CA)`,
+        details:
+          escaped`Cheltuieli sponsorizare (RD 6582): ${given} RON. Cifra de afaceri (RC 70x): ${turnover} RON. ` +
+          escaped`Limita deductibilă (${percent}% din CA): ${most} RON. ` +
+          escaped`Depășire: ${round2(given - most)} RON nedeductibilă fiscal. ` +
+          'Alternativ, limita se calculează ca 20% din impozitul pe profit datorat.',
+        expected: most,
+        found: given,
+      },
+  });
+}

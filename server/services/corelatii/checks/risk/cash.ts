@@ -1,0 +1,157 @@
+import { addDays, isDate, isWeekend } from '../../../../../contract/calendar.ts';
+import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { round2 } from '../../../../utils/money.ts';
+import { riskRules } from '../../rules/risk.ts';
+import {
+  escaped,
+  grouped,
+  plain,
+  report,
+  reportFinding,
+  type Account,
+  type CashBook,
+  type Run,
+} from '../shared.ts';
+import { periodOf } from './figures.ts';
+
+/** CSZ-001 and CSZ-002: at the end of a day the cash desk holds something, but not more than the law allows. */
+export async function verifyAnalizaSolduriCasaZilnice(run: Run): Promise<void> {
+  const accounts = (await run.books.chartOfAccounts()).filter(({ account_id }) =>
+    account_id.startsWith('5311'),
+  );
+  if (accounts.length === 0) return;
+  const { days } = await run.books.cash();
+  const { end } = await periodOf(run);
+  for (const account of accounts) verifyDays(run, account, days.get(account.account_id) ?? new Map(), end);
+}
+
+type Days = NonNullable<ReturnType<CashBook['days']['get']>>;
+
+function verifyDays(run: Run, { account_id, description, sid, sic }: Account, days: Days, end: string): void {
+  const subject = { kind: 'account', code: account_id } as const;
+  let balance = round2(sid - sic);
+  let isSound = true;
+  for (const [day, { debit, credit }] of [...days].sort(([one], [other]) => (one < other ? -1 : 1))) {
+    balance = round2(balance + debit - credit);
+    const closing = escaped`Cont ${account_id} (${description}): sold la finalul zilei ${day} = ${balance} RON`;
+    if (balance < 0) {
+      isSound = false;
+      reportFinding(run, riskRules['CSZ-001'], {
+        title: plain`Sold negativ casă ${account_id} la ${day}`,
+        details: `${closing}. Soldul casei nu poate fi negativ.`,
+        expected: 0,
+        found: balance,
+        subject,
+      });
+    }
+    // An entry without a date is judged by the law of its file.
+    const most = inForce(legalLimits.cashDesk, isDate(day) ? day : end);
+    if (most === undefined || balance <= most) continue;
+    isSound = false;
+    const excess = round2(balance - most);
+    const window = isDate(day) ? getNextWorkingDays(day, 2) : [];
+    const deposited = round2(window.reduce((sum, date) => sum + (days.get(date)?.deposited ?? 0), 0));
+    const notice = {
+      title: plain`Sold casă ${account_id} peste plafon la ${day}`,
+      expected: most,
+      found: balance,
+    };
+    if (deposited >= excess) {
+      report(run, riskRules['CSZ-002'], {
+        allClear: {
+          ...notice,
+          details:
+            closing +
+            escaped` (excedent: ${excess} RON). Excedentul a fost acoperit prin depuneri la bancă ` +
+            escaped`de ${deposited} RON în următoarele 2 zile lucrătoare (${window.join(', ')}).`,
+        },
+      });
+      continue;
+    }
+    const dates = window.length > 0 ? ` (${window.join(', ')})` : '';
+    reportFinding(run, riskRules['CSZ-002'], {
+      ...notice,
+      subject,
+      details:
+        closing +
+        escaped`. Excedent față de plafon: ${excess} RON. ` +
+        (deposited > 0
+          ? escaped`Depuneri la bancă în următoarele 2 zile lucrătoare: doar ${deposited} RON (insuficient).`
+          : `Nu s-au identificat depuneri la bancă (5311→5121) în următoarele 2 zile lucrătoare${dates}.`) +
+        ` Plafonul legal este ${grouped(most)} RON.`,
+    });
+  }
+  report(run, riskRules['CSZ-001'], {
+    allClear: isSound &&
+      days.size > 0 && {
+        title: plain`Solduri zilnice OK: ${account_id} (${description})`,
+        details: `Verificat ${days.size} zile cu mișcări. Niciun sold negativ sau peste plafon.`,
+      },
+  });
+}
+
+/** Mondays to Fridays after a date. */
+function getNextWorkingDays(date: string, count: number): string[] {
+  const days: string[] = [];
+  for (let day = addDays(date, 1); days.length < count; day = addDays(day, 1)) {
+    if (!isWeekend(day)) days.push(day);
+  }
+  return days;
+}
+
+/** PCL-001 and PCL-002: companies settle large sums through the bank, however many receipts they write. */
+export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
+  const { books } = run;
+  const { partners } = await books.cash();
+  const { end } = await periodOf(run);
+  const names = { supplier: await books.suppliers.names(), customer: await books.customers.names() };
+  const excessive = partners.flatMap((one) => {
+    const most = inForce(legalLimits.cashPerPartner, isDate(one.day) ? one.day : end);
+    return most !== undefined && one.amount > most + 0.001 ? [{ ...one, most }] : [];
+  });
+  excessive.sort((one, other) => other.amount - one.amount);
+
+  for (const { kind, rule, act, many, preposition, also } of directions) {
+    const found = excessive.filter((one) => one.kind === kind);
+    report(run, rule, {
+      findings: found.map(({ day, partner, account, amount, most }) => {
+        const sum = round2(amount);
+        return {
+          title: plain`${act} cash ${sum} RON la ${day}`,
+          details:
+            escaped`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${account}) ` +
+            escaped`la data ${day}. Limita legală pentru ${many} cash este ${grouped(most)} RON/zi/partener PJ.${also}`,
+          expected: most,
+          found: sum,
+          subject: { kind, code: partner },
+        };
+      }),
+    });
+  }
+  const most = inForce(legalLimits.cashPerPartner, end);
+  report(run, riskRules['PCL-001'], {
+    allClear: excessive.length === 0 &&
+      most !== undefined && {
+        details: `Toate plățile și încasările în numerar sunt sub ${grouped(most)} RON/zi/partener.`,
+      },
+  });
+}
+
+const directions = [
+  {
+    kind: 'supplier',
+    rule: riskRules['PCL-001'],
+    act: 'Plată',
+    many: 'plăți',
+    preposition: 'către',
+    also: ' Se aplică și pentru plăți fracționate.',
+  },
+  {
+    kind: 'customer',
+    rule: riskRules['PCL-002'],
+    act: 'Încasare',
+    many: 'încasări',
+    preposition: 'de la',
+    also: '',
+  },
+] as const;

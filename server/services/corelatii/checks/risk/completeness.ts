@@ -1,0 +1,81 @@
+import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { round2 } from '../../../../utils/money.ts';
+import { riskRules } from '../../rules/risk.ts';
+import { escaped, report, type Run } from '../shared.ts';
+import { periodOf } from './figures.ts';
+
+/** Lei of expenses or of revenue from which a company counts as active. */
+const PRAG_ACTIVITATE = 10_000;
+
+/** CAB-001 and CAB-002: expenses that every active company has; without them, documents are missing. */
+export async function verifyCompletitudineContabilitate(run: Run): Promise<void> {
+  const { of } = run.books.turnoverWithoutClosing;
+  const debited = async (...accounts: string[]) => round2((await of(...accounts)).debit);
+  const areAbsent = async (...accounts: string[]) => {
+    for (const account of accounts) if ((await debited(account)) !== 0) return false;
+    return true;
+  };
+  const expenses = await debited('6');
+  const revenue = round2((await of('70')).credit);
+  if (expenses < PRAG_ACTIVITATE && revenue < PRAG_ACTIVITATE) {
+    return report(run, riskRules['CAB-001'], {
+      allClear: {
+        title: 'Cheltuieli așteptate — activitate redusă, nu se aplică',
+        details:
+          escaped`Activitate redusă în perioadă (cheltuieli ${expenses} RON, venituri 70x ${revenue} RON — sub pragul ` +
+          escaped`de ${PRAG_ACTIVITATE} RON): verificarea cheltuielilor așteptate nu se aplică.`,
+      },
+    });
+  }
+
+  const { debit, credit } = await of('512');
+  const bank = round2(debit + credit);
+  const signs = [
+    bank >= PRAG_ACTIVITATE &&
+      (await areAbsent('627')) &&
+      escaped`comisioane bancare (627): rulaj bancar de ${bank} RON fără niciun comision — verificați dacă extrasele ` +
+        'sunt înregistrate complet',
+    (await areAbsent('628', '622', '641')) &&
+      'servicii executate de terți (628/622) și personal (641), toate zero: cine ține evidența contabilă? posibile ' +
+        'servicii nefacturate',
+    (await areAbsent('605', '612')) &&
+      'energie și apă (605) și chirii (612), ambele zero: unde funcționează firma? legitim doar la sediu în comodat ' +
+        'cu utilitățile suportate de proprietar',
+  ].filter((sign) => sign !== false);
+  report(run, riskRules['CAB-001'], {
+    findings: signs.length > 0 && {
+      title: `Cheltuieli așteptate absente: ${signs.length} categorii`,
+      details:
+        escaped`Firmă cu activitate (cheltuieli ${expenses} RON, venituri ${revenue} RON), dar lipsesc cheltuieli pe care ` +
+        `orice firmă le are de regulă — ${signs.map((sign, i) => `${i + 1}) ${sign}`).join('; ')}. ` +
+        'Absența lor poate însemna documente neînregistrate.',
+      found: signs.length,
+    },
+    allClear: {
+      title: 'Cheltuielile uzuale sunt prezente',
+      details:
+        'Comisioanele bancare, contabilitatea/personalul și utilitățile au rulaje în perioadă — nu există indicii de ' +
+        'documente neînregistrate pe categoriile uzuale.',
+    },
+  });
+  await verifyEmployerContribution(run, await debited('641'), await debited('646', '645'));
+}
+
+/** CAB-002 */
+async function verifyEmployerContribution(run: Run, salaries: number, contribution: number): Promise<void> {
+  if (salaries <= 0) return;
+  const share = inForce(legalLimits.employerContribution, (await periodOf(run)).end) ?? 0;
+  report(run, riskRules['CAB-002'], {
+    findings: contribution === 0 && {
+      details:
+        escaped`Cheltuieli cu salariile (641): ${salaries} RON, dar contribuția asiguratorie pentru muncă (646/645) este ` +
+        'zero. Statul de plată pare înregistrat incomplet.',
+      expected: round2((salaries * share) / 100),
+      found: 0,
+      law: `${legalLimits.employerContribution.law} — CAM ${String(share).replace('.', ',')}%`,
+    },
+    allClear: {
+      details: escaped`Salarii (641): ${salaries} RON, contribuții angajator (646/645): ${contribution} RON.`,
+    },
+  });
+}

@@ -1,0 +1,62 @@
+import { romanianDate } from '../../../../../contract/calendar.ts';
+import { round2 } from '../../../../utils/money.ts';
+import { noTurnover, type Account, type Balances, type Books, type Run, type Turnover } from '../shared.ts';
+
+/** Sums over the accounts of the chart whose codes begin with a prefix, synthetic and analytic ones alike. */
+export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutClosing }: Books) {
+  const accounts = await chartOfAccounts();
+  const ids = [...new Set(accounts.map(({ account_id }) => account_id))];
+  const moved = await turnover.byAccount();
+  const earned = await turnoverWithoutClosing.byAccount();
+  const under = (prefix: string) => (id: string) => id.startsWith(prefix);
+  const sum = (amounts: number[]) => round2(amounts.reduce((total, amount) => total + amount, 0));
+  const sumOf = (turnovers: Map<string, Turnover>, prefix: string, side: keyof Turnover) =>
+    sum(ids.filter(under(prefix)).map((id) => (turnovers.get(id) ?? noTurnover)[side]));
+  const balance = (prefix: string, field: keyof Balances) =>
+    sum(accounts.filter(({ account_id }) => under(prefix)(account_id)).map((account) => account[field]));
+
+  return {
+    accountsOn: (...prefixes: string[]): Account[] =>
+      accounts.filter(({ account_id }) => prefixes.some((prefix) => account_id.startsWith(prefix))),
+    balance,
+    /** The closing balance, above zero on the credit side. */
+    netCredit: (prefix: string) => round2(balance(prefix, 'sfc') - balance(prefix, 'sfd')),
+    debited: (prefix: string) => sumOf(moved, prefix, 'debit'),
+    credited: (prefix: string) => sumOf(moved, prefix, 'credit'),
+    /** Closing entries credit discounts, which would count as revenue. */
+    revenue: (prefix: string) => sumOf(earned, prefix, 'credit'),
+  };
+}
+
+export type AccountSums = Awaited<ReturnType<typeof accountSums>>;
+
+/** The months that a file covers; it may leave them out. */
+export interface Period {
+  firstMonth: number;
+  lastMonth: number;
+  /** Below one across the end of a year. */
+  months: number;
+  year: number;
+  /** By which day's law its books are judged. */
+  end: string;
+}
+
+export async function periodOf({ db, importId }: Run): Promise<Period> {
+  const row = await db.get<Record<'firstMonth' | 'lastMonth' | 'firstYear' | 'lastYear', number | null>>(
+    `SELECT period_start AS firstMonth, period_end AS lastMonth,
+       period_start_year AS firstYear, period_end_year AS lastYear FROM imports WHERE id = ?`,
+    [importId],
+  );
+  if (!row) throw new Error('Importul nu mai există');
+  const firstMonth = row.firstMonth ?? 0;
+  const lastMonth = row.lastMonth ?? 0;
+  const stated = row.lastYear || row.firstYear;
+  const today = romanianDate();
+  return {
+    firstMonth,
+    lastMonth,
+    months: (lastMonth || 1) - (firstMonth || 1) + 1,
+    year: stated || Number(today.slice(0, 4)),
+    end: stated ? `${stated}-${String(lastMonth || 12).padStart(2, '0')}-31` : today,
+  };
+}

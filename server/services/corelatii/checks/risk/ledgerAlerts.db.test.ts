@@ -1,0 +1,508 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { credit, debit, emptyBooks, type AuditFile } from '../../../../../test/fixtures/auditFile.ts';
+import { resultsOf, rowsOf } from '../../../../../test/fixtures/checkResults.ts';
+import { importFixture } from '../../../../../test/fixtures/importFixture.ts';
+import { ledgerFile, type Ledger } from '../../../../../test/fixtures/ledgerFile.ts';
+import { getDatabase } from '../../../../config/database.ts';
+import { migrate } from '../../../../migrate/index.ts';
+import type { Check } from '../../runOrder.ts';
+import { verifyAlerteContabile, verifyCorelatiiStocuri } from './accountingAlerts.ts';
+import { verifyAlerteAntifrauda } from './antiFraud.ts';
+import { verifyCompletitudineContabilitate } from './completeness.ts';
+import { verifyCheltuieliDeductibilitateLimitata } from './deductibility.ts';
+import { verifyCheltuieliInteresPersonal } from './personalExpenses.ts';
+
+beforeAll(migrate);
+
+const year = { start_date: '2025-01-01', end_date: '2025-12-31' };
+const in2026 = { start_date: '2026-01-01', end_date: '2026-12-31' };
+
+/** What a rule says of books that it must report, and of others that are close to them. */
+interface Case {
+  rule: string;
+  of: Ledger;
+  /** Status, expected and found value. */
+  says: [status: string, expected: number | null, found: number | null];
+  notOf: Ledger;
+}
+
+async function said(check: Check, rule: string, file: AuditFile) {
+  const { importId } = await importFixture(getDatabase(), file);
+  return (await resultsOf({ check }, importId))
+    .filter(({ cod_regula, status }) => cod_regula === rule && status !== 'ok')
+    .map(({ status, valoare_asteptata, valoare_gasita }) => [status, valoare_asteptata, valoare_gasita]);
+}
+
+const families: { check: Check; cases: Case[] }[] = [
+  {
+    check: verifyAlerteContabile,
+    cases: [
+      {
+        rule: 'ALR-001',
+        of: { entries: [['628', '401', 5]] },
+        says: ['avertisment', null, null],
+        notOf: { entries: [['641', '421', 5]] },
+      },
+      {
+        rule: 'ALR-002',
+        of: { opening: { '421': -5000 }, entries: [['421', '5121', 4999]] },
+        says: ['avertisment', 5000, 4999],
+        notOf: { opening: { '421': -5000 }, entries: [['421', '5121', 5000]] },
+      },
+      {
+        rule: 'ALR-003',
+        of: { closing: { '425': 10 } },
+        says: ['avertisment', 0, 10],
+        notOf: { closing: { '425': 0 } },
+      },
+      { rule: 'ALR-004', of: {}, says: ['avertisment', null, null], notOf: { closing: { '1012': -200 } } },
+      {
+        rule: 'ALR-005',
+        of: { header: year },
+        says: ['avertisment', null, null],
+        notOf: { header: { start_date: '2025-02-01' } },
+      },
+      {
+        rule: 'ALR-006',
+        of: { header: year, closing: { '542': 7 } },
+        says: ['avertisment', 0, 7],
+        notOf: { closing: { '542': 7 } },
+      },
+      {
+        rule: 'ALR-007',
+        of: { closing: { '2131': 3000.01, '2111': 9000, '2813': -2000 } },
+        says: ['avertisment', null, 1000.01],
+        notOf: { closing: { '2131': 3000, '2111': 9000, '2813': -2000 } },
+      },
+      {
+        rule: 'ALR-008',
+        of: {
+          entries: [
+            ['6811', '2813', 100],
+            ['6811', '401', 0.02],
+          ],
+        },
+        says: ['avertisment', 100.02, 100],
+        notOf: {
+          entries: [
+            ['6811', '2813', 60],
+            ['6811', '2808', 40],
+            ['6811', '401', 0.01],
+          ],
+        },
+      },
+      {
+        rule: 'ALR-009',
+        of: { closing: { '1011': -200 } },
+        says: ['avertisment', 0, 200],
+        notOf: { closing: { '1012': -200 } },
+      },
+      {
+        rule: 'ALR-011',
+        of: { closing: { '167': -900 } },
+        says: ['avertisment', null, 900],
+        notOf: { closing: { '167': -900 }, entries: [['666', '5121', 4]] },
+      },
+    ],
+  },
+  {
+    check: verifyCorelatiiStocuri,
+    cases: [
+      {
+        rule: 'CRS-001',
+        of: {
+          entries: [
+            ['603', '303', 50],
+            ['603', '401', 5],
+          ],
+          opening: { '303': 90 },
+        },
+        says: ['avertisment', 55, 50],
+        notOf: { entries: [['6024', '401', 50]], opening: { '3024': 90 } },
+      },
+    ],
+  },
+  {
+    check: verifyAlerteAntifrauda,
+    cases: [
+      {
+        rule: 'AFR-001',
+        of: { closing: { '5311.1': 50_000.01, '5311.2': 50_000 } },
+        says: ['avertisment', 50_000, 50_000.01],
+        notOf: { header: { start_date: '2023-10-01', end_date: '2023-10-31' }, closing: { '5311': 60_000 } },
+      },
+      {
+        rule: 'AFR-002',
+        of: { closing: { '4551': -100_001, '121': 5 } },
+        says: ['avertisment', null, 100_001],
+        notOf: { closing: { '4551': -100_001, '121': -5 } },
+      },
+      {
+        rule: 'AFR-003',
+        of: {
+          entries: [
+            ['371', '401', 1300.01],
+            ['4111', '707', 1000],
+          ],
+        },
+        says: ['avertisment', 1000, 1300.01],
+        notOf: {
+          entries: [
+            ['371', '401', 1300],
+            ['4111', '707', 1000],
+          ],
+        },
+      },
+      {
+        rule: 'AFR-004',
+        of: { closing: { '473': -10_001 } },
+        says: ['avertisment', 0, 10_001],
+        notOf: { closing: { '473': -10_000 } },
+      },
+      {
+        rule: 'AFR-005',
+        of: { closing: { '461': 10_001 } },
+        says: ['avertisment', null, 10_001],
+        notOf: { closing: { '461': 10_000 } },
+      },
+      {
+        rule: 'AFR-006',
+        of: { closing: { '1012': -1000, '1061': -199, '121': -5 } },
+        says: ['avertisment', 200, 199],
+        notOf: { closing: { '1012': -1000, '1061': -199, '1171': 5 } },
+      },
+      {
+        rule: 'AFR-007',
+        of: { entries: [['4111', '707', 10]] },
+        says: ['avertisment', null, 10],
+        notOf: {
+          entries: [
+            ['4111', '707', 10],
+            ['607', '371', 8],
+          ],
+        },
+      },
+      {
+        rule: 'AFR-008',
+        of: { closing: { '463': 50, '121': -49 } },
+        says: ['eroare', 49, 50],
+        notOf: { closing: { '463': 50, '121': -49, '1171': -1 } },
+      },
+      {
+        rule: 'AFR-009',
+        of: { entries: [['627', '5121', 500]] },
+        says: ['avertisment', null, 500],
+        notOf: { entries: [['627', '5121', 499.99]] },
+      },
+      {
+        rule: 'AFR-010',
+        of: { closing: { '1012': -200, '1171': 100.01, '1621': -900 } },
+        says: ['eroare', 100, 99.99],
+        notOf: { closing: { '1012': -200, '1171': 100 } },
+      },
+      {
+        rule: 'AFR-011',
+        of: { closing: { '1012': -200, '1171': 1, '463': 5 } },
+        says: ['eroare', 200, 199],
+        notOf: { closing: { '1012': -200, '1171': 1 } },
+      },
+      {
+        rule: 'AFR-013',
+        of: {
+          entries: [
+            ['6582', '5121', 76],
+            ['4111', '704', 10_000],
+          ],
+        },
+        says: ['avertisment', 75, 76],
+        notOf: {
+          entries: [
+            ['6582', '5121', 75],
+            ['4111', '704', 10_000],
+          ],
+        },
+      },
+      {
+        rule: 'AFR-014',
+        of: { header: in2026, entries: [['1171', '457', 10_000]] },
+        says: ['eroare', 1600, 0],
+        notOf: {
+          entries: [
+            ['1171', '457', 10_000],
+            ['457', '446', 800],
+          ],
+        },
+      },
+      {
+        rule: 'AFR-014',
+        of: {
+          entries: [
+            ['1171', '457', 10_000],
+            ['457', '446', 799.99],
+          ],
+        },
+        says: ['avertisment', 1000, 799.99],
+        notOf: {
+          header: { start_date: '2024-05-01', end_date: '2024-05-31' },
+          entries: [
+            ['1171', '457', 10_000],
+            ['457', '446', 640],
+          ],
+        },
+      },
+      {
+        rule: 'AFR-014',
+        of: { opening: { '457': -30 } },
+        says: ['info', null, 30],
+        notOf: {
+          opening: { '457': -30 },
+          entries: [
+            ['1171', '457', 100],
+            ['457', '446', 10],
+          ],
+        },
+      },
+      {
+        rule: 'AFR-015',
+        of: { header: in2026, closing: { '1012': -200 }, entries: [['4111', '704', 400_001]] },
+        says: ['info', 5000, 200],
+        notOf: { header: year, closing: { '1012': -200 }, entries: [['4111', '704', 400_001]] },
+      },
+      {
+        rule: 'AFR-015',
+        of: {
+          header: { start_date: '2028-01-01', end_date: '2028-12-31' },
+          closing: { '1012': -200 },
+          entries: [['4111', '704', 400_001]],
+        },
+        says: ['avertisment', 5000, 200],
+        notOf: {
+          header: { start_date: '2028-01-01', end_date: '2028-06-30' },
+          closing: { '1012': -200 },
+          entries: [['4111', '704', 250_000]],
+        },
+      },
+    ],
+  },
+  {
+    check: verifyCheltuieliDeductibilitateLimitata,
+    cases: [
+      {
+        rule: 'CDL-001',
+        of: {
+          entries: [
+            ['4111', '704', 100_000],
+            ['628', '401', 72_000],
+            ['691', '4411', 5000],
+            ['6231', '401', 3000],
+          ],
+        },
+        says: ['avertisment', 560, 3000],
+        notOf: {
+          entries: [
+            ['4111', '704', 100_000],
+            ['6232', '401', 3000],
+          ],
+        },
+      },
+      {
+        rule: 'CDL-001',
+        of: {
+          entries: [
+            ['628', '401', 10],
+            ['6231', '401', 3],
+          ],
+        },
+        says: ['avertisment', 0, 3],
+        notOf: {
+          entries: [
+            ['4111', '704', 1000],
+            ['6231', '401', 20],
+          ],
+        },
+      },
+      {
+        rule: 'CDL-002',
+        of: {
+          entries: [
+            ['6582', '5121', 75],
+            ['4111', '704', 10_000],
+          ],
+        },
+        says: ['info', 75, 75],
+        notOf: {},
+      },
+      {
+        rule: 'CDL-002',
+        of: { entries: [['6582', '5121', 1]] },
+        says: ['avertisment', 0, 1],
+        notOf: {},
+      },
+      {
+        rule: 'CDL-003',
+        of: { entries: [['6581', '4481', 1]] },
+        says: ['avertisment', 0, 1],
+        notOf: { entries: [['6588', '401', 1]] },
+      },
+      {
+        rule: 'CDL-004',
+        of: { entries: [['625', '542', 5001]] },
+        says: ['info', null, 5001],
+        notOf: { entries: [['625', '542', 5000]] },
+      },
+      {
+        rule: 'CDL-005',
+        of: {
+          entries: [
+            ['618', '401', 16],
+            ['604', '401', 84],
+          ],
+        },
+        says: ['avertisment', null, 16],
+        notOf: {
+          entries: [
+            ['618', '401', 15],
+            ['628', '401', 85],
+          ],
+        },
+      },
+      {
+        rule: 'CDL-006',
+        of: {
+          entries: [
+            ['628', '401', 36],
+            ['604', '401', 64],
+          ],
+        },
+        says: ['info', null, 36],
+        notOf: {
+          entries: [
+            ['628', '401', 35],
+            ['604', '401', 65],
+          ],
+        },
+      },
+    ],
+  },
+  {
+    check: verifyCompletitudineContabilitate,
+    cases: [
+      {
+        rule: 'CAB-001',
+        of: { entries: [['604', '5121', 10_000]] },
+        says: ['avertisment', null, 3],
+        notOf: {
+          entries: [
+            ['604', '5121', 9999],
+            ['4111', '704', 9999],
+          ],
+        },
+      },
+      {
+        rule: 'CAB-001',
+        of: {
+          entries: [
+            ['641', '421', 10_000],
+            ['612', '5121', 10_000],
+          ],
+        },
+        says: ['avertisment', null, 1],
+        notOf: {
+          entries: [
+            ['641', '421', 10_000],
+            ['612', '5121', 9999.99],
+          ],
+        },
+      },
+      {
+        rule: 'CAB-002',
+        of: { entries: [['641', '421', 10_000]] },
+        says: ['avertisment', 225, 0],
+        notOf: {
+          entries: [
+            ['641', '421', 10_000],
+            ['6451', '436', 225],
+          ],
+        },
+      },
+    ],
+  },
+  {
+    check: verifyCheltuieliInteresPersonal,
+    cases: [
+      {
+        rule: 'CIP-002',
+        of: { entries: [['6022', '401', 8000]] },
+        says: ['avertisment', 0, 4000],
+        notOf: {
+          entries: [
+            ['6022', '401', 8000],
+            ['4111', '704', 1],
+          ],
+        },
+      },
+      {
+        rule: 'CIP-002',
+        of: {
+          entries: [
+            ['108', '5121', 40],
+            ['604', '401', 1000],
+          ],
+        },
+        says: ['info', 0, 40],
+        notOf: { entries: [['658', '401', 6000]] },
+      },
+      {
+        rule: 'CIP-001',
+        of: { entries: [['658', '401', 6000]] },
+        says: ['avertisment', 0, 0],
+        notOf: { entries: [['108', '5121', 40]] },
+      },
+    ],
+  },
+];
+
+describe.each(families)('$check.name', ({ check, cases }) => {
+  test.each(cases)('$rule: $says', async ({ rule, of, says, notOf }) => {
+    expect(await said(check, rule, ledgerFile(of))).toEqual([says]);
+    const others = await said(check, rule, ledgerFile(notOf));
+    expect(others).not.toContainEqual(says);
+    expect(others.length).toBe(0);
+  });
+});
+
+test('ALR-010: what is held in euro is valued anew, once anything was booked in euro', async () => {
+  const file = (currency_code: string) => {
+    const books = ledgerFile({ closing: { '5124': 1500.5, '5314': 1 } });
+    books.post([debit('5124', 10, { currency_code }), credit('4111', 10)]);
+    books.account('4111').closing_debit_balance = 0;
+    return books;
+  };
+  const rows = await rowsOf({ check: verifyAlerteContabile }, file('EUR'));
+  expect(rows.find(([code]) => code === 'ALR-010')).toEqual([
+    'ALR-010',
+    'avertisment',
+    'Solduri valutare fără reevaluare la curs BNR',
+    'Există solduri valutare (total: 1500.5 RON) dar nu s-au înregistrat diferențe de curs valutar (665/765). ' +
+      'La finalul fiecărei luni trebuie reevaluate soldurile valutare la cursul BNR.\n\n' +
+      'Conturi: 5124 (Conturi la bănci în valută): 1500.5',
+    null,
+    1500.5,
+  ]);
+  expect(await said(verifyAlerteContabile, 'ALR-010', file('RON'))).toEqual([]);
+});
+
+test('turnover and profit are what they are, also once discounts and the month are closed', async () => {
+  const file = emptyBooks();
+  file.post([debit('4111', 10_000), credit('707', 10_000)]);
+  file.post([debit('709', 2000), credit('4111', 2000)]);
+  file.post([debit('6582', 76), credit('5121', 76)]);
+  file.post([debit('6231', 100), credit('401', 100)]);
+  const rows = await rowsOf({ check: verifyCheltuieliDeductibilitateLimitata }, file);
+  expect(rows.map(([code, , title]) => [code, title])).toEqual([
+    // 2 % of 10000 - 2000 - 76.
+    ['CDL-001', 'Protocol: 100 RON (plafon: 158.48 RON)'],
+    ['CDL-002', 'Sponsorizări: 76 RON'],
+  ]);
+  expect(rows[1]?.[1]).toBe('avertisment');
+});

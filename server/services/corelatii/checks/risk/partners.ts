@@ -1,0 +1,222 @@
+import { round2 } from '../../../../utils/money.ts';
+import { riskRules } from '../../rules/risk.ts';
+import {
+  escaped,
+  htmlList,
+  invoiceKinds,
+  optional,
+  plain,
+  report,
+  type InvoiceKind,
+  type Notice,
+  type Run,
+} from '../shared.ts';
+
+/** CNP-001 to CNP-003: a company that lives by one partner is at his mercy. */
+export async function verifyConcentrareParteneri(run: Run): Promise<void> {
+  const suppliers = await sharesOf(run, 'purchase');
+  report(run, riskRules['CNP-001'], {
+    findings: dependence(suppliers, {
+      partner: 'furnizor',
+      named: 'Furnizorul',
+      all: 'achizițiilor',
+      risk:
+        'Risc de dependență și vulnerabilitate comercială. ' +
+        'Poate indica și tranzacții cu părți afiliate.',
+    }),
+  });
+  const { partners, whole } = suppliers;
+  const top = partners.slice(0, 3);
+  const share = percent(
+    top.reduce((sum, { amount }) => sum + amount, 0),
+    whole,
+  );
+  const names = top.map(({ name, amount }) => escaped`${name} (${percent(amount, whole)}%)`);
+  report(run, riskRules['CNP-002'], {
+    findings: top.length === 3 &&
+      share > 90 && {
+        details: `Primii 3 furnizori: ${names.join(', ')} = ${share}% din achiziții. Concentrare foarte mare.`,
+        found: share,
+      },
+  });
+  report(run, riskRules['CNP-003'], {
+    findings: dependence(await sharesOf(run, 'sales'), {
+      partner: 'client',
+      named: 'Clientul',
+      all: 'vânzărilor',
+      risk: 'Risc de dependență comercială și de creanțe neîncasabile.',
+    }),
+  });
+}
+
+interface Shares {
+  kind: 'supplier' | 'customer';
+  /** The largest first; none where they come to nothing. */
+  partners: { id: string; name: string; amount: number }[];
+  whole: number;
+}
+
+async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
+  const { invoices, partner } = invoiceKinds[kind];
+  const [totals, names] =
+    kind === 'purchase'
+      ? [await books.purchases.totals(), await books.suppliers.names()]
+      : [await books.sales.totals(), await books.customers.names()];
+  const amounts = new Map<string, number>();
+  for await (const rows of books.slices<{ id: number; partner: string }>({
+    select: `id, COALESCE(${partner}, '') AS partner`,
+    from: invoices,
+  })) {
+    for (const { id, partner: code } of rows) {
+      amounts.set(code, (amounts.get(code) ?? 0) + (totals.get(id)?.amount ?? 0));
+    }
+  }
+  const invoiced = [...amounts.values()].reduce((sum, amount) => sum + amount, 0);
+  // A shop sells most without an invoice.
+  const sold = kind === 'sales' ? (await books.turnoverWithoutClosing.of('70')).credit : 0;
+  const whole = round2(Math.max(invoiced, sold));
+  const partners = [...amounts].map(([id, amount]) => ({
+    id,
+    name: names.get(id) ?? id,
+    amount: round2(amount),
+  }));
+  partners.sort((one, other) => other.amount - one.amount);
+  return {
+    kind: kind === 'purchase' ? 'supplier' : 'customer',
+    partners: whole > 0 ? partners : [],
+    whole,
+  };
+}
+
+function percent(part: number, whole: number): number {
+  return round2((part / whole) * 100);
+}
+
+interface Words {
+  partner: string;
+  named: string;
+  all: string;
+  risk: string;
+}
+
+function dependence({ kind, partners, whole }: Shares, words: Words): Notice | false {
+  const [largest] = partners;
+  if (!largest) return false;
+  const { id, name, amount } = largest;
+  const share = percent(amount, whole);
+  if (share <= 50) return false;
+  const subject = { kind, code: id };
+  const details =
+    escaped`${words.named} ${name} reprezintă ${share}% din totalul ${words.all} ` +
+    escaped`(${amount} din ${whole} RON).`;
+  return share > 70
+    ? {
+        title: plain`Dependență critică de ${words.partner}: ${name}`,
+        details: `${details} ${words.risk}`,
+        expected: 50,
+        found: share,
+        subject,
+      }
+    : {
+        status: 'info',
+        title: plain`Concentrare ridicată ${words.partner}: ${name}`,
+        details,
+        law: '',
+        subject,
+      };
+}
+
+/** Lei from which a balance on the wrong side is worth a look. */
+const PRAG = 500;
+
+/** SPR-001 and SPR-002: suppliers are owed, customers owe. */
+export async function verifyParteneriSolduriNegative(run: Run): Promise<void> {
+  let isSound = true;
+  for (const { rule, ...kind } of wrongSides) {
+    const partners = await onWrongSide(run, kind);
+    if (partners.length === 0) continue;
+    isSound = false;
+    const total = round2(partners.reduce((sum, { value }) => sum + value, 0));
+    const { many, section, side, right, causes } = kind;
+    report(run, rule, {
+      findings: {
+        title: `${partners.length} ${many} cu sold ${side} anormal`,
+        details:
+          escaped`${partners.length} ${many} (din secțiunea ${section}) au sold ${side} sau sold ${right} negativ ` +
+          escaped`(total ${total} RON).` +
+          htmlList(partners.map(({ text }) => text)) +
+          `Posibil: ${causes} sau sold greșit declarat.`,
+        expected: 0,
+        found: total,
+      },
+    });
+  }
+  report(run, riskRules['SPR-001'], {
+    allClear: isSound && {
+      details:
+        'Niciun furnizor cu sold debitor anormal și niciun client cu sold creditor anormal ' +
+        '(verificat pe soldurile inițiale și finale din secțiunile Suppliers/Customers).',
+    },
+  });
+}
+
+/** An advance stands on the other side by its nature. */
+const wrongSides = [
+  {
+    rule: riskRules['SPR-001'],
+    table: 'suppliers',
+    id: 'supplier_id',
+    sign: 1,
+    advances: '409',
+    many: 'furnizori',
+    section: 'Suppliers',
+    side: 'debitor',
+    right: 'creditor',
+    causes: 'avansuri neînregistrate, facturi lipsă, plăți duble',
+  },
+  {
+    rule: riskRules['SPR-002'],
+    table: 'customers',
+    id: 'customer_id',
+    sign: -1,
+    advances: '419',
+    many: 'clienți',
+    section: 'Customers',
+    side: 'creditor',
+    right: 'debitor',
+    causes: 'avansuri încasate, facturi neemise, încasări în plus',
+  },
+];
+
+interface PartnerRow {
+  id: string;
+  name: string | null;
+  account: string | null;
+  opening: number;
+  closing: number;
+}
+
+async function onWrongSide({ books }: Run, kind: Omit<(typeof wrongSides)[number], 'rule'>) {
+  const found: { value: number; text: string }[] = [];
+  for await (const rows of books.slices<PartnerRow>({
+    select: `${kind.id} AS id, name, account_id AS account,
+      opening_debit_balance - opening_credit_balance AS opening,
+      closing_debit_balance - closing_credit_balance AS closing`,
+    from: kind.table,
+  })) {
+    for (const { id, name, account, ...balances } of rows) {
+      if (account?.startsWith(kind.advances)) continue;
+      const opening = round2(balances.opening * kind.sign);
+      const closing = round2(balances.closing * kind.sign);
+      const value = Math.max(opening, closing);
+      if (value <= PRAG) continue;
+      const sides = [
+        ...(opening > PRAG ? [escaped`sold inițial ${kind.side} ${opening} RON`] : []),
+        ...(closing > PRAG ? [escaped`sold final ${kind.side} ${closing} RON`] : []),
+      ];
+      const partner = escaped`<strong>${account || id}</strong>${optional(' — ', name)}`;
+      found.push({ value, text: `${partner}: ${sides.join(', ')}` });
+    }
+  }
+  return found.sort((one, other) => other.value - one.value);
+}

@@ -1,0 +1,174 @@
+import { round2 } from '../../../../utils/money.ts';
+import { riskRules } from '../../rules/risk.ts';
+import {
+  escaped,
+  groupedBy,
+  invoiceKinds,
+  optional,
+  placeholders,
+  report,
+  slicesOf,
+  type InvoiceKind,
+  type Notice,
+  type Run,
+} from '../shared.ts';
+import { entriesNaming, type NamingEntry } from './entriesNaming.ts';
+
+/** SRD-001 and SRD-002: real prices are seldom round, and seldom the same again and again. */
+export async function verifySumeRotunde(run: Run): Promise<void> {
+  await analyzeRound(run, 'purchase', 'facturi primite');
+  await analyzeRound(run, 'sales', 'facturi emise');
+}
+
+interface Invoice {
+  id: number;
+  invoice_no: string;
+  partner: string;
+  date: string | null;
+  total: number;
+}
+
+async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<void> {
+  let [count, by100, by1000] = [0, 0, 0];
+  const examples: string[] = [];
+  const repeated = new Map<string, Invoice[]>();
+  for await (const invoice of invoicesWithTotals(run, kind)) {
+    count += 1;
+    const { total, partner, invoice_no } = invoice;
+    if (total % 100 !== 0) continue;
+    if (total % 1000 !== 0) by100 += 1;
+    else {
+      by1000 += 1;
+      if (examples.length < 5) examples.push(escaped`${invoice_no} (${total} RON)`);
+    }
+    const key = `${partner}\0${total}`;
+    const others = repeated.get(key);
+    // The same invoice may stand in the file twice.
+    if (!others) repeated.set(key, [invoice]);
+    else if (!others.some((one) => one.invoice_no === invoice_no && one.date === invoice.date))
+      others.push(invoice);
+  }
+
+  const found = by100 + by1000;
+  const share = round2((found / count) * 100);
+  const inWords = escaped`${found} din ${count} facturi (${share}%) au sume`;
+  report(run, riskRules['SRD-001'], {
+    findings: found >= 5 &&
+      share > 40 && {
+        title: `Proporție ridicată sume rotunde în ${many}`,
+        details:
+          `${inWords} perfect rotunde. Din care ${by1000} multiplu de 1.000 RON. Exemple: ${examples.join(', ')}. ` +
+          'Poate indica facturi fictive sau estimări în loc de sume reale.',
+        expected: 20,
+        found: share,
+      },
+    allClear: found > 0 && {
+      title: `Sume rotunde în ${many}: ${share}%`,
+      details: `${inWords} rotunde. Proporție normală.`,
+    },
+  });
+  const groups = [...repeated.values()].filter((invoices) => invoices.length >= 3);
+  if (groups.length > 0) await reportRepeated(run, kind, many, groups);
+}
+
+async function* invoicesWithTotals({ books }: Run, kind: InvoiceKind): AsyncGenerator<Invoice> {
+  const totals = await books[kind === 'purchase' ? 'purchases' : 'sales'].totals();
+  for await (const invoices of books.slices<Omit<Invoice, 'total'>>({
+    select: `id, invoice_no, COALESCE(${invoiceKinds[kind].partner}, '') AS partner, invoice_date AS date`,
+    from: invoiceKinds[kind].invoices,
+  })) {
+    for (const invoice of invoices) {
+      const total = round2(totals.get(invoice.id)?.amount ?? 0);
+      if (total > 0) yield { ...invoice, total };
+    }
+  }
+}
+
+/** SRD-002, with what an accountant would look up: the lines of each invoice, and where it is booked. */
+async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups: Invoice[][]): Promise<void> {
+  const invoices = groups.flat();
+  const lines = await linesOf(run, kind, invoices);
+  const booked = await entriesNaming(
+    run,
+    invoices.map(({ invoice_no }) => invoice_no),
+  );
+  const names = new Map([...(await run.books.suppliers.names()), ...(await run.books.customers.names())]);
+  const partnerLabel = (id: string) => (names.has(id) ? `${names.get(id)} (${id})` : id);
+
+  for (const group of groups) {
+    const [{ partner, total }] = group as [Invoice, ...Invoice[]];
+    const found: Notice = {
+      title: `Sumă identică rotundă repetată: ${total} RON`,
+      details: [
+        escaped`${group.length} ${many} de la partenerul ${partnerLabel(partner)} cu exact aceeași sumă rotundă ` +
+          escaped`de ${total} RON. Posibil facturi fictive sau scheme de fraudă.`,
+        ...group.flatMap((invoice) => [
+          '',
+          escaped`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
+          ...listed('Conturi facturare:', (lines.get(invoice.id) ?? []).map(lineInWords)),
+          ...listed(
+            'Note contabile (GLE):',
+            ofPartner(booked.get(invoice.invoice_no) ?? [], partner).map(entryInWords),
+          ),
+        ]),
+      ].join('\n'),
+      found: total,
+      subject: { kind: kind === 'purchase' ? 'supplier' : 'customer', code: partner },
+    };
+    report(run, riskRules['SRD-002'], { findings: found });
+  }
+}
+
+function listed(title: string, items: string[]): string[] {
+  return items.length > 0 ? [`   ${title}`, ...items.map((item) => `     ${item}`)] : [];
+}
+
+interface InvoiceLine {
+  invoice_id: number;
+  account_id: string | null;
+  description: string | null;
+  amount: number;
+  tax: number | null;
+}
+
+async function linesOf(
+  { db }: Run,
+  kind: InvoiceKind,
+  invoices: Invoice[],
+): Promise<Map<number, InvoiceLine[]>> {
+  const lines: InvoiceLine[] = [];
+  for (const part of slicesOf(invoices, 500)) {
+    lines.push(
+      ...(await db.all<InvoiceLine>(
+        `SELECT invoice_id, account_id, description, amount, tax_amount AS tax FROM ${invoiceKinds[kind].lines}
+         WHERE invoice_id IN (${placeholders(part)}) ORDER BY invoice_id, account_id, id`,
+        part.map(({ id }) => id),
+      )),
+    );
+  }
+  return groupedBy(lines, ({ invoice_id }) => invoice_id);
+}
+
+function lineInWords({ account_id, amount, tax, description }: InvoiceLine): string {
+  const vat = tax ? escaped` (TVA: ${round2(tax)})` : '';
+  return escaped`${account_id}: ${round2(amount)} RON` + vat + text(description);
+}
+
+function entryInWords({ account_id, debit, credit, date, description }: NamingEntry): string {
+  const amount = debit > 0 ? escaped`D: ${round2(debit)}` : escaped`C: ${round2(credit)}`;
+  return escaped`${account_id} ` + amount + escaped` (${date})` + text(description);
+}
+
+function text(description: string | null): string {
+  return escaped`${optional(' — ', description?.slice(0, 50))}`;
+}
+
+/** Other partners' invoices may have the same number; where nobody is named, nobody is left out. */
+function ofPartner(lines: NamingEntry[], partner: string): NamingEntry[] {
+  const his = new Set(
+    lines
+      .filter((line) => line.supplier_id === partner || line.customer_id === partner)
+      .map(({ entry }) => entry),
+  );
+  return his.size > 0 ? lines.filter(({ entry }) => his.has(entry)) : lines;
+}
