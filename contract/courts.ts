@@ -1,3 +1,5 @@
+import type { Done } from './replies.ts';
+
 /** A court case as the courts tell it. Dates are their texts, mostly ISO; what they left out is null. */
 export interface DosarRecord {
   numar: string | null;
@@ -41,4 +43,26 @@ export interface DosarSearch {
   /** All that match; `dosare` holds the first of them. */
   total: number;
   dosare: DosarRecord[];
+}
+
+/** A case whose changes are mailed to the user. */
+export interface FollowedDosar {
+  id: number;
+  numar: string;
+  institutie: string;
+  sursa: 'portal' | 'iccj';
+  /** The party by whose name it was found. */
+  nume_cautat: string | null;
+  /** Stage and first solution. */
+  rezumat: string | null;
+  last_check: string | null;
+  created_at: string;
+}
+
+/** Below /api. */
+export interface FollowedDosarRoutes {
+  'GET /dosare-urmarite': FollowedDosar[];
+  'POST /dosare-urmarite': Done & { id: number; alreadyFollowing?: true };
+  /** Number and court stand in the query or in the body. */
+  'DELETE /dosare-urmarite': Done;
 }

@@ -1,6 +1,7 @@
 import { startClock, type Job } from '../base/work/scheduler.ts';
 import { syncInWindow } from '../services/registries/anafCache/index.ts';
 import { finishAccountDeletions } from '../services/intake/accountDeletion.ts';
+import { checkDosareUrmarite } from '../services/monitoring/dosareUrmarite.ts';
 import { runMoDaily } from '../services/monitoring/moMonitor.ts';
 
 /** What runs by itself, in Romanian time, and by hand with `npm run job -- name`. */
@@ -10,6 +11,12 @@ export const jobs: Job[] = [
     at: '45 4 * * *',
     what: 'termină ștergerile de conturi rămase neterminate',
     work: finishAccountDeletions,
+  },
+  {
+    name: 'court-cases',
+    at: '0 7 * * *',
+    what: 'caută modificări în dosarele urmărite și le trimite pe e-mail',
+    work: checkDosareUrmarite,
   },
   {
     name: 'gazette',

@@ -112,6 +112,8 @@ const steps: Step[] = [
   index('CREATE INDEX idx_monitorizare_user ON monitorizare_parteneri(user_id)'),
   tables(firms.dosareUrmarite),
   index('CREATE INDEX idx_dosare_urmarite_user ON dosare_urmarite(user_id)'),
+  // An insolvency has hundreds of hearings.
+  widened('dosare_urmarite', { snapshot: 'MEDIUMTEXT' }),
   tables(accounts.auditLog),
   index('CREATE INDEX idx_audit_user ON audit_log(user_id)'),
   index('CREATE INDEX idx_audit_date ON audit_log(created_at)'),

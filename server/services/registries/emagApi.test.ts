@@ -102,7 +102,9 @@ it.each<[PeerFault, string]>([
 });
 
 it('asks nobody without access, or for no month', async () => {
-  await expect(testConnection({ user: 'vanzator', pass: null })).rejects.toMatchObject({ code: 'NO_CREDS' });
+  await expect(testConnection({ user: 'vanzator', pass: null })).rejects.toMatchObject({
+    details: { code: 'NO_CREDS' },
+  });
   for (const [year, month] of [
     [2025, 13],
     [2025, 0],

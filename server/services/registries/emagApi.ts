@@ -8,6 +8,7 @@ import { OutsideError } from '../../base/outside/httpClient.ts';
 import { outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { recordOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
 
 /** A seller's access to the marketplace's API, which answers only the servers that the seller has listed there. */
 export interface MarketplaceAccess {
@@ -44,7 +45,7 @@ export const BASE_URLS: Readonly<Record<MarketplacePlatform, string>> = {
 export async function fetchFinalizedOrders(wanted: MonthWanted): Promise<MarketplaceMonth> {
   requireAccess(wanted);
   const [year, month] = [wanted.year, wanted.month].map(wholeNumber) as [number, number];
-  if (!(year >= 0 && month >= 1 && month <= 12)) throw new Error('Perioadă invalidă.');
+  if (!(year >= 0 && month >= 1 && month <= 12)) throw new Refusal(400, 'Perioadă invalidă.');
   const mm = String(month).padStart(2, '0');
   const yyyy = String(year).padStart(4, '0');
   const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate();
@@ -158,7 +159,7 @@ async function readOrders(
 function requireAccess({ user, pass }: MarketplaceAccess): void {
   if (user && pass) return;
   const told = 'Credențiale eMAG lipsă. Configurează-le mai întâi.';
-  throw Object.assign(new Error(told), { code: 'NO_CREDS' });
+  throw new Refusal(400, told, { code: 'NO_CREDS' });
 }
 
 function newestFirst(a: MarketplaceOrder, b: MarketplaceOrder): number {
