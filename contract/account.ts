@@ -7,15 +7,15 @@ export interface SignInRoutes {
   'POST /login': SignedIn | DesktopSignedIn | SecondStepWanted;
   'POST /resend-verification': Done & { message: string };
   'POST /forgot-password': Done & { message: string };
-  'POST /reset-password': Done & { message: string };
+  'POST /reset-password': PasswordReset;
   'GET /sso-exchange': SignedIn;
 }
 
 export interface ProfileRoutes {
   'GET /me': CurrentUser;
   'PUT /profile': Done;
-  'PUT /change-password': Done;
-  'POST /change-password': Done;
+  'PUT /change-password': PasswordChanged;
+  'POST /change-password': PasswordChanged;
   'DELETE /account': Done;
   'PUT /theme': Done & { theme: 'light' | 'dark' };
   'PUT /onboarding-complete': Done;
@@ -81,6 +81,19 @@ export interface CurrentUser extends SafeUser {
 export interface SignedIn {
   user: SafeUser;
   token: string;
+}
+
+/** Every sign-in of the account has ended; this token takes the place of the one that asked. */
+export interface PasswordChanged {
+  success: true;
+  token: string;
+}
+
+/** Every sign-in of the account has ended; an API key that was cleared must be made again. */
+export interface PasswordReset {
+  success: true;
+  message: string;
+  apiKeyCleared: boolean;
 }
 
 /** The same in the desktop setting, from the account on the public web service. */

@@ -3,6 +3,7 @@ import express, { type NextFunction, type Request, type Response } from 'express
 import { rateLimit } from 'express-rate-limit';
 import helmet from 'helmet';
 import { settings } from './config/settings.ts';
+import { limitArrival } from './middleware/arrival.ts';
 import { messageOf, toldMessage } from './utils/errors.ts';
 import { Refusal } from './utils/refusal.ts';
 import { replyTimes } from './utils/replies.ts';
@@ -29,7 +30,9 @@ export function createHost() {
   // The local server of the desktop setting can read the user's files: no other origin may ask it.
   app.use(settings.desktop ? answerOwnNames : cors());
 
-  app.use('/api/auth/login', signInLimit());
+  app.use(limitArrival);
+  app.use('/api/', keepOutOfCaches);
+  app.use(takingPasswords, signInLimit());
   app.use('/api/', generalLimit());
   app.use(readJson());
   return app;
@@ -88,6 +91,20 @@ function readJson() {
     else read(request, response, next);
   };
 }
+
+/** Whoever comes to this browser after a sign-out finds no names and amounts. Public images say otherwise themselves. */
+function keepOutOfCaches(_request: Request, response: Response, next: NextFunction): void {
+  response.set('Cache-Control', 'no-store');
+  next();
+}
+
+/** Routes that tell whether a password is right. */
+const takingPasswords = [
+  '/api/auth/login',
+  '/api/auth/2fa/disable',
+  '/api/auth/change-password',
+  '/api/auth/account',
+];
 
 const quarterOfAnHour = 15 * 60 * 1000;
 

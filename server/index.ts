@@ -9,6 +9,7 @@ import { folders } from './config/folders.ts';
 import { settings } from './config/settings.ts';
 import { answerError, createHost } from './host.ts';
 import { initCronJobs } from './jobs/index.ts';
+import { arrival } from './middleware/arrival.ts';
 import { migrate } from './migrate/index.ts';
 import { mounts } from './routes/mounts.ts';
 import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
@@ -30,6 +31,7 @@ process.on('unhandledRejection', (error) => console.error('[Error]', messageOf(e
 
 /** Fulfilled once the server listens. */
 export async function startServer(): Promise<{ app: Express; PORT: string | number }> {
+  warnOfWeakSecret();
   await requireFreePort();
   await migrate();
   await recoverInterruptedImports();
@@ -39,7 +41,8 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   await serveSites(app);
   app.use(answerError);
 
-  const server = createServer(app);
+  // Headers have a time of their own, and so have bodies (`limitArrival`).
+  const server = createServer({ headersTimeout: arrival.limit, connectionsCheckingInterval: 5000 }, app);
   // The default of 300 s cuts slow uploads.
   server.requestTimeout = 0;
   await listen(server);
@@ -54,6 +57,15 @@ if (isMainProgram(import.meta.filename)) {
     console.error('[Error]', messageOf(error));
     process.exit(1);
   });
+}
+
+/** Whoever guesses the secret signs in as anybody. Changed alone, it would take the stored secrets with it. */
+function warnOfWeakSecret(): void {
+  if (!settings.jwtSecret || settings.jwtSecret.length >= 32) return;
+  const choose = settings.secretsKeyNamed ? 'Choose' : 'First keep its value as SMTP_ENC_KEY, then choose';
+  console.warn(
+    `[Auth] JWT_SECRET is short enough to be guessed. ${choose} one of 32 random characters or more.`,
+  );
 }
 
 function createFolders(): void {

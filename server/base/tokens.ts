@@ -29,9 +29,10 @@ const linkKinds = {
 
 export type LinkKind = keyof typeof linkKinds;
 
-/** A sign-in token, valid for 7 days. */
-export function generateToken(user: { id: number; email: string; role: string }): string {
-  return sign({ id: user.id, email: user.email, role: user.role }, 7 * 24 * 3600);
+/** A sign-in token, valid for 7 days. An account that ended its older sign-ins takes none from before `from`. */
+export function generateToken(user: { id: number; email: string; role: string }, from = 0): string {
+  const iat = Math.max(Math.floor(Date.now() / 1000), from);
+  return sign({ id: user.id, email: user.email, role: user.role, iat }, 7 * 24 * 3600);
 }
 
 /** The claims of a sign-in token; fails for every other token. */

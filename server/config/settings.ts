@@ -64,6 +64,8 @@ function readSettings(env: NodeJS.ProcessEnv) {
       from: env.SMTP_FROM || null,
     },
     secretsKey: env.SMTP_ENC_KEY || env.JWT_SECRET || null,
+    /** Otherwise stored secrets hang on the one that signs tokens. */
+    secretsKeyNamed: Boolean(env.SMTP_ENC_KEY),
     supportEmail: env.SUPPORT_EMAIL || 'suport@corvanta.ro',
     appUrl: baseAddress(env.APP_URL),
     publicBaseUrl: baseAddress(env.PUBLIC_BASE_URL),

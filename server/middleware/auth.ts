@@ -1,6 +1,6 @@
 import type { NextFunction, Request, Response } from 'express';
 import { verifyToken, type SessionClaims } from '../base/tokens.ts';
-import { isActiveAccount } from '../services/accounts/activeAccounts.ts';
+import { isSignedIn } from '../services/accounts/activeAccounts.ts';
 import { messageOf, toldMessage } from '../utils/errors.ts';
 
 declare module 'express-serve-static-core' {
@@ -16,7 +16,7 @@ export function signedInUser(request: Request) {
   return request.user;
 }
 
-/** A valid sign-in token of an account that exists and is switched on. */
+/** A valid sign-in token of an account that is switched on and has not ended this sign-in. */
 export async function authMiddleware(
   request: Request,
   response: Response,
@@ -35,7 +35,7 @@ export async function authMiddleware(
     return;
   }
   try {
-    if (!(await isActiveAccount(claims.id))) {
+    if (!(await isSignedIn(claims))) {
       response.status(401).json({ error: 'Token invalid sau expirat' });
       return;
     }

@@ -75,6 +75,19 @@ export const ownMailServer = {
   smtp_from: 'VARCHAR(255)',
 };
 
+export const signInState = {
+  /** Sign-in tokens issued before this second count no more. */
+  sessions_from: 'BIGINT',
+  /** The half minute whose two-step code was used last. */
+  totp_last_step: 'BIGINT',
+};
+
+/** Links that sign in once, by the hash of their id, until they would have run out. */
+export const usedLinks = `CREATE TABLE IF NOT EXISTS used_links (
+  id VARCHAR(64) PRIMARY KEY,
+  expires DATETIME NOT NULL
+)`;
+
 export const setari = `CREATE TABLE IF NOT EXISTS setari (
   \`key\` VARCHAR(100) PRIMARY KEY,
   value TEXT,

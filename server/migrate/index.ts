@@ -177,6 +177,9 @@ const steps: Step[] = [
   columns('imports', imports.countingResults),
   columns('imports', imports.unfinishedWork),
   columns('verificari', imports.subjectOfResult),
+
+  columns('users', accounts.signInState),
+  tables(accounts.usedLinks),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

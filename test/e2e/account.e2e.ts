@@ -6,6 +6,7 @@ import type { SignedIn, TwoStepSetup } from '../../contract/account.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { signLink } from '../../server/base/tokens.ts';
+import { makeApiKey } from '../../server/services/accounts/apiKeys.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { startTestServer } from '../setup/server.ts';
@@ -64,7 +65,8 @@ test('a visitor opens an account, confirms the address from the mail and signs i
   await lookAt(page, 'autentificare-neconfirmat');
   expect(refusals(faults)).toEqual([`403 ${base}/api/auth/login`]);
 
-  await page.goto(linkOfMailTo(email));
+  await smtp.mailTo(email);
+  await page.goto(await linkOfMailTo(email));
   await page.getByRole('heading', { name: 'Emailul a fost confirmat cu succes!' }).waitFor();
   await page.getByRole('link', { name: 'Mergi la autentificare' }).click();
   await signIn(page, email, password);
@@ -129,7 +131,9 @@ test('whoever comes back after the sign-in has expired goes on where they were',
 
 test('on a phone a forgotten password is replaced through the mail', async () => {
   const email = 'ion@exemplu.ro';
-  await openAccount(email);
+  const { user } = await openAccount(email);
+  await smtp.mailTo(email);
+  await makeApiKey(user.id);
   const { page, faults } = await visit(narrow);
   await page.goto(`${app}/login`);
   await page.getByRole('link', { name: 'Ai uitat parola?' }).click();
@@ -138,7 +142,7 @@ test('on a phone a forgotten password is replaced through the mail', async () =>
   await page.getByRole('button', { name: 'Trimite link de resetare' }).click();
   await page.getByText(`Dacă adresa ${email} există în baza noastră de date`).waitFor();
 
-  const link = linkOfMailTo(email);
+  const link = await linkOfMailTo(email);
   const replace = async (repeated: string) => {
     await page.getByLabel('Parola nouă').fill('parola nouă');
     await page.getByLabel('Confirmă parola').fill(repeated);
@@ -150,6 +154,8 @@ test('on a phone a forgotten password is replaced through the mail', async () =>
   await lookAt(page, 'parola-noua-telefon');
   await replace('parola nouă');
   await page.getByText('Parola a fost resetată cu succes!').waitFor();
+  await page.getByText('Cheia API a contului a fost anulată.').waitFor();
+  await lookAt(page, 'parola-resetata-telefon');
   expect(faults).toEqual([]);
 
   await page.goto(link);
@@ -158,6 +164,18 @@ test('on a phone a forgotten password is replaced through the mail', async () =>
   await page.getByRole('link', { name: '← Înapoi la autentificare' }).click();
   await signIn(page, email, 'parola nouă');
   await page.waitForURL(`${app}/`);
+});
+
+test('whoever asks for a new password hears that this installation sends no mail', async () => {
+  const { host } = settings.smtp;
+  settings.smtp.host = null;
+  const { page } = await visit();
+  await page.goto(`${app}/forgot-password`);
+  await page.getByLabel('Email').fill('ana@exemplu.ro');
+  await page.getByRole('button', { name: 'Trimite link de resetare' }).click();
+  await page.getByText('Această instalare nu trimite emailuri').waitFor();
+  await lookAt(page, 'parola-uitata-fara-email');
+  settings.smtp.host = host;
 });
 
 test('a link of the portal signs in once, also in place of somebody else', async () => {
@@ -175,6 +193,10 @@ test('a link of the portal signs in once, also in place of somebody else', async
   await signIn(page, guest.user.email, password);
   await page.waitForURL(`${app}/`);
   await page.goto(link);
+  await page.getByRole('heading', { name: 'Schimbi contul?' }).waitFor();
+  expect(await signedInAs()).toBe(guest.user.email);
+  await lookAt(page, 'portal-alt-cont');
+  await page.getByRole('button', { name: `Continuă cu ${user.email}` }).click();
   await page.waitForURL(`${app}/`);
   expect(await signedInAs()).toBe(user.email);
   await page.goBack();
@@ -212,8 +234,8 @@ function refusals(faults: string[]): string[] {
   return faults.filter((fault) => !fault.startsWith('Failed to load resource'));
 }
 
-/** Where the newest mail to an address leads. */
-function linkOfMailTo(email: string): string {
-  const mail = smtp.mails.findLast(({ recipients }) => recipients.includes(email));
-  return /href="(http[^"]+token=[^"]+)"/.exec(mail?.html || '')?.[1]?.replaceAll('&amp;', '&') ?? '';
+/** Where the next mail to an address leads. */
+async function linkOfMailTo(email: string): Promise<string> {
+  const { html } = await smtp.mailTo(email);
+  return /href="(http[^"]+token=[^"]+)"/.exec(html || '')?.[1]?.replaceAll('&amp;', '&') ?? '';
 }

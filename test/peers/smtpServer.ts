@@ -1,4 +1,5 @@
 import type { AddressInfo } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
 import { simpleParser, type ParsedMail } from 'mailparser';
 import { SMTPServer } from 'smtp-server';
 
@@ -7,6 +8,8 @@ export interface SmtpServerFaults {
   refuseLogin?: boolean;
   /** Takes the connection and never says a word. */
   neverGreet?: boolean;
+  /** Takes a mail only after so many milliseconds. */
+  slow?: number;
   /** Refuses this recipient with "550". */
   refuseRecipient?: string;
 }
@@ -19,6 +22,7 @@ export async function startSmtpServer(faults: SmtpServerFaults = {}) {
   const user = 'expeditor@corvanta.test';
   const password = 'parola serverului de probă';
   const mails: ReceivedMail[] = [];
+  const answered = new Set<ReceivedMail>();
 
   const server = new SMTPServer({
     disabledCommands: ['STARTTLS'],
@@ -39,7 +43,8 @@ export async function startSmtpServer(faults: SmtpServerFaults = {}) {
     },
     onData(stream, session, taken) {
       const recipients = session.envelope.rcptTo.map(({ address }) => address);
-      simpleParser(stream).then((mail) => {
+      simpleParser(stream).then(async (mail) => {
+        await delay(faults.slow);
         mails.push({ ...mail, recipients });
         taken();
       }, taken);
@@ -55,6 +60,18 @@ export async function startSmtpServer(faults: SmtpServerFaults = {}) {
     user,
     password,
     mails,
+    /** The next mail to an address in small letters, each answered once. Replies of the account routes do not wait for their mails. */
+    async mailTo(address: string): Promise<ReceivedMail> {
+      const isTo = ({ recipients }: ReceivedMail) => recipients.some((one) => one.toLowerCase() === address);
+      for (;;) {
+        const mail = mails.find((one) => !answered.has(one) && isTo(one));
+        if (mail) {
+          answered.add(mail);
+          return mail;
+        }
+        await delay(5);
+      }
+    },
     close: () => new Promise<void>((resolve) => server.close(() => resolve())),
   };
 }

@@ -97,6 +97,17 @@ it.each([
   expect([localStorage.getItem('token'), localStorage.getItem('user')]).toEqual([stored, null]);
 });
 
+it('goes on with the token that a change of password brings, in every window', async () => {
+  const [auth, otherWindow] = [authStore(), authStore(createPinia())];
+  auth.setAuth(user, 'old');
+  otherWindow.setAuth(user, 'old');
+  const requests = serverAnswers({ '/change-password': { success: true, token: 'new' }, '/me': user });
+  await auth.changePassword('parola', 'parola nouă');
+  expect([auth.token, localStorage.getItem('token')]).toEqual(['new', 'new']);
+  await otherWindow.fetchUser();
+  expect(requests.at(-1)?.headers.Authorization).toBe('Bearer new');
+});
+
 it('waits for the deletion of an account however long it takes, then signs out', async () => {
   const auth = authStore();
   auth.setAuth(user, 't');

@@ -1,5 +1,11 @@
 import { defineStore } from 'pinia';
-import type { CurrentUser, SecondStepWanted, SignedIn, TwoStepSetup } from '../../../contract/account.ts';
+import type {
+  CurrentUser,
+  PasswordChanged,
+  SecondStepWanted,
+  SignedIn,
+  TwoStepSetup,
+} from '../../../contract/account.ts';
 import { authHttp, bearer, noTimeout } from '../api/http.ts';
 import { readDateTime } from '../ui/logic/format.ts';
 import { useLatest } from '../ui/logic/latest.ts';
@@ -57,9 +63,10 @@ export const authStore = defineStore('auth', {
 
     /** Refreshes the record; an account that does not answer is signed out. */
     async fetchUser(): Promise<void> {
+      const request = this.signed();
       const { token } = this;
       try {
-        const { data } = await authHttp.get<CurrentUser>('/me', this.signed());
+        const { data } = await authHttp.get<CurrentUser>('/me', request);
         if (this.token === token) this.setUser(data);
       } catch {
         if (storedToken() === token) this.logout();
@@ -91,9 +98,14 @@ export const authStore = defineStore('auth', {
       return data;
     },
 
-    async changePassword(currentPassword: string, newPassword: string): Promise<Done> {
+    /** Ends every sign-in of the account; this one goes on with the token of the reply. */
+    async changePassword(currentPassword: string, newPassword: string): Promise<void> {
+      const request = this.signed();
+      const { token } = this;
       const body = { currentPassword, newPassword };
-      return (await authHttp.put<Done>('/change-password', body, this.signed())).data;
+      const { data } = await authHttp.put<PasswordChanged>('/change-password', body, request);
+      if (storedToken() === token) storeToken(data.token);
+      if (this.token === token) this.token = data.token;
     },
 
     async deleteAccount(password: string): Promise<void> {
@@ -145,6 +157,8 @@ export const authStore = defineStore('auth', {
     },
 
     signed() {
+      // A change of password in another window has brought this account another token.
+      if (this.user && storedUser()?.id === this.user.id) this.token = storedToken() ?? this.token;
       return { headers: { Authorization: bearer(this.token) } };
     },
   },

@@ -147,10 +147,8 @@ describe('a server that does not take the mail', () => {
       '[Email] Failed to send to ana@firma.test:',
       expect.stringMatching(reason),
     );
-    const login = await verifySmtpConfig(smtpConfig);
-    expect(login).toEqual(
-      'refuseLogin' in fault ? { ok: false, error: expect.stringMatching(reason) } : { ok: true },
-    );
+    const refused = { ok: false, error: 'serverul a refuzat utilizatorul sau parola.', refusedLogin: true };
+    expect(await verifySmtpConfig(smtpConfig)).toEqual('refuseLogin' in fault ? refused : { ok: true });
   });
 
   test('a silent one is given up after five seconds', async () => {

@@ -1,6 +1,6 @@
 import nodemailer from 'nodemailer';
 import { settings } from '../../config/settings.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { codeOf, messageOf } from '../../utils/errors.ts';
 import type { Mail } from './frame.ts';
 
 export { wrapTemplate } from './frame.ts';
@@ -8,6 +8,8 @@ export { wrapTemplate } from './frame.ts';
 /** A user's own server for one send; the password is in clear text and held for that send only. */
 export interface SmtpConfig {
   host: string;
+  /** The host's name for its certificate, where `host` is an address. */
+  servername?: string;
   /** 587 when absent or 0. */
   port?: number | null;
   /** Implicit TLS; when not given, exactly on port 465. */
@@ -54,19 +56,26 @@ export async function sendEmail(to: string, subject: string, html: string, optio
   }
 }
 
-/** Connects and logs in without sending anything. */
+/** Connects and logs in without sending anything. What the other side said stays in the log. */
 export async function verifySmtpConfig(
   cfg: SmtpConfig,
-): Promise<{ ok: true } | { ok: false; error: string }> {
+): Promise<{ ok: true } | { ok: false; error: string; refusedLogin?: boolean }> {
   const transporter = buildTransporterFromConfig(cfg);
   if (!transporter) return { ok: false, error: 'Configurare SMTP incompletă' };
   try {
     await transporter.verify();
     return { ok: true };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    console.error('[Email] Server not usable:', inOneLine(messageOf(error)));
+    return codeOf(error) === 'EAUTH'
+      ? { ok: false, error: 'serverul a refuzat utilizatorul sau parola.', refusedLogin: true }
+      : { ok: false, error: noMailServer };
   }
 }
+
+/** Says of a closed port what it says of one where something else answers. */
+export const noMailServer =
+  'la adresa și portul indicate nu răspunde un server de email. Verificați și opțiunea SSL/TLS.';
 
 /** Whether the system's own server is there to send through. */
 export function isDefaultSmtpAvailable(): boolean {
@@ -86,12 +95,12 @@ function inOneLine(text: string): string {
 
 const defaultSender = 'Corvanta <no-reply@corvanta.ro>';
 
-type Transporter = ReturnType<typeof buildTransporter>;
+type Transporter = ReturnType<typeof buildTransporterFromConfig>;
 
-let defaultTransporter: Transporter | null = null;
+let defaultTransporter: Transporter = null;
 
 /** Built at the first send that finds the settings complete, then kept. */
-function getTransporter(): Transporter | null {
+function getTransporter(): Transporter {
   defaultTransporter ??= buildTransporterFromConfig(settings.smtp);
   if (!defaultTransporter) {
     console.warn(
@@ -105,17 +114,14 @@ function buildTransporterFromConfig(cfg: { [field in keyof SmtpConfig]: SmtpConf
   const { host, user, pass } = cfg;
   if (!host || !user || !pass) return null;
   const port = cfg.port || 587;
-  return buildTransporter(host, port, cfg.secure ?? port === 465, user, pass);
-}
-
-/** A request may wait for the mail it sends, so a silent server is given up early. */
-function buildTransporter(host: string, port: number, secure: boolean, user: string, pass: string) {
   return nodemailer.createTransport({
     host,
+    servername: cfg.servername ?? undefined,
     port,
-    secure,
+    secure: cfg.secure ?? port === 465,
     auth: { user, pass },
     forceAuth: true,
+    // A request may wait for the mail it sends, so a silent server is given up early.
     connectionTimeout: 5_000,
     greetingTimeout: 5_000,
     socketTimeout: 10_000,

@@ -35,26 +35,38 @@ export function singleRuns<T>() {
   };
 }
 
-/** A queue with a few places: work beyond them waits for its turn, first come, first served. */
+/**
+ * A queue with a few places. Work beyond them waits for its turn: whoever has the fewest places and works
+ * waiting before it comes first, so that nobody waits for all that one user has sent.
+ */
 export function placesFor(places: number) {
-  interface Waiting {
-    enter: () => void;
-    onWait?: (position: number) => void;
-    told?: number;
-  }
   interface Holder {
+    /** Whose work it is; without a name it stands for itself. */
+    user: unknown;
     inside: boolean;
     finished: boolean;
   }
+  interface Waiting {
+    user: unknown;
+    /** Has had its place already, and stands first in the queue. */
+    returns?: boolean;
+    onWait?: (position: number) => void;
+    told?: number;
+    enter: () => void;
+  }
   const queue: Waiting[] = [];
   const holders = new AsyncLocalStorage<Holder | undefined>();
-  let free = places;
+  const taken: unknown[] = [];
 
   return {
-    /** `onWait` hears the work's position in the queue (1 is next), again whenever it moves up. */
-    async use<T>(work: () => Promise<T>, onWait?: (position: number) => void): Promise<T> {
-      await enter((waiting) => queue.push(waiting), onWait);
-      const holder = { inside: true, finished: false };
+    /** `onWait` hears the work's position in the queue (1 is next), again whenever it changes. */
+    async use<T>(
+      work: () => Promise<T>,
+      onWait?: (position: number) => void,
+      user: unknown = Symbol(),
+    ): Promise<T> {
+      await enter({ user, onWait });
+      const holder = { user, inside: true, finished: false };
       try {
         return await holders.run(holder, work);
       } finally {
@@ -75,7 +87,7 @@ export function placesFor(places: number) {
         return await wait();
       } finally {
         if (!holder.finished) {
-          await enter((waiting) => queue.unshift(waiting));
+          await enter({ user: holder.user, returns: true });
           holder.inside = true;
           // The work may have ended without waiting for this.
           if (holder.finished) leave(holder);
@@ -89,13 +101,13 @@ export function placesFor(places: number) {
     },
   };
 
-  function enter(line: (waiting: Waiting) => void, onWait?: Waiting['onWait']): Promise<void> {
-    if (free > 0) {
-      free -= 1;
+  function enter(work: Omit<Waiting, 'enter'>): Promise<void> {
+    if (taken.length < places) {
+      taken.push(work.user);
       return Promise.resolve();
     }
     return new Promise((resolve) => {
-      line({ enter: resolve, onWait });
+      queue.push({ ...work, enter: resolve });
       tellPositions();
     });
   }
@@ -104,17 +116,30 @@ export function placesFor(places: number) {
   function leave(holder: Holder): void {
     if (!holder.inside) return;
     holder.inside = false;
-    const next = queue.shift();
-    if (!next) {
-      free += 1;
-      return;
-    }
+    taken.splice(taken.indexOf(holder.user), 1);
+    const [next] = inTurn();
+    if (!next) return;
+    queue.splice(queue.indexOf(next), 1);
+    taken.push(next.user);
     next.enter();
     tellPositions();
   }
 
+  function inTurn(): Waiting[] {
+    const before = new Map<unknown, number>();
+    const count = (user: unknown) => before.set(user, (before.get(user) ?? 0) + 1);
+    taken.forEach(count);
+    const turns = new Map<Waiting, number>();
+    for (const work of queue) {
+      turns.set(work, work.returns ? -1 : (before.get(work.user) ?? 0));
+      if (!work.returns) count(work.user);
+    }
+    // Sorting keeps the order of arrival within a turn.
+    return [...queue].sort((one, other) => (turns.get(one) ?? 0) - (turns.get(other) ?? 0));
+  }
+
   function tellPositions(): void {
-    queue.forEach((waiting, index) => {
+    inTurn().forEach((waiting, index) => {
       if (waiting.told !== index + 1) waiting.onWait?.((waiting.told = index + 1));
     });
   }

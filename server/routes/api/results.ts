@@ -36,10 +36,10 @@ async function listResults(importId: number, { query }: RequestTo<'GET /imports/
 }
 
 /** Runs every check again; the reply comes with the last of them. */
-async function reverify(importId: number) {
+async function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
   const isWhole = () => refuseUnfinished(importId);
   await isWhole();
-  return countResults(await verifyAgain(importId, isWhole));
+  return countResults(await verifyAgain(importId, signedInUser(request).id, isWhole));
 }
 
 async function refuseUnfinished(importId: number): Promise<void> {

@@ -24,19 +24,15 @@ import { eventStream } from '../frame/eventStream.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
-import { removeUploads, uploadArray, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
+import { removeUploads, uploadArray, uploadSingle, withUploads } from '../frame/uploads.ts';
 
 /** The ways in for audit files and declarations. */
 export const uploadsRoutes = routesOf<UploadRoutes>({
-  'POST /upload': [withoutTimeout, uploadSingle('saftFile'), failingAs('Upload Error', uploadAuditFile)],
+  'POST /upload': [uploadSingle('saftFile'), failingAs('Upload Error', uploadAuditFile)],
   'POST /import-local': failingAs('Import Local Error', importLocalFile),
   'GET /upload/progress/:importId': streamProgress,
   'POST /classify-file': [uploadArray('file', 1), failingAs('Classify Error', classifyFile)],
-  'POST /upload-multi': [
-    withoutTimeout,
-    uploadArray('files', 6),
-    failingAs('Upload-multi pre-error', uploadFiles),
-  ],
+  'POST /upload-multi': [uploadArray('files', 6), failingAs('Upload-multi pre-error', uploadFiles)],
 });
 
 /** How the roads differ in what they tell the user and the log. */

@@ -1,17 +1,14 @@
 import type { MailServerRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import {
-  isDefaultSmtpAvailable,
-  sendEmail,
-  verifySmtpConfig,
-  wrapTemplate,
-} from '../../base/mail/emailService.ts';
+import { isDefaultSmtpAvailable, sendEmail, wrapTemplate } from '../../base/mail/emailService.ts';
 import {
   clearUserSmtpConfig,
+  decryptPassword,
   getStoredSmtpPassword,
   getUserSmtpConfigSafe,
   saveUserSmtpConfig,
+  trySmtpConfig,
 } from '../../services/accounts/smtpConfig.ts';
 import { escHtml } from '../../utils/html.ts';
 import { textOf } from '../../utils/records.ts';
@@ -39,8 +36,9 @@ async function saveMailServer(request: RequestTo<'PUT /smtp-config'>) {
   if (rest.enabled) {
     if (rest.host === '' || rest.user === '') throw new Refusal(400, 'Host și Utilizator sunt obligatorii');
     if (!isPort) throw new Refusal(400, 'Port invalid');
-    if (pass === '' && !(await getUserSmtpConfigSafe(getDatabase(), id)).hasPassword) {
-      throw new Refusal(400, 'Parola SMTP este obligatorie');
+    if (pass === '' && !(await getStoredSmtpPassword(getDatabase(), id, { ...rest, port }))) {
+      const { hasPassword } = await getUserSmtpConfigSafe(getDatabase(), id);
+      throw new Refusal(400, hasPassword ? passwordOfAnother : 'Parola SMTP este obligatorie');
     }
   }
   await saveUserSmtpConfig(getDatabase(), id, { ...rest, port: isPort ? port : null, pass });
@@ -52,23 +50,28 @@ async function forgetMailServer(request: RequestTo<'DELETE /smtp-config'>) {
   return done;
 }
 
-/** Tries what the form says, unsaved changes included; an untyped password is the stored one. */
+const passwordOfAnother = 'Parola salvată este a altui server sau utilizator. Introduceți parola celui nou.';
+
+/** Tries what the form says, unsaved changes included; an untyped password is the stored one of this server. */
 async function testMailServer(request: RequestTo<'POST /smtp-config/test'>) {
-  const { host, port, secure, user, pass, from } = formOf(request);
-  const password = pass || (await getStoredSmtpPassword(getDatabase(), signedInUser(request).id));
-  if (host === '' || user === '' || !password) {
-    throw new Refusal(400, 'Configurare incompletă (host / user / parolă).');
+  const { id } = signedInUser(request);
+  const form = formOf(request);
+  const { host, secure, user, from } = form;
+  const port = form.port || 587;
+  const pass = form.pass || decryptPassword(await getStoredSmtpPassword(getDatabase(), id, form));
+  if (host === '' || user === '' || !pass) {
+    const { hasPassword } = await getUserSmtpConfigSafe(getDatabase(), id);
+    const isOthers = host !== '' && user !== '' && hasPassword;
+    throw new Refusal(400, isOthers ? passwordOfAnother : 'Configurare incompletă (host / user / parolă).');
   }
-  const smtpConfig = { host, port: port || 587, secure, user, pass: password, from: from || user };
-  const check = await verifySmtpConfig(smtpConfig);
-  if (!check.ok) throw new Refusal(400, `Conexiune eșuată: ${check.error}`);
+  const smtpConfig = await trySmtpConfig({ host, port, secure, user, pass, from: from || user });
 
   const tested = { ...done, tested: true } as const;
   const sendTo = textOf(fieldsOf(request).sendTo);
   if (sendTo === '') return { ...tested, sent: false };
   const body = `<h2>✅ Test SMTP reușit</h2>
     <p>Acest email confirmă că serverul SMTP configurat în Corvanta funcționează corect.</p>
-    <p><strong>Server:</strong> ${escHtml(host)}:${smtpConfig.port}<br>
+    <p><strong>Server:</strong> ${escHtml(host)}:${port}<br>
     <strong>Utilizator:</strong> ${escHtml(user)}</p>`;
   const delivery = await sendEmail(sendTo, 'Test SMTP — Corvanta', wrapTemplate(body), { smtpConfig });
   if (!delivery) throw new Refusal(500, 'Conexiunea a reușit, dar trimiterea a eșuat.');

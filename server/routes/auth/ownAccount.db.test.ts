@@ -1,7 +1,10 @@
+import { once } from 'node:events';
+import { createServer, type AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
 import { hashPassword, passwordFits } from '../../services/accounts/passwords.ts';
 import { getUserSmtpConfig } from '../../services/accounts/smtpConfig.ts';
 import { generateToken } from '../../base/tokens.ts';
@@ -11,14 +14,16 @@ const password = 'parola Anei';
 const done = { status: 200, body: { success: true } };
 
 let ask: (method: 'GET' | 'POST' | 'PUT' | 'DELETE', path: string, body?: unknown) => Promise<unknown>;
+let server: Awaited<ReturnType<typeof startTestServer>>;
+let token: string;
 let ana: number;
 let dan: number;
 
 beforeAll(async () => {
-  const server = await startTestServer();
+  server = await startTestServer();
   ana = await newAccount('ana@exemplu.ro');
   dan = await newAccount('dan@exemplu.ro');
-  const token = generateToken({ id: ana, email: 'ana@exemplu.ro', role: 'user' });
+  token = generateToken({ id: ana, email: 'ana@exemplu.ro', role: 'user' });
   ask = (method, path, body) => server.ask(method, `/api/auth${path}`, { token, body });
 });
 
@@ -118,23 +123,35 @@ it('keeps profile and preferences', async () => {
   expect(daysAhead).toBeCloseTo(7, 2);
 });
 
-it('changes the password', async () => {
-  const change = { currentPassword: password, newPassword: 'parola nouă' };
-  expect(await ask('PUT', '/change-password', change)).toEqual(done);
-  expect(await passwordFits('parola nouă', String((await account()).password_hash))).toBe(true);
-  expect(
-    await ask('POST', '/change-password', { currentPassword: 'parola nouă', newPassword: password }),
-  ).toEqual(done);
+it('changes the password, which ends every sign-in but the one that did it', async () => {
+  const changes = [
+    ['PUT', { currentPassword: password, newPassword: 'parola nouă' }],
+    ['POST', { currentPassword: 'parola nouă', newPassword: password }],
+  ] as const;
+  for (const [method, change] of changes) {
+    const old = token;
+    const reply = await ask(method, '/change-password', change);
+    expect(reply).toEqual({ status: 200, body: { success: true, token: expect.any(String) } });
+    ({ token } = (reply as { body: { token: string } }).body);
+    expect(await passwordFits(change.newPassword, String((await account()).password_hash))).toBe(true);
+    expect(await server.ask('GET', '/api/auth/me', { token: old })).toMatchObject({ status: 401 });
+    expect(await ask('GET', '/me')).toMatchObject({ status: 200 });
+  }
 });
 
 describe('the own mail server', () => {
   let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
   let form: object;
   beforeAll(async () => {
+    // The web setting keeps its hands off this computer, where the stand-in is.
+    settings.desktop = true;
     smtp = await startSmtpServer({ refuseRecipient: 'plecat@exemplu.ro' });
     form = { enabled: true, host: smtp.host, port: String(smtp.port), user: smtp.user, pass: smtp.password };
   });
-  afterAll(() => smtp.close());
+  afterAll(() => {
+    settings.desktop = false;
+    return smtp.close();
+  });
 
   it('is stored with its password encrypted, which an empty field keeps', async () => {
     expect(await ask('PUT', '/smtp-config', form)).toEqual(done);
@@ -166,7 +183,7 @@ describe('the own mail server', () => {
     });
     expect(await test({ pass: 'greșită' })).toEqual({
       status: 400,
-      body: { error: expect.stringMatching(/^Conexiune eșuată: .*535/) },
+      body: { error: 'Conexiune eșuată: serverul a refuzat utilizatorul sau parola.' },
     });
     expect(await test({ sendTo: 'plecat@exemplu.ro' })).toEqual({
       status: 500,
@@ -181,6 +198,49 @@ describe('the own mail server', () => {
     });
     expect(mail).toMatchObject({ subject: 'Test SMTP — Corvanta', recipients: ['ana@exemplu.ro'] });
     expect(mail?.text).toContain(`Server: ${smtp.host}:${smtp.port}`);
+  });
+
+  it('gets its password typed again before any other server hears it', async () => {
+    const other = await startSmtpServer();
+    const error = 'Parola salvată este a altui server sau utilizator. Introduceți parola celui nou.';
+    const refused = { status: 400, body: { error } };
+    for (const change of [{ host: 'localhost' }, { port: other.port }, { user: 'altul' }]) {
+      const changed = { ...form, ...change, pass: '' };
+      expect(await ask('POST', '/smtp-config/test', changed)).toEqual(refused);
+      expect(await ask('PUT', '/smtp-config', changed)).toEqual(refused);
+    }
+    await other.close();
+    // Saved switched off, it would be sent there once it is switched on.
+    await ask('PUT', '/smtp-config', { ...form, host: 'localhost', pass: '', enabled: false });
+    expect(await ask('GET', '/smtp-config')).toMatchObject({
+      body: { host: 'localhost', hasPassword: false },
+    });
+  });
+
+  it('tells nobody of the web service what listens where', async () => {
+    settings.desktop = false;
+    const talkative = createServer((socket) => socket.end('SSH-2.0 secret greeting\r\n'));
+    await once(talkative.listen(0, '127.0.0.1'), 'listening');
+    const { port } = talkative.address() as AddressInfo;
+    const replies = new Set<string>();
+    for (const change of [
+      { host: 'localhost' },
+      { host: '127.0.0.1', port },
+      { host: '::ffff:127.0.0.1', port },
+      { host: '169.254.169.254', port: 80 },
+      { host: 'nu-exista.invalid' },
+    ]) {
+      const started = performance.now();
+      replies.add(JSON.stringify(await ask('POST', '/smtp-config/test', { ...form, ...change })));
+      // Half a second in place of the five that a silent server gets.
+      expect(performance.now() - started).toBeGreaterThan(450);
+    }
+    expect([...replies]).toEqual([expect.stringContaining('nu răspunde un server de email')]);
+
+    settings.desktop = true;
+    const own = await ask('POST', '/smtp-config/test', { ...form, host: '127.0.0.1', port });
+    expect([JSON.stringify(own)]).toEqual([...replies]);
+    talkative.close();
   });
 
   it('is forgotten whole', async () => {

@@ -3,8 +3,8 @@ import type { CurrentUser, ProfileRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { deleteAccount } from '../../services/intake/accountDeletion.ts';
-import { changeAccount, readPasswordHash, readSafeUser } from '../../services/accounts/accounts.ts';
-import { hashPassword, passwordFits } from '../../services/accounts/passwords.ts';
+import { changeAccount, readSafeUser } from '../../services/accounts/accounts.ts';
+import { changePassword } from '../../services/accounts/authService.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { fieldsOf, limitedText, oneOf } from '../frame/fields.ts';
@@ -14,8 +14,8 @@ import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 export const profileRoutes = routesOf<ProfileRoutes>({
   'GET /me': showAccount,
   'PUT /profile': saveProfile,
-  'PUT /change-password': changePassword('Ambele câmpuri sunt obligatorii'),
-  'POST /change-password': changePassword('Parola curentă și noua parolă sunt obligatorii'),
+  'PUT /change-password': replacePassword('Ambele câmpuri sunt obligatorii'),
+  'POST /change-password': replacePassword('Parola curentă și noua parolă sunt obligatorii'),
   'DELETE /account': removeAccount,
   'PUT /theme': saveTheme,
   'PUT /onboarding-complete': finishOnboarding,
@@ -45,19 +45,14 @@ async function saveProfile(request: RequestTo<'PUT /profile'>) {
   return done;
 }
 
-function changePassword(missingFields: string) {
+function replacePassword(missingFields: string) {
   return async (request: Request) => {
-    const { id } = signedInUser(request);
     const fields = fieldsOf(request);
     const currentPassword = textOf(fields.currentPassword);
     const newPassword = textOf(fields.newPassword);
     if (currentPassword === '' || newPassword === '') throw new Refusal(400, missingFields);
     if (newPassword.length < 6) throw new Refusal(400, 'Parola nouă trebuie să aibă minim 6 caractere');
-    const hash = await readPasswordHash(id);
-    if (hash === null) throw new Refusal(404, 'Utilizator negăsit');
-    if (!(await passwordFits(currentPassword, hash))) throw new Refusal(401, 'Parola curentă este incorectă');
-    await changeAccount(id, { password_hash: await hashPassword(newPassword) });
-    return done;
+    return { ...done, token: await changePassword(signedInUser(request).id, currentPassword, newPassword) };
   };
 }
 

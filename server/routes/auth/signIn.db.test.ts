@@ -1,22 +1,24 @@
 import { TOTP } from 'otpauth';
 import QRCode from 'qrcode';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
+import { startSmtpServer, type ReceivedMail, type SmtpServerFaults } from '../../../test/peers/smtpServer.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signLink } from '../../base/tokens.ts';
+import { findAccountByApiKey, makeApiKey } from '../../services/accounts/apiKeys.ts';
 
 const db = getDatabase();
 const email = 'ana@exemplu.ro';
 const password = 'parola Anei';
 const signInMessage = 'Email sau parolă incorectă';
 
+const faults: SmtpServerFaults = {};
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
 let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
 
 beforeAll(async () => {
-  smtp = await startSmtpServer();
+  smtp = await startSmtpServer(faults);
   Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
   ({ ask } = await startTestServer());
 });
@@ -31,6 +33,7 @@ describe('registration', () => {
       [{ email }, missing],
       [{ email: { $ne: '' }, password }, missing],
       [{ email, password: 123456 }, missing],
+      [{ email: 'not an address', password }, 'Adresa de email nu este validă'],
       [{ email, password: '12345' }, 'Parola trebuie să aibă minim 6 caractere'],
       [{ email, password, cui: '1'.repeat(21) }, 'Câmpul „CUI” poate avea cel mult 20 de caractere'],
     ];
@@ -56,9 +59,9 @@ describe('registration', () => {
       signup_landing: null,
       signup_utm: 'utm_source=x',
     });
-    const [mail] = smtp.mails;
-    expect([mail?.recipients, mail?.subject]).toEqual([[email], 'Confirmă adresa de email — Corvanta']);
-    expect(mail?.text).toContain('Bună <b>Ana</b>,');
+    const mail = await smtp.mailTo(email);
+    expect([mail.recipients, mail.subject]).toEqual([[email], 'Confirmă adresa de email — Corvanta']);
+    expect(mail.text).toContain('Bună <b>Ana</b>,');
 
     expect(await signIn(password)).toEqual({
       status: 403,
@@ -70,13 +73,12 @@ describe('registration', () => {
     });
     expect(await signIn('alta')).toEqual({ status: 401, body: { error: signInMessage } });
 
-    const link = newestLink();
+    const link = linkOf(mail);
     expect(await ask('POST', '/api/auth/resend-verification', { body: { email } })).toEqual({
       status: 200,
       body: { success: true, message: 'Email de verificare retrimis. Verifică inbox-ul.' },
     });
-    expect(smtp.mails).toHaveLength(2);
-    expect(newestLink()).toBe(link);
+    expect(linkOf(await smtp.mailTo(email))).toBe(link);
 
     const pages: [string, number, string][] = [
       ['/api/public/verify-email', 400, 'Token invalid.'],
@@ -108,6 +110,7 @@ describe('registration', () => {
     );
     expect(replies.map(({ status }) => status).sort()).toEqual([200, 409]);
     expect(replies).toContainEqual(taken);
+    await smtp.mailTo('dan@exemplu.ro');
   });
 
   it('works without a mail server', async () => {
@@ -184,9 +187,24 @@ describe('sign-in', () => {
     expect(await signIn(password, { totpCode: codes.generate({ timestamp: Date.now() - 30_000 }) })).toEqual(
       invalid,
     );
-    expect(await signIn(password, { totpCode: codes.generate() })).toMatchObject({
-      body: { user: { totp_enabled: 1 } },
-    });
+    const totpCode = codes.generate();
+    const atOnce = await Promise.all([1, 2].map(() => signIn(password, { totpCode })));
+    expect(atOnce).toContainEqual(invalid);
+    expect(atOnce).toContainEqual(
+      expect.objectContaining({ body: expect.objectContaining({ token: expect.any(String) }) }),
+    );
+    expect(await signIn(password, { totpCode })).toEqual(invalid);
+
+    // Each request comes from another address; the first guesses were counted above.
+    vi.setSystemTime('2026-03-01T10:00:45Z');
+    for (let guess = 3; guess < 10; guess += 1) {
+      expect(await signIn(password, { totpCode: '000000' })).toEqual(invalid);
+    }
+    expect(await signIn(password, { totpCode: codes.generate() })).toEqual(
+      refused('Prea multe coduri 2FA greșite. Încercați din nou peste 15 minute.', 429),
+    );
+    vi.setSystemTime('2026-03-01T10:15:45Z');
+    expect(await signIn(password, { totpCode: codes.generate() })).toMatchObject({ status: 200 });
     expect(await db.get('SELECT totp_secret FROM users WHERE email = ?', [email])).not.toEqual({
       totp_secret: codes.secret.base32,
     });
@@ -222,6 +240,7 @@ describe('sign-in', () => {
       [nobody, 404, 'Cont inexistent sau dezactivat.'],
       [nobody, 401, used],
     ];
+    expect(await db.all('SELECT id FROM used_links')).toHaveLength(1);
     for (const [token, status, error] of cases) {
       expect(await exchange(token)).toEqual({ status, body: { error } });
     }
@@ -235,8 +254,10 @@ describe('a forgotten password', () => {
   it('is replaced through the newest link, once', async () => {
     const first = await mailedToken(email);
     const second = await mailedToken('ANA@exemplu.ro');
-    const mail = smtp.mails.at(-1);
-    expect([mail?.recipients, mail?.subject]).toEqual([[email], 'Resetare parolă — Corvanta']);
+    expect(smtp.mails.at(-1)?.subject).toBe('Resetare parolă — Corvanta');
+    const owned = await db.get<{ id: number }>('SELECT id FROM users WHERE email = ?', [email]);
+    const key = await makeApiKey(owned?.id ?? 0);
+    const oldSignIn = await tokenOf(password);
     const stored = await db.get<{ reset_token: string }>('SELECT reset_token FROM users WHERE email = ?', [
       email,
     ]);
@@ -251,9 +272,13 @@ describe('a forgotten password', () => {
     expect(await reset({ token: 1, password })).toEqual({ status: 400, body: { error: 'Token invalid' } });
     expect(await reset({ token: second, password: 'parola nouă', newPassword: 'alta parolă' })).toEqual({
       status: 200,
-      body: { success: true, message: 'Parola a fost resetată cu succes.' },
+      body: { success: true, message: 'Parola a fost resetată cu succes.', apiKeyCleared: true },
     });
-    expect(await signIn('parola nouă')).toMatchObject({ status: 200 });
+    expect(await ask('GET', '/api/auth/me', { token: oldSignIn })).toMatchObject({ status: 401 });
+    expect(await findAccountByApiKey(key)).toBeNull();
+    expect(await ask('GET', '/api/auth/me', { token: await tokenOf('parola nouă') })).toMatchObject({
+      status: 200,
+    });
     expect(await reset({ token: second, password })).toEqual(dead);
 
     const third = await mailedToken(email);
@@ -268,7 +293,7 @@ describe('a forgotten password', () => {
       [61, 400],
       [59, 200],
     ] as const) {
-      const token = await mailedToken(email);
+      const token = await mailedToken('dan@exemplu.ro');
       vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * 60_000 });
       expect((await reset({ token, password })).status).toBe(status);
       vi.useRealTimers();
@@ -277,23 +302,70 @@ describe('a forgotten password', () => {
 
   it('is mailed to nobody but the account that has the address', async () => {
     const before = smtp.mails.length;
-    for (const stranger of ['nimeni@exemplu.ro', 'ână@exemplu.ro']) {
+    for (const stranger of ['nimeni@exemplu.ro', 'ână@exemplu.ro', 'dan@exemplu.ro']) {
       expect(await ask('POST', '/api/auth/forgot-password', { body: { email: stranger } })).toEqual({
         status: 200,
         body: { success: true, message: 'Dacă adresa există, vei primi un email cu instrucțiuni.' },
       });
     }
-    expect(smtp.mails.slice(before).filter(({ recipients }) => recipients[0] !== email)).toEqual([]);
+    await smtp.mailTo('dan@exemplu.ro');
+    expect(smtp.mails.slice(before).map(({ recipients }) => recipients.join().toLowerCase())).toEqual([
+      'dan@exemplu.ro',
+    ]);
     expect(await ask('POST', '/api/auth/forgot-password', { body: { email: [email] } })).toEqual({
       status: 400,
       body: { error: 'Emailul este obligatoriu' },
     });
   });
 
+  it('cannot be replaced where no mail is sent, and the page hears it', async () => {
+    const { host } = settings.smtp;
+    settings.smtp.host = null;
+    const reply = await ask('POST', '/api/auth/forgot-password', { body: { email: 'ion@exemplu.ro' } });
+    settings.smtp.host = host;
+    expect(reply).toEqual({
+      status: 503,
+      body: { error: expect.stringContaining('nu trimite emailuri') },
+    });
+  });
+
   async function mailedToken(address: string): Promise<string | null> {
     await ask('POST', '/api/auth/forgot-password', { body: { email: address } });
-    return new URL(newestLink(), 'http://localhost').searchParams.get('token');
+    const mail = await smtp.mailTo(address.toLowerCase());
+    return new URL(linkOf(mail), 'http://localhost').searchParams.get('token');
   }
+});
+
+describe('mails to whatever address a stranger types', () => {
+  const post = (path: string, body: object) => ask('POST', `/api/auth/${path}`, { body });
+
+  it('are five an hour for each mailbox, from wherever they are asked for', async () => {
+    const flooded = 'radu@exemplu.ro';
+    const routes = [
+      'register',
+      'resend-verification',
+      'forgot-password',
+      'forgot-password',
+      'forgot-password',
+    ];
+    const replies: number[] = [];
+    for (const route of [...routes, ...routes.slice(1)]) {
+      replies.push((await post(route, { email: flooded, password })).status);
+    }
+    expect(replies).toEqual([200, 200, 200, 200, 200, 429, 429, 429, 429]);
+    expect(await post('forgot-password', { email: 'Radu@exemplu.ro' })).toMatchObject({
+      body: { error: expect.stringContaining('pentru această adresă de email') },
+    });
+  });
+
+  it('are nothing that the reply waits for: its time would tell who has an account', async () => {
+    faults.slow = 2000;
+    const started = performance.now();
+    expect((await post('forgot-password', { email: 'ion@exemplu.ro' })).status).toBe(200);
+    expect(performance.now() - started).toBeLessThan(1000);
+    faults.slow = 0;
+    await smtp.mailTo('ion@exemplu.ro');
+  });
 });
 
 function signIn(typed: string, more: object = {}) {
@@ -310,9 +382,8 @@ function codesOf(setup: { body: unknown }): TOTP {
   return new TOTP({ issuer: 'Corvanta', label: email, secret });
 }
 
-/** The path of the newest mail's button. */
-function newestLink(): string {
-  const html = smtp.mails.at(-1)?.html || '';
-  const address = /class="btn" href="([^"]+)"/.exec(html)?.[1] ?? '';
+/** The path of a mail's button. */
+function linkOf({ html }: ReceivedMail): string {
+  const address = /class="btn" href="([^"]+)"/.exec(html || '')?.[1] ?? '';
   return address.replaceAll('&amp;', '&').replace('http://localhost:3000', '');
 }

@@ -1,6 +1,8 @@
 import type { Request } from 'express';
 import type { DesktopSignedIn, SecondStepWanted, SignInRoutes } from '../../../contract/account.ts';
+import { isDefaultSmtpAvailable } from '../../base/mail/emailService.ts';
 import { settings } from '../../config/settings.ts';
+import { mailLimits } from '../../middleware/mailLimits.ts';
 import {
   forgotPassword,
   login,
@@ -19,10 +21,10 @@ import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** What nobody needs to be signed in for. */
 export const signInRoutes = routesOf<SignInRoutes>({
-  'POST /register': registerAccount,
+  'POST /register': [...mailLimits, registerAccount],
   'POST /login': signIn,
-  'POST /resend-verification': sendConfirmationAgain,
-  'POST /forgot-password': mailResetLink,
+  'POST /resend-verification': [...mailLimits, sendConfirmationAgain],
+  'POST /forgot-password': [...mailLimits, mailResetLink],
   'POST /reset-password': setForgottenPassword,
   'GET /sso-exchange': enterFromPortal,
 });
@@ -67,14 +69,22 @@ async function sendConfirmationAgain(request: RequestTo<'POST /resend-verificati
 
 async function mailResetLink(request: RequestTo<'POST /forgot-password'>) {
   const email = addressOf(request);
+  if (!isDefaultSmtpAvailable()) {
+    throw new Refusal(
+      503,
+      'Această instalare nu trimite emailuri, așa că parola nu poate fi resetată de aici. Adresați-vă administratorului ei.',
+    );
+  }
   await refusingFailures(500, () => forgotPassword(email), 'Eroare internă');
   return { ...done, message: 'Dacă adresa există, vei primi un email cu instrucțiuni.' };
 }
 
 async function setForgottenPassword(request: RequestTo<'POST /reset-password'>) {
   const { token, password, newPassword } = fieldsOf(request);
-  await refusingFailures(400, () => resetPassword(textOf(token), textOf(password) || textOf(newPassword)));
-  return { ...done, message: 'Parola a fost resetată cu succes.' };
+  const outcome = await refusingFailures(400, () =>
+    resetPassword(textOf(token), textOf(password) || textOf(newPassword)),
+  );
+  return { ...done, message: 'Parola a fost resetată cu succes.', ...outcome };
 }
 
 function enterFromPortal(request: RequestTo<'GET /sso-exchange'>) {
@@ -83,22 +93,22 @@ function enterFromPortal(request: RequestTo<'GET /sso-exchange'>) {
 
 function credentialsOf(request: Request) {
   const fields = fieldsOf(request);
-  const email = textOf(fields.email);
+  const email = textOf(fields.email).trim();
   const password = textOf(fields.password);
   if (email === '' || password === '') throw new Refusal(400, 'Email și parola sunt obligatorii');
   return { email, password, totpCode: textOf(fields.totpCode) };
 }
 
 function addressOf(request: Request): string {
-  const email = textOf(fieldsOf(request).email);
+  const email = textOf(fieldsOf(request).email).trim();
   if (email === '') throw new Refusal(400, 'Emailul este obligatoriu');
   return email;
 }
 
 /** These routes answer every failure with one status; what went wrong inside stands in the log. */
-async function refusingFailures(status: number, work: () => Promise<unknown>, message?: string) {
+async function refusingFailures<Result>(status: number, work: () => Promise<Result>, message?: string) {
   try {
-    await work();
+    return await work();
   } catch (error) {
     if (!(error instanceof Refusal)) console.error('[Auth Error]', messageOf(error));
     throw new Refusal(status, message ?? toldMessage(error));

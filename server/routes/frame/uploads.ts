@@ -5,7 +5,9 @@ import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
+import { takeAnyTime } from '../../middleware/arrival.ts';
 import { knownCause, messageOf } from '../../utils/errors.ts';
+import { expectUpload, holdUploads, releaseUpload } from './heldUploads.ts';
 import { uploadStorage } from './uploadStorage.ts';
 
 /** Stores one file of a form field as `request.file`, or answers why not. */
@@ -29,7 +31,7 @@ export async function withUploads<Reply>(
   request: Request,
   work: (files: Express.Multer.File[]) => Promise<Reply>,
 ): Promise<Reply> {
-  const files = request.file ? [request.file] : Array.isArray(request.files) ? request.files : [];
+  const files = filesOf(request);
   try {
     return await work(files);
   } catch (error) {
@@ -38,16 +40,22 @@ export async function withUploads<Reply>(
   }
 }
 
+function filesOf(request: Request): Express.Multer.File[] {
+  if (request.file) return [request.file];
+  return Array.isArray(request.files) ? request.files : [];
+}
+
 /** Every route does this once the work on its uploads is done. */
 export async function removeUploads(files: { path: string }[]): Promise<void> {
   for (const { path } of files) {
+    releaseUpload(path);
     await rm(path, { force: true }).catch((error: unknown) => console.error('[Uploads]', messageOf(error)));
   }
 }
 
-/** A slow line must not cut a large file off. */
+/** For replies that take long. Uploads have it by themselves: a slow line must not cut a large file off. */
 export const withoutTimeout: RequestHandler = (request, _response, next) => {
-  request.setTimeout(0);
+  takeAnyTime(request);
   next();
 };
 
@@ -76,7 +84,12 @@ function uploadStage(
   texts: { tooLarge: string; failed: string },
 ): RequestHandler {
   return (request, response, next) => {
+    takeAnyTime(request);
+    // Without a length it may be as much as the stage takes.
+    const length = Number(request.get('Content-Length')) || maxCount * MAX_UPLOAD_SIZE;
+    expectUpload(request, request.user?.id ?? request.ip, length);
     void receive(request, response, (error?: unknown) => {
+      holdUploads(request, error ? [] : filesOf(request));
       if (!error) return next();
       if (error instanceof RefusedFile) return response.status(400).json({ error: error.message });
       if (error instanceof multer.MulterError) {

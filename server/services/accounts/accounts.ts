@@ -20,7 +20,7 @@ export async function readSafeUser(userId: number): Promise<SafeUser | null> {
   ]);
 }
 
-/** The account with this address, active or not; letter case does not tell addresses apart. */
+/** The account with this address, active or not; letter case does not tell addresses apart, diacritics do. */
 export async function findAccount(
   email: string,
 ): Promise<{ user: SafeUser; secrets: AccountSecrets } | null> {
@@ -32,7 +32,8 @@ export async function findAccount(
      FROM users WHERE ${sameAddress} ORDER BY email = ? DESC, id LIMIT 1`,
     [email, email],
   );
-  if (!row) return null;
+  // MySQL finds the account of "sara@x.ro" for "șara@x.ro" too.
+  if (row?.email.toLowerCase() !== email.toLowerCase()) return null;
   const { password_hash, email_verified, verification_token, is_active, ...user } = row;
   return { user, secrets: { password_hash, email_verified, verification_token, is_active } };
 }

@@ -1,17 +1,19 @@
 import { randomBytes } from 'node:crypto';
-import type { SignedIn } from '../../../contract/account.ts';
+import type { SafeUser, SignedIn } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { isDuplicateKey } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { findAccount, findActiveAccount } from './accounts.ts';
+import { findAccount, findActiveAccount, readPasswordHash, readSafeUser } from './accounts.ts';
+import { endingSessions, forgetAccount, openSession } from './activeAccounts.ts';
+import { safeEmail } from '../../base/mail/address.ts';
 import { sendEmail } from '../../base/mail/emailService.ts';
 import { confirmationMail, resetMail } from './mails.ts';
 import { publicPage } from '../../base/mail/frame.ts';
 import { hashPassword, passwordFits } from './passwords.ts';
 import { hashSecret } from '../../base/secrets.ts';
-import { generateToken } from '../../base/tokens.ts';
+import { runInBackground } from '../../base/work/background.ts';
 
 export { generateToken, verifyToken } from '../../base/tokens.ts';
 
@@ -25,9 +27,15 @@ export interface Registration {
   signupSource?: unknown;
 }
 
+/*
+ * No reply waits for a mail: it would take longer for an address that has an account. Whether the mail
+ * went out changes nothing either: it can be asked for again.
+ */
+
 /** Stores an unconfirmed account and mails the link that confirms its address. */
 export async function register(account: Registration) {
   const { email, password, name, companyName, cui } = account;
+  if (safeEmail(email) === null) throw new Refusal(400, 'Adresa de email nu este validă');
   if (await findAccount(email)) throw addressTaken();
   const token = newToken();
   const source = recordOf(account.signupSource);
@@ -51,7 +59,7 @@ export async function register(account: Registration) {
     // Two registrations of one address at once: the second is refused by the unique key.
     throw isDuplicateKey(error) ? addressTaken() : error;
   }
-  await sendVerificationEmail(email, name, token);
+  sendVerificationEmail(email, name, token);
   return { needsVerification: true, email };
 }
 
@@ -67,7 +75,7 @@ export async function login({ email, password }: { email: string; password: stri
       email,
     });
   }
-  return { user: account.user, token: generateToken(account.user) };
+  return { user: account.user, token: await openSession(account.user) };
 }
 
 /** Mails the confirmation link again: the same one, as long as it was not used. */
@@ -83,7 +91,7 @@ export async function resendVerification(email: string) {
     token = newToken();
     await getDatabase().run('UPDATE users SET verification_token = ? WHERE id = ?', [token, user.id]);
   }
-  await sendVerificationEmail(user.email, user.name, token);
+  sendVerificationEmail(user.email, user.name, token);
   return { success: true };
 }
 
@@ -104,46 +112,68 @@ export async function confirmEmail(token: string): Promise<'confirmed' | 'alread
 /** Mails a link that sets a new password within the hour; an unknown address gets the same answer. */
 export async function forgotPassword(email: string) {
   const account = await findActiveAccount(email);
-  if (!account) return { success: true };
+  if (account) runInBackground('Auth Error', () => mailResetLink(account.user));
+  return { success: true };
+}
+
+async function mailResetLink({ id, email, name }: SafeUser): Promise<void> {
   const token = newToken();
   const now = Date.now();
   await getDatabase().run('UPDATE users SET reset_token = ?, reset_token_expires = ? WHERE id = ?', [
     hashSecret(token),
     databaseTime(new Date(now + 3600_000)),
-    account.user.id,
+    id,
   ]);
-  const { subject, html } = resetMail(
-    publicPage(`/app/reset-password?token=${token}&_t=${now}`),
-    account.user.name,
-  );
-  // To the stored address: MySQL finds the account of "sara@x.ro" for "șara@x.ro" too.
-  await sendEmail(account.user.email, subject, html);
-  return { success: true };
+  const { subject, html } = resetMail(publicPage(`/app/reset-password?token=${token}&_t=${now}`), name);
+  await sendEmail(email, subject, html);
 }
 
-export async function resetPassword(token: string, newPassword: string) {
+/**
+ * Whoever knew the old password is out: every sign-in ends, and the API key goes. Answers whether there
+ * was one, which its owner must make again.
+ */
+export async function resetPassword(token: string, newPassword: string): Promise<{ apiKeyCleared: boolean }> {
   if (token.length < 10) throw new Refusal(400, 'Token invalid');
   if (newPassword.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
   const db = getDatabase();
   const storedToken = hashSecret(token);
-  const account = await db.get(
-    'SELECT id FROM users WHERE reset_token = ? AND reset_token_expires > ? AND is_active = 1',
+  const account = await db.get<{ id: number; api_key: string | null }>(
+    'SELECT id, api_key FROM users WHERE reset_token = ? AND reset_token_expires > ? AND is_active = 1',
     [storedToken, databaseTime()],
   );
   if (!account) throw staleLink();
   // By the token, not the id: a link that is used twice at once works for one of the two.
+  const hash = await hashPassword(newPassword);
+  const { assignment, values } = endingSessions();
   const { changes } = await db.run(
-    'UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL WHERE reset_token = ?',
-    [await hashPassword(newPassword), storedToken],
+    `UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL,
+       api_key = NULL, api_key_enc = NULL, ${assignment} WHERE reset_token = ?`,
+    [hash, ...values, storedToken],
   );
   if (changes === 0) throw staleLink();
-  return { success: true };
+  forgetAccount(account.id);
+  return { apiKeyCleared: account.api_key !== null };
 }
 
-/** Whether the mail went out changes nothing: it can be asked for again. */
-async function sendVerificationEmail(email: string, name: string | null | undefined, token: string) {
+/** Ends every other sign-in; answers the token with which this one goes on. */
+export async function changePassword(userId: number, current: string, wanted: string): Promise<string> {
+  const [user, oldHash] = [await readSafeUser(userId), await readPasswordHash(userId)];
+  if (!user) throw new Refusal(404, 'Utilizator negăsit');
+  if (!(await passwordFits(current, oldHash))) throw new Refusal(401, 'Parola curentă este incorectă');
+  const hash = await hashPassword(wanted);
+  const { assignment, values } = endingSessions();
+  await getDatabase().run(`UPDATE users SET password_hash = ?, ${assignment} WHERE id = ?`, [
+    hash,
+    ...values,
+    userId,
+  ]);
+  forgetAccount(userId);
+  return openSession(user);
+}
+
+function sendVerificationEmail(email: string, name: string | null | undefined, token: string): void {
   const { subject, html } = confirmationMail(publicPage(`/api/public/verify-email?token=${token}`), name);
-  await sendEmail(email, subject, html);
+  runInBackground('Email', () => sendEmail(email, subject, html));
 }
 
 function newToken(): string {

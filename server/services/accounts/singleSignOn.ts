@@ -1,40 +1,48 @@
 import type { SignedIn } from '../../../contract/account.ts';
+import { hashSecret } from '../../base/secrets.ts';
+import { readLink } from '../../base/tokens.ts';
+import { getDatabase } from '../../config/database.ts';
+import { databaseTime } from '../../utils/clock.ts';
+import { isDuplicateKey } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { readSafeUser } from './accounts.ts';
-import { readLink, generateToken } from '../../base/tokens.ts';
+import { openSession } from './activeAccounts.ts';
 
 /** Turns the one-use link of the eQuillon portal into a sign-in. */
 export async function exchangeSsoToken(token: unknown): Promise<SignedIn> {
-  const { uid, jti } = readSsoToken(token);
-  useOnce(jti);
+  const { uid, jti, exp } = readSsoToken(token);
+  await useOnce(jti, exp);
   const user = await readSafeUser(uid);
   if (!user) throw new Refusal(404, 'Cont inexistent sau dezactivat.');
-  return { user, token: generateToken(user) };
+  return { user, token: await openSession(user) };
 }
 
-function readSsoToken(token: unknown): { uid: number; jti: string } {
+function readSsoToken(token: unknown): { uid: number; jti: string; exp: number } {
   let claims: Record<string, unknown> | null;
   try {
     claims = readLink('sso', token);
   } catch {
     throw new Refusal(401, 'Link de autentificare expirat sau invalid. Redeschide aplicația din eQuillon.');
   }
-  const { uid, jti } = claims ?? {};
+  const { uid, jti, exp } = claims ?? {};
   if (typeof uid !== 'number' || !Number.isSafeInteger(uid) || typeof jti !== 'string' || jti === '') {
     throw new Refusal(400, 'Token invalid.');
   }
-  return { uid, jti };
+  return { uid, jti, exp: typeof exp === 'number' ? exp : 0 };
 }
 
-/** From a link's id to the moment when it may be forgotten; links themselves live 5 minutes. */
-const usedSsoJti = new Map<string, number>();
-
-/** Looks up and records without a wait between, so that two exchanges at once never both succeed. */
-function useOnce(jti: string): void {
+/** The key of the table lets one of two exchanges at once through, and outlives a restart. */
+async function useOnce(jti: string, exp: number): Promise<void> {
+  const db = getDatabase();
   const now = Date.now();
-  for (const [used, until] of usedSsoJti) if (until <= now) usedSsoJti.delete(used);
-  if (usedSsoJti.has(jti)) {
+  await db.run('DELETE FROM used_links WHERE expires < ?', [databaseTime(new Date(now))]);
+  try {
+    await db.run('INSERT INTO used_links (id, expires) VALUES (?, ?)', [
+      hashSecret(jti),
+      databaseTime(new Date(Math.max(exp * 1000, now) + 10 * 60_000)),
+    ]);
+  } catch (error) {
+    if (!isDuplicateKey(error)) throw error;
     throw new Refusal(401, 'Linkul a fost deja folosit. Generează unul nou din eQuillon.');
   }
-  usedSsoJti.set(jti, now + 10 * 60_000);
 }

@@ -1,7 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { SmtpSettings } from '../../../contract/account.ts';
-import type { Database } from '../../config/database.ts';
-import type { SmtpConfig } from '../../base/mail/emailService.ts';
+import { noMailServer, verifySmtpConfig, type SmtpConfig } from '../../base/mail/emailService.ts';
+import { publicAddressOf } from '../../base/outside/publicAddress.ts';
 import { encryptSecret, readableSecret } from '../../base/secrets.ts';
+import type { Database } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { Refusal } from '../../utils/refusal.ts';
 
 /** A user's own mail server: complete for sending, or without the password for its owner to see. */
 
@@ -56,25 +60,58 @@ export async function getUserSmtpConfigSafe(db: Database, userId: number): Promi
   };
 }
 
-export async function getStoredSmtpPassword(db: Database, userId: number): Promise<string | null> {
-  return decryptPassword((await readRow(db, userId))?.smtp_pass_enc);
+type MailServer = Pick<SmtpChange, 'host' | 'port' | 'user'>;
+
+/** The stored password, encrypted, for the server that it belongs to and no other. */
+export async function getStoredSmtpPassword(
+  db: Database,
+  userId: number,
+  { host, port, user }: MailServer,
+): Promise<string | null> {
+  const row = await readRow(db, userId);
+  const isItsServer =
+    row?.smtp_host === host && row.smtp_user === user && (row.smtp_port || 587) === (port || 587);
+  return isItsServer ? row.smtp_pass_enc : null;
 }
 
+/** An empty password keeps the stored one, as long as the server stays the same. */
 export async function saveUserSmtpConfig(db: Database, userId: number, cfg: SmtpChange): Promise<void> {
+  const password = encryptPassword(cfg.pass) ?? (await getStoredSmtpPassword(db, userId, cfg));
   await db.run(
     `UPDATE users SET smtp_enabled = ?, smtp_host = ?, smtp_port = ?, smtp_secure = ?, smtp_user = ?,
-       smtp_pass_enc = COALESCE(?, smtp_pass_enc), smtp_from = ? WHERE id = ?`,
+       smtp_pass_enc = ?, smtp_from = ? WHERE id = ?`,
     [
       cfg.enabled ? 1 : 0,
       cfg.host || null,
       cfg.port,
       cfg.secure ? 1 : 0,
       cfg.user || null,
-      encryptPassword(cfg.pass),
+      password,
       cfg.from || null,
       userId,
     ],
   );
+}
+
+/**
+ * Connects and logs in without sending anything. On the web service nobody learns from it what listens
+ * where: every failure but a refused login reads the same and takes the same time. Answers the settings
+ * that lead where it has looked.
+ */
+export async function trySmtpConfig(cfg: SmtpConfig): Promise<SmtpConfig> {
+  if (settings.desktop) return verified(cfg, await verifySmtpConfig(cfg));
+  const patience = delay(5_000 * settings.outside.timeScale, undefined, { ref: false });
+  const host = await publicAddressOf(cfg.host);
+  const reached = { ...cfg, host: host ?? '', servername: cfg.host };
+  const outcome =
+    host === null ? { ok: false as const, error: noMailServer } : await verifySmtpConfig(reached);
+  if (!outcome.ok && !outcome.refusedLogin) await patience;
+  return verified(reached, outcome);
+}
+
+function verified(cfg: SmtpConfig, outcome: Awaited<ReturnType<typeof verifySmtpConfig>>): SmtpConfig {
+  if (!outcome.ok) throw new Refusal(400, `Conexiune eșuată: ${outcome.error}`);
+  return cfg;
 }
 
 export async function clearUserSmtpConfig(db: Database, userId: number): Promise<void> {

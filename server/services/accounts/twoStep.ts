@@ -36,12 +36,41 @@ export async function switchTwoStepOff(userId: number, password: string): Promis
   await changeAccount(userId, { totp_enabled: 0, totp_secret: null });
 }
 
-/** The second step of a sign-in whose password was right. */
+/** The second step of a sign-in whose password was right. A code signs in once. */
 export async function checkSignInCode(userId: number, code: string): Promise<void> {
+  const wrong = wrongCodesOf(userId);
+  if (wrong.count >= mostWrongCodes) {
+    throw new Refusal(429, 'Prea multe coduri 2FA greșite. Încercați din nou peste 15 minute.');
+  }
+  // Counted before it is looked at: guesses that come at once count too.
+  wrong.count += 1;
   const secret = await readSecret(userId);
-  if (!secret || !codeFits(secret, code)) {
+  if (!secret || !codeFits(secret, code) || !(await useUp(userId))) {
     throw new Refusal(401, 'Cod 2FA invalid', { code: 'INVALID_2FA' });
   }
+  wrong.count -= 1;
+}
+
+/** By account, since whoever has the password can guess from any number of addresses. */
+const wrongCodes = new Map<number, { count: number; until: number }>();
+const mostWrongCodes = 10;
+
+function wrongCodesOf(userId: number) {
+  const now = Date.now();
+  for (const [id, { until }] of wrongCodes) if (until <= now) wrongCodes.delete(id);
+  const known = wrongCodes.get(userId) ?? { count: 0, until: now + 15 * 60_000 };
+  wrongCodes.set(userId, known);
+  return known;
+}
+
+/** False when the code of this half minute has signed in already. */
+async function useUp(userId: number): Promise<boolean> {
+  const step = Math.floor(Date.now() / 30_000);
+  const { changes } = await getDatabase().run(
+    'UPDATE users SET totp_last_step = ? WHERE id = ? AND (totp_last_step IS NULL OR totp_last_step <> ?)',
+    [step, userId, step],
+  );
+  return changes === 1;
 }
 
 async function readSecret(userId: number): Promise<string | null> {

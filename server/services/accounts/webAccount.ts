@@ -1,7 +1,7 @@
 import type { DesktopSignedIn } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { forgetAccount } from './activeAccounts.ts';
+import { forgetAccount, openSession } from './activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { asRecord, recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -10,7 +10,6 @@ import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.t
 import { outsideService } from '../../base/outside/outsideService.ts';
 import { hashPassword } from './passwords.ts';
 import { encryptSecret, readableSecret } from '../../base/secrets.ts';
-import { generateToken } from '../../base/tokens.ts';
 
 /**
  * The desktop setting: accounts live on the public web service. The local server signs in there,
@@ -53,7 +52,7 @@ export async function signInAtWebService(
     totp_enabled,
   });
   const user = { id, email, name, role: 'user' as const, totp_enabled };
-  return { user, token: generateToken(user) };
+  return { user, token: await openSession(user) };
 }
 
 /** Hands a two-step operation on; the answer goes to the client as it came. */

@@ -27,13 +27,21 @@ export function runAllVerifications(importId: number, onProgress?: OnProgress): 
  * The same for an import that is stored already: it waits for a place among the uploads, and `isWhole`
  * fails if the import has been deleted by then. A run that goes on has its place.
  */
-export function verifyAgain(importId: number, isWhole: () => Promise<void>): Promise<Results> {
+export function verifyAgain(
+  importId: number,
+  userId: number,
+  isWhole: () => Promise<void>,
+): Promise<Results> {
   if (runs.isRunning(importId)) return runAllVerifications(importId);
   return waiting.run(importId, () =>
-    importPlaces.use(async () => {
-      await isWhole();
-      return runAllVerifications(importId);
-    }),
+    importPlaces.use(
+      async () => {
+        await isWhole();
+        return runAllVerifications(importId);
+      },
+      undefined,
+      userId,
+    ),
   );
 }
 

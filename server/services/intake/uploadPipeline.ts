@@ -64,7 +64,7 @@ function namesOf(companions: Companion[]): string | null {
 export function runImport(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
   return importRuns.run(job.importId, async () => {
     try {
-      return await importPlaces.use(() => importAndVerify(job, progress), progress.onWait);
+      return await importPlaces.use(() => importAndVerify(job, progress), progress.onWait, job.userId);
     } catch (error) {
       throw (await discard(job.importId)) ? error : deleted();
     }

@@ -1,0 +1,23 @@
+import type { NextFunction, Request, Response } from 'express';
+
+/** How long headers and a body may take to arrive, in milliseconds. */
+export const arrival = { limit: 30_000 };
+
+/** Gives up a request whose body does not arrive in time, whoever reads it or nobody. */
+export function limitArrival(request: Request, _response: Response, next: NextFunction): void {
+  const { headers } = request;
+  if (headers['content-length'] ?? headers['transfer-encoding']) {
+    const timer = setTimeout(() => request.complete || request.socket.destroy(), arrival.limit);
+    timers.set(request, timer.unref());
+    request.once('close', () => clearTimeout(timer));
+  }
+  next();
+}
+
+/** For uploads, once it is known who sends them: a slow line must not cut a large file off. */
+export function takeAnyTime(request: Request): void {
+  request.setTimeout(0);
+  clearTimeout(timers.get(request));
+}
+
+const timers = new WeakMap<Request, NodeJS.Timeout>();

@@ -1,0 +1,43 @@
+import type { Request, RequestHandler } from 'express';
+import { rateLimit } from 'express-rate-limit';
+import { recordOf, textOf } from '../utils/records.ts';
+import { Refusal } from '../utils/refusal.ts';
+
+/**
+ * For the routes that mail whatever address a stranger types: nobody's mailbox is flooded, and no single
+ * visitor keeps the others waiting. What a route refuses has sent no mail and does not count.
+ */
+export const mailLimits: RequestHandler[] = [
+  hourly({
+    limit: 30,
+    refusal: 'Prea multe cereri din rețeaua dumneavoastră. Încercați din nou peste o oră.',
+  }),
+  hourly({
+    limit: 5,
+    keyGenerator: mailboxOf,
+    refusal:
+      'Prea multe cereri pentru această adresă de email. Verificați și folderul Spam sau încercați din nou peste o oră.',
+  }),
+];
+
+function hourly({ refusal, ...more }: HourlyLimit): RequestHandler {
+  return rateLimit({
+    ...more,
+    windowMs: 3600_000,
+    skipFailedRequests: true,
+    standardHeaders: false,
+    legacyHeaders: false,
+    handler: (_request, _response, next) => next(new Refusal(429, refusal)),
+  });
+}
+
+interface HourlyLimit {
+  limit: number;
+  refusal: string;
+  /** By network address unless told otherwise. */
+  keyGenerator?: (request: Request) => string;
+}
+
+function mailboxOf(request: Request): string {
+  return textOf(recordOf(request.body).email).trim().toLowerCase();
+}
