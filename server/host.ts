@@ -6,7 +6,7 @@ import { settings } from './config/settings.ts';
 import { limitArrival } from './middleware/arrival.ts';
 import { messageOf, toldMessage } from './utils/errors.ts';
 import { Refusal } from './utils/refusal.ts';
-import { replyTimes } from './utils/replies.ts';
+import { replyValue } from './utils/replies.ts';
 
 /** Paths whose routers read their bodies themselves, with limits of their own. */
 export const ownBodyReaders: string[] = [];
@@ -15,7 +15,7 @@ export const ownBodyReaders: string[] = [];
 export function createHost() {
   const app = express();
   app.set('trust proxy', 1);
-  app.set('json replacer', replyTimes);
+  app.set('json replacer', replyValue);
 
   app.use(
     helmet({

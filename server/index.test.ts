@@ -1,6 +1,9 @@
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { Router } from 'express';
 import jwt from 'jsonwebtoken';
@@ -9,6 +12,7 @@ import { getDatabase } from './config/database.ts';
 import { appFolder } from './config/folders.ts';
 import { settings } from './config/settings.ts';
 import { ownBodyReaders } from './host.ts';
+import { arrival } from './middleware/arrival.ts';
 import { signLink, generateToken } from './base/tokens.ts';
 import { Refusal } from './utils/refusal.ts';
 
@@ -16,6 +20,7 @@ let base: string;
 let token: string;
 
 beforeAll(async () => {
+  arrival.limit = 1500;
   // An upload left by a crash, and a file that is none.
   mkdirSync(settings.uploadsDir, { recursive: true });
   writeFileSync(join(settings.uploadsDir, '0f8fad5b-d9cb-469f-a165-70867728950e.xml'), 'x');
@@ -149,6 +154,49 @@ it('lets other sites ask, and sends the security headers', async () => {
   expect(reply.headers.get('referrer-policy')).toBe('strict-origin-when-cross-origin');
 });
 
+it('keeps replies with names and amounts out of the browser’s cache', async () => {
+  const cacheOf = async (path: string) =>
+    (await fetch(base + path, { headers: { Authorization: `Bearer ${token}` } })).headers.get(
+      'cache-control',
+    );
+  expect([await cacheOf('/api/imports'), await cacheOf('/api/auth/me')]).toEqual(['no-store', 'no-store']);
+  expect(await cacheOf('/failing/named/x')).toBeNull();
+});
+
+it('gives up requests that are sent in half, but no upload', async () => {
+  const { port } = new URL(base);
+  const started = performance.now();
+  async function lifeOf(...lines: string[]) {
+    const socket = connect(Number(port), 'localhost');
+    socket.write(lines.join('\r\n'));
+    socket.resume();
+    await Promise.race([once(socket, 'close'), delay(2 * arrival.limit)]);
+    socket.destroy();
+    return Math.floor((performance.now() - started) / arrival.limit);
+  }
+  const body = ['Content-Length: 9', '', '{"a'];
+  const lives = await Promise.all([
+    lifeOf('POST /api/auth/login HTTP/1.1'),
+    lifeOf('POST /api/auth/register HTTP/1.1', 'Host: localhost', 'Content-Type: application/json', ...body),
+    lifeOf('POST /api/unknown HTTP/1.1', 'Host: localhost', 'Content-Type: text/plain', ...body),
+    lifeOf(
+      `POST /api/upload?token=${token} HTTP/1.1`,
+      'Host: localhost',
+      'Content-Type: multipart/form-data; boundary=x',
+      ...body,
+    ),
+  ]);
+  expect(lives).toEqual([1, 1, 1, 2]);
+});
+
+it('starts with a secret that can be guessed, and says how to replace it without losing the stored ones', async () => {
+  const program = `import { startServer } from './server/index.ts'; await startServer(); process.exit();`;
+  const options = ['--import', 'tsx', '--input-type=module', '--eval', program];
+  const env = { ...process.env, JWT_SECRET: 'a' };
+  const { stderr } = await promisify(execFile)(process.execPath, options, { cwd: appFolder, env });
+  expect(stderr).toMatch(/JWT_SECRET is short.* First keep its value as SMTP_ENC_KEY, then choose/);
+});
+
 it('says when a public page is missing', async () => {
   const reply = await fetch(`${base}/documentatie-api`);
   expect([reply.status, await reply.text()]).toEqual([404, 'Pagina nu a fost găsită']);
@@ -164,6 +212,7 @@ it('holds back failed sign-ins, and floods', async () => {
     'Prea multe încercări de autentificare. Încercați din nou peste 15 minute.',
   );
   expect(refused.headers.get('ratelimit-limit')).toBe('30');
+  expect((await fetch(`${base}/api/auth/2fa/disable`, json('{}'))).status).toBe(429);
 
   let last: Response | null = null;
   for (let i = 0; i < 2000 && last?.status !== 429; i += 1) last = await fetch(`${base}/api/unknown`);

@@ -42,7 +42,10 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   app.use(answerError);
 
   // Headers have a time of their own, and so have bodies (`limitArrival`).
-  const server = createServer({ headersTimeout: arrival.limit, connectionsCheckingInterval: 5000 }, app);
+  const server = createServer(
+    { headersTimeout: arrival.limit, connectionsCheckingInterval: arrival.limit / 6 },
+    app,
+  );
   // The default of 300 s cuts slow uploads.
   server.requestTimeout = 0;
   await listen(server);

@@ -21,7 +21,11 @@ const timeColumns = new Set([
   'finished_at',
 ]);
 
-/** Writes every stored date-time of a JSON reply as ISO text with Z. */
-export function replyTimes(key: string, value: unknown): unknown {
+/** Uploads are stored under a UUID; in which folder of the server is nobody's business. */
+const storedUpload = /^.*[\\/]([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.\w+)$/;
+
+/** For JSON replies and events: every stored date-time as ISO text with Z, and no folder of the server. */
+export function replyValue(key: string, value: unknown): unknown {
+  if (key === 'file_path' && typeof value === 'string') return value.replace(storedUpload, '$1');
   return typeof value === 'string' && timeColumns.has(key) ? isoFromDatabase(value) : value;
 }

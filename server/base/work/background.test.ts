@@ -55,6 +55,29 @@ describe('the queue with a few places', () => {
     expect(log).toEqual(['second in', 'first back', 'third in']);
   });
 
+  it('lets users take turns, however much one of them has sent', async () => {
+    const places = placesFor(2);
+    const log: string[] = [];
+    const positions = new Map<string, number>();
+    const gate = new Gate();
+    const work = (name: string) =>
+      places.use(
+        async () => {
+          log.push(name);
+          await gate.opened;
+          await settled();
+        },
+        (position) => positions.set(name, position),
+        name.charCodeAt(0),
+      );
+    const all = ['a1', 'a2', 'a3', 'a4', 'b1', 'c1', 'b2'].map(work);
+    await settled();
+    expect(Object.fromEntries(positions)).toEqual({ b1: 1, c1: 2, a3: 3, b2: 4, a4: 5 });
+    gate.open();
+    await Promise.all(all);
+    expect(log).toEqual(['a1', 'a2', 'b1', 'c1', 'a3', 'b2', 'a4']);
+  });
+
   it('loses no place when the work ends before what it waited for', async () => {
     const places = placesFor(1);
     const service = new Gate();

@@ -36,37 +36,34 @@ export function singleRuns<T>() {
 }
 
 /**
- * A queue with a few places. Work beyond them waits for its turn: whoever has the fewest places and works
- * waiting before it comes first, so that nobody waits for all that one user has sent.
+ * A queue with a few places. Users take turns with the work beyond them, so that nobody waits for all that
+ * somebody else has sent; within a turn, and without a user, it is first come, first served.
  */
 export function placesFor(places: number) {
+  /** The turn of work that has had its place already. */
+  const returning = -1;
+  interface Waiting {
+    turn: number;
+    enter: () => void;
+    onWait?: (position: number) => void;
+    told?: number;
+  }
   interface Holder {
-    /** Whose work it is; without a name it stands for itself. */
-    user: unknown;
     inside: boolean;
     finished: boolean;
   }
-  interface Waiting {
-    user: unknown;
-    /** Has had its place already, and stands first in the queue. */
-    returns?: boolean;
-    onWait?: (position: number) => void;
-    told?: number;
-    enter: () => void;
-  }
   const queue: Waiting[] = [];
   const holders = new AsyncLocalStorage<Holder | undefined>();
-  const taken: unknown[] = [];
+  let free = places;
+  /** The turn whose work went in last, and the last one that each user has taken. */
+  let current = 0;
+  const turns = new Map<number, number>();
 
   return {
-    /** `onWait` hears the work's position in the queue (1 is next), again whenever it changes. */
-    async use<T>(
-      work: () => Promise<T>,
-      onWait?: (position: number) => void,
-      user: unknown = Symbol(),
-    ): Promise<T> {
-      await enter({ user, onWait });
-      const holder = { user, inside: true, finished: false };
+    /** `onWait` hears the work's position in the queue (1 is next), again whenever that changes. */
+    async use<T>(work: () => Promise<T>, onWait?: (position: number) => void, userId?: number): Promise<T> {
+      await enter(nextTurnOf(userId), onWait);
+      const holder = { inside: true, finished: false };
       try {
         return await holders.run(holder, work);
       } finally {
@@ -87,7 +84,7 @@ export function placesFor(places: number) {
         return await wait();
       } finally {
         if (!holder.finished) {
-          await enter({ user: holder.user, returns: true });
+          await enter(returning);
           holder.inside = true;
           // The work may have ended without waiting for this.
           if (holder.finished) leave(holder);
@@ -101,13 +98,22 @@ export function placesFor(places: number) {
     },
   };
 
-  function enter(work: Omit<Waiting, 'enter'>): Promise<void> {
-    if (taken.length < places) {
-      taken.push(work.user);
+  function nextTurnOf(userId: number | undefined): number {
+    if (userId === undefined) return current;
+    const turn = Math.max(current, (turns.get(userId) ?? 0) + 1);
+    turns.set(userId, turn);
+    return turn;
+  }
+
+  function enter(turn: number, onWait?: Waiting['onWait']): Promise<void> {
+    if (free > 0) {
+      free -= 1;
+      current = Math.max(current, turn);
       return Promise.resolve();
     }
     return new Promise((resolve) => {
-      queue.push({ ...work, enter: resolve });
+      const behind = queue.findIndex((other) => other.turn > turn);
+      queue.splice(behind < 0 ? queue.length : behind, 0, { turn, enter: resolve, onWait });
       tellPositions();
     });
   }
@@ -116,30 +122,19 @@ export function placesFor(places: number) {
   function leave(holder: Holder): void {
     if (!holder.inside) return;
     holder.inside = false;
-    taken.splice(taken.indexOf(holder.user), 1);
-    const [next] = inTurn();
-    if (!next) return;
-    queue.splice(queue.indexOf(next), 1);
-    taken.push(next.user);
+    const next = queue.shift();
+    if (!next) {
+      free += 1;
+      turns.clear();
+      return;
+    }
+    current = Math.max(current, next.turn);
     next.enter();
     tellPositions();
   }
 
-  function inTurn(): Waiting[] {
-    const before = new Map<unknown, number>();
-    const count = (user: unknown) => before.set(user, (before.get(user) ?? 0) + 1);
-    taken.forEach(count);
-    const turns = new Map<Waiting, number>();
-    for (const work of queue) {
-      turns.set(work, work.returns ? -1 : (before.get(work.user) ?? 0));
-      if (!work.returns) count(work.user);
-    }
-    // Sorting keeps the order of arrival within a turn.
-    return [...queue].sort((one, other) => (turns.get(one) ?? 0) - (turns.get(other) ?? 0));
-  }
-
   function tellPositions(): void {
-    inTurn().forEach((waiting, index) => {
+    queue.forEach((waiting, index) => {
       if (waiting.told !== index + 1) waiting.onWait?.((waiting.told = index + 1));
     });
   }

@@ -17,6 +17,8 @@ import { importPlaces } from '../../base/work/background.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
 import { deleteImport } from '../../services/intake/importDeletion.ts';
 import { generateToken } from '../../base/tokens.ts';
+import { uploadAllowance } from '../frame/heldUploads.ts';
+import { progressEmitters } from '../../services/intake/progress.ts';
 import { createImport, runImport } from '../../services/intake/uploadPipeline.ts';
 
 const db = getDatabase();
@@ -115,6 +117,44 @@ describe('one audit file', () => {
     ]);
   });
 
+  it('comes before the rest of what somebody else has sent', async () => {
+    const release = takePlaces();
+    const stranger = uploadsFor(await createUser(db));
+    const sent: number[] = [];
+    for (const one of [stranger, stranger, stranger, uploads]) {
+      const { body } = await one.send('/api/upload', 'saftFile', march);
+      sent.push((body as UploadStarted).importId);
+    }
+    const waits = progressEmitters.get(sent[3] ?? 0)?.events.at(-1)?.message;
+    expect(waits).toBe('Fișier încărcat cu succes. În așteptare, locul 2 la rând.');
+    release();
+    await Promise.all([stranger.follow(sent[2] ?? 0), uploads.follow(sent[3] ?? 0)]);
+  });
+
+  it('is refused while too many of the same user are there, before it is stored', async () => {
+    const release = takePlaces();
+    const { files, bytes } = uploadAllowance;
+    uploadAllowance.files = 1;
+    const { body } = await uploads.send('/api/upload', 'saftFile', march);
+    const refused = {
+      status: 429,
+      body: { error: expect.stringContaining('Puteți avea în lucru cel mult 1 de fișiere, de 20 GB') },
+    };
+    expect(await uploads.send('/api/upload', 'saftFile', march)).toEqual(refused);
+    expect(storedUploads()).toHaveLength(1);
+    const stranger = uploadsFor(await createUser(db));
+    expect((await stranger.send('/api/classify-file', 'file', march)).status).toBe(200);
+    uploadAllowance.bytes = 1000;
+    expect((await stranger.send('/api/classify-file', 'file', march)).status).toBe(429);
+    Object.assign(uploadAllowance, { files: 1, bytes });
+
+    release();
+    const events = await uploads.follow((body as UploadStarted).importId);
+    expect(JSON.stringify(events)).not.toContain(settings.uploadsDir);
+    expect((await uploads.send('/api/classify-file', 'file', march)).status).toBe(200);
+    uploadAllowance.files = files;
+  });
+
   it('keeps a silent stream alive, and says when the import was deleted meanwhile', async () => {
     const release = takePlaces();
     const { body } = await uploads.send('/api/upload', 'saftFile', march);
@@ -123,7 +163,7 @@ describe('one audit file', () => {
     try {
       const stream = await fetch(`${base}/api/upload/progress/${importId}`, { headers: authorized(userId) });
       expect(stream.headers.get('content-type')).toBe('text/event-stream');
-      expect(stream.headers.get('cache-control')).toBe('no-cache');
+      expect(stream.headers.get('cache-control')).toBe('no-store');
       vi.advanceTimersByTime(30_000);
       await db.run('DELETE FROM imports WHERE id = ?', [importId]);
       release();

@@ -1,4 +1,5 @@
 import type { EventStream } from '../../../contract/replies.ts';
+import { replyValue } from '../../utils/replies.ts';
 import type { ReplyWriter } from './routes.ts';
 
 /** Sends server-sent events for as long as the work lasts; `left` tells it that the reader has gone. */
@@ -10,8 +11,6 @@ export function eventStream<Event>(
     response.req.socket.setKeepAlive(true);
     response.writeHead(200, {
       'Content-Type': 'text/event-stream',
-      // A request with its token in the address is marked "no-store" already.
-      'Cache-Control': response.get('Cache-Control') ?? 'no-cache',
       Connection: 'keep-alive',
       'X-Accel-Buffering': 'no',
     });
@@ -24,7 +23,7 @@ export function eventStream<Event>(
     };
     const heartbeat = setInterval(() => write(': heartbeat'), 15_000);
     try {
-      await work((event) => write(`data: ${JSON.stringify(event)}`), reader.signal);
+      await work((event) => write(`data: ${JSON.stringify(event, replyValue)}`), reader.signal);
     } finally {
       clearInterval(heartbeat);
     }

@@ -11,9 +11,10 @@ export function expectUpload(request: object, user: unknown, bytes: number): voi
   const own = [...held.values()].filter((upload) => upload.user === user);
   const taken = own.reduce((sum, upload) => sum + upload.bytes, 0);
   if (own.length >= uploadAllowance.files || taken + bytes > uploadAllowance.bytes) {
+    const most = `${uploadAllowance.files} de fișiere, de ${uploadAllowance.bytes / 1024 ** 3} GB în total`;
     throw new Refusal(
       429,
-      'Puteți avea în lucru cel mult 200 de fișiere, de 20 GB în total. Încercați din nou după ce se termină o parte din ele.',
+      `Puteți avea în lucru cel mult ${most}. Încercați din nou după ce se termină o parte din ele.`,
     );
   }
   held.set(request, { user, bytes });

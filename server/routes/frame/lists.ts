@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
 import { codeOf } from '../../utils/errors.ts';
-import { replyTimes } from '../../utils/replies.ts';
+import { replyValue } from '../../utils/replies.ts';
 import type { ReplyWriter } from './routes.ts';
 
 /** One JSON list that is read slice by slice, and no faster than the client takes it. */
@@ -16,7 +16,7 @@ export function withLongList<Head extends object, Field extends string, Row>(
   field: Field,
   slices: AsyncIterable<Row[]>,
 ): ReplyWriter<Head & Record<Field, Row[]>> {
-  const start = `${JSON.stringify(record, replyTimes).slice(0, -1)},${JSON.stringify(field)}:`;
+  const start = `${JSON.stringify(record, replyValue).slice(0, -1)},${JSON.stringify(field)}:`;
   return (response) => send(response, listText(slices, start, '}'));
 }
 
@@ -37,7 +37,7 @@ async function* listText(slices: AsyncIterable<unknown[]>, start = '', end = '')
   let before = `${start}[`;
   for await (const slice of slices) {
     if (slice.length === 0) continue;
-    yield before + JSON.stringify(slice, replyTimes).slice(1, -1);
+    yield before + JSON.stringify(slice, replyValue).slice(1, -1);
     before = ',';
   }
   yield `${before === ',' ? '' : before}]${end}`;
