@@ -53,6 +53,28 @@ test('the summary tells what an import holds, leads to the results of a category
   expect(await stranger.page.evaluate('localStorage.lastImportId')).toBeUndefined();
 });
 
+test('every page of an import says what its upload did not bring', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  const { importId } = await importFixture(db, auditFile(), { userId });
+  await runAllVerifications(importId);
+  await db.run("UPDATE imports SET unread_declarations = 'D394 d394.xml' WHERE id = ?", [importId]);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/verificari`);
+  await page.getByText('D394 d394.xml').waitFor();
+  await lookAt(page, 'declaratie-necitita');
+
+  await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
+  for (const path of ['', '/balanta']) {
+    await page.goto(`${base}/app/import/${importId}${path}`);
+    await page.getByText('Importul s-a întrerupt').waitFor();
+  }
+  await lookAt(page, 'import-intrerupt');
+  await page.goto(`${base}/app/dashboard-saft`);
+  await page.getByText('întrerupt').first().waitFor();
+  expect(faults).toEqual([]);
+});
+
 test('a journal of 200,000 lines is turned page by page and searched without a wait', async () => {
   const { userId, browser } = await person(base);
   const importId = await storeLargeImport(getDatabase(), userId, 200_000);
