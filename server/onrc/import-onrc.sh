@@ -139,7 +139,12 @@ load_data() {
     load_file n_versiune_caen.csv onrc_nomenclator_versiune_caen 'cod, descriere'
     load_file n_caen.csv onrc_nomenclator_caen 'sectiunea, subsectiunea, diviziunea, grupa, clasa, denumire,
       versiune_caen'
-    echo "COMMIT; SET unique_checks = 1, foreign_key_checks = 1, autocommit = 1;
+    # The order of the join is given: about tables so new the database knows nothing.
+    echo "UPDATE onrc_firme_new f STRAIGHT_JOIN onrc_stari_firma_new s FORCE INDEX (idx_cod_inm)
+        ON s.cod_inmatriculare = f.cod_inmatriculare AND s.cod = 1048 SET f.activa = 1;
+      COMMIT; SET unique_checks = 1, foreign_key_checks = 1, autocommit = 1;"
+    cat "$here/indexes.sql"
+    echo "
       INSERT INTO onrc_localitati_new SELECT DISTINCT adr_judet, adr_localitate FROM onrc_firme_new
         WHERE adr_judet <> '' AND adr_localitate <> '';
       INSERT INTO onrc_meta_new (data_export, rows_firme, rows_stari, rows_repr, rows_caen) SELECT '$label',
@@ -176,8 +181,7 @@ gather_localities() {
       KEY idx_judet (judet)
     ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
     INSERT INTO onrc_geo_localitati_new SELECT f.adr_judet, f.adr_localitate, COUNT(*) FROM onrc_firme_new f
-      WHERE f.adr_judet <> '' AND f.adr_localitate <> '' AND EXISTS
-        (SELECT 1 FROM onrc_stari_firma_new s WHERE s.cod_inmatriculare = f.cod_inmatriculare AND s.cod = 1048)
+      WHERE f.adr_judet <> '' AND f.adr_localitate <> '' AND f.activa = 1
       GROUP BY f.adr_judet, f.adr_localitate"; then
     echo "  onrc_geo_localitati: $(value 'SELECT COUNT(*) FROM onrc_geo_localitati_new') localitati"
     tables+=(onrc_geo_localitati)

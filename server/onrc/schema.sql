@@ -1,8 +1,7 @@
 -- The trade register's tables as a load fills them: beside those in use, whose place they take when all is well.
 -- Whatever compares texts here disregards case and marks; ș, ş and s are one letter.
+-- Most indexes come after the rows (indexes.sql), which takes half the time.
 SET NAMES utf8mb4;
--- "Com" is no English stop word in "ALFA COM SRL".
-SET SESSION innodb_ft_enable_stopword = OFF;
 
 DROP TABLE IF EXISTS onrc_stari_firma_new, onrc_reprezentanti_legali_new, onrc_reprezentanti_if_new,
   onrc_caen_autorizat_new, onrc_sucursale_alte_state_new, onrc_firme_new, onrc_nomenclator_stari_new,
@@ -31,11 +30,8 @@ CREATE TABLE onrc_firme_new (
   adr_completare VARCHAR(500),
   web VARCHAR(200),
   tara_firma_mama VARCHAR(100),
-  KEY idx_cui (cui),
-  KEY idx_cod_inm (cod_inmatriculare),
-  KEY idx_denumire (denumire(100)),
-  KEY idx_adr_loc (adr_judet(40), adr_localitate(80), adr_den_strada(80)),
-  FULLTEXT KEY ft_denumire (denumire)
+  -- Whether it has the state 1048: searches sort tens of thousands of firms by it.
+  activa TINYINT(1) NOT NULL DEFAULT 0
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
 
 -- A higher id is a later state.
@@ -43,8 +39,7 @@ CREATE TABLE onrc_stari_firma_new (
   id INT AUTO_INCREMENT PRIMARY KEY,
   cod_inmatriculare VARCHAR(50) NOT NULL,
   cod INT NOT NULL,
-  KEY idx_cod_inm (cod_inmatriculare),
-  KEY idx_cod (cod)
+  KEY idx_cod_inm (cod_inmatriculare)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
 
 CREATE TABLE onrc_reprezentanti_legali_new (
@@ -58,11 +53,7 @@ CREATE TABLE onrc_reprezentanti_legali_new (
   tara_nastere VARCHAR(100),
   localitate VARCHAR(200),
   judet VARCHAR(100),
-  tara VARCHAR(100),
-  KEY idx_cod_inm (cod_inmatriculare),
-  KEY idx_nume (persoana_imputernicita(100)),
-  KEY idx_data_nastere (data_nastere),
-  FULLTEXT KEY ft_persoana (persoana_imputernicita)
+  tara VARCHAR(100)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
 
 CREATE TABLE onrc_reprezentanti_if_new (
@@ -73,18 +64,14 @@ CREATE TABLE onrc_reprezentanti_if_new (
   localitate_nastere VARCHAR(200),
   judet_nastere VARCHAR(100),
   tara_nastere VARCHAR(100),
-  calitate VARCHAR(200),
-  KEY idx_cod_inm (cod_inmatriculare),
-  KEY idx_nume (nume(100))
+  calitate VARCHAR(200)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
 
 CREATE TABLE onrc_caen_autorizat_new (
   id INT AUTO_INCREMENT PRIMARY KEY,
   cod_inmatriculare VARCHAR(50) NOT NULL,
   cod_caen VARCHAR(10) NOT NULL,
-  ver_caen VARCHAR(10),
-  KEY idx_cod_inm (cod_inmatriculare),
-  KEY idx_caen (cod_caen)
+  ver_caen VARCHAR(10)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
 
 CREATE TABLE onrc_sucursale_alte_state_new (
@@ -94,8 +81,7 @@ CREATE TABLE onrc_sucursale_alte_state_new (
   denumire_sucursala VARCHAR(500),
   euid VARCHAR(50),
   cod_fiscal VARCHAR(50),
-  tara VARCHAR(100),
-  KEY idx_cod_inm (cod_inmatriculare)
+  tara VARCHAR(100)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
 
 CREATE TABLE onrc_nomenclator_stari_new (
@@ -116,9 +102,7 @@ CREATE TABLE onrc_nomenclator_caen_new (
   grupa VARCHAR(10),
   clasa VARCHAR(10) NOT NULL,
   denumire VARCHAR(500) NOT NULL,
-  versiune_caen INT NOT NULL,
-  KEY idx_clasa_ver (clasa, versiune_caen),
-  FULLTEXT KEY ft_denumire (denumire)
+  versiune_caen INT NOT NULL
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_unicode_ci;
 
 CREATE TABLE onrc_meta_new (

@@ -45,8 +45,13 @@ export async function startTradeRegister(registrations?: Iterable<Registration>)
       rmSync(folder, { recursive: true, force: true });
     },
   };
-  writeRegisterFiles(join(folder, '2026.04'), registrations);
-  await register.load();
+  try {
+    writeRegisterFiles(join(folder, '2026.04'), registrations);
+    await register.load();
+  } catch (error) {
+    await register.close();
+    throw error;
+  }
   const place = { host: '127.0.0.1', port, portText: String(port), user: 'root', password: '' };
   Object.assign(settings.onrc, place, { configured: true });
   return register;

@@ -14,7 +14,7 @@ import { literally } from './folding.ts';
 import { adrValoareKey, stradaKey } from './keys.ts';
 import { grouped, limitOf, read } from './reading.ts';
 import { streetParts } from './sheet.ts';
-import { isActiveCode, isActiveSql, readStates } from './states.ts';
+import { isActiveCode, readStates } from './states.ts';
 
 export type OnrcAdresa = Pick<
   OnrcFirmaRow,
@@ -199,7 +199,7 @@ export async function getAdresaOptiuni(filter: Omit<AdresaFilter, 'ap'>): Promis
     const order = nivel === 'strada' ? 'v' : 'CAST(v AS UNSIGNED), v';
     const found = await read<{ v: string; n: number }>(
       `SELECT f.${column} AS v, COUNT(*) AS n FROM onrc_firme f
-       WHERE ${where} AND f.${column} <> '' AND ${isActiveSql('f.cod_inmatriculare')}
+       WHERE ${where} AND f.${column} <> '' AND f.activa
        GROUP BY f.${column} ORDER BY ${order} LIMIT 3000`,
       values,
     );

@@ -43,22 +43,15 @@ export async function getFirmePentruCaen(
   wanted?: number | null,
 ): Promise<OnrcCaenFirmRow[]> {
   const limit = limitOf(wanted);
-  const firms = (condition: string, most: number) =>
-    read<
-      { cod_inmatriculare: string } & Omit<
-        OnrcCaenFirmRow,
-        'stare_cod' | 'stare_denumire' | 'is_active' | 'is_negative'
-      >
-    >(
+  const firms = (active: 0 | 1, most: number) =>
+    read<Omit<OnrcCaenFirmRow, 'stare_cod' | 'stare_denumire' | 'is_active' | 'is_negative'>>(
       `SELECT STRAIGHT_JOIN DISTINCT f.id, f.cui, f.cod_inmatriculare, f.denumire, f.adr_judet, f.adr_localitate
        FROM onrc_caen_autorizat c JOIN onrc_firme f ON f.cod_inmatriculare = c.cod_inmatriculare
-       WHERE c.cod_caen = ? AND ${condition}
-         (SELECT 1 FROM onrc_stari_firma s WHERE s.cod_inmatriculare = c.cod_inmatriculare AND s.cod = 1048)
-       LIMIT ${most}`,
+       WHERE c.cod_caen = ? AND f.activa = ${active} LIMIT ${most}`,
       [codCaen.trim()],
     );
-  const active = await firms('EXISTS', limit);
-  const others = active.length < limit ? await firms('NOT EXISTS', limit - active.length) : [];
+  const active = await firms(1, limit);
+  const others = active.length < limit ? await firms(0, limit - active.length) : [];
   return withHeadline([...active, ...others]);
 }
 

@@ -6,7 +6,6 @@ import { addressConditions, type AdresaFilter } from './address.ts';
 import { buildFulltextQuery, literally, normNameJs, normNameSql } from './folding.ts';
 import { grouped, limitOf, read } from './reading.ts';
 import { caenNameSql, streetParts } from './sheet.ts';
-import { isActiveSql } from './states.ts';
 
 type Judete = { judet: string; total: number }[];
 
@@ -49,7 +48,7 @@ export async function getGeoJudet(judet: string): Promise<OnrcGeoJudet | null> {
 async function localities(): Promise<string> {
   if (await hasGeoStats()) return 'onrc_geo_localitati';
   return `(SELECT f.adr_judet AS judet, f.adr_localitate AS localitate, COUNT(*) AS active_count FROM onrc_firme f
-    WHERE f.adr_judet <> '' AND f.adr_localitate <> '' AND ${isActiveSql('f.cod_inmatriculare')}
+    WHERE f.adr_judet <> '' AND f.adr_localitate <> '' AND f.activa
     GROUP BY f.adr_judet, f.adr_localitate) counted`;
 }
 
@@ -84,7 +83,7 @@ export async function getGeoFirme(search: GeoFirmeSearch): Promise<OnrcGeoFirme>
   const rows = await read<GeoRow>(
     `SELECT f.cui, f.cod_inmatriculare, f.denumire, f.adr_localitate, f.adr_den_strada, f.adr_nr_strada, f.adr_bloc,
        f.adr_scara, f.adr_etaj, f.adr_apartament, f.adr_sector
-     FROM onrc_firme f WHERE ${where} ${q ? `AND ${name}` : ''} AND ${isActiveSql('f.cod_inmatriculare')}
+     FROM onrc_firme f WHERE ${where} ${q ? `AND ${name}` : ''} AND f.activa
      LIMIT ${(page - 1) * limit}, ${limit + 1}`,
     q ? [...values, query ?? `%${literally(normNameJs(q))}%`] : values,
   );

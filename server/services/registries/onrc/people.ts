@@ -9,7 +9,7 @@ import type { Value } from '../../../config/database.ts';
 import { personKey } from './batch.ts';
 import { buildFulltextQuery, cuiDigits, dobDateOnly, literally, normNameJs, normNameSql } from './folding.ts';
 import { limitOf, read } from './reading.ts';
-import { attachPrimaryStates, isActiveCode, isActiveSql, isNegativeCode } from './states.ts';
+import { attachPrimaryStates, isActiveCode, isNegativeCode } from './states.ts';
 
 export interface RepresentativeFilter {
   /** The whole name, however it is spaced, and not a part of it. */
@@ -54,7 +54,7 @@ export async function getFirmePentruReprezentant(
        r.persoana_imputernicita, r.calitate, r.data_nastere, r.localitate_nastere, r.judet_nastere, r.tara_nastere
      FROM onrc_reprezentanti_legali r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
      WHERE ${conditions.map(([condition]) => condition).join(' AND ')}
-     ORDER BY ${isActiveSql('f.cod_inmatriculare')} DESC, f.denumire, r.id LIMIT ${limitOf(limit)}`,
+     ORDER BY f.activa DESC, f.denumire, r.id LIMIT ${limitOf(limit)}`,
     conditions.map(([, value]) => value),
   );
   return withHeadline(rows);

@@ -2,7 +2,7 @@ import type { OnrcSearchRow, OnrcSearchType } from '../../../../contract/tradeRe
 import type { Value } from '../../../config/database.ts';
 import { buildFulltextQuery, cuiDigits, literally, normNameJs, normNameSql } from './folding.ts';
 import { limitOf, read } from './reading.ts';
-import { attachPrimaryStates, collapseRelocations, isActiveSql, sortableDate } from './states.ts';
+import { attachPrimaryStates, collapseRelocations, sortableDate } from './states.ts';
 
 export interface OnrcSearch {
   q?: string;
@@ -15,7 +15,7 @@ export interface OnrcSearch {
 type Found = Omit<OnrcSearchRow, 'stari' | 'stare_cod' | 'stare_denumire' | 'is_active' | 'is_negative'>;
 
 const columns = `f.id, f.cui, f.cod_inmatriculare, f.denumire, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
-  ${isActiveSql('f.cod_inmatriculare')} AS is_active_flag`;
+  f.activa AS is_active_flag`;
 
 /** Each firm once, as its current registration. */
 export async function searchFirme(search: OnrcSearch): Promise<OnrcSearchRow[]> {

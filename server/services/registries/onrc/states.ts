@@ -19,10 +19,6 @@ export const isActiveCode = (code: number | null) => code !== null && ACTIVE_STA
 export const isTransferCode = (code: number | null) => code !== null && TRANSFER_STATE_CODES.includes(code);
 export const isNegativeCode = (code: number | null) => code !== null && NEGATIVE_STATE_CODES.includes(code);
 
-/** SQL: whether the registration of a row is active. */
-export const isActiveSql = (registration: string) =>
-  `EXISTS (SELECT 1 FROM onrc_stari_firma a WHERE a.cod_inmatriculare = ${registration} AND a.cod = 1048)`;
-
 /** The state shown for a registration: "active" before all, mentions only where there is no state. */
 export function pickPrimaryStare(stari: OnrcState[] | null | undefined): OnrcHeadline {
   const states = (stari ?? []).filter(({ cod }) => cod >= 1000 && cod < 2000);
