@@ -45,6 +45,10 @@ function readSettings(env: NodeJS.ProcessEnv) {
       name: env.ONRC_DB_NAME || 'corvanta_onrc',
       /** A web service that looks lists of firms up in its register. */
       remoteUrl: baseAddress(env.ONRC_REMOTE_URL) || (desktop ? webServiceUrl : null),
+      /** The folder of the monthly data sets, and who loads them how. */
+      dataBase: env.ONRC_DATA_BASE || '/root/onrc-data',
+      script: env.ONRC_SCRIPT || '/root/onrc/import-onrc.sh',
+      loadPassword: env.ONRC_MYSQL_PASS ?? env.MYSQL_ROOT_PASS ?? null,
     },
     /** How the mirror of the tax authority is filled at night; each run may say otherwise. */
     anafSync: {

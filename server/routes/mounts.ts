@@ -8,6 +8,11 @@ import { authMiddleware } from '../middleware/auth.ts';
 export const mounts: Mount[] = [
   { path: '/api/auth', router: async () => (await import('./auth/index.ts')).authRouter },
   { path: '/api/public', router: async () => (await import('./public/index.ts')).publicRouter },
+  {
+    path: '/api/admin/onrc',
+    guard: authMiddleware,
+    router: async () => (await import('./adminOnrc/index.ts')).adminOnrcRouter,
+  },
   { path: '/api', guard: authMiddleware, router: async () => (await import('./api/index.ts')).apiRouter },
 ];
 

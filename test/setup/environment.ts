@@ -39,6 +39,9 @@ Object.assign(process.env, {
   ONRC_DB_HOST: '',
   ONRC_DB_PASS: '',
   ONRC_REMOTE_URL: '',
+  ONRC_DATA_BASE: join(testFolder, 'onrc-data'),
+  ONRC_SCRIPT: join(import.meta.dirname, '../../server/onrc/import-onrc.sh'),
+  ONRC_MYSQL_PASS: '',
   // No test leaves the machine: nobody listens here, and a test that needs a service starts its stand-in.
   ...Object.fromEntries(services.map((setting) => [setting, 'http://127.0.0.1:2'])),
   OUTSIDE_TIME_SCALE: '0.1',

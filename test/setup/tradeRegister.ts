@@ -8,7 +8,7 @@ import { settings } from '../../server/config/settings.ts';
 import { type Registration, writeRegisterFiles } from '../fixtures/registerFiles.ts';
 import startMariadb from './mariadbServer.ts';
 
-export const loadScript = join(import.meta.dirname, '../../server/onrc/import-onrc.sh');
+const scripts = join(import.meta.dirname, '../../server/onrc');
 
 /**
  * A trade register for the tests of one file, on a server of its own and loaded as an operator loads it: with the
@@ -33,12 +33,14 @@ export async function startTradeRegister(registrations?: Iterable<Registration>)
     folder,
     port,
     environment,
-    /** Answers what the script printed; fails when it ends with an error. */
-    async load(month = '2026.04', changes: Record<string, string> = {}): Promise<string> {
-      const env = { ...environment, ...changes };
-      const { stdout } = await promisify(execFile)('bash', [loadScript, join(folder, month)], { env });
+    /** Answers what a script printed; fails when it ends with an error. */
+    async run(script: string, ...parameters: string[]): Promise<string> {
+      const { stdout } = await promisify(execFile)('bash', [join(scripts, script), ...parameters], {
+        env: environment,
+      });
       return stdout;
     },
+    load: (month = '2026.04') => register.run('import-onrc.sh', join(folder, month)),
     async close(): Promise<void> {
       await closeOnrcPool();
       await stop();

@@ -61,7 +61,8 @@ export const withoutTimeout: RequestHandler = (request, _response, next) => {
 
 mkdirSync(settings.uploadsDir, { recursive: true });
 
-class RefusedFile extends Error {}
+/** Thrown by a filter of files: its message is for the user. */
+export class RefusedFile extends Error {}
 
 const acceptedFiles = ['.xml', '.pdf', '.xlsx', '.xls', '.csv'];
 
@@ -77,7 +78,8 @@ const upload = multer({
   },
 });
 
-function uploadStage(
+/** Any receiver of uploads, with its refusals answered. */
+export function uploadStage(
   receive: RequestHandler,
   field: string,
   maxCount: number,

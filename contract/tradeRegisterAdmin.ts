@@ -1,0 +1,61 @@
+/** The administrator's monthly loads of the trade register and the mirror of the tax authority, below /api/admin/onrc. */
+export interface TradeRegisterAdminRoutes {
+  'GET /files': { ok: true; files: OnrcDataFile[]; expected: readonly string[] };
+  'POST /upload': { ok: true; file: { name: string; size: number; path: string } };
+  'DELETE /files': { ok: true };
+  'POST /import': { ok: true; id: string; logPath: string };
+  'GET /import/:id': { ok: true } & OnrcImportState;
+  'GET /anaf/stats': { ok: true } & AnafMirrorStats;
+  'GET /anaf/settings': { ok: true } & AnafMirrorSettings;
+  'PUT /anaf/settings': { ok: true } & AnafMirrorSettings;
+  'POST /anaf/sync': { ok: true; message: string };
+}
+
+export interface OnrcDataFile {
+  name: string;
+  size: number;
+  /** ISO time of the last change. */
+  mtime: string;
+}
+
+export interface OnrcImportJob {
+  logPath: string;
+  startedAt: string;
+  status: 'running' | 'completed' | 'failed';
+  /** The data set's label, such as "2026.04". */
+  dataExport: string;
+  pid: number;
+}
+
+export interface OnrcImportState extends OnrcImportJob {
+  log: string;
+}
+
+/** When the mirror is filled by itself. */
+export interface AnafMirrorSettings {
+  enabled: boolean;
+  startHour: number;
+  endHour: number;
+}
+
+/** What the mirror covers, and its last runs. */
+export interface AnafMirrorStats {
+  cached_total: number;
+  cached_found: number;
+  cached_not_found: number;
+  onrc_total_cui: number;
+  last_sync: string | null;
+  is_running: boolean;
+  recent_runs: {
+    id: number;
+    started_at: string;
+    finished_at: string | null;
+    batches: number;
+    cuis_queried: number;
+    found: number;
+    not_found: number;
+    errors: number;
+    status: string;
+    note: string | null;
+  }[];
+}
