@@ -11,6 +11,7 @@ export {
   drawStatBoxes,
   drawTitleBand,
   closingNote,
+  fittingSize,
   heading,
   hLine,
   roundRect,
@@ -27,6 +28,7 @@ export {
   type Gauge,
   type Series,
 } from './pdfCharts.ts';
+export { drawLinePanels, type LinePanel } from './pdfLinePanels.ts';
 export { houseFooter, type Footer } from './pdfFooter.ts';
 export { fmt, fmtPct, trunc } from './pdfFormats.ts';
 export { ensureSpace, moveDown, newPage, openPdf, pause, type Pdf, type PdfOptions } from './pdfPage.ts';

@@ -176,7 +176,8 @@ function figureRow(look: FigureLook, label: Place, value: Place) {
   };
 }
 
-function fittingSize(pdf: Pdf, text: string, size: number, width: number): number {
+/** The size in which a text stands on one line of this width, never larger than asked. */
+export function fittingSize(pdf: Pdf, text: string, size: number, width: number): number {
   pdf.doc.font('Bold').fontSize(size);
   return Math.min(size, (size * width) / Math.max(1, pdf.doc.widthOfString(text)));
 }

@@ -34,6 +34,8 @@ export interface Table {
   totals?: TableCell[];
   size?: number;
   headHeight?: number;
+  /** A quiet head for tables that are one part of many. */
+  greyHead?: boolean;
   /** A row is never lower. */
   rowHeight?: number;
   /** From a cell's edge to its text, sideways and upwards. */
@@ -59,6 +61,7 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
     rowHeight = 15,
     padding: [padX, padY] = [5, 4],
     repeatHead = true,
+    greyHead = false,
   } = table;
   const { doc, left } = pdf;
   const columns = placed(pdf, table.columns);
@@ -98,8 +101,11 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
 
   function drawHead(): void {
     const top = doc.y;
-    doc.roundedRect(left, top, pdf.width, headHeight, 3).fill(pdfPalette.headerBg);
-    const style: TextStyle = { face: 'Bold', size, colour: pdfPalette.headerText };
+    doc
+      .roundedRect(left, top, pdf.width, headHeight, 3)
+      .fill(greyHead ? pdfPalette.gray100 : pdfPalette.headerBg);
+    const colour = greyHead ? pdfPalette.gray600 : pdfPalette.headerText;
+    const style: TextStyle = { face: 'Bold', size, colour };
     const textTop = top + (headHeight - lineHeight(pdf, style)) / 2;
     for (const { header, x, width, align } of columns) {
       write(pdf, header, x + padX, textTop, { ...style, align, width: width - 2 * padX });

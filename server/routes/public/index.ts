@@ -1,6 +1,14 @@
 import { Router } from 'express';
 import { emailConfirmationRoutes } from './emailConfirmation.ts';
+import { recordRoutes } from './records.ts';
+import { statementRoutes } from './statements.ts';
+import { taxAuthorityRoutes } from './taxAuthority.ts';
+import { tradeRegisterRoutes } from './tradeRegister.ts';
 
 /** What answers without a sign-in. */
 export const publicRouter = Router();
 publicRouter.use(emailConfirmationRoutes);
+publicRouter.use(taxAuthorityRoutes);
+publicRouter.use(statementRoutes);
+publicRouter.use(tradeRegisterRoutes);
+publicRouter.use(recordRoutes);

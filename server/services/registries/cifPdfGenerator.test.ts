@@ -1,0 +1,88 @@
+import { mkdirSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { firmNamed, firms } from '../../../test/fixtures/firms.ts';
+import { startAnaf } from '../../../test/peers/anaf.ts';
+import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
+import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
+import { withWholeFile } from '../../base/documents/wholeFile.ts';
+import { settings } from '../../config/settings.ts';
+import { generateCifPdf } from './cifPdfGenerator.ts';
+
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+let register: Awaited<ReturnType<typeof startTradeRegister>>;
+
+beforeAll(async () => {
+  [anaf, register] = [await startAnaf(), await startTradeRegister()];
+  settings.outside.anaf = anaf.url;
+});
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  settings.onrc.configured = true;
+});
+afterAll(() => Promise.all([anaf.close(), register.close()]));
+
+/** All that a report says. It stays among the pictures, to be looked at. */
+async function report(name: string): Promise<string> {
+  const drawn = watchPdfs();
+  const { code } = firmNamed(name);
+  mkdirSync('test/e2e/pictures', { recursive: true });
+  await withWholeFile(
+    () => generateCifPdf(code),
+    ({ read }) => writeFile(`test/e2e/pictures/raport-${code}.pdf`, read()),
+  );
+  return drawn.texts.map(({ text }) => text).join('\n');
+}
+
+const sections = [
+  'Detalii firmă',
+  'Date ONRC (Registrul Comerțului)',
+  'Conexiuni cu alte firme (părți afiliate)',
+  'Evaluare risc financiar',
+  'Date financiare',
+  'Grafice',
+  'Scor Altman Z',
+];
+const sectionsOf = (text: string) => text.split('\n').filter((line) => sections.includes(line));
+
+it('tells all that the registries know of a firm', async () => {
+  const told = await report('Feronerie Napoca SRL');
+  expect(sectionsOf(told)).toEqual(sections);
+  for (const text of [
+    'INREGISTRAT di',
+    'MOGA TUDOR (administrator)',
+    'Prin administratorii comuni, firma este legată de 3 alte firme, prin 1 persoană.',
+    '1.541.550 lei',
+    'Nr. mediu salariați',
+    'Zona SIGURĂ',
+  ]) {
+    expect(told).toContain(text);
+  }
+  expect(told).not.toContain('Pierdere netă');
+});
+
+it('warns of linked firms in trouble, and draws no charts of a single year', async () => {
+  const told = await report('Metal Global Impex SRL');
+  expect(sectionsOf(told)).toEqual(sections.filter((section) => section !== 'Grafice'));
+  expect(told).toContain('firma este legată de 1 altă firmă, prin 1 persoană.');
+  expect(told).toContain('1 dintre firmele conectate au stare negativă');
+  expect(told).toMatch(/RAPID CONSTRUCT SUD SRL\nradiată/);
+});
+
+it('goes on without a source that does not answer, and names it', async () => {
+  settings.onrc.configured = false;
+  const years = [null, null, 'error page', null, null] as const;
+  anaf.nextFaults = [null, ...years];
+  const told = await report('Feronerie Napoca SRL');
+  expect(sectionsOf(told)).toEqual(sections.filter((section) => !/ONRC|Conexiuni/.test(section)));
+  expect(told).toContain('Datele din Registrul Comerțului nu au putut fi citite.');
+  expect(told).toMatch(/Serviciul de bilanțuri nu a răspuns pentru: \d{4}\./);
+});
+
+it('is not made of a code that the tax authority does not know', async () => {
+  expect(firms.map(({ code }) => code)).not.toContain('123');
+  await expect(generateCifPdf('123')).rejects.toThrow('CUI-ul 123 nu a fost găsit în baza ANAF.');
+});
