@@ -116,11 +116,18 @@ async function readDeclaration(filePath: string, form: DeclarationForm) {
   parser.on('closetag', () => {
     level -= 1;
   });
-  for await (const piece of xmlPieces(filePath)) parser.write(piece);
+  let pieces = 0;
+  for await (const piece of xmlPieces(filePath)) {
+    parser.write(piece);
+    pieces += 1;
+    if (pieces % piecesInOneGo === 0) await turnOfEventLoop();
+  }
   parser.close();
   if (root === null || Object.keys(root).length === 0) throw invalid(form);
   return { root: root as Attributes, operations, partners };
 }
+
+const piecesInOneGo = 16;
 
 /** More than a real declaration of the size of an upload holds; empty ones would fill the memory. */
 const mostOperations = 1_000_000;
