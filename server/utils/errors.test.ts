@@ -19,6 +19,7 @@ it.each([
     new Sqlite.SqliteError('database is locked', 'SQLITE_BUSY'),
     'Baza de date este ocupată. Încercați din nou în câteva minute.',
   ],
+  [Object.assign(new Error("Can't add new command"), { fatal: true }), databaseAway],
   [withCode('EACCES'), 'Serverul nu are dreptul să folosească fișierul sau dosarul.'],
   [withCode('ER_BAD_FIELD_ERROR'), 'Eroare internă'],
   [new TypeError('Parametru SQL de tip nepermis: obiect'), 'Eroare internă'],

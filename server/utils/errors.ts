@@ -15,10 +15,13 @@ export function toldMessage(error: unknown): string {
 export function knownCause(error: unknown): string | null {
   // Only its own code: what another failure is caused by, that failure tells in its own words.
   const code = error instanceof Error && 'code' in error ? String(error.code) : '';
+  // The database's driver marks its lost connections; without the mark, somebody else was at the other end.
+  const isDatabase = error instanceof Error && 'fatal' in error;
   if (/^(ECONN\w+|ETIMEDOUT|E(HOST|NET)UNREACH|ENOTFOUND|EAI_AGAIN)$/.test(code)) {
-    // The database's driver marks its lost connections; without the mark, somebody else was at the other end.
-    return error instanceof Error && 'fatal' in error ? databaseAway : serviceAway;
+    return isDatabase ? databaseAway : serviceAway;
   }
+  // One that is closed already has no code.
+  if (isDatabase && code === '') return databaseAway;
   return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? null;
 }
 

@@ -430,6 +430,29 @@ describe('an audit file with its declarations', () => {
     ]);
   });
 
+  it('replaces the older declaration later when the database fails at that', async () => {
+    const upload = () =>
+      uploads.run('/api/upload-multi', 'files', march, { name: 'd394.xml', content: d394() });
+    await upload();
+    const { run } = db;
+    const broken = vi.spyOn(db, 'run').mockImplementation((sql, parameters) => {
+      if (sql.startsWith('DELETE FROM d394_imports')) throw new Error('away');
+      return run(sql, parameters);
+    });
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    try {
+      const [newer] = resultOf(await upload()).declaratii ?? [];
+      broken.mockRestore();
+      const stored = () => db.all('SELECT id FROM d394_imports WHERE user_id = ?', [userId]);
+      expect(await stored()).toHaveLength(2);
+      vi.advanceTimersByTime(60_000);
+      await expect.poll(stored).toEqual([{ id: newer?.d394_import_id }]);
+    } finally {
+      broken.mockRestore();
+      vi.useRealTimers();
+    }
+  });
+
   it('gives way to a newer declaration that was stored before its own', async () => {
     const upload = (saft: string) =>
       uploads

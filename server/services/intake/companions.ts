@@ -1,5 +1,6 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
+import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { parseD300Xml } from '../declarations/d300Parser.ts';
@@ -67,16 +68,21 @@ async function storeCompanion(
       throw new Error('Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade');
     }
   } catch (error) {
-    await deleteDeclaration(id);
+    await deleteSurely(id);
     throw error;
   }
-  try {
-    for (const older of others) await deleteDeclaration(older.id);
-  } catch (error) {
-    // The new declaration stands by now: an older one left beside it is no reason to call it failed.
-    console.error('[Declaration]', messageOf(error));
-  }
+  // The new declaration stands by now: an older one left beside it is no reason to call it failed.
+  for (const older of others) await deleteSurely(older.id);
   return id;
+}
+
+async function deleteSurely(declarationId: number): Promise<void> {
+  try {
+    await deleteDeclaration(declarationId);
+  } catch (error) {
+    console.error('[Declaration]', messageOf(error));
+    tryLater(`declaration ${declarationId}`, () => deleteDeclaration(declarationId));
+  }
 }
 
 interface StoredDeclaration {
