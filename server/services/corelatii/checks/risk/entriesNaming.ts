@@ -1,53 +1,49 @@
 import { groupedBy, placeholders, slicesOf, type Run } from '../shared.ts';
 
-/** A line of an entry whose description names an invoice. */
-export interface NamingEntry {
-  entry: number;
-  account_id: string;
-  debit: number;
-  credit: number;
-  date: string | null;
-  description: string | null;
+interface NamedInvoice {
+  invoice_no: string;
+  partner: string;
+}
+
+interface Entry {
+  id: number;
+  description: string;
   supplier_id: string | null;
   customer_id: string | null;
 }
 
-/**
- * The journal lines behind invoices, by number: those of the entries whose description has the number as a
- * whole, with no letter or digit beside it. All descriptions are read once, however many numbers are wanted.
- */
-export async function entriesNaming(run: Run, numbers: string[]): Promise<Map<string, NamingEntry[]>> {
-  const named = await idsOfEntries(run, numbers);
-  const lines = await linesOf(run, [...new Set([...named.values()].flat())]);
-  return new Map([...named].map(([number, ids]) => [number, ids.flatMap((id) => lines.get(id) ?? [])]));
-}
+/** A number such as "2025" stands in more descriptions than anybody reads. */
+const mostEntries = 20;
 
-async function idsOfEntries({ books }: Run, numbers: string[]): Promise<Map<string, number[]>> {
-  const byRun = new Map<string, { number: string; whole: RegExp }[]>();
-  for (const number of new Set(numbers)) {
-    const longest = runsOf(number).reduce((one, other) => (other.length > one.length ? other : one), '');
-    if (longest === '') continue;
-    const wanted = {
-      number,
-      whole: new RegExp(`(?<![\\p{L}\\d])${escapedSigns(number)}(?![\\p{L}\\d])`, 'u'),
-    };
-    const others = byRun.get(longest);
-    if (others) others.push(wanted);
-    else byRun.set(longest, [wanted]);
-  }
+/**
+ * The journal entries behind invoices, by `invoiceKey`: those whose description has the number as a whole,
+ * with no letter or digit beside it. All descriptions are read once, however many invoices are wanted.
+ */
+export async function entriesNaming(
+  { books }: Run,
+  invoices: NamedInvoice[],
+): Promise<Map<string, number[]>> {
+  const partners = [await books.suppliers.names(), await books.customers.names()];
+  const isPartner = (code: string | null): code is string =>
+    code !== null && partners.some((names) => names.has(code));
+  const wanted = byRun(groupedBy(invoices, ({ invoice_no }) => invoice_no));
   const found = new Map<string, number[]>();
-  for await (const entries of books.slices<{ id: number; description: string }>({
-    select: 'id, description',
+  for await (const entries of books.slices<Entry>({
+    select: 'id, description, supplier_id, customer_id',
     from: 'tranzactii',
     where: "description <> ''",
   })) {
-    for (const { id, description } of entries) {
+    for (const { id, description, ...entry } of entries) {
+      const named = [entry.supplier_id, entry.customer_id].filter(isPartner);
       for (const run of new Set(runsOf(description))) {
-        for (const { number, whole } of byRun.get(run) ?? []) {
-          if (!whole.test(description)) continue;
-          const ids = found.get(number);
-          if (ids) ids.push(id);
-          else found.set(number, [id]);
+        for (const [invoice_no, candidates] of wanted.get(run) ?? []) {
+          if (!standsWhole(invoice_no, description)) continue;
+          for (const partner of whose(candidates, named)) {
+            const key = invoiceKey({ invoice_no, partner });
+            const ids = found.get(key);
+            if (!ids) found.set(key, [id]);
+            else if (ids.length < mostEntries) ids.push(id);
+          }
         }
       }
     }
@@ -55,8 +51,31 @@ async function idsOfEntries({ books }: Run, numbers: string[]): Promise<Map<stri
   return found;
 }
 
-function escapedSigns(text: string): string {
-  return text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+export function invoiceKey({ invoice_no, partner }: NamedInvoice): string {
+  return `${invoice_no}\0${partner}`;
+}
+
+/** Partners number their invoices alike: an entry that names nobody is only certain where one has the number. */
+function whose(candidates: Set<string>, named: string[]): string[] {
+  if (named.length > 0) return named.filter((partner) => candidates.has(partner));
+  return candidates.size === 1 ? [...candidates] : [];
+}
+
+type ByNumber = [number: string, partners: Set<string>];
+
+/** Each number under the one of its runs that it shares with the fewest others. */
+function byRun(numbers: Map<string, NamedInvoice[]>): Map<string, ByNumber[]> {
+  const shared = new Map<string, number>();
+  for (const number of numbers.keys()) {
+    for (const run of runsOf(number)) shared.set(run, (shared.get(run) ?? 0) + 1);
+  }
+  const rarest = (number: string) =>
+    runsOf(number).sort((one, other) => (shared.get(one) ?? 0) - (shared.get(other) ?? 0))[0] ?? '';
+  const entries = [...numbers].map(([number, invoices]): ByNumber => [
+    number,
+    new Set(invoices.map(({ partner }) => partner)),
+  ]);
+  return groupedBy(entries, ([number]) => rarest(number));
 }
 
 /** What stands between blanks and signs. */
@@ -64,13 +83,30 @@ function runsOf(text: string): string[] {
   return text.match(/[\p{L}\d]+/gu) ?? [];
 }
 
-async function linesOf({ db }: Run, entries: number[]): Promise<Map<number, NamingEntry[]>> {
-  const lines: NamingEntry[] = [];
+function standsWhole(number: string, text: string): boolean {
+  const isFree = (place: number) => !/[\p{L}\d]/u.test(text.charAt(place));
+  for (let at = text.indexOf(number); at !== -1; at = text.indexOf(number, at + 1)) {
+    if (isFree(at - 1) && isFree(at + number.length)) return true;
+  }
+  return false;
+}
+
+export interface JournalLine {
+  entry: number;
+  account_id: string;
+  debit: number;
+  credit: number;
+  date: string | null;
+  description: string | null;
+}
+
+export async function linesOfEntries({ db }: Run, entries: number[]): Promise<Map<number, JournalLine[]>> {
+  const lines: JournalLine[] = [];
   for (const part of slicesOf(entries, 500)) {
     lines.push(
-      ...(await db.all<NamingEntry>(
+      ...(await db.all<JournalLine>(
         `SELECT entry.id AS entry, line.account_id, line.debit_amount AS debit, line.credit_amount AS credit,
-           entry.transaction_date AS date, line.description, line.supplier_id, line.customer_id
+           entry.transaction_date AS date, line.description
          FROM transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id
          WHERE line.tranzactie_id IN (${placeholders(part)}) ORDER BY line.account_id, line.id`,
         part,

@@ -1,3 +1,4 @@
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import {
@@ -7,12 +8,10 @@ import {
   optional,
   placeholders,
   report,
-  slicesOf,
   type InvoiceKind,
-  type Notice,
   type Run,
 } from '../shared.ts';
-import { entriesNaming, type NamingEntry } from './entriesNaming.ts';
+import { entriesNaming, invoiceKey, linesOfEntries, type JournalLine } from './entriesNaming.ts';
 
 /** SRD-001 and SRD-002: real prices are seldom round, and seldom the same again and again. */
 export async function verifySumeRotunde(run: Run): Promise<void> {
@@ -31,22 +30,22 @@ interface Invoice {
 async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<void> {
   let [count, by100, by1000] = [0, 0, 0];
   const examples: string[] = [];
-  const repeated = new Map<string, Invoice[]>();
-  for await (const invoice of invoicesWithTotals(run, kind)) {
-    count += 1;
-    const { total, partner, invoice_no } = invoice;
-    if (total % 100 !== 0) continue;
-    if (total % 1000 !== 0) by100 += 1;
-    else {
-      by1000 += 1;
-      if (examples.length < 5) examples.push(escaped`${invoice_no} (${total} RON)`);
+  const repeated = new Map<string, Map<string, Invoice>>();
+  for await (const invoices of invoicesWithTotals(run, kind)) {
+    count += invoices.length;
+    for (const invoice of invoices) {
+      const { total, partner, invoice_no } = invoice;
+      if (total % 100 !== 0) continue;
+      if (total % 1000 !== 0) by100 += 1;
+      else {
+        by1000 += 1;
+        if (examples.length < 5) examples.push(escaped`${invoice_no} (${total} RON)`);
+      }
+      const key = `${partner}\0${total}`;
+      const group = repeated.get(key) ?? new Map<string, Invoice>();
+      // The same invoice may stand in the file twice.
+      repeated.set(key, group.set(`${invoice_no}\0${invoice.date}`, invoice));
     }
-    const key = `${partner}\0${total}`;
-    const others = repeated.get(key);
-    // The same invoice may stand in the file twice.
-    if (!others) repeated.set(key, [invoice]);
-    else if (!others.some((one) => one.invoice_no === invoice_no && one.date === invoice.date))
-      others.push(invoice);
   }
 
   const found = by100 + by1000;
@@ -67,55 +66,63 @@ async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<
       details: `${inWords} rotunde. Proporție normală.`,
     },
   });
-  const groups = [...repeated.values()].filter((invoices) => invoices.length >= 3);
+  const groups = [...repeated.values()].filter(({ size }) => size >= 3).map((group) => [...group.values()]);
   if (groups.length > 0) await reportRepeated(run, kind, many, groups);
 }
 
-async function* invoicesWithTotals({ books }: Run, kind: InvoiceKind): AsyncGenerator<Invoice> {
+async function* invoicesWithTotals({ books }: Run, kind: InvoiceKind): AsyncGenerator<Invoice[]> {
   const totals = await books[kind === 'purchase' ? 'purchases' : 'sales'].totals();
   for await (const invoices of books.slices<Omit<Invoice, 'total'>>({
     select: `id, invoice_no, COALESCE(${invoiceKinds[kind].partner}, '') AS partner, invoice_date AS date`,
     from: invoiceKinds[kind].invoices,
   })) {
-    for (const invoice of invoices) {
-      const total = round2(totals.get(invoice.id)?.amount ?? 0);
-      if (total > 0) yield { ...invoice, total };
-    }
+    yield invoices
+      .map((invoice) => ({ ...invoice, total: round2(totals.get(invoice.id)?.amount ?? 0) }))
+      .filter(({ total }) => total > 0);
   }
 }
 
+/** A customer who buys the same every day has a thousand. */
+const mostInvoices = 50;
+
 /** SRD-002, with what an accountant would look up: the lines of each invoice, and where it is booked. */
 async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups: Invoice[][]): Promise<void> {
-  const invoices = groups.flat();
-  const lines = await linesOf(run, kind, invoices);
   const booked = await entriesNaming(
     run,
-    invoices.map(({ invoice_no }) => invoice_no),
+    groups.flatMap((group) => group.slice(0, mostInvoices)),
   );
   const names = new Map([...(await run.books.suppliers.names()), ...(await run.books.customers.names())]);
   const partnerLabel = (id: string) => (names.has(id) ? `${names.get(id)} (${id})` : id);
 
   for (const group of groups) {
+    await turnOfEventLoop();
+    const shown = group.slice(0, mostInvoices);
+    const lines = await linesOf(run, kind, shown);
+    const entriesOf = (invoice: Invoice) => booked.get(invoiceKey(invoice)) ?? [];
+    const entries = await linesOfEntries(run, [...new Set(shown.flatMap(entriesOf))]);
     const [{ partner, total }] = group as [Invoice, ...Invoice[]];
-    const found: Notice = {
-      title: `Sumă identică rotundă repetată: ${total} RON`,
-      details: [
-        escaped`${group.length} ${many} de la partenerul ${partnerLabel(partner)} cu exact aceeași sumă rotundă ` +
-          escaped`de ${total} RON. Posibil facturi fictive sau scheme de fraudă.`,
-        ...group.flatMap((invoice) => [
-          '',
-          escaped`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
-          ...listed('Conturi facturare:', (lines.get(invoice.id) ?? []).map(lineInWords)),
-          ...listed(
-            'Note contabile (GLE):',
-            ofPartner(booked.get(invoice.invoice_no) ?? [], partner).map(entryInWords),
-          ),
-        ]),
-      ].join('\n'),
-      found: total,
-      subject: { kind: kind === 'purchase' ? 'supplier' : 'customer', code: partner },
-    };
-    report(run, riskRules['SRD-002'], { findings: found });
+    const details = [
+      escaped`${group.length} ${many} de la partenerul ${partnerLabel(partner)} cu exact aceeași sumă rotundă ` +
+        escaped`de ${total} RON. Posibil facturi fictive sau scheme de fraudă.`,
+    ];
+    for (const invoice of shown) {
+      const postings = entriesOf(invoice).flatMap((id) => entries.get(id) ?? []);
+      details.push(
+        '',
+        escaped`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
+        ...listed('Conturi facturare:', (lines.get(invoice.id) ?? []).map(lineInWords)),
+        ...listed('Note contabile (GLE):', postings.map(entryInWords)),
+      );
+    }
+    if (group.length > shown.length) details.push('', `… și încă ${group.length - shown.length} facturi`);
+    report(run, riskRules['SRD-002'], {
+      findings: {
+        title: `Sumă identică rotundă repetată: ${total} RON`,
+        details: details.join('\n'),
+        found: total,
+        subject: { kind: kind === 'purchase' ? 'supplier' : 'customer', code: partner },
+      },
+    });
   }
 }
 
@@ -136,16 +143,11 @@ async function linesOf(
   kind: InvoiceKind,
   invoices: Invoice[],
 ): Promise<Map<number, InvoiceLine[]>> {
-  const lines: InvoiceLine[] = [];
-  for (const part of slicesOf(invoices, 500)) {
-    lines.push(
-      ...(await db.all<InvoiceLine>(
-        `SELECT invoice_id, account_id, description, amount, tax_amount AS tax FROM ${invoiceKinds[kind].lines}
-         WHERE invoice_id IN (${placeholders(part)}) ORDER BY invoice_id, account_id, id`,
-        part.map(({ id }) => id),
-      )),
-    );
-  }
+  const lines = await db.all<InvoiceLine>(
+    `SELECT invoice_id, account_id, description, amount, tax_amount AS tax FROM ${invoiceKinds[kind].lines}
+     WHERE invoice_id IN (${placeholders(invoices)}) ORDER BY invoice_id, account_id, id`,
+    invoices.map(({ id }) => id),
+  );
   return groupedBy(lines, ({ invoice_id }) => invoice_id);
 }
 
@@ -154,21 +156,11 @@ function lineInWords({ account_id, amount, tax, description }: InvoiceLine): str
   return escaped`${account_id}: ${round2(amount)} RON` + vat + text(description);
 }
 
-function entryInWords({ account_id, debit, credit, date, description }: NamingEntry): string {
+function entryInWords({ account_id, debit, credit, date, description }: JournalLine): string {
   const amount = debit > 0 ? escaped`D: ${round2(debit)}` : escaped`C: ${round2(credit)}`;
   return escaped`${account_id} ` + amount + escaped` (${date})` + text(description);
 }
 
 function text(description: string | null): string {
   return escaped`${optional(' — ', description?.slice(0, 50))}`;
-}
-
-/** Other partners' invoices may have the same number; where nobody is named, nobody is left out. */
-function ofPartner(lines: NamingEntry[], partner: string): NamingEntry[] {
-  const his = new Set(
-    lines
-      .filter((line) => line.supplier_id === partner || line.customer_id === partner)
-      .map(({ entry }) => entry),
-  );
-  return his.size > 0 ? lines.filter(({ entry }) => his.has(entry)) : lines;
 }

@@ -1,0 +1,406 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { credit, debit, emptyBooks, type AuditFile } from '../../../../../test/fixtures/auditFile.ts';
+import { asRow, resultsOf, rowsOf } from '../../../../../test/fixtures/checkResults.ts';
+import { importFixture } from '../../../../../test/fixtures/importFixture.ts';
+import { startVies } from '../../../../../test/peers/vies.ts';
+import { getDatabase } from '../../../../config/database.ts';
+import { settings } from '../../../../config/settings.ts';
+import { migrate } from '../../../../migrate/index.ts';
+import { verifyAnalizaSolduriCasaZilnice, verifyPlatiCashPesteLimit } from './cash.ts';
+import { verifyViesClientiScutiti } from './exemptSupplies.ts';
+import { verifyConcentrareParteneri, verifyParteneriSolduriNegative } from './partners.ts';
+import { verifyCheltuieliInteresPersonal } from './personalExpenses.ts';
+import { verifySumeRotunde } from './roundAmounts.ts';
+import { verifyTranzactiiWeekend } from './weekends.ts';
+import { verifyParteneriSoldZero } from './zeroBalancePartners.ts';
+
+beforeAll(migrate);
+
+const supplier = 'Papetărie SRL';
+
+describe('the cash desk', () => {
+  /** Opens with the balance, then moves day by day: above zero it takes in, below it brings to the bank. */
+  const cashDesk = (opening: number, moves: [date: string, amount: number][], through = '5121') => {
+    const file = emptyBooks();
+    file.account('5311', { opening_debit_balance: opening });
+    for (const [transaction_date, amount] of moves) {
+      const lines =
+        amount > 0
+          ? [debit('5311', amount), credit('707', amount)]
+          : [debit(through, -amount), credit('5311', -amount)];
+      file.post(lines, { transaction_date });
+    }
+    return file;
+  };
+
+  test.each([
+    { name: 'at the ceiling', moves: [['2025-03-07', 10_000]], says: ['CSZ-001 ok'] },
+    {
+      name: 'above it, nothing deposited',
+      moves: [['2025-03-07', 10_000.01]],
+      says: ['CSZ-002 avertisment'],
+    },
+    {
+      name: 'above it on a Friday, deposited on Tuesday',
+      moves: [
+        ['2025-03-07', 20_000],
+        ['2025-03-11', -10_000],
+      ],
+      says: ['CSZ-002 ok'],
+    },
+    {
+      name: 'the same by way of account 581',
+      moves: [
+        ['2025-03-07', 20_000],
+        ['2025-03-11', -10_000],
+      ],
+      through: '581',
+      says: ['CSZ-002 ok'],
+    },
+    {
+      name: 'deposited on Wednesday',
+      moves: [
+        ['2025-03-07', 20_000],
+        ['2025-03-12', -10_000],
+      ],
+      says: ['CSZ-002 avertisment'],
+    },
+    {
+      name: 'below zero for a day',
+      moves: [
+        ['2025-03-03', -40_001],
+        ['2025-03-04', 5],
+      ],
+      says: ['CSZ-001 eroare'],
+    },
+    { name: 'without entries', moves: [], says: [] },
+  ] as { name: string; moves: [string, number][]; through?: string; says: string[] }[])(
+    '$name: $says',
+    async ({ moves, through, says }) => {
+      const rows = await rowsOf({ check: verifyAnalizaSolduriCasaZilnice }, cashDesk(40_000, moves, through));
+      expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual(says);
+    },
+  );
+
+  test('without a date no working days follow', async () => {
+    const rows = await rowsOf(
+      { check: verifyAnalizaSolduriCasaZilnice },
+      cashDesk(60_000, [['2025-02-31', 5]]),
+    );
+    expect(rows).toEqual([
+      [
+        'CSZ-002',
+        'avertisment',
+        'Sold casă 5311 peste plafon la 2025-02-31',
+        'Cont 5311 (Casa în lei): sold la finalul zilei 2025-02-31 = 60005 RON. Excedent față de plafon: 10005 RON. ' +
+          'Nu s-au identificat depuneri la bancă (5311→5121) în următoarele 2 zile lucrătoare. ' +
+          'Plafonul legal este 50.000 RON.',
+        50_000,
+        60_005,
+      ],
+    ]);
+  });
+
+  test('companies pay each other no more than 5.000 lei a day in cash', async () => {
+    const file = emptyBooks();
+    const pay = (name: string, amount: number, transaction_date = '2025-03-05') =>
+      file.pay({ supplier: name, amount, from: '5311', transaction_date });
+    // One supplier with two rows of his own, and one id for all entries.
+    file.supplier(supplier, { account_id: '408' });
+    pay(supplier, 3000);
+    pay(supplier, 3000);
+    pay('Altul SRL', 5000);
+    pay('Altul SRL', 5000, '2025-03-06');
+    file.supplier('Ion Pop', { registration_number: '041234567890123' });
+    pay('Ion Pop', 9000);
+    file.receive({ customer: 'Atelier Nord SRL', amount: 5000.01, into: '5311' });
+    for (const one of [...file.transactions, ...file.payments]) one.transaction_id = '1';
+    const rows = await rowsOf({ check: verifyPlatiCashPesteLimit }, file);
+    expect(rows).toEqual([
+      [
+        'PCL-001',
+        'eroare',
+        'Plată cash 6000 RON la 2025-03-05',
+        'Plată numerar de 6000 RON către Papetărie SRL (401) la data 2025-03-05. Limita legală pentru plăți cash este ' +
+          '5.000 RON/zi/partener PJ. Se aplică și pentru plăți fracționate.',
+        5000,
+        6000,
+      ],
+      [
+        'PCL-002',
+        'eroare',
+        'Încasare cash 5000.01 RON la 2025-03-01',
+        'Încasare numerar de 5000.01 RON de la Atelier Nord SRL (4111) la data 2025-03-01. Limita legală pentru ' +
+          'încasări cash este 5.000 RON/zi/partener PJ.',
+        5000,
+        5000.01,
+      ],
+    ]);
+  });
+});
+
+describe('entries on weekends', () => {
+  /** So many on a Wednesday, and others. */
+  const entries = (usual: number, others: [date: string, description?: string][]) => {
+    const file = emptyBooks();
+    file.closesMonths = false;
+    const post = (transaction_date: string, description = 'Notă') =>
+      file.post([debit('604', 1), credit('401', 1)], { transaction_date, description });
+    for (let i = 0; i < usual; i += 1) post('2025-05-07');
+    for (const [date, description] of others) post(date, description);
+    return file;
+  };
+  const times = (count: number, date: string) => Array.from({ length: count }, (): [string] => [date]);
+
+  test.each([
+    { usual: 57, others: times(3, '2025-05-10'), says: undefined },
+    { usual: 18, others: times(1, '2025-05-10'), says: '5.3%' },
+    { usual: 226, others: times(12, '2025-05-11'), says: '5.0%' },
+    {
+      usual: 5,
+      others: [
+        ['2025-05-31', 'Închidere TVA'],
+        ['2025-05-31', 'Stat de salarii'],
+      ],
+      says: undefined,
+    },
+    { usual: 5, others: [['2025-05-24', 'Stat de salarii']], says: '16.7%' },
+    { usual: 5, others: times(3, '2025-02-31'), says: undefined },
+  ] as { usual: number; others: [string, string?][]; says?: string }[])(
+    '$usual others and $others.length such: $says',
+    async ({ usual, others, says }) => {
+      const [row] = await rowsOf({ check: verifyTranzactiiWeekend }, entries(usual, others));
+      expect(/\((\d.*?%)\)/.exec(String(row?.[3]))?.[1]).toBe(says);
+    },
+  );
+
+  test('the busiest days come first, as links that the page opens', async () => {
+    const others = [...times(4, '2025-05-10'), ...times(8, '2025-05-11')];
+    const [row] = await rowsOf({ check: verifyTranzactiiWeekend }, entries(5, others));
+    expect(row?.[3]).toContain(
+      '<li><a href="#" class="wkd-date-link" data-wkd-date="2025-05-11">2025-05-11 (Duminică): 8 tranzacții</a></li>' +
+        '<li><a href="#" class="wkd-date-link" data-wkd-date="2025-05-10">2025-05-10 (Sâmbătă): 4 tranzacții</a></li>',
+    );
+  });
+});
+
+describe('partners', () => {
+  test('PSZ-001: those on the user’s list close at zero, however their codes are written', async () => {
+    const db = getDatabase();
+    const file = emptyBooks();
+    file.supplier('Plăți <Rapide> SRL', { registration_number: '0043131360', closing_credit_balance: 0.51 });
+    file.customer('Card IE', { registration_number: '01IE3206488LH', closing_debit_balance: 0.5 });
+    const { importId, userId } = await importFixture(db, file);
+    const rows = async () => (await resultsOf({ check: verifyParteneriSoldZero }, importId)).map(asRow);
+    expect(await rows()).toEqual([]);
+    const list = (cui: string) =>
+      db.run('INSERT INTO parteneri_sold_zero (user_id, cui) VALUES (?, ?)', [userId, cui]);
+    await list('IE3206488LH');
+    expect(await rows()).toEqual([
+      [
+        'PSZ-001',
+        'ok',
+        'Toți partenerii cu sold-zero definit s-au închis pe zero',
+        '1 parteneri din lista dvs. au fost găsiți în acest import și toți au sold final zero.',
+      ],
+    ]);
+    await list('RO43131360');
+    expect(await rows()).toEqual([
+      [
+        'PSZ-001',
+        'avertisment',
+        '1 parteneri definiți cu sold zero au sold final nenul',
+        expect.stringMatching(
+          /^Plăți &lt;Rapide&gt; SRL \(furnizor, cont 401\): sold final creditor 0.51 RON\. Acești/,
+        ),
+        0,
+        0.51,
+      ],
+    ]);
+  });
+
+  test('SPR-001 and SPR-002: balances on the wrong side, but for advances', async () => {
+    const file = emptyBooks();
+    file.supplier(supplier, {
+      opening_debit_balance: 800,
+      closing_debit_balance: 700,
+      closing_credit_balance: 0,
+    });
+    file.supplier(supplier, { account_id: '4091', closing_debit_balance: 9000 });
+    file.supplier('Altul SRL', { closing_debit_balance: 500 });
+    file.customer('Atelier Nord SRL', { closing_debit_balance: 0, closing_credit_balance: 600 });
+    file.customer('Atelier Nord SRL', { account_id: '419', closing_credit_balance: 9000 });
+    const rows = await rowsOf({ check: verifyParteneriSolduriNegative }, file);
+    expect(rows.map(([code, status, title, , , found]) => [code, status, title, found])).toEqual([
+      ['SPR-001', 'avertisment', '1 furnizori cu sold debitor anormal', 800],
+      ['SPR-002', 'avertisment', '1 clienți cu sold creditor anormal', 600],
+    ]);
+    expect(rows[0]?.[3]).toContain(
+      '<li><strong>401</strong> — Papetărie SRL: sold inițial debitor 800 RON, sold final debitor 700 RON</li>',
+    );
+  });
+
+  const buys = (file: AuditFile, name: string, amount: number, invoice_no?: string) =>
+    file.purchase({
+      supplier: name,
+      ...(invoice_no && { invoice_no }),
+      lines: [{ account_id: '604', amount }],
+    });
+
+  test.each([
+    { amounts: [50, 30, 20], says: ['CNP-002 avertisment'] },
+    { amounts: [51, 19, 16, 14], says: ['CNP-001 info'] },
+    { amounts: [71, 9, 9, 11], says: ['CNP-001 avertisment', 'CNP-002 avertisment'] },
+    { amounts: [40, 25, 20, 15], says: [] },
+  ])('CNP: suppliers with shares of $amounts', async ({ amounts, says }) => {
+    const file = emptyBooks();
+    amounts.forEach((amount, i) => buys(file, `Furnizor ${i}`, amount, 'same number'));
+    // A second account of his is no second supplier.
+    file.supplier('Furnizor 0', { account_id: '408' });
+    const rows = await rowsOf({ check: verifyConcentrareParteneri }, file);
+    expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual(says);
+  });
+
+  test('CNP-003: what a shop sells without invoices counts among its sales', async () => {
+    const file = emptyBooks();
+    file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: 100 }] });
+    const rows = () => rowsOf({ check: verifyConcentrareParteneri }, file);
+    expect((await rows()).map(([code]) => code)).toEqual(['CNP-003']);
+    file.post([debit('5311', 100), credit('707', 100)]);
+    expect(await rows()).toEqual([]);
+  });
+
+  test('SRD-001: 5 round amounts and more than 40 % of all', async () => {
+    const file = emptyBooks();
+    for (const amount of [1000, 2000, 300, 400, 12.5]) buys(file, supplier, amount);
+    const rows = () => rowsOf({ check: verifySumeRotunde }, file);
+    expect(await rows()).toEqual([
+      [
+        'SRD-001',
+        'ok',
+        'Sume rotunde în facturi primite: 80%',
+        '4 din 5 facturi (80%) au sume rotunde. Proporție normală.',
+      ],
+    ]);
+    buys(file, supplier, 5000, 'F <6>');
+    expect(await rows()).toEqual([
+      [
+        'SRD-001',
+        'avertisment',
+        'Proporție ridicată sume rotunde în facturi primite',
+        expect.stringMatching(
+          /^5 din 6 facturi \(83\.33%\) au sume perfect rotunde\. Din care 3 multiplu de 1\.000 RON\. Exemple: .*, F &lt;6&gt; \(5000 RON\)\. Poate/,
+        ),
+        20,
+        83.33,
+      ],
+    ]);
+  });
+
+  test('SRD-002: the same round amount three times, with lines and entries of these invoices alone', async () => {
+    const file = emptyBooks();
+    for (const number of ['5', '6', '6', 'A-7']) buys(file, supplier, 500, number);
+    buys(file, 'Altul SRL', 33, '5');
+    file.post([debit('604', 1), credit('401', 1)], { description: 'Bonuri 15 și 5B' });
+    const [, row] = await rowsOf({ check: verifySumeRotunde }, file);
+    expect(row?.slice(0, 3)).toEqual(['SRD-002', 'avertisment', 'Sumă identică rotundă repetată: 500 RON']);
+    const [{ supplier_id } = { supplier_id: '' }] = file.suppliers;
+    expect(String(row?.[3]).split('\n').slice(0, 9)).toEqual([
+      `3 facturi primite de la partenerul Papetărie SRL (${supplier_id}) cu exact aceeași sumă rotundă de 500 RON. ` +
+        'Posibil facturi fictive sau scheme de fraudă.',
+      '',
+      '📄 Factura 5 din 2025-03-01 — Total: 500 RON',
+      '   Conturi facturare:',
+      '     604: 500 RON (TVA: 95) — Servicii',
+      '   Note contabile (GLE):',
+      '     401 C: 595 (2025-03-01) — Factura 5',
+      '     4426 D: 95 (2025-03-01) — Factura 5',
+      '     604 D: 500 (2025-03-01) — Factura 5',
+    ]);
+    expect(row?.[3]).toContain('Factura A-7');
+  });
+});
+
+describe('CIP-003: purchases for a person', () => {
+  test.each([
+    ['TRICOU DAMA BUMBAC', '6028', supplier, 'Îmbrăcăminte damă/copii'],
+    ['TRICOU BUMBAC ALB', '6028', supplier, undefined],
+    ['TRICOU DAMA', '371', supplier, undefined],
+    ['Masina de spalat rufe', '603', supplier, 'Electrocasnice'],
+    ['Consolat', '604', supplier, undefined],
+    ['Consola, neagră', '604', supplier, 'Consolă jocuri'],
+    ['Laptop', '604', 'Parfumerie Centru SRL', 'Parfumerie/cosmetice'],
+    ['Vodka', '604', 'Parfumerie Centru SRL', 'Alcool'],
+  ])('%s on %s from %s: %s', async (description, account_id, name, cat) => {
+    const file = emptyBooks();
+    file.purchase({
+      supplier: name,
+      invoice_no: 'F 1',
+      lines: [{ account_id, amount: 499.99, description }],
+    });
+    // A second account of the supplier doubles nothing.
+    file.supplier(name, { account_id: '408' });
+    file.post([debit('628', 9), credit('401', 9)]);
+    const row = (await rowsOf({ check: verifyCheltuieliInteresPersonal }, file)).at(-1);
+    const found = [
+      'CIP-003',
+      'info',
+      '1 achiziții retail cu profil personal',
+      expect.stringContaining(
+        `${cat}: „${description}" (fact. F 1, ${name}, cont ${account_id}, 499.99 lei). Necesită`,
+      ),
+      0,
+      499.99,
+    ];
+    expect(row).toEqual(
+      cat ? found : ['CIP-003', 'ok', 'Achiziții retail cu profil personal', expect.any(String)],
+    );
+  });
+});
+
+describe('VCL-001: exempt supplies go to valid VAT numbers', () => {
+  let vies: Awaited<ReturnType<typeof startVies>>;
+  beforeAll(async () => {
+    vies = await startVies([{ vat: 'DE123456789' }]);
+    settings.outside.vies = vies.url;
+  });
+  afterAll(() => vies.close());
+
+  const supplies = (...customers: [name: string, vat: string, amount: number, account?: string][]) => {
+    const file = emptyBooks();
+    for (const [name, registration_number, amount, account_id = '704'] of customers) {
+      file.customer(name, { registration_number });
+      file.sale({ customer: name, lines: [{ account_id, amount, tax_code: '310307', tax_amount: 0 }] });
+    }
+    return file;
+  };
+
+  test('one row for each invalid number, with all that went to it', async () => {
+    const file = supplies(
+      ['Gut GmbH', '01DE123456789', 70],
+      ['Falsch GmbH', '01DE999999999', 100],
+      ['Falsch & Sohn', 'DE999999999', 20],
+      ['Pe alt cont', '01DE888888888', 5, '419'],
+      ['Atelier Nord SRL', '0012345674', 50],
+    );
+    file.customer('Falsch GmbH', { account_id: '419', registration_number: '01DE999999999' });
+    const rows = await rowsOf({ check: verifyViesClientiScutiti }, file);
+    expect(rows).toEqual([
+      [
+        'VCL-001',
+        'avertisment',
+        'Livrări IC scutite către client cu cod de TVA INVALID în VIES: Falsch GmbH',
+        expect.stringContaining('către Falsch GmbH (DE999999999), în valoare de 120 RON, dar'),
+        null,
+        120,
+      ],
+    ]);
+  });
+
+  test('a service without a verdict accuses nobody', async () => {
+    vies.away = { DE: 'MS_UNAVAILABLE' };
+    expect(await rowsOf({ check: verifyViesClientiScutiti }, supplies(['X', '01DE999999999', 1]))).toEqual(
+      [],
+    );
+  });
+});
