@@ -7,6 +7,8 @@ import { startEuRegistries } from './euRegistries.ts';
 import { startOpenData } from './openData.ts';
 import { startGazette } from './gazette.ts';
 import { startVies } from './vies.ts';
+import { messageOf } from '../../server/utils/errors.ts';
+import { startTradeRegister } from '../setup/tradeRegister.ts';
 
 // npm run peers                   every stand-in, until it is stopped
 // npm run peers -- npm start      the same beside a command that asks them
@@ -42,13 +44,30 @@ for (const { port, settings, start } of standIns) {
   for (const setting of settings) addresses[setting] = url;
 }
 
+// The trade register is a real one, where MariaDB is installed.
+const register = process.env.ONRC_DB_HOST
+  ? null
+  : await startTradeRegister().catch((error: unknown) => {
+      console.warn('Fără registrul comerțului, care cere MariaDB:', messageOf(error).split('\n')[0]);
+      return null;
+    });
+if (register) {
+  const place = { ONRC_DB_HOST: '127.0.0.1', ONRC_DB_PORT: String(register.port), ONRC_DB_USER: 'root' };
+  Object.assign(addresses, place);
+}
+async function end(code: number): Promise<never> {
+  await register?.close();
+  process.exit(code);
+}
+
 if (command) {
   // A setting that somebody has made stays as it is.
   addEnvironmentFile({ quiet: true });
   const child = spawn(command, parameters, { stdio: 'inherit', env: { ...addresses, ...process.env } });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => child.kill(signal));
-  child.once('exit', (code) => process.exit(code ?? 1));
+  child.once('exit', (code) => void end(code ?? 1));
 } else {
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void end(0));
   console.log(
     'Serviciile externe au înlocuitori pe acest calculator. Pentru un server care să îi întrebe:\n',
   );

@@ -42,7 +42,7 @@ const born = '1960-02-01';
 const odd = [
   village('J38/1/2015', 'Construct Bujor SRL'),
   village('J38/2/2015', 'A.B. Construct SRL', { code: '0' }),
-  village('J38/3/2015', 'Alfa Com SRL', { code: '0' }),
+  village('J38/3/2015', 'Alfa Com S.R.L.', { code: '0' }),
   village('J38/4/2015', 'Unelte \\', { led: [{ name: 'Popa Ana - Maria', born }] }),
   village('J38/5/2015', 'Mutata SRL', { code: '33445566', since: '2015-12-05', states: [1097, 1049] }),
   village('J39/6/2015', 'Mutata SRL', { code: '33445566', since: '2015-02-20', states: [1097, 1049] }),
@@ -82,7 +82,7 @@ describe('a search', () => {
       { q: 'a.b. construct' },
       ['A.B. CONSTRUCT SRL', 'CONSTRUCT BUJOR SRL', 'RAPID CONSTRUCT SUD SRL'],
     ],
-    ['knows words that are common in English', { q: 'alfa com srl' }, ['ALFA COM SRL']],
+    ['knows words that are common in English', { q: 'alfa com srl' }, ['ALFA COM S.R.L.']],
     ['by short words alone', { q: 'a.' }, ['A.B. CONSTRUCT SRL']],
     ['takes no placeholder', { q: '%e' }, []],
     [

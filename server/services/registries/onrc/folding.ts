@@ -42,13 +42,18 @@ export function cuiDigits(code: string | number | null | undefined): string {
   return /[1-9]/.test(digits) ? digits : '';
 }
 
-/** Every word of three letters or more as a required beginning; null when there is none. */
+/**
+ * Every word of three letters or more as a required beginning; null when there is none. The legal form is asked for
+ * only when it stands alone: many firms are registered as "S.R.L.", which has no such word.
+ */
 export function buildFulltextQuery(term: string): string | null {
   const words = term
     .replace(/[+\-<>()~*"@.,&'/\s]+/g, ' ')
     .split(' ')
     .filter((word) => word.length >= 3);
-  return words.length === 0 ? null : words.map((word) => `+${word}*`).join(' ');
+  const names = words.filter((word) => !/^srl$/i.test(word));
+  const asked = names.length > 0 ? names : words;
+  return asked.length === 0 ? null : asked.map((word) => `+${word}*`).join(' ');
 }
 
 /** For LIKE: what stands for itself. */
