@@ -134,4 +134,4 @@ const deepest = 100;
 const most = 10_000;
 const mostAttributes = 10_000;
 const longest = 3_000_000;
-const pieceLength = 250_000;
+const pieceLength = 100_000;

@@ -93,6 +93,21 @@ it('asks once for all who follow a case, and mails each what is new to them', as
   ]);
 });
 
+it('remembers a case of any length', async () => {
+  const hearing = { data: '2026-01-05', ora: null, complet: null, solutie: 'Amână', dataPronuntare: null };
+  const sedinte = Array.from({ length: 300 }, (_, nr) => ({
+    ...hearing,
+    solutieSumar: `${nr} ${'ș'.repeat(290)}`,
+  }));
+  inCourt({ sedinte });
+  await ana('POST', '', { ...key, dosar: await shown() });
+  inCourt({ sedinte: [...sedinte, { ...hearing, solutie: 'Admite', solutieSumar: null }] });
+  await checkDosareUrmarite();
+  expect(smtp.mails.map(({ text }) => text?.match(/Termen[^\n]*/g))).toEqual([
+    ['Termen/soluție: 05.01.2026 — Admite'],
+  ]);
+});
+
 it('tells a change again until its mail was taken', async () => {
   await ana('POST', '', { ...key, dosar: await shown() });
   inCourt({ stadiu: 'Apel' });

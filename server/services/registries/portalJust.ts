@@ -1,3 +1,4 @@
+import { gunzipSync, gzipSync } from 'node:zlib';
 import type { DosarRecord, DosarSearch } from '../../../contract/courts.ts';
 import { parseLongXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
 import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
@@ -42,10 +43,11 @@ const supremeCourt = outsideService({
   timeout: TIMEOUT_MS,
 });
 
+/** Packed: the cases of a common name are a megabyte, and their texts would keep the whole answer they are cut from. */
 interface CachedSearch {
   ts: number;
   total: number;
-  data: DosarRecord[];
+  data: Buffer;
 }
 
 /** By the candidates that were asked for, oldest first. */
@@ -67,7 +69,11 @@ export async function searchDosare(denumire: string, opts: { raw?: boolean } = {
   const key = candidates.join('|').toUpperCase();
   const cached = cache.get(key);
   if (cached && Date.now() - cached.ts < CACHE_TTL_MS) {
-    return { query, total: cached.total, dosare: cached.data };
+    return {
+      query,
+      total: cached.total,
+      dosare: JSON.parse(gunzipSync(cached.data).toString()) as DosarRecord[],
+    };
   }
 
   let complete = true;
@@ -97,9 +103,10 @@ export async function searchDosare(denumire: string, opts: { raw?: boolean } = {
   if (failure !== null && found.size === 0) throw failure;
 
   const dosare = [...found.values()].filter(hasParty(filterBase)).sort(latestFirst);
-  const answer = { total: dosare.length, data: dosare.slice(0, MAX_DOSARE) };
-  if (complete) remember(key, { ts: Date.now(), ...answer });
-  return { query, total: answer.total, dosare: answer.data };
+  const total = dosare.length;
+  const shown = dosare.slice(0, MAX_DOSARE);
+  if (complete) remember(key, { ts: Date.now(), total, data: gzipSync(JSON.stringify(shown)) });
+  return { query, total, dosare: shown };
 }
 
 /** One case as it stands now, or null when the courts don't know it. */
@@ -404,7 +411,7 @@ function hostOf({ address, name }: OutsideService): string {
 }
 
 function children(parent: XmlElement | undefined, name: string): XmlElement[] {
-  return parent?.children.filter((element) => element.name.replace(/^.*:/, '') === name) ?? [];
+  return parent?.children.filter((one) => one.name === name || one.name.endsWith(`:${name}`)) ?? [];
 }
 
 function child(parent: XmlElement | undefined, name: string): XmlElement | undefined {
