@@ -43,6 +43,8 @@ export interface DosarSearch {
   /** All that match; `dosare` holds the first of them. */
   total: number;
   dosare: DosarRecord[];
+  /** Courts that did not answer, or that nobody can ask: they may know more cases. */
+  surse_fara_raspuns: string[];
 }
 
 /** A case whose changes are mailed to the user. */

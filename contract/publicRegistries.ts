@@ -1,6 +1,6 @@
 import type { AnafEntry } from './anaf.ts';
 import type { BilantReply } from './bilant.ts';
-import type { DosarRecord } from './courts.ts';
+import type { DosarRecord, DosarSearch } from './courts.ts';
 import type { EuRegistryAnswer, EuRegistryCountry } from './euRegistries.ts';
 import type { MoPublication } from './gazette.ts';
 import type { Download } from './replies.ts';
@@ -52,7 +52,7 @@ export interface PublicTradeRegisterRoutes {
 export interface PublicRecordRoutes {
   'GET /mo/firma/:cui': Ok<{ items: MoPublication[] }>;
   'GET /mo/page-image': Download;
-  'GET /just/dosare': Found<DosarRecord> & { query: string; total: number };
+  'GET /just/dosare': Found<DosarRecord> & Pick<DosarSearch, 'query' | 'total' | 'surse_fara_raspuns'>;
   'GET /vies': Ok<VatCheck>;
   'GET /vies/pdf': Download;
   'GET /eu/countries': Ok<{ countries: EuRegistryCountry[] }>;

@@ -41,8 +41,8 @@ async function courtCases({ query }: RequestTo<'GET /just/dosare'>) {
   const nume = textOf(query.nume).trim();
   if (nume.length < 3) throw new Refusal(400, 'Numele firmei trebuie să aibă minim 3 caractere.');
   const found = await orAway('just dosare', courtsAway, () => searchDosare(nume, { raw: query.raw === '1' }));
-  const { query: searched, total, dosare } = found;
-  return { ok: true as const, query: searched, total, count: dosare.length, results: dosare };
+  const { dosare, ...told } = found;
+  return { ok: true as const, ...told, count: dosare.length, results: dosare };
 }
 
 /** With the cedillas of the courts' own site. */

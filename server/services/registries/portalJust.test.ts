@@ -117,7 +117,7 @@ describe('a search', () => {
     expect(await numbers(' Șerban ', true)).toEqual(['5/1/2020 TribunalulCLUJ']);
     expect(namesAsked().sort()).toEqual(['ICCJ Serban', 'Serban']);
     courts.asked = [];
-    expect(await searchDosare('SC AB SRL')).toEqual({ query: 'AB', total: 0, dosare: [] });
+    expect(await searchDosare('SC AB SRL')).toMatchObject({ query: 'AB', total: 0, dosare: [] });
     expect(courts.asked).toEqual([]);
   });
 
@@ -158,9 +158,14 @@ describe('a portal that fails', () => {
     expect(courts.asked).toHaveLength(times);
   });
 
-  it('leaves the cases of the supreme court', async () => {
+  it('leaves the cases of the supreme court, and is named', async () => {
     settings.outside.just = 'http://127.0.0.1:2';
-    expect(await numbers('Rapid Construct Sud')).toEqual([`2210/3/2021 ${ICCJ_INSTITUTIE}`]);
+    expect(await searchDosare('Construct Sud')).toMatchObject({
+      dosare: [{ numar: '2210/3/2021' }],
+      surse_fara_raspuns: ['Portalul instanțelor'],
+    });
+    // Here the supreme court tells of somebody else.
+    await expect(searchDosare('Sud Ra')).rejects.toThrow('portalul instanțelor');
     await expect(searchDosare('Nova Agro Cereale')).rejects.toMatchObject({ code: 'PORTAL_UNAVAILABLE' });
   });
 

@@ -64,7 +64,8 @@ export async function searchDosare(denumire: string, opts: { raw?: boolean } = {
   const rawCandidates = plain.length >= shortestQuery ? [plain] : [];
   const candidates = opts.raw ? rawCandidates : buildQueryCandidates(typed);
   const query = filterBase || candidates[0] || '';
-  if (candidates.length === 0) return { query, total: 0, dosare: [] };
+  const unasked = supremeCourt.configured ? [] : [supremeCourt.name];
+  if (candidates.length === 0) return { query, total: 0, dosare: [], surse_fara_raspuns: [] };
 
   const key = candidates.join('|').toUpperCase();
   const cached = cache.get(key);
@@ -73,13 +74,14 @@ export async function searchDosare(denumire: string, opts: { raw?: boolean } = {
       query,
       total: cached.total,
       dosare: JSON.parse(gunzipSync(cached.data).toString()) as DosarRecord[],
+      surse_fara_raspuns: unasked,
     };
   }
 
-  let complete = true;
+  const silent = new Set<string>();
   const atSupremeCourt = searchIccj(stripDiacritics(filterBase)).catch((error: unknown) => {
     console.warn('[ICCJ]', messageOf(error));
-    complete = false;
+    silent.add(supremeCourt.name);
     return [];
   });
 
@@ -96,17 +98,17 @@ export async function searchDosare(denumire: string, opts: { raw?: boolean } = {
       add(await parseDosare(await callCautareDosare(candidate)));
     } catch (error) {
       failure = error;
-      complete = false;
+      silent.add(portal.name);
     }
   }
   add(await atSupremeCourt);
-  if (failure !== null && found.size === 0) throw failure;
-
   const dosare = [...found.values()].filter(hasParty(filterBase)).sort(latestFirst);
+  if (failure !== null && dosare.length === 0) throw failure;
+
   const total = dosare.length;
   const shown = dosare.slice(0, MAX_DOSARE);
-  if (complete) remember(key, { ts: Date.now(), total, data: gzipSync(JSON.stringify(shown)) });
-  return { query, total, dosare: shown };
+  if (silent.size === 0) remember(key, { ts: Date.now(), total, data: gzipSync(JSON.stringify(shown)) });
+  return { query, total, dosare: shown, surse_fara_raspuns: [...unasked, ...silent] };
 }
 
 /** One case as it stands now, or null when the courts don't know it. */
