@@ -4,6 +4,7 @@ import { join, sep } from 'node:path';
 import { constants } from 'node:zlib';
 import compression from 'compression';
 import express, { type Express, type Request, type Response } from 'express';
+import { companyPages } from './companyPage.ts';
 import { folders } from './config/folders.ts';
 import { recordWidgetEvent } from './services/support/widgetTracker.ts';
 
@@ -11,6 +12,10 @@ import { recordWidgetEvent } from './services/support/widgetTracker.ts';
 export async function serveSites(app: Express): Promise<void> {
   app.get(['/', '/index.html'], showFrontPage);
   for (const page of publicPages) app.get([`/${page}`, `/${page}.html`], showPublicPage(page));
+  app.get(
+    '/cautare-firma/:slug',
+    companyPages(() => landingPage('cautare-firma')),
+  );
   if (existsSync(folders.landing)) serveLanding(app);
   if (existsSync(folders.releases)) app.use('/releases', express.static(folders.releases, { index: false }));
   if (existsSync(folders.client)) serveClient(app);
@@ -99,16 +104,21 @@ function showPublicPage(page: string) {
   };
 }
 
-/** Inside the frame that all public pages share. */
 async function sendLandingPage(response: Response, name: string): Promise<boolean> {
-  if (!existsSync(join(folders.landing, `${name}.html`))) return false;
+  const page = await landingPage(name);
+  if (page === null) return false;
+  response.type('html').set('Cache-Control', 'public, max-age=0').send(page);
+  return true;
+}
+
+/** Inside the frame that all public pages share; null when there is no such file. */
+async function landingPage(name: string): Promise<string | null> {
+  if (!existsSync(join(folders.landing, `${name}.html`))) return null;
   const [frame, page] = await Promise.all(
     ['frame', name].map((file) => readFile(join(folders.landing, `${file}.html`), 'utf8')),
   );
   const content = page!.search(/<main\b/);
-  const whole = frame!
+  return frame!
     .replace('<!-- head -->', () => page!.slice(0, content).trim())
     .replace('<!-- content -->', () => page!.slice(content).trim());
-  response.type('html').set('Cache-Control', 'public, max-age=0').send(whole);
-  return true;
 }

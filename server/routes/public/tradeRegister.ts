@@ -24,6 +24,7 @@ import {
   verifyCuiBatch,
 } from '../../services/registries/onrcDb.ts';
 import { atasCaenPrincipal, attachBilant } from '../../services/registries/situatii/ofFirms.ts';
+import { recordWidgetEvent } from '../../services/support/widgetTracker.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -144,8 +145,10 @@ async function atTopAddress({ params, query }: RequestTo<'GET /onrc/top-adrese/:
   return { adresa: found.adresa, ...listed(await attachBilant(found.results)) };
 }
 
-async function byCode({ params }: RequestTo<'GET /onrc/firma/cui/:cui'>) {
-  return { ok: true as const, ...(await firmSheet(params.cui)) };
+async function byCode(request: RequestTo<'GET /onrc/firma/cui/:cui'>) {
+  const sheet = await firmSheet(request.params.cui);
+  recordWidgetEvent(request, 'search');
+  return { ok: true as const, ...sheet };
 }
 
 async function byNumber({ params }: RequestTo<'GET /onrc/firma/inm/:cod'>) {
