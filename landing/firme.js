@@ -117,7 +117,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
         ['Sediu social', current?.adresa_completa || general.adresa],
         ['Formă juridică', current?.forma_juridica || general.forma_juridica],
         ['Înregistrări anterioare', firm.history.filter((one) => one.id !== current?.id).map((one) => `${one.cod_inmatriculare}, ${place({ localitate: one.adr_localitate, judet: one.adr_judet })}`)],
-        ['Înregistrare în scopuri de TVA', vat(anaf)],
+        ['Perioadă TVA', vat(anaf)],
         ['Reprezentanți', firm.reprezentanti_legali.map((one) => one.persoana_imputernicita + (one.calitate ? ` (${one.calitate})` : ''))],
         ['Activități autorizate', firm.caen.map((one) => `${one.cod_caen} ${one.denumire_caen ?? ''}`)],
       ]),

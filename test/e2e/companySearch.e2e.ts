@@ -86,7 +86,9 @@ test('the widget does the same on a site of somebody else', async () => {
   const { page } = await visit();
   const site = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
-    response.end(`<!doctype html><html lang="ro"><title>Altcineva</title><p>Înainte</p><script src="${base}/widget.js" async></script><p>După</p>`);
+    response.end(
+      `<!doctype html><html lang="ro"><title>Altcineva</title><p>Înainte</p><script src="${base}/widget.js" async></script><p>După</p>`,
+    );
   });
   await new Promise<void>((listening) => site.listen(0, '127.0.0.1', listening));
   await page.goto(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
