@@ -45,7 +45,7 @@ export function answerError(error: unknown, _request: Request, response: Respons
     response.status(refusal.status).json({ error: refusal.message, ...refusal.details });
     return;
   }
-  console.error('[Error]', loggedMessage(error));
+  console.error('[Error]', messageOf(error));
   if (response.headersSent) {
     next(error);
     return;
@@ -60,13 +60,12 @@ export function answerError(error: unknown, _request: Request, response: Respons
 function refusalOf(error: unknown): Refusal | null {
   if (error instanceof Refusal) return error;
   // A path with a broken escape, such as "%E0": no route has seen the request.
-  return error instanceof URIError ? new Refusal(400, 'Adresă invalidă') : null;
-}
-
-/** The JSON reader quotes what it could not read, which may be a password. */
-function loggedMessage(error: unknown): string {
-  const isUnreadable = error instanceof Error && 'type' in error && error.type === 'entity.parse.failed';
-  return isUnreadable ? 'Cerere cu JSON invalid' : messageOf(error);
+  if (error instanceof URIError) return new Refusal(400, 'Adresă invalidă');
+  // The reader of JSON bodies quotes what it could not read, which may be a password.
+  if (!(error instanceof Error && 'type' in error && 'status' in error)) return null;
+  if (error.type === 'entity.too.large') return new Refusal(413, 'Cererea este prea mare');
+  const isSenders = typeof error.status === 'number' && error.status >= 400 && error.status < 500;
+  return isSenders ? new Refusal(error.status as number, 'Cerere cu JSON invalid') : null;
 }
 
 /** A site can point its own name at this computer; its pages then count as the server's own. */

@@ -59,31 +59,31 @@ it('starts clean after a crash', () => {
   expect(existsSync(join(settings.uploadsDir, 'note.xml'))).toBe(true);
 });
 
-it('answers errors that routes pass on, and logs them without what was sent', async () => {
-  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  const cases: [string, RequestInit, number, unknown][] = [
-    ['/failing/silent', {}, 500, { error: 'Eroare internă' }],
-    ['/failing/large', {}, 413, { error: 'Fișierul este prea mare' }],
-    ['/api/auth/login', json('{"password":parola123}'), 500, { error: expect.stringContaining('JSON') }],
-    ['/api/auth/login', json(JSON.stringify('x'.repeat(11e6))), 500, { error: 'request entity too large' }],
-  ];
-  for (const [path, request, status, body] of cases) {
-    const reply = await fetch(base + path, request);
-    expect([path, reply.status, await reply.json()]).toEqual([path, status, body]);
-  }
-  expect(log).toHaveBeenCalledTimes(cases.length);
-  expect(log.mock.calls.join()).not.toContain('parola');
-  log.mockRestore();
-});
-
-it('answers refusals of every router, and addresses that cannot be read, without a word in the log', async () => {
+it('answers errors that routes pass on, and logs them', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const cases: [string, number, unknown][] = [
-    ['/failing/refused', 409, { error: 'Nu acum', code: 'LATER' }],
-    ['/failing/named/%E0%A4%A', 400, { error: 'Adresă invalidă' }],
+    ['/failing/silent', 500, { error: 'Eroare internă' }],
+    ['/failing/large', 413, { error: 'Fișierul este prea mare' }],
   ];
   for (const [path, status, body] of cases) {
     const reply = await fetch(base + path);
+    expect([path, reply.status, await reply.json()]).toEqual([path, status, body]);
+  }
+  expect(log).toHaveBeenCalledTimes(cases.length);
+  log.mockRestore();
+});
+
+it('answers refusals of every router, and requests that cannot be read, without a word in the log', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const signIn = '/api/auth/login';
+  const cases: [string, RequestInit, number, unknown][] = [
+    ['/failing/refused', {}, 409, { error: 'Nu acum', code: 'LATER' }],
+    ['/failing/named/%E0%A4%A', {}, 400, { error: 'Adresă invalidă' }],
+    [signIn, json('{"password":parola123}'), 400, { error: 'Cerere cu JSON invalid' }],
+    [signIn, json(JSON.stringify('x'.repeat(11e6))), 413, { error: 'Cererea este prea mare' }],
+  ];
+  for (const [path, request, status, body] of cases) {
+    const reply = await fetch(base + path, request);
     expect([path, reply.status, await reply.json()]).toEqual([path, status, body]);
   }
   expect(log).not.toHaveBeenCalled();

@@ -16,8 +16,8 @@ const fields =
 
 const oddBodies = [
   [],
-  ...[{ toString: 1 }, [['1']], -1, 1e300, 'a\u0000b', 2 ** 40, null].map((odd) =>
-    Object.fromEntries(fields.map((field) => [field, odd])),
+  ...[{ toString: 1 }, [['1']], -1, 1e300, 'a\u0000b', '\ud83d', 'ș'.repeat(70_000), 2 ** 40, null].map(
+    (odd) => Object.fromEntries(fields.map((field) => [field, odd])),
   ),
 ];
 const oddQueries = [
@@ -57,10 +57,13 @@ it.each(['api', 'auth', 'public'] as const)(
       ];
       for (const [asked, body] of requests) {
         log.mockClear();
-        await ask(method, asked, { token, body });
+        const { status } = await ask(method, asked, { token, body });
         // The host's own tag: nobody in the route expected this failure.
         const unexpected = log.mock.calls.find(([tag]) => tag === '[Error]');
-        if (unexpected) failures.push(`${method} ${asked} ${JSON.stringify(body)}: ${unexpected[1]}`);
+        if (unexpected || status === 500) {
+          const sent = (JSON.stringify(body) ?? '').slice(0, 100);
+          failures.push(`${method} ${asked} ${sent}: ${log.mock.calls.join(' ').slice(0, 300)}`);
+        }
       }
     }
     log.mockRestore();
