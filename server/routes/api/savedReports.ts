@@ -2,7 +2,6 @@ import type { SavedReport, SavedReportRoutes } from '../../../contract/savedRepo
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { fieldsOf, idOf, limitedText } from '../frame/fields.ts';
@@ -48,7 +47,7 @@ async function saveReport(request: RequestTo<'POST /saved-reports'>) {
         idOf(body.d394ImportId),
         type,
         name,
-        textOf(body.description) || null,
+        limitedText(body.description, 'Descriere', 5000) || null,
         route,
       ],
     );

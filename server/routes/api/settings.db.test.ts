@@ -45,6 +45,7 @@ it('keeps report pages under a name and tells the user', async () => {
     const refused = await save({ ...report, [missing]: '' });
     expect(refused).toEqual({ status: 400, body: { error: 'Câmpuri obligatorii lipsă' } });
   }
+  expect(await save({ ...report, description: 'x'.repeat(5001) })).toMatchObject({ status: 400 });
   expect(await save({ ...report, name: 'x'.repeat(256) })).toEqual({
     status: 400,
     body: { error: 'Câmpul „Nume raport” poate avea cel mult 255 de caractere' },

@@ -11,6 +11,7 @@ import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { generateToken } from '../../base/tokens.ts';
+import { uploadAllowance } from '../frame/heldUploads.ts';
 import { runFolderScan } from '../../services/intake/watchedFolder.ts';
 
 const db = getDatabase();
@@ -23,6 +24,8 @@ let folder: string;
 
 beforeAll(async () => {
   settings.desktop = true;
+  // Files that the user keeps are no uploads: they wait, and are never refused for their number.
+  uploadAllowance.files = 0;
   server = await startTestServer();
 });
 

@@ -86,7 +86,7 @@ function formOf(request: Pick<Request, 'body'>) {
     port: wholeNumberOf(fields.port),
     secure: Boolean(fields.secure),
     user: limitedText(fields.user, 'Utilizator', 255),
-    pass: textOf(fields.pass),
+    pass: limitedText(fields.pass, 'Parolă', 255),
     from: limitedText(fields.from, 'Adresa „De la”', 255),
   };
 }

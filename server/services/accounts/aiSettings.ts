@@ -75,7 +75,7 @@ export async function clearAiKey(userId: number, provider: string): Promise<void
 function trimmedKey(value: unknown, refusal: string, isExpected = true): string | null {
   if (value === undefined) return null;
   const key = textOf(value).trim();
-  if (!isExpected || key.length < 10) throw new Refusal(400, refusal);
+  if (!isExpected || key.length < 10 || key.length > 500) throw new Refusal(400, refusal);
   return key;
 }
 
