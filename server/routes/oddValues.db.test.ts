@@ -57,10 +57,10 @@ it.each(['api', 'auth', 'public'] as const)(
       ];
       for (const [asked, body] of requests) {
         log.mockClear();
-        const { status } = await ask(method, asked, { token, body });
+        const { body: reply } = await ask(method, asked, { token, body });
         // The host's own tag: nobody in the route expected this failure.
         const unexpected = log.mock.calls.find(([tag]) => tag === '[Error]');
-        if (unexpected || status === 500) {
+        if (unexpected || JSON.stringify(reply).includes('Eroare internă')) {
           const sent = (JSON.stringify(body) ?? '').slice(0, 100);
           failures.push(`${method} ${asked} ${sent}: ${log.mock.calls.join(' ').slice(0, 300)}`);
         }

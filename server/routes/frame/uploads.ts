@@ -12,7 +12,7 @@ import { uploadStorage } from './uploadStorage.ts';
 
 /** Stores one file of a form field as `request.file`, or answers why not. */
 export function uploadSingle(field: string): RequestHandler {
-  return uploadStage(upload.single(field), field, 1, {
+  return uploadStage(withinAllowance(upload.single(field), 1), field, 1, {
     tooLarge: `Fișierul depășește limita maximă de ${MAX_UPLOAD_LABEL}.`,
     failed: 'Eroare la încărcarea fișierului.',
   });
@@ -20,7 +20,7 @@ export function uploadSingle(field: string): RequestHandler {
 
 /** Stores up to `maxCount` files of a form field as `request.files`, or answers why not. */
 export function uploadArray(field: string, maxCount: number): RequestHandler {
-  return uploadStage(upload.array(field, maxCount), field, maxCount, {
+  return uploadStage(withinAllowance(upload.array(field, maxCount), maxCount), field, maxCount, {
     tooLarge: `Un fișier depășește limita maximă de ${MAX_UPLOAD_LABEL}.`,
     failed: 'Eroare la încărcarea fișierelor.',
   });
@@ -78,6 +78,19 @@ const upload = multer({
   },
 });
 
+/** Receives what fits into the user's allowance; the files count until `removeUploads`. */
+function withinAllowance(receive: RequestHandler, maxCount: number): RequestHandler {
+  return (request, response, next) => {
+    // Without a length it may be as much as the stage takes.
+    const length = Number(request.get('Content-Length')) || maxCount * MAX_UPLOAD_SIZE;
+    expectUpload(request, request.user?.id ?? request.ip, length);
+    void receive(request, response, (error?: unknown) => {
+      holdUploads(request, error ? [] : filesOf(request));
+      next(error);
+    });
+  };
+}
+
 /** Any receiver of uploads, with its refusals answered. */
 export function uploadStage(
   receive: RequestHandler,
@@ -87,11 +100,7 @@ export function uploadStage(
 ): RequestHandler {
   return (request, response, next) => {
     takeAnyTime(request);
-    // Without a length it may be as much as the stage takes.
-    const length = Number(request.get('Content-Length')) || maxCount * MAX_UPLOAD_SIZE;
-    expectUpload(request, request.user?.id ?? request.ip, length);
     void receive(request, response, (error?: unknown) => {
-      holdUploads(request, error ? [] : filesOf(request));
       if (!error) return next();
       if (error instanceof RefusedFile) return response.status(400).json({ error: error.message });
       if (error instanceof multer.MulterError) {
