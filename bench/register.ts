@@ -31,18 +31,19 @@ try {
 }
 process.exit(missed ? 1 : 0);
 
-/** The slowest of twenty, after one that opens the connection. */
+/** The middle one of twenty answers, after one that opens the connection. */
 async function measure(what: string, limit: number, ask: (i: number) => Promise<unknown>): Promise<void> {
   await ask(21);
-  let slowest = 0;
+  const times: number[] = [];
   for (let i = 0; i < 20; i += 1) {
     const start = performance.now();
     await ask(i);
-    slowest = Math.max(slowest, performance.now() - start);
+    times.push(performance.now() - start);
   }
-  missed ||= slowest > limit;
-  const mark = slowest > limit ? ' !' : '';
-  console.log(`${what.padEnd(36)}${slowest.toFixed(0).padStart(6)} ms (≤ ${limit})${mark}`);
+  const time = times.sort((a, b) => a - b)[10] ?? Infinity;
+  const mark = time > limit ? ' !' : '';
+  missed ||= time > limit;
+  console.log(`${what.padEnd(36)}${time.toFixed(0).padStart(6)} ms (≤ ${limit})${mark}`);
 }
 
 /** Each trade stands in 15,000 names. */

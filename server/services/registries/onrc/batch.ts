@@ -84,7 +84,7 @@ async function currentRegistrations(codes: string[]): Promise<Map<string, Regist
       row.stare === null ? [] : [{ cod: row.stare, denumire: row.stare_nume }],
     );
     const registration = { ...firm, ...statesOf(distinctStates(states)) };
-    const cui = firm.cui ?? '';
+    const cui = cuiDigits(firm.cui);
     const known = current.get(cui);
     if (!known || compareFirmaRecency(registration, known) < 0) current.set(cui, registration);
   }

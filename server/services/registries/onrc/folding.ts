@@ -48,8 +48,8 @@ export function cuiDigits(code: string | number | null | undefined): string {
  */
 export function buildFulltextQuery(term: string): string | null {
   const words = term
-    .replace(/[+\-<>()~*"@.,&'/\s]+/g, ' ')
-    .split(' ')
+    // What the index reads as no letter can be an operator of the query, or break it.
+    .split(/[^\p{L}\p{M}\p{N}_]+/u)
     .filter((word) => word.length >= 3);
   const names = words.filter((word) => !/^srl$/i.test(word));
   const asked = names.length > 0 ? names : words;

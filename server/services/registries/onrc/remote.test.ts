@@ -54,7 +54,7 @@ test.each<[string, Answer, string]>([
 });
 
 it('takes 404 for an empty answer, and waits when it has asked too often', async () => {
-  settings.outside.timeScale = 0.001;
+  settings.outside.timeScale = 0.02;
   next = [{ status: 404 }, { status: 429 }];
   expect(await verifyCuiBatch(codes)).toHaveLength(700);
   expect(service.asked).toHaveLength(4);
@@ -62,6 +62,6 @@ it('takes 404 for an empty answer, and waits when it has asked too often', async
 
 it('gives a silent service up', async () => {
   service.nextFaults = ['silent'];
-  settings.outside.timeScale = 0.001;
+  settings.outside.timeScale = 0.02;
   await expect(verifyCuiBatch(codes)).rejects.toThrow('Timeout la interogarea ONRC');
 });

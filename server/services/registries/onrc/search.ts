@@ -39,7 +39,7 @@ async function byCode(q: string, limit: number): Promise<Found[]> {
   const found = await read<Found>(`SELECT ${columns} FROM onrc_firme f WHERE f.cui = ?`, [cui]);
   const dateOf = (row: Found) => sortableDate(row.data_inmatriculare);
   return found
-    .sort((a, b) => b.is_active_flag - a.is_active_flag || (dateOf(a) < dateOf(b) ? 1 : -1))
+    .sort((a, b) => b.is_active_flag - a.is_active_flag || dateOf(b).localeCompare(dateOf(a)))
     .slice(0, limit);
 }
 

@@ -40,6 +40,8 @@ it('keeps of each code its active or latest registration, at the place of the fi
 test.each([
   ['A.B. Construct, "Sud"-', '+Construct* +Sud*'],
   ['ab cd', null],
+  ['%%% uni\0rii', '+uni* +rii*'],
+  ['%%%', null],
 ])('%s is searched as %s', (term, query) => expect(buildFulltextQuery(term)).toBe(query));
 
 test.each([
