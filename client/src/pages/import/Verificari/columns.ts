@@ -10,7 +10,7 @@ const columns: Column<TableLine>[] = [
   { key: 'detalii', label: 'Detalii' },
   amount('asteptat', 'Așteptat', ({ item }) => item?.valoare_asteptata),
   amount('gasit', 'Găsit', ({ item, group }) => (item ? item.valoare_gasita : group.totalGasit)),
-  { ...amount('diferenta', 'Diferența', difference), bad: (line) => difference(line) !== null },
+  { ...amount('diferenta', 'Diferența', difference), bad: isFault },
   { key: 'referinta', label: 'Ref. Legislativă', width: '7.75rem' },
 ];
 
@@ -26,6 +26,11 @@ function amount(
 function difference({ item }: TableLine): number | null {
   const rounded = round2(item?.diferenta ?? 0);
   return rounded > 0 ? rounded : null;
+}
+
+/** What keeps within a limit differs from it as well. */
+function isFault(line: TableLine): boolean {
+  return line.group.status !== 'ok' && difference(line) !== null;
 }
 
 /** The amounts of a row, for a narrow window: there they stand below its text. */

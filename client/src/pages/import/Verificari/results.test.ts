@@ -79,6 +79,7 @@ test.each([
     'Neconcordanță cont',
     ['Neconcordanță cont 371', 'Neconcordanță cont 3712'],
   ],
+  [['Sold la 5 mai', 'Sold la 6 mai'], 'Sold', ['Sold la 5 mai', 'Sold la 6 mai']],
   [['Unu', 'Doi'], 'Unu', ['Unu', 'Doi']],
 ])('results %j are titled "%s"', (titles, title, labels) => {
   const [group] = groupsOf(...titles.map((regula) => ({ regula })));

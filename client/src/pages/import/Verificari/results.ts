@@ -84,7 +84,8 @@ function sharedTitle([first = '', ...others]: string[]): string {
   let shared = first;
   for (const other of others) while (!other.startsWith(shared)) shared = shared.slice(0, -1);
   const lastBlank = shared.lastIndexOf(' ');
-  return lastBlank > 0 ? shared.slice(0, lastBlank) : first;
+  // "Sold negativ la 2025-03-05": no title ends with "la".
+  return lastBlank > 0 ? shared.slice(0, lastBlank).replace(/ la$/, '') : first;
 }
 
 function totalOf(items: CheckRow[]): number | null {
