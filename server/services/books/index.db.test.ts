@@ -72,7 +72,7 @@ test('an invoice comes to what its own lines do, whoever else has its number', a
   await line(other, (last?.id ?? 0) + 1, 100, 19);
   await line(other, (last?.id ?? 0) + 30_000, -30, -5.7);
   const totals = await openBooks(importId).sales.totals();
-  expect(totals.get(other)).toEqual({ amount: 70, tax: 13.3 });
+  expect(totals.get(other)).toEqual({ amount: 70, tax: 13.3, supplied: 70, sold: 70 });
   const invoices = await db.all('SELECT id FROM sales_invoices WHERE import_id = ?', [importId]);
   expect(totals.size).toBe(invoices.length);
 });

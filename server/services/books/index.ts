@@ -2,7 +2,7 @@ import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { ensureJournalTotals, storedTurnovers, type TurnoverTable } from './journalTotals.ts';
-import { partnerBalances, partnerNames, partnerTurnovers, type PartnerKind } from './partners.ts';
+import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
@@ -62,7 +62,9 @@ function turnover(importId: number, table: TurnoverTable) {
 function partners(importId: number, kind: PartnerKind) {
   return {
     /** The name of everyone who has one: the first in the file. */
-    names: once(() => partnerNames(importId, kind)),
+    names: once(() => partnerTexts(importId, kind, 'name')),
+    /** Their registration numbers in the same way, as stored: company codes, or the numbers of persons. */
+    codes: once(() => partnerTexts(importId, kind, 'registration_number')),
     /** What they bring forward and carry over, one record per partner and account. */
     balances: once(() => partnerBalances(importId, kind)),
     /** Debit and credit per partner, then per account; lines without a partner ("" or "0") stay out. */
@@ -71,9 +73,12 @@ function partners(importId: number, kind: PartnerKind) {
 }
 
 function invoices(importId: number, kind: InvoiceKind) {
+  const totals = once(() => invoiceTotals(importId, kind));
   return {
     /** What an invoice's lines come to, as stored, under its row id; one without lines is missing. */
-    totals: once(() => invoiceTotals(importId, kind)),
+    totals,
+    /** The same under the partner's code, "" for invoices without one. */
+    totalsByPartner: once(async () => partnerTotals(importId, kind, await totals())),
   };
 }
 
@@ -108,22 +113,55 @@ async function turnovers(table: TurnoverTable, importId: number): Promise<Map<st
 export interface InvoiceTotal {
   amount: number;
   tax: number;
+  /** Without what stands on accounts of class 4: advances and VAT. */
+  supplied: number;
+  /** Above zero what is invoiced, below what is taken back: lines marked "D" count against the others. */
+  sold: number;
 }
 
 async function invoiceTotals(importId: number, kind: InvoiceKind): Promise<Map<number, InvoiceTotal>> {
   const totals = new Map<number, InvoiceTotal>();
   for await (const sums of slices<InvoiceTotal & { invoice_id: number }>(importId, {
-    select: 'invoice_id, SUM(amount) AS amount, SUM(tax_amount) AS tax',
+    select: `invoice_id, SUM(amount) AS amount, SUM(tax_amount) AS tax,
+      SUM(CASE WHEN account_id LIKE '4%' THEN 0 ELSE amount END) AS supplied,
+      SUM(CASE WHEN debit_credit_indicator = 'D' THEN -amount ELSE amount END) AS sold`,
     from: invoiceTables[kind].lines,
     where: 'invoice_id IS NOT NULL',
     groupBy: 'invoice_id',
   })) {
-    for (const { invoice_id, amount, tax } of sums) {
-      const known = totals.get(invoice_id);
-      totals.set(invoice_id, { amount: amount + (known?.amount ?? 0), tax: tax + (known?.tax ?? 0) });
-    }
+    for (const { invoice_id, ...total } of sums) addTotal(totals, invoice_id, total);
   }
   return totals;
+}
+
+async function partnerTotals(
+  importId: number,
+  kind: InvoiceKind,
+  totals: Map<number, InvoiceTotal>,
+): Promise<Map<string, InvoiceTotal>> {
+  const partners = new Map<string, InvoiceTotal>();
+  const { invoices, partner } = invoiceTables[kind];
+  for await (const rows of slices<{ id: number; code: string }>(importId, {
+    select: `id, COALESCE(${partner}, '') AS code`,
+    from: invoices,
+  })) {
+    for (const { id, code } of rows) {
+      addTotal(partners, code, totals.get(id) ?? { amount: 0, tax: 0, supplied: 0, sold: 0 });
+    }
+  }
+  return partners;
+}
+
+function addTotal<Key>(totals: Map<Key, InvoiceTotal>, key: Key, total: InvoiceTotal): void {
+  const known = totals.get(key);
+  if (!known) {
+    totals.set(key, { ...total });
+    return;
+  }
+  known.amount += total.amount;
+  known.tax += total.tax;
+  known.supplied += total.supplied;
+  known.sold += total.sold;
 }
 
 interface PaymentSum {

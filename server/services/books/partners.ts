@@ -12,16 +12,20 @@ export interface PartnerBalances extends Balances {
   account_id: string;
 }
 
-export async function partnerNames(importId: number, kind: PartnerKind): Promise<Map<string, string>> {
-  const names = new Map<string, string>();
-  for await (const rows of slices<{ partner_id: string; name: string }>(importId, {
-    select: `${codeOf[kind]} AS partner_id, name`,
+export async function partnerTexts(
+  importId: number,
+  kind: PartnerKind,
+  column: 'name' | 'registration_number',
+): Promise<Map<string, string>> {
+  const texts = new Map<string, string>();
+  for await (const rows of slices<{ partner_id: string; text: string }>(importId, {
+    select: `${codeOf[kind]} AS partner_id, ${column} AS text`,
     from: kind,
-    where: "name <> ''",
+    where: `${column} <> ''`,
   })) {
-    for (const { partner_id, name } of rows) if (!names.has(partner_id)) names.set(partner_id, name);
+    for (const { partner_id, text } of rows) if (!texts.has(partner_id)) texts.set(partner_id, text);
   }
-  return names;
+  return texts;
 }
 
 export async function partnerBalances(importId: number, kind: PartnerKind) {

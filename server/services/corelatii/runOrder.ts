@@ -4,6 +4,7 @@ import {
   verifySolduriNegative,
   verifyConturiNeInchise,
 } from './checks/accounts.ts';
+import { verifyAnomaliiAvansate } from './checks/anomalies/index.ts';
 import { verifyTesteANAF } from './checks/anafTests/index.ts';
 import { verifyBalanceEquation, verifyAccountNature, verifyOpeningClosingBalance } from './checks/balance.ts';
 import { verifyContinuitateSolduri } from './checks/continuity.ts';
@@ -98,6 +99,8 @@ export const runOrder: (Step | Family | Awaited)[] = [
   { check: verifyTesteANAF },
   { step: 'verify_weekend', message: 'Detecție tranzacții weekend...' },
   { check: verifyTranzactiiWeekend },
+  { step: 'verify_anomalii', message: 'Detecție anomalii avansate...' },
+  { check: verifyAnomaliiAvansate, isolated: '[Anomalii avansate]' },
 ];
 
 export interface Step {

@@ -34,6 +34,21 @@ const categories = {
   'Cheltuieli deductibilitate limitată': {},
   'Plăți cash peste limită': { highRisk: true },
   'Cheltuieli interes personal': { highRisk: true },
+  'Facturi emise — numerotare': {},
+  'Datarea înregistrărilor': {},
+  'Stornări vânzări': {},
+  'Facturare finală de trimestru': {},
+  'Compensări client-furnizor': {},
+  'Facturi recurente identice': {},
+  'Activitate fără salariați': {},
+  'Chirii persoane fizice': {},
+  'Diurne și deplasări': {},
+  'Colaboratori persoane fizice': {},
+  'Cheltuieli în avans': {},
+  'Profil rambursare TVA': {},
+  'Amortizare vs active': {},
+  'Stoc marfă': {},
+  'Sold casă': {},
 } satisfies Record<string, CategoryRecord>;
 
 interface CategoryRecord {

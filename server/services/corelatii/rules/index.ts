@@ -1,3 +1,4 @@
+import { anomalyRules } from './anomalies.ts';
 import { anafTestRules } from './anafTests.ts';
 import { invoiceRules } from './invoices.ts';
 import { ledgerRules } from './ledger.ts';
@@ -16,6 +17,7 @@ export const ruleBook: readonly Rule[] = [
   ...Object.values(anafTestRules),
   ...Object.values(registryRules),
   ...Object.values(riskRules),
+  ...Object.values(anomalyRules),
 ];
 
 /** Two rules may share a code. Without a category, or in one that lacks the code, the first counts. */

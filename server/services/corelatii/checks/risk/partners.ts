@@ -3,7 +3,6 @@ import { riskRules } from '../../rules/risk.ts';
 import {
   escaped,
   htmlList,
-  invoiceKinds,
   optional,
   plain,
   report,
@@ -57,25 +56,15 @@ interface Shares {
 }
 
 async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
-  const { invoices, partner } = invoiceKinds[kind];
   const [totals, names] =
     kind === 'purchase'
-      ? [await books.purchases.totals(), await books.suppliers.names()]
-      : [await books.sales.totals(), await books.customers.names()];
-  const amounts = new Map<string, number>();
-  for await (const rows of books.slices<{ id: number; partner: string }>({
-    select: `id, COALESCE(${partner}, '') AS partner`,
-    from: invoices,
-  })) {
-    for (const { id, partner: code } of rows) {
-      amounts.set(code, (amounts.get(code) ?? 0) + (totals.get(id)?.amount ?? 0));
-    }
-  }
-  const invoiced = [...amounts.values()].reduce((sum, amount) => sum + amount, 0);
+      ? [await books.purchases.totalsByPartner(), await books.suppliers.names()]
+      : [await books.sales.totalsByPartner(), await books.customers.names()];
+  const invoiced = [...totals.values()].reduce((sum, { amount }) => sum + amount, 0);
   // A shop sells most without an invoice.
   const sold = kind === 'sales' ? (await books.turnoverWithoutClosing.of('70')).credit : 0;
   const whole = round2(Math.max(invoiced, sold));
-  const partners = [...amounts].map(([id, amount]) => ({
+  const partners = [...totals].map(([id, { amount }]) => ({
     id,
     name: names.get(id) ?? id,
     amount: round2(amount),

@@ -1,0 +1,167 @@
+import { daysBetween, romanianDate } from '../../../../../contract/calendar.ts';
+import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
+import { settings } from '../../../../config/settings.ts';
+import { round2 } from '../../../../utils/money.ts';
+import { getFirmaByCui } from '../../../registries/onrcDb.ts';
+import { anomalyRules } from '../../rules/anomalies.ts';
+import { escaped, plain, report, type Run } from '../shared.ts';
+import { accountSums } from '../risk/figures.ts';
+
+/** CAV-001: what was paid in advance becomes an expense in time. */
+export async function verifyCheltuieliInAvans(run: Run): Promise<void> {
+  const { balance } = await accountSums(run.books);
+  const [opening, closing] = [balance('471', 'sid'), balance('471', 'sfd')];
+  const released = round2((await run.books.turnover.of('471')).credit);
+  report(run, anomalyRules['CAV-001'], {
+    findings: closing > 10_000 &&
+      released === 0 &&
+      opening > 0 && {
+        title: plain`Sold 471 de ${closing} RON fără nicio descărcare în perioadă`,
+        status: closing > 50_000 ? 'avertisment' : 'info',
+        details:
+          escaped`Cheltuielile înregistrate în avans (471) au sold final ${closing} RON (inițial ${opening} RON), dar nu ` +
+          's-a transferat nimic pe cheltuieli în această perioadă (rulaj creditor 471 = 0). ' +
+          'Cheltuielile în avans trebuie descărcate eșalonat pe perioadele la care se referă — un sold care doar crește ' +
+          'umflă artificial profitul curent. Verificați natura sumelor și graficul de descărcare.',
+        found: closing,
+      },
+  });
+}
+
+/** RMB-001: a large refund of VAT that rests on one supplier is looked into before it is paid. */
+export async function verifyRambursareTVA(run: Run): Promise<void> {
+  const { balance } = await accountSums(run.books);
+  const refund = balance('4424', 'sfd');
+  if (refund <= 50_000) return;
+  const { suppliers, purchases: invoices } = run.books;
+  const [names, codes] = [await suppliers.names(), await suppliers.codes()];
+  let whole = 0;
+  let largest = { id: '', amount: -Infinity };
+  for (const [id, { supplied: amount }] of await invoices.totalsByPartner()) {
+    whole += amount;
+    if (amount > largest.amount && (names.has(id) || codes.has(id))) largest = { id, amount };
+  }
+  const purchases = round2(Math.abs(whole));
+  const top = round2(Math.abs(largest.amount));
+  if (largest.id === '' || purchases <= 100_000 || top / purchases <= 0.5) return;
+
+  const code = codes.get(largest.id) ?? '';
+  const age = await ageOf(code);
+  const since = age
+    ? escaped` Furnizorul dominant este înmatriculat de doar ${age.months} luni (${age.date}).`
+    : '';
+  report(run, anomalyRules['RMB-001'], {
+    findings: {
+      title: plain`TVA de recuperat ${refund} RON cu achiziții concentrate la un singur furnizor`,
+      status: age ? 'avertisment' : 'info',
+      details:
+        escaped`Sold 4424 (TVA de recuperat): ${refund} RON. Achizițiile sunt concentrate: ` +
+        escaped`${names.get(largest.id) ?? code} reprezintă ${Math.round((top / purchases) * 100)}% din total ` +
+        escaped`(${top} din ${purchases} RON).` +
+        `${since} Combinația sold mare de rambursat + furnizor dominant${age ? ' nou-înființat' : ''} este profilul ` +
+        'verificat intensiv de ANAF la soluționarea decontului cu opțiune de rambursare. ' +
+        'Pregătiți documentația tranzacțiilor.',
+      found: refund,
+      subject: { kind: 'supplier', code: largest.id },
+    },
+  });
+}
+
+/** Of a company in its first year, as the trade register knows it. */
+async function ageOf(code: string): Promise<{ months: number; date: string } | null> {
+  // The digits of a foreign number are another company's code.
+  if (!settings.onrc.configured || !/^\s*(RO)?\s*\d+\s*$/i.test(code)) return null;
+  // The register only sharpens the finding.
+  const firm = await getFirmaByCui(cuiCanonic(code)).catch(() => null);
+  const date = (firm?.current.data_inmatriculare ?? '').slice(0, 10);
+  const [, day, month, year] = /^(\d\d?)[/.](\d\d?)[/.](\d{4})$/.exec(date) ?? [];
+  const registered = year ? `${year}-${month?.padStart(2, '0')}-${day?.padStart(2, '0')}` : date;
+  const months = Math.floor(daysBetween(registered, romanianDate()) / 30);
+  return months >= 0 && months < 12 ? { months, date } : null;
+}
+
+/** AMO-001: assets last for years. */
+export async function verifyAmortizare(run: Run): Promise<void> {
+  const depreciation = round2((await run.books.turnoverWithoutClosing.of('6811')).debit);
+  if (depreciation <= 1000) return;
+  const { balance } = await accountSums(run.books);
+  const assets = round2(balance('2', 'sfd') - balance('28', 'sfd') - balance('29', 'sfd'));
+  const months = await monthsOf(run);
+  const most = round2((assets / 24) * months);
+  if (assets === 0) {
+    report(run, anomalyRules['AMO-001'], {
+      findings: {
+        title: plain`Amortizare ${depreciation} RON fără imobilizări în balanță`,
+        details:
+          escaped`S-a înregistrat amortizare (6811) de ${depreciation} RON, dar soldul imobilizărilor (clasa 2, fără ` +
+          '28x/29x) este zero. Amortizarea trebuie să corespundă unor active existente.',
+        expected: 0,
+        found: depreciation,
+        law: 'Legea 82/1991; OMFP 1802/2014 — amortizarea imobilizărilor',
+      },
+    });
+    return;
+  }
+  report(run, anomalyRules['AMO-001'], {
+    findings: depreciation > most && {
+      title: plain`Amortizare ${depreciation} RON pentru ${months} luni, disproporționată față de active (${assets} RON)`,
+      details:
+        'Ritmul de amortizare implică o durată de viață sub 2 ani pentru întregul parc de imobilizări ' +
+        escaped`(${depreciation} RON pe ${months} luni la active brute de ${assets} RON) — sub duratele normale din ` +
+        'HG 2139/2004. Verificați duratele de amortizare folosite.',
+      expected: most,
+      found: depreciation,
+    },
+  });
+}
+
+async function monthsOf({ db, importId }: Run): Promise<number> {
+  const row = await db.get<{ months: number | null }>(
+    `SELECT (period_end_year - period_start_year) * 12 + period_end - period_start + 1 AS months
+     FROM imports WHERE id = ? AND period_end_year > 0`,
+    [importId],
+  );
+  return Math.max(1, row?.months ?? 1);
+}
+
+/** STK-001: no more goods leave the store than were there. */
+export async function verifyStocMarfa(run: Run): Promise<void> {
+  const { balance } = await accountSums(run.books);
+  const opening = balance('371', 'sid');
+  const inflows = round2((await run.books.turnover.of('371')).debit);
+  if (opening <= 0 && inflows <= 0) return;
+  const goods = await run.books.turnoverWithoutClosing.of('607');
+  const released = round2(goods.debit - goods.credit);
+  const available = round2(opening + inflows);
+  report(run, anomalyRules['STK-001'], {
+    findings: released > round2(available * 1.02 + 100) && {
+      details:
+        escaped`S-a descărcat pe 607 suma de ${released} RON, dar stocul disponibil era doar ${available} RON ` +
+        escaped`(sold inițial 371: ${opening} + intrări: ${inflows}). ` +
+        'S-a vândut marfă care nu exista scriptic — posibilă aprovizionare nefiscalizată sau erori grave de gestiune.',
+      expected: available,
+      found: released,
+    },
+  });
+}
+
+/** CSH-001: much cash that nobody touches may be there on paper alone. */
+export async function verifyCasaImobila(run: Run): Promise<void> {
+  const { balance } = await accountSums(run.books);
+  const cash = balance('5311', 'sfd');
+  const { debit, credit } = await run.books.turnover.of('5311');
+  const movement = round2(debit + credit);
+  report(run, anomalyRules['CSH-001'], {
+    findings: cash > 50_000 &&
+      movement < cash * 0.1 && {
+        title: plain`Casă de ${cash} RON aproape fără mișcare în perioadă`,
+        status: cash > 100_000 ? 'avertisment' : 'info',
+        details:
+          escaped`Soldul casei (5311) este ${cash} RON, dar rulajul total al perioadei este doar ${movement} RON (sub 10% ` +
+          'din sold). Un sold de casă mare și imobil ridică întrebarea dacă numerarul mai există fizic — la ' +
+          'inventarierea de control, lipsa lui se tratează ca avans către asociat/administrator, cu consecințe fiscale ' +
+          '(dobândă, dividende).',
+        found: cash,
+      },
+  });
+}

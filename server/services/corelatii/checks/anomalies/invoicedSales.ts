@@ -1,0 +1,91 @@
+import { round2 } from '../../../../utils/money.ts';
+import { anomalyRules } from '../../rules/anomalies.ts';
+import { escaped, placeholders, report, type Run } from '../shared.ts';
+import { periodOf } from '../risk/figures.ts';
+
+/** STR-001: what is sold is seldom taken back. */
+export async function verifyStornariVanzari(run: Run): Promise<void> {
+  const totals = await run.books.sales.totals();
+  const all = totals.size;
+  if (all < 20) return;
+  const negative = [...totals]
+    .map(([id, { sold }]) => ({ id, total: round2(sold) }))
+    .filter(({ total }) => total < 0);
+  const share = negative.length / all;
+  const percent = Math.round(share * 100);
+  if (share <= 0.1) {
+    report(run, anomalyRules['STR-001'], {
+      allClear: {
+        details: `${negative.length} facturi negative din ${all} (${percent}%) — sub pragul de 10%.`,
+      },
+    });
+    return;
+  }
+  const examples = await numbersOf(
+    run,
+    negative.slice(0, 6).map(({ id }) => id),
+  );
+  const sum = round2(negative.reduce((value, { total }) => value + total, 0));
+  report(run, anomalyRules['STR-001'], {
+    findings: {
+      title: `${negative.length} din ${all} facturi de vânzare sunt negative (${percent}%)`,
+      status: share > 0.15 ? 'avertisment' : 'info',
+      details:
+        `Proporție ridicată de facturi de vânzare cu total negativ (stornări): ${negative.length}/${all} ` +
+        escaped`(${percent}%), valoare cumulată ${sum} RON. Exemple: ${examples.join(', ')}. ` +
+        'Poate indica anulări repetate după emitere (risc de manipulare a veniturilor) sau o lună de ' +
+        'regularizări/retururi — verificați motivele stornărilor.',
+      found: negative.length,
+    },
+  });
+}
+
+async function numbersOf({ db, importId }: Run, ids: number[]): Promise<string[]> {
+  const rows = await db.all<{ invoice_no: string }>(
+    `SELECT invoice_no FROM sales_invoices WHERE import_id = ? AND id IN (${placeholders(ids)}) ORDER BY id`,
+    [importId, ...ids],
+  );
+  return rows.map(({ invoice_no }) => invoice_no);
+}
+
+/** EOQ-001: a quarter's sales are not made in its last two days. */
+export async function verifyFacturareFinalTrimestru(run: Run): Promise<void> {
+  const { lastMonth, year } = await periodOf(run);
+  if (![3, 6, 9, 12].includes(lastMonth)) return;
+  const month = `${year}-${String(lastMonth).padStart(2, '0')}`;
+  const lastDay = new Date(Date.UTC(year, lastMonth, 0)).getUTCDate();
+  const from = `${month}-${lastDay - 1}`;
+
+  const totals = await run.books.sales.totals();
+  const inMonth = { count: 0, total: 0 };
+  const atEnd = { count: 0, total: 0 };
+  for await (const invoices of run.books.slices<{ id: number; date: string }>({
+    select: 'id, invoice_date AS date',
+    from: 'sales_invoices',
+    where: 'SUBSTR(invoice_date, 1, 7) = ?',
+    parameters: [month],
+  })) {
+    for (const { id, date } of invoices) {
+      const value = Math.abs(totals.get(id)?.sold ?? 0);
+      for (const sum of date.slice(0, 10) >= from ? [inMonth, atEnd] : [inMonth]) {
+        sum.count += 1;
+        sum.total += value;
+      }
+    }
+  }
+  const [whole, closing] = [round2(inMonth.total), round2(atEnd.total)];
+  const share = closing / whole;
+  report(run, anomalyRules['EOQ-001'], {
+    findings: inMonth.count >= 10 &&
+      whole > 50_000 &&
+      share > 0.4 && {
+        title: `${Math.round(share * 100)}% din valoarea facturată a lunii, emisă în ultimele 2 zile de trimestru`,
+        details:
+          escaped`În ultimele 2 zile ale trimestrului s-au emis ${atEnd.count} facturi în valoare de ${closing} RON, ` +
+          escaped`din totalul lunar de ${whole} RON. ` +
+          'Concentrarea la final de trimestru poate fi facturare lunară normală (abonamente, chirii), dar și ajustare ' +
+          'de plafoane/rezultate — verificați substanța.',
+        found: closing,
+      },
+  });
+}

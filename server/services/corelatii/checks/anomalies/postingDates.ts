@@ -1,0 +1,70 @@
+import { daysBetween } from '../../../../../contract/calendar.ts';
+import { anomalyRules } from '../../rules/anomalies.ts';
+import { escaped, report, type Run } from '../shared.ts';
+
+/** Days after which a document is entered late. */
+const INTARZIERE = 90;
+
+/** ANT-001 and ANT-002: entries are made after their documents, and soon. */
+export async function verifyDatare(run: Run): Promise<void> {
+  const early = listOf(8);
+  const late = listOf(6);
+  let read = 0;
+  for await (const rows of run.books.slices<{ id: string; document: string; entry: string }>({
+    select: 'transaction_id AS id, transaction_date AS document, system_entry_date AS entry',
+    from: 'tranzactii',
+    where: 'transaction_date IS NOT NULL AND system_entry_date IS NOT NULL',
+  })) {
+    read += rows.length;
+    for (const row of rows) {
+      const [document, entry] = [dateOf(row.document), dateOf(row.entry)];
+      if (!document || !entry || entry === document) continue;
+      const kind = entry < document ? early : daysBetween(document, entry) > INTARZIERE ? late : null;
+      kind?.add(() => escaped`${row.id} (doc ${document}, introdus ${entry})`);
+    }
+  }
+  report(run, anomalyRules['ANT-001'], {
+    findings: early.count > 0 && {
+      title: `${early.count} tranzacții înregistrate în sistem ÎNAINTE de data documentului`,
+      details:
+        'Data introducerii în sistem (SystemEntryDate) este anterioară datei tranzacției — fizic imposibil pentru ' +
+        `un document real; posibilă antedatare a documentelor. Exemple: ${early.examples.join('; ')}` +
+        (early.count > 8 ? ` … și încă ${early.count - 8}` : '') +
+        '. Poate fi și un artefact al migrării datelor între softuri — verificați.',
+      found: early.count,
+    },
+    allClear: {
+      details: 'Nicio tranzacție cu data introducerii în sistem anterioară datei documentului.',
+    },
+  });
+  const percent = Math.round((late.count / read) * 100);
+  report(run, anomalyRules['ANT-002'], {
+    findings: late.count > 0 && {
+      title: `${late.count} tranzacții postate cu peste 90 de zile întârziere`,
+      status: percent > 10 ? 'avertisment' : 'info',
+      details:
+        'Înregistrări introduse în contabilitate la peste 90 de zile de la data documentului ' +
+        `(${percent}% din total). Exemple: ${late.examples.join('; ')}. Contabilitatea trebuie condusă cronologic; ` +
+        'întârzierile mari cresc riscul de erori și omisiuni.',
+      found: late.count,
+    },
+  });
+}
+
+/** Counts all and keeps the first few. */
+function listOf(most: number) {
+  const list = {
+    count: 0,
+    examples: [] as string[],
+    add(write: () => string) {
+      list.count += 1;
+      if (list.examples.length < most) list.examples.push(write());
+    },
+  };
+  return list;
+}
+
+/** The calendar date of a date or a date with time. */
+function dateOf(text: string): string | undefined {
+  return /^\d{4}-\d\d-\d\d/.exec(text)?.[0];
+}
