@@ -206,6 +206,9 @@ describe('the journal by pages', () => {
     expect(await count('5328')).toBe(6);
     expect(await count('nc-7')).toBe(14);
     expect(await count('ridicare')).toBe(1);
+    expect(await count('inchidere')).toBe(await count('ÎNCHIDERE'));
+    expect(await count('inchidere')).toBeGreaterThan(0);
+    expect(await count('*')).toBe(0);
     expect(await count('nimic de acest fel')).toBe(0);
   });
 
@@ -254,6 +257,7 @@ describe('the documents', () => {
     const numbers = async (query: string) =>
       (await read<InvoicesPage>(`/facturi?${query}`)).data.map((invoice) => invoice.invoice_no);
     expect(await numbers(`search=${encodeURIComponent('hârtie & c')}`)).toEqual(['1']);
+    expect(await numbers('search=HARTIE')).toEqual(['1']);
     expect(await numbers('search=f-10')).toEqual(['F-1001', 'F-1004']);
     expect(await numbers('invoice_no=1')).toEqual(['1', '1']);
     expect(await numbers('search=%20%20&limit=1&page=2')).toEqual(['F-1004']);
