@@ -21,6 +21,8 @@ export interface ResultSubject {
   kind: 'account' | 'transaction' | 'purchase' | 'sales' | 'payment' | 'supplier' | 'customer';
   code: string;
   id?: number;
+  /** The row of the faulty line, where the fault is one line's. */
+  line?: number;
 }
 
 /** A result as it is stored for an import. */

@@ -72,6 +72,7 @@ export const subjectOfResult = {
   subject_kind: 'VARCHAR(20)',
   subject_code: 'VARCHAR(100)',
   subject_id: 'INT',
+  subject_line: 'INT',
 };
 
 export const importIndexes = [

@@ -41,7 +41,7 @@ describe('the save', () => {
   test('replaces every earlier row and keeps the order of the list', async () => {
     await saveResults(db, importId, [records({ ok: 3 }, 'e-Factura (SPV)')]);
     const results = records({ eroare: 240, avertisment: 2, info: 5, ok: 4 });
-    Object.assign(results[0] ?? {}, { subject: { kind: 'sales', code: 'V&amp;8', id: 7 } });
+    Object.assign(results[0] ?? {}, { subject: { kind: 'sales', code: 'V&amp;8', id: 7, line: 9 } });
     Object.assign(results[1] ?? {}, { subject: { kind: 'account', code: '401.10' } });
 
     expect(await saveResults(db, importId, [results])).toEqual({ errors: 240, warnings: 2, ok: 4 });

@@ -128,8 +128,8 @@ function storedRow(result: VerificationResult): Value[] {
     referinta_legala: cut(result.referinta_legala, 255),
   };
   const kept = columns.map((column) => short[column] ?? result[column]);
-  const { kind = '', code = null, id = null } = result.subject ?? {};
-  return [...kept, kind, cut(code, 100), id];
+  const { kind = '', code = null, id = null, line = null } = result.subject ?? {};
+  return [...kept, kind, cut(code, 100), id, line];
 }
 
 /** Characters are counted as the database does, so none is cut in half. */

@@ -2,21 +2,23 @@ import type { ResultSubject, StoredResult, VerificationResult } from '../../../c
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 
 /** Where a stored result keeps its subject. The kind is "" where it has none. */
-export const subjectColumns = ['subject_kind', 'subject_code', 'subject_id'] as const;
+export const subjectColumns = ['subject_kind', 'subject_code', 'subject_id', 'subject_line'] as const;
 
 export interface ResultRow extends Omit<StoredResult, 'subject'> {
   /** Null in results from before these columns. */
   subject_kind: ResultSubject['kind'] | '' | null;
   subject_code: string | null;
   subject_id: number | null;
+  subject_line: number | null;
 }
 
 export function withSubject(row: ResultRow): StoredResult {
-  const { subject_kind, subject_code, subject_id, ...result } = row;
+  const { subject_kind, subject_code, subject_id, subject_line, ...result } = row;
   if (subject_kind === null) return { ...result, subject: subjectInWords(result) };
   if (subject_kind === '') return { ...result, subject: null };
   const id = subject_id === null ? {} : { id: subject_id };
-  return { ...result, subject: { kind: subject_kind, code: subject_code ?? '', ...id } };
+  const line = subject_line === null ? {} : { line: subject_line };
+  return { ...result, subject: { kind: subject_kind, code: subject_code ?? '', ...id, ...line } };
 }
 
 /**

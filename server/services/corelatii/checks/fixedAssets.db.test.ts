@@ -39,7 +39,7 @@ test('the threshold of 2025: inventory items below it, fixed assets from it up',
   file.purchase({ supplier: 'Alt SRL', invoice_no: 'F<1', lines: [{ account_id: '628', amount: 1 }] });
   const law = 'OMFP 1802/2014 - Definiție imobilizări corporale';
   const { importId } = await importFixture(db, file);
-  const subject = { kind: 'purchase', code: 'F&lt;1', id: expect.any(Number) };
+  const subject = { kind: 'purchase', code: 'F&lt;1', id: expect.any(Number), line: expect.any(Number) };
   expect(await resultsOf(family, importId)).toEqual([
     {
       categorie: 'Erori contabile',

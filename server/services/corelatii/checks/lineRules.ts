@@ -58,6 +58,8 @@ export interface InvoiceLine extends Line {
 }
 
 interface Line {
+  /** The row of the line. */
+  line_id: number;
   account_id: string;
   description: string;
   currency_code: string;
@@ -174,13 +176,14 @@ interface Source<Line> {
 }
 
 const journal: Source<JournalLine> = {
-  select: `tranzactie_id, transaction_id, account_id, supplier_id, customer_id, description, debit_amount, credit_amount, currency_code,
+  select: `line.id AS line_id, tranzactie_id, transaction_id, account_id, supplier_id, customer_id, description, debit_amount, credit_amount, currency_code,
     currency_amount, exchange_rate, tax_type, tax_code, tax_amount`,
   from: 'transaction_lines',
-  subjectOf: ({ transaction_id, tranzactie_id }) => ({
+  subjectOf: ({ transaction_id, tranzactie_id, line_id }) => ({
     kind: 'transaction',
     code: transaction_id,
     id: tranzactie_id,
+    line: line_id,
   }),
   async complete({ books }, lines) {
     const dates = await books.earliestDates();
@@ -191,12 +194,17 @@ const journal: Source<JournalLine> = {
 function invoices(kind: InvoiceLine['kind']): Source<InvoiceLine> {
   const { lines: from, ofLine: join, partner, partners } = invoiceKinds[kind];
   return {
-    select: `'${kind}' AS kind, line.invoice_id, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
+    select: `'${kind}' AS kind, line.id AS line_id, line.invoice_id, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
       line.line_number, line.account_id, line.description, line.quantity, line.unit_price, line.amount,
       line.currency_code, line.currency_amount, line.exchange_rate, line.tax_type, line.tax_code, line.tax_amount`,
     from,
     join,
-    subjectOf: ({ invoice_no, invoice_id }) => ({ kind, code: invoice_no, id: invoice_id }),
+    subjectOf: ({ invoice_no, invoice_id, line_id }) => ({
+      kind,
+      code: invoice_no,
+      id: invoice_id,
+      line: line_id,
+    }),
     async complete({ books }, lines) {
       const names = await books[partners].names();
       for (const line of lines) line.partner = names.get(line.partner_id) ?? '';
