@@ -1,3 +1,4 @@
+import compression from 'compression';
 import type { DocumentRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
 import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
@@ -12,7 +13,10 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 export const documentsRoutes = routesOf<DocumentRoutes>({
   'GET /imports/:id/facturi': ofImport(showInvoicesPage),
   'GET /imports/:id/facturi/:invoiceNo/lines': ofImport(listInvoiceLines),
-  'GET /imports/:id/plati': ofImport((importId) => longList(documents.payments(importId))),
+  'GET /imports/:id/plati': [
+    compression({ level: 1 }),
+    ofImport((importId) => longList(documents.payments(importId))),
+  ],
 });
 
 function showInvoicesPage(importId: number, { query }: RequestTo<'GET /imports/:id/facturi'>) {

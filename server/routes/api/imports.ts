@@ -1,3 +1,4 @@
+import compression from 'compression';
 import type { Request } from 'express';
 import type { ImportRoutes } from '../../../contract/importViews.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
@@ -12,7 +13,7 @@ import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The stored imports of a user. */
 export const importsRoutes = routesOf<ImportRoutes>({
-  'GET /imports': listImports,
+  'GET /imports': [compression({ level: 1 }), listImports],
   'GET /imports/firme-switcher': listCompanies,
   'GET /imports/:id': ofImport((importId) => importRecord(importId)),
   'DELETE /imports/:id': ofImport(removeImport),
