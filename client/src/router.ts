@@ -8,6 +8,7 @@ import {
 import { inDesktopShell } from './api/desktop.ts';
 import { builtPages, notBuilt } from './pages/index.ts';
 import { storedToken, storedUser } from './stores/session.ts';
+import { whenLongEnough } from './ui/logic/place.ts';
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -113,7 +114,10 @@ export function createClientRouter() {
     history: createWebHistory('/app/'),
     routes: clientRoutes,
     // A new page starts at its top; "back" returns to where the reader was.
-    scrollBehavior: (to, from, saved) => saved ?? (to.path === from.path ? false : { top: 0 }),
+    async scrollBehavior(to, from, saved) {
+      if (saved) return (await whenLongEnough(saved.top)) && saved;
+      return to.path === from.path ? false : { top: 0 };
+    },
   });
   router.beforeEach(navigationGuard);
   return router;

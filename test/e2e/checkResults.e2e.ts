@@ -58,6 +58,7 @@ test('from a result down to the journal lines behind it', async () => {
   add('DUB-001', 'eroare', 'Cumpărată de 2 ori', 'Risc', { kind: 'purchase', code: invoice });
   add('PAY-002', 'avertisment', 'Plăți neconcordante', `Două sume.\n<!--PAYDETAIL:${supplier}-->`);
   add('FRN-001', 'avertisment', 'Sold analitic', 'Diferență: 10.\n<!--COMPARE:suppliers:401.1-->');
+  add('ABC-001', 'avertisment', 'Fără sfaturi', 'Cont 604', { kind: 'account', code: '604' });
   const day = '<a href="#" class="wkd-date-link" data-wkd-date="2025-03-08">2025-03-08 (Sâmbătă)</a>';
   add(
     'WKD-001',
@@ -105,14 +106,30 @@ test('from a result down to the journal lines behind it', async () => {
   await lookAt(page, 'verificari-zi');
   await page.keyboard.press('Escape');
   expect(page.url()).toBe(address);
+  // Pressed anywhere, a row does what its only button does.
+  await row('Fără sfaturi').getByText('Legea 82/1991').click();
+  await dialog.getByText('Hârtie & toner').waitFor();
+  await page.keyboard.press('Escape');
 
   expect(await page.getByText(/COMPARE|PAYDETAIL/).count()).toBe(0);
   expect(await row('Text străin').getByText('Unu').innerText()).toBe('Unu\nDoi');
   expect(await page.locator('img').count()).toBe(0);
 
-  await page.getByRole('button', { name: 'Avertismente (4)' }).click();
+  await page.getByRole('button', { name: 'Avertismente (5)' }).click();
   await row('Debit ≠ Credit').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Erori 4' }).click();
+  await row('Debit ≠ Credit').waitFor();
+  expect(await row('Text străin').count()).toBe(0);
   expect(requests).toBe(1);
+
+  // "Back" finds the filter and what was open.
+  await page.waitForURL(/status=eroare/);
+  await page.getByRole('link', { name: '← Înapoi la detalii' }).click();
+  await page.getByRole('heading', { name: 'Sumar import' }).waitFor();
+  await page.goBack();
+  await row('Materiale').waitFor();
+  await page.getByRole('region', { name: `Nota contabilă ${entry}` }).waitFor();
+  expect(await row('Text străin').count()).toBe(0);
 
   await page.getByRole('button', { name: 'Salvează' }).click();
   await dialog.getByRole('textbox', { name: 'Nume raport' }).press('Enter');
@@ -120,7 +137,7 @@ test('from a result down to the journal lines behind it', async () => {
   expect(
     await getDatabase().get('SELECT name, route FROM saved_reports WHERE user_id = ?', [userId]),
   ).toEqual({
-    name: 'Verificări Exemplu SRL — 3/2025 - 3/2025',
+    name: 'Verificări Exemplu SRL — 3/2025',
     route: `/import/${importId}/verificari`,
   });
   expect(faults).toEqual([]);
@@ -200,6 +217,13 @@ test('tens of thousands of results, and tables of thousands of rows, draw only w
     .getByText(/Tranzacția \d{4} nu are partener/)
     .first()
     .waitFor();
+  // The head of the group stays in sight, and leads back out of it.
+  await page.getByRole('button', { name: 'ID furnizor/client ambele 0' }).click();
+  await page
+    .getByText(/Tranzacția \d+ nu are partener/)
+    .first()
+    .waitFor({ state: 'detached' });
+  expect(await group.isVisible()).toBe(true);
   await page.evaluate('window.scrollTo(0, 0)');
 
   await page.getByRole('button', { name: 'Erori (1)' }).click();

@@ -30,9 +30,12 @@ test('a user changes company and theme, reads a notification, and signs out', as
   const { page, faults } = await visit(browser);
   await page.goto(`${app}/upload`);
   await page.getByRole('button', { name: 'Selectează un import SAF-T pentru a începe' }).click();
-  await page.getByRole('menuitem', { name: 'Exemplu SRL' }).waitFor();
+  await page.getByRole('option', { name: 'Exemplu SRL' }).waitFor();
   await lookAt(page, 'cadru-firme');
-  await page.getByRole('menuitem', { name: 'Alfa Materiale SRL' }).click();
+  // Blanks belong to the name.
+  await page.keyboard.type('alfa mat');
+  await page.getByRole('option', { name: 'Exemplu SRL' }).waitFor({ state: 'detached' });
+  await page.keyboard.press('Enter');
   await page.waitForURL(`${app}/import/${importId}`);
   await page.getByRole('button', { name: 'Alfa Materiale SRL CUI: 20518845' }).waitFor();
 

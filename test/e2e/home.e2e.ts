@@ -56,6 +56,7 @@ test('a returning user sees where they stand, in the theme that they chose', asy
   await page.getByRole('heading', { name: 'Ultima verificare: Alfa & Fiii SRL' }).waitFor();
   await page.getByText(`Erori: ${newest?.errors_count}`).waitFor();
   await page.getByRole('img', { name: 'Rezultatele ultimelor verificări SAF-T' }).waitFor();
+  await page.locator('.card', { hasText: 'Evoluția' }).getByText('Alfa & Fiii SRL').waitFor();
   await lookAt(page, 'acasa');
 
   const themeKept = page.waitForResponse('**/api/auth/theme');

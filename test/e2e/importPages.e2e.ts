@@ -38,7 +38,7 @@ test('the summary tells what an import holds, leads to the results of a category
   await page.getByText('Raport salvat cu succes!').waitFor();
   expect(
     await getDatabase().get('SELECT name, route, type FROM saved_reports WHERE user_id = ?', [userId]),
-  ).toEqual({ name: 'Raport Exemplu SRL — 3/2025 - 3/2025', route: `/import/${importId}`, type: 'detalii' });
+  ).toEqual({ name: 'Raport Exemplu SRL — 3/2025', route: `/import/${importId}`, type: 'detalii' });
 
   await page.getByRole('link', { name: /^Balanță \d+ OK/ }).click();
   await page.getByRole('button', { name: 'Balanță', pressed: true }).waitFor();
@@ -51,6 +51,61 @@ test('the summary tells what an import holds, leads to the results of a category
     expect(await stranger.page.getByText(/Nicio|Exemplu SRL/).count()).toBe(0);
   }
   expect(await stranger.page.evaluate('localStorage.lastImportId')).toBeUndefined();
+  expect(await stranger.page.getByRole('button', { name: 'Încearcă din nou' }).count()).toBe(0);
+  await lookAt(stranger.page, 'import-negasit');
+  await stranger.page.getByRole('link', { name: 'Lista importurilor' }).click();
+  await stranger.page.getByText('Niciun import SAF-T încă.').waitFor();
+});
+
+test('"back" returns to the same search, page and place of a list', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  const importId = await storeLargeImport(db, userId, 1000);
+  for (let n = 0; n < 70; n += 1) {
+    await db.run(
+      "INSERT INTO imports (user_id, filename, company_name, data_import, status) VALUES (?, 'd406.xml', ?, '2025-04-11T08:00:00.000Z', 'verified')",
+      [userId, `Firma ${n} Construcții SRL`],
+    );
+  }
+  const { page, faults } = await visit(browser);
+  const back = async (url: RegExp) => {
+    await page.goBack();
+    await page.waitForURL(url);
+  };
+
+  await page.goto(`${base}/app/dashboard-saft`);
+  await page.getByPlaceholder('Caută CIF sau firmă...').fill('firma 7 constructii');
+  await page.getByText('1/1').waitFor();
+  await page.waitForURL(/cauta=/);
+  const list = page.getByRole('region', { name: 'Importuri recente' });
+  const scrolled = () => list.evaluate((box) => Math.round(box.scrollTop));
+  await expect.poll(scrolled).toBeGreaterThan(500);
+  await page.waitForTimeout(1000);
+  const place = await scrolled();
+  await page.locator('tr[aria-current]').getByRole('link', { name: 'Sumar' }).click();
+  await page.getByRole('heading', { name: 'Sumar import' }).waitFor();
+  await back(/cauta=/);
+  await page.getByText('1/1').waitFor();
+  await expect.poll(scrolled).toBe(place);
+
+  await page.goto(`${base}/app/import/${importId}/jurnal`);
+  await page.getByPlaceholder('Caută...').fill('LINIA 1');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Jurnal (pagina 1 / 3)' }).waitFor();
+  await page.getByRole('button', { name: 'Următor ›' }).click();
+  await page.waitForURL(/pagina=2/);
+  await page.getByRole('link', { name: '← Înapoi' }).click();
+  await page.getByRole('heading', { name: 'Sumar import' }).waitFor();
+  await back(/pagina=2/);
+  await page.getByRole('heading', { name: 'Jurnal (pagina 2 / 3)' }).waitFor();
+  expect(await page.getByPlaceholder('Caută...').inputValue()).toBe('LINIA 1');
+  // The tab leads to the whole journal.
+  await page
+    .getByRole('navigation', { name: 'Importul curent' })
+    .getByRole('link', { name: 'Jurnal' })
+    .click();
+  await page.getByRole('heading', { name: 'Jurnal (pagina 1 / 10)' }).waitFor();
+  expect(faults).toEqual([]);
 });
 
 test('every page of an import says what its upload did not bring', async () => {
@@ -178,9 +233,13 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   await page.getByRole('button', { name: 'Următor →' }).click();
   await page.getByText(`Pagina 2 din 2 (${count} facturi)`).waitFor();
   const searches: string[] = [];
-  page.on('request', (request) => searches.push(new URL(request.url()).search));
+  page.on('request', (request) => {
+    const { pathname, search } = new URL(request.url());
+    if (pathname.endsWith('/facturi')) searches.push(search);
+  });
   await page.getByPlaceholder('Caută după nr. factură sau client...').pressSequentially('S-5', { delay: 30 });
   await page.getByRole('tab', { name: 'Facturi Emise (2)' }).waitFor();
+  await page.waitForURL(/tab=sales&cauta=S-5/);
   expect(searches).toEqual(['?tip=sales&page=1&limit=50&search=S-5']);
 
   await page.getByRole('tab', { name: 'Plăți' }).click();

@@ -46,6 +46,7 @@ test('the sample company goes from the drop zone to its check results', async ()
 
   await page.getByRole('heading', { name: 'Tâmplăria Făget SRL' }).waitFor();
   expect(await page.getByText(/^D3\d\d_/).allInnerTexts()).toHaveLength(3);
+  expect(await page.getByText('Citită; încă necomparată cu SAF-T').count()).toBe(3);
   await page.getByRole('button', { name: 'Tâmplăria Făget SRL' }).waitFor();
   await lookAt(page, 'import-rezultat');
   await page.getByRole('link', { name: 'Vezi Verificările' }).click();
@@ -104,6 +105,14 @@ test('a file that cannot be read ends with what to do, and its corrected version
   await page.goto(`${app}/upload`);
   await choose(page, file('a.docx', 'x'), file('b.txt', 'x'));
   await page.getByText(/neacceptat: a\.docx.*neacceptat: b\.txt/).waitFor();
+  // Another try is for what was refused: what is good stays.
+  await choose(page, file('d300.xml', d300()));
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Reîncearcă' }).click();
+  await chooser;
+  await page.getByText('neacceptat').waitFor({ state: 'detached' });
+  await page.getByRole('row', { name: 'd300.xml' }).getByRole('button', { name: 'Elimină' }).click();
+  await page.locator('.drop-zone:focus').waitFor();
 
   const xml = auditFile().xml();
   const path = file('taiat.xml', xml.slice(0, -500).padEnd(xml.length));
@@ -255,6 +264,17 @@ test('the list finds a company and deletes an import', async () => {
   await search.press('Escape');
   await page.getByRole('row', { name: 'Delta & Fiii SRL' }).waitFor();
   expect(await focused.count()).toBe(0);
+
+  for (let left = 2; left > 0; left -= 1) {
+    await page.getByRole('button', { name: 'Șterge' }).first().click();
+    const question = page.getByRole('dialog');
+    await question.getByText(/acest import: (Alfa|Delta) .*SRL, 3\/2025\?$/).waitFor();
+    await question.getByRole('button', { name: 'Șterge' }).click();
+    await question.waitFor({ state: 'detached' });
+  }
+  // The last one has no neighbour to pass the focus to.
+  await page.getByText('Niciun import SAF-T încă.').waitFor();
+  await page.locator('[role=region]:focus').waitFor();
   expect(faults).toEqual([]);
 });
 

@@ -1,6 +1,9 @@
 import axios from 'axios';
+import { shallowReactive } from 'vue';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { apiClient } from './client.ts';
+import { apiErrorText } from '../ui/logic/errors.ts';
+import { apiHttp } from './http.ts';
 
 const asked = new Map<string, Promise<ImportRow>>();
 
@@ -15,6 +18,15 @@ export function readImportRecord(id: string): Promise<ImportRow> {
   asked.set(id, record);
   return record;
 }
+
+/** Imports that a page asked for and that are no more: deleted, or replaced by a newer one. */
+export const goneImports = shallowReactive(new Set<string>());
+
+apiHttp.interceptors.response.use(undefined, (failure: unknown) => {
+  const id = axios.isAxiosError(failure) && /^\/imports\/(\d+)/.exec(failure.config?.url ?? '')?.[1];
+  if (id && apiErrorText(failure) === 'Import negăsit') goneImports.add(id);
+  return Promise.reject(failure);
+});
 
 /** Whether the import was not read because there is none: deleted, or somebody else's. */
 export function isGone(failure: unknown): boolean {

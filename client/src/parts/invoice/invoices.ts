@@ -25,8 +25,8 @@ export function partnerOf({ partner_name, supplier_id, customer_id }: InvoiceRow
 }
 
 /** The invoices of one kind, fifty at a time. A search asks for its first page once the typing rests. */
-export function useInvoices(importId: string, kind: InvoiceKind) {
-  const search = ref('');
+export function useInvoices(importId: string, kind: InvoiceKind, startSearch = '') {
+  const search = ref(startSearch);
   const list = usePagedLoad(
     async (page) => (await apiClient.getFacturi(importId, kind, page, 50, search.value)).data,
   );

@@ -1,12 +1,15 @@
-import { computed, nextTick, ref, watch } from 'vue';
+import { computed, nextTick, ref, watch, type Ref } from 'vue';
 
 /**
  * A search that hides no row: it leads through a table from match to match, and the ends meet.
  *
  *     const search = useMatches((text) => idsOfRowsWith(text), (id) => table.value?.scrollTo(id));
  */
-export function useMatches(find: (text: string) => number[], reveal: (row: number) => unknown) {
-  const text = ref('');
+export function useMatches(
+  find: (text: string) => number[],
+  reveal: (row: number) => unknown,
+  text: Ref<string> = ref(''),
+) {
   const wanted = ref(0);
   const ids = computed(() => find(text.value));
   const matches = computed(() => new Set(ids.value));

@@ -1,7 +1,16 @@
 import { expect, it } from 'vitest';
-import { matchingOptions } from './options.ts';
+import { withWords } from '../../../../contract/searchText.ts';
 import { pageButtons } from './pages.ts';
-import { nextSort, rowCells, sortRows, totalCells, widestTexts, type Column, type Sort } from './table.ts';
+import {
+  nextSort,
+  phoneColumns,
+  rowCells,
+  sortRows,
+  totalCells,
+  widestTexts,
+  type Column,
+  type Sort,
+} from './table.ts';
 import { withGaps, withKept } from './virtualRows.ts';
 
 interface Account {
@@ -86,8 +95,26 @@ it('finds options whatever their case and diacritics', () => {
     value: label,
     label,
   }));
-  const found = (typed: string) => matchingOptions(options, typed).map(({ label }) => label.slice(0, 7));
+  const found = (typed: string) =>
+    withWords(typed, options, ({ label }) => label).map(({ label }) => label.slice(0, 7));
   expect(found('iasi TESATURI')).toEqual(['Țesătur']);
   expect(found(' 456 ')).toEqual(['Atelier']);
   expect(found('')).toHaveLength(2);
+});
+
+it('gives a phone the name first, the figures beside it and the rest under it or after them', () => {
+  const columns: Column<{ cod: string; sold: number; data: string }>[] = [
+    { key: 'data', label: 'Data', phone: 'below' },
+    { key: 'cod', label: 'Cont', phone: 'name' },
+    { key: 'tip', label: 'Tip', phone: 'none' },
+    { key: 'metoda', label: 'Metodă' },
+    { key: 'sold', label: 'Sold', kind: 'amount' },
+  ];
+  const phone = phoneColumns(columns) ?? expect.fail();
+  expect(phone.columns.map(({ key }) => key)).toEqual(['cod', 'sold', 'metoda']);
+  expect(phone.textsBelow({ cod: '401', sold: 7, data: '2025-03-31' })).toEqual(['2025-03-31']);
+  // A subtotal over the first three columns leaves its sum in sight.
+  expect(phone.spanOf(3)).toBe(1);
+  expect(phone.totalsOf({ data: 'Total', sold: 7 })).toMatchObject({ cod: 'Total', sold: 7 });
+  expect(phoneColumns(columns.slice(3))).toBeNull();
 });

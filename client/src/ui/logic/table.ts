@@ -20,6 +20,11 @@ export interface Column<Row> {
   bad?: (row: Row) => boolean;
   /** The last column may stay in sight while the table scrolls sideways. */
   kept?: boolean;
+  /**
+   * On a phone the `name` comes first, with what is `below` in small under it, and the figures beside it;
+   * `none` has no room there.
+   */
+  phone?: 'name' | 'below' | 'none';
 }
 
 /** What a row is, beyond data. */
@@ -52,6 +57,27 @@ function cellText<Row>(value: unknown, { kind = 'text', zeroAbsent }: Column<Row
   if (kind === 'number' && typeof value === 'number') return formatNumberRo(value);
   if (kind === 'date' && typeof value === 'string') return formatDateRo(value);
   return String(value);
+}
+
+/** The columns as a phone has them; null for a table that names none for it. */
+export function phoneColumns<Row>(columns: Column<Row>[]) {
+  const name = columns.find(({ phone }) => phone === 'name');
+  if (!name) return null;
+  const others = columns.filter(({ phone }) => !phone);
+  const isFigure = (column: Column<Row>) => columnClass(column).number;
+  const shown = [name, ...others.filter(isFigure), ...others.filter((column) => !isFigure(column))];
+  const below = columns.filter(({ phone }) => phone === 'below');
+  return {
+    columns: shown,
+    textsBelow: (row: Row) =>
+      below
+        .map((column) => cellText(cellValue(row, column), column))
+        .filter((text) => text !== '' && text !== '-'),
+    /** A first cell that reaches over its neighbours stops before the figures. */
+    spanOf: (span = 1) =>
+      Math.max(1, columns.slice(0, span).filter((column) => shown.includes(column)).length),
+    totalsOf: (totals: Totals): Totals => ({ ...totals, [name.key]: Object.values(totals)[0] ?? null }),
+  };
 }
 
 export interface Cell<Row> {

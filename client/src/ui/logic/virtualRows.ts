@@ -10,6 +10,8 @@ import type { RowKey } from './table.ts';
 
 /** Up to this many rows a table draws them all, which keeps the browser's own search useful. */
 const drawAllUpTo = 200;
+/** But not at once: the first rows stand after the time that a long table takes, the others follow. */
+const drawAtOnce = 40;
 
 interface Table {
   /** The scrolling box, and the body of the table within it. */
@@ -29,6 +31,18 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
   /** From the start of what scrolls to the first row. */
   const offset = ref(0);
   const isLong = computed(() => keys().length > drawAllUpTo);
+
+  const ready = ref(drawAtOnce);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  watch(
+    () => !isLong.value && ready.value < keys().length && ready.value,
+    (isPartial) => {
+      clearTimeout(timer);
+      if (isPartial) timer = setTimeout(() => (ready.value += drawAtOnce), 30);
+    },
+    { immediate: true, flush: 'post' },
+  );
+  onScopeDispose(() => clearTimeout(timer));
 
   /** A table that grows long keeps the heights of its rows, and with them the place of its reader. */
   const heights = new Map<RowKey, number>();
@@ -75,12 +89,14 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
   );
 
   const drawn = computed(() => {
-    if (!isLong.value) return keys().map((_, index) => ({ index, gap: 0 }));
+    if (!isLong.value) {
+      return Array.from({ length: Math.min(ready.value, keys().length) }, (_, index) => ({ index, gap: 0 }));
+    }
     return withGaps(virtualizer.value.getVirtualItems(), offset.value);
   });
   /** The height of the rows left out after the last drawn one. */
   const rest = computed(() => {
-    if (!isLong.value) return 0;
+    if (!isLong.value) return Math.max(0, keys().length - ready.value) * rowHeight;
     const end = virtualizer.value.getVirtualItems().at(-1)?.end ?? offset.value;
     return offset.value + virtualizer.value.getTotalSize() - end;
   });
@@ -99,7 +115,8 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
   /** Scrolls to a row, which is drawn on the way, and gives its element. */
   async function reveal(index: number, position: ScrollIntoViewOptions): Promise<HTMLElement | null> {
     const find = () => body.value?.querySelector<HTMLElement>(`[data-index="${index}"]`) ?? null;
-    if (!find()) virtualizer.value.scrollToIndex(index, { align: 'center' });
+    if (!isLong.value) ready.value = Math.max(ready.value, index + 1);
+    else if (!find()) virtualizer.value.scrollToIndex(index, { align: 'center' });
     for (let frame = 0; !find() && frame < 30; frame++) await new Promise(requestAnimationFrame);
     const row = find();
     if (row && box.value && !flow && position.block === 'center') centre(row, box.value);
@@ -107,7 +124,9 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
     return row;
   }
 
-  return { drawn, rest, isLong, measure, reveal };
+  /** Rows come and go, or still follow: the columns must not move with them. */
+  const isPartial = computed(() => keys().length > drawAtOnce);
+  return { drawn, rest, isLong, isPartial, measure, reveal };
 }
 
 /** The page moves only until the whole box shows: it stays under a reader who steps from match to match. */

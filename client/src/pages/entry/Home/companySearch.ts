@@ -1,4 +1,5 @@
 import type { CompanySearch } from '../../../../../contract/partners.ts';
+import { holdsText } from '../../../../../contract/searchText.ts';
 import { isValidCui } from '../../../api/companyCode.ts';
 
 export type Company = Pick<CompanySearch, 'cui' | 'denumire'>;
@@ -26,10 +27,7 @@ export function searchedCompanies(history: CompanySearch[]): Company[] {
 
 export function suggestedCompanies(text: string, companies: Company[]): Company[] {
   const wanted = text.trim();
-  const name = wanted.toLowerCase();
-  return companies
-    .filter(({ cui, denumire }) => cui.includes(wanted) || denumire?.toLowerCase().includes(name))
-    .slice(0, 8);
+  return companies.filter(({ cui, denumire }) => holdsText(wanted, [cui, denumire])).slice(0, 8);
 }
 
 export function searchOutcome(text: string, suggestions: Company[]): SearchOutcome {

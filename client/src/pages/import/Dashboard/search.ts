@@ -1,12 +1,8 @@
 import type { ImportRow } from '../../../../../contract/imports.ts';
+import { holdsText } from '../../../../../contract/searchText.ts';
 
 /** The imports whose company code or name holds the text, which needs two characters to say anything. */
-export function findMatches(imports: readonly ImportRow[], search: string): number[] {
-  const text = search.toLowerCase();
+export function findMatches(imports: readonly ImportRow[], text: string): number[] {
   if (text.length < 2) return [];
-  return imports
-    .filter(({ cui, company_name }) =>
-      [cui, company_name].some((value) => (value ?? '').toLowerCase().includes(text)),
-    )
-    .map(({ id }) => id);
+  return imports.filter(({ cui, company_name }) => holdsText(text, [cui, company_name])).map(({ id }) => id);
 }

@@ -32,6 +32,8 @@ export interface Failure {
   advice?: string;
   /** The list of imports shows how things stand. */
   seeList?: boolean;
+  /** It was not taken into the selection; nothing was sent. */
+  refusedFile?: boolean;
 }
 
 /** The run on the page. */

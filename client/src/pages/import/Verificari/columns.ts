@@ -4,9 +4,9 @@ import { formatAmountRo, useMedia, type Column } from '../../../ui/index.ts';
 import type { TableLine } from './tableLines.ts';
 
 const columns: Column<TableLine>[] = [
-  { key: 'status', label: 'Status', width: '7.75rem' },
+  { key: 'status', label: 'Status', width: '7.25rem' },
   { key: 'categorie', label: 'Categorie', width: '8rem' },
-  { key: 'regula', label: 'Regulă', width: '11.75rem' },
+  { key: 'regula', label: 'Regulă', width: '13.5rem' },
   { key: 'detalii', label: 'Detalii' },
   amount('asteptat', 'Așteptat', ({ item }) => item?.valoare_asteptata),
   amount('gasit', 'Găsit', ({ item, group }) => (item ? item.valoare_gasita : group.totalGasit)),
@@ -19,7 +19,7 @@ function amount(
   label: string,
   value: (line: TableLine) => number | null | undefined,
 ): Column<TableLine> {
-  return { key, label, value, kind: 'amount', width: '6.75rem' };
+  return { key, label, value, kind: 'amount', width: '6.5rem' };
 }
 
 /** Only a difference above 0 is one. */
@@ -46,7 +46,7 @@ export function figuresOf(line: TableLine) {
  * a narrow window everything stands in one column.
  */
 export function useResultColumns() {
-  const isWide = useMedia('(min-width: 88rem)');
+  const isWide = useMedia('(min-width: 102rem)');
   const isNarrow = useMedia('(max-width: 72rem)');
   const hidden = computed(() => (isWide.value ? [] : ['categorie', 'referinta']));
   const shown = computed(() =>

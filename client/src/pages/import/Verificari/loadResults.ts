@@ -1,4 +1,4 @@
-import { computed, reactive, ref, watch } from 'vue';
+import { computed, ref, watch } from 'vue';
 import { apiClient } from '../../../api/client.ts';
 import { keepLastImport } from '../../../stores/lastImport.ts';
 import { useLoad } from '../../../ui/index.ts';
@@ -8,23 +8,26 @@ import { filterResults, groupVerificationRows, readResults, type ResultFilters }
 const rowLimit = 20_000;
 
 /** The results of an import. They come all at once, so that filtering and grouping wait for nobody. */
-export function useCheckResults(importId: string, categorie: string) {
-  const filters = reactive<ResultFilters>({ status: '', categorie });
+export function useCheckResults(importId: string, filters: ResultFilters) {
   /** More than come at once: then the server filters. */
   const tooMany = ref(false);
 
-  const ask = async (wanted?: ResultFilters) => {
+  const ask = async (wanted?: Partial<ResultFilters>) => {
     const { data } = await apiClient.getVerificari(importId, { page: 1, limit: rowLimit, ...wanted });
     return readResults(data);
   };
+  const wanted = () => ({ status: filters.status, categorie: filters.categorie });
   const isFiltered = () => filters.status !== '' || filters.categorie !== '';
   const state = useLoad(async () => {
-    if (tooMany.value && isFiltered()) return ask(filters);
+    if (tooMany.value && isFiltered()) return ask(wanted());
     const all = await ask();
     tooMany.value = all.total > all.rows.length;
-    return tooMany.value && isFiltered() ? ask(filters) : all;
+    return tooMany.value && isFiltered() ? ask(wanted()) : all;
   });
-  watch(filters, () => tooMany.value && state.load());
+  watch(
+    () => [filters.status, filters.categorie],
+    () => tooMany.value && state.load(),
+  );
   // Not with the reply: it may come when another import is open already.
   watch(state.data, () => keepLastImport(importId));
 
@@ -33,5 +36,5 @@ export function useCheckResults(importId: string, categorie: string) {
     return value && !tooMany.value ? filterResults(value, filters) : value;
   });
   const groups = computed(() => groupVerificationRows(results.value?.rows ?? []));
-  return { filters, state, results, groups };
+  return { state, results, groups };
 }

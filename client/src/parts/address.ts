@@ -1,0 +1,62 @@
+import { onScopeDispose, reactive, watch } from 'vue';
+import { useRoute, useRouter, type Router } from 'vue-router';
+
+/**
+ * What a page shows, as its address tells it: "back", a reload and a copied link find it again. What is as
+ * usual stays out of the address; `follow` hears of a link that leads elsewhere on the same page.
+ *
+ *     const shown = useAddress({ cauta: '', pagina: 1 });
+ */
+export function useAddress<Shown extends Record<string, string | number>>(
+  usual: Shown,
+  follow?: () => void,
+): Shown {
+  const route = useRoute();
+  const router = useRouter();
+  const { path } = route;
+
+  const read = () =>
+    Object.fromEntries(
+      Object.entries(usual).map(([name, value]) => {
+        const told = route.query[name] ?? value;
+        return [name, typeof value === 'number' ? Number(told) || value : String(told)];
+      }),
+    );
+  const shown = reactive(read());
+
+  watch(shown, () => {
+    for (const [name, value] of Object.entries(shown)) {
+      changes[name] = value === usual[name] ? undefined : String(value);
+    }
+    clearTimeout(timer);
+    timer = setTimeout(() => void write(router, path), 150);
+  });
+  const unwatch = watch(
+    () => route.query,
+    () => {
+      const isOwn = writing || Object.keys(changes).length > 0 || route.path !== path;
+      const told = read();
+      if (isOwn || Object.keys(told).every((name) => told[name] === shown[name])) return;
+      Object.assign(shown, told);
+      follow?.();
+    },
+    { flush: 'sync' },
+  );
+  onScopeDispose(unwatch);
+  return shown as Shown;
+}
+
+/** Changes of all lists of a page, written together once the typing rests. */
+let changes: Record<string, string | undefined> = {};
+let timer: ReturnType<typeof setTimeout> | undefined;
+let writing = false;
+
+async function write(router: Router, path: string): Promise<void> {
+  const { path: here, query } = router.currentRoute.value;
+  const wanted = { ...query, ...changes };
+  changes = {};
+  if (here !== path) return;
+  writing = true;
+  await router.replace({ query: wanted });
+  writing = false;
+}
