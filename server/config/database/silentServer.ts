@@ -2,11 +2,12 @@ import mysql from 'mysql2/promise';
 
 /** After so long without an answer the server is asked whether it still works on the statement. */
 const usualPatience = 20_000;
-const longestStatement = 3_600_000;
+/** An index over millions of rows may take hours, and giving it up would only begin it anew. */
+const longestStatement = 6 * 3_600_000;
 
 /**
  * A connection can fall silent without an end: the server hangs, or something in between forgets it. Whoever
- * waits would wait for ever. A statement that the server works on has an hour; any other is given up, with its
+ * waits would wait for ever. A statement that the server works on has hours; any other is given up, with its
  * connection.
  */
 export function answerWatch(server: mysql.ConnectionOptions, patience = usualPatience) {
