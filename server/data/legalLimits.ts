@@ -23,6 +23,11 @@ export const legalLimits = {
   rentTax: limit('Cod Fiscal art.84, art.115', ['2024', 8]),
   /** The employer's contribution, in percent of the salaries. */
   employerContribution: limit('Cod Fiscal art.220^3', ['2018', 2.25]),
+  /** Lei of assets and of net turnover below which a company is a micro entity, and a small one. */
+  microAssets: limit('OMFP 1802/2014', ['2015', 1_500_000], ['2024', 2_250_000]),
+  microTurnover: limit('OMFP 1802/2014', ['2015', 3_280_000], ['2024', 4_500_000]),
+  smallAssets: limit('OMFP 1802/2014', ['2015', 17_500_000], ['2024', 25_000_000]),
+  smallTurnover: limit('OMFP 1802/2014', ['2015', 35_000_000], ['2024', 50_000_000]),
 };
 
 /** Companies that existed before have until then for the new share capital. */

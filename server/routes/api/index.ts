@@ -11,6 +11,7 @@ import { partnersRoutes } from './partners.ts';
 import { resultsRoutes } from './results.ts';
 import { savedReportsRoutes } from './savedReports.ts';
 import { settingsRoutes } from './settings.ts';
+import { statementsRoutes } from './statements.ts';
 import { uploadsRoutes } from './uploads.ts';
 import { watchGuard, watchedFolderRoutes } from './watchedFolder.ts';
 
@@ -26,6 +27,7 @@ apiRouter.use(resultsRoutes);
 apiRouter.use(ledgersRoutes);
 apiRouter.use(documentsRoutes);
 apiRouter.use(partnersRoutes);
+apiRouter.use(statementsRoutes);
 apiRouter.use(settingsRoutes);
 apiRouter.use(savedReportsRoutes);
 apiRouter.use(companySearchRoutes);

@@ -1,0 +1,286 @@
+import type {
+  BalanceRow,
+  BilantStatement,
+  EntityType,
+  ResultRow,
+  RowAccount,
+  StatementSection,
+} from '../../../contract/statements.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { getDatabase } from '../../config/database.ts';
+import { inForce, legalLimits } from '../../data/legalLimits.ts';
+import { round2 } from '../../utils/money.ts';
+import { openBooks, startsWithAny, type Books } from '../books/index.ts';
+import { importRecord, isKept } from '../books/views/record.ts';
+import { F10_ROWS } from './f10Rows.ts';
+import { F20_ROWS } from './f20Rows.ts';
+import {
+  amountIn,
+  buildAccountsMap,
+  buildProfitAndLossMap,
+  evaluateStatement,
+  type BalanceType,
+  type EvaluatedRow,
+  type Statement,
+} from './statementRows.ts';
+
+/** The balance sheet (F10) and the profit-and-loss account (F20) of an import, as the page shows them. */
+export async function generateBilant(importId: number): Promise<BilantStatement> {
+  const record = await importRecord(importId);
+  const books = openBooks(importId);
+  const { f10, f20 } = await statementsOf(books);
+  const describe = await descriptions(books);
+  const year = record.period_end_year;
+  const end = monthOf(record.period_end, year);
+
+  const f10Rows = [...f10.values()].map((row) => balanceRow(row, describe));
+  const f20Rows = [...f20.values()].map((row) => resultRow(row, describe));
+  const closing = (rd: number) => f10.get(rd)?.closing ?? 0;
+  const current = (rd: number) => f20.get(rd)?.closing ?? 0;
+  const totalActive = closing(25) + closing(41) + closing(42);
+  const entityType = determineEntityType(current(1), totalActive, year);
+  return {
+    company: {
+      name: record.company_name,
+      cui: record.cui,
+      ...(await periodOf(record)),
+      year,
+      importId,
+    },
+    entityType,
+    entityTypeLabel: entityTypeLabels[entityType],
+    f10: {
+      title: 'F10 - BILANȚ',
+      dateLabel: `la data de ${end}`,
+      columnHeaders: { c1: year ? `01.01.${year}` : '-', c2: end },
+      sections: f10Sections.map(({ title, total, ...content }) => ({
+        ...section(f10Rows, { title, ...content }),
+        ...(total && { totalRow: f10Rows.find(({ rd }) => rd === total) }),
+      })),
+      rows: f10Rows,
+    },
+    f20: {
+      title: 'F20 - CONTUL DE PROFIT ȘI PIERDERE',
+      dateLabel: `la data de ${end}`,
+      columnHeaders: year ? { c1: String(year - 1), c2: String(year) } : { c1: '-', c2: '-' },
+      sections: f20Sections.map((content) => section(f20Rows, content)),
+      rows: f20Rows,
+    },
+    summary: {
+      totalActive: wholeLei(totalActive),
+      cifraAfaceri: wholeLei(current(1)),
+      profitBrut: wholeLei(current(56)),
+      pierdereBruta: wholeLei(current(57)),
+      profitNet: wholeLei(current(61)),
+      pierdereNeta: wholeLei(current(62)),
+      capitaluriTotal: wholeLei(closing(86)),
+      activeImobilizate: wholeLei(closing(25)),
+      activeCirculante: wholeLei(closing(41)),
+      datoriiSubUnAn: wholeLei(closing(51)),
+      datoriiPesteUnAn: wholeLei(closing(62)),
+    },
+  };
+}
+
+/**
+ * Both statements of an import, for whoever shows or prints them; `wholeLei` writes their values. In the
+ * profit-and-loss account the closing values are the period's, the opening ones stand for the year before.
+ */
+export async function statementsOf(books: Books): Promise<{ f10: Statement; f20: Statement }> {
+  const accounts = await books.chartOfAccounts();
+  const turnovers = await books.turnoverWithoutClosing.byAccount();
+  return {
+    f10: evaluateStatement(F10_ROWS, buildAccountsMap(accounts)),
+    f20: evaluateStatement(F20_ROWS, buildProfitAndLossMap(accounts, turnovers)),
+  };
+}
+
+/** The nearest whole number, a half upwards; never minus zero. */
+export function wholeLei(amount: number): number {
+  return Math.round(round2(amount)) + 0;
+}
+
+/** By turnover and assets; the audit file tells no number of employees. */
+export function determineEntityType(
+  cifraAfaceri: number,
+  totalActive: number,
+  year: number | null,
+): EntityType {
+  const isBelow = (size: 'micro' | 'small') =>
+    cifraAfaceri < limitOf(`${size}Turnover`) && totalActive < limitOf(`${size}Assets`);
+  const limitOf = (limit: 'microTurnover' | 'microAssets' | 'smallTurnover' | 'smallAssets') =>
+    inForce(legalLimits[limit], `${year}-12-31`) ?? 0;
+  return isBelow('micro') ? 'micro' : isBelow('small') ? 'entitati_mici' : 'entitati_mari';
+}
+
+const entityTypeLabels: Record<EntityType, string> = {
+  micro: 'Microentități',
+  entitati_mici: 'Entități mici',
+  entitati_mari: 'Entități mijlocii și mari',
+};
+
+/** What the company's imports of the same year cover together. */
+async function periodOf(record: ImportRow) {
+  const { cui, user_id, period_end_year: year } = record;
+  const periods = await getDatabase().all<{ first: number; last: number }>(
+    `SELECT period_start AS first, period_end AS last FROM imports
+     WHERE user_id = ? AND cui = ? AND cui <> '' AND period_end_year = ? AND ${isKept}`,
+    [user_id, cui, year],
+  );
+  const coveredMonths = months.filter((month) =>
+    periods.some(({ first, last }) => first <= month && month <= last),
+  );
+  const [firstMonth, lastMonth] = [coveredMonths[0], coveredMonths.at(-1)];
+  const hasFullYear = coveredMonths.length === months.length;
+  const periodLabel = hasFullYear
+    ? `01.01.${year} - 31.12.${year}`
+    : firstMonth && lastMonth
+      ? `${monthOf(firstMonth, year)} - ${monthOf(lastMonth, year)}`
+      : // A period across a year's end, or a company without a code.
+        `${monthOf(record.period_start, record.period_start_year)} - ${monthOf(record.period_end, year)}`;
+  return { periodLabel, hasFullYear, coveredMonths };
+}
+
+const months = Array.from({ length: 12 }, (_, index) => index + 1);
+
+/** Files without a period have 0 for both. */
+const monthOf = (month: number | null, year: number | null) =>
+  month && year ? `${String(month).padStart(2, '0')}.${year}` : '-';
+
+async function descriptions(books: Books): Promise<(accountId: string) => string> {
+  const accounts = await books.chartOfAccounts();
+  const known = new Map(accounts.map(({ account_id, description }) => [account_id, description]));
+  return (accountId) => decodeXmlReferences(known.get(accountId) || accountId);
+}
+
+function balanceRow(evaluated: EvaluatedRow, describe: (accountId: string) => string): BalanceRow {
+  const { opening, closing } = evaluated;
+  return {
+    ...lineOf(evaluated),
+    opening: wholeLei(opening),
+    closing: wholeLei(closing),
+    accounts: getRowAccounts(evaluated, describe, (amount) => ({
+      opening: amount('opening'),
+      closing: amount('closing'),
+    })),
+  };
+}
+
+function resultRow(evaluated: EvaluatedRow, describe: (accountId: string) => string): ResultRow {
+  const { row, opening, closing } = evaluated;
+  return {
+    ...lineOf(evaluated),
+    previous: wholeLei(opening),
+    current: wholeLei(closing),
+    isProfit: row.profitOnly ?? false,
+    isLoss: row.lossOnly ?? false,
+    accounts: getRowAccounts(evaluated, describe, (amount) => ({
+      previous: amount('opening'),
+      current: amount('closing'),
+    })),
+  };
+}
+
+function lineOf({ row }: EvaluatedRow) {
+  return {
+    rd: row.rd,
+    label: row.label,
+    isTotal: row.total !== undefined,
+    totalRefs: row.total ?? null,
+    subtractRefs: row.subtractRows ?? null,
+    profitOnly: row.profitOnly ?? false,
+    lossOnly: row.lossOnly ?? false,
+  };
+}
+
+/** What makes a row, account by account. */
+function getRowAccounts<Amounts>(
+  { row, accounts }: EvaluatedRow,
+  describe: (accountId: string) => string,
+  amountsOf: (amount: (balanceType: BalanceType) => number) => Amounts,
+): RowAccount<Amounts>[] {
+  return [...accounts]
+    .sort(([a], [b]) => (a < b ? -1 : 1))
+    .map(([accountId, sums]) => ({
+      account_id: accountId,
+      description: describe(accountId),
+      ...amountsOf((balanceType) => wholeLei(amountIn(row, accountId, sums, balanceType))),
+      subtract: startsWithAny(accountId, row.subtract ?? []),
+    }));
+}
+
+/** From one row number to another, in the order of the form. */
+type Range = [first: number, last: number];
+
+interface SectionRows {
+  title: string;
+  rows?: Range;
+  subsections?: [title: string, ...rows: Range][];
+}
+
+const f10Sections: (SectionRows & { total?: number })[] = [
+  {
+    title: 'A. ACTIVE IMOBILIZATE',
+    subsections: [
+      ['I. Imobilizări necorporale', 1, 7],
+      ['II. Imobilizări corporale', 8, 17],
+      ['III. Imobilizări financiare', 18, 24],
+    ],
+    total: 25,
+  },
+  {
+    title: 'B. ACTIVE CIRCULANTE',
+    subsections: [
+      ['I. Stocuri', 26, 30],
+      ['II. Creanțe', 31, 36],
+      ['III. Investiții pe termen scurt', 37, 39],
+      ['IV. Casa și conturi la bănci', 40, 40],
+    ],
+    total: 41,
+  },
+  { title: 'C. CHELTUIELI ÎN AVANS', rows: [42, 42] },
+  { title: 'D. DATORII < 1 AN', rows: [43, 51] },
+  { title: 'E. ACTIVE CIRCULANTE NETE / DATORII CURENTE NETE', rows: [52, 52] },
+  { title: 'F. TOTAL ACTIVE MINUS DATORII CURENTE', rows: [53, 53] },
+  { title: 'G. DATORII > 1 AN', rows: [54, 62] },
+  { title: 'H. PROVIZIOANE', rows: [63, 63] },
+  { title: 'I. VENITURI ÎN AVANS', rows: [64, 68] },
+  {
+    title: 'J. CAPITAL ȘI REZERVE',
+    subsections: [
+      ['I. Capital', 69, 72],
+      ['II. Prime de capital', 73, 73],
+      ['III. Rezerve din reevaluare', 74, 74],
+      ['IV. Rezerve', 75, 77],
+      ['V. Profitul sau pierderea reportat(ă)', 78, 79],
+      ['VI. Profitul sau pierderea exercițiului financiar', 80, 85],
+    ],
+    total: 86,
+  },
+];
+
+const f20Sections: SectionRows[] = [
+  { title: 'VENITURI DIN EXPLOATARE', rows: [1, 11] },
+  { title: 'CHELTUIELI DIN EXPLOATARE', rows: [12, 34] },
+  { title: 'PROFITUL SAU PIERDEREA DIN EXPLOATARE', rows: [35, 36] },
+  { title: 'VENITURI FINANCIARE', rows: [37, 44] },
+  { title: 'CHELTUIELI FINANCIARE', rows: [45, 51] },
+  { title: 'PROFITUL SAU PIERDEREA FINANCIAR(Ă)', rows: [52, 53] },
+  { title: 'REZULTATUL TOTAL', rows: [54, 62] },
+];
+
+function section<Row extends { rd: number }>(
+  all: Row[],
+  { title, rows, subsections }: SectionRows,
+): StatementSection<Row> {
+  const placeOf = (number: number) => all.findIndex(({ rd }) => rd === number);
+  const between = (first: number, last: number) => all.slice(placeOf(first), placeOf(last) + 1);
+  return {
+    title,
+    ...(rows && { rows: between(...rows) }),
+    ...(subsections && {
+      subsections: subsections.map(([name, ...range]) => ({ title: name, rows: between(...range) })),
+    }),
+  };
+}
