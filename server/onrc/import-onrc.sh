@@ -112,11 +112,12 @@ apply_schema() {
   "${client[@]}" "$DB" <"$here/schema.sql"
 }
 
-# Values are what stands between two separators: neither quotes nor backslashes mean anything.
+# File, table, columns, separator, assignments. Values are what stands between two separators: neither quotes nor
+# backslashes mean anything.
 load_file() {
   local separator=${4:-^}
   echo "LOAD DATA LOCAL INFILE '$1' INTO TABLE $2_new CHARACTER SET utf8mb4
-    FIELDS TERMINATED BY '$separator' ESCAPED BY '' LINES TERMINATED BY '\\r\\n' IGNORE 1 LINES ($3);"
+    FIELDS TERMINATED BY '$separator' ESCAPED BY '' LINES TERMINATED BY '\\r\\n' IGNORE 1 LINES ($3) ${5:-};"
 }
 
 load_data() {
@@ -125,9 +126,11 @@ load_data() {
   {
     echo "SET time_zone = '+00:00'; SET autocommit = 0, unique_checks = 0, foreign_key_checks = 0;"
     load_file 5nomenclator_stari_firma.csv onrc_nomenclator_stari 'cod, denumire' '|'
-    load_file od_firme.csv onrc_firme 'denumire, cui, cod_inmatriculare, data_inmatriculare, euid, forma_juridica,
+    # Firms without a company code carry zeros.
+    load_file od_firme.csv onrc_firme 'denumire, @cui, cod_inmatriculare, data_inmatriculare, euid, forma_juridica,
       adr_tara, adr_judet, adr_localitate, adr_den_strada, adr_nr_strada, adr_bloc, adr_scara, adr_etaj,
-      adr_apartament, adr_cod_postal, adr_sector, adr_completare, web, tara_firma_mama'
+      adr_apartament, adr_cod_postal, adr_sector, adr_completare, web, tara_firma_mama' '^' \
+      "SET cui = IF(@cui REGEXP '[1-9]', @cui, '')"
     load_file od_stare_firma.csv onrc_stari_firma 'cod_inmatriculare, cod'
     load_file od_reprezentanti_legali.csv onrc_reprezentanti_legali 'cod_inmatriculare, persoana_imputernicita,
       calitate, data_nastere, localitate_nastere, judet_nastere, tara_nastere, localitate, judet, tara'

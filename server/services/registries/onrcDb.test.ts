@@ -126,7 +126,8 @@ describe("a firm's sheet", () => {
     });
     expect(sheet?.history).toHaveLength(2);
     // Without a code it has no others, though another firm has none either.
-    expect((await getFirmaByCodInm('J38/2/2015'))?.history).toHaveLength(1);
+    const without = await getFirmaByCodInm('J38/2/2015');
+    expect(without).toMatchObject({ current: { cui: '' }, history: { length: 1 } });
   });
 
   it('takes the later of two dates, and tells a transfer from a negative state', async () => {
