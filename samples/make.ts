@@ -49,6 +49,7 @@ function open(file: AuditFile): void {
   const accounts: [id: string, description: string, type: string, opening: number][] = [
     ['2131', 'Echipamente tehnologice', 'Activ', 61_840],
     ['2813', 'Amortizarea instalațiilor și mijloacelor de transport', 'Pasiv', -18_552],
+    ['1061', 'Rezerve legale', 'Pasiv', -4_000],
     ['301', 'Materii prime', 'Activ', 14_273.4],
     ['303', 'Materiale de natura obiectelor de inventar', 'Activ', 0],
     ['421', 'Personal - salarii datorate', 'Pasiv', -8_316],
@@ -256,6 +257,28 @@ function plantMistakes(file: AuditFile): AuditFile {
     description: 'Plată factura LB 883',
   });
   for (const line of entryNamed(file, 'Plată factura LB 883').lines) line.supplier_id = company.cui;
+
+  file.post([debit('5311', 6_500), credit('5121', 6_500)], bankEntry('27', 'Ridicare numerar'));
+  file.pay({
+    supplier: 'Gaterul Arieșului SRL',
+    amount: 6_230.84,
+    from: '5311',
+    transaction_date: '2025-03-28',
+    description: 'Plată factura GA 2291',
+  });
+
+  file.account('457', { account_description: 'Dividende de plată', account_type: 'Pasiv' });
+  file.post([debit('1171', 12_000), credit('457', 12_000)], {
+    transaction_date: '2025-03-31',
+    description: 'Dividende din profitul anului 2024',
+  });
+
+  file.purchase({
+    supplier: 'Telefonia Ardeal SA',
+    invoice_no: 'TA 7741187',
+    invoice_date: '2025-03-20',
+    lines: [{ account_id: '604', amount: 2_349, description: 'Consolă PlayStation 5' }],
+  });
   return file;
 }
 

@@ -40,19 +40,23 @@ interface Line {
 const cash = ['5311'];
 const bank = ['5121', '581'];
 
-/**
- * Cash and its counterpart belong together by the entry's own row. An entry with several partners counts
- * whole for each: which of them got how much of the cash, it does not say.
- */
+/** Cash and its counterpart belong together by the entry's own row. */
 export async function cashBook(importId: number): Promise<CashBook> {
   const days: CashBook['days'] = new Map();
   const partners = new Map<string, CashWithPartner>();
   for await (const lines of entriesWithCash(importId)) {
     const day = (lines[0]?.day ?? '').slice(0, 10);
     const [paid, got] = addCash(days, day, lines);
-    for (const { kind, partner, account } of companiesIn(lines)) {
-      const amount = kind === 'supplier' ? paid : got;
-      if (amount === 0) continue;
+    const settled = settledIn(lines);
+    const named = { supplier: new Set<string>(), customer: new Set<string>() };
+    for (const { kind, partner } of settled) named[kind].add(partner);
+    for (const { kind, partner, account, booked } of settled) {
+      // Codes of companies begin with "00".
+      if (!partner.startsWith('00')) continue;
+      const moved = kind === 'supplier' ? paid : got;
+      // An entry may hold a whole day: then nobody got more than his account says.
+      const amount = named[kind].size > 1 ? Math.min(moved, booked) : moved;
+      if (amount <= 0) continue;
       const key = [kind, day, partner, account].join('\0');
       const known = partners.get(key);
       if (known) known.amount += amount;
@@ -81,15 +85,24 @@ function addCash(days: CashBook['days'], day: string, lines: Line[]): [paid: num
   return [paid, got];
 }
 
-/** Each once for every account of his; codes of companies begin with "00". */
-function companiesIn(lines: Line[]) {
-  const found = new Map<string, Pick<CashWithPartner, 'kind' | 'partner' | 'account'>>();
-  for (const { account, supplier, customer } of lines) {
+interface Settled extends Pick<CashWithPartner, 'kind' | 'partner' | 'account'> {
+  /** What is taken off the partner's account. */
+  booked: number;
+}
+
+/** The partners of an entry, each once for every account of his. */
+function settledIn(lines: Line[]): Settled[] {
+  const found = new Map<string, Settled>();
+  for (const { account, supplier, customer, debit, credit } of lines) {
     const kind = account.startsWith('401') ? 'supplier' : account.startsWith('411') ? 'customer' : null;
     const partner = kind === 'supplier' ? supplier : customer;
-    if (kind && partner?.startsWith('00')) found.set(`${account}\0${partner}`, { kind, partner, account });
+    if (!kind || !partner) continue;
+    const key = `${account}\0${partner}`;
+    const known = found.get(key) ?? { kind, partner, account, booked: 0 };
+    known.booked += kind === 'supplier' ? debit : credit;
+    found.set(key, known);
   }
-  return found.values();
+  return [...found.values()];
 }
 
 /** The lines of each entry that moves cash, as far as they tell where it came from or went to. */

@@ -114,7 +114,17 @@ describe('the cash desk', () => {
     file.supplier('Ion Pop', { registration_number: '041234567890123' });
     pay('Ion Pop', 9000);
     file.receive({ customer: 'Atelier Nord SRL', amount: 5000.01, into: '5311' });
-    for (const one of [...file.transactions, ...file.payments]) one.transaction_id = '1';
+    // A day in one entry: two companies, neither above the limit.
+    const [one, other] = ['Altul SRL', supplier].map((name) => file.supplier(name).supplier_id);
+    file.post(
+      [
+        debit('401', 4000, { supplier_id: one }),
+        debit('401', 4500, { supplier_id: other }),
+        credit('5311', 8500),
+      ],
+      { transaction_date: '2025-03-10' },
+    );
+    for (const entry of [...file.transactions, ...file.payments]) entry.transaction_id = '1';
     const rows = await rowsOf({ check: verifyPlatiCashPesteLimit }, file);
     expect(rows).toEqual([
       [
