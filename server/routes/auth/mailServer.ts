@@ -1,5 +1,4 @@
 import type { MailServerRoutes } from '../../../contract/account.ts';
-import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { isDefaultSmtpAvailable, sendEmail, wrapTemplate } from '../../base/mail/emailService.ts';
 import {
@@ -25,7 +24,7 @@ export const mailServerRoutes = routesOf<MailServerRoutes>({
 });
 
 async function showMailServer(request: RequestTo<'GET /smtp-config'>) {
-  const stored = await getUserSmtpConfigSafe(getDatabase(), signedInUser(request).id);
+  const stored = await getUserSmtpConfigSafe(signedInUser(request).id);
   return { ...stored, defaultAvailable: isDefaultSmtpAvailable() };
 }
 
@@ -36,17 +35,17 @@ async function saveMailServer(request: RequestTo<'PUT /smtp-config'>) {
   if (rest.enabled) {
     if (rest.host === '' || rest.user === '') throw new Refusal(400, 'Host și Utilizator sunt obligatorii');
     if (!isPort) throw new Refusal(400, 'Port invalid');
-    if (pass === '' && !(await getStoredSmtpPassword(getDatabase(), id, { ...rest, port }))) {
-      const { hasPassword } = await getUserSmtpConfigSafe(getDatabase(), id);
+    if (pass === '' && !(await getStoredSmtpPassword(id, { ...rest, port }))) {
+      const { hasPassword } = await getUserSmtpConfigSafe(id);
       throw new Refusal(400, hasPassword ? passwordOfAnother : 'Parola SMTP este obligatorie');
     }
   }
-  await saveUserSmtpConfig(getDatabase(), id, { ...rest, port: isPort ? port : null, pass });
+  await saveUserSmtpConfig(id, { ...rest, port: isPort ? port : null, pass });
   return done;
 }
 
 async function forgetMailServer(request: RequestTo<'DELETE /smtp-config'>) {
-  await clearUserSmtpConfig(getDatabase(), signedInUser(request).id);
+  await clearUserSmtpConfig(signedInUser(request).id);
   return done;
 }
 
@@ -58,9 +57,9 @@ async function testMailServer(request: RequestTo<'POST /smtp-config/test'>) {
   const form = formOf(request);
   const { host, secure, user, from } = form;
   const port = form.port || 587;
-  const pass = form.pass || decryptPassword(await getStoredSmtpPassword(getDatabase(), id, form));
+  const pass = form.pass || decryptPassword(await getStoredSmtpPassword(id, form));
   if (host === '' || user === '' || !pass) {
-    const { hasPassword } = await getUserSmtpConfigSafe(getDatabase(), id);
+    const { hasPassword } = await getUserSmtpConfigSafe(id);
     const isOthers = host !== '' && user !== '' && hasPassword;
     throw new Refusal(400, isOthers ? passwordOfAnother : 'Configurare incompletă (host / user / parolă).');
   }

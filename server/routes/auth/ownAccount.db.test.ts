@@ -178,9 +178,9 @@ describe('the own mail server', () => {
 
     expect(await ask('PUT', '/smtp-config', { ...form, enabled: false, pass: '' })).toEqual(done);
     expect(await ask('GET', '/smtp-config')).toEqual({ status: 200, body: { ...shown, enabled: false } });
-    expect(await getUserSmtpConfig(db, ana)).toBeNull();
+    expect(await getUserSmtpConfig(ana)).toBeNull();
     expect(await ask('PUT', '/smtp-config', { ...form, pass: '' })).toEqual(done);
-    expect(await getUserSmtpConfig(db, ana)).toMatchObject({ pass: smtp.password, from: smtp.user });
+    expect(await getUserSmtpConfig(ana)).toMatchObject({ pass: smtp.password, from: smtp.user });
   });
 
   it('can be tried before it is used', async () => {

@@ -3,9 +3,10 @@ import type { SmtpSettings } from '../../../contract/account.ts';
 import { noMailServer, verifySmtpConfig, type SmtpConfig } from '../../base/mail/emailService.ts';
 import { publicAddressOf } from '../../base/outside/publicAddress.ts';
 import { encryptSecret, readableSecret } from '../../base/secrets.ts';
-import type { Database } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { Refusal } from '../../utils/refusal.ts';
+import { changeAccount } from './accounts.ts';
 
 /** A user's own mail server: complete for sending, or without the password for its owner to see. */
 
@@ -28,11 +29,8 @@ export function decryptPassword(enc: string | null | undefined): string | null {
 }
 
 /** Null when the user's own server is off or incomplete: the system's server sends then. */
-export async function getUserSmtpConfig(
-  db: Database,
-  userId: number,
-): Promise<(SmtpConfig & { enabled: true }) | null> {
-  const row = await readRow(db, userId);
+export async function getUserSmtpConfig(userId: number): Promise<(SmtpConfig & { enabled: true }) | null> {
+  const row = await readRow(userId);
   if (!row?.smtp_enabled) return null;
   const pass = decryptPassword(row.smtp_pass_enc);
   if (!row.smtp_host || !row.smtp_user || !pass) return null;
@@ -47,8 +45,8 @@ export async function getUserSmtpConfig(
   };
 }
 
-export async function getUserSmtpConfigSafe(db: Database, userId: number): Promise<SmtpSettings> {
-  const row = await readRow(db, userId);
+export async function getUserSmtpConfigSafe(userId: number): Promise<SmtpSettings> {
+  const row = await readRow(userId);
   return {
     enabled: Boolean(row?.smtp_enabled),
     host: row?.smtp_host ?? '',
@@ -64,33 +62,27 @@ type MailServer = Pick<SmtpChange, 'host' | 'port' | 'user'>;
 
 /** The stored password, encrypted, for the server that it belongs to and no other. */
 export async function getStoredSmtpPassword(
-  db: Database,
   userId: number,
   { host, port, user }: MailServer,
 ): Promise<string | null> {
-  const row = await readRow(db, userId);
+  const row = await readRow(userId);
   const isItsServer =
     row?.smtp_host === host && row.smtp_user === user && (row.smtp_port || 587) === (port || 587);
   return isItsServer ? row.smtp_pass_enc : null;
 }
 
 /** An empty password keeps the stored one, as long as the server stays the same. */
-export async function saveUserSmtpConfig(db: Database, userId: number, cfg: SmtpChange): Promise<void> {
-  const password = encryptPassword(cfg.pass) ?? (await getStoredSmtpPassword(db, userId, cfg));
-  await db.run(
-    `UPDATE users SET smtp_enabled = ?, smtp_host = ?, smtp_port = ?, smtp_secure = ?, smtp_user = ?,
-       smtp_pass_enc = ?, smtp_from = ? WHERE id = ?`,
-    [
-      cfg.enabled ? 1 : 0,
-      cfg.host || null,
-      cfg.port,
-      cfg.secure ? 1 : 0,
-      cfg.user || null,
-      password,
-      cfg.from || null,
-      userId,
-    ],
-  );
+export async function saveUserSmtpConfig(userId: number, cfg: SmtpChange): Promise<void> {
+  const password = encryptPassword(cfg.pass) ?? (await getStoredSmtpPassword(userId, cfg));
+  await changeAccount(userId, {
+    smtp_enabled: cfg.enabled ? 1 : 0,
+    smtp_host: cfg.host || null,
+    smtp_port: cfg.port,
+    smtp_secure: cfg.secure ? 1 : 0,
+    smtp_user: cfg.user || null,
+    smtp_pass_enc: password,
+    smtp_from: cfg.from || null,
+  });
 }
 
 /**
@@ -114,12 +106,16 @@ function verified(cfg: SmtpConfig, outcome: Awaited<ReturnType<typeof verifySmtp
   return cfg;
 }
 
-export async function clearUserSmtpConfig(db: Database, userId: number): Promise<void> {
-  await db.run(
-    `UPDATE users SET smtp_enabled = 0, smtp_secure = 0, smtp_host = NULL, smtp_port = NULL, smtp_user = NULL,
-       smtp_pass_enc = NULL, smtp_from = NULL WHERE id = ?`,
-    [userId],
-  );
+export async function clearUserSmtpConfig(userId: number): Promise<void> {
+  await changeAccount(userId, {
+    smtp_enabled: 0,
+    smtp_host: null,
+    smtp_port: null,
+    smtp_secure: 0,
+    smtp_user: null,
+    smtp_pass_enc: null,
+    smtp_from: null,
+  });
 }
 
 interface SmtpRow {
@@ -132,8 +128,8 @@ interface SmtpRow {
   smtp_from: string | null;
 }
 
-async function readRow(db: Database, userId: number): Promise<SmtpRow | null> {
-  return db.get<SmtpRow>(
+async function readRow(userId: number): Promise<SmtpRow | null> {
+  return getDatabase().get<SmtpRow>(
     `SELECT smtp_enabled, smtp_host, smtp_port, smtp_secure, smtp_user, smtp_pass_enc, smtp_from
      FROM users WHERE id = ?`,
     [userId],
