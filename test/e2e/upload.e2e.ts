@@ -97,6 +97,13 @@ test('files that do not belong together are refused, most of them before anythin
   await send.click();
   await page.getByRole('alert').getByText('Perioadă diferită: SAF-T 3/2025, D394 4/2025.').waitFor();
   expect(await page.getByRole('row', { name: 'formular.pdf' }).count()).toBe(1);
+
+  // Another try is for the form alone.
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Reîncearcă' }).click();
+  await chooser;
+  await page.getByRole('row', { name: 'formular.pdf' }).waitFor({ state: 'detached' });
+  expect(await send.isEnabled()).toBe(true);
 });
 
 test('a file that cannot be read ends with what to do, and its corrected version goes through', async () => {

@@ -1,6 +1,6 @@
 import axios from 'axios';
 import { shallowReactive, shallowRef } from 'vue';
-import type { ProgressEvent, UploadResult } from '../../../../../contract/uploads.ts';
+import type { ProgressEvent, RefusedFiles, UploadResult } from '../../../../../contract/uploads.ts';
 import { apiClient } from '../../../api/client.ts';
 import { keepLastImport } from '../../../stores/lastImport.ts';
 import { apiErrorText, useToast } from '../../../ui/index.ts';
@@ -34,6 +34,8 @@ export interface Failure {
   seeList?: boolean;
   /** It was not taken into the selection; nothing was sent. */
   refusedFile?: boolean;
+  /** Those of the files sent that are at fault. */
+  atFault?: File[];
 }
 
 /** The run on the page. */
@@ -107,10 +109,17 @@ async function send(run: Run, files: File[]): Promise<void> {
     follow(run, data.importId);
   } catch (failure) {
     const advice = axios.isAxiosError(failure) && !failure.response ? stillChosen : undefined;
-    end(run, { kind: 'failed', message: apiErrorText(failure) || 'Eroare la upload', advice });
+    const atFault = refusedOf(files, failure);
+    end(run, { kind: 'failed', message: apiErrorText(failure) || 'Eroare la upload', advice, atFault });
   } finally {
     window.removeEventListener('beforeunload', askFirst);
   }
+}
+
+function refusedOf(files: File[], failure: unknown): File[] {
+  if (!axios.isAxiosError<Partial<RefusedFiles>>(failure)) return [];
+  const positions = failure.response?.data.refused ?? [];
+  return files.filter((_file, position) => positions.includes(position));
 }
 
 /** How long a run may take once its turn has come. */
