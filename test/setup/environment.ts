@@ -8,8 +8,6 @@ export const testFolder = mkdtempSync(join(tmpdir(), 'corvanta-test-'));
 
 const services = [
   'WEB_SERVICE_URL',
-  'ANAF_BASE_URL',
-  'VIES_BASE_URL',
   'JUST_BASE_URL',
   'ICCJ_BASE_URL',
   'MO_BASE_URL',
@@ -44,6 +42,9 @@ Object.assign(process.env, {
   ONRC_MYSQL_PASS: '',
   // No test leaves the machine: nobody listens here, and a test that needs a service starts its stand-in.
   ...Object.fromEntries(services.map((setting) => [setting, 'http://127.0.0.1:2'])),
+  // Every run of checks asks these two about partners, so they are not even set up.
+  ANAF_BASE_URL: '',
+  VIES_BASE_URL: '',
   OUTSIDE_TIME_SCALE: '0.1',
 });
 

@@ -20,6 +20,7 @@ export async function askFamilies(run: Run): Promise<void> {
     const work = early.get(check);
     if (!work) return;
     early.delete(check);
+    work.attend();
     // Here the whole run waits, so its place is free for others; work that is done costs no place.
     await (work.isOver() ? work.ended : importPlaces.away(() => work.ended));
     run.results.append(work.results);
@@ -48,17 +49,30 @@ interface EarlyWork {
   results: Results;
   ended: Promise<void>;
   isOver: () => boolean;
+  /** From here on what it tells is passed on, beginning with its latest news. */
+  attend: () => void;
 }
 
 function startEarly(family: Family, run: Run): EarlyWork {
   const results = new Results();
   let isOver = false;
+  let isAttended = false;
+  let news: Parameters<Run['onProgress']> | undefined;
+  // The page shows one step at a time: until the run waits for this one, others are under way.
+  const onProgress: Run['onProgress'] = (...latest) => {
+    if (isAttended) run.onProgress(...latest);
+    else news = latest;
+  };
   const ended = importPlaces
-    .beside(() => ask(family, { ...run, results }))
+    .beside(() => ask(family, { ...run, results, onProgress }))
     .finally(() => {
       isOver = true;
     });
   // The run hears of a failure where it waits. One that has failed itself by then hears of nothing more.
   ended.catch(() => undefined);
-  return { results, ended, isOver: () => isOver };
+  const attend = () => {
+    isAttended = true;
+    if (news && !isOver) run.onProgress(...news);
+  };
+  return { results, ended, isOver: () => isOver, attend };
 }

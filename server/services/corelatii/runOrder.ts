@@ -31,6 +31,11 @@ import { verifyCheltuieliInteresPersonal } from './checks/risk/personalExpenses.
 import { verifySumeRotunde } from './checks/risk/roundAmounts.ts';
 import { verifyTranzactiiWeekend } from './checks/risk/weekends.ts';
 import { verifyParteneriSoldZero } from './checks/risk/zeroBalancePartners.ts';
+import { verifyAnafSuppliers } from './checks/registry/anafSuppliers.ts';
+import { verifyCompanyTaxType } from './checks/registry/companyTaxType.ts';
+import { verifyOnrcPartners } from './checks/registry/onrcPartners.ts';
+import { verifyRelatedPartiesByAdministrator } from './checks/registry/relatedParties.ts';
+import { verifyViesSuppliers } from './checks/registry/viesSuppliers.ts';
 import { verifyTVA, verifyTVANeplatit } from './checks/vat.ts';
 import type { Run } from './run.ts';
 
@@ -40,6 +45,9 @@ import type { Run } from './run.ts';
  * `{ check: verifyAnafSuppliers, early: true }`, and further down `{ awaits: verifyAnafSuppliers }`.
  */
 export const runOrder: (Step | Family | Awaited)[] = [
+  { check: verifyAnafSuppliers, isolated: '[ANAF Error]', early: true },
+  { check: verifyCompanyTaxType, early: true },
+  { check: verifyViesSuppliers, early: true },
   { check: verifyViesClientiScutiti, isolated: '[VIES clienti]', early: true },
   { step: 'verify_balance', message: 'Verificări balanță...' },
   { check: verifyBalanceEquation },
@@ -79,6 +87,8 @@ export const runOrder: (Step | Family | Awaited)[] = [
   { check: verifyCorelatiiStocuri },
   { step: 'verify_cash', message: 'Analiză solduri casă zilnice...' },
   { check: verifyAnalizaSolduriCasaZilnice },
+  { step: 'verify_vies', message: 'Interogare VIES furnizori UE...' },
+  { awaits: verifyViesSuppliers },
   { step: 'verify_vies_clienti', message: 'Verificare VIES clienți (livrări scutite)...' },
   { awaits: verifyViesClientiScutiti },
   { step: 'verify_round', message: 'Analiză sume rotunde...' },
@@ -101,6 +111,14 @@ export const runOrder: (Step | Family | Awaited)[] = [
   { check: verifyTranzactiiWeekend },
   { step: 'verify_anomalii', message: 'Detecție anomalii avansate...' },
   { check: verifyAnomaliiAvansate, isolated: '[Anomalii avansate]' },
+  { step: 'verify_anaf', message: 'Interogare ANAF furnizori...' },
+  { awaits: verifyAnafSuppliers },
+  { step: 'verify_onrc', message: 'Verificare stare ONRC parteneri...' },
+  { check: verifyOnrcPartners, isolated: '[ONRC partners]' },
+  { step: 'verify_related_admin', message: 'Verificare părți afiliate (administrator comun)...' },
+  { check: verifyRelatedPartiesByAdministrator, isolated: '[Related admin]' },
+  { step: 'verify_taxtype', message: 'Verificare TaxType vs stare ANAF...' },
+  { awaits: verifyCompanyTaxType },
 ];
 
 export interface Step {

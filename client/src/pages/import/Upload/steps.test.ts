@@ -1,12 +1,11 @@
 import { expect, it } from 'vitest';
 import { runOrder } from '../../../../../server/services/corelatii/runOrder.ts';
-import { applyStep, firstSteps, laterSteps, newsOf } from './steps.ts';
+import { applyStep, firstSteps, newsOf } from './steps.ts';
 
-it('shows the steps that the server has, no more and no less', () => {
+it('shows steps that the server has, in its order', () => {
   const sent = runOrder.flatMap((entry) => ('step' in entry ? [entry.step] : []));
   const shown = firstSteps().map(({ id }) => id);
-  expect(shown.filter((id) => id.startsWith('verify_') && !sent.includes(id))).toEqual([]);
-  expect(sent.filter((id) => laterSteps.has(id))).toEqual([]);
+  expect(shown.filter((id) => id.startsWith('verify_'))).toEqual(sent.filter((id) => shown.includes(id)));
 });
 
 it('goes forward only, whatever a stream repeats', () => {

@@ -27,7 +27,6 @@ const uploadSteps: [id: string, label: string][] = [
   ['verify_alerts', 'Alerte contabile & antifrauda'],
   ['verify_stocks', 'Corelații stocuri / cheltuieli'],
   ['verify_cash', 'Analiză solduri casă zilnice'],
-  ['verify_anaf', 'Interogare ANAF furnizori'],
   ['verify_vies', 'Interogare VIES furnizori UE'],
   ['verify_round', 'Analiză sume rotunde'],
   ['verify_concentration', 'Concentrare parteneri'],
@@ -38,33 +37,16 @@ const uploadSteps: [id: string, label: string][] = [
   ['verify_continuity', 'Continuitate solduri'],
   ['verify_anaf_tests', 'Teste consistență ANAF'],
   ['verify_weekend', 'Tranzacții weekend'],
+  ['verify_anaf', 'Interogare ANAF furnizori'],
   ['save_results', 'Salvare rezultate'],
   ['decl_d300', 'Corelație D300 ↔ SAF-T'],
   ['decl_d390', 'Corelație D390 ↔ SAF-T'],
   ['decl_d394', 'Corelație D394 ↔ SAF-T'],
 ];
 
-/** No run has these yet: a family that joins the server's run order leaves this list. */
-export const laterSteps = new Set([
-  'verify_alerts',
-  'verify_stocks',
-  'verify_cash',
-  'verify_anaf',
-  'verify_vies',
-  'verify_round',
-  'verify_concentration',
-  'verify_partner_balances',
-  'verify_cash_limit',
-  'verify_deductibility',
-  'verify_personal',
-  'verify_weekend',
-]);
-
 /** The steps of a run before its first news. */
 export function firstSteps(): UploadStep[] {
-  return uploadSteps
-    .filter(([id]) => !laterSteps.has(id))
-    .map(([id, label], i) => ({ id, label, state: i === 0 ? 'active' : 'pending' }));
+  return uploadSteps.map(([id, label], i) => ({ id, label, state: i === 0 ? 'active' : 'pending' }));
 }
 
 /**

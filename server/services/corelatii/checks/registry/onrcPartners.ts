@@ -1,0 +1,152 @@
+import { romanianDate } from '../../../../../contract/calendar.ts';
+import type { OnrcBatchEntry } from '../../../../../contract/tradeRegister.ts';
+import { importPlaces } from '../../../../base/work/background.ts';
+import { messageOf } from '../../../../utils/errors.ts';
+import { checkSuppliers } from '../../../registries/anafApi.ts';
+import { canVerifyPartners, verifyCuiBatch } from '../../../registries/onrcDb.ts';
+import { registryRules } from '../../rules/registry.ts';
+import { escaped, plain, report, slicesOf, type Run } from '../shared.ts';
+import { codeText, failureOf, legalPartners, subjectOf, summarise, type LegalPartner } from './partners.ts';
+import { isNonOnrcRequiredEntity } from './registeredElsewhere.ts';
+
+/** ONRC-001 to ONRC-003: partners exist, and are still in business. */
+export async function verifyOnrcPartners(run: Run): Promise<void> {
+  if (!canVerifyPartners()) return;
+  const partners = await legalPartners(run);
+  if (partners.size === 0) return;
+  const entries: OnrcBatchEntry[] = [];
+  try {
+    await importPlaces.away(async () => {
+      for (const codes of slicesOf([...partners.keys()], 200)) entries.push(...(await verifyCuiBatch(codes)));
+    });
+  } catch (error) {
+    const details = `Nu s-a putut interoga baza ONRC: ${failureOf('[ONRC partners]', error)}`;
+    report(run, registryRules['ONRC-ERR'], { findings: { details } });
+    return;
+  }
+
+  const counts = { found: 0, elsewhere: 0, struckOff: 0, insolvent: 0, idle: 0 };
+  const missing: LegalPartner[] = [];
+  for (const entry of entries) {
+    const partner = partners.get(codeText(entry.cui));
+    if (!partner) continue;
+    if (entry.found) {
+      counts.found += 1;
+      const problem = reportState(run, partner, entry);
+      if (problem) counts[problem] += 1;
+    } else if (isNonOnrcRequiredEntity(partner.name)) counts.elsewhere += 1;
+    else missing.push(partner);
+  }
+  const { unknown, payers } = await withoutVatPayers(run, missing);
+  for (const { partner, wasAsked } of unknown) {
+    const { cui, name } = partner;
+    report(run, registryRules['ONRC-001'], {
+      findings: {
+        title: plain`Partener inexistent în ONRC: ${name}`,
+        details:
+          escaped`CUI ${cui} (${name}, ${rolesOf(partner)}) nu a fost găsit în baza locală ONRC` +
+          (wasAsked ? ' și nu figurează ca înregistrat în scopuri de TVA la ANAF' : '') +
+          '. Posibil partener nou neimportat încă, CUI invalid sau persoană fizică.',
+        subject: subjectOf(partner),
+      },
+    });
+  }
+  if (entries.length > 0) reportSummary(run, entries.length, { ...counts, payers });
+}
+
+const rolesOf = ({ suppliers, customers }: LegalPartner) =>
+  [...(suppliers.length > 0 ? ['furnizor'] : []), ...(customers.length > 0 ? ['client'] : [])].join(' / ');
+
+/** Answers what is wrong with a registered partner, if anything is. */
+function reportState(run: Run, partner: LegalPartner, entry: OnrcBatchEntry) {
+  const { has_negative_status, is_active, stare_onrc } = entry;
+  if (!has_negative_status && is_active) return null;
+  const state = (stare_onrc ?? '').toUpperCase();
+  const isInsolvent = /INSOLVEN|REORGANIZ/.test(state) && !/RADIAT|DIZOLV|LICHIDARE|FALIMENT/.test(state);
+  const problem = !has_negative_status ? 'idle' : isInsolvent ? 'insolvent' : 'struckOff';
+  const { code, title, advice } = problems[problem];
+  const name = entry.denumire || partner.name;
+  report(run, registryRules[code], {
+    findings: {
+      title: plain`${title}: ${name}`,
+      details:
+        escaped`CUI ${partner.cui} (${name}, ${rolesOf(partner)}) — ` +
+        escaped`stare ONRC: "${stare_onrc || 'necunoscută'}". ${advice}`,
+      subject: subjectOf(partner),
+    },
+  });
+  return problem;
+}
+
+const problems = {
+  insolvent: {
+    code: 'ONRC-002I',
+    title: 'Partener în INSOLVENȚĂ / REORGANIZARE',
+    advice:
+      'Partenerul poate continua activitatea sub supravegherea administratorului judiciar; verifică riscul de ' +
+      'neîncasare a creanțelor și înscrie-te la masa credală pentru facturile neachitate.',
+  },
+  struckOff: {
+    code: 'ONRC-002',
+    title: 'Partener RADIAT/DIZOLVAT/LICHIDARE',
+    advice:
+      'Tranzacțiile cu parteneri în stare negativă pot fi reîncadrate ca operațiuni fictive sau inopozabile fiscal.',
+  },
+  idle: {
+    code: 'ONRC-003',
+    title: 'Partener nu este în funcțiune',
+    advice: 'Verificați manual dacă partenerul mai poate desfășura activitate.',
+  },
+} as const;
+
+/** Branches of foreign firms pay VAT here and stand in no trade register. */
+async function withoutVatPayers(run: Run, missing: LegalPartner[]) {
+  const rest = missing.filter(({ cui }) => !run.vatPayers.has(cui));
+  const [payers, asked] = [new Set<string>(), new Set<string>()];
+  if (rest.length > 0) {
+    const listed = rest.map(({ cui, name }) => ({ supplier_id: cui, registration_number: cui, name }));
+    try {
+      const { found, notFound } = await importPlaces.away(() =>
+        checkSuppliers(listed, romanianDate(), undefined, { skipSaftPrefix: true }),
+      );
+      for (const { cui } of [...found, ...notFound]) asked.add(cui);
+      for (const { cui, scpTVA } of found) if (scpTVA === true) payers.add(cui);
+    } catch (error) {
+      console.error('[ONRC partners] verificare TVA la ANAF eșuată:', messageOf(error));
+    }
+  }
+  const unknown = rest.filter(({ cui }) => !payers.has(cui));
+  return {
+    unknown: unknown.map((partner) => ({ partner, wasAsked: asked.has(partner.cui) })),
+    payers: missing.length - unknown.length,
+  };
+}
+
+function reportSummary(
+  run: Run,
+  all: number,
+  counts: Record<'found' | 'elsewhere' | 'payers' | 'struckOff' | 'insolvent' | 'idle', number>,
+): void {
+  const { found, elsewhere, payers, struckOff, insolvent, idle } = counts;
+  const hasProblems = struckOff + insolvent + idle > 0;
+  const sentences: [isSaid: boolean, sentence: string][] = [
+    [true, `Verificat ${all} CUI-uri în baza ONRC (${found} găsite, ${all - found} negăsite).`],
+    [
+      elsewhere > 0,
+      `${elsewhere} entități excluse (asociații, fundații, autorități publice, instituții — neînregistrate la ONRC).`,
+    ],
+    [
+      payers > 0,
+      `${payers} entități cu cod de TVA valid dar fără înregistrare ONRC (reprezentanțe / firme străine) — excluse.`,
+    ],
+    [struckOff > 0, `${struckOff} parteneri în stare radiată/dizolvată.`],
+    [insolvent > 0, `${insolvent} parteneri în insolvență/reorganizare.`],
+    [idle > 0, `${idle} parteneri nu sunt în funcțiune.`],
+    [!hasProblems, 'Toți partenerii găsiți sunt în funcțiune.'],
+  ];
+  const said = sentences.filter(([isSaid]) => isSaid).map(([, sentence]) => sentence);
+  summarise(run, registryRules['ONRC-SUM'], struckOff > 0 ? 'eroare' : hasProblems ? 'avertisment' : 'ok', {
+    title: `${all} parteneri verificați la ONRC`,
+    details: said.join(' '),
+  });
+}
