@@ -11,6 +11,8 @@ const views = {
   'jurnalul, ultima pagină': 'jurnal-lines?page=LAST&limit=100',
   'facturile, prima pagină': 'facturi?page=1&limit=50',
   'facturile, ultima pagină': 'facturi?page=2000&limit=50',
+  bilanțul: 'bilant',
+  'fluxul de numerar': 'cash-flow',
 };
 
 /**
@@ -46,7 +48,11 @@ export async function measureViews(base: string, lineCount = 1_000_000): Promise
 
 const linesPerTransaction = 4;
 const transactionsPerSlice = 5000;
-const accounts = Array.from({ length: 400 }, (_, i) => String(4000 + i));
+/** Money, an expense and a revenue in every ten. */
+const accounts = Array.from({ length: 400 }, (_, i) => {
+  const synthetic = { 0: '5121', 5: '628', 7: '704' }[i % 10];
+  return synthetic ? `${synthetic}.${i}` : String(4000 + i);
+});
 
 /** An import of that many journal lines, written straight into the tables. */
 export async function storeLargeImport(db: Database, userId: number, lineCount: number): Promise<number> {

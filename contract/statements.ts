@@ -1,6 +1,7 @@
 /** The statements of a stored import, below /api. */
 export interface StatementRoutes {
   'GET /imports/:id/bilant': BilantStatement;
+  'GET /imports/:id/cash-flow': CashFlowStatement;
 }
 
 /** The balance sheet (F10) and the profit-and-loss account (F20); amounts are whole lei. */
@@ -86,7 +87,7 @@ export interface BilantSummary {
   datoriiPesteUnAn: number;
 }
 
-/** Where the money came from and where it went; amounts are not rounded. */
+/** Where the money came from and where it went. */
 export interface CashFlowStatement {
   company: {
     name: string | null;

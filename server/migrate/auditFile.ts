@@ -205,6 +205,19 @@ export const rulaje = turnover('rulaje');
 /** The same without the entries that close expenses and revenues into account 121. */
 export const rulajeFaraInchidere = turnover('rulaje_fara_inchidere');
 
+/** What came into the treasury accounts and went out, by the account that tells what it was for. */
+export const fluxuriTrezorerie = `CREATE TABLE IF NOT EXISTS fluxuri_trezorerie (
+  import_id INT NOT NULL,
+  nr INT NOT NULL,
+  account_id VARCHAR(50) NOT NULL,
+  incasari DOUBLE NOT NULL,
+  nr_incasari INT NOT NULL,
+  plati DOUBLE NOT NULL,
+  nr_plati INT NOT NULL,
+  PRIMARY KEY (import_id, nr),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
 /** Where each transaction's lines begin in the journal by date: a page of the journal is a range. */
 export const journalOrder = `CREATE TABLE IF NOT EXISTS journal_order (
   import_id INT NOT NULL,

@@ -180,6 +180,8 @@ const steps: Step[] = [
 
   columns('users', accounts.signInState),
   tables(accounts.usedLinks),
+
+  tables(file.fluxuriTrezorerie),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

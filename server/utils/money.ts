@@ -1,6 +1,6 @@
-import { round2 } from '../../contract/money.ts';
+import { round2, sumOf } from '../../contract/money.ts';
 
-export { round2 };
+export { round2, sumOf };
 
 const amounts = new Intl.NumberFormat('ro-RO', {
   minimumFractionDigits: 2,

@@ -1,6 +1,7 @@
 import compression from 'compression';
 import type { StatementRoutes } from '../../../contract/statements.ts';
 import { generateBilant } from '../../services/statements/bilantGenerator.ts';
+import { generateCashFlow } from '../../services/statements/cashFlowGenerator.ts';
 import { failingAs } from '../frame/failures.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf } from '../frame/routes.ts';
@@ -14,4 +15,8 @@ export const statementsRoutes = routesOf<StatementRoutes>({
       ofImport((importId) => generateBilant(importId)),
     ),
   ],
+  'GET /imports/:id/cash-flow': failingAs(
+    'CashFlow Error',
+    ofImport((importId) => generateCashFlow(importId)),
+  ),
 });

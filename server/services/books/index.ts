@@ -5,6 +5,7 @@ import { ensureJournalTotals, storedTurnovers, type TurnoverTable } from './jour
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
+import { treasuryFlows, type TreasuryFlow } from './treasury.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
 
 export { prefixCondition, startsWithAny } from './accountCodes.ts';
@@ -14,6 +15,7 @@ export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 export type { PartnerBalances, PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
+export { TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';
 
 export type Books = ReturnType<typeof openBooks>;
 
@@ -37,6 +39,8 @@ export function openBooks(importId: number) {
     /** The payment lines added up; the same partner and account may stand there more than once. */
     paymentSums: once(() => paymentSums(importId)),
     cash: once(() => cashBook(importId)),
+    /** What moved money, by the account that tells what it was for. */
+    treasury: once(() => treasury(importId)),
     /** The earliest date under a transaction id, for lines that are dated by their id alone. */
     earliestDates: once(() => transactionDates(importId, ({ transaction_id }) => transaction_id)),
     /** The date of every transaction under its `transactionKey`: ids recur across journals. */
@@ -108,6 +112,11 @@ async function chartOfAccounts(importId: number): Promise<Account[]> {
 async function turnovers(table: TurnoverTable, importId: number): Promise<Map<string, Turnover>> {
   await ensureJournalTotals(importId);
   return storedTurnovers(table, importId);
+}
+
+async function treasury(importId: number): Promise<TreasuryFlow[]> {
+  await ensureJournalTotals(importId);
+  return treasuryFlows(importId);
 }
 
 export interface InvoiceTotal {

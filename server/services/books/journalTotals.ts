@@ -6,11 +6,12 @@ import { singleRuns } from '../../base/work/background.ts';
 import { prefixCondition } from './accountCodes.ts';
 import { addTurnover, noTurnover, type Turnover } from './figures.ts';
 import { slices } from './slices.ts';
+import { storeTreasuryFlows } from './treasury.ts';
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal
- * by date (`journal_order`), and the turnover per account with closing entries (`rulaje`) and without
- * (`rulaje_fara_inchidere`).
+ * by date (`journal_order`), the turnover per account with closing entries (`rulaje`) and without
+ * (`rulaje_fara_inchidere`), and what moved money (`fluxuri_trezorerie`).
  */
 export async function storeJournalTotals(importId: number): Promise<void> {
   const db = getDatabase();
@@ -20,7 +21,8 @@ export async function storeJournalTotals(importId: number): Promise<void> {
   await storeJournalOrder(importId);
   const turnovers = await sumTurnovers(importId);
   await storeTurnovers('rulaje_fara_inchidere', importId, await withoutClosing(importId, turnovers));
-  // Last: a turnover row says that all three tables are complete.
+  await storeTreasuryFlows(importId);
+  // Last: a turnover row says that all tables are complete.
   await storeTurnovers('rulaje', importId, turnovers);
 }
 

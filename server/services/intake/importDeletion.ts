@@ -12,6 +12,7 @@ export const importTables = [
   'journal_order',
   'rulaje',
   'rulaje_fara_inchidere',
+  'fluxuri_trezorerie',
   'transaction_lines',
   'tranzactii',
   'journals',

@@ -1,0 +1,91 @@
+import { beforeAll, expect, test } from 'vitest';
+import { credit, debit, emptyBooks } from '../../../test/fixtures/auditFile.ts';
+import { importFixture } from '../../../test/fixtures/importFixture.ts';
+import { soundCompanies, soundMonths, soundXml } from '../../../test/fixtures/soundBooks/index.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { classifyAccount, generateCashFlow } from './cashFlowGenerator.ts';
+
+beforeAll(migrate);
+
+const db = getDatabase();
+
+test('money by what it was for', async () => {
+  const file = emptyBooks();
+  file.account('5121', { opening_debit_balance: 1000 });
+  file.account('519', { opening_credit_balance: 50 });
+  const post = (journal_id: string, ...lines: Parameters<typeof file.post>[0]) =>
+    file.post(lines, { journal_id, transaction_id: '1' });
+  // The id recurs: a stranger's entry of another journal says nothing of this money.
+  post('CUMP', debit('607', 99_999), credit('408', 99_999));
+  post('BANCA', debit('5121', 1190), credit('4427', 190), credit('704', 1000));
+  post('BANCA', debit('401', 300.1), credit('5121', 300.1));
+  post('BANCA', debit('401.02', 0.2), credit('5121', 0.2));
+  post('BANCA', debit('404', 700), credit('5121', 700));
+  post('BANCA', debit('5121', 5000), credit('1621', 5000));
+  post('BANCA', debit('5311', 100), credit('5121', 100));
+  post('BANCA', debit('4821.07', 20), credit('5311', 20));
+  post('BANCA', debit('5121', 500), debit('401', 500), credit('5311', 1000));
+  post('NOTE', debit('5121', 50), credit('519', 50));
+  const { importId } = await importFixture(db, file);
+
+  const statement = await generateCashFlow(importId);
+  expect(statement.operating).toEqual({
+    incasari: [
+      { key: '704', label: 'Venituri diverse', amount: 1190, count: 1 },
+      { key: '401', label: 'Furnizori', amount: 500, count: 1 },
+    ],
+    plati: [
+      { key: '401', label: 'Furnizori', amount: 1300.1, count: 2 },
+      { key: '4821', label: 'Cont 4821.07', amount: 20, count: 1 },
+      { key: '401.', label: 'Furnizori', amount: 0.2, count: 1 },
+    ],
+    ...{ totalIncasari: 1690, totalPlati: 1320.3, flux: 369.7 },
+  });
+  expect(statement.investing.plati).toEqual([
+    { key: '404', label: 'Furnizori de imobilizări', amount: 700, count: 1 },
+  ]);
+  expect(statement.financing.flux).toBe(5000);
+  expect(statement.totals).toEqual({ totalIncasari: 6690, totalPlati: 2020.3, fluxNet: 4669.7 });
+  expect(statement.summary).toMatchObject({ soldInitial: 950, soldFinal: 5619.7, diferenta: 0 });
+  expect(statement.treasury).toMatchObject({ banca: 6639.7, casa: -920, alte: -100, total: 5619.7 });
+  expect(statement.treasury.detail.map(({ account_id, variatie }) => [account_id, variatie])).toEqual([
+    ['5121', 5639.7],
+    ['519', -50],
+    ['5311', -920],
+  ]);
+
+  // An import stored before its flows were kept.
+  await db.run('DELETE FROM fluxuri_trezorerie WHERE import_id = ?', [importId]);
+  expect(await generateCashFlow(importId)).toEqual(statement);
+});
+
+test('the flows of sound books end at the balances of their treasury accounts', async () => {
+  for (const company of Object.keys(soundCompanies) as (keyof typeof soundCompanies)[]) {
+    for (const month of soundMonths) {
+      const { importId } = await importFixture(db, soundXml(company, month));
+      const { summary, totals } = await generateCashFlow(importId);
+      expect(summary.diferenta, `${company} ${month}`).toBe(0);
+      expect(totals.fluxNet).not.toBe(0);
+    }
+  }
+});
+
+test('an import without money', async () => {
+  const { importId } = await importFixture(db, emptyBooks());
+  const { summary, treasury, operating } = await generateCashFlow(importId);
+  expect(summary).toMatchObject({ soldInitial: 0, soldFinal: 0, diferenta: 0 });
+  expect(treasury.detail).toEqual([]);
+  expect(operating.incasari).toEqual([]);
+});
+
+test.each([
+  ['2612', 'investing', 'Acțiuni deținute la filiale'],
+  ['2641', 'investing', 'Imobilizări financiare'],
+  ['4312', 'operating', 'CAS angajator'],
+  ['4315', 'operating', 'Asigurări sociale'],
+  ['4551', 'financing', 'Sume datorate asociaților/acționarilor'],
+  ['4821', 'operating', 'Cont 4821'],
+])('%s is %s: %s', (account, category, label) => {
+  expect(classifyAccount(account)).toEqual({ category, label });
+});
