@@ -9,6 +9,7 @@ import { firmNamed } from '../fixtures/firms.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { startCourts } from '../peers/courts.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
 import { startTradeRegister } from '../setup/tradeRegister.ts';
 
@@ -19,6 +20,7 @@ let anaf: Awaited<ReturnType<typeof startAnaf>>;
 let courts: Awaited<ReturnType<typeof startCourts>>;
 
 const metal = firmNamed('Metal Global Impex SRL').code;
+const ironmonger = firmNamed('Feronerie Napoca SRL').code;
 const rapid = firmNamed('Rapid Construct Sud SRL').code;
 
 beforeAll(async () => {
@@ -111,6 +113,55 @@ test('the widget does the same on a site of somebody else', async () => {
   await widget.getByRole('heading', { name: 'RAPID CONSTRUCT SUD SRL' }).waitFor();
   expect(await downloaded(page, widget)).toBe(`raport-${rapid}.pdf`);
   site.close();
+});
+
+test('whoever is signed in looks a firm up beside their work, and finds it again', async () => {
+  const { browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/`);
+  await page.getByRole('button', { name: 'Verificare firmă' }).click();
+  const panel = page.getByRole('dialog', { name: 'Verificare firmă' });
+  const field = panel.getByLabel('CUI sau nume firmă');
+  for (const [text, answer] of [
+    ['1', 'Introduceți un CUI valid (2-10 cifre).'],
+    ['12345678', 'CUI invalid: 12345678 nu este un cod fiscal valid'],
+    ['Metal', 'Firma nu există în căutările tale anterioare.'],
+    ['12345674', 'CUI-ul 12345674 nu a fost găsit în baza ANAF.'],
+  ] as const) {
+    await field.fill(text);
+    await field.press('Enter');
+    await panel.getByText(answer).waitFor();
+  }
+  await field.fill(ironmonger);
+  await field.press('Enter');
+  await panel.getByRole('heading', { name: 'FERONERIE NAPOCA SRL' }).waitFor();
+  await panel.getByText('MOGA TUDOR (administrator)').waitFor();
+  await panel
+    .getByRole('button', { name: '1 dosar' })
+    .or(panel.getByRole('button', { name: '2 dosare' }))
+    .click();
+  await panel.getByText('18230/299/2023').first().waitFor();
+  await lookAt(page, 'widget-firma');
+  await panel.getByRole('heading', { name: 'Scor Altman Z' }).scrollIntoViewIfNeeded();
+  await lookAt(page, 'widget-firma-cifre');
+  await panel.getByRole('heading', { name: 'Date financiare' }).scrollIntoViewIfNeeded();
+  await lookAt(page, 'widget-firma-tabel');
+  const coming = page.waitForEvent('download');
+  await panel.getByRole('button', { name: 'PDF' }).click();
+  expect((await coming).suggestedFilename()).toBe(`raport-${ironmonger}.pdf`);
+
+  await panel.getByRole('button', { name: 'Istoric' }).click();
+  await panel.getByRole('button', { name: /FERONERIE NAPOCA SRL/ }).waitFor();
+  await lookAt(page, 'widget-firma-istoric');
+  await page.keyboard.press('Escape');
+  await panel.waitFor({ state: 'hidden' });
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.getByRole('button', { name: 'Verificare firmă' }).click();
+  await panel.getByRole('button', { name: /FERONERIE NAPOCA SRL/ }).click();
+  await panel.getByRole('heading', { name: 'FERONERIE NAPOCA SRL' }).waitFor();
+  await panel.getByText('MOGA TUDOR (administrator)').waitFor();
+  await lookAt(page, 'widget-firma-390');
+  expect(faults).toEqual([]);
 });
 
 async function search(widget: Locator, text: string): Promise<void> {

@@ -70,7 +70,7 @@ it('leaves tour steps out whose subject is not there', () => {
   const told = (['Upload', 'MonitorizareParteneri', 'CifWidget', 'desktop', undefined] as const).filter(
     (needs) => isTold({ needs }),
   );
-  expect(told).toEqual(['Upload', undefined]);
+  expect(told).toEqual(['Upload', 'CifWidget', undefined]);
 });
 
 it('keeps the cards of tour and news inside the window', () => {

@@ -17,10 +17,16 @@ export function chartOptions(kind: ChartKind, own: object, readToken: ReadToken)
   /** A line needs no marks, but a single point would be nothing without one. */
   const radius = ({ dataset }: ScriptableContext<ChartType>) => (dataset.data.length > 1 ? 0 : 4);
 
-  const ticks = { color: readToken('--text-muted'), maxRotation: 0, autoSkipPadding: 12 };
+  // For each axis its own: what a page changes on one must not reach the other.
+  const ticks = () => ({ color: readToken('--text-muted'), maxRotation: 0, autoSkipPadding: 12 });
   const scales = {
-    x: { grid: { display: false }, border: { color: readToken('--line') }, ticks },
-    y: { grid: { color: readToken('--line') }, border: { display: false }, ticks, beginAtZero: true },
+    x: { grid: { display: false }, border: { color: readToken('--line') }, ticks: ticks() },
+    y: {
+      grid: { color: readToken('--line') },
+      border: { display: false },
+      ticks: ticks(),
+      beginAtZero: true,
+    },
   };
   const look: ChartOptions = {
     locale: 'ro-RO',

@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest';
 import type { CompanySearch } from '../../../../../contract/partners.ts';
 import { toldActivity } from './activity.ts';
-import { cleanedSearch, searchedCompanies, searchOutcome, suggestedCompanies } from './companySearch.ts';
+import {
+  cleanedSearch,
+  searchedCompanies,
+  searchOutcome,
+  suggestedCompanies,
+} from '../../../parts/company/companySearch.ts';
 import { buildFiscalDeadlines, nextDeadlines, remainingTime } from './fiscalDeadlines.ts';
 
 it.each([

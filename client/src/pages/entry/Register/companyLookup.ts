@@ -1,6 +1,3 @@
-/** The server does not answer visitors about companies yet. */
-export const lookupExists: boolean = false;
-
 interface LookupReply {
   error?: string;
   found?: boolean;

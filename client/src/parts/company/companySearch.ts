@@ -1,6 +1,6 @@
-import type { CompanySearch } from '../../../../../contract/partners.ts';
-import { holdsText } from '../../../../../contract/searchText.ts';
-import { isValidCui } from '../../../api/companyCode.ts';
+import type { CompanySearch } from '../../../../contract/partners.ts';
+import { holdsText } from '../../../../contract/searchText.ts';
+import { isValidCui } from '../../api/companyCode.ts';
 
 export type Company = Pick<CompanySearch, 'cui' | 'denumire'>;
 
