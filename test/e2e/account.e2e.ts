@@ -7,6 +7,7 @@ import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { signLink } from '../../server/base/tokens.ts';
 import { makeApiKey } from '../../server/services/accounts/apiKeys.ts';
+import { startAnaf } from '../peers/anaf.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { startTestServer } from '../setup/server.ts';
@@ -14,12 +15,15 @@ import { startTestServer } from '../setup/server.ts';
 const visit = useBrowser();
 const password = 'parola Anei';
 let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
 let base: string;
 let app: string;
 
 beforeAll(async () => {
   smtp = await startSmtpServer();
+  anaf = await startAnaf([{ name: 'Exemplu SRL', code: '12345674' }]);
+  settings.outside.anaf = anaf.url;
   Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
   ({ ask, base } = await startTestServer());
   // The links of the mails lead here.
@@ -29,7 +33,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await closeDatabase();
-  await smtp.close();
+  await Promise.all([smtp.close(), anaf.close()]);
 });
 
 test('a visitor opens an account, confirms the address from the mail and signs in', async () => {

@@ -112,7 +112,7 @@ test('the tour starts by itself once, and again when it is asked for', async () 
   const { page, faults } = await visit(browser);
   await page.goto(`${app}/`);
   const card = page.getByRole('dialog');
-  await card.getByText('Pas 1 / 5').waitFor();
+  await card.getByText('Pas 1 / 6').waitFor();
   await lookAt(page, 'tur-1');
   await page.keyboard.press('Enter');
   await card.getByRole('heading', { name: 'Meniul principal' }).waitFor();
@@ -128,7 +128,7 @@ test('the tour starts by itself once, and again when it is asked for', async () 
   await elsewhere.goto(`${app}/upload`, { waitUntil: 'networkidle' });
   expect(await elsewhere.getByRole('dialog').count()).toBe(0);
   await elsewhere.goto(`${app}/upload?tour=1`);
-  await elsewhere.getByRole('dialog').getByText('Pas 1 / 5').waitFor();
+  await elsewhere.getByRole('dialog').getByText('Pas 1 / 6').waitFor();
   expect(elsewhere.url()).toBe(`${app}/`);
 });
 
@@ -139,6 +139,8 @@ test('the desktop application tells of a new version, and of a failed search wit
     desktopBridge = new Proxy({ getVersion: async () => '1.9.0' }, {
       get: (own, name) => own[name] ?? ((listener) => void (globalThis[name] = listener)),
     });`);
+  // On a busy machine its turn comes while the test still runs, and this server watches no folder.
+  await page.route('**/api/watch/run*', (route) => route.fulfill({ json: { skipped: true } }));
   await page.goto(`${app}/upload`);
   await page.getByText('v1.9.0').waitFor();
 
