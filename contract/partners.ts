@@ -31,3 +31,14 @@ export interface CompanySearchRoutes {
   'DELETE /cif-history/:id': { ok: true };
   'DELETE /cif-history': { ok: true };
 }
+
+/** Partners whose balance the user expects to be zero at the end of every month, below /api. */
+export interface ZeroBalanceRoutes {
+  'POST /parteneri-sold-zero': ZeroBalancePartner;
+}
+
+export interface ZeroBalancePartner {
+  id: number;
+  cui: string;
+  denumire: string | null;
+}

@@ -14,6 +14,11 @@ import type {
   TransactionLine,
   TrialBalanceAccount,
 } from '../../../contract/importViews.ts';
+import type {
+  CustomerReportRow,
+  PartnerDetails,
+  SupplierReportRow,
+} from '../../../contract/partnerReports.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
 import {
@@ -71,12 +76,12 @@ export const imports = {
   getPlati: (id: Id) => get<PaymentRow[]>(`/imports/${id}/plati`),
   getFurnizori: (id: Id) => get<SupplierRow[]>(`/imports/${id}/furnizori`),
   getClienti: (id: Id) => get<CustomerRow[]>(`/imports/${id}/clienti`),
-  getFurnizoriRaport: (id: Id) => get<unknown>(`/imports/${id}/furnizori-raport`),
-  getClientiRaport: (id: Id) => get<unknown>(`/imports/${id}/clienti-raport`),
+  getFurnizoriRaport: (id: Id) => get<SupplierReportRow[]>(`/imports/${id}/furnizori-raport`),
+  getClientiRaport: (id: Id) => get<CustomerReportRow[]>(`/imports/${id}/clienti-raport`),
   getFurnizorDetalii: (id: Id, supplierId: string) =>
-    get<unknown>(`/imports/${id}/furnizori/${encoded(supplierId)}/detalii`),
+    get<PartnerDetails>(`/imports/${id}/furnizori/${encoded(supplierId)}/detalii`),
   getClientDetalii: (id: Id, customerId: string) =>
-    get<unknown>(`/imports/${id}/clienti/${encoded(customerId)}/detalii`),
+    get<PartnerDetails>(`/imports/${id}/clienti/${encoded(customerId)}/detalii`),
   getImportTaxBreakdown: (id: Id) => get<TaxBreakdown>(`/imports/${id}/tax-breakdown`),
   compareBalanta: (id: Id, form: FormData) =>
     post<unknown>(`/imports/${id}/compare-balanta`, form, seconds(60)),

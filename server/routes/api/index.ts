@@ -14,6 +14,7 @@ import { settingsRoutes } from './settings.ts';
 import { statementsRoutes } from './statements.ts';
 import { uploadsRoutes } from './uploads.ts';
 import { watchGuard, watchedFolderRoutes } from './watchedFolder.ts';
+import { zeroBalancePartnersRoutes } from './zeroBalancePartners.ts';
 
 /** The signed-in application's routes, a file per subject; a request goes to the first that matches. */
 export const apiRouter = Router();
@@ -27,6 +28,7 @@ apiRouter.use(resultsRoutes);
 apiRouter.use(ledgersRoutes);
 apiRouter.use(documentsRoutes);
 apiRouter.use(partnersRoutes);
+apiRouter.use(zeroBalancePartnersRoutes);
 apiRouter.use(statementsRoutes);
 apiRouter.use(settingsRoutes);
 apiRouter.use(savedReportsRoutes);

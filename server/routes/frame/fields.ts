@@ -38,6 +38,7 @@ export function oneOf<Choice extends string>(value: unknown, choices: readonly C
   return choices.find((choice) => choice === value) ?? null;
 }
 
-function writtenText(value: unknown): string {
+/** A text, or a number as text. */
+export function writtenText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }

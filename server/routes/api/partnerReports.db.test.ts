@@ -1,0 +1,129 @@
+import { beforeAll, describe, expect, it } from 'vitest';
+import type {
+  CustomerReportRow,
+  PartnerDetails,
+  SupplierReportRow,
+} from '../../../contract/partnerReports.ts';
+import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { generateToken } from '../../base/tokens.ts';
+import { getDatabase } from '../../config/database.ts';
+
+const db = getDatabase();
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
+let token: string;
+let importId: number;
+
+/** Two suppliers with invoices of the same number, one of them on two accounts; payments that share a reference. */
+beforeAll(async () => {
+  ({ ask } = await startTestServer());
+  const file = auditFile();
+  file.supplier('Papetărie SRL', { account_id: '408' });
+  file.supplier('Fără Facturi SRL');
+  for (const [supplier, amount] of [
+    ['Papetărie SRL', 100],
+    ['Hârtie & Co', 200],
+  ] as const) {
+    const lines = [{ account_id: '604', amount }];
+    file.purchase({ supplier, invoice_no: '77', invoice_date: '2025-03-28', lines });
+    const paid = { payment_ref_no: 'OP 1', transaction_date: '2025-03-29' };
+    file.pay({ supplier, amount: amount / 2, ...paid, description: `Avans & rest ${amount}` });
+  }
+  const imported = await importFixture(db, file);
+  importId = imported.importId;
+  token = generateToken({ id: imported.userId, email: 'ana@exemplu.ro', role: 'user' });
+});
+
+async function read<T>(path: string): Promise<T> {
+  const { status, body } = await ask('GET', `/api/imports/${importId}${path}`, { token });
+  expect(status).toBe(200);
+  return body as T;
+}
+
+async function supplierCode(name: string): Promise<string> {
+  const suppliers = await read<SupplierReportRow[]>('/furnizori-raport');
+  return suppliers.find((supplier) => supplier.name === name)?.supplier_id ?? '';
+}
+
+describe('the partner reports', () => {
+  it('give every record the figures of its partner, whose document numbers others use too', async () => {
+    const suppliers = await read<SupplierReportRow[]>('/furnizori-raport');
+    expect(
+      suppliers.map((row) => [
+        `${row.name} ${row.account_id}`,
+        ...[row.cumparari, row.cumparari_note, row.plati_total, row.plati_note],
+      ]),
+    ).toEqual([
+      ['Fără Facturi SRL 401', 0, 0, 0, 0],
+      ['Hârtie & Co 401', 200, 1, 100, 1],
+      ['Papetărie SRL 401', 1100, 2, 1240, 2],
+      ['Papetărie SRL 408', 1100, 2, 1240, 2],
+      ['Servicii Contabile SRL 401', 500, 1, 0, 0],
+    ]);
+    const [customer] = await read<CustomerReportRow[]>('/clienti-raport');
+    expect(customer).toMatchObject({
+      name: 'Atelier Nord SRL',
+      vanzari_note: 1,
+      incasari_total: 2380,
+      incasari_note: 1,
+    });
+  });
+
+  it('show what stands behind a partner: invoices, payments, journal lines with their counterparts', async () => {
+    const code = await supplierCode('Papetărie SRL');
+    const details = await read<PartnerDetails>(`/furnizori/${encodeURIComponent(code)}/detalii`);
+    expect(details.facturi.at(-1)).toMatchObject({ invoice_no: '77', baza: 100, total_tva: 19, total: 119 });
+    expect(details.plati).toEqual([
+      expect.objectContaining({ suma_platita: 1190 }),
+      {
+        payment_ref_no: 'OP 1',
+        transaction_date: '2025-03-29',
+        description: 'Avans & rest 100',
+        suma_platita: 50,
+      },
+    ]);
+    const invoice = details.gle.filter(({ transaction_date }) => transaction_date === '2025-03-28');
+    expect(
+      invoice.map((line) => [line.account_id_deb, line.account_id_cre, line.suma_d, line.suma_c]),
+    ).toEqual([
+      ['604', '401,4426', 100, 0],
+      ['4426', '401,604', 19, 0],
+      ['401', '4426,604', 0, 119],
+    ]);
+    expect(await read('/clienti/nimeni%2F1/detalii')).toEqual({ facturi: [], plati: [], gle: [] });
+  });
+
+  it('take a journal line whose transaction alone names the partner', async () => {
+    const code = await supplierCode('Hârtie & Co');
+    const before = await read<PartnerDetails>(`/furnizori/${code}/detalii`);
+    await db.run("UPDATE transaction_lines SET supplier_id = '' WHERE import_id = ? AND supplier_id = ?", [
+      importId,
+      code,
+    ]);
+    expect((await read<PartnerDetails>(`/furnizori/${code}/detalii`)).gle).toEqual(before.gle);
+    expect(before.gle).toHaveLength(5);
+  });
+
+  it('show themselves only to the owner of the import', async () => {
+    const stranger = generateToken({ id: await createUser(db), email: 'x@exemplu.ro', role: 'user' });
+    for (const path of ['furnizori-raport', 'clienti-raport', 'furnizori/1/detalii', 'clienti/1/detalii']) {
+      const reply = await ask('GET', `/api/imports/${importId}/${path}`, { token: stranger });
+      expect(reply, path).toEqual({ status: 404, body: { error: 'Import negăsit' } });
+    }
+  });
+});
+
+it('a partner goes once into the list of those who close at zero, however the code is written', async () => {
+  const add = (cui: unknown, denumire?: string) =>
+    ask('POST', '/api/parteneri-sold-zero', { token, body: { cui, denumire } });
+  expect(await add(' ro123456 ', 'x'.repeat(300))).toMatchObject({
+    status: 200,
+    body: { cui: 'RO123456', denumire: 'x'.repeat(255) },
+  });
+  expect(await add('IE9825613N')).toMatchObject({ status: 200, body: { cui: 'IE9825613N', denumire: '' } });
+  const listed = { status: 409, body: { error: 'Partenerul este deja în listă' } };
+  for (const cui of ['123456', '00123456', 123456, '01 IE9825613N']) expect(await add(cui)).toEqual(listed);
+  const invalid = { status: 400, body: { error: 'CUI/cod de înregistrare invalid' } };
+  for (const cui of ['1', '', undefined, {}, 'x'.repeat(51)]) expect(await add(cui)).toEqual(invalid);
+});
