@@ -45,6 +45,10 @@ async function importWith(results: VerificationResult[]) {
 test('from a result down to the journal lines behind it', async () => {
   const results: VerificationResult[] = [];
   const { importId, userId, browser, entry, invoice, supplier, store } = await importWith(results);
+  const line = await getDatabase().get<{ id: number }>(
+    "SELECT id FROM transaction_lines WHERE import_id = ? AND transaction_id = ? AND account_id = '401'",
+    [importId, entry],
+  );
   const add = (
     code: string,
     status: 'eroare' | 'avertisment' | 'ok',
@@ -52,7 +56,11 @@ test('from a result down to the journal lines behind it', async () => {
     details: string,
     subject?: ResultSubject,
   ) => addResult(results, 'Jurnal', title, code, status, details, 100, 90, 'Legea 82/1991', subject);
-  add('JRN-001', 'eroare', 'Debit ≠ Credit', 'Hârtie &amp; toner', { kind: 'transaction', code: entry });
+  add('JRN-001', 'eroare', 'Debit ≠ Credit', 'Hârtie &amp; toner', {
+    kind: 'transaction',
+    code: entry,
+    line: line?.id,
+  });
   add('COR-002', 'eroare', 'Neconcordanță 604', 'Materiale', { kind: 'account', code: '604' });
   add('COR-002', 'eroare', 'Neconcordanță 401', 'Furnizori', { kind: 'account', code: '401' });
   add('DUB-001', 'eroare', 'Cumpărată de 2 ori', 'Risc', { kind: 'purchase', code: invoice });
@@ -84,6 +92,7 @@ test('from a result down to the journal lines behind it', async () => {
     .getByText('90,00')
     .first()
     .waitFor();
+  await page.getByRole('cell', { name: 'Linia cu problema: 401' }).waitFor();
   await row('Debit ≠ Credit').getByRole('button', { name: 'Fragment XML' }).click();
   await page.getByText(`<TransactionID>${entry}</TransactionID>`).waitFor();
   await row('Cumpărată de 2 ori').getByRole('button', { name: 'Factura' }).click();

@@ -32,6 +32,7 @@ test('every finding brings the account, entry, document or partner that it is ab
     if (status === 'ok') expect(subject).toBeUndefined();
     else (found[subject?.kind ?? 'nowhere'] ??= new Set()).add(cod_regula ?? '');
     if (subject) expect(await isInFile(importId, subject), JSON.stringify(result)).toBe(true);
+    if (subject?.line) expect(await holdsLine(subject), JSON.stringify(result)).toBe(true);
 
     // Results of earlier versions have the same texts, and nothing else to tell it by.
     const inWords = subjectInWords(result);
@@ -59,6 +60,17 @@ async function isInFile(importId: number, { kind, code, id }: ResultSubject): Pr
       id ?? null,
     ]),
   );
+}
+
+/** Whether the faulty line is one of the entry or invoice. */
+async function holdsLine({ kind, id, line }: ResultSubject): Promise<boolean> {
+  const [table, owner] = {
+    transaction: ['transaction_lines', 'tranzactie_id'],
+    purchase: ['purchase_invoice_lines', 'invoice_id'],
+    sales: ['sales_invoice_lines', 'invoice_id'],
+  }[kind as 'transaction' | 'purchase' | 'sales'];
+  const values = [line ?? null, id ?? null];
+  return Boolean(await db.get(`SELECT id FROM ${table} WHERE id = ? AND ${owner} = ?`, values));
 }
 
 /** Every rule about an account, an entry or an invoice finds something, and texts look like other texts. */

@@ -57,14 +57,14 @@ export function useKeptScroll(
   onScopeDispose(() => clearTimeout(timer));
 }
 
-/** Waits for the data that make the page as long as it was; false when the visitor goes elsewhere meanwhile. */
+/** Waits for the data that make the page as long as it was; false when it stays shorter, or the visitor does something else. */
 export function whenLongEnough(top: number): Promise<boolean> {
   const isLong = () => document.documentElement.scrollHeight - window.innerHeight >= top;
   return new Promise((resolve) => {
     const end = performance.now() + 10_000;
     const look = () => {
-      if (!returning) resolve(false);
-      else if (isLong() || performance.now() > end) resolve(true);
+      if (returning && isLong()) resolve(true);
+      else if (!returning || performance.now() > end) resolve(false);
       else requestAnimationFrame(look);
     };
     look();
