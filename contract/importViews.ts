@@ -173,6 +173,8 @@ export interface TransactionLine {
   exchange_rate: number;
   tax_type: string | null;
   tax_code: string | null;
+  /** What the code stands for; null where the nomenclature does not know it. */
+  tax_name: string | null;
   tax_amount: number;
   journal_id: string | null;
   tranzactie_id: number | null;

@@ -380,7 +380,7 @@ describe('the documents', () => {
         {
           taxType: '300',
           taxCode: '301104',
-          descriere: 'Achiziții de bunuri și servicii taxabile cu cota 19%',
+          descriere: 'Achiziții de bunuri și servicii taxabile, 21%',
           baza: 1710,
           tva: 324.9,
           cota: 19,
@@ -391,8 +391,7 @@ describe('the documents', () => {
         {
           taxType: '300',
           taxCode: '310309',
-          // The tax authority's wording, cedillas included, before the file's.
-          descriere: 'Livrări de bunuri şi prestări de servicii taxabile cu cota 19%',
+          descriere: 'Livrări de bunuri și servicii taxabile, 19%',
           baza: 5100,
           tva: 969,
           cota: 19,

@@ -9,6 +9,7 @@ import type {
 } from '../../../../contract/importViews.ts';
 import { pageClause, paging, readPage, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase } from '../../../config/database.ts';
+import { taxCodes } from '../../../data/taxCodes.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { inSlices } from './slices.ts';
@@ -124,6 +125,7 @@ export async function* transactionLines(
        WHERE line.id ${these} ${order}`,
       ids,
     );
+    for (const line of lines) line.tax_name = taxCodes.get(line.tax_code ?? '')?.name ?? null;
     return withShownTexts(lines, 'description');
   });
 }

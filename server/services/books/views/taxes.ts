@@ -1,24 +1,9 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { TaxBreakdown, TaxBreakdownRow } from '../../../../contract/importViews.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { appFolder } from '../../../config/folders.ts';
+import { taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
-
-/**
- * The tax authority's own wording for its VAT tax codes. The file holds the codes known so far and can
- * be completed; a code that is missing shows what the audit file's tax table says.
- */
-export const XLS_TAX_DESCRIPTIONS: ReadonlyMap<string, string> = new Map(
-  Object.entries(
-    JSON.parse(readFileSync(join(appFolder, 'server/data/d300TaxCodeDescriptions.json'), 'utf8')) as Record<
-      string,
-      string
-    >,
-  ),
-);
 
 /** Base and VAT of the invoice lines per tax type and code; reversals add to the sums. */
 export async function taxBreakdown(importId: number): Promise<TaxBreakdown> {
@@ -67,7 +52,7 @@ async function breakdownOf(
       return {
         taxType: tax_type || known?.type || null,
         taxCode: tax_code,
-        descriere: XLS_TAX_DESCRIPTIONS.get(tax_code) ?? ownDescription,
+        descriere: taxCodes.get(tax_code)?.name ?? ownDescription,
         baza: round2(base),
         tva: round2(tax),
         cota: known?.percentage ?? null,

@@ -1,4 +1,4 @@
-import { ordinaryVatCodes } from '../../../../data/vatCodes.ts';
+import { ordinaryVatCodes } from '../../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { invoiceRules } from '../../rules/invoices.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';

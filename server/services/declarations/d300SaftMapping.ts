@@ -1,0 +1,113 @@
+import { d300Rows, type D300FormRow } from '../../data/d300Rows.ts';
+import { inSeries, purchaseSeries, taxCodes, type PurchaseSeries } from '../../data/taxCodes.ts';
+import { groupedBy } from '../../utils/lists.ts';
+
+/** Which tax codes feed which row of the VAT return. */
+export interface MappingEntry {
+  sheet: Sheet;
+  /** The row's number in the XML. */
+  d300Row: string;
+  taxCode: string;
+  /** Only in returns since August 2025. */
+  since: boolean;
+}
+
+export interface Buckets {
+  sales: string[];
+  purchase: string[];
+  note: string[];
+}
+
+type Sheet = 'L' | 'NoteContabile' | (typeof purchaseSheets)[PurchaseSeries];
+
+/** The parts of the nomenclature, by the second digit of their codes. */
+const purchaseSheets = {
+  0: 'A_ded_100',
+  2: 'A_ded_50_baserate',
+  3: 'A_ded_50_not_known',
+  4: 'A_ded_50',
+  5: 'A_neded',
+  6: 'A_baserate',
+  7: 'A_not_known',
+  9: 'A_neded_50',
+} as const;
+
+export const d300RowMeta: ReadonlyMap<string, D300FormRow> = new Map(
+  d300Rows.map((row) => [row.element, row]),
+);
+
+export const d300SaftMapping: readonly MappingEntry[] = d300Rows.flatMap((row) => [
+  ...entriesOf(row, [row.purchases, row.sales, row.notes], false),
+  ...entriesOf(row, [row.since], true),
+]);
+
+const entriesByRow = groupedBy(d300SaftMapping, ({ d300Row }) => d300Row);
+const entriesByCode = groupedBy(d300SaftMapping, ({ taxCode }) => taxCode);
+
+export function getEntriesForRow(element: string): readonly MappingEntry[] {
+  return entriesByRow.get(element) ?? [];
+}
+
+export function getRowsForTaxCode(taxCode: string): string[] {
+  return (entriesByCode.get(taxCode) ?? []).map(({ d300Row }) => d300Row);
+}
+
+/** The rows that take anything from the audit file. */
+export function allRows(): string[] {
+  return [...entriesByRow.keys()];
+}
+
+/**
+ * The codes that a row takes, by where their amounts stand. `inReturn` are the rows of a return since
+ * August 2025; without it the return is an older one.
+ */
+export function bucketsForRow(element: string, inReturn?: ReadonlySet<string>): Buckets {
+  const codes = getEntriesForRow(element).filter((entry) =>
+    inReturn ? entry.since || !hasMoved(entry, inReturn) : !entry.since,
+  );
+  const of = (wanted: (sheet: Sheet) => boolean) => [
+    ...new Set(codes.filter(({ sheet }) => wanted(sheet)).map(({ taxCode }) => taxCode)),
+  ];
+  return {
+    sales: of((sheet) => sheet === 'L'),
+    purchase: of((sheet) => sheet.startsWith('A_')),
+    note: of((sheet) => sheet === 'NoteContabile'),
+  };
+}
+
+/** The return has a newer row of the same number for the code. */
+function hasMoved({ taxCode, d300Row }: MappingEntry, inReturn: ReadonlySet<string>): boolean {
+  return (entriesByCode.get(taxCode) ?? []).some(
+    (other) => other.since && inReturn.has(other.d300Row) && numberOf(other.d300Row) === numberOf(d300Row),
+  );
+}
+
+function numberOf(element: string): string | undefined {
+  return element.split('.')[0];
+}
+
+function entriesOf({ element }: D300FormRow, lists: (string | undefined)[], since: boolean): MappingEntry[] {
+  return lists
+    .flatMap((list) => (list ? codesIn(list) : []))
+    .flatMap(sheetsOf)
+    .map(({ sheet, taxCode }) => ({ sheet, d300Row: element, taxCode, since }));
+}
+
+/** "300101-300103 300201" as single codes. */
+function codesIn(list: string): string[] {
+  return list.split(' ').flatMap((part) => {
+    const [first = 0, last = first] = part.split('-').map(Number);
+    return Array.from({ length: last - first + 1 }, (_, i) => String(first + i));
+  });
+}
+
+/** A purchase stands in every series but the one whose deduction is not known yet. */
+function sheetsOf(code: string): { sheet: Sheet; taxCode: string }[] {
+  const kind = taxCodes.get(code)?.kind;
+  if (kind !== 'purchase') return [{ sheet: kind === 'sales' ? 'L' : 'NoteContabile', taxCode: code }];
+  return Object.keys(purchaseSeries).flatMap((digit) => {
+    const series = Number(digit) as PurchaseSeries;
+    const taxCode = inSeries(code, series);
+    return taxCode && series !== 7 ? [{ sheet: purchaseSheets[series], taxCode }] : [];
+  });
+}
