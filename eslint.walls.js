@@ -15,7 +15,7 @@ const serverFloors = [
 const subjectFloors = [
   ['accounts', 'registries', 'books'],
   ['corelatii'],
-  ['statements', 'efactura', 'monitoring'],
+  ['exports', 'statements', 'efactura', 'monitoring'],
   ['analyses'],
   ['firms'],
   ['declarations'],

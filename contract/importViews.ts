@@ -1,5 +1,5 @@
 import type { ImportRow } from './imports.ts';
-import type { Done, Paging } from './replies.ts';
+import type { Done, Download, Paging } from './replies.ts';
 import type { ResultCounts, StoredResult } from './results.ts';
 
 /**
@@ -45,6 +45,20 @@ export interface PartnerRoutes {
   'GET /imports/:id/furnizori': SupplierRow[];
   'GET /imports/:id/clienti': CustomerRow[];
   'GET /imports/:id/payment-details/:supplierId': PaymentDetails;
+}
+
+/** What of an import can be taken along. */
+export interface ExportRoutes {
+  'GET /imports/:id/verificari/pdf': Download;
+  'GET /imports/:id/raport-audit/pdf': Download;
+  'GET /imports/:id/export/balanta': Download;
+  'GET /imports/:id/export/jurnal': Download;
+  /** The query `tip` asks for the "sales"; without it they are the purchases. */
+  'GET /imports/:id/export/facturi': Download;
+  'GET /imports/:id/export/verificari': Download;
+  'GET /imports/:id/export/taxe': Download;
+  /** The workbooks and the audit report together. */
+  'GET /imports/:id/export/zip': Download;
 }
 
 export interface SwitcherCompany {

@@ -21,3 +21,15 @@ export function isoTime(moment: Date = new Date()): string {
 export function isoFromDatabase(time: string): string {
   return /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(time) ? `${time.replace(' ', 'T')}Z` : time;
 }
+
+/** "10.04.2025, 11:00:00" by the Romanian clock, wherever the server stands; a text that is no time as it is. */
+export function shownTime(moment: Date | string): string {
+  const time = new Date(moment);
+  return Number.isNaN(time.getTime()) ? String(moment) : romanianTimes.format(time);
+}
+
+const romanianTimes = new Intl.DateTimeFormat('ro-RO', {
+  timeZone: 'Europe/Bucharest',
+  dateStyle: 'short',
+  timeStyle: 'medium',
+});

@@ -218,12 +218,12 @@ export function drawAdvice(
 /** Texts under each other, each with a sign before it; further lines of a text stand under its first. */
 export async function drawList(
   pdf: Pdf,
-  texts: Iterable<string>,
+  texts: Iterable<string> | AsyncIterable<string>,
   options: TextStyle & { sign?: string; signColour?: string; indent?: number; after?: number } = {},
 ): Promise<void> {
   const { sign = '•', signColour = options.colour, indent = 6, after = 3, ...style } = options;
   const hang = indent + (style.size ?? 9) * 1.3;
-  for (const text of texts) {
+  for await (const text of texts) {
     const width = pdf.width - hang - 6;
     const [first = ''] = linesOf(pdf, text, { ...style, width });
     ensureSpace(pdf, lineHeight(pdf, style) * (first === text ? 1 : 2));

@@ -18,16 +18,37 @@ export type Document = InstanceType<typeof PDFDocument> | Workbook | Readable | 
  */
 export async function withWholeFile<T>(
   make: () => Document | Promise<Document>,
-  use: (file: { size: number; read: () => Readable }) => Promise<T>,
+  use: (file: Pick<WholeFile, 'size' | 'read'>) => Promise<T>,
   signal?: AbortSignal,
 ): Promise<T> {
+  const file = await wholeFile(make, signal);
+  try {
+    return await use(file);
+  } finally {
+    await file.remove();
+  }
+}
+
+export interface WholeFile {
+  size: number;
+  read: () => Readable;
+  remove: () => Promise<void>;
+}
+
+/** The same for whoever cannot wait for `use`, and must remove the file. A failure leaves none. */
+export async function wholeFile(
+  make: () => Document | Promise<Document>,
+  signal?: AbortSignal,
+): Promise<WholeFile> {
   const path = join(tmpdir(), `corvanta-${randomUUID()}`);
+  const remove = () => rm(path, { force: true });
   try {
     const document = await stoppable.run(signal, async () => make());
     await pipeline(bytesOf(document), createWriteStream(path, { mode: 0o600 }), { signal });
-    return await use({ size: (await stat(path)).size, read: () => createReadStream(path) });
-  } finally {
-    await rm(path, { force: true });
+    return { size: (await stat(path)).size, read: () => createReadStream(path), remove };
+  } catch (error) {
+    await remove();
+    throw error;
   }
 }
 

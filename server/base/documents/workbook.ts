@@ -5,7 +5,8 @@ import { zipArchive, type ZipEntry } from './zip.ts';
 
 /** A workbook is described first and written when it is sent: its rows are read one by one on the way. */
 export interface Workbook {
-  sheets: Sheet[];
+  /** A generator works them out on the way too. */
+  sheets: Iterable<Sheet> | AsyncIterable<Sheet>;
 }
 
 export interface Sheet {
@@ -88,7 +89,7 @@ async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<
   const styles = styleBook();
   const names: string[] = [];
 
-  for (const sheet of sheets) {
+  for await (const sheet of sheets) {
     const rows = iteratorOf(sheet.rows);
     try {
       let next = await rows.next();

@@ -37,18 +37,21 @@ export function download(
     );
 }
 
+type ZipEntries = AsyncIterable<ZipEntry> | Iterable<ZipEntry>;
+
 /**
  * Sends an archive while its entries are made. A failure before the first one is answered; after that
- * the connection breaks, so that nobody takes half an archive for a whole one.
+ * the connection breaks, so that nobody takes half an archive for a whole one. Entries that take long
+ * to make are told when the caller has gone.
  */
 export function zipDownload(
   name: string,
-  entries: AsyncIterable<ZipEntry> | Iterable<ZipEntry>,
+  entries: ZipEntries | ((gone: AbortSignal) => ZipEntries),
   { sent, compressionLevel }: Pick<Options, 'sent'> & { compressionLevel?: number } = {},
 ): ReplyWriter<Download> {
   return (response) =>
     whileWanted(response, sent, async (gone) => {
-      const archive = zipArchive(entries, compressionLevel);
+      const archive = zipArchive(typeof entries === 'function' ? entries(gone) : entries, compressionLevel);
       gone.addEventListener('abort', () => archive.destroy());
       await once(archive, 'readable', { signal: gone });
       setHeaders(response, name);

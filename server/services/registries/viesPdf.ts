@@ -9,6 +9,7 @@ import {
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
+import { shownTime } from '../../utils/clock.ts';
 import { checkVatSingle } from './viesApi.ts';
 
 const look = {
@@ -96,11 +97,3 @@ function drawRow(pdf: Pdf, label: string, value: string): void {
 function line({ doc }: Pdf, x: number, y: number, toX: number, toY: number, thickness: number): void {
   doc.lineWidth(thickness).moveTo(x, y).lineTo(toX, toY).stroke(pdfPalette.gray200);
 }
-
-/** A value that is no time shows as received. */
-function shownTime(moment: Date | string): string {
-  const time = new Date(moment);
-  return Number.isNaN(time.getTime()) ? String(moment) : times.format(time);
-}
-
-const times = new Intl.DateTimeFormat('ro-RO', { dateStyle: 'short', timeStyle: 'medium' });

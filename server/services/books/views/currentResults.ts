@@ -1,4 +1,7 @@
-/** Stands for the table of check results: without those that a run is writing or has replaced. */
+/** Whether a check result counts: not those that a run is writing or has replaced. */
+export const isCurrent = (result: string) =>
+  `${result}.id >= COALESCE(owner.results_from, 0) AND ${result}.id <= COALESCE(owner.results_to, ${2 ** 31 - 1})`;
+
+/** Stands for the table of check results, with those alone that count. */
 export const currentResults = `(SELECT result.* FROM imports owner JOIN verificari result
-    ON result.import_id = owner.id AND result.id >= COALESCE(owner.results_from, 0)
-    AND result.id <= COALESCE(owner.results_to, ${2 ** 31 - 1})) verificari`;
+    ON result.import_id = owner.id AND ${isCurrent('result')}) verificari`;

@@ -6,7 +6,7 @@ import type {
   PaymentRow,
 } from '../../../../contract/importViews.ts';
 import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
-import { getDatabase } from '../../../config/database.ts';
+import { getDatabase, type Value } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { inSlices } from './slices.ts';
@@ -29,7 +29,7 @@ export async function invoicesPage(
   { search, invoiceNo }: { search: string; invoiceNo: string },
 ): Promise<InvoicesPage> {
   const db = getDatabase();
-  const { invoices, lines, partner } = invoiceTables[kind];
+  const { invoices, partner } = invoiceTables[kind];
   const name = partnerName(partner, 'invoice.import_id', `invoice.${partner}`);
   const match = search === '' ? null : containing(search, { texts: [name], codes: ['invoice.invoice_no'] });
   const matches = `FROM ${invoices} invoice
@@ -38,17 +38,35 @@ export async function invoicesPage(
   const values = [importId, ...(match?.values ?? []), ...(invoiceNo === '' ? [] : [invoiceNo])];
 
   const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
-  const order = 'ORDER BY invoice.invoice_date, invoice.id';
   // First the page's ids: names and sums are then worked out for its rows alone, not for all before them.
-  const rows = await db.all<InvoiceRow>(
-    `SELECT invoice.*, ${name} AS partner_name,
+  const page = `(SELECT invoice.id ${matches} ${invoiceOrder} ${pageClause(wanted)}) page`;
+  const rows = await invoiceRows(kind, `${page} JOIN ${invoices} invoice ON invoice.id = page.id`, values);
+  return { data: rows, ...paging(counted?.total ?? 0, wanted) };
+}
+
+/** All invoices by date, in slices: a large file has a hundred thousand. */
+export async function* allInvoices(importId: number, kind: InvoiceKind): AsyncGenerator<InvoiceRow[]> {
+  const invoices = `${invoiceTables[kind].invoices} invoice`;
+  const inOrder = await getDatabase().all<{ id: number }>(
+    `SELECT id FROM ${invoices} WHERE import_id = ? ${invoiceOrder}`,
+    [importId],
+  );
+  yield* inSlices(inOrder, (these, ids) => invoiceRows(kind, `${invoices} WHERE invoice.id ${these}`, ids));
+}
+
+const invoiceOrder = 'ORDER BY invoice.invoice_date, invoice.id';
+
+/** With the partner's name and what the lines come to. */
+async function invoiceRows(kind: InvoiceKind, from: string, values: Value[]): Promise<InvoiceRow[]> {
+  const { lines, partner } = invoiceTables[kind];
+  const rows = await getDatabase().all<InvoiceRow>(
+    `SELECT invoice.*, ${partnerName(partner, 'invoice.import_id', `invoice.${partner}`)} AS partner_name,
        (SELECT COALESCE(SUM(amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_amount,
        (SELECT COALESCE(SUM(tax_amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_tax
-     FROM (SELECT invoice.id ${matches} ${order} ${pageClause(wanted)}) page
-     JOIN ${invoices} invoice ON invoice.id = page.id ${order}`,
+     FROM ${from} ${invoiceOrder}`,
     values,
   );
-  return { data: withShownTexts(rows, 'partner_name'), ...paging(counted?.total ?? 0, wanted) };
+  return withShownTexts(rows, 'partner_name');
 }
 
 /** By number alone the lines of all partners' invoices of that number; `invoiceId` names one of them. */

@@ -10,6 +10,7 @@ import type {
 import { pageClause, paging, readPage, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { inSlices } from './slices.ts';
@@ -143,6 +144,17 @@ export async function journalPage(
     ? wholeJournal(importId, wanted)
     : searchedJournal(importId, wanted, search));
   return { rows: withShownTexts(rows, 'description'), ...paging(total, wanted) };
+}
+
+/** The whole journal by date, in slices of few milliseconds. */
+export async function* journalLines(importId: number): AsyncGenerator<JournalLine[]> {
+  const limit = 2000;
+  for (let page = 1; ; page += 1) {
+    const { rows } = await wholeJournal(importId, { page, limit });
+    yield withShownTexts(rows, 'description');
+    if (rows.length < limit) return;
+    await turnOfEventLoop();
+  }
 }
 
 /** Without a search the stored order tells where a page begins, however far back it lies. */

@@ -1,0 +1,85 @@
+import type { Request } from 'express';
+import type { ExportRoutes } from '../../../contract/importViews.ts';
+import { type Bundled, bundle } from '../../base/documents/bundle.ts';
+import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { logAction } from '../../services/accounts/auditService.ts';
+import { importRecord } from '../../services/books/views/record.ts';
+import { generateAuditReportPdf } from '../../services/exports/auditReportPdf.ts';
+import * as excel from '../../services/exports/excelExporter.ts';
+import { generateSaftVerifyPdf } from '../../services/exports/saftVerifyPdfGenerator.ts';
+import { textOf } from '../../utils/records.ts';
+import { download, zipDownload } from '../frame/documents.ts';
+import { failingAs } from '../frame/failures.ts';
+import { ofImport } from '../frame/ownership.ts';
+import { routesOf } from '../frame/routes.ts';
+
+/** What of an import can be taken along. */
+export const exportsRoutes = routesOf<ExportRoutes>({
+  'GET /imports/:id/verificari/pdf': failingAs('SAF-T Verify PDF', ofImport(sendCheckResults)),
+  'GET /imports/:id/raport-audit/pdf': failingAs('Audit Report PDF', ofImport(sendAuditReport)),
+  'GET /imports/:id/export/balanta': workbook('balanta', excel.exportBalanta),
+  'GET /imports/:id/export/jurnal': workbook('jurnal', excel.exportJurnal),
+  'GET /imports/:id/export/facturi': ofImport((importId, request) => {
+    const tip = textOf(request.query.tip) || 'purchase';
+    return sendWorkbook(importId, request, `facturi_${tip}`, excel.exportFacturi(importId, tip));
+  }),
+  'GET /imports/:id/export/verificari': workbook('verificari', excel.exportVerificari),
+  'GET /imports/:id/export/taxe': workbook('taxe', excel.exportTaxe),
+  'GET /imports/:id/export/zip': failingAs('ZIP', ofImport(sendAll)),
+});
+
+async function sendCheckResults(importId: number) {
+  const name = buildFilename('Verificari_SAF-T', await importRecord(importId), 'pdf');
+  return download(name, () => generateSaftVerifyPdf(importId));
+}
+
+async function sendAuditReport(importId: number, request: Request) {
+  const name = buildFilename('RaportAudit', await importRecord(importId), 'pdf');
+  const sent = () => record(request, 'export_audit_pdf', importId);
+  return download(name, () => generateAuditReportPdf(importId), { sent });
+}
+
+function workbook(name: string, make: (importId: number) => Promise<excel.ExcelExport>) {
+  return ofImport((importId, request: Request<{ id: string }>) =>
+    sendWorkbook(importId, request, name, make(importId)),
+  );
+}
+
+async function sendWorkbook(
+  importId: number,
+  request: Request,
+  name: string,
+  made: Promise<excel.ExcelExport>,
+) {
+  const { wb, filename } = await made;
+  return download(filename, () => wb, { sent: () => record(request, 'export_excel', importId, name) });
+}
+
+async function sendAll(importId: number, request: Request) {
+  const row = await importRecord(importId);
+  const prefix = `${safeName(row.company_name || 'export')}_${formatPeriod(row)}`;
+  return zipDownload(
+    `${prefix}_rapoarte.zip`,
+    (gone) => bundle(allReports(importId, `${prefix}_raport_audit.pdf`), gone),
+    { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP') },
+  );
+}
+
+async function* allReports(importId: number, auditReport: string): AsyncGenerator<Bundled> {
+  for (const make of [
+    excel.exportBalanta,
+    excel.exportJurnal,
+    excel.exportFacturi,
+    excel.exportVerificari,
+    excel.exportTaxe,
+  ]) {
+    const { wb, filename } = await make(importId);
+    yield { name: filename, make: () => wb };
+  }
+  yield { name: auditReport, make: () => generateAuditReportPdf(importId) };
+}
+
+function record(request: Request, action: string, importId: number, details?: string): void {
+  void logAction(signedInUser(request).id, action, 'import', importId, details, request.ip);
+}

@@ -1,0 +1,82 @@
+import type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
+import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { textOfHtml } from '../../utils/html.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { openBooks } from '../books/index.ts';
+import { isCurrent } from '../books/views/currentResults.ts';
+import { byName } from '../books/views/order.ts';
+import { suggestionStart } from './suggestions.ts';
+
+/** The results of one category that have the same status: a document reads them when their turn comes. */
+export interface ResultGroup {
+  categorie: string;
+  status: ResultStatus;
+  ids: number[];
+  /** The laws that they name, each once. */
+  laws: Set<string>;
+}
+
+export type GroupedResult = Omit<VerificationResult, 'subject'> & { id: number };
+
+const severity: ResultStatus[] = ['eroare', 'avertisment', 'ok', 'info'];
+
+/**
+ * The results of an import by severity, then by category. A file full of errors has hundreds of thousands:
+ * only their ids are kept.
+ */
+export async function resultGroups(importId: number): Promise<ResultGroup[]> {
+  const groups = new Map<string, ResultGroup>();
+  for await (const results of openBooks(importId).slices<Head>({
+    select: 'line.id, line.categorie, line.status, line.referinta_legala AS law',
+    from: 'verificari',
+    join: 'JOIN imports owner ON owner.id = line.import_id',
+    where: isCurrent('line'),
+  })) {
+    for (const { id, categorie, status, law } of results) {
+      const key = `${status}\0${categorie}`;
+      let group = groups.get(key);
+      if (!group) groups.set(key, (group = { categorie, status, ids: [], laws: new Set() }));
+      group.ids.push(id);
+      if (law) group.laws.add(law);
+    }
+  }
+  const rank = ({ status }: ResultGroup) => severity.indexOf(status);
+  return [...groups.values()].sort(byName(({ categorie }) => categorie)).sort((a, b) => rank(a) - rank(b));
+}
+
+interface Head extends Pick<ResultGroup, 'categorie' | 'status'> {
+  id: number;
+  law: string | null;
+}
+
+export function countOf(groups: ResultGroup[], status?: ResultStatus): number {
+  const counted = status ? groups.filter((group) => group.status === status) : groups;
+  return counted.reduce((sum, { ids }) => sum + ids.length, 0);
+}
+
+/** The results of these groups, one after the other. */
+export async function* resultsOf(groups: Iterable<ResultGroup>): AsyncGenerator<GroupedResult> {
+  for (const { ids } of groups) {
+    for (const part of slicesOf(ids, 500)) {
+      yield* await getDatabase().all<GroupedResult>(
+        `SELECT id, categorie, regula, cod_regula, status, detalii, valoare_asteptata, valoare_gasita,
+           diferenta, referinta_legala
+         FROM verificari WHERE id IN (${placeholders(part)}) ORDER BY id`,
+        part,
+      );
+      await turnOfEventLoop();
+    }
+  }
+}
+
+/** Its details as plain text, without the advice after them. */
+export function plainDetails({ detalii }: Pick<GroupedResult, 'detalii'>): string {
+  const [own = ''] = (detalii ?? '').split(suggestionStart, 1);
+  return plainText(own);
+}
+
+/** The same of any details, all that they say. Nobody can click on paper. */
+export function plainText(details: string | null): string {
+  return textOfHtml(details ?? '').replace(' — click pentru detalii', ':');
+}

@@ -1,0 +1,286 @@
+import type PDFDocument from 'pdfkit';
+import type { ImportRow } from '../../../contract/imports.ts';
+import type { ResultStatus, RiskLevel } from '../../../contract/results.ts';
+import {
+  drawCards,
+  drawList,
+  drawTable,
+  ensureSpace,
+  fmt,
+  type Footer,
+  heading,
+  hLine,
+  moveDown,
+  newPage,
+  openPdf,
+  paragraph,
+  pause,
+  type Pdf,
+  pdfPalette,
+  type TableCell,
+  type TableColumn,
+  type TextStyle,
+  trunc,
+  write,
+} from '../../base/documents/pdf.ts';
+import { logoPdf } from '../../base/documents/pdfBrand.ts';
+import { groupedBy } from '../../utils/lists.ts';
+import { importSummary } from '../books/views/record.ts';
+import {
+  countOf,
+  plainDetails,
+  type ResultGroup,
+  resultGroups,
+  resultsOf,
+} from '../corelatii/resultGroups.ts';
+import { periodOf } from './period.ts';
+
+/** The findings of an import as an auditor would hand them over: summary, categories, table, conclusions. */
+export async function generateAuditReportPdf(importId: number): Promise<InstanceType<typeof PDFDocument>> {
+  const { import: record, balanceTotals } = await importSummary(importId);
+  const groups = await resultGroups(importId);
+  const pdf = await openPdf({
+    title: `Raport de Verificare Fiscală — ${record.company_name || 'N/A'}`,
+    author: 'Delmaro',
+    footer,
+  });
+  drawCover(pdf, record);
+  drawSummary(pdf, groups, {
+    'Sold inițial D/C': [balanceTotals.total_si_debit, balanceTotals.total_si_credit],
+    'Sold final D/C': [balanceTotals.total_sf_debit, balanceTotals.total_sf_credit],
+  });
+  await drawCategories(pdf, groups);
+  await drawAllResults(pdf, groups);
+  await drawConclusions(pdf, groups);
+  return pdf.doc;
+}
+
+const footer: Footer = {
+  rule: 770,
+  gap: 6,
+  style: { face: 'Italic', size: 8 },
+  cells: (page) => [
+    { text: 'Generat automat de Corvanta — nu constituie audit financiar', share: 0.7 },
+    { text: `Pagina ${page}`, align: 'right' },
+  ],
+};
+
+const colours: Record<ResultStatus, string> = {
+  eroare: pdfPalette.danger,
+  avertisment: pdfPalette.warning,
+  ok: pdfPalette.success,
+  info: pdfPalette.gray500,
+};
+
+function drawCover(pdf: Pdf, record: ImportRow): void {
+  const { doc, left, width } = pdf;
+  doc.rect(0, 0, doc.page.width, 200).fill(pdfPalette.primary);
+  logoPdf(doc, 'white', (doc.page.width - 96) / 2, 14, 96);
+  const centred: TextStyle = { size: 11, colour: '#ffffff', align: 'center', width };
+  const line = (text: string, y: number, style: TextStyle = {}) =>
+    write(pdf, text, left, y, { ...centred, ...style });
+  line('RAPORT DE VERIFICARE FISCALĂ', 60, { face: 'Bold', size: 28 });
+  line(record.company_name || 'N/A', 110, { size: 14 });
+  line(`CUI: ${record.cui || 'N/A'}  |  Perioada: ${periodOf(record)}`, 135);
+  line(`Data raportului: ${longDate.format(new Date())}`, 160);
+  doc.y = 230;
+}
+
+const longDate = new Intl.DateTimeFormat('ro-RO', { timeZone: 'Europe/Bucharest', dateStyle: 'long' });
+
+function drawSummary(pdf: Pdf, groups: ResultGroup[], balances: Record<string, [number, number]>): void {
+  const counts = { errors: countOf(groups, 'eroare'), warnings: countOf(groups, 'avertisment') };
+  const total = countOf(groups);
+  const sound = countOf(groups, 'ok') + countOf(groups, 'info');
+  const conformity = total === 0 ? 100 : Math.round((sound / total) * 100);
+  heading(pdf, '1. Rezumat Executiv');
+  drawCards(pdf, [
+    { label: 'Total verificări', value: String(total), colour: pdfPalette.primary },
+    { label: 'Erori', value: String(counts.errors), colour: pdfPalette.danger },
+    { label: 'Avertismente', value: String(counts.warnings), colour: pdfPalette.warning },
+    { label: 'Rata conformitate', value: `${conformity}%`, colour: pdfPalette.success },
+  ]);
+
+  const level = reportRisk(counts);
+  const style: TextStyle = { face: 'Bold', size: 12, colour: pdfPalette.gray800 };
+  const end = write(pdf, 'Nivel de risc general: ', pdf.left, pdf.doc.y, style);
+  write(pdf, level.toUpperCase(), end, pdf.doc.y, { ...style, colour: riskColours[level] });
+  moveDown(pdf, 28);
+
+  paragraph(pdf, 'Indicatori financiari:', { face: 'Bold', size: 11, colour: pdfPalette.gray800, after: 4 });
+  for (const [label, amounts] of Object.entries(balances)) {
+    const text = `${label}: ${amounts.map((amount) => fmt(amount)).join(' / ')}`;
+    paragraph(pdf, text, { size: 10, colour: pdfPalette.gray700, indent: 10 });
+  }
+  moveDown(pdf, 12);
+}
+
+/** Told by the counts of this report alone; the import's own risk score is another matter. */
+export function reportRisk({ errors, warnings }: { errors: number; warnings: number }): RiskLevel {
+  if (errors > 5 || (errors > 0 && warnings > 10)) return 'ridicat';
+  return errors > 0 || warnings > 5 ? 'mediu' : 'scăzut';
+}
+
+const riskColours: Record<RiskLevel, string> = {
+  ridicat: pdfPalette.danger,
+  mediu: pdfPalette.warning,
+  scăzut: pdfPalette.success,
+};
+
+async function drawCategories(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
+  heading(pdf, '2. Constatări pe Categorii');
+  let number = 0;
+  for (const [category, those] of groupedBy(groups, ({ categorie }) => categorie)) {
+    number += 1;
+    drawCategoryBand(pdf, `2.${number}  ${category}`, those);
+    const problems = those.filter(isProblem);
+    if (problems.length === 0) {
+      const clear: TextStyle = { face: 'Italic', size: 9, colour: pdfPalette.success };
+      paragraph(pdf, '✓ Fără probleme detectate în această categorie.', { ...clear, indent: 12, after: 5 });
+    }
+    for await (const result of resultsOf(problems)) {
+      const { status, regula, referinta_legala } = result;
+      const details = trunc(plainDetails(result), 200);
+      const title: TextStyle = { face: 'Bold', size: 9, colour: colours[status], width: pdf.width - 24 };
+      ensureSpace(pdf, 40);
+      paragraph(pdf, `${status === 'eroare' ? '✗' : '⚠'} ${trunc(regula, 70)}`, { ...title, indent: 12 });
+      const below = { width: pdf.width - 48, indent: 24 };
+      if (details) paragraph(pdf, details, { size: 8, colour: pdfPalette.gray500, ...below });
+      if (referinta_legala) {
+        const law: TextStyle = { face: 'Italic', size: 7, colour: pdfPalette.gray400 };
+        paragraph(pdf, `Ref: ${trunc(referinta_legala, 100)}`, { ...law, ...below });
+      }
+      moveDown(pdf, 3);
+      await pause(pdf);
+    }
+    moveDown(pdf, 4);
+  }
+}
+
+function isProblem({ status }: ResultGroup): boolean {
+  return status === 'eroare' || status === 'avertisment';
+}
+
+function drawCategoryBand(pdf: Pdf, title: string, groups: ResultGroup[]): void {
+  ensureSpace(pdf, 80);
+  const { doc, left, width } = pdf;
+  const top = doc.y;
+  const [errors, warnings, passed] = (['eroare', 'avertisment', 'ok'] as const).map((status) =>
+    countOf(groups, status),
+  );
+  const worst = errors ? 'eroare' : warnings ? 'avertisment' : 'ok';
+  doc.rect(left, top, width, 22).fill('#f1f5f9');
+  const bold: TextStyle = { face: 'Bold', size: 10, colour: colours[worst] };
+  write(pdf, title, left + 8, top + 5, { ...bold, width: width - 120 });
+  const grey: TextStyle = { size: 9, colour: pdfPalette.gray500, align: 'right' };
+  const counts = `${errors}E / ${warnings}A / ${passed}OK`;
+  write(pdf, counts, left + width - 100, top + 5, { ...grey, width: 90 });
+  doc.y = top + 28;
+}
+
+async function drawAllResults(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
+  newPage(pdf);
+  heading(pdf, '3. Tabel Sinoptic — Toate Constatările');
+  await drawTable(pdf, { columns: resultColumns, rows: resultRows(groups), rowHeight: 16, padding: [3, 4] });
+}
+
+const resultColumns: TableColumn[] = [
+  { header: 'Status', width: 60, style: { face: 'Bold' } },
+  { header: 'Categorie', width: 90 },
+  { header: 'Regulă', width: 170, wrap: true },
+  { header: 'Detalii', wrap: true },
+];
+
+async function* resultRows(groups: ResultGroup[]): AsyncGenerator<TableCell[]> {
+  for await (const result of resultsOf(groups)) {
+    const { status, categorie, regula } = result;
+    yield [
+      { text: status.toUpperCase(), colour: colours[status] },
+      categorie || '-',
+      trunc(regula, longest) || '-',
+      trunc(plainDetails(result), longest) || '-',
+    ];
+  }
+}
+
+/** What a cell holds in some ten lines: one result must not fill a page. */
+const longest = 450;
+
+async function drawConclusions(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
+  newPage(pdf);
+  heading(pdf, '4. Concluzii și Recomandări');
+  const body: TextStyle = { size: 10, colour: pdfPalette.gray700 };
+  if (groups.some(isProblem)) {
+    await drawCounts(pdf, groups, 'eroare', 'erori care necesită atenție imediată:', 'eroare(i)');
+    await drawCounts(pdf, groups, 'avertisment', 'avertismente care necesită revizuire:', 'avertisment(e)');
+    paragraph(pdf, 'Recomandări:', { face: 'Bold', size: 11, colour: pdfPalette.gray800, after: 4 });
+    await drawList(pdf, recommendationsFor(groups), { ...body, indent: 10 });
+  } else {
+    paragraph(
+      pdf,
+      'Verificarea automată nu a identificat probleme semnificative. Datele financiare sunt consistente și conforme cu regulile de verificare aplicate.',
+      body,
+    );
+  }
+  moveDown(pdf, 24);
+  ensureSpace(pdf, 40);
+  hLine(pdf);
+  paragraph(
+    pdf,
+    'Acest raport a fost generat automat de platforma Corvanta și nu constituie un audit financiar sau o opinie de audit. Verificările sunt bazate pe reguli predefinite aplicate datelor din fișierul SAF-T importat.',
+    { face: 'Italic', size: 8, colour: pdfPalette.gray400 },
+  );
+}
+
+async function drawCounts(
+  pdf: Pdf,
+  groups: ResultGroup[],
+  status: ResultStatus,
+  what: string,
+  unit: string,
+): Promise<void> {
+  const those = groups.filter((group) => group.status === status);
+  if (those.length === 0) return;
+  const title = `Au fost identificate ${countOf(those)} ${what}`;
+  paragraph(pdf, title, { face: 'Bold', size: 10, colour: colours[status], after: 3 });
+  const lines = those.map(({ categorie, ids }) => `${categorie}: ${ids.length} ${unit}`);
+  await drawList(pdf, lines, { size: 10, colour: pdfPalette.gray700, indent: 10 });
+  moveDown(pdf, 8);
+}
+
+const recommendations: { status: ResultStatus; category: RegExp; text: string }[] = [
+  {
+    status: 'eroare',
+    category: /Balanță/,
+    text: 'Reverificați balanța de verificare — soldurile nu corespund cu rulajele din jurnal.',
+  },
+  {
+    status: 'eroare',
+    category: /TVA/,
+    text: 'Reverificați calculul TVA — există diferențe între TVA calculată și TVA înregistrată.',
+  },
+  {
+    status: 'eroare',
+    category: /Facturi/,
+    text: 'Verificați facturile care nu au corespondent în jurnalul contabil.',
+  },
+  {
+    status: 'avertisment',
+    category: /ANAF/,
+    text: 'Verificați starea furnizorilor la ANAF — unii nu sunt plătitori de TVA sau sunt inactivi.',
+  },
+  {
+    status: 'avertisment',
+    category: /antifrauda/i,
+    text: 'Revizuiți tranzacțiile marchate de sistemul anti-fraudă.',
+  },
+];
+
+export function recommendationsFor(groups: Pick<ResultGroup, 'status' | 'categorie'>[]): string[] {
+  const fitting = recommendations.filter(({ status, category }) =>
+    groups.some((group) => group.status === status && category.test(group.categorie)),
+  );
+  return fitting.length > 0
+    ? fitting.map(({ text }) => text)
+    : ['Corectați erorile identificate și reverificați importul.'];
+}

@@ -1,0 +1,147 @@
+import { buffer } from 'node:stream/consumers';
+import { read, utils } from '@e965/xlsx';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { VerificationResult } from '../../../contract/results.ts';
+import { emptyBooks } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
+import { workbookStream } from '../../base/documents/workbook.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { generateAuditReportPdf, recommendationsFor, reportRisk } from './auditReportPdf.ts';
+import { exportD394, exportVerificari } from './excelExporter.ts';
+import { generateSaftVerifyPdf } from './saftVerifyPdfGenerator.ts';
+
+const db = getDatabase();
+beforeAll(migrate);
+beforeEach(() => void vi.restoreAllMocks());
+
+/** An import whose checks found exactly this. */
+async function importWith(...results: Partial<VerificationResult>[]): Promise<number> {
+  const { importId } = await importFixture(db, emptyBooks({ company_name: 'Alfa & Beta SRL' }));
+  const columns = ['categorie', 'regula', 'status', 'cod_regula', 'detalii', 'diferenta', 'referinta_legala'];
+  await db.bulkInsert(
+    'verificari',
+    ['import_id', ...columns],
+    results.map((result) => {
+      const { categorie = 'Balanță', regula = 'Regulă', status = 'ok', cod_regula = 'BAL-001' } = result;
+      const { detalii = null, diferenta = null, referinta_legala = null } = result;
+      return [importId, categorie, regula, status, cod_regula, detalii, diferenta, referinta_legala];
+    }),
+  );
+  return importId;
+}
+
+const table =
+  '<details><summary>2 conturi — click pentru detalii</summary><table><tr><td>5121</td><td>A &amp; B</td></tr></table>' +
+  '<div class="cv-tips">Sfat</div></details><!--COMPARE:suppliers:401-->';
+
+test('errors first, texts without markup, laws once: in print and in the workbook', async () => {
+  const law = 'OMFP 1802/2014';
+  const importId = await importWith(
+    {
+      categorie: 'Alerte',
+      status: 'avertisment',
+      diferenta: -5,
+      regula: 'a'.repeat(85),
+      referinta_legala: law,
+    },
+    { categorie: 'TVA', status: 'avertisment', regula: 'Avertisment TVA' },
+    { categorie: 'TVA', status: 'eroare', regula: 'Eroare TVA', detalii: table, diferenta: 1234.5 },
+    { categorie: 'Jurnal', status: 'ok', regula: 'Jurnal în ordine', referinta_legala: law },
+    { categorie: 'Jurnal', status: 'info', regula: 'De știut' },
+  );
+  const drawn = watchPdfs();
+  await generateSaftVerifyPdf(importId);
+  const texts = drawn.texts.map(({ text }) => text);
+  const places = ['TVA (2)', 'Eroare TVA', 'Avertisment TVA', 'Alerte (1)', 'Jurnal (1)', 'Jurnal în ordine'];
+  expect(places.map((text) => texts.indexOf(text))).toEqual(
+    places.map((text) => texts.indexOf(text)).toSorted((a, b) => a - b),
+  );
+  expect(texts).toEqual(expect.arrayContaining([...places, '2 conturi: 5121 A & B', '1.234,50']));
+  expect(texts.filter((text) => text === law)).toHaveLength(1);
+  expect(texts.join(' ')).not.toMatch(/De știut|-5,00|Sfat|a{80}/);
+
+  const { wb } = await exportVerificari(importId);
+  const book = read(await buffer(workbookStream(wb)));
+  const rows: Record<string, unknown>[] = utils.sheet_to_json(book.Sheets['Verificări'] ?? {});
+  expect(rows.map((row) => row.Regulă)).toEqual([
+    'Eroare TVA',
+    'a'.repeat(85),
+    'Avertisment TVA',
+    'Jurnal în ordine',
+    'De știut',
+  ]);
+  expect(rows[0]).toMatchObject({ Detalii: '2 conturi: 5121 A & B Sfat', Diferență: 1234.5 });
+});
+
+test('an import without results', async () => {
+  const importId = await importWith();
+  const drawn = watchPdfs();
+  await generateSaftVerifyPdf(importId);
+  expect(drawn.find('Rezultat')).toHaveLength(1);
+  expect(drawn.texts.map(({ text }) => text).join()).not.toMatch(/trecute cu succes \(|Referințe/);
+
+  drawn.texts.length = 0;
+  await generateAuditReportPdf(importId);
+  const texts = drawn.texts.map(({ text }) => text);
+  expect(texts).toEqual(expect.arrayContaining(['Alfa & Beta SRL', '100%', 'SCĂZUT']));
+  expect(texts.join(' ')).toContain('nu a identificat probleme semnificative');
+});
+
+test.each([
+  [6, 0, 'ridicat'],
+  [1, 11, 'ridicat'],
+  [1, 10, 'mediu'],
+  [0, 6, 'mediu'],
+  [0, 5, 'scăzut'],
+])('%i errors and %i warnings: %s', (errors, warnings, level) => {
+  expect(reportRisk({ errors, warnings })).toBe(level);
+});
+
+test('recommendations follow from what was found', () => {
+  const anomaly = { categorie: 'Alerte antifrauda' } as const;
+  expect(recommendationsFor([{ ...anomaly, status: 'avertisment' }])).toEqual([
+    'Revizuiți tranzacțiile marchate de sistemul anti-fraudă.',
+  ]);
+  expect(recommendationsFor([{ ...anomaly, status: 'eroare' }])).toEqual([
+    'Corectați erorile identificate și reverificați importul.',
+  ]);
+});
+
+test('an uploaded declaration: its operations and findings', async () => {
+  const { lastInsertRowid: id } = await db.run(
+    `INSERT INTO d394_imports (user_id, filename, tip_declaratie, company_name, cui, luna, an, data_import, status)
+     VALUES (?, 'd390.xml', 'D390', 'Alfa SRL', '123', 3, 2025, '2025-04-10', 'verified')`,
+    [await createUser(db)],
+  );
+  await db.bulkInsert(
+    'd394_operatiuni',
+    ['import_id', 'tip', 'den_partener', 'cota', 'baza', 'tva'],
+    [
+      [id, 'L', 'Zeta', 19, 100, 19],
+      [id, 'L', 'Beta &amp; Co', 9, 50.5, 4.55],
+    ],
+  );
+  await db.bulkInsert(
+    'd394_verificari',
+    ['import_id', 'categorie', 'regula', 'cod_regula', 'status'],
+    [
+      [id, 'ONRC', 'Sumar', 'D394-ONRC-SUM', 'info'],
+      [id, 'ANAF', 'În ordine', null, 'ok'],
+      [id, 'ANAF', 'Inactiv', 'D394-001', 'eroare'],
+    ],
+  );
+  const { wb, filename } = await exportD394(id);
+  expect(filename).toBe('D390_Alfa SRL_3_2025.xlsx');
+  const book = read(await buffer(workbookStream(wb)));
+  expect(utils.sheet_to_json(book.Sheets['Operațiuni D394'] ?? {})).toMatchObject([
+    { 'Denumire Partener': 'Beta & Co', Baza: 50.5, TVA: 4.55 },
+    { 'Denumire Partener': 'Zeta', 'Cotă TVA': 19, Baza: 100 },
+  ]);
+  expect(utils.sheet_to_json(book.Sheets['Verificări'] ?? {})).toMatchObject([
+    { Regulă: 'Inactiv', Status: 'eroare' },
+    { Regulă: 'În ordine' },
+  ]);
+  await expect(exportD394(id + 1)).rejects.toThrow('Import D394 negăsit');
+});
