@@ -16,6 +16,8 @@ export function drawBars(pdf: Pdf, bars: Bar[], colour = pdfPalette.primary, lab
   const { doc, left, width } = pdf;
   const largest = Math.max(1, ...bars.map(({ value }) => Math.abs(value)));
   const room = width - labelWidth - 80;
+  // One bar alone on the next page compares with nothing.
+  if (bars.length <= 20) ensureSpace(pdf, 15 * bars.length + 1);
   for (const bar of bars) {
     ensureSpace(pdf, 16);
     const { y } = doc;

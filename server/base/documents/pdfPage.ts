@@ -22,6 +22,8 @@ export interface Pdf {
 export interface PdfOptions {
   title: string;
   author?: string;
+  /** What screen readers speak; Romanian unless it is said. */
+  language?: string;
   landscape?: boolean;
   margins?: { top?: number; bottom?: number; side?: number };
   /** Where the content of a page ends, measured from the top. */
@@ -47,7 +49,7 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
       right: side,
     },
     info: { Title: options.title, Author: options.author ?? 'Corvanta' },
-    lang: 'ro',
+    lang: options.language ?? 'ro',
   });
   const { normal, bold, italic } = getFontPaths();
   for (const [face, file] of Object.entries({ Bold: bold, Italic: italic, Normal: normal })) {

@@ -65,8 +65,11 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
   } = table;
   const { doc, left } = pdf;
   const columns = placed(pdf, table.columns);
+  const totals = table.totals?.map((cell, index) => linesOfCell(cell, columns[index], { face: 'Bold' }));
   let striped = false;
   let isFirst = true;
+  /** Drawn when it is known whether another one follows. */
+  let last: { cells: Line[][]; background: string | null } | undefined;
 
   for await (const row of table.rows) {
     const { cells: texts, fill, style = {} } = Array.isArray(row) ? { cells: row } : row;
@@ -74,18 +77,15 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
     // The head never stands alone at the foot of a page.
     if (isFirst) begin(heightOfRow(cells));
     isFirst = false;
-    drawRow(cells, fill ?? (striped ? pdfPalette.altRow : null));
+    if (last) drawRow(last.cells, last.background);
+    last = { cells, background: fill ?? (striped ? pdfPalette.altRow : null) };
     striped = !striped;
     await pause(pdf);
   }
   if (isFirst) begin(0);
-  if (table.totals) {
-    const bold: TextStyle = { face: 'Bold' };
-    drawRow(
-      table.totals.map((cell, index) => linesOfCell(cell, columns[index], bold)),
-      pdfPalette.gray100,
-    );
-  }
+  // Nor do the totals stand alone on the next one.
+  if (last) drawRow(last.cells, last.background, totals ? heightOfRow(totals) : 0);
+  if (totals) drawRow(totals, pdfPalette.gray100);
   doc.save().lineWidth(0.5).strokeColor(pdfPalette.gray200);
   doc
     .moveTo(left, doc.y)
@@ -113,9 +113,10 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
     doc.y = top + headHeight;
   }
 
-  function drawRow(cells: Line[][], background: string | null): void {
+  function drawRow(cells: Line[][], background: string | null, following = 0): void {
     let rest = cells;
-    while (doc.y + heightOfRow(rest) > pdf.end) {
+    const isShort = heightOfRow(cells) + following < (pdf.end - pdf.top) / 2;
+    while (doc.y + heightOfRow(rest) + (isShort ? following : 0) > pdf.end) {
       const room = pdf.end - doc.y - 2 * padY;
       const isTooTall = heightOfRow(rest) > pdf.end - pdf.top - headHeight;
       if (isTooTall && room > 40) {

@@ -15,7 +15,7 @@ function scoreOf(year: BilantIndicators): AltmanYear {
   const x3 = (year.profitBrut - year.pierdereBruta) / assets;
   const x4 = datorii > 0 ? capitaluri / datorii : 10;
   const x5 = (year.cifraAfaceri ?? 0) / assets;
-  const score = 0.717 * x1 + 0.847 * x2 + 3.107 * x3 + 0.42 * x4 + 0.998 * x5;
+  const score = altmanScore([x1, x2, x3, x4, x5]);
   return {
     an,
     zScore: rounded(score, 2),
@@ -28,6 +28,13 @@ function scoreOf(year: BilantIndicators): AltmanYear {
   };
 }
 
+/** What each of the five ratios weighs in the score of a private company. */
+export const altmanCoefficients = [0.717, 0.847, 3.107, 0.42, 0.998] as const;
+
+export function altmanScore(ratios: readonly number[]): number {
+  return altmanCoefficients.reduce((sum, weight, place) => sum + weight * (ratios[place] ?? 0), 0);
+}
+
 const zones = {
   safe: { zona: 'SIGURĂ', color: 'success' },
   grey: { zona: 'GRI', color: 'warning' },
@@ -36,7 +43,7 @@ const zones = {
 } as const;
 
 /** Judged on the unrounded score. */
-function altmanZone(score: number) {
+export function altmanZone(score: number) {
   // What binary fractions add to 2.9 is no better standing.
   const exact = rounded(score, 9);
   if (exact > 2.9) return zones.safe;

@@ -1,0 +1,221 @@
+import {
+  drawTable,
+  fmt,
+  moveDown,
+  newPage,
+  paragraph,
+  pause,
+  type Pdf,
+} from '../../../../base/documents/pdf.ts';
+import { currentYear } from '../../../../utils/clock.ts';
+import { startsWithAny, type Account, type Turnover } from '../../../books/index.ts';
+import { wholeLei } from '../../bilantGenerator.ts';
+import type { Statement } from '../../statementRows.ts';
+import type { SaftReportData } from '../reportData.ts';
+import {
+  drawFormHeader,
+  drawFormRow,
+  drawFormSection,
+  drawFormTitle,
+  type FormHead,
+  type FormLabel,
+  type FormValues,
+} from './drawing.ts';
+import { f10Lines, f20Lines, type FormLine, type FormRow } from './lines.ts';
+
+/* The statements in the look of the official forms, in Romanian whatever the report's language. */
+
+type Line = string | (FormLabel & { values: FormValues });
+
+/** The abridged balance sheet. */
+export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
+  const { year, end } = periodOf(data);
+  const dividends = (side: 'opening' | 'closing') =>
+    wholeLei(Math.max(0, side === 'opening' ? net(data, ['463'], 'si') : net(data, ['463'], 'sf')));
+  const valueOf = ({ rows, dividends: part }: FormRow, side: 'opening' | 'closing') => {
+    if (part === 'alone') return dividends(side);
+    return sumOfRows(data.forms.f10, rows, side) - (part === 'apart' ? dividends(side) : 0);
+  };
+  await drawForm(
+    pdf,
+    {
+      title: 'BILANȚ prescurtat',
+      subtitle: `la data de ${end}  ·  (formulele de calcul se referă la Nr.rd. din col. B)`,
+      company: companyOf(data),
+      headings: [`01.01.${year}`, end],
+    },
+    withValues(f10Lines, (row) => [valueOf(row, 'opening'), valueOf(row, 'closing')]),
+  );
+}
+
+/** The profit-and-loss account. */
+export async function drawF20(pdf: Pdf, data: SaftReportData): Promise<void> {
+  const { year, end } = periodOf(data);
+  const valueOf = ({ rows }: FormRow, side: 'opening' | 'closing') => sumOfRows(data.forms.f20, rows, side);
+  await drawForm(
+    pdf,
+    {
+      title: 'CONTUL DE PROFIT ȘI PIERDERE',
+      subtitle: `la data de ${end}  ·  date din jurnalul contabil (GLE)`,
+      company: companyOf(data),
+      headings: [String(year - 1), String(year)],
+    },
+    withValues(f20Lines, (row) => [valueOf(row, 'opening'), valueOf(row, 'closing')]),
+  );
+}
+
+/** What became of the profit. */
+export async function drawF30(pdf: Pdf, data: SaftReportData): Promise<void> {
+  const credit = (account: string) => wholeLei(Math.max(0, -net(data, [account], 'sf')));
+  const debit = (account: string) => wholeLei(Math.max(0, net(data, [account], 'sf')));
+  const [profit, loss, carriedProfit, carriedLoss] = [
+    credit('121'),
+    debit('121'),
+    credit('117'),
+    debit('117'),
+  ];
+  const toDistribute = profit - loss + carriedProfit - carriedLoss;
+  const distributed = debit('129');
+  const rows: [label: string, value: number, total?: boolean][] = [
+    ['Profitul exercițiului financiar (ct. 121 sold C)', profit],
+    ['Pierderea exercițiului financiar (ct. 121 sold D)', loss],
+    ['Profitul reportat nerepartizat (ct. 117 sold C)', carriedProfit],
+    ['Pierderea reportată neacoperită (ct. 117 sold D)', carriedLoss],
+    ['TOTAL DE REPARTIZAT (rd. 01 − 02 + 03 − 04)', toDistribute, true],
+    ['Repartizări din profit (ct. 129)', distributed],
+    ['Profit nerepartizat / pierdere neacoperită (rd. 05 − 06)', toDistribute - distributed, true],
+  ];
+  await drawForm(
+    pdf,
+    {
+      title: 'F30 — REPARTIZAREA PROFITULUI',
+      subtitle: subtitleOf(data),
+      headings: ['', 'Sume (RON)'],
+    },
+    rows.map(([label, value, total], index) => ({
+      rd: `0${index + 1}`,
+      label,
+      total,
+      values: [null, value],
+    })),
+  );
+}
+
+/** What stands on the fixed assets' accounts, and on those that lower them. */
+const fixedAssets: { name: string; gross: string[]; lowered: string[] }[] = [
+  {
+    name: 'Imobilizări necorporale',
+    gross: ['201', '203', '205', '206', '207', '208'],
+    lowered: ['280', '290'],
+  },
+  {
+    name: 'Imobilizări corporale',
+    gross: ['211', '212', '213', '214', '215', '216', '217', '223', '224', '227', '231', '235'],
+    lowered: ['281', '291', '293'],
+  },
+  { name: 'Imobilizări financiare', gross: ['261', '262', '263', '265', '266', '267'], lowered: ['296'] },
+];
+
+/** How the fixed assets and their depreciation went over the period. */
+export async function drawF40(pdf: Pdf, data: SaftReportData): Promise<void> {
+  drawFormTitle(pdf, {
+    title: 'F40 — SITUAȚIA ACTIVELOR IMOBILIZATE',
+    subtitle: subtitleOf(data),
+  });
+  const rows = fixedAssets.map(({ name, gross, lowered }) => {
+    const balance = (prefixes: string[], side: 'sid' | 'sic' | 'sfd' | 'sfc') =>
+      accountsOf(data, prefixes).reduce((sum, account) => sum + account[side], 0);
+    const moved = (prefixes: string[], side: keyof Turnover) =>
+      [...data.rulaje].reduce(
+        (sum, [accountId, turnover]) => sum + (startsWithAny(accountId, prefixes) ? turnover[side] : 0),
+        0,
+      );
+    return {
+      name,
+      gross: [balance(gross, 'sid'), moved(gross, 'debit'), moved(gross, 'credit'), balance(gross, 'sfd')],
+      lowered: [
+        balance(lowered, 'sic'),
+        moved(lowered, 'credit'),
+        moved(lowered, 'debit'),
+        balance(lowered, 'sfc'),
+      ],
+    };
+  });
+  const netOf = ({ gross, lowered }: (typeof rows)[number]) =>
+    [0, 3].map((place) => (gross[place] ?? 0) - (lowered[place] ?? 0));
+  const tables: [title: string, headings: string[], valuesOf: (row: (typeof rows)[number]) => number[]][] = [
+    ['I. VALORI BRUTE', ['Sold inițial', 'Creșteri', 'Reduceri', 'Sold final'], ({ gross }) => gross],
+    [
+      'II. AMORTIZĂRI ȘI AJUSTĂRI',
+      ['Sold inițial', 'Amortizare', 'Reduceri', 'Sold final'],
+      ({ lowered }) => lowered,
+    ],
+    ['III. VALORI NETE', ['Valoare netă inițială', 'Valoare netă finală'], netOf],
+  ];
+  for (const [title, headings, valuesOf] of tables) {
+    paragraph(pdf, title, { face: 'Bold', size: 8, after: 3 });
+    const values = rows.map(valuesOf);
+    const width = headings.length === 2 ? 0.25 : 0.16;
+    await drawTable(pdf, {
+      columns: [
+        { header: 'Element' },
+        ...headings.map((header) => ({ header, width, align: 'right' as const })),
+      ],
+      rows: rows.map(({ name }, index) => [name, ...(values[index] ?? []).map(fmt)]),
+      totals: [
+        'TOTAL',
+        ...headings.map((_heading, place) => fmt(values.reduce((sum, row) => sum + (row[place] ?? 0), 0))),
+      ],
+    });
+    moveDown(pdf, 6);
+  }
+}
+
+/** The four forms, each on a new page. */
+export async function drawForms(pdf: Pdf, data: SaftReportData): Promise<void> {
+  for (const draw of [drawF10, drawF20, drawF30, drawF40]) {
+    newPage(pdf);
+    await draw(pdf, data);
+  }
+}
+
+async function drawForm(pdf: Pdf, head: FormHead, lines: Line[]): Promise<void> {
+  drawFormTitle(pdf, head);
+  drawFormHeader(pdf, head.headings);
+  for (const line of lines) {
+    if (typeof line === 'string') drawFormSection(pdf, head, line);
+    else drawFormRow(pdf, head, line, line.values);
+    await pause(pdf);
+  }
+}
+
+function withValues(lines: FormLine[], valuesOf: (row: FormRow) => FormValues): Line[] {
+  return lines.map((line) => (typeof line === 'string' ? line : { ...line, values: valuesOf(line) }));
+}
+
+/** Rounded before they are added, as whoever adds up the printed rows does. */
+function sumOfRows(statement: Statement, rows: number[], side: 'opening' | 'closing'): number {
+  return rows.reduce((sum, rd) => sum + wholeLei(statement.get(rd)?.[side] ?? 0), 0);
+}
+
+function accountsOf({ allAccounts }: SaftReportData, prefixes: string[]): Account[] {
+  return allAccounts.filter(({ account_id }) => startsWithAny(account_id, prefixes));
+}
+
+/** Above zero on the debit side, of the opening (si) or the closing (sf) balances. */
+function net(data: SaftReportData, prefixes: string[], side: 'si' | 'sf'): number {
+  return accountsOf(data, prefixes).reduce(
+    (sum, { sid, sic, sfd, sfc }) => sum + (side === 'si' ? sid - sic : sfd - sfc),
+    0,
+  );
+}
+
+function periodOf({ imp }: SaftReportData): { year: number; end: string } {
+  const year = imp.period_end_year || currentYear();
+  const month = imp.period_end || 12;
+  const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate();
+  return { year, end: `${lastDay}.${String(month).padStart(2, '0')}.${year}` };
+}
+
+const companyOf = ({ imp }: SaftReportData) => `${imp.company_name || 'N/A'}  ·  CUI ${imp.cui || 'N/A'}`;
+const subtitleOf = (data: SaftReportData) => `${companyOf(data)}  ·  ${periodOf(data).year}`;

@@ -1,0 +1,163 @@
+import type { ImportRow } from '../../../../contract/imports.ts';
+import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
+import { round2 } from '../../../utils/money.ts';
+import { openBooks, startsWithAny, type Account, type Balances, type Turnover } from '../../books/index.ts';
+import { importRecord } from '../../books/views/record.ts';
+import { statementsOf } from '../bilantGenerator.ts';
+
+/** What an account's turnover or balance comes to. */
+export interface AccountSum {
+  account_id: string;
+  account_description: string | null;
+  sold: number;
+}
+
+/** A stored account with its opening (si) and closing (sf) balances. */
+export interface AccountBalances {
+  account_id: string;
+  account_description: string | null;
+  si_debit: number;
+  si_credit: number;
+  sf_debit: number;
+  sf_credit: number;
+}
+
+export type SaftReportData = Awaited<ReturnType<typeof gatherReportData>>;
+
+/** Everything that the report of an import, its forms and the official form are made of. */
+export async function gatherReportData(importId: number) {
+  const imp: ImportRow = await importRecord(importId);
+  const books = openBooks(importId);
+  const allAccounts = await books.chartOfAccounts();
+  const turnovers = await books.turnoverWithoutClosing.byAccount();
+  const describe = descriptions(allAccounts);
+
+  const turnoverOf = (side: 'debit' | 'credit', ...prefixes: string[]) =>
+    sumsOf(turnovers, side, prefixes, describe);
+  const balancesOf = (...prefixes: string[]) =>
+    allAccounts
+      .filter(({ account_id }) => startsWithAny(account_id, prefixes))
+      .map(accountBalances)
+      .sort(byCode);
+  const closing = (side: 'debit' | 'credit', ...prefixes: string[]): AccountSum[] =>
+    balancesOf(...prefixes).map(({ account_id, account_description, sf_debit, sf_credit }) => ({
+      account_id,
+      account_description,
+      sold: round2(side === 'debit' ? sf_debit - sf_credit : sf_credit - sf_debit),
+    }));
+  const cheltuieli = turnoverOf('debit', '6').sort(largestFirst);
+
+  return {
+    imp,
+    cifraAfaceri: turnoverOf('credit', '701', '702', '703', '704', '705', '706', '707', '708'),
+    venituri: turnoverOf('credit', '7').sort(largestFirst),
+    cheltuieli,
+    contTVA: balancesOf('4423', '4424', '4426', '4427'),
+    contCreante: balancesOf('4424', '4482', '4484', '4485', '4487'),
+    contImpozite: balancesOf('441', '4423', '444', '446', '447', '4481'),
+    contContributii: balancesOf('431', '436', '437', '438'),
+    imprumuturiLT: balancesOf('161', '162', '166', '167', '168'),
+    imprumuturiST: balancesOf('519'),
+    contSalarii: balancesOf('421', '423', '424', '425', '426', '427', '428'),
+    cheltuieliSalarii: turnoverOf('debit', '641', '642', '643', '644', '645'),
+    contTrezorerie: balancesOf('511', '512', '531', '532'),
+    contAsociati: balancesOf('455', '456', '457'),
+    contDebitoriDiversi: closing('debit', '461'),
+    contAvansuriTrezorerie: closing('debit', '542'),
+    contFurnizori: closing('credit', '401', '403', '404'),
+    contClienti: closing('debit', '411', '413'),
+    cheltuieliGrupate: byGroup(cheltuieli),
+    balantaAltman: altmanBalance(allAccounts),
+    allAccounts,
+    /** The balance sheet and the profit-and-loss account, row by row. */
+    forms: await statementsOf(books),
+    /** What the journal debits and credits, closing entries included. */
+    rulaje: await books.turnover.byAccount(),
+  };
+}
+
+/** The net turnover of every account that has one, by code. */
+function sumsOf(
+  turnovers: Map<string, Turnover>,
+  side: 'debit' | 'credit',
+  prefixes: string[],
+  describe: (accountId: string) => string | null,
+): AccountSum[] {
+  return [...turnovers]
+    .filter(([accountId]) => startsWithAny(accountId, prefixes))
+    .map(([accountId, { debit, credit }]) => ({
+      account_id: accountId,
+      account_description: describe(accountId),
+      sold: round2(side === 'debit' ? debit - credit : credit - debit),
+    }))
+    .filter(({ sold }) => sold !== 0)
+    .sort(byCode);
+}
+
+/** A file may list an account twice, under two names: the first of them in the alphabet. */
+function descriptions(accounts: Account[]): (accountId: string) => string | null {
+  const known = new Map<string, string>();
+  for (const { account_id, description } of accounts) {
+    const other = known.get(account_id);
+    if (description && (other === undefined || description < other)) known.set(account_id, description);
+  }
+  return (accountId) => shown(known.get(accountId));
+}
+
+function accountBalances({ account_id, description, sid, sic, sfd, sfc }: Account): AccountBalances {
+  return {
+    account_id,
+    account_description: shown(description),
+    si_debit: sid,
+    si_credit: sic,
+    sf_debit: sfd,
+    sf_credit: sfc,
+  };
+}
+
+const shown = (description: string | null | undefined) =>
+  description ? decodeXmlReferences(description) : null;
+
+/** Expenses by the first three digits of their accounts, the largest first. */
+function byGroup(cheltuieli: AccountSum[]): { grupa: string; sold: number }[] {
+  const groups = new Map<string, number>();
+  for (const { account_id, sold } of cheltuieli) {
+    const grupa = account_id.slice(0, 3);
+    groups.set(grupa, (groups.get(grupa) ?? 0) + sold);
+  }
+  return [...groups]
+    .map(([grupa, sold]) => ({ grupa, sold: round2(sold) }))
+    .filter(({ sold }) => Math.abs(sold) > 0.01)
+    .sort(largestFirst);
+}
+
+/** The closing balances as the Altman score reads them. */
+function altmanBalance(accounts: Account[]) {
+  const assets = (...prefixes: string[]) => round2(net(accounts, prefixes));
+  const liabilities = (...prefixes: string[]) => round2(-net(accounts, prefixes));
+  return {
+    active_imobilizate: assets('2'),
+    stocuri: assets('3'),
+    trezorerie: assets('5'),
+    creante: assets('411', '413', '461', '4424', '409'),
+    capitaluri_proprii: round2(liabilities('1') - liabilities('16')),
+    capital_social: liabilities('101'),
+    rezultat_reportat: liabilities('117'),
+    datorii_lt: liabilities('16'),
+    datorii_curente: liabilities(
+      ...['401', '403', '404', '421', '423', '424', '425', '426', '427', '428', '431', '436', '437', '438'],
+      ...['441', '4423', '444', '446', '447', '448', '462', '519'],
+    ),
+  };
+}
+
+/** Closing balances added up, above zero on the debit side. */
+function net(accounts: (Balances & { account_id: string })[], prefixes: string[]): number {
+  return accounts
+    .filter(({ account_id }) => startsWithAny(account_id, prefixes))
+    .reduce((sum, { sfd, sfc }) => sum + sfd - sfc, 0);
+}
+
+const byCode = (a: { account_id: string }, b: { account_id: string }) =>
+  a.account_id < b.account_id ? -1 : a.account_id > b.account_id ? 1 : 0;
+const largestFirst = (a: { sold: number }, b: { sold: number }) => b.sold - a.sold;

@@ -1,0 +1,124 @@
+import {
+  drawAdvice,
+  fmt,
+  fmtPct,
+  newPage,
+  pdfPalette as colours,
+  section,
+  subtitle,
+} from '../../../../base/documents/pdf.ts';
+import type { SaftAltman } from '../altmanScores.ts';
+import type { Report } from '../report.ts';
+import { percent, type ReportFigures } from '../reportFigures.ts';
+import type { Texts } from '../texts/index.ts';
+
+/** What the figures advise to do, on pages of their own. */
+export function drawRecommendations(report: Report, altman: SaftAltman | null): void {
+  const { pdf, t, figures } = report;
+  newPage(pdf);
+  section(pdf, t('sec9Title'));
+  subtitle(pdf, t('sec9Sub'));
+  for (const [look, title, body] of recommendations(t, figures, altman)) {
+    drawAdvice(pdf, { ...looks[look], title: t(title), body });
+  }
+}
+
+const looks = {
+  danger: { icon: '⚠', colour: colours.danger },
+  low: { icon: '⚠', colour: colours.warning },
+  attention: { icon: '!', colour: colours.warning },
+  good: { icon: '✓', colour: colours.success },
+  note: { icon: 'ℹ', colour: colours.primary },
+};
+
+type Title = { [Key in keyof Texts]: Texts[Key] extends string ? Key : never }[keyof Texts];
+type Recommendation = [look: keyof typeof looks, title: Title, body: string];
+
+/** Each question to the figures answers with one piece of advice at most. */
+export function* recommendations(
+  t: Report['t'],
+  figures: ReportFigures,
+  altman: SaftAltman | null,
+): Generator<Recommendation> {
+  const { perYear, profit, marjaProfit, ebitda, marjaEbitda, dobanzi } = figures;
+  const { totalCashSI, totalCashSF, totalClienti, totalFurnizori, totalImprumuturi } = figures;
+  const { totalVenituri, totalCifraAfaceri, totalCheltuieliSalarii, totalTaxeDePlata } = figures;
+  const { obligatiiPeTL, disponibil, baniDeAdus, totalCreanteStat, totalAsociati } = figures;
+  const margin = fmtPct(marjaProfit);
+
+  if (profit < 0) yield ['danger', 'recNetLoss', t('recNetLossText')(fmt(-profit))];
+  else if (marjaProfit < 3) yield ['low', 'recLowMargin', t('recLowMarginText')(margin)];
+  else if (marjaProfit > 20) yield ['good', 'recExcellentProfit', t('recExcellentProfitText')(margin)];
+  else yield ['good', 'recAdequateProfit', t('recAdequateProfitText')(margin)];
+
+  if (ebitda < 0) yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
+  else if (ebitda > 0 && marjaEbitda < 10) {
+    yield ['attention', 'recLowEbitdaMargin', t('recLowEbitdaMarginText')(fmtPct(marjaEbitda))];
+  }
+
+  if (baniDeAdus > 0) {
+    const body = t('recLiquidityDeficitText')(fmt(obligatiiPeTL), fmt(disponibil), fmt(baniDeAdus));
+    yield ['danger', 'recLiquidityDeficit', body];
+  } else if (totalCashSF < 0.3 * obligatiiPeTL) {
+    yield ['attention', 'recLowCashReserve', t('recLowCashReserveText')(fmt(totalCashSF))];
+  } else yield ['good', 'recGoodLiquidity', t('recGoodLiquidityText')];
+
+  const collection = totalCifraAfaceri > 0 ? (totalClienti / (totalCifraAfaceri * perYear)) * 365 : 0;
+  const days = String(Math.round(collection));
+  if (collection > 90) yield ['danger', 'recHighDSO', t('recHighDSOText')(days)];
+  else if (collection > 45) yield ['attention', 'recMediumDSO', t('recMediumDSOText')(days)];
+
+  if (totalFurnizori > 2 * totalClienti && totalFurnizori > totalCashSF) {
+    const body = t('recHighSupplierDebtText')(fmt(totalFurnizori), fmt(totalClienti));
+    yield ['attention', 'recHighSupplierDebt', body];
+  }
+
+  if (totalImprumuturi > 0 && totalVenituri > 0) {
+    const share = percent(totalImprumuturi, totalVenituri * perYear);
+    if (share > 100) yield ['danger', 'recVeryHighDebt', t('recVeryHighDebtText')(fmt(totalImprumuturi))];
+    else if (share > 50) yield ['attention', 'recHighDebt', t('recHighDebtText')(fmtPct(share))];
+    const coverage = ebitda / dobanzi;
+    if (dobanzi > 0 && ebitda > 0 && coverage < 2) {
+      const body = t('recWeakInterestCoverageText')(coverage.toFixed(1));
+      yield ['danger', 'recWeakInterestCoverage', body];
+    }
+  }
+
+  const salaries = totalVenituri > 0 ? percent(totalCheltuieliSalarii, totalVenituri) : 0;
+  if (salaries > 50) {
+    yield ['attention', 'recHighSalaryWeight', t('recHighSalaryWeightText')(fmtPct(salaries))];
+  }
+  if (totalTaxeDePlata > 0 && totalTaxeDePlata > totalCashSF) {
+    const body = t('recUncoveredTaxesText')(fmt(totalTaxeDePlata), fmt(totalCashSF));
+    yield ['danger', 'recUncoveredTaxes', body];
+  }
+  if (totalCreanteStat > 10_000) {
+    yield ['note', 'recStateReceivablesHigh', t('recStateReceivablesHighText')(fmt(totalCreanteStat))];
+  }
+
+  if (altman?.zone.zona === 'PERICOL') {
+    const factors = [
+      altman.workingCapital < 0 ? t('negativeWorkingCapital') : '',
+      altman.equity < 0 ? t('negativeEquity') : '',
+      profit < 0 ? t('operatingLoss') : '',
+    ].join('');
+    // The last one ends the sentence.
+    const told = factors.replace(/, $/, '. ') || t('lowRevenue');
+    const body = t('recInsolvencyRiskText')(altman.score.toFixed(2), told);
+    yield ['danger', 'recInsolvencyRisk', body];
+  } else if (altman && altman.score < 2.9) {
+    yield ['attention', 'recGreyZone', t('recGreyZoneText')(altman.score.toFixed(2))];
+  }
+
+  if (totalAsociati > 0.5 * totalCashSF && totalAsociati > 10_000) {
+    yield ['note', 'recAssociateBalances', t('recAssociateBalancesText')(fmt(totalAsociati))];
+  }
+  if (totalCashSI > 0 && totalCashSF < 0.5 * totalCashSI) {
+    const fall = fmtPct(percent(totalCashSI - totalCashSF, totalCashSI));
+    yield [
+      'attention',
+      'recTreasuryDrop',
+      t('recTreasuryDropText')(fmt(totalCashSI), fmt(totalCashSF), fall),
+    ];
+  }
+}
