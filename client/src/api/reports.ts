@@ -1,10 +1,14 @@
+import type { ReportSent } from '../../../contract/companyReport.ts';
+import { saveDocument } from './download.ts';
 import { get, post, signedUrl, type Id, type InvoiceKind, type Language } from './requests.ts';
 
 /** Reports, statements and downloads of one import. */
 export const reports = {
   getSaftPdfUrl: (id: Id, lang: Language = 'ro') =>
     signedUrl(`/imports/${id}/raport/pdf`, lang === 'en' ? { lang } : {}),
-  emailSaftReport: (id: Id, lang: Language = 'ro') => post<unknown>(`/imports/${id}/raport/email`, { lang }),
+  saveSaftPdf: (id: Id, lang: Language = 'ro') => saveDocument(`/imports/${id}/raport/pdf`, { lang }),
+  emailSaftReport: (id: Id, lang: Language = 'ro') =>
+    post<ReportSent>(`/imports/${id}/raport/email`, { lang }),
   getSaftVerifyPdfUrl: (id: Id) => signedUrl(`/imports/${id}/verificari/pdf`),
   getAuditPdfUrl: (id: Id) => signedUrl(`/imports/${id}/raport-audit/pdf`),
   getBilantContabil: (id: Id) => get<unknown>(`/imports/${id}/bilant`),

@@ -160,7 +160,8 @@ function figureRow(look: FigureLook, label: Place, value: Place) {
       else if (bar > 0) stripe(pdf, x, top, bar, height, radius, figure.colour);
       const room = width - label[1] - 6;
       write(pdf, figure.label, x + label[1], top + label[2], {
-        size: label[0],
+        // A little smaller reads better than cut; four boxes side by side leave little room.
+        size: Math.max(label[0] * 0.8, fittingSize(pdf, figure.label, label[0], room, 'Normal')),
         colour: fill === 'tint' ? pdfPalette.gray600 : pdfPalette.gray500,
         width: room,
       });
@@ -177,8 +178,14 @@ function figureRow(look: FigureLook, label: Place, value: Place) {
 }
 
 /** The size in which a text stands on one line of this width, never larger than asked. */
-export function fittingSize(pdf: Pdf, text: string, size: number, width: number): number {
-  pdf.doc.font('Bold').fontSize(size);
+export function fittingSize(
+  pdf: Pdf,
+  text: string,
+  size: number,
+  width: number,
+  face: TextStyle['face'] = 'Bold',
+): number {
+  pdf.doc.font(face).fontSize(size);
   return Math.min(size, (size * width) / Math.max(1, pdf.doc.widthOfString(text)));
 }
 

@@ -58,7 +58,8 @@ export function linesOf(pdf: Pdf, text: string, style: TextStyle): string[] {
   const lines: string[] = [];
   for (const part of printable(pdf, text, '\n').split('\n')) {
     let line = '';
-    for (const word of part.split(/(?<= )(?! )/)) {
+    // An amount keeps its currency.
+    for (const word of part.split(/(?<= )(?! |(?<=\d )(?:RON|lei)\b)/)) {
       if (doc.widthOfString((line + word).trimEnd()) <= width) {
         line += word;
         continue;

@@ -1,4 +1,5 @@
 import { Router } from 'express';
+import { companyReportRoutes } from './companyReport.ts';
 import { companySearchRoutes } from './companySearches.ts';
 import { documentsRoutes } from './documents.ts';
 import { efacturaBetaGate, efacturaRoutes } from './efactura.ts';
@@ -32,6 +33,7 @@ apiRouter.use(partnersRoutes);
 apiRouter.use(zeroBalancePartnersRoutes);
 apiRouter.use(exportsRoutes);
 apiRouter.use(statementsRoutes);
+apiRouter.use(companyReportRoutes);
 apiRouter.use(settingsRoutes);
 apiRouter.use(savedReportsRoutes);
 apiRouter.use(companySearchRoutes);

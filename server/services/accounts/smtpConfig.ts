@@ -93,12 +93,18 @@ export async function saveUserSmtpConfig(userId: number, cfg: SmtpChange): Promi
 export async function trySmtpConfig(cfg: SmtpConfig): Promise<SmtpConfig> {
   if (settings.desktop) return verified(cfg, await verifySmtpConfig(cfg));
   const patience = delay(5_000 * settings.outside.timeScale, undefined, { ref: false });
-  const host = await publicAddressOf(cfg.host);
-  const reached = { ...cfg, host: host ?? '', servername: cfg.host };
+  const reached = await reachedSmtpConfig(cfg);
   const outcome =
-    host === null ? { ok: false as const, error: noMailServer } : await verifySmtpConfig(reached);
+    reached === null ? { ok: false as const, error: noMailServer } : await verifySmtpConfig(reached);
   if (!outcome.ok && !outcome.refusedLogin) await patience;
-  return verified(reached, outcome);
+  return verified(reached ?? cfg, outcome);
+}
+
+/** The settings that mail is sent with: on the web service none that lead to the service's own machine. */
+export async function reachedSmtpConfig(cfg: SmtpConfig): Promise<SmtpConfig | null> {
+  if (settings.desktop) return cfg;
+  const host = await publicAddressOf(cfg.host);
+  return host === null ? null : { ...cfg, host, servername: cfg.host };
 }
 
 function verified(cfg: SmtpConfig, outcome: Awaited<ReturnType<typeof verifySmtpConfig>>): SmtpConfig {

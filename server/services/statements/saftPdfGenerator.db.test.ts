@@ -1,15 +1,18 @@
 import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
-import { soundXml } from '../../../test/fixtures/soundBooks/index.ts';
+import { ledgerFile } from '../../../test/fixtures/ledgerFile.ts';
+import { soundFigures, soundXml } from '../../../test/fixtures/soundBooks/index.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
+import { fmt } from '../../base/documents/pdf.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
-import { generateSaftPdf } from './saftPdfGenerator.ts';
+import { generateBilantPdf, generateSaftPdf, type Language } from './saftPdfGenerator.ts';
 
 const db = getDatabase();
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
@@ -22,16 +25,168 @@ beforeAll(async () => {
 afterEach(() => vi.restoreAllMocks());
 afterAll(() => anaf.close());
 
-test.each([
-  ['trading', '2025-09', 'ro'],
-  ['services', '2025-08', 'en'],
-] as const)('pictures of %s %s in %s', async (company, month, lang) => {
-  const { importId } = await importFixture(db, soundXml(company, month));
+/** All that a report says; it stays among the pictures, to be looked at. */
+async function report(file: AuditFile | string, lang: Language, picture: string) {
+  const { importId } = await importFixture(db, file);
   const drawn = watchPdfs();
   mkdirSync('test/e2e/pictures', { recursive: true });
   await withWholeFile(
     () => generateSaftPdf(importId, lang),
-    ({ read }) => writeFile(`test/e2e/pictures/situatie-${company}-${lang}.pdf`, read()),
+    ({ read }) => writeFile(`test/e2e/pictures/situatie-${picture}.pdf`, read()),
   );
-  expect(drawn.pages().length).toBeGreaterThan(5);
+  const texts = drawn.texts.map(({ text }) => text);
+  return {
+    ...drawn,
+    told: texts.join('\n'),
+    /** What stands after a label. */
+    after: (label: string, place = 1) => texts[texts.indexOf(label) + place],
+  };
+}
+
+describe.each([
+  ['trading', '2025-08', 'ro'],
+  ['services', '2025-09', 'en'],
+] as const)('sound books of %s', (company, month, lang) => {
+  test(`${month}: every page has its place, and the figures are those of the books`, async () => {
+    const { texts, pages, told, after } = await report(soundXml(company, month), lang, `${company}-${lang}`);
+    const { accounts, revenues, expenses, result } = soundFigures(company, month);
+    const lei = (amount: number) => `${fmt(amount)} RON`;
+    const cash = Object.entries(accounts).filter(([code]) => /^(51[12]|53[12])/.test(code));
+    const labels = {
+      ro: ['Profit net', 'Total venituri (cl. 7)', 'Total cheltuieli (cl. 6)', 'Disponibil bancă/casă'],
+      en: ['Net profit', 'Total revenues (class 7)', 'Total expenses (class 6)', 'Cash at bank'],
+    }[lang];
+    expect(labels.map((label) => after(label))).toEqual([
+      lei(result),
+      lei(revenues),
+      lei(expenses),
+      lei(cash.reduce((sum, [, { closing }]) => sum + closing, 0)),
+    ]);
+
+    expect(pages().filter((page) => page.length < 10)).toEqual([]);
+    expect(texts.filter(({ x, right, y }) => x < 39.9 || right > 555.4 || y > 800)).toEqual([]);
+    expect(texts.filter(({ text }) => /undefined|NaN|Infinity|…$|-0,00/.test(text))).toEqual([]);
+    expect(texts.filter(({ text }) => /^(Pagina|Page) \d+$/.test(text))).toHaveLength(pages().length);
+    for (const form of ['BILANȚ prescurtat', 'CONTUL DE PROFIT ȘI PIERDERE', 'F30 —', 'F40 —']) {
+      expect(told).toContain(form);
+    }
+    // A sound company is told so.
+    expect(told).not.toMatch(/insolvență|Insolvency|Deficit de lichiditate|Liquidity deficit/);
+  });
+});
+
+/** A shop that lives on loans, in the first quarter of 2026. */
+const troubled = () =>
+  ledgerFile({
+    header: { company_name: 'Alfa & Beta SRL', start_date: '2026-01-01', end_date: '2026-03-31' },
+    opening: { 1621: -10_000, 5121: 50_000, 1012: -200 },
+    closing: {
+      ...{ 1621: -6000, 5121: 2000, 4111: 50_000, 401: -90_000, 4423: -8000, 4424: 12_000, 421: -500 },
+      ...{ 457: -1000, 461: 300, 542: 400, 1012: -200, 117: 3000 },
+    },
+    entries: [
+      ['4111', '707', 100_000],
+      ['709', '4111', 2066.59],
+      ['5121', '766', 10],
+      ['607', '371', 95_000],
+      ['401', '609', 500],
+      ['666', '5121', 700],
+      ['6811', '2813', 4000],
+      ['644', '421', 600],
+    ],
+  });
+
+test('a company in trouble: discounts, loans, dividends, and what to do', async () => {
+  const { told, after } = await report(troubled(), 'ro', 'probleme');
+  const between = (from: string, to: string) => told.slice(told.indexOf(from), told.indexOf(to));
+  expect(told).toContain('Alfa & Beta SRL');
+  expect(after('PIERDERE NETĂ')).toBe('1.856,59 RON');
+  expect(after('EBITDA')).toBe('2.843,41 RON');
+  expect(after('MARJA EBITDA')).toBe('2.9%');
+  // 8000 + 500 + 90,000 against 2000 and 50,000.
+  expect(after('NECESAR DE FINANȚARE')).toBe('46.500,00 RON');
+
+  expect(after('Dividende de ridicat (sold ct. 457)')).toBe('1.000,00 RON');
+  expect(after('Impozit estimat pe dividende (16%)')).toBe('160,00 RON');
+  expect(told).toMatch(/Suma maximă ce poate fi\s+compensată:\s+700,00 RON/);
+
+  expect(after('− Reduceri comerciale acordate (ct. 709)')).toBe('-2.066,59');
+  expect(after('Alte venituri', 1)).toBe('10,00 RON');
+  expect(between('Structura cheltuielilor', 'TOTAL CHELTUIELI')).toMatch(
+    /609x\nReduceri comerciale primite\n-500,00/,
+  );
+  expect(told).toContain('Cont 644x');
+  expect(told).toContain('✓ În această perioadă s-au rambursat 4.000,00 RON din împrumuturi.');
+
+  const advice = told.slice(told.indexOf('9. Recomandări'), told.indexOf('BILANȚ prescurtat'));
+  expect(advice.match(/^[⚠!✓ℹ] {2}.*$/gm)).toEqual([
+    '⚠  Pierdere netă',
+    '!  Marja EBITDA scăzută',
+    '⚠  Deficit de lichiditate',
+    // 50,000 of a quarter's 100,000: 46 days, not 183.
+    '!  Termen de încasare ridicat',
+    '⚠  Obligații fiscale neacoperite',
+    'ℹ  Creanțe semnificative de la stat',
+    '!  Scădere semnificativă a trezoreriei',
+  ]);
+  expect(advice).toContain('DSO estimat: ~46 zile.');
+});
+
+test('filed statements: a year without an answer is named, one without figures scores nothing', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const file = troubled();
+  const year = new Date().getFullYear();
+  const figures = (assets: number) => [
+    assets,
+    0,
+    0,
+    0,
+    0,
+    0,
+    50,
+    0,
+    0,
+    50,
+    10,
+    0,
+    100,
+    100,
+    90,
+    10,
+    0,
+    8,
+    0,
+    1,
+  ];
+  anaf.firms = [
+    {
+      name: 'Alfa & Beta SRL',
+      code: String(file.header.cui).replace(/\D/g, ''),
+      filed: { [year - 3]: figures(100), [year - 2]: figures(0) },
+    },
+  ];
+  anaf.nextFaults = ['error page'];
+  const { told, after } = await report(file, 'en', 'declarat');
+  expect(told).toContain(`did not answer for ${year - 4}:`);
+  expect(after(`Z' ${year - 3}`)).toMatch(/^\d\.\d\d — (SAFE|GREY)$/);
+  expect(after(`Z' ${year - 2}`)).toBe('N/A');
+  expect(told).not.toContain('calculation detail');
+});
+
+test('an import without accounts has no forms, but a report', async () => {
+  const { told } = await report(ledgerFile({ header: { company_name: '' } }), 'ro', 'gol');
+  expect(told).toContain('Nu au fost identificate conturi de împrumuturi');
+  expect(told).not.toMatch(/BILANȚ prescurtat|8\.1 Scor/);
+  expect(told).toContain('Acest raport a fost generat automat');
+  await expect(generateSaftPdf(2 ** 30)).rejects.toThrow('Import negăsit');
+});
+
+test('the forms alone', async () => {
+  const { importId } = await importFixture(db, soundXml('trading', '2025-08'));
+  const drawn = watchPdfs();
+  await generateBilantPdf(importId);
+  const titles = /^(BILANȚ|CONTUL DE|F30)/;
+  expect(drawn.texts.filter(({ text }) => titles.test(text)).map(({ y }) => y)).toEqual([40, 40, 40]);
+  const empty = await importFixture(db, ledgerFile({}));
+  await expect(generateBilantPdf(empty.importId)).rejects.toThrow('Nu există date contabile');
 });

@@ -1,4 +1,5 @@
 import type PDFDocument from 'pdfkit';
+import { buildFilename, type NamedRow } from '../../base/documents/fileNames.ts';
 import { closingNote, newPage, openPdf, pdfPalette } from '../../base/documents/pdf.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { filedScores, saftAltman } from './report/altmanScores.ts';
@@ -16,9 +17,9 @@ import {
 } from './report/sections/obligations.ts';
 import { drawRecommendations } from './report/sections/recommendations.ts';
 import { drawEbitda, drawProfitAndLoss, drawTurnover } from './report/sections/result.ts';
-import type { Language } from './report/texts/index.ts';
+import { languageOf as reportLanguage, type Language } from './report/texts/index.ts';
 
-export { gatherReportData };
+export { gatherReportData, reportLanguage, type Language };
 
 type PdfDocument = InstanceType<typeof PDFDocument>;
 
@@ -47,6 +48,10 @@ export async function generateSaftPdf(importId: number, lang: Language = 'ro'): 
   if (data.allAccounts.length > 0) await drawForms(pdf, data);
   closingNote(pdf, report.t('disclaimer'));
   return pdf.doc;
+}
+
+export function reportFilename(record: NamedRow, lang: Language): string {
+  return buildFilename(lang === 'en' ? 'Report_SAF-T' : 'Raport_SAF-T', record, 'pdf');
 }
 
 /** The balance sheet, the profit-and-loss account and the distribution of the profit alone. */

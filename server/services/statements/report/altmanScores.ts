@@ -15,7 +15,7 @@ export type SaftAltman = NonNullable<ReturnType<typeof saftAltman>>;
  * Null for a company without assets. The model judges years: what a month or a quarter earned is scaled to one,
  * or every company would look close to insolvency.
  */
-export function saftAltman({ balantaAltman }: SaftReportData, figures: ReportFigures) {
+export function saftAltman({ balantaAltman }: Pick<SaftReportData, 'balantaAltman'>, figures: ReportFigures) {
   const { active_imobilizate, stocuri, creante, trezorerie, datorii_lt, datorii_curente } = balantaAltman;
   const { capitaluri_proprii: equity, capital_social } = balantaAltman;
   const currentAssets = stocuri + creante + trezorerie;

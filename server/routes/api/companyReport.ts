@@ -1,0 +1,30 @@
+import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { importRecord } from '../../services/books/views/record.ts';
+import { emailSaftReport } from '../../services/firms/reportMail.ts';
+import {
+  generateSaftPdf,
+  reportFilename,
+  reportLanguage,
+} from '../../services/statements/saftPdfGenerator.ts';
+import { download } from '../frame/documents.ts';
+import { failingAs } from '../frame/failures.ts';
+import { fieldsOf } from '../frame/fields.ts';
+import { ofImport } from '../frame/ownership.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** The company's report: to take along, or sent to the company. */
+export const companyReportRoutes = routesOf<CompanyReportRoutes>({
+  'GET /imports/:id/raport/pdf': failingAs('PDF generation error', ofImport(downloadReport)),
+  'POST /imports/:id/raport/email': failingAs('Email raport PDF error', ofImport(mailReport)),
+});
+
+async function downloadReport(importId: number, { query }: RequestTo<'GET /imports/:id/raport/pdf'>) {
+  const lang = reportLanguage(query.lang);
+  const name = reportFilename(await importRecord(importId), lang);
+  return download(name, () => generateSaftPdf(importId, lang));
+}
+
+async function mailReport(importId: number, request: RequestTo<'POST /imports/:id/raport/email'>) {
+  return emailSaftReport(importId, signedInUser(request).id, reportLanguage(fieldsOf(request).lang));
+}

@@ -1,0 +1,83 @@
+import { buffer } from 'node:stream/consumers';
+import type { ReportSent } from '../../../contract/companyReport.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
+import { withWholeFile } from '../../base/documents/wholeFile.ts';
+import { safeEmail } from '../../base/mail/address.ts';
+import { sendEmail } from '../../base/mail/emailService.ts';
+import { publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
+import { getDatabase } from '../../config/database.ts';
+import { escHtml } from '../../utils/html.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { getUserSmtpConfig, reachedSmtpConfig } from '../accounts/smtpConfig.ts';
+import { importRecord } from '../books/views/record.ts';
+import { generateSaftPdf, reportFilename, type Language } from '../statements/saftPdfGenerator.ts';
+
+/** Sends the company's report to the company, through the user's own mail server when there is one. */
+export async function emailSaftReport(importId: number, userId: number, lang: Language): Promise<ReportSent> {
+  const record = await importRecord(importId);
+  const to = safeEmail(await addressKeptFor(record, userId)) ?? safeEmail(record.company_email);
+  if (to === null) throw new Refusal(400, noAddress);
+
+  const content = await withWholeFile(
+    () => generateSaftPdf(importId, lang),
+    ({ read }) => buffer(read()),
+  );
+  const report = { filename: reportFilename(record, lang), content, contentType: 'application/pdf' };
+  const own = await getUserSmtpConfig(userId);
+  const smtpConfig = own && (await reachedSmtpConfig(own));
+  const { subject, html } = reportMail(record, lang);
+  const delivery =
+    own && !smtpConfig
+      ? null
+      : await sendEmail(to, subject, html, { attachments: [report], smtpConfig: smtpConfig ?? undefined });
+  if (!delivery) throw new Refusal(500, own ? ownServerFailed : defaultServerFailed);
+  return { success: true, to, messageId: delivery.messageId, via: own ? 'own' : 'default' };
+}
+
+const noAddress =
+  'Emailul firmei nu este disponibil — nu există nici în XML-ul SAF-T (Header > Company > Contact > Email), ' +
+  'nici editat în Portofoliu clienți.';
+const ownServerFailed = 'Trimiterea email-ului a eșuat. Verifică setările SMTP proprii în Setări.';
+const defaultServerFailed =
+  'Trimiterea email-ului a eșuat (SMTP neconfigurat sau eroare). Poți configura propriul server SMTP în Setări.';
+
+/** What the user has noted for the firm goes before what its file says. */
+async function addressKeptFor({ cui }: ImportRow, userId: number): Promise<string | null> {
+  const code = digitsOf(cui);
+  if (code === '') return null;
+  const firms = await getDatabase().all<{ cui: string; email: string }>(
+    "SELECT cui, email FROM firme WHERE user_id = ? AND email IS NOT NULL AND email <> '' ORDER BY id",
+    [userId],
+  );
+  return firms.find((firm) => digitsOf(firm.cui) === code)?.email ?? null;
+}
+
+const digitsOf = (cui: string | null) => (cui ?? '').replace(/\D/g, '');
+
+export function reportMail(record: ImportRow, lang: Language): Mail {
+  const company = record.company_name || '—';
+  const period = record.perioada || `${record.period_start}/${record.period_start_year}`;
+  const { title, attached, during, made } = texts[lang];
+  const site = escHtml(publicPage('/'));
+  return {
+    subject: `${title} — ${company} (${period})`,
+    html: wrapTemplate(`<h2>${title}</h2>
+      <p>${attached} <strong>${escHtml(company)}</strong>, ${during} <strong>${escHtml(period)}</strong>.</p>
+      <p>${made} <a href="${site}">Corvanta</a>.</p>`),
+  };
+}
+
+const texts = {
+  ro: {
+    title: 'Raport financiar SAF-T',
+    attached: 'Atașat găsiți raportul financiar pentru',
+    during: 'perioada',
+    made: 'Raport generat cu',
+  },
+  en: {
+    title: 'Financial report SAF-T',
+    attached: 'Please find attached the financial report for',
+    during: 'period',
+    made: 'Report generated via',
+  },
+};

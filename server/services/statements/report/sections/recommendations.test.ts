@@ -1,0 +1,72 @@
+import { describe, expect, it } from 'vitest';
+import { saftAltman } from '../altmanScores.ts';
+import type { SaftReportData } from '../reportData.ts';
+import type { ReportFigures } from '../reportFigures.ts';
+import { getExpenseLabel, t } from '../texts/index.ts';
+import { recommendations } from './recommendations.ts';
+
+/** A sound year; `changes` bring the trouble, and `balance` the company's possessions. */
+function advice(changes: Partial<ReportFigures>, balance?: Partial<SaftReportData['balantaAltman']>) {
+  const figures = orZero<ReportFigures>({
+    ...{ perYear: 1, marjaProfit: 10, profit: 10, ebitda: 20, marjaEbitda: 20, totalVenituri: 100 },
+    ...{ totalCifraAfaceri: 100_000, totalCashSF: 1000, obligatiiPeTL: 1000 },
+    ...changes,
+  });
+  const altman = balance ? saftAltman({ balantaAltman: orZero(balance) }, figures) : null;
+  return [...recommendations((key) => t('ro', key), figures, altman)];
+}
+
+function orZero<Figures extends object>(known: Partial<Figures>): Figures {
+  return new Proxy(known as Figures, { get: (figures, name) => Reflect.get(figures, name) ?? 0 });
+}
+
+const usual = ['recAdequateProfit', 'recGoodLiquidity'];
+
+describe('advice', () => {
+  it.each<[Partial<ReportFigures>, string[]]>([
+    [{}, usual],
+    [{ marjaProfit: 3 }, usual],
+    [{ marjaProfit: 20 }, usual],
+    [{ marjaProfit: 20.1 }, ['recExcellentProfit', 'recGoodLiquidity']],
+    [{ marjaProfit: 2.9 }, ['recLowMargin', 'recGoodLiquidity']],
+    [{ ebitda: 0, marjaEbitda: 0 }, usual],
+    [{ ebitda: -1 }, ['recAdequateProfit', 'recNegativeEbitda', 'recGoodLiquidity']],
+    [{ totalCashSF: 299 }, ['recAdequateProfit', 'recLowCashReserve']],
+    [{ totalClienti: 50_000 }, [...usual, 'recHighDSO']],
+    // Half of a month's sales is two weeks.
+    [{ totalClienti: 50_000, perYear: 12 }, usual],
+    [{ totalFurnizori: 1001, totalClienti: 500 }, [...usual, 'recHighSupplierDebt']],
+    [{ totalImprumuturi: 101 }, [...usual, 'recVeryHighDebt']],
+    [{ totalImprumuturi: 100, dobanzi: 11 }, [...usual, 'recHighDebt', 'recWeakInterestCoverage']],
+    [{ totalImprumuturi: 101, perYear: 4 }, usual],
+    [{ totalCheltuieliSalarii: 51 }, [...usual, 'recHighSalaryWeight']],
+    [{ totalTaxeDePlata: 1001 }, [...usual, 'recUncoveredTaxes']],
+    [{ totalCreanteStat: 10_001 }, [...usual, 'recStateReceivablesHigh']],
+    [{ totalAsociati: 10_001 }, [...usual, 'recAssociateBalances']],
+    [{ totalCashSI: 2001 }, [...usual, 'recTreasuryDrop']],
+  ])('%o', (changes, titles) => {
+    expect(advice(changes).map(([, title]) => title)).toEqual(titles);
+  });
+
+  it('names what brings a company close to insolvency', () => {
+    const poor = { active_imobilizate: 1_000_000, datorii_curente: 400_000 };
+    const last = (...asked: Parameters<typeof advice>) => advice(...asked).at(-1)?.[2];
+    expect(last({}, { ...poor, capitaluri_proprii: 600_000 })).toMatch(
+      /Factori principali: capital de lucru negativ\. Este necesară/,
+    );
+    expect(last({ profit: -1 }, { ...poor, capitaluri_proprii: -1 })).toMatch(
+      /capital de lucru negativ, capitaluri proprii negative, pierdere operațională\. Este/,
+    );
+    expect(
+      last({}, { active_imobilizate: 1_000_000, datorii_lt: 900_000, capitaluri_proprii: 100_000 }),
+    ).toMatch(/Factori principali: venituri și profit mici față de active\. Este/);
+  });
+});
+
+it('labels groups of expenses', () => {
+  expect([getExpenseLabel('en', '628'), getExpenseLabel('en', '606')]).toEqual([
+    'Other services',
+    'Cont 606x',
+  ]);
+  expect([t('en', 'pctOfRevenue'), t('en', 'pctOfTotal')]).toEqual(['% din CA', '% of total']);
+});
