@@ -176,6 +176,33 @@ it('ranks the companies of a year, those without the figure last', async () => {
   expect(await get('/sf/istoric/99')).toEqual({ status: 200, body: { cui: '99', denumire: null, ani: [] } });
 });
 
+it('has a page for every company, under one address', async () => {
+  const page = async (slug: string) => {
+    const reply = await fetch(`${server.base}/cautare-firma/${slug}`, { redirect: 'manual' });
+    const [, title] = /<title>(.*?)<\/title>/.exec(await reply.text()) ?? [];
+    return [reply.status, reply.headers.get('location') ?? title];
+  };
+  const searchPage = 'Caută o firmă după denumire sau CUI — Corvanta';
+  const own = `/cautare-firma/metal-global-impex-srl-cui-${metal}`;
+  expect(await page(`ro${metal}`)).toEqual([301, own]);
+  expect(await page('77777777')).toEqual([301, '/cautare-firma/firma-cui-77777777']);
+  expect(await page(`alt-nume-CUI-${metal}`)).toEqual([
+    200,
+    `METAL GLOBAL IMPEX SRL (CUI ${metal}) — date ONRC + ANAF | Corvanta`,
+  ]);
+  expect(await page(`x-cui-${association}`)).toEqual([
+    200,
+    expect.stringContaining('ASOCIATIA ALFA (CUI 10080)'),
+  ]);
+  for (const none of ['1', '12345678901', 'x-cui-77777777'])
+    expect(await page(none)).toEqual([200, searchPage]);
+
+  settings.onrc.configured = false;
+  expect(await page(metal)).toEqual([302, `/cautare-firma/firma-cui-${metal}`]);
+  expect(await page(`x-cui-${metal}`)).toEqual([200, searchPage]);
+  settings.onrc.configured = true;
+});
+
 it('reads announcements by the code alone, and the courts by name', async () => {
   await db.run(
     "INSERT INTO mo_anunturi (cui, nr_mo, an, data_mo, dedup_key) VALUES ('123453', '12', '2026', '2026-01-05', 'a')",
