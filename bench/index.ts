@@ -198,6 +198,12 @@ async function startApplication(environment: Record<string, string>, file: strin
       PORT: '0',
       JWT_SECRET: 'of the measurements',
       UPLOADS_DIR: join(folder, 'uploads'),
+      // Thousands of invented partners are nobody's business outside.
+      ANAF_BASE_URL: '',
+      VIES_BASE_URL: '',
+      ONRC_DB_HOST: '',
+      ONRC_DB_PASS: '',
+      ONRC_REMOTE_URL: 'http://127.0.0.1:2',
       // The web setting takes no larger files.
       DESKTOP_MODE: statSync(file).size > 100 * 1024 ** 2 ? '1' : '',
     },

@@ -167,6 +167,29 @@ describe('a family that starts early', () => {
     expect(await titles(entries.slice(0, 2), await imported())).toEqual(order);
   });
 
+  test('tells how far it is once the run waits for it', async () => {
+    const { opened: reached, open: reach } = gate();
+    const lookup = async ({ onProgress }: Run) => {
+      onProgress('căutare', '1/3');
+      onProgress('căutare', '2/3');
+      await reached;
+      onProgress('căutare', '3/3');
+    };
+    const next = async () => void setTimeout(reach, 20);
+    const entries = [
+      { check: lookup, early: true as const },
+      { step: 'altele', message: '' },
+      { check: next },
+      { step: 'căutare', message: '' },
+      { awaits: lookup },
+    ];
+    const told: string[] = [];
+    const importId = await imported();
+    const tell = (step: string, message: string) => told.push(`${step} ${message}`);
+    await withFamilies(entries, () => runAllVerifications(importId, tell), 0);
+    expect(told.slice(0, 4)).toEqual(['altele ', 'căutare ', 'căutare 2/3', 'căutare 3/3']);
+  });
+
   test('ends the run if it fails, unless it stands alone', async () => {
     const importId = await imported();
     const failing = async (run: Run) => {
