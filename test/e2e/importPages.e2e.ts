@@ -86,7 +86,8 @@ test('"back" returns to the same search, page and place of a list', async () => 
   await page.getByRole('heading', { name: 'Sumar import' }).waitFor();
   await back(/cauta=/);
   await page.getByText('1/1').waitFor();
-  await expect.poll(scrolled).toBe(place);
+  // Names may wrap otherwise while the rows above still come: the match stays in the middle, give or take a row.
+  await expect.poll(async () => Math.abs((await scrolled()) - place)).toBeLessThan(60);
 
   await page.goto(`${base}/app/import/${importId}/jurnal`);
   await page.getByPlaceholder('Caută...').fill('LINIA 1');
