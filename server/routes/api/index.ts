@@ -1,6 +1,7 @@
 import { Router } from 'express';
 import { companyReportRoutes } from './companyReport.ts';
 import { companySearchRoutes } from './companySearches.ts';
+import { declarationsRoutes } from './declarations.ts';
 import { documentsRoutes } from './documents.ts';
 import { efacturaBetaGate, efacturaRoutes } from './efactura.ts';
 import { exportsRoutes } from './exports.ts';
@@ -40,3 +41,4 @@ apiRouter.use(companySearchRoutes);
 apiRouter.use(gazetteRoutes);
 apiRouter.use(followedDosareRoutes);
 apiRouter.use(marketplaceRoutes);
+apiRouter.use(declarationsRoutes);

@@ -401,7 +401,7 @@ describe('an audit file with its declarations', () => {
     );
     expect(stored).toMatchObject([
       { tip_declaratie: 'D394', cui: '0012345674', luna: 3, total_parteneri: 2, filename: 'd394.pdf' },
-      { tip_declaratie: 'D390', cui: '12345674', luna: 1, total_parteneri: 1, status: 'imported' },
+      { tip_declaratie: 'D390', cui: '12345674', luna: 1, total_parteneri: 1, status: 'verified' },
     ]);
     expect(second.declaratii).toEqual([
       { tip: 'D300', file: 'd300.pdf', d394_import_id: null, ...nothingYet },

@@ -39,12 +39,13 @@ async function openXml(filePath: string, name: string) {
   return { head, read: () => extractXmlFromPdf(filePath) };
 }
 
-async function headOf(parts: AsyncIterable<Iterable<string>>): Promise<string> {
+/** The beginning of a text that comes in parts. */
+export async function headOf(parts: AsyncIterable<Iterable<string>>, length = headLength): Promise<string> {
   let head = '';
   for await (const pieces of parts) {
     for (const piece of pieces) {
       head += piece;
-      if (head.length >= headLength) return head.slice(0, headLength);
+      if (head.length >= length) return head.slice(0, length);
     }
   }
   return head;

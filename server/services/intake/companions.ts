@@ -1,5 +1,6 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
+import { importPlaces } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
@@ -8,6 +9,7 @@ import { parseD390 } from '../declarations/d390Parser.ts';
 import { parseD394 } from '../declarations/d394Parser.ts';
 import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 import { deleteDeclaration } from '../declarations/declarationParser.ts';
+import { verifyDeclaration } from '../declarations/uploadedDeclarations.ts';
 
 /** A declaration that came with an audit file, and where its file lies. */
 export interface Companion extends ClassifiedDeclaration {
@@ -31,6 +33,7 @@ export async function processCompanion(
   const { tip, originalName: file } = companion;
   try {
     const id = tip === 'D300' ? await checkD300(companion) : await storeCompanion(companion, tip, owner);
+    if (id !== null) await verifyCompanion(id);
     // The comparison with the import's data joins here and fills the last two fields.
     return { tip, file, d394_import_id: id, comparison_id: null, summary: null };
   } catch (error) {
@@ -61,7 +64,6 @@ async function storeCompanion(
   let others: StoredDeclaration[];
   try {
     await (tip === 'D390' ? parseD390(companion.path, id) : parseD394(companion.path, id));
-    // The checks of the declaration join here.
     others = await othersOfPeriod(companion, tip, userId, id);
     // Rows are made as the uploads get to them, which need not be the order in which they were sent.
     if (others.some((other) => (other.data_import === time ? other.id > id : other.data_import > time))) {
@@ -74,6 +76,15 @@ async function storeCompanion(
   // The new declaration stands by now: an older one left beside it is no reason to call it failed.
   for (const older of others) await deleteSurely(older.id);
   return id;
+}
+
+/** Its partners are looked up while others import. Without its results the declaration stands all the same. */
+async function verifyCompanion(declarationId: number): Promise<void> {
+  try {
+    await importPlaces.away(() => verifyDeclaration(declarationId));
+  } catch (error) {
+    console.error('[Declaration]', messageOf(error));
+  }
 }
 
 async function deleteSurely(declarationId: number): Promise<void> {

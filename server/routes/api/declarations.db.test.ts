@@ -1,0 +1,327 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
+import type {
+  DeclarationImport,
+  StoredDeclarationResult,
+  UploadedDeclaration,
+  ViesReverifyResult,
+} from '../../../contract/declarations.ts';
+import { companyCode } from '../../../test/fixtures/auditFile.ts';
+import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
+import { firmNamed, firms } from '../../../test/fixtures/firms.ts';
+import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { startAnaf, type AnafFirm } from '../../../test/peers/anaf.ts';
+import { startVies } from '../../../test/peers/vies.ts';
+import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
+import { uploadsTo } from '../../../test/setup/uploads.ts';
+import { generateToken } from '../../base/tokens.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { verifyDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
+
+let server: Awaited<ReturnType<typeof startTestServer>>;
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+let vies: Awaited<ReturnType<typeof startVies>>;
+let register: Awaited<ReturnType<typeof startTradeRegister>>;
+let token: string;
+
+/** Firms whose standing changes in March 2025, or is not what their partner declares. */
+const changing: AnafFirm[] = [
+  { name: 'Ieșită SRL', code: companyCode(7_000_001), vat: { from: '2015-01-01', to: '2025-03-12' } },
+  {
+    name: 'La Încasare SRL',
+    code: companyCode(7_000_002),
+    vat: { from: '2015-01-01' },
+    cashVatFrom: '2025-03-10',
+  },
+  { name: 'La Facturare SRL', code: companyCode(7_000_003), vat: { from: '2015-01-01' } },
+];
+const [left, cashVat, usual] = changing.map(({ code }) => code);
+
+beforeAll(async () => {
+  server = await startTestServer();
+  [anaf, vies, register] = await Promise.all([
+    startAnaf([...firms, ...changing]),
+    startVies(),
+    startTradeRegister(),
+  ]);
+  Object.assign(settings.outside, { anaf: anaf.url, vies: vies.url });
+});
+beforeEach(async () => {
+  Object.assign(anaf, { fault: null, asked: [] });
+  Object.assign(vies, { fault: null, asked: [], away: {} });
+  settings.onrc.configured = false;
+  token = generateToken({ id: await createUser(getDatabase()), email: 'ana@exemplu.ro', role: 'user' });
+});
+afterAll(() => Promise.all([anaf.close(), vies.close(), register.close()]));
+
+const send = (content: string | Uint8Array<ArrayBuffer>, name = 'declaratie.xml') =>
+  uploadsTo(server.base, token).send('/api/d394/upload', 'saftFile', { name, content });
+
+async function upload(content: string): Promise<UploadedDeclaration> {
+  const { status, body } = await send(content);
+  expect(body).toMatchObject({ success: true });
+  expect(status).toBe(200);
+  return body as UploadedDeclaration;
+}
+
+async function read<T>(path: string): Promise<T> {
+  const { status, body } = await server.ask('GET', `/api/d394${path}`, { token });
+  expect(status).toBe(200);
+  return body as T;
+}
+
+async function resultsOf(content: string): Promise<StoredDeclarationResult[]> {
+  const { import: row } = await upload(content);
+  return getDatabase().all<StoredDeclarationResult>(
+    'SELECT * FROM d394_verificari WHERE import_id = ? ORDER BY id',
+    [row.id],
+  );
+}
+
+const brief = (results: Pick<StoredDeclarationResult, 'cod_regula' | 'status' | 'detalii'>[]) =>
+  results.map(({ cod_regula, status, detalii }) => `${cod_regula} ${status}: ${detalii}`);
+
+describe('the partners of a D394', () => {
+  it('are judged as of the first and the last day of its month', async () => {
+    const inactive = firmNamed('Metal Global Impex SRL').code;
+    const results = await resultsOf(
+      d394({
+        operations: [
+          { tip: 'A', cuiP: `RO${inactive}`, denP: 'Metal Global', baza: 100.1, tva: 19 },
+          { tip: 'L', cuiP: inactive, denP: 'Metal', baza: 200.2, tva: 38 },
+          { tip: 'V', cuiP: left, denP: 'Ieșită', baza: 1000, tva: 0 },
+          { tip: 'A', cuiP: cashVat, denP: 'La Încasare', baza: 500, tva: 95 },
+          { tip: 'AI', cuiP: usual, denP: 'La Facturare', baza: 300, tva: 57 },
+          { tip: 'A', cuiP: companyCode(7_999_999), denP: 'Nimeni SRL', baza: 50, tva: 9.5 },
+          // None of these can be looked up.
+          { tip: 'L', cuiP: '1800101123456', tip_partener: 2 },
+          { tip: 'L', cuiP: 'DE811569869', tip_partener: 1 },
+          { tip: 'L', cuiP: 'ID-7', tip_partener: 2 },
+          { tip: 'L', cuiP: companyCode(7_000_009), tip_partener: 4 },
+        ],
+      }),
+    );
+    expect(
+      anaf.asked.map(({ body }) => (JSON.parse(body) as { data: string }[]).map(({ data }) => data)),
+    ).toEqual([Array(5).fill('2025-03-01'), Array(5).fill('2025-03-31')]);
+    expect(
+      results.map(({ cod_regula, status, stare_declaratie, stare_anaf }) =>
+        [cod_regula, status, stare_declaratie, stare_anaf].join(' | '),
+      ),
+    ).toEqual([
+      'D394-001 | eroare | Plătitor TVA | Inactiv din 2023-10-05, Neplătitor TVA din 2023-10-05',
+      'D394-007 | avertisment | Plătitor TVA | Neplătitor TVA din 2025-03-12',
+      'D394-006 | eroare | Plătitor TVA | Neplătitor TVA din 2025-03-12',
+      'D394-008 | avertisment | Plătitor TVA | Plătitor TVA la încasare din 2025-03-10',
+      'D394-009 | avertisment | Plătitor TVA la încasare | Plătitor TVA, TVA la facturare',
+      'D394-005 | eroare | Plătitor TVA | Radiat / Inexistent',
+      'D394-SUM | info |  | ',
+    ]);
+    expect(results[0]).toMatchObject({
+      regula: 'Partener INACTIV: Metal Global',
+      cui_partener: inactive,
+      den_partener: 'METAL GLOBAL IMPEX SRL',
+      tip_rol: 'Furnizor / Client',
+      total_baza: 300.3,
+      total_tva: 57,
+      detalii:
+        `CUI ${inactive} (METAL GLOBAL IMPEX SRL) — INACTIV toată luna (2025-03-01 – 2025-03-31). ` +
+        'Inactivare din: 2023-10-05. Operațiuni: 2, baza: 300.3 RON, TVA: 57 RON.',
+    });
+    expect(results[2]?.detalii).toContain(
+      'plătitor TVA la 2025-03-01, neplătitor la 2025-03-31. Apar vânzări cu taxare inversă (tip "V"). 1 operațiuni, ' +
+        'baza: 1000 RON, TVA: 0 RON. ATENȚIE SCHIMBARE ÎN CURSUL LUNII: Ieșit din evidența TVA pe 2025-03-12.',
+    );
+    expect(results.at(-1)?.detalii).toBe(
+      'Verificat 4 parteneri la ANAF (din 5 cu CUI valid) la datele 2025-03-01 și 2025-03-31. 1 inactivi. ' +
+        '1 radiați/inexistenți. 1 probleme taxare inversă.',
+    );
+  });
+
+  it('are looked up in the trade register, with those who lead them', async () => {
+    settings.onrc.configured = true;
+    const [insolvent, struckOff, transport] = [
+      'Nova Agro Cereale SRL',
+      'Rapid Construct Sud SRL',
+      'Vlad Transport Intern SRL',
+    ].map((name) => firmNamed(name).code);
+    const results = await resultsOf(
+      d394({
+        cui: transport,
+        operations: [
+          { tip: 'A', cuiP: insolvent, baza: 100, tva: 19 },
+          { tip: 'L', cuiP: struckOff, baza: 10, tva: 1.9 },
+        ],
+      }),
+    );
+    const ofRegisters = results.filter(({ cod_regula }) => /ONRC|AFIL/.test(cod_regula));
+    expect(ofRegisters.map(({ cod_regula, status }) => `${cod_regula} ${status}`)).toEqual([
+      'D394-ONRC-001I avertisment',
+      'D394-ONRC-001 eroare',
+      'D394-AFIL-001 avertisment',
+      'D394-AFIL-SUM avertisment',
+    ]);
+    expect(ofRegisters.at(-1)?.detalii).toBe(
+      'Verificat 2 parteneri. 1 au administrator comun cu firma declarantă. Volum total: bază 100 RON, TVA 19 RON.',
+    );
+  });
+
+  test.each([
+    [
+      'without operations',
+      d394({ operations: [] }),
+      ['D394-000 avertisment: Declarația 394 nu conține operațiuni (elemente op1).'],
+    ],
+    [
+      'with persons only',
+      d394({ operations: [{ cuiP: '1800101123456', tip_partener: 2 }] }),
+      ['D394-000 info: Toți partenerii sunt persoane fizice sau nu au CUI valid.'],
+    ],
+    [
+      'without a month',
+      d394({ root: { luna: undefined } }),
+      [
+        'D394-ERR avertisment: Declarația nu spune luna și anul, deci partenerii nu au fost verificați la ANAF.',
+      ],
+    ],
+  ])('ask nobody %s', async (_case, content, expected) => {
+    expect(brief(await resultsOf(content))).toEqual(expected);
+    expect(anaf.asked).toEqual([]);
+  });
+
+  it('are never called missing while the tax authority is away, nor all well', async () => {
+    anaf.fault = 'error page';
+    const results = await resultsOf(d394());
+    expect(results.map(({ cod_regula }) => cod_regula)).toEqual(['D394-ERR', 'D394-ERR', 'D394-SUM']);
+    expect(results[0]?.detalii).toContain('Nu s-a putut verifica 2 CUI-uri: ');
+    expect(results[2]?.detalii).toBe(
+      'Verificat 0 parteneri la ANAF (din 2 cu CUI valid) la datele 2025-03-01 și 2025-03-31.',
+    );
+  });
+});
+
+describe('the partners of a D390', () => {
+  const file = d390({
+    operations: [
+      { tara: 'AT', codO: 'U78304611', denO: 'Altă Firmă GmbH', baza: 1000 },
+      { tara: 'AT', codO: 'U78304611', denO: 'Altă Firmă GmbH', baza: 500.5 },
+      { tara: 'AT', codO: '347182058', denO: 'Fals GmbH', baza: 40 },
+      { tara: 'DE', codO: '347182058', denO: 'Muster GmbH', baza: 30 },
+      { tara: 'IE', codO: '3884610QH', denO: 'Cloudport Ireland', baza: 20 },
+      { tara: 'GB', codO: '123456789', denO: 'Britain Ltd', baza: 10 },
+    ],
+  });
+
+  it('are asked about in VIES, by country and number; those that failed are asked again', async () => {
+    vies.away = { IE: 'MS_UNAVAILABLE' };
+    const { import: row, stats, verificari } = await upload(file);
+    expect(stats).toMatchObject({ operatiuni: 6, luna: '3', an: '2025' });
+    expect(verificari).toEqual({ total: 4, erori: 1, avertismente: 2, ok: 0 });
+    expect(row).toMatchObject({ status: 'verified', errors_count: 1, warnings_count: 2, info_count: 1 });
+    const history = await read<ViesReverifyResult['history']>(`/imports/${row.id}/vies-istoric`);
+    expect(
+      history.map((entry) => [entry.vat_complet, entry.status, entry.nr_operatiuni, entry.baza_totala]),
+    ).toEqual([
+      ['AT347182058', 'invalid', 1, 40],
+      ['IE3884610QH', 'eroare', 1, 20],
+      ['ATU78304611', 'valid', 2, 1500.5],
+      ['DE347182058', 'valid', 1, 30],
+    ]);
+    expect(brief(await read(`/imports/${row.id}/verificari`))).toEqual([
+      'D390-001 eroare: Codul VAT AT347182058 (Fals GmbH) nu este valid conform VIES. Operațiuni: 1, baza totală: 40 RON.',
+      'D390-ERR avertisment: Nu s-a putut verifica IE3884610QH: MS_UNAVAILABLE',
+      'D390-002 avertisment: Numele din VIES "Feinkost Lindner GmbH" diferă de cel din declarație "Altă Firmă GmbH" ' +
+        '(VAT: ATU78304611).',
+      'D390-SUM info: Verificat 3 parteneri la VIES (din 4 cu cod operator). 1 cu VAT invalid. 1 erori comunicare.',
+    ]);
+
+    Object.assign(vies, { away: {}, asked: [] });
+    const path = `/api/d394/imports/${row.id}/vies-istoric/reverify-errors`;
+    const again = (await server.ask('POST', path, { token })).body as ViesReverifyResult;
+    expect(again).toMatchObject({ checked: 1, resolved: 1, stillError: 0 });
+    expect(vies.asked).toHaveLength(1);
+    expect(await read(`/imports/${row.id}`)).toMatchObject({ errors_count: 1, warnings_count: 1 });
+    const none = (await server.ask('POST', path, { token })).body;
+    expect(none).toEqual({ checked: 0, resolved: 0, stillError: 0, history: again.history });
+  });
+
+  it('fill the report, which fits its page', async () => {
+    const { import: row } = await upload(file);
+    const drawn = watchPdfs();
+    const reply = await fetch(`${server.base}/api/d394/imports/${row.id}/verificari/pdf?token=${token}`);
+    expect(reply.headers.get('content-disposition')).toContain(
+      'Verificare_D394_Exemplu_Fiii_SRL_03_2025.pdf',
+    );
+    expect(Buffer.from(await reply.arrayBuffer()).toString('latin1')).toMatch(/^%PDF/);
+    const workbook = await fetch(`${server.base}/api/d394/imports/${row.id}/export?token=${token}`);
+    expect(workbook.headers.get('content-type')).toContain('spreadsheetml');
+    expect(Buffer.from(await workbook.arrayBuffer()).toString('latin1')).toMatch(/^PK/);
+    const texts = drawn.texts.map(({ text }) => text);
+    expect(texts).toContain('Istoric verificări VIES — parteneri D390 (4)');
+    expect(texts).toContain('✗ Invalid');
+    expect(Math.max(...drawn.texts.map(({ right }) => right))).toBeLessThan(802);
+  });
+});
+
+describe('an uploaded declaration', () => {
+  it('replaces the one of the same type, company and month once it has been read', async () => {
+    const first = await upload(d394({ operations: [] }));
+    const other = await upload(d390({ operations: [] }));
+    const april = await upload(d394({ luna: 4, operations: [] }));
+    const refused = await send(d300());
+    expect(refused).toEqual({
+      status: 500,
+      body: { error: 'Fișierul nu conține un element declaratie394 valid' },
+    });
+    const second = await upload(d394({ operations: [] }));
+    const prefixed = await upload(d394({ cui: `RO${companyCode(1234567)}`, operations: [] }));
+    const list = await read<DeclarationImport[]>('/imports');
+    const idsOf = (...ones: UploadedDeclaration[]) => ones.map((one) => one.import.id);
+    expect(list.filter(({ status }) => status === 'verified').map(({ id }) => id)).toEqual(
+      idsOf(prefixed, second, april, other),
+    );
+    expect(list.filter(({ status }) => status !== 'verified')).toHaveLength(1);
+    expect((await server.ask('GET', `/api/d394/imports/${first.import.id}`, { token })).status).toBe(404);
+  });
+
+  it('may be a PDF form; no file stays behind', async () => {
+    expect((await send(pdfForm(d394({ operations: [] })), 'D394.pdf')).status).toBe(200);
+    expect(await send(pdfForm(), 'D394.pdf')).toMatchObject({
+      status: 500,
+      body: { error: 'PDF-ul nu conține fișiere atașate (XML)' },
+    });
+    expect(await read<DeclarationImport[]>('/imports')).toHaveLength(1);
+    expect(existsSync(settings.uploadsDir) ? readdirSync(settings.uploadsDir) : []).toEqual([]);
+  });
+
+  it('is for its owner alone', async () => {
+    const { import: row } = await upload(d394({ operations: [] }));
+    const stranger = generateToken({
+      id: await createUser(getDatabase()),
+      email: 'alt@exemplu.ro',
+      role: 'user',
+    });
+    for (const [method, path] of [
+      ['GET', ''],
+      ['GET', '/operatiuni'],
+      ['GET', '/verificari'],
+      ['GET', '/verificari/pdf'],
+      ['GET', '/export'],
+      ['GET', '/vies-istoric'],
+      ['POST', '/vies-istoric/reverify-errors'],
+      ['POST', '/reverify'],
+    ] as const) {
+      const reply = await server.ask(method, `/api/d394/imports/${row.id}${path}`, { token: stranger });
+      expect([path, reply.status]).toEqual([path, 404]);
+    }
+    const path = `/api/d394/imports/${row.id}`;
+    expect((await server.ask('DELETE', path, { token: stranger })).body).toEqual({ success: true });
+    expect((await server.ask('GET', path, { token })).status).toBe(200);
+    await server.ask('DELETE', path, { token });
+    expect((await server.ask('GET', path, { token })).status).toBe(404);
+    await expect(verifyDeclaration(row.id)).rejects.toThrow('Import D394 negăsit');
+  });
+});

@@ -1,0 +1,103 @@
+import compression from 'compression';
+import type { Request } from 'express';
+import type { DeclarationRoutes, UploadedDeclaration } from '../../../contract/declarations.ts';
+import { buildFilename } from '../../base/documents/fileNames.ts';
+import { getDatabase } from '../../config/database.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { logAction } from '../../services/accounts/auditService.ts';
+import { readViesHistory, reverifyD390ViesErrors } from '../../services/declarations/d390Verify.ts';
+import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
+import { countsOf } from '../../services/declarations/storedChecks.ts';
+import * as declarations from '../../services/declarations/uploadedDeclarations.ts';
+import { generateVerifyPdf } from '../../services/declarations/verifyPdfGenerator.ts';
+import { exportD394 } from '../../services/exports/excelExporter.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { download } from '../frame/documents.ts';
+import { failingAs } from '../frame/failures.ts';
+import { idOf } from '../frame/fields.ts';
+import { verifyD394ImportOwnership } from '../frame/ownership.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
+import { removeUploads, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
+
+/** D394 and D390 declarations that are uploaded by themselves, and what the registries say of their partners. */
+export const declarationsRoutes = routesOf<DeclarationRoutes>({
+  'POST /d394/upload': [uploadSingle('saftFile'), failingAs('D394 Upload Error', uploadDeclaration)],
+  'GET /d394/imports': (request) => declarations.declarationsOf(signedInUser(request).id),
+  'GET /d394/imports/:id': showDeclaration,
+  'DELETE /d394/imports/:id': removeDeclaration,
+  'GET /d394/imports/:id/operatiuni': [
+    compression({ level: 1 }),
+    ofDeclaration((id) => declarations.operationsOf(id)),
+  ],
+  'GET /d394/imports/:id/verificari': ofDeclaration((id) => declarations.resultsOf(id)),
+  'GET /d394/imports/:id/vies-istoric': ofDeclaration((id) => readViesHistory(id)),
+  'POST /d394/imports/:id/vies-istoric/reverify-errors': [
+    withoutTimeout,
+    failingAs('D390 VIES', ofDeclaration(reverifyD390ViesErrors)),
+  ],
+  'POST /d394/imports/:id/reverify': [withoutTimeout, failingAs('D394 Reverify', ofDeclaration(reverify))],
+  'GET /d394/imports/:id/export': ofDeclaration(sendWorkbook),
+  'GET /d394/imports/:id/verificari/pdf': failingAs('VerifyPDF Error', ofDeclaration(sendChecks)),
+});
+
+/** The caller waits until the partners have been looked up: the page opens their results at once. */
+function uploadDeclaration(request: RequestTo<'POST /d394/upload'>): Promise<UploadedDeclaration> {
+  return withUploads(request, async ([file]) => {
+    if (!file) throw new Refusal(400, 'Niciun fișier încărcat');
+    const user = signedInUser(request);
+    const { id, stats } = await declarations.importDeclaration(
+      { userId: user.id, path: file.path, name: file.originalname },
+      (stored) =>
+        void logAction(user.id, 'upload_d394', 'd394_import', stored, file.originalname, request.ip),
+    );
+    await removeUploads([file]);
+    const verificari = countsOf(await declarations.verifyDeclaration(id));
+    const row = await declarations.findDeclaration(id, user.id);
+    if (!row) throw new Error('Declarația a fost ștearsă în timpul verificării');
+    return { success: true, import: row, stats, verificari };
+  });
+}
+
+async function showDeclaration(request: RequestTo<'GET /d394/imports/:id'>) {
+  const id = idOf(request.params.id);
+  const row = id && (await declarations.findDeclaration(id, signedInUser(request).id));
+  if (!row) throw new Refusal(404, 'Import D394 negăsit');
+  return row;
+}
+
+/** One that does not exist, or is another user's, is as good as deleted. */
+async function removeDeclaration(request: RequestTo<'DELETE /d394/imports/:id'>) {
+  const id = idOf(request.params.id);
+  if (id && (await declarations.findDeclaration(id, signedInUser(request).id))) await deleteDeclaration(id);
+  return done;
+}
+
+async function reverify(id: number) {
+  const verificari = await declarations.verifyDeclaration(id);
+  return { ...countsOf(verificari), verificari };
+}
+
+async function sendWorkbook(id: number, request: Request<{ id: string }>) {
+  const { wb, filename } = await exportD394(id);
+  const sent = () =>
+    void logAction(signedInUser(request).id, 'export_excel', 'd394_import', id, 'operatiuni', request.ip);
+  return download(filename, () => wb, { sent });
+}
+
+async function sendChecks(id: number, request: Request<{ id: string }>) {
+  const row = await declarations.findDeclaration(id, signedInUser(request).id);
+  return download(buildFilename('Verificare_D394', row ?? {}, 'pdf'), () => generateVerifyPdf(id));
+}
+
+/** The handler of a route over one declaration, which must be the user's own. */
+function ofDeclaration<Asked extends Request<{ id: string }>, Reply>(
+  answer: (declarationId: number, request: Asked) => Reply | Promise<Reply>,
+) {
+  return async (request: Asked): Promise<Reply> => {
+    const id = idOf(request.params.id);
+    if (!id || !(await verifyD394ImportOwnership(getDatabase(), id, signedInUser(request).id))) {
+      throw new Refusal(404, 'Import negăsit');
+    }
+    return answer(id, request);
+  };
+}

@@ -1,0 +1,171 @@
+import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
+import type { OnrcAdminMatch, OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { groupedBy, slicesOf } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
+import { canVerifyPartners, getPartnersSharingAdministrator, verifyCuiBatch } from '../registries/onrcDb.ts';
+import type { DeclaredPartner } from './d394Partners.ts';
+
+/** What the trade register says of the partners of a D394. Whoever it does not know is left to the tax authority. */
+export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promise<DeclarationCheckResult[]> {
+  if (!canVerifyPartners()) return [];
+  const entries: OnrcBatchEntry[] = [];
+  try {
+    for (const slice of slicesOf(partners, 200)) {
+      entries.push(...(await verifyCuiBatch(slice.map(({ cui }) => cui))));
+    }
+  } catch (error) {
+    return [failed('D394 - ONRC', 'D394-ONRC-ERR', '[D394 ONRC]', error)];
+  }
+  const partnerOf = byCode(partners);
+  return entries.flatMap((entry) => {
+    const partner = partnerOf(entry.cui);
+    const problem = entry.found ? problemOf(entry) : null;
+    if (!partner || !problem) return [];
+    const { cod_regula, title, status, advice, referinta_legala } = registerProblems[problem];
+    const name = entry.denumire || partner.name;
+    const state = entry.stare_onrc || 'necunoscută';
+    return {
+      categorie: 'D394 - ONRC',
+      regula: `${title}: ${name}`,
+      cod_regula,
+      status,
+      detalii: `CUI ${partner.cui} (${name}) — stare ONRC: "${state}". ${advice}`,
+      referinta_legala,
+      cui_partener: partner.cui,
+      den_partener: name,
+      stare_anaf: 'Vezi D394-ANAF',
+      tip_rol: partner.role,
+      total_baza: partner.total.base,
+      total_tva: partner.total.vat,
+      stare_onrc: entry.stare_onrc,
+    };
+  });
+}
+
+function problemOf({ has_negative_status, is_active, stare_onrc }: OnrcBatchEntry) {
+  if (!has_negative_status) return is_active ? null : 'idle';
+  const state = (stare_onrc ?? '').toUpperCase();
+  const isInsolvent = /INSOLVEN|REORGANIZ/.test(state) && !/RADIAT|DIZOLV|LICHIDARE|FALIMENT/.test(state);
+  return isInsolvent ? 'insolvent' : 'struckOff';
+}
+
+const registerProblems = {
+  insolvent: {
+    cod_regula: 'D394-ONRC-001I',
+    title: 'Partener în INSOLVENȚĂ / REORGANIZARE',
+    status: 'avertisment',
+    advice:
+      'Partenerul poate continua activitatea sub supraveghere judiciară. Atenție la riscul de neîncasare a ' +
+      'creanțelor — înscrie-te la masa credală pentru facturile neachitate.',
+    referinta_legala: 'Legea nr. 85/2014 - Procedura insolvenței',
+  },
+  struckOff: {
+    cod_regula: 'D394-ONRC-001',
+    title: 'Partener RADIAT/DIZOLVAT/LICHIDARE',
+    status: 'eroare',
+    advice: 'Tranzacțiile pot fi reîncadrate ca operațiuni fictive sau inopozabile fiscal.',
+    referinta_legala: 'Legea 31/1990 art.227-264 - Dizolvare și lichidare',
+  },
+  idle: {
+    cod_regula: 'D394-ONRC-002',
+    title: 'Partener nu este în funcțiune',
+    status: 'avertisment',
+    advice: 'Verificați dacă partenerul mai poate desfășura activitate.',
+    referinta_legala: 'Legea 26/1990 - Registrul Comerțului',
+  },
+} as const;
+
+/** Partners that are led by the same people as the declarant. */
+export async function verifyRelatedPartiesByAdminD394(
+  declarant: string | null,
+  partners: DeclaredPartner[],
+): Promise<DeclarationCheckResult[]> {
+  const own = (declarant ?? '').replace(/^\s*RO/i, '').replace(/\D/g, '');
+  if (!canVerifyPartners() || own === '') return [];
+  let matches: OnrcAdminMatch[];
+  try {
+    matches = await getPartnersSharingAdministrator(
+      own,
+      partners.map(({ cui }) => cui),
+    );
+  } catch (error) {
+    return [failed(related.categorie, 'D394-AFIL-ERR', '[D394 Related admin]', error)];
+  }
+  const checked = `Verificat ${partners.length} parteneri`;
+  if (matches.length === 0) {
+    return [
+      {
+        ...related,
+        regula: 'Nicio tranzacție cu părți afiliate prin administrator comun',
+        cod_regula: 'D394-AFIL-OK',
+        status: 'info',
+        detalii: `${checked} din declarația 394. Niciunul nu are administrator comun cu firma declarantă.`,
+      },
+    ];
+  }
+
+  const partnerOf = byCode(partners);
+  const volume = { base: 0, vat: 0 };
+  const results: DeclarationCheckResult[] = [];
+  for (const [code, shared] of groupedBy(matches, ({ cui_partener }) => cui_partener)) {
+    const partner = partnerOf(code);
+    if (!partner) continue;
+    const { cui, role, total } = partner;
+    volume.base += total.base;
+    volume.vat += total.vat;
+    const name = shared[0]?.denumire_partener || partner.name;
+    const people = shared.map(({ admin_nume }) => admin_nume).join('; ');
+    results.push({
+      categorie: related.categorie,
+      regula: `Tranzacții cu parte afiliată: ${name}`,
+      cod_regula: 'D394-AFIL-001',
+      status: 'avertisment',
+      detalii:
+        `CUI ${cui} (${name}, ${role}) are administrator comun cu firma declarantă: ${people}. ` +
+        `${total.count} operațiuni, bază ${total.base} RON, TVA ${total.vat} RON. ` +
+        'Tranzacțiile cu părți afiliate trebuie justificate la prețul pieței și documentate în dosarul ' +
+        'tranzacțiilor afiliate.',
+      referinta_legala: 'Cod Fiscal art.7 pct.26, art.19 alin.(7) - Persoane afiliate / preț de transfer',
+      cui_partener: cui,
+      den_partener: name,
+      tip_rol: role,
+      total_baza: total.base,
+      total_tva: total.vat,
+    });
+  }
+  const count = results.length;
+  results.push({
+    ...related,
+    regula: `${count} parteneri afiliați detectați`,
+    cod_regula: 'D394-AFIL-SUM',
+    status: count > 0 ? 'avertisment' : 'info',
+    detalii:
+      `${checked}. ${count} au administrator comun cu firma declarantă. ` +
+      `Volum total: bază ${round2(volume.base)} RON, TVA ${round2(volume.vat)} RON.`,
+  });
+  return results;
+}
+
+const related = {
+  categorie: 'D394 - Părți afiliate',
+  referinta_legala: 'Cod Fiscal art.7 pct.26 - Persoane afiliate',
+};
+
+/** The register writes codes without leading zeros. */
+function byCode(partners: DeclaredPartner[]) {
+  const partnersByNumber = new Map(partners.map((partner) => [Number(partner.cui), partner]));
+  return (code: string) => partnersByNumber.get(Number(code));
+}
+
+function failed(categorie: string, cod_regula: string, tag: string, error: unknown): DeclarationCheckResult {
+  console.error(tag, messageOf(error));
+  return {
+    categorie,
+    regula: 'Eroare la interogarea bazei ONRC',
+    cod_regula,
+    status: 'avertisment',
+    detalii: `Nu s-a putut interoga baza ONRC: ${toldMessage(error)}`,
+    referinta_legala: '',
+  };
+}

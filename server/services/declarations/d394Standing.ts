@@ -1,0 +1,316 @@
+import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
+import type { AnafSupplierStatus } from '../registries/anafApi.ts';
+import { volumeOf, type DeclaredPartner, type Volume } from './d394Partners.ts';
+
+/** A declared month by its first and last day, "YYYY-MM-DD". */
+export interface Month {
+  first: string;
+  last: string;
+}
+
+type Status = Omit<AnafSupplierStatus<unknown>, 'suppliers' | 'cui'>;
+
+/** A partner with what the tax authority says of him on both days, as far as it answered. */
+export interface Standing {
+  partner: DeclaredPartner;
+  first?: Status;
+  last?: Status;
+  month: Month;
+  /** Whether the declarant itself pays VAT at collection. */
+  appliesCashVat: boolean;
+}
+
+type Finding = Pick<DeclarationCheckResult, 'cod_regula' | 'regula' | 'status' | 'detalii'>;
+
+/** Where the declaration and the tax authority differ about a partner, and what changed in its month. */
+export function checkStanding(standing: Standing): DeclarationCheckResult[] {
+  const { partner, first, last } = standing;
+  const shown = { ...standing, name: (last ?? first)?.denumire || partner.name };
+  return partnerRules.flatMap((rule) => {
+    const finding = rule(shown);
+    return finding ? [withPartner(partner, shown.name, stateAtAuthority(standing), finding)] : [];
+  });
+}
+
+/** Sales to nobody are the buyer's trouble; purchases from nobody are the declarant's. */
+export function isUnknownAtBothDates(partner: DeclaredPartner, month: Month): DeclarationCheckResult[] {
+  const { cui, name } = partner;
+  const { count, base } = volumeOf(partner.tallies, ({ type }) => ['A', 'AI', 'C', 'N'].includes(type));
+  if (count === 0) return [];
+  const finding: Finding = {
+    cod_regula: 'D394-005',
+    regula: `Partener RADIAT/INEXISTENT: ${name}`,
+    status: 'eroare',
+    detalii:
+      `CUI ${cui} (${name}) nu există în baza ANAF nici la ${month.first} nici la ${month.last}. ` +
+      `Operațiuni: ${count}, baza totală: ${base} RON.`,
+  };
+  return [withPartner(partner, name, 'Radiat / Inexistent', finding)];
+}
+
+interface Shown extends Standing {
+  name: string;
+}
+
+/** In the order in which a partner's results stand. */
+const partnerRules: ((standing: Shown) => Finding | null)[] = [
+  changedDuringMonth,
+  inactive,
+  boughtUnderReverseCharge,
+  soldUnderReverseCharge,
+  cashVatDeclaredAsUsual,
+  usualDeclaredAsCashVat,
+];
+
+function changedDuringMonth(standing: Shown): Finding | null {
+  const changes = changesOf(standing);
+  if (!changes) return null;
+  const { count, base, vat } = standing.partner.total;
+  return {
+    cod_regula: 'D394-007',
+    regula: `Schimbare status în cursul lunii: ${standing.partner.name}`,
+    status: some(standing, isInactive) && isUnregistered(standing.last) ? 'info' : 'avertisment',
+    detalii:
+      `${changes}. Verificați dacă facturile cu TVA sunt din perioada în care partenerul era plătitor de TVA ` +
+      `(operațiuni: ${count}, bază ${base} RON, TVA ${vat} RON).`,
+  };
+}
+
+function inactive(standing: Shown): Finding | null {
+  if (!some(standing, isInactive)) return null;
+  const { partner, first, last, month, name } = standing;
+  const period = periodOf(standing, isInactive, {
+    both: `INACTIV toată luna (${month.first} – ${month.last})`,
+    first: `INACTIV la ${month.first}, activ la ${month.last}`,
+    last: `Activ la ${month.first}, INACTIV la ${month.last}`,
+    only: (day) => `INACTIV la ${day}`,
+  });
+  return {
+    cod_regula: 'D394-001',
+    regula: `Partener INACTIV: ${partner.name}`,
+    status: contradictsDeclaration(standing) ? 'eroare' : 'info',
+    detalii:
+      `CUI ${partner.cui} (${name}) — ${period}. Inactivare din: ${(last ?? first)?.dataInactivare || 'N/A'}. ` +
+      `Operațiuni: ${partner.total.count}, baza: ${partner.total.base} RON, TVA: ${partner.total.vat} RON.`,
+  };
+}
+
+/** An inactive partner is an error only where the declaration tells of him what the authority does not. */
+function contradictsDeclaration(standing: Standing): boolean {
+  const { partner } = standing;
+  const isDeclared = (partnerType: number) =>
+    partner.tallies.some((tally) => tally.partnerType === partnerType);
+  const asPayer = isDeclared(1) && some(standing, isUnregistered) && !some(standing, isRegistered);
+  const asNonPayer =
+    isDeclared(2) && !isDeclared(1) && some(standing, isRegistered) && !some(standing, isUnregistered);
+  const isOnCashVat = some(standing, hasCashVat);
+  return (
+    asPayer ||
+    asNonPayer ||
+    (isOnCashVat && has(partner, 'A')) ||
+    (!isOnCashVat && some(standing, isOffCashVat) && has(partner, 'AI'))
+  );
+}
+
+function boughtUnderReverseCharge(standing: Shown): Finding | null {
+  const volume = volumeOf(
+    standing.partner.tallies,
+    ({ type, partnerType }) => type === 'C' && partnerType === 1,
+  );
+  return reverseCharge(standing, volume, {
+    cod_regula: 'D394-004',
+    title: 'Taxare inversă achiziție de la neplătitor TVA',
+    what: 'Apar achiziții cu taxare inversă (tip "C", tip_partener="1")',
+  });
+}
+
+function soldUnderReverseCharge(standing: Shown): Finding | null {
+  const volume = volumeOf(standing.partner.tallies, ({ type }) => type === 'V');
+  return reverseCharge(standing, volume, {
+    cod_regula: 'D394-006',
+    title: 'Taxare inversă vânzare către neplătitor TVA',
+    what: 'Apar vânzări cu taxare inversă (tip "V")',
+  });
+}
+
+function reverseCharge(
+  standing: Shown,
+  { count, base, vat }: Volume,
+  { cod_regula, title, what }: { cod_regula: string; title: string; what: string },
+): Finding | null {
+  if (count === 0 || !some(standing, isUnregistered)) return null;
+  const { partner, month, name } = standing;
+  const period = periodOf(standing, isUnregistered, {
+    both: 'neplătitor TVA toată luna',
+    first: `neplătitor TVA la ${month.first}, plătitor la ${month.last}`,
+    last: `plătitor TVA la ${month.first}, neplătitor la ${month.last}`,
+    only: (day) => `neplătitor TVA la ${day}`,
+  });
+  return {
+    cod_regula,
+    regula: `${title}: ${partner.name}`,
+    status: 'eroare',
+    detalii:
+      `CUI ${partner.cui} (${name}) — ${period}. ${what}. ` +
+      `${count} operațiuni, baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}`,
+  };
+}
+
+/** VAT of such a supplier may be deducted only when he is paid. */
+function cashVatDeclaredAsUsual(standing: Shown): Finding | null {
+  const { partner, first, last, name } = standing;
+  const { count, base, vat } = volumeOf(partner.tallies, ({ type }) => type === 'A');
+  if (count === 0 || !some(standing, hasCashVat)) return null;
+  const since = dated('', 'din', last?.dataInceputTvaInc || first?.dataInceputTvaInc);
+  const period = periodOf(standing, hasCashVat, {
+    both: `aplică TVA la încasare toată luna${since}`,
+    first: 'a ieșit din TVA la încasare în cursul lunii',
+    last: `a intrat în TVA la încasare în cursul lunii${since}`,
+    only: (day) => `aplică TVA la încasare la ${day}${since}`,
+  });
+  return {
+    cod_regula: 'D394-008',
+    regula: `Furnizor cu TVA la încasare raportat ca achiziție normală: ${partner.name}`,
+    status: 'avertisment',
+    detalii:
+      `CUI ${partner.cui} (${name}) — ${period}. Apar ${count} achiziții raportate ca tip "A" (TVA la facturare), ` +
+      'dar furnizorul aplică sistemul TVA la încasare. Achizițiile trebuie raportate cu tip "AI" și TVA se deduce ' +
+      'DOAR la momentul plății facturii. Dacă facturile nu au fost achitate în lună, TVA a fost dedus eronat. ' +
+      `Baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}`,
+  };
+}
+
+function usualDeclaredAsCashVat(standing: Shown): Finding | null {
+  const { partner, first, last, name } = standing;
+  const { count, base, vat } = volumeOf(partner.tallies, ({ type }) => type === 'AI');
+  const isOff = some(standing, isOffCashVat) && !some(standing, hasCashVat);
+  if (count === 0 || standing.appliesCashVat || !isOff) return null;
+  const until = last?.dataSfarsitTvaInc || first?.dataSfarsitTvaInc;
+  const left = until ? ` (a ieșit din TVA la încasare la ${until})` : '';
+  return {
+    cod_regula: 'D394-009',
+    regula: `Achiziție raportată ca TVA la încasare de la furnizor cu TVA la facturare: ${partner.name}`,
+    status: 'avertisment',
+    detalii:
+      `CUI ${partner.cui} (${name}) NU aplică sistemul TVA la încasare${left}, dar achizițiile sunt raportate ca ` +
+      'tip "AI" (deducere amânată la plată). Beneficiarul aplică TVA la facturare, deci TVA putea fi dedus la data ' +
+      `facturii (mai devreme), nu la momentul plății. ${count} operațiuni, baza: ${base} RON, TVA: ${vat} RON. ` +
+      'Recomandare: raportați achizițiile cu tip "A" și deduceți TVA la data facturii.',
+  };
+}
+
+/** What changed between the two days, in words; empty when nothing did or one of them is not known. */
+function changesOf({ first, last, month }: Standing): string {
+  if (!first || !last) return '';
+  const changes: string[] = [];
+  if (isInactive(first) !== isInactive(last)) {
+    const field = isInactive(first) ? 'dataReactivare' : 'dataInactivare';
+    const date = last[field] || first[field];
+    if (date !== month.first) {
+      changes.push(dated(isInactive(first) ? 'Reactivat' : 'Inactivat', 'din', date));
+    }
+  }
+  const start = last.dataInceputTVA || first.dataInceputTVA;
+  const end = last.dataSfarsitTVA || first.dataSfarsitTVA;
+  const isInMonth = (date?: string) => !!date && date >= month.first && date <= month.last;
+  const [left, entered] = ['Ieșit din evidența TVA', 'Intrat în evidența TVA'];
+  if (isInMonth(end) && (isUnregistered(first) || isUnregistered(last))) {
+    changes.push(dated(left, 'pe', end));
+  } else if (isInMonth(start) && (isRegistered(last) || isUnregistered(first))) {
+    changes.push(dated(entered, 'pe', start));
+  } else if (isRegistered(first) !== isRegistered(last)) {
+    changes.push(isRegistered(first) ? dated(left, 'pe', end) : dated(entered, 'pe', start));
+  }
+  return changes.join('; ');
+}
+
+function noteOf(standing: Standing): string {
+  const changes = changesOf(standing);
+  return changes && ` ATENȚIE SCHIMBARE ÎN CURSUL LUNII: ${changes}.`;
+}
+
+/** The partner's VAT state as the declaration has it. */
+function declaredState(partner: DeclaredPartner): string {
+  const isDeclared = (partnerType: number) =>
+    partner.tallies.some((tally) => tally.partnerType === partnerType);
+  const state = !isDeclared(1)
+    ? 'Neplătitor TVA'
+    : isDeclared(2)
+      ? 'Plătitor TVA / Neplătitor TVA (mixt)'
+      : 'Plătitor TVA';
+  if (!has(partner, 'AI')) return state;
+  return state === 'Plătitor TVA' ? 'Plătitor TVA la încasare' : `${state}, TVA la încasare`;
+}
+
+function stateAtAuthority(standing: Standing): string {
+  const { partner, first, last } = standing;
+  const date = (field: keyof Status) => String(last?.[field] || first?.[field] || '');
+  const states: string[] = [];
+  if (some(standing, isInactive)) states.push(dated('Inactiv', 'din', date('dataInactivare')));
+  const [since, until] = [date('dataInceputTvaInc'), date('dataSfarsitTvaInc')];
+  if (isRegistered(last)) {
+    if (hasCashVat(last)) states.push(dated('Plătitor TVA la încasare', 'din', since));
+    else states.push('Plătitor TVA');
+    if (!hasCashVat(last) && hasCashVat(first)) {
+      states.push(`ieșit din TVA la încasare ${until ? `pe ${until}` : 'în cursul lunii'}`);
+    } else if (isOffCashVat(last) && has(partner, 'AI')) {
+      states.push(`TVA la facturare${until && ` (ieșit din TVA la încasare la ${until})`}`);
+    }
+  } else if (isUnregistered(last)) {
+    states.push(dated('Neplătitor TVA', 'din', date('dataSfarsitTVA')));
+  } else if (some(standing, hasCashVat)) {
+    states.push(dated('TVA la încasare', 'din', since));
+  }
+  return states.join(', ') || 'Activ';
+}
+
+const isInactive = (status?: Status) => status?.statusInactiv === true;
+const isRegistered = (status?: Status) => status?.scpTVA === true;
+const isUnregistered = (status?: Status) => status?.scpTVA === false;
+const hasCashVat = (status?: Status) => status?.statusTvaIncasare === true;
+const isOffCashVat = (status?: Status) => status?.statusTvaIncasare === false;
+
+const some = ({ first, last }: Standing, is: (status?: Status) => boolean) => is(first) || is(last);
+const has = ({ tallies }: DeclaredPartner, type: string) => tallies.some((tally) => tally.type === type);
+const dated = (text: string, word: string, date?: string) => (date ? `${text} ${word} ${date}` : text);
+
+/** On which of the two days something holds; of a day without an answer nothing is said. */
+function periodOf(
+  { first, last, month }: Standing,
+  holds: (status?: Status) => boolean,
+  texts: Record<'both' | 'first' | 'last', string> & { only: (day: string) => string },
+): string {
+  if (!first || !last) return texts.only(first ? month.first : month.last);
+  return holds(first) && holds(last) ? texts.both : holds(first) ? texts.first : texts.last;
+}
+
+const rules: Record<string, [category: string, law: string]> = {
+  'D394-001': ['D394 - ANAF', 'Cod Fiscal art.11 alin.12'],
+  'D394-004': ['D394 - TVA', 'Cod Fiscal art.331 - Taxarea inversă'],
+  'D394-005': ['D394 - ANAF', 'Cod Fiscal art.11'],
+  'D394-006': ['D394 - TVA', 'Cod Fiscal art.331 - Taxarea inversă'],
+  'D394-007': ['D394 - ANAF', 'Cod Fiscal art.11'],
+  'D394-008': ['D394 - TVA', 'Cod Fiscal art.297 alin.(2)-(3) — Sistemul TVA la încasare'],
+  'D394-009': ['D394 - TVA', 'Cod Fiscal art.297 alin.(1) — Exigibilitatea dreptului de deducere'],
+};
+
+function withPartner(
+  partner: DeclaredPartner,
+  name: string,
+  stare_anaf: string,
+  finding: Finding,
+): DeclarationCheckResult {
+  const [categorie = '', referinta_legala = ''] = rules[finding.cod_regula] ?? [];
+  return {
+    categorie,
+    ...finding,
+    referinta_legala,
+    cui_partener: partner.cui,
+    den_partener: name,
+    stare_declaratie: declaredState(partner),
+    stare_anaf,
+    tip_rol: partner.role,
+    total_baza: partner.total.base,
+    total_tva: partner.total.vat,
+  };
+}

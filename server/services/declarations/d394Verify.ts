@@ -1,0 +1,146 @@
+import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { isoTime } from '../../utils/clock.ts';
+import { checkSuppliers, type AnafSupplierCheck } from '../registries/anafApi.ts';
+import { verifyOnrcPartnersD394, verifyRelatedPartiesByAdminD394 } from './d394Registers.ts';
+import { readPartners, type DeclaredPartner } from './d394Partners.ts';
+import { checkStanding, isUnknownAtBothDates, type Month } from './d394Standing.ts';
+import { declarationOf, saveChecks } from './storedChecks.ts';
+
+/**
+ * Checks the partners of a stored D394: their standing at the tax authority on the first and on the last day of
+ * its month, their state in the trade register, and who leads them. The results replace the earlier ones.
+ */
+export async function verifyD394(importId: number): Promise<DeclarationCheckResult[]> {
+  const { cui, luna, an, sistem_tva } = await declarationOf(importId, 'D394');
+  const { operations, partners } = await readPartners(importId);
+  const month = monthOf(luna, an);
+  const results =
+    operations === 0
+      ? [noOperations]
+      : partners.length === 0
+        ? [noPartners]
+        : month === null
+          ? [failed('Declarația nu spune luna și anul, deci partenerii nu au fost verificați la ANAF.')]
+          : await checkPartners(partners, month, { cui, appliesCashVat: sistem_tva === '1' });
+  return saveChecks(importId, 'D394', results, { verified_at: isoTime() });
+}
+
+interface Declarant {
+  cui: string | null;
+  appliesCashVat: boolean;
+}
+
+async function checkPartners(
+  partners: DeclaredPartner[],
+  month: Month,
+  { cui, appliesCashVat }: Declarant,
+): Promise<DeclarationCheckResult[]> {
+  const listed = partners.map((partner) => ({
+    partner,
+    supplier_id: partner.cui,
+    registration_number: partner.cui,
+    name: partner.name,
+  }));
+  type Answer = AnafSupplierCheck<(typeof listed)[number]>;
+  let answers: [first: Answer, last: Answer];
+  try {
+    const ask = (date: string) => checkSuppliers(listed, date, undefined, { skipSaftPrefix: true });
+    answers = [await ask(month.first), await ask(month.last)];
+  } catch (error) {
+    console.error('[D394 ANAF]', messageOf(error));
+    return [failed(`Nu s-a putut contacta API-ul ANAF: ${toldMessage(error)}`)];
+  }
+
+  const [first, last] = answers.map(({ found }) => byPartner(found)) as [Known, Known];
+  const [unknownFirst, unknownLast] = answers.map(({ notFound }) => byPartner(notFound));
+  const results: DeclarationCheckResult[] = [];
+  const counts = { inactive: 0, unknown: 0, reverseCharge: 0 };
+  for (const partner of partners) {
+    const standing = { partner, first: first.get(partner), last: last.get(partner), month, appliesCashVat };
+    if (!standing.first && !standing.last) {
+      // Whoever was not asked about, or asked about in vain, is not said to be missing.
+      if (!unknownFirst?.has(partner) || !unknownLast?.has(partner)) continue;
+      counts.unknown += 1;
+      results.push(...isUnknownAtBothDates(partner, month));
+      continue;
+    }
+    const said = checkStanding(standing);
+    results.push(...said);
+    const count = (...codes: string[]) => said.filter(({ cod_regula }) => codes.includes(cod_regula)).length;
+    counts.inactive += count('D394-001');
+    counts.reverseCharge += count('D394-004', 'D394-006');
+  }
+
+  const failures = answers.flatMap(({ errors }) => errors);
+  for (const { batch, error } of failures) {
+    results.push(failed(`Nu s-a putut verifica ${batch.length} CUI-uri: ${error}`));
+  }
+  const found = new Set([...first.keys(), ...last.keys()]).size;
+  const problems = counts.inactive + counts.unknown + counts.reverseCharge;
+  const sentences: [isSaid: boolean, sentence: string][] = [
+    [
+      true,
+      `Verificat ${found} parteneri la ANAF (din ${partners.length} cu CUI valid) la datele ${month.first} și ${month.last}.`,
+    ],
+    [counts.inactive > 0, `${counts.inactive} inactivi.`],
+    [counts.unknown > 0, `${counts.unknown} radiați/inexistenți.`],
+    [counts.reverseCharge > 0, `${counts.reverseCharge} probleme taxare inversă.`],
+    [problems === 0 && failures.length === 0, 'Fără probleme detectate.'],
+  ];
+  results.push({
+    categorie: 'D394 - ANAF',
+    regula: `${found} parteneri verificați la ANAF`,
+    cod_regula: 'D394-SUM',
+    status: 'info',
+    detalii: sentences.flatMap(([isSaid, sentence]) => (isSaid ? [sentence] : [])).join(' '),
+    referinta_legala: 'OMFP 3769/2015 - Declarația 394',
+  });
+  return [
+    ...results,
+    ...(await verifyOnrcPartnersD394(partners)),
+    ...(await verifyRelatedPartiesByAdminD394(cui, partners)),
+  ];
+}
+
+type Known = Map<DeclaredPartner, AnafSupplierCheck<unknown>['found'][number]>;
+
+/** By the partners who were asked about: the answer writes their codes without leading zeros. */
+function byPartner<Entry extends { suppliers: { partner: DeclaredPartner }[] }>(entries: Entry[]) {
+  return new Map(entries.flatMap((entry) => entry.suppliers.map(({ partner }) => [partner, entry])));
+}
+
+function monthOf(month: number | null, year: number | null): Month | null {
+  if (!month || !year || month < 1 || month > 12 || year < 1990 || year > 9999) return null;
+  const day = (date: number) => new Date(date).toISOString().slice(0, 10);
+  return { first: day(Date.UTC(year, month - 1, 1)), last: day(Date.UTC(year, month, 0)) };
+}
+
+function failed(detalii: string): DeclarationCheckResult {
+  return {
+    categorie: 'D394 - ANAF',
+    regula: 'Eroare comunicare ANAF',
+    cod_regula: 'D394-ERR',
+    status: 'avertisment',
+    detalii,
+    referinta_legala: '',
+  };
+}
+
+const noOperations: DeclarationCheckResult = {
+  categorie: 'D394',
+  regula: 'Nicio operațiune găsită',
+  cod_regula: 'D394-000',
+  status: 'avertisment',
+  detalii: 'Declarația 394 nu conține operațiuni (elemente op1).',
+  referinta_legala: '',
+};
+
+const noPartners: DeclarationCheckResult = {
+  categorie: 'D394',
+  regula: 'Niciun partener juridic de verificat',
+  cod_regula: 'D394-000',
+  status: 'info',
+  detalii: 'Toți partenerii sunt persoane fizice sau nu au CUI valid.',
+  referinta_legala: '',
+};
