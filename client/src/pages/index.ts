@@ -22,4 +22,6 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   Balanta: () => import('./import/Balanta/Balanta.vue'),
   Jurnal: () => import('./import/Jurnal/Jurnal.vue'),
   Facturi: () => import('./import/Facturi/Facturi.vue'),
+  RaportFurnizori: () => import('./import/RaportParteneri/RaportFurnizori.vue'),
+  RaportClienti: () => import('./import/RaportParteneri/RaportClienti.vue'),
 };

@@ -7,4 +7,6 @@ export interface Tab<Key extends string | number = string> {
   /** A count or a short word beside the label, in the colour of `status`. */
   badge?: string | number;
   status?: ResultStatus;
+  /** Cannot be opened yet. */
+  disabled?: boolean;
 }
