@@ -17,10 +17,10 @@ export interface D300FormRow {
   since?: string;
 }
 
-/**
- * Totals and balances have no codes. Neither have codes whose row is not certain: a comparison names what
- * stands under them.
- */
+/** Codes whose row is not certain: a comparison names what stands under them. */
+export const rowNotCertain = '310357 310358 380001-380007';
+
+/** Totals and balances take no codes. */
 export const d300Rows: readonly D300FormRow[] = [
   {
     element: '1',

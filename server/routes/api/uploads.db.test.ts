@@ -393,7 +393,6 @@ describe('an audit file with its declarations', () => {
     const second = resultOf(await upload('0012345674'));
     expect([first.replaced, second.replaced]).toEqual([false, true]);
 
-    const nothingYet = { comparison_id: null, summary: null };
     const stored = await db.all<{ id: number }>(
       `SELECT id, tip_declaratie, cui, luna, status, total_parteneri, filename FROM d394_imports
        WHERE user_id = ? ORDER BY id`,
@@ -403,11 +402,16 @@ describe('an audit file with its declarations', () => {
       { tip_declaratie: 'D394', cui: '0012345674', luna: 3, total_parteneri: 2, filename: 'd394.pdf' },
       { tip_declaratie: 'D390', cui: '12345674', luna: 1, total_parteneri: 1, status: 'verified' },
     ]);
-    expect(second.declaratii).toEqual([
-      { tip: 'D300', file: 'd300.pdf', d394_import_id: null, ...nothingYet },
-      { tip: 'D394', file: 'd394.pdf', d394_import_id: stored[0]?.id, ...nothingYet },
-      { tip: 'D390', file: 'd390.xml', d394_import_id: stored[1]?.id, ...nothingYet },
+    const compared = { comparison_id: expect.any(Number), summary: { erori: expect.any(Number) } };
+    expect(second.declaratii).toMatchObject([
+      { tip: 'D300', file: 'd300.pdf', d394_import_id: null, ...compared },
+      { tip: 'D394', file: 'd394.pdf', d394_import_id: stored[0]?.id, ...compared },
+      { tip: 'D390', file: 'd390.xml', d394_import_id: stored[1]?.id, ...compared },
     ]);
+    // Those of the replaced import have gone with it.
+    expect(
+      await db.all('SELECT id FROM declaration_comparisons WHERE user_id = ? ORDER BY id', [userId]),
+    ).toEqual(second.declaratii?.map(({ comparison_id: id }) => ({ id })));
     expect(storedUploads()).toEqual([]);
     expect(await db.all('SELECT cui, is_default FROM firme WHERE user_id = ?', [userId])).toEqual([
       { cui: '12345674', is_default: 1 },

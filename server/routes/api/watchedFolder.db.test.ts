@@ -63,8 +63,8 @@ describe('a scan of the watched folder', () => {
           import_id: importId,
           replaced: false,
           declaratii: [
-            { tip: 'D300', file: 'd300.pdf', summary: null },
-            { tip: 'D390', file: 'd390.xml', summary: null },
+            { tip: 'D300', file: 'd300.pdf', summary: { total: 4 } },
+            { tip: 'D390', file: 'd390.xml', summary: { total: 2 } },
           ],
         },
       ],

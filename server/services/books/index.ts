@@ -1,5 +1,6 @@
 import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
+import { invoicedByPartner } from './invoicedByPartner.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { ensureJournalTotals, storedTurnovers, type TurnoverTable } from './journalTotals.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
@@ -12,6 +13,7 @@ export { prefixCondition, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
+export { isVatLine, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
 export type { PartnerBalances, PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
@@ -69,6 +71,9 @@ function partners(importId: number, kind: PartnerKind) {
     names: once(() => partnerTexts(importId, kind, 'name')),
     /** Their registration numbers in the same way, as stored: company codes, or the numbers of persons. */
     codes: once(() => partnerTexts(importId, kind, 'registration_number')),
+    /** Their VAT numbers, and the countries of their addresses. */
+    vatNumbers: once(() => partnerTexts(importId, kind, 'tax_registration_number')),
+    countries: once(() => partnerTexts(importId, kind, 'address_country')),
     /** What they bring forward and carry over, one record per partner and account. */
     balances: once(() => partnerBalances(importId, kind)),
     /** Debit and credit per partner, then per account; lines without a partner ("" or "0") stay out. */
@@ -83,6 +88,8 @@ function invoices(importId: number, kind: InvoiceKind) {
     totals,
     /** The same under the partner's code, "" for invoices without one. */
     totalsByPartner: once(async () => partnerTotals(importId, kind, await totals())),
+    /** Base and VAT per partner, in parts that `partOf` tells by the tax code; what has none stays out. */
+    byPartner: (partOf: (taxCode: string) => string | null) => invoicedByPartner(importId, kind, partOf),
   };
 }
 

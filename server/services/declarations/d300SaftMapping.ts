@@ -1,4 +1,4 @@
-import { d300Rows, type D300FormRow } from '../../data/d300Rows.ts';
+import { d300Rows, rowNotCertain, type D300FormRow } from '../../data/d300Rows.ts';
 import { inSeries, purchaseSeries, taxCodes, type PurchaseSeries } from '../../data/taxCodes.ts';
 import { groupedBy } from '../../utils/lists.ts';
 
@@ -41,6 +41,8 @@ export const d300SaftMapping: readonly MappingEntry[] = d300Rows.flatMap((row) =
   ...entriesOf(row, [row.since], true),
 ]);
 
+const notCertain = new Set(codesIn(rowNotCertain));
+
 const entriesByRow = groupedBy(d300SaftMapping, ({ d300Row }) => d300Row);
 const entriesByCode = groupedBy(d300SaftMapping, ({ taxCode }) => taxCode);
 
@@ -50,6 +52,12 @@ export function getEntriesForRow(element: string): readonly MappingEntry[] {
 
 export function getRowsForTaxCode(taxCode: string): string[] {
   return (entriesByCode.get(taxCode) ?? []).map(({ d300Row }) => d300Row);
+}
+
+/** A VAT code that may belong to the return, only nobody can say to which row. */
+export function hasNoCertainRow(taxCode: string): boolean {
+  if (!/^3\d{5}$/.test(taxCode) || entriesByCode.has(taxCode)) return false;
+  return !taxCodes.has(taxCode) || taxCode.startsWith('37') || notCertain.has(taxCode);
 }
 
 /** The rows that take anything from the audit file. */

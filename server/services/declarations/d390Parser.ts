@@ -6,7 +6,7 @@ export function parseD390(filePath: string, importId: number): Promise<Declarati
   return storeDeclaration(filePath, importId, d390);
 }
 
-const d390: DeclarationForm = {
+export const d390: DeclarationForm = {
   root: 'declaratie390',
   operation: 'operatie',
   header: () => ({ tip_d394: 'D390' }),

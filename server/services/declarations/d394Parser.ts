@@ -6,7 +6,7 @@ export function parseD394(filePath: string, importId: number): Promise<Declarati
   return storeDeclaration(filePath, importId, d394);
 }
 
-const d394: DeclarationForm = {
+export const d394: DeclarationForm = {
   root: 'declaratie394',
   operation: 'op1',
   header: (root) => ({ tip_d394: root.tip_D394 ?? null, sistem_tva: root.sistemTVA ?? null }),

@@ -60,7 +60,7 @@ export async function storeDeclaration(
   importId: number,
   form: DeclarationForm,
 ): Promise<DeclarationParseSummary> {
-  const { root, operations, partners } = await readDeclaration(filePath, form);
+  const { root, operations, partners } = await readDeclaration(xmlPieces(filePath), form);
   const parteneri = partners.size;
   // Some programs write a D390's company and year under the names of other forms.
   const cui = root.cui ?? root.cui_piF;
@@ -97,7 +97,8 @@ export async function storeDeclaration(
   return { parteneri, operatiuni: operations.length, luna: root.luna, an };
 }
 
-async function readDeclaration(filePath: string, form: DeclarationForm) {
+/** The root's attributes and the operations of a declaration whose text comes in pieces. */
+export async function readDeclaration(text: AsyncIterable<string> | Iterable<string>, form: DeclarationForm) {
   const parser = xmlEvents();
   const operations: OperationRow[] = [];
   const partners = new Set<string>();
@@ -117,7 +118,7 @@ async function readDeclaration(filePath: string, form: DeclarationForm) {
     level -= 1;
   });
   let pieces = 0;
-  for await (const piece of xmlPieces(filePath)) {
+  for await (const piece of text) {
     parser.write(piece);
     pieces += 1;
     if (pieces % piecesInOneGo === 0) await turnOfEventLoop();

@@ -4,6 +4,8 @@ import { importPlaces } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { compareDeclarationWithSaft } from '../declarations/declarationComparison.ts';
+import { storeComparison } from '../declarations/storedComparisons.ts';
 import { parseD300Xml } from '../declarations/d300Parser.ts';
 import { parseD390 } from '../declarations/d390Parser.ts';
 import { parseD394 } from '../declarations/d394Parser.ts';
@@ -19,6 +21,8 @@ export interface Companion extends ClassifiedDeclaration {
 
 export interface CompanionOwner {
   userId: number;
+  /** The import of the audit file. */
+  importId: number;
   /** The upload time that the audit file's row carries as well. */
   time: string;
   /** Hears of every D394 and D390 that gets a row of its own. */
@@ -34,12 +38,19 @@ export async function processCompanion(
   try {
     const id = tip === 'D300' ? await checkD300(companion) : await storeCompanion(companion, tip, owner);
     if (id !== null) await verifyCompanion(id);
-    // The comparison with the import's data joins here and fills the last two fields.
-    return { tip, file, d394_import_id: id, comparison_id: null, summary: null };
+    return { tip, file, d394_import_id: id, ...(await compareCompanion(companion, owner)) };
   } catch (error) {
     console.error(`[Upload-multi ${tip} error]`, messageOf(error));
     return { tip, file, error: toldMessage(error) };
   }
+}
+
+/** A comparison that fails is stored as one that says so. */
+async function compareCompanion(companion: Companion, { importId, userId }: CompanionOwner) {
+  const { tip: type, originalName: filename } = companion;
+  const result = await compareDeclarationWithSaft(await companion.xmlContent, importId, type);
+  const comparison_id = await storeComparison({ userId, importId, type, filename }, result);
+  return { comparison_id, summary: result.summary };
 }
 
 /** A D300 has no row of its own: it is stored with its comparison. */

@@ -1,0 +1,215 @@
+import { beforeAll, describe, expect, it } from 'vitest';
+import type {
+  AiMismatchResult,
+  ComparisonCheck,
+  ComparisonDetail,
+  ComparisonPartners,
+  ComparisonSummary,
+} from '../../../contract/comparisons.ts';
+import { d300, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { generateToken } from '../../base/tokens.ts';
+import { getDatabase } from '../../config/database.ts';
+
+const db = getDatabase();
+let server: Awaited<ReturnType<typeof startTestServer>>;
+let [userId, importId] = [0, 0];
+
+const tokenOf = (id: number) => generateToken({ id, email: '', role: 'user' });
+const ask = (method: 'GET' | 'DELETE', path: string, user = userId) =>
+  server.ask(method, `/api/declaratii${path}`, { token: tokenOf(user) });
+
+async function compare(
+  fields: Record<string, string>,
+  name?: string,
+  content: string | Buffer<ArrayBuffer> = '',
+) {
+  const form = new FormData();
+  for (const [field, value] of Object.entries(fields)) form.append(field, value);
+  if (name) form.append('declarationFile', new Blob([content]), name);
+  const headers = { Authorization: `Bearer ${tokenOf(userId)}` };
+  const reply = await fetch(`${server.base}/api/declaratii/compare`, { method: 'POST', headers, body: form });
+  return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
+}
+
+beforeAll(async () => {
+  server = await startTestServer();
+  ({ importId, userId } = await importFixture(db, soundFile('services', '2025-08')));
+});
+
+describe('a declaration compared with an import', () => {
+  it('is kept, listed, shown and deleted, for its owner alone', async () => {
+    const reply = await compare({ importId: String(importId) }, 'decont.pdf', pdfForm(d300({ luna: 8 })));
+    expect(reply).toMatchObject({ status: 200, body: { tip: 'D300', saft_cui: '57618731' } });
+    const { body } = await ask('GET', `/comparisons/${importId}`);
+    const [listed] = body as ComparisonSummary[];
+    expect(listed).toMatchObject({ declaration_type: 'D300', declaration_filename: 'decont.pdf' });
+    const path = `/comparison/${listed?.id}`;
+    expect((await ask('GET', path)).body).toMatchObject({ declaration_data: { luna: 8 }, total_checks: 4 });
+
+    const stranger = await createUser(db);
+    const missing = { status: 404, body: { error: 'Comparație negăsită' } };
+    for (const one of [path, `${path}/partners`, `${path}/ai-mismatch`]) {
+      expect(await ask('GET', one, stranger)).toEqual(missing);
+    }
+    expect(await ask('DELETE', path, stranger)).toEqual(missing);
+    expect((await ask('GET', `/comparisons/${importId}`, stranger)).status).toBe(404);
+    expect(await ask('DELETE', path)).toEqual({ status: 200, body: { success: true } });
+    expect(await ask('GET', path)).toEqual(missing);
+  });
+
+  it.each([
+    [{}, 'a.xml', 400, 'importId este obligatoriu'],
+    [{ importId: '987654' }, 'a.xml', 404, 'Import SAF-T negăsit'],
+    [{ importId: 'own' }, undefined, 400, 'Fișierul declarației este obligatoriu'],
+    [
+      { importId: 'own' },
+      'a.csv',
+      400,
+      'Nu s-a putut detecta tipul declarației. Tipuri suportate: D300, D390, D394.',
+    ],
+    [{ importId: 'own' }, 'a.txt', 400, 'Fișier neacceptat. Formate permise: XML, PDF, XLSX, XLS, CSV.'],
+  ] as const)('is refused: %j %s', async (fields, name, status, error) => {
+    const own = 'importId' in fields && fields.importId === 'own' ? { importId: String(importId) } : fields;
+    expect(await compare(own, name, 'cod;suma')).toEqual({ status, body: { error } });
+  });
+});
+
+describe('older comparisons', () => {
+  const row = (verificare: string, declared: number, saft: number, status = 'avertisment') => ({
+    verificare,
+    valoare_declaratie: declared,
+    valoare_saft: saft,
+    diferenta: declared - saft,
+    status,
+  });
+  const stored = async (type: string, results: object[], header = {}) => {
+    const { lastInsertRowid } = await db.run(
+      `INSERT INTO declaration_comparisons (user_id, import_id, declaration_type, declaration_data, results)
+       VALUES (?, ?, ?, ?, ?)`,
+      [userId, importId, type, JSON.stringify(header), JSON.stringify(results)],
+    );
+    return lastInsertRowid;
+  };
+
+  it('show as the rules of today have them', async () => {
+    await db.run("UPDATE imports SET company_tax_type = '100040' WHERE id = ?", [importId]);
+    const id = await stored('D394', [
+      row('Livrări (L) cota 21% — Bază', 10.6, 10),
+      row('Achiziții (A, fără TVA la încasare) cota 21% — Bază', 100, 80),
+      row('Achiziții (AI, cu TVA la încasare) cota 21% — Bază', 50, 65),
+    ]);
+    const { results, company_on_cash_vat } = (await ask('GET', `/comparison/${id}`)).body as ComparisonDetail;
+    expect(company_on_cash_vat).toBe(true);
+    expect(
+      results.map(({ verificare, diferenta, status, rowIndex }) => [verificare, diferenta, status, rowIndex]),
+    ).toEqual(
+      [
+        ['Livrări (L) cota 21% — Bază', 0.6, 'ok', 0],
+        ['Achiziții total (A + AI) cota 21% — Bază', 5, 'avertisment', 1],
+      ].map((one) => [one[0], expect.closeTo(Number(one[1])), one[2], one[3]]),
+    );
+    const { body } = await ask('GET', `/comparison/${id}/partners?rowIndex=1`);
+    expect((body as ComparisonPartners).kind).toBe('d394_purchase_total');
+    await db.run("UPDATE imports SET company_tax_type = '100010' WHERE id = ?", [importId]);
+  });
+
+  it('say why they failed', async () => {
+    const failed = { verificare: 'Eroare internă', status: 'info', diferenta: null, detalii: 'Eroare: x' };
+    const id = await stored('D390', [failed]);
+    const [newest] = (await ask('GET', `/comparisons/${importId}`)).body as ComparisonSummary[];
+    expect(newest).toMatchObject({ id, total_checks: 0, _error: 'Eroare: x' });
+  });
+});
+
+describe('the partners behind a difference', () => {
+  const landlord = {
+    tip: 'AI',
+    cota: 21,
+    cuiP: '57133450',
+    denP: 'SPATII BIROURI AVRAM',
+    baza: 3500,
+    tva: 735,
+  };
+  const operations = [
+    {
+      tip: 'L',
+      cota: 21,
+      cuiP: 'RO57349285',
+      denP: 'Dezvoltări Urbane Nord SRL',
+      baza: 38_000,
+      tva: 7980,
+      nrFact: 1,
+    },
+    { tip: 'L', cota: 21, cuiP: '57277138', denP: 'Clinica Aurora SRL', baza: -652, tva: -137, nrFact: 1 },
+    { tip: 'L', cota: 21, cuiP: '57999999', denP: 'Altcineva SRL', baza: 10, tva: 2, nrFact: 1 },
+    landlord,
+  ];
+
+  /** As it comes with an audit file: stored by itself, and compared. */
+  async function comparedD394(tip: 'A' | 'AI') {
+    const cui = '57618731';
+    const { lastInsertRowid } = await db.run(
+      `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie, cui, luna, an)
+       VALUES ('d394.xml', '2025-09-20', 'imported', ?, 'D394', ?, 8, 2025)`,
+      [userId, cui],
+    );
+    const all = operations.map((one) => (one === landlord ? { ...one, tip } : one));
+    await db.bulkInsert(
+      'd394_operatiuni',
+      ['import_id', 'tip', 'cota', 'cui_partener', 'den_partener', 'nr_fact', 'baza', 'tva'],
+      all.map((one) => [lastInsertRowid, one.tip, one.cota, one.cuiP, one.denP, 1, one.baza, one.tva]),
+    );
+    await compare({ importId: String(importId) }, 'd394.xml', d394({ cui, luna: 8, operations: all }));
+    const [newest] = (await ask('GET', `/comparisons/${importId}`)).body as ComparisonSummary[];
+    return newest?.id;
+  }
+
+  it('stand beside each other by their codes, the largest difference first', async () => {
+    const path = `/comparison/${await comparedD394('AI')}/partners`;
+    const { partners, totals, row } = (await ask('GET', `${path}?rowIndex=0`)).body as ComparisonPartners;
+    expect(partners.map((one) => [one.cif, one.partener, one.diff_total, one.diff_raw, one.ignored])).toEqual(
+      [
+        ['RO57349285', 'Dezvoltări Urbane Nord SRL', -484, -484, false],
+        ['57999999', 'Altcineva SRL', 12, 12, false],
+        ['57277138', 'Clinica Aurora SRL', 0, -3, true],
+      ],
+    );
+    expect(totals).toMatchObject({
+      nr: 3,
+      nr_ignored: 1,
+      nr_saft: 2,
+      diff_total: -472,
+      diff_total_raw: -475,
+    });
+    expect((row as ComparisonCheck).verificare).toBe('Livrări (L) cota 21% — Bază');
+
+    expect(await ask('GET', path)).toEqual({ status: 400, body: { error: 'rowIndex lipsă' } });
+    for (const place of [-1, 99]) {
+      expect(await ask('GET', `${path}?rowIndex=${place}`)).toEqual({
+        status: 404,
+        body: { error: 'Rând inexistent' },
+      });
+    }
+  });
+
+  it('are told when their purchases are classed otherwise than the tax codes say', async () => {
+    const reportOf = async (tip: 'A' | 'AI') =>
+      (await ask('GET', `/comparison/${await comparedD394(tip)}/ai-mismatch?mismatchOnly=1`))
+        .body as AiMismatchResult;
+    expect((await reportOf('AI')).items).toEqual([]);
+    const { items, summary } = await reportOf('A');
+    expect(summary).toMatchObject({ total_parteneri: 1, mismatch_count: 1, decl_a_saft_cashvat: 1 });
+    expect(items).toMatchObject([
+      {
+        cif: '57133450',
+        partener: 'SPATII BIROURI AVRAM',
+        d394: { A_baza: 3500, AI_baza: 0 },
+        saft: { cashvat_baza: 3500, cashvat_nr: 1, normal_baza: 0 },
+        sugestie: expect.stringContaining('ar trebui declarat ca AI'),
+      },
+    ]);
+  });
+});

@@ -1,0 +1,118 @@
+import { extname } from 'node:path';
+import compression from 'compression';
+import type { ComparisonRoutes } from '../../../contract/comparisons.ts';
+import { getDatabase } from '../../config/database.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { aiMismatchReport } from '../../services/declarations/aiMismatch.ts';
+import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
+import {
+  compareDeclarationWithSaft,
+  unknownType,
+} from '../../services/declarations/declarationComparison.ts';
+import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
+import {
+  comparisonDetail,
+  comparisonsOf,
+  findComparison,
+  headerOf,
+  isImportOnCashVat,
+  shownChecks,
+  storeComparison,
+  type ComparisonRow,
+} from '../../services/declarations/storedComparisons.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { textOf } from '../../utils/records.ts';
+import { failingAs } from '../frame/failures.ts';
+import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
+import { verifyImportOwnership } from '../frame/ownership.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
+import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
+import type { Request } from 'express';
+
+/** Declarations beside an import, and the comparisons kept of them. */
+export const comparisonsRoutes = routesOf<ComparisonRoutes>({
+  'POST /declaratii/compare': [
+    uploadSingle('declarationFile'),
+    failingAs('Declaration comparison', compareUpload),
+  ],
+  'GET /declaratii/comparisons/:importId': listComparisons,
+  'GET /declaratii/comparison/:id': [compression({ level: 1 }), ofComparison(comparisonDetail)],
+  'DELETE /declaratii/comparison/:id': ofComparison(removeComparison),
+  'GET /declaratii/comparison/:id/partners': ofComparison(showPartners),
+  'GET /declaratii/comparison/:id/ai-mismatch': ofComparison(showAiMismatch),
+});
+
+/** The handler of a route over one comparison, which must be the user's own. */
+function ofComparison<Asked extends Request<{ id: string }>, Reply>(
+  answer: (comparison: ComparisonRow, request: Asked) => Reply | Promise<Reply>,
+) {
+  return async (request: Asked): Promise<Reply> => {
+    const comparison = await findComparison(idOf(request.params.id) ?? 0, signedInUser(request).id);
+    if (!comparison) throw new Refusal(404, 'Comparație negăsită');
+    return answer(comparison, request);
+  };
+}
+
+async function ownImport(request: Request, value: unknown): Promise<number> {
+  const id = idOf(value);
+  if (id && (await verifyImportOwnership(getDatabase(), id, signedInUser(request).id))) return id;
+  throw new Refusal(404, 'Import SAF-T negăsit');
+}
+
+function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
+  return withUploads(request, async ([file]) => {
+    const fields = fieldsOf(request);
+    if (!idOf(fields.importId)) throw new Refusal(400, 'importId este obligatoriu');
+    const importId = await ownImport(request, fields.importId);
+    if (!file) throw new Refusal(400, 'Fișierul declarației este obligatoriu');
+    const { tip, xmlContent } = await readDeclaration(file);
+    const type = textOf(fields.declarationType) || (tip === 'SAF-T' ? null : tip);
+    if (!type) throw new Refusal(400, unknownType);
+    const result = await compareDeclarationWithSaft(await xmlContent(), importId, type);
+    const compared = { userId: signedInUser(request).id, importId, type, filename: file.originalname };
+    await storeComparison(compared, result);
+    await removeUploads([file]);
+    return result;
+  });
+}
+
+/** Whatever is no PDF is read as XML; the whole text only when it is asked for. */
+async function readDeclaration(file: Express.Multer.File) {
+  const isPdf = extname(file.originalname).toLowerCase() === '.pdf';
+  const declaration = await classifyDeclaration(file.path, isPdf ? file.originalname : 'declaratie.xml');
+  return { tip: declaration.tip, xmlContent: () => declaration.xmlContent };
+}
+
+async function listComparisons(request: RequestTo<'GET /declaratii/comparisons/:importId'>) {
+  const importId = await ownImport(request, request.params.importId);
+  return comparisonsOf(importId, signedInUser(request).id);
+}
+
+async function removeComparison({ id }: ComparisonRow) {
+  await getDatabase().run('DELETE FROM declaration_comparisons WHERE id = ?', [id]);
+  return done;
+}
+
+async function showPartners(
+  comparison: ComparisonRow,
+  { query }: RequestTo<'GET /declaratii/comparison/:id/partners'>,
+) {
+  const rowIndex = wholeNumberOf(query.rowIndex);
+  if (rowIndex === null) throw new Refusal(400, 'rowIndex lipsă');
+  const { declaration_type: declType, import_id: importId, user_id: userId } = comparison;
+  const rows = shownChecks(comparison, await isImportOnCashVat(importId));
+  const row = rows.find((one) => one.rowIndex === rowIndex);
+  if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
+  const header = headerOf(comparison);
+  return { ...(await partnerBreakdownForRow({ declType, row, importId, userId, header })), row };
+}
+
+function showAiMismatch(
+  comparison: ComparisonRow,
+  { query }: RequestTo<'GET /declaratii/comparison/:id/ai-mismatch'>,
+) {
+  const { declaration_type, import_id, user_id } = comparison;
+  if (declaration_type !== 'D394') throw new Refusal(400, 'Raport disponibil doar pentru D394.');
+  const mismatchOnly = query.mismatchOnly === '1' || query.mismatchOnly === 'true';
+  return aiMismatchReport(import_id ?? 0, user_id, headerOf(comparison), { mismatchOnly });
+}

@@ -1,0 +1,63 @@
+import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
+import { slices } from './slices.ts';
+
+/** What a partner's invoice lines of one part come to. */
+export interface InvoicedSum {
+  /** As the import names him; "" for invoices without a partner. */
+  partner: string;
+  part: string;
+  invoices: Set<number>;
+  base: number;
+  vat: number;
+}
+
+/** Lines that state VAT and sell nothing. */
+export const isVatLine = "UPPER(COALESCE(line.description, '')) LIKE '%TVA%'";
+
+/**
+ * Credit notes of sales count against sales, whether their lines are marked "D" or stand below zero; on
+ * purchases the mark says nothing.
+ */
+export function signedAmount(kind: InvoiceKind, column: 'amount' | 'tax_amount'): string {
+  if (kind === 'purchase') return `line.${column}`;
+  return `CASE WHEN line.debit_credit_indicator = 'D' THEN -ABS(line.${column}) ELSE line.${column} END`;
+}
+
+/** Sums the lines partner by partner; `partOf` tells parts by the tax code and leaves out what has none. */
+export async function invoicedByPartner(
+  importId: number,
+  kind: InvoiceKind,
+  partOf: (taxCode: string) => string | null,
+): Promise<InvoicedSum[]> {
+  const { invoices, lines, partner } = invoiceTables[kind];
+  const sums = new Map<string, InvoicedSum>();
+  for await (const rows of slices<InvoiceSum>(importId, {
+    select: `line.invoice_id AS invoice, COALESCE(invoice.${partner}, '') AS partner,
+      COALESCE(line.tax_code, '') AS code,
+      SUM(${signedAmount(kind, 'amount')}) AS base, SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
+    from: lines,
+    join: `LEFT JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
+    where: `NOT ${isVatLine}`,
+    groupBy: `line.invoice_id, invoice.${partner}, line.tax_code`,
+  })) {
+    for (const { invoice, partner, code, base, vat } of rows) {
+      const part = partOf(code);
+      if (part === null) continue;
+      const key = `${part}\0${partner}`;
+      let sum = sums.get(key);
+      if (!sum) sums.set(key, (sum = { partner, part, invoices: new Set(), base: 0, vat: 0 }));
+      sum.invoices.add(invoice);
+      sum.base += base;
+      sum.vat += vat;
+    }
+  }
+  return [...sums.values()];
+}
+
+interface InvoiceSum {
+  invoice: number;
+  partner: string;
+  code: string;
+  base: number;
+  vat: number;
+}

@@ -1,0 +1,300 @@
+import type { ComparisonCheck } from '../../../contract/comparisons.ts';
+import type { ResultCounts } from '../../../contract/results.ts';
+import { plainText } from '../../../contract/searchText.ts';
+import { taxCodes } from '../../data/taxCodes.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { leadingNumber } from '../../utils/numbers.ts';
+import {
+  invoiceTables,
+  isVatLine,
+  openBooks,
+  prefixCondition,
+  signedAmount,
+  type Books,
+  type InvoiceKind,
+} from '../books/index.ts';
+import { makeCheck, summaryOf } from './checkRows.ts';
+import type { D300Record } from './d300Parser.ts';
+import { bucketsForRow, d300RowMeta, hasNoCertainRow, type Buckets } from './d300SaftMapping.ts';
+
+/** Every row of a VAT return beside what the import has under the row's tax codes. */
+export async function correlateD300WithSaft(
+  d300: D300Record,
+  importId: number,
+): Promise<{ comparatii: ComparisonCheck[]; summary: ResultCounts }> {
+  const saft = await taxedAmounts(openBooks(importId));
+  const rows = Object.entries(d300.rows).sort(([a], [b]) => leadingNumber(a) - leadingNumber(b));
+  const inReturn = hasNewRates(d300) ? new Set(Object.keys(d300.rows)) : undefined;
+  const comparatii: ComparisonCheck[] = [];
+  for (const [element, { baza = 0, tva = 0 }] of rows) {
+    const buckets = bucketsForRow(element, inReturn);
+    if (buckets.sales.length + buckets.purchase.length + buckets.note.length === 0) continue;
+    const found = await saftSideOf(saft, buckets, tva);
+    comparatii.push(...checksOf(element, { base: baza, vat: tva }, found));
+  }
+  comparatii.push(...withoutCertainRow(saft));
+  return { comparatii, summary: summaryOf(comparatii) };
+}
+
+/** Since August 2025 the earlier rates have rows of their own. */
+function hasNewRates({ an, luna }: D300Record): boolean {
+  return an * 100 + luna >= 202508;
+}
+
+interface Amounts {
+  base: number;
+  vat: number;
+}
+
+interface SaftSide extends Amounts {
+  sources: string[];
+  /** VAT that is due when the invoice is paid: the return cannot agree with the invoices. */
+  hasCashVat: boolean;
+}
+
+async function saftSideOf(saft: TaxedAmounts, buckets: Buckets, declaredVat: number): Promise<SaftSide> {
+  const side: SaftSide = { base: 0, vat: 0, sources: [], hasCashVat: false };
+  for (const [bucket, name] of [
+    ['sales', 'vânzări+GLE'],
+    ['purchase', 'cumpărări+GLE'],
+    ['note', 'note contabile'],
+  ] as const) {
+    const { base, vat } = totalOf(saft.amounts, buckets[bucket]);
+    if (base === 0 && vat === 0) continue;
+    side.base += base;
+    side.vat += vat;
+    side.sources.push(`${name}(${buckets[bucket].length} coduri)`);
+  }
+  for (const [bucket, account] of [
+    ['sales', '4428'],
+    ['purchase', '4426'],
+  ] as const) {
+    const used = buckets[bucket].filter((code) => saft.amounts.has(code));
+    const ordinary = used.filter((code) => !saft.isCashVat(code));
+    if (ordinary.length === used.length) continue;
+    side.hasCashVat = true;
+    const due = ordinary.length > 0 ? await saft.closestPeriod(ordinary, account, declaredVat) : null;
+    if (!due) continue;
+    side.base = due.base;
+    side.vat = due.vat;
+    side.sources = [`note exigibilitate TVA la încasare (per ${due.period})`];
+  }
+  return side;
+}
+
+function totalOf(amounts: ReadonlyMap<string, Amounts>, codes: string[]): Amounts {
+  const total = { base: 0, vat: 0 };
+  for (const code of codes) {
+    total.base += amounts.get(code)?.base ?? 0;
+    total.vat += amounts.get(code)?.vat ?? 0;
+  }
+  return total;
+}
+
+function checksOf(element: string, declared: Amounts, saft: SaftSide): ComparisonCheck[] {
+  const meta = d300RowMeta.get(element);
+  const printed = meta?.printed ?? element;
+  const name = `Rând ${printed}${meta ? ` — ${meta.label}` : ''}`;
+  const columns = [
+    { coloana: 2, of: 'base', title: 'Bază impozabilă' },
+    { coloana: 3, of: 'vat', title: 'TVA' },
+  ] as const;
+  return columns.flatMap(({ coloana, of, title }) => {
+    const note = saft.hasCashVat ? ' (informativ — TVA la încasare)' : '';
+    const check = makeCheck(`${name} — ${title}${note}`, declared[of], saft[of]);
+    if (check.valoare_declaratie === 0 && check.valoare_saft === 0) return [];
+    return {
+      ...check,
+      status: saft.hasCashVat ? 'info' : check.status,
+      d300_rand: printed,
+      d300_element: element,
+      d300_label: meta?.label ?? null,
+      coloana,
+      surse_saft: saft.sources.join(', ') || null,
+    };
+  });
+}
+
+/** What no row was asked for may explain a difference. */
+function withoutCertainRow({ amounts }: TaxedAmounts): ComparisonCheck[] {
+  return [...amounts].flatMap(([code, { base, vat }]) => {
+    if (!hasNoCertainRow(code) || (base === 0 && vat === 0)) return [];
+    const name = taxCodes.get(code)?.name ?? 'cod necunoscut';
+    const check = makeCheck(`Cod de taxă ${code} fără rând sigur în decont — ${name}`, 0, base || vat);
+    return { ...check, valoare_declaratie: null, diferenta: null, status: 'info', cod_taxa: code };
+  });
+}
+
+interface TaxedAmounts {
+  /** By tax code; only codes that the import's lines carry. */
+  amounts: ReadonlyMap<string, Amounts>;
+  isCashVat: (code: string) => boolean;
+  /**
+   * The VAT of these codes that was moved to the account in the month in which it comes closest to what is
+   * declared.
+   */
+  closestPeriod: (codes: string[], account: string, vat: number) => Promise<(Amounts & Due) | null>;
+}
+
+interface Due {
+  period: number;
+}
+
+/** One pass over each table of lines, whatever the number of rows. */
+async function taxedAmounts(books: Books): Promise<TaxedAmounts> {
+  const amounts = new Map<string, Amounts>();
+  const add = (code: string, { base, vat }: Amounts) => {
+    const known = amounts.get(code);
+    amounts.set(code, { base: (known?.base ?? 0) + base, vat: (known?.vat ?? 0) + vat });
+  };
+  for (const kind of ['sales', 'purchase'] as const) await addInvoices(books, kind, add);
+  await addEntries(books, [...amounts.keys()], add);
+
+  const table = await taxTable(books);
+  let moved: Promise<MovedVat[]> | undefined;
+  return {
+    amounts,
+    isCashVat: (code) => /la\s+incasare/.test(plainText(`${nameOf(code)} ${table.get(code)?.text ?? ''}`)),
+    async closestPeriod(codes, account, vat) {
+      const periods = new Map<number, number>();
+      for (const line of await (moved ??= movedVat(books))) {
+        if (line.account !== account || !codes.includes(line.code)) continue;
+        periods.set(line.period, (periods.get(line.period) ?? 0) + line.vat);
+      }
+      const [closest] = [...periods].sort(
+        ([a, ofA], [b, ofB]) => Math.abs(ofA - vat) - Math.abs(ofB - vat) || a - b,
+      );
+      if (!closest || closest[1] <= 0) return null;
+      const rate = [...codes].sort().flatMap((code) => table.get(code)?.rate || [])[0] ?? 19;
+      return { period: closest[0], vat: closest[1], base: closest[1] / (rate / 100) };
+    },
+  };
+}
+
+function nameOf(code: string): string {
+  return taxCodes.get(code)?.name ?? '';
+}
+
+type Add = (code: string, amounts: Amounts) => void;
+
+async function addInvoices(books: Books, kind: InvoiceKind, add: Add): Promise<void> {
+  for await (const sums of books.slices<Amounts & { code: string }>({
+    select: `line.tax_code AS code,
+      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
+      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
+    from: invoiceTables[kind].lines,
+    where: "line.tax_code <> ''",
+    groupBy: 'line.tax_code',
+  })) {
+    for (const sum of sums) add(sum.code, sum);
+  }
+}
+
+interface EntrySum {
+  code: string;
+  entry: string;
+  sold: number;
+  soldVat: number;
+  bought: number;
+  boughtVat: number;
+  earned: number;
+  earnedVat: number;
+  collected: number;
+}
+
+/**
+ * What was booked without an invoice: under codes that no invoice line carries, in entries that belong to no
+ * invoice. Sales of a cash register are all journal.
+ */
+async function addEntries(books: Books, invoiced: string[], add: Add): Promise<void> {
+  const isNote = (code: string) => taxCodes.get(code)?.kind === 'note';
+  const known = invoiced.filter((code) => !isNote(code));
+  const vat = (sign: string) =>
+    `CASE WHEN ${sign} < 0 THEN -ABS(line.tax_amount) ELSE ABS(line.tax_amount) END`;
+  const on = (accounts: string[], then: string, otherwise: string) =>
+    `SUM(CASE WHEN ${prefixCondition('line.account_id', accounts)} THEN ${then} ELSE ${otherwise} END)`;
+  const earned = 'line.credit_amount - line.debit_amount';
+  let entriesOfInvoices: Promise<Set<string>> | undefined;
+  for await (const sums of books.slices<EntrySum>({
+    select: `line.tax_code AS code, line.transaction_id AS entry,
+      ${on(['4427'], '0', 'line.credit_amount')} AS sold, ${on(['4427'], '0', vat('line.credit_amount'))} AS soldVat,
+      ${on(['4426'], '0', 'line.debit_amount')} AS bought, ${on(['4426'], '0', vat('line.debit_amount'))} AS boughtVat,
+      ${on(['4', '5'], '0', earned)} AS earned, ${on(['4', '5'], '0', vat(earned))} AS earnedVat,
+      ${on(['4427'], vat(earned), '0')} AS collected`,
+    from: 'transaction_lines',
+    where: `${prefixCondition('line.tax_code', ['3'])}
+      ${known.length > 0 ? `AND line.tax_code NOT IN (${placeholders(known)})` : ''}`,
+    parameters: known,
+    groupBy: 'line.tax_code, line.transaction_id',
+  })) {
+    for (const sum of sums) {
+      // The VAT may be told on the revenue, on the VAT account or on both.
+      if (isNote(sum.code)) add(sum.code, { base: sum.earned, vat: sum.earnedVat || sum.collected });
+      else if ((await (entriesOfInvoices ??= invoiceEntries(books))).has(sum.entry)) continue;
+      else if (taxCodes.get(sum.code)?.kind === 'sales') add(sum.code, { base: sum.sold, vat: sum.soldVat });
+      else add(sum.code, { base: sum.bought, vat: sum.boughtVat });
+    }
+  }
+}
+
+async function invoiceEntries(books: Books): Promise<Set<string>> {
+  const entries = new Set<string>();
+  for (const { invoices } of Object.values(invoiceTables)) {
+    for await (const rows of books.slices<{ entry: string }>({
+      select: 'transaction_id AS entry',
+      from: invoices,
+      where: "transaction_id <> ''",
+    })) {
+      for (const { entry } of rows) entries.add(entry);
+    }
+  }
+  return entries;
+}
+
+interface MovedVat {
+  code: string;
+  account: string;
+  period: number;
+  vat: number;
+}
+
+async function movedVat(books: Books): Promise<MovedVat[]> {
+  const moved: MovedVat[] = [];
+  for await (const sums of books.slices<MovedVat>({
+    select: `line.tax_code AS code, SUBSTR(line.account_id, 1, 4) AS account, entry.period AS period,
+      SUM(ABS(line.debit_amount)) AS vat`,
+    from: 'transaction_lines',
+    join: 'JOIN tranzactii entry ON entry.id = line.tranzactie_id',
+    where: `${prefixCondition('line.account_id', ['4426', '4428'])} AND line.debit_amount <> 0
+      AND line.tax_code <> '' AND entry.period IS NOT NULL`,
+    groupBy: 'line.tax_code, SUBSTR(line.account_id, 1, 4), entry.period',
+  })) {
+    moved.push(...sums);
+  }
+  return moved;
+}
+
+interface ListedTax {
+  code: string;
+  type: string | null;
+  name: string | null;
+  rate: number | null;
+}
+
+/** What the file says of its codes; it may list one several times. */
+async function taxTable(books: Books): Promise<Map<string, { text: string; rate: number | null }>> {
+  const codes = new Map<string, { text: string; rate: number | null }>();
+  for await (const rows of books.slices<ListedTax>({
+    select: 'tax_code AS code, description AS type, tax_code_description AS name, tax_percentage AS rate',
+    from: 'tax_table',
+  })) {
+    for (const { code, type, name, rate } of rows) {
+      const known = codes.get(code);
+      codes.set(code, {
+        text: `${known?.text ?? ''} ${type ?? ''} ${name ?? ''}`,
+        rate: known?.rate || rate,
+      });
+    }
+  }
+  return codes;
+}

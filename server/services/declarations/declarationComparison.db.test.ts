@@ -1,0 +1,168 @@
+import { beforeAll, expect, test } from 'vitest';
+import { debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { d300, d390, d394 } from '../../../test/fixtures/declarations.ts';
+import { importFixture } from '../../../test/fixtures/importFixture.ts';
+import { soundFigures, soundFile } from '../../../test/fixtures/soundBooks/index.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { compareDeclarationWithSaft, detectDeclarationType } from './declarationComparison.ts';
+
+beforeAll(migrate);
+
+const compare = async (declaration: string, file: AuditFile, type?: string) =>
+  compareDeclarationWithSaft(declaration, (await importFixture(getDatabase(), file)).importId, type);
+
+/** A return of August 2025, base and VAT by row. */
+const returnOf = (rows: Record<string, [base: number, vat: number]>, luna = 8) =>
+  d300({
+    luna,
+    root: Object.fromEntries(
+      Object.entries({ 22: [0, 0], ...rows }).flatMap(([row, [base, vat]]) => [
+        [`R${row}_1`, base],
+        [`R${row}_2`, vat],
+      ]),
+    ),
+  });
+
+test('a VAT return drawn up from sound books agrees with them, row by row', async () => {
+  const file = soundFile('trading', '2025-08');
+  // By hand from the journal: invoices, the cash register's reports, and the espresso machine from Germany.
+  const rows: Parameters<typeof returnOf>[0] = {
+    5: [10552, 2216],
+    9: [10327, 2169],
+    10: [72474, 7972],
+    18: [10552, 2216],
+    22: [10347, 2173],
+    23: [57205, 6293],
+  };
+  const result = await compare(returnOf(rows), file);
+  expect(result.summary).toEqual({ total: 12, ok: 12, avertismente: 0, erori: 0 });
+  const collected = result.comparatii
+    .filter(({ d300_rand, coloana }) => Number(d300_rand) < 19 && coloana === 3)
+    .reduce((sum, { valoare_saft }) => sum + (valoare_saft ?? 0), 0);
+  // Two bani of rounding lie between the lines of an invoice and its whole.
+  expect(collected).toBeCloseTo(soundFigures('trading', '2025-08').vat.collected, 1);
+
+  const wrong = await compare(returnOf({ ...rows, 9: [10327, 2229] }), file);
+  expect(wrong.comparatii.filter(({ status }) => status !== 'ok')).toEqual([
+    {
+      verificare:
+        'Rând 9 — Livrări de bunuri și prestări de servicii cu cota standard (19% / 21% post 01.08.25) — TVA',
+      valoare_declaratie: 2229,
+      valoare_saft: 2168.57,
+      diferenta: 60.43,
+      status: 'avertisment',
+      d300_rand: '9',
+      d300_element: '9',
+      d300_label: 'Livrări de bunuri și prestări de servicii cu cota standard (19% / 21% post 01.08.25)',
+      coloana: 3,
+      surse_saft: 'vânzări+GLE(4 coduri), note contabile(2 coduri)',
+    },
+  ]);
+});
+
+test('a row with purchases on cash VAT informs, one whose cash codes are only listed is judged', async () => {
+  const statusOf = async (company: 'trading' | 'services') => {
+    const { comparatii } = await compare(returnOf({ 22: [0, 0] }), soundFile(company, '2025-08'));
+    const [row] = comparatii.filter(({ d300_element }) => d300_element === '22');
+    return [row?.status, /\(informativ — TVA la încasare\)$/.test(row?.verificare ?? '')];
+  };
+  expect(await statusOf('services')).toEqual(['info', true]);
+  expect(await statusOf('trading')).toEqual(['eroare', false]);
+});
+
+test('a reversed sale reduces its row, and a code without a certain row is named', async () => {
+  const file = emptyBooks();
+  const lines = (amount: number, tax_code: string, mark?: string) => [
+    { account_id: '704', amount, tax_amount: amount * 0.19, tax_code, debit_credit_indicator: mark },
+  ];
+  file.sale({ customer: 'Ana SRL', lines: lines(1000, '310309') });
+  file.sale({ customer: 'Ana SRL', lines: lines(100, '310309', 'D') });
+  file.sale({ customer: 'Ana SRL', lines: lines(50, '310357') });
+  file.post([debit('5311', 7, { tax_type: '300', tax_code: '380200', tax_amount: 7 })]);
+  const { comparatii } = await compare(returnOf({ 9: [900, 171] }, 3), file);
+  expect(comparatii.map(({ valoare_saft, status, cod_taxa }) => [valoare_saft, status, cod_taxa])).toEqual([
+    [900, 'ok', undefined],
+    [171, 'ok', undefined],
+    [50, 'info', '310357'],
+  ]);
+});
+
+const operations = [
+  { tip: 'L', cota: 21, baza: 37_750, tva: 7928 },
+  { tip: 'A', cota: 21, baza: 3600, tva: 756 },
+  { tip: 'AI', cota: 21, baza: 3500, tva: 735 },
+  { tip: 'C', cota: 21, baza: 24_600, tva: 5166 },
+  { tip: 'L', cota: 5, baza: 999, tva: 50 },
+];
+
+test('a D394 agrees with sound books, reverse charge apart', async () => {
+  const file = soundFile('services', '2025-08');
+  const result = await compare(d394({ luna: 8, operations }), file);
+  expect(result).toMatchObject({
+    tip: 'D394',
+    d394_data: { luna: '8', total_plata: '7735' },
+    saft_cui: '57618731',
+    saft_perioada: '8/2025 - 8/2025',
+    company_on_cash_vat: false,
+    summary: { total: 6, ok: 6 },
+  });
+
+  const changed = operations.map((one) => (one.tip === 'AI' ? { ...one, tip: 'A' } : one));
+  const wrong = await compare(d394({ luna: 8, operations: changed }), file);
+  expect(wrong.comparatii.slice(2).map((row) => [row.verificare, row.diferenta, row.status])).toEqual([
+    ['Achiziții (A, fără TVA la încasare) cota 21% — Bază', 3500, 'eroare'],
+    ['Achiziții (A, fără TVA la încasare) cota 21% — TVA', 735, 'eroare'],
+    ['Achiziții (AI, cu TVA la încasare) cota 21% — Bază', -3500, 'eroare'],
+    ['Achiziții (AI, cu TVA la încasare) cota 21% — TVA', -735, 'eroare'],
+  ]);
+
+  // A firm on cash VAT itself may declare them either way.
+  file.header.company_tax_type = ' 100040 ';
+  expect((await compare(d394({ luna: 8, operations: changed }), file)).summary).toMatchObject({
+    total: 4,
+    ok: 4,
+  });
+});
+
+test('a D390 agrees with sound books, whatever the case of its root', async () => {
+  const declaration = d390({
+    luna: 8,
+    operations: [
+      { tip: 'S', tara: 'IE', codO: '3884610QH', baza: 1572 },
+      { tip: 'P', tara: 'AT', codO: 'U77192547', baza: 0, valoare: 24_335 },
+    ],
+  });
+  const result = await compare(
+    declaration.replaceAll('declaratie390', 'Declaratie390'),
+    soundFile('services', '2025-08'),
+  );
+  expect(result.comparatii.map((row) => [row.valoare_declaratie, row.valoare_saft, row.status])).toEqual([
+    [1572, 1572, 'ok'],
+    [24_335, 24_335, 'ok'],
+    [2, 2, 'info'],
+  ]);
+});
+
+test('the root tells the type, and what cannot be compared comes back as a result', async () => {
+  expect([d300(), d394({ den: 'Un decont SRL' }), d390(), '<a/>'].map(detectDeclarationType)).toEqual([
+    'D300',
+    'D394',
+    'D390',
+    null,
+  ]);
+  await expect(compareDeclarationWithSaft('<a/>', 1)).rejects.toThrow('Nu s-a putut detecta tipul');
+  for (const [xml, type, message] of [
+    [d300(), 'D394', 'Fișierul nu conține un element declaratie394 valid'],
+    [d394(), 'd394', 'Tip declarație nesuportat: d394'],
+  ] as const) {
+    expect(await compare(xml, emptyBooks(), type)).toMatchObject({
+      error: `Eroare la comparare: ${message}`,
+      comparatii: [
+        { verificare: 'Eroare internă', status: 'info', detalii: `Eroare la comparare: ${message}` },
+      ],
+      summary: { total: 0 },
+    });
+  }
+  expect((await compareDeclarationWithSaft(d300(), 2 ** 30)).error).toContain('Import SAF-T negăsit');
+});

@@ -1,0 +1,234 @@
+import type { ComparisonCheck, DeclarationComparisonResult } from '../../../contract/comparisons.ts';
+import { readDeclarationHead } from '../../../contract/declarationHead.ts';
+import type { CompanionType } from '../../../contract/uploads.ts';
+import { getDatabase } from '../../config/database.ts';
+import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
+import { toldMessage } from '../../utils/errors.ts';
+import { leadingNumber } from '../../utils/numbers.ts';
+import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
+import { makeCheck, summaryOf } from './checkRows.ts';
+import { correlateD300WithSaft } from './d300Correlation.ts';
+import { parseD300Xml } from './d300Parser.ts';
+import { generateD390FromSaft } from './d390Generator.ts';
+import { d390 } from './d390Parser.ts';
+import { d394 } from './d394Parser.ts';
+import { readDeclaration, type Attributes } from './declarationParser.ts';
+
+/**
+ * Sets a declaration beside an import. What goes wrong comes back as a result of its own, which is stored and
+ * shown like any other; whose files they are is the caller's business.
+ */
+export async function compareDeclarationWithSaft(
+  xmlContent: string,
+  importId: number,
+  declType?: string | null,
+): Promise<DeclarationComparisonResult> {
+  const tip = declType || detectDeclarationType(xmlContent);
+  if (!tip) throw new Error(unknownType);
+  try {
+    const compare = comparisons.get(tip);
+    if (!compare) throw new Error(`Tip declarație nesuportat: ${tip}`);
+    return await compare(xmlContent, importId);
+  } catch (error) {
+    console.error('[Declaration comparison]', error);
+    const message = `Eroare la comparare: ${toldMessage(error)}`;
+    const row: ComparisonCheck = {
+      verificare: 'Eroare internă',
+      valoare_declaratie: null,
+      valoare_saft: null,
+      diferenta: null,
+      status: 'info',
+      detalii: message,
+    };
+    return { tip, error: message, comparatii: [row], summary: summaryOf([]) };
+  }
+}
+
+export const unknownType = 'Nu s-a putut detecta tipul declarației. Tipuri suportate: D300, D390, D394.';
+
+export function detectDeclarationType(xmlContent: string): CompanionType | null {
+  const { tip } = readDeclarationHead(xmlContent.slice(0, headLength));
+  return tip === 'SAF-T' ? null : tip;
+}
+
+const headLength = 65_536;
+
+const comparisons = new Map<
+  string,
+  (xmlContent: string, importId: number) => Promise<DeclarationComparisonResult>
+>([
+  ['D300', compareD300WithSaft],
+  ['D394', compareD394WithSaft],
+  ['D390', compareD390WithSaft],
+]);
+
+export async function compareD300WithSaft(xmlContent: string, importId: number) {
+  const file = await comparedImport(importId);
+  const record = parseD300Xml(xmlContent);
+  const compared = await correlateD300WithSaft(record, importId);
+  return { tip: 'D300', d300_data: record, saft_cui: file.cui, saft_perioada: file.perioada, ...compared };
+}
+
+/** Operations at other rates are not compared. */
+export const comparedRates = [21, 11, 19, 9];
+
+export async function compareD394WithSaft(xmlContent: string, importId: number) {
+  const file = await comparedImport(importId);
+  const { root, operations } = await readDeclaration(piecesOf(xmlContent), d394);
+  const declared = (tips: string[], cota: number) => {
+    const wanted = operations.filter((one) => tips.includes(one.tip) && Math.round(one.cota) === cota);
+    return { base: total(wanted, 'baza'), vat: total(wanted, 'tva') };
+  };
+  const books = openBooks(importId);
+  const rateOf = await ratesOfCodes(books);
+  const sales = await domesticInvoices(books, 'sales', (code) => `L ${rateOf(code)}`);
+  // A purchase under reverse charge is declared apart, by programs that tell it from others.
+  const tellsReverseCharge = operations.some(({ tip }) => tip === 'C');
+  const purchases = await domesticInvoices(books, 'purchase', (code) =>
+    tellsReverseCharge && isReverseCharge(code)
+      ? null
+      : `${CASH_VAT_CODES.has(code) ? 'AI' : 'A'} ${rateOf(code)}`,
+  );
+  const found = (tips: string[], cota: number) => {
+    const wanted = [...sales, ...purchases].filter(({ part }) =>
+      tips.some((tip) => part === `${tip} ${cota}`),
+    );
+    return { base: total(wanted, 'base'), vat: total(wanted, 'vat') };
+  };
+
+  const onCashVat = isOnCashVat(file.company_tax_type);
+  const kinds: [name: string, tips: string[]][] = [
+    ['Livrări (L)', ['L']],
+    ...(onCashVat ? purchasesTogether : purchasesApart),
+  ];
+  const comparatii = comparedRates.flatMap((cota) =>
+    kinds.flatMap(([name, tips]) => {
+      const [ofDeclaration, ofImport] = [declared(tips, cota), found(tips, cota)];
+      if (Math.abs(ofDeclaration.base) < 1 && Math.abs(ofImport.base) < 1) return [];
+      return [
+        makeCheck(`${name} cota ${cota}% — Bază`, ofDeclaration.base, ofImport.base),
+        makeCheck(`${name} cota ${cota}% — TVA`, ofDeclaration.vat, ofImport.vat),
+      ];
+    }),
+  );
+  return {
+    tip: 'D394',
+    d394_data: { ...headerOf(root), total_plata: root.totalPlata_A },
+    saft_cui: file.cui,
+    saft_perioada: file.perioada,
+    company_tax_type: file.company_tax_type || null,
+    company_on_cash_vat: onCashVat,
+    comparatii,
+    summary: summaryOf(comparatii),
+  };
+}
+
+/** From a firm on cash VAT itself, either class of a purchase is right. */
+const purchasesTogether: [string, string[]][] = [['Achiziții total (A + AI)', ['A', 'AI']]];
+const purchasesApart: [string, string[]][] = [
+  ['Achiziții (A, fără TVA la încasare)', ['A']],
+  ['Achiziții (AI, cu TVA la încasare)', ['AI']],
+];
+
+export async function compareD390WithSaft(xmlContent: string, importId: number) {
+  const file = await comparedImport(importId);
+  const { root, operations } = await readDeclaration(piecesOf(xmlContent), {
+    ...d390,
+    root: /<Declaratie390\b/.test(xmlContent) ? 'Declaratie390' : d390.root,
+    row: (operation) => ({
+      ...d390.row(operation),
+      tip: (operation.tip ?? '').trim().toUpperCase(),
+      baza: leadingNumber(operation.baza) || leadingNumber(operation.valoare),
+    }),
+  });
+  const derived = await generateD390FromSaft(importId);
+  const { bazaA, bazaS, bazaR, bazaL, bazaP, bazaT } = derived.rezumat;
+  const declared = (tips: string) =>
+    total(
+      operations.filter(({ tip }) => tip && tips.includes(tip)),
+      'baza',
+    );
+  const sides: [name: string, declared: number, ofImport: number][] = [
+    ['Achiziții intracomunitare', declared('ASR'), bazaA + bazaS + bazaR],
+    ['Livrări intracomunitare', declared('LPT'), bazaL + bazaP + bazaT],
+  ];
+  const countOf = (codes: string[]) => new Set(codes.filter(Boolean)).size;
+  const partners = makeCheck(
+    'Parteneri UE declarați în D390',
+    countOf(operations.map(({ cui_partener }) => cui_partener)),
+    countOf(derived.operations.map(({ codO }) => codO)),
+  );
+  const comparatii: ComparisonCheck[] = [
+    ...sides
+      .filter(([, ofDeclaration, ofImport]) => ofDeclaration > 0 || ofImport > 0)
+      .map(([name, ...amounts]) => makeCheck(`${name} — D390 vs SAF-T`, ...amounts)),
+    { ...partners, status: 'info' },
+  ];
+  return {
+    tip: 'D390',
+    d390_data: headerOf(root),
+    saft_cui: file.cui,
+    saft_perioada: file.perioada,
+    comparatii,
+    summary: summaryOf(comparatii),
+  };
+}
+
+interface ComparedImport {
+  cui: string | null;
+  perioada: string | null;
+  company_tax_type: string | null;
+}
+
+async function comparedImport(importId: number): Promise<ComparedImport> {
+  const file = await getDatabase().get<ComparedImport>(
+    'SELECT cui, perioada, company_tax_type FROM imports WHERE id = ?',
+    [importId],
+  );
+  if (!file) throw new Error('Import SAF-T negăsit');
+  return file;
+}
+
+export function isOnCashVat(companyTaxType: string | null | undefined): boolean {
+  return companyTaxType?.trim() === '100040';
+}
+
+/** The rate of a code as the import's tax table gives it; null where it lists none. */
+export async function ratesOfCodes(books: Books): Promise<(code: string) => number | null> {
+  const rates = new Map<string, number>();
+  for await (const rows of books.slices<{ code: string; rate: number | null }>({
+    select: 'tax_code AS code, MAX(tax_percentage) AS rate',
+    from: 'tax_table',
+    groupBy: 'tax_code',
+  })) {
+    for (const { code, rate } of rows) rates.set(code, Math.max(rate ?? 0, rates.get(code) ?? 0));
+  }
+  return (code) => rates.get(code) ?? null;
+}
+
+/** What is invoiced to or by Romanian partners; one without a country counts as Romanian. */
+export async function domesticInvoices(
+  books: Books,
+  kind: InvoiceKind,
+  partOf: (taxCode: string) => string | null,
+): Promise<InvoicedSum[]> {
+  const countries = await (kind === 'sales' ? books.customers : books.suppliers).countries();
+  const isDomestic = (partner: string) => /^\s*(RO)?\s*$/i.test(countries.get(partner) ?? '');
+  return (await books[kind === 'sales' ? 'sales' : 'purchases'].byPartner(partOf)).filter(({ partner }) =>
+    isDomestic(partner),
+  );
+}
+
+function headerOf({ cui, den, luna, an }: Attributes) {
+  return { cui, den, luna, an };
+}
+
+function total<Key extends string>(rows: readonly Record<Key, number>[], key: Key): number {
+  return rows.reduce((sum, row) => sum + row[key], 0);
+}
+
+function* piecesOf(text: string): Generator<string> {
+  for (let start = 0; start < text.length; start += pieceLength) yield text.slice(start, start + pieceLength);
+}
+
+const pieceLength = 32_768;

@@ -1,0 +1,321 @@
+import type {
+  ComparisonCheck,
+  DeclarationHeader,
+  PartnerBreakdownLine,
+  PartnerBreakdownResult,
+  PartnerBreakdownTotals,
+} from '../../../contract/comparisons.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { getDatabase } from '../../config/database.ts';
+import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
+import { leadingNumber } from '../../utils/numbers.ts';
+import { invoiceTables, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
+import { domesticInvoices, ratesOfCodes } from './declarationComparison.ts';
+import { isFromUnion } from './d390Generator.ts';
+
+/** A declaration carries whole lei: a partner's difference below this is what rounding leaves. */
+export const PARTNER_TOLERANCE = 5;
+
+export interface ComparedRow {
+  declType: string;
+  row: ComparisonCheck;
+  importId: number;
+  userId: number;
+  /** Names the uploaded declaration that tells the partners. */
+  header: DeclarationHeader;
+}
+
+/** Which partners make up the difference of a row: the declared ones beside those of the import. */
+export async function partnerBreakdownForRow(compared: ComparedRow): Promise<PartnerBreakdownResult> {
+  const { declType, row, importId, userId, header } = compared;
+  const detected = detectKind(declType, row);
+  const head = { kind: detected?.kind ?? null, label: row.verificare, declType };
+  if (!detected || detected.kind === 'd300_row') {
+    const note = detected ? d300Note : 'Acest rând nu suportă detaliere pe parteneri.';
+    return { ...head, partners: [], totals: null, note };
+  }
+  const sides: Sides = sidesOf[detected.kind];
+  const declarationId = await findD394ImportId(userId, declType, header);
+  const declared = declarationId ? await d394PartnersByCif(declarationId, sides.tips, detected.rate) : [];
+  const tellsReverseCharge = declarationId !== null && (await hasOperations(declarationId, 'C'));
+  const books = openBooks(importId);
+  const found = sides.account
+    ? await saftGleByCif(books, sides.account, sides.invoices)
+    : await saftInvoicesByCif(books, sides, { declType, rate: detected.rate, tellsReverseCharge });
+  return { ...head, ...mergeByCif(declared, found), note: null };
+}
+
+const d300Note =
+  'D300 nu conține detalii pe parteneri. Consultă D394 sau jurnalele de TVA pentru identificarea sursei.';
+
+interface Sides {
+  /** The declared types of operations. */
+  tips: readonly string[];
+  invoices: InvoiceKind;
+  /** Only purchases that are on cash VAT, or only those that are not. */
+  cashVat?: boolean;
+  /** The VAT on this account, in place of invoices. */
+  account?: '4426' | '4427';
+}
+
+const sidesOf = {
+  d394_sales: { tips: ['L'], invoices: 'sales' },
+  d394_purchase_total: { tips: ['A', 'AI'], invoices: 'purchase' },
+  d394_purchase: { tips: ['A', 'AI'], invoices: 'purchase' },
+  d394_purchase_normal: { tips: ['A'], invoices: 'purchase', cashVat: false },
+  d394_purchase_cashvat: { tips: ['AI'], invoices: 'purchase', cashVat: true },
+  gle_4427_vs_d394: { tips: ['L'], invoices: 'sales', account: '4427' },
+  gle_4426_vs_d394: { tips: ['A', 'AI'], invoices: 'purchase', account: '4426' },
+  d390_achiz: { tips: ['A', 'S', 'R'], invoices: 'purchase' },
+  d390_livr: { tips: ['L', 'P', 'T'], invoices: 'sales' },
+} as const satisfies Record<string, Sides>;
+
+type Kind = keyof typeof sidesOf | 'd300_row';
+
+/** Rows are known by their labels; several wordings are those of older comparisons. The first that fits counts. */
+const labels: [declType: string | null, label: RegExp, kind: Kind][] = [
+  [null, /Rând\s+[\w.]+\s*—\s*(Bază|TVA)/i, 'd300_row'],
+  ['D394', /4427/, 'gle_4427_vs_d394'],
+  ['D394', /4426/, 'gle_4426_vs_d394'],
+  ['D394', /Livrări\s*(\(L\)\s*)?cota/i, 'd394_sales'],
+  ['D394', /Achiziții\s+total\s*\(A \+ AI\)\s*cota/i, 'd394_purchase_total'],
+  ['D394', /Achiziții\s*(\(A,\s*fără TVA la încasare\)|normale\s*\(A\))/i, 'd394_purchase_normal'],
+  ['D394', /Achiziții\s*(\(AI,\s*cu TVA la încasare\)|TVA la încasare\s*\(AI\))/i, 'd394_purchase_cashvat'],
+  ['D394', /Achiziții\s+cota/i, 'd394_purchase'],
+  ['D394', /livrări/i, 'd394_sales'],
+  ['D394', /achiziții/i, 'd394_purchase_total'],
+  ['D390', /Achiziții\s+intracomunitare/i, 'd390_achiz'],
+  ['D390', /Livrări\s+intracomunitare/i, 'd390_livr'],
+];
+
+/** `rate` is null where the label names none. */
+export function detectKind(
+  declType: string,
+  row: ComparisonCheck,
+): { kind: Kind; rate: number | null } | null {
+  const found = labels.find(([type, label]) => (type ?? declType) === declType && label.test(row.verificare));
+  if (!found) return null;
+  const rate = leadingNumber(/cota\s+([\d.]+)/i.exec(row.verificare)?.[1]);
+  return { kind: found[2], rate: rate || null };
+}
+
+/** The user's latest upload of the declaration that was compared. */
+export async function findD394ImportId(
+  userId: number,
+  declType: string,
+  { cui, luna, an }: DeclarationHeader,
+): Promise<number | null> {
+  if (!cui || !luna || !an) return null;
+  const found = await getDatabase().get<{ id: number }>(
+    `SELECT id FROM d394_imports
+     WHERE user_id = ? AND tip_declaratie = ? AND cui = ? AND luna = ? AND an = ? ORDER BY id DESC LIMIT 1`,
+    [userId, declType, cui, leadingNumber(luna), leadingNumber(an)],
+  );
+  return found?.id ?? null;
+}
+
+export async function hasOperations(declarationId: number, tip: string): Promise<boolean> {
+  const sql = 'SELECT id FROM d394_operatiuni WHERE import_id = ? AND tip = ? LIMIT 1';
+  return (await getDatabase().get(sql, [declarationId, tip])) !== null;
+}
+
+/** What one side has of a partner. */
+interface PartnerEntry {
+  cif: string;
+  partener: string;
+  nr_facturi: number;
+  baza: number;
+  tva: number;
+  partner_id?: string;
+}
+
+async function d394PartnersByCif(
+  declarationId: number,
+  tips: readonly string[],
+  rate: number | null,
+): Promise<PartnerEntry[]> {
+  return getDatabase().all<PartnerEntry>(
+    `SELECT COALESCE(cui_partener, '') AS cif, MAX(den_partener) AS partener, SUM(nr_fact) AS nr_facturi,
+       SUM(baza) AS baza, SUM(tva) AS tva
+     FROM d394_operatiuni WHERE import_id = ? AND tip IN (${placeholders(tips)}) ${rate ? 'AND cota = ?' : ''}
+     GROUP BY cui_partener HAVING SUM(baza) <> 0 OR SUM(tva) <> 0`,
+    [declarationId, ...tips, ...(rate ? [rate] : [])],
+  );
+}
+
+async function saftInvoicesByCif(
+  books: Books,
+  { invoices, cashVat }: Sides,
+  {
+    declType,
+    rate,
+    tellsReverseCharge,
+  }: { declType: string; rate: number | null; tellsReverseCharge: boolean },
+): Promise<PartnerEntry[]> {
+  const partnerOf = await partnersOf(books, invoices);
+  const entries =
+    declType === 'D390'
+      ? (await books[invoices === 'sales' ? 'sales' : 'purchases'].byPartner(() => '')).filter(
+          ({ partner }) => partnerOf(partner).isFromUnion(),
+        )
+      : await domesticInvoices(books, invoices, await partOfRow());
+  return entries
+    .filter(({ base, vat }) => round2(base) !== 0 || round2(vat) !== 0)
+    .map(({ partner, invoices: documents, base, vat }) => {
+      const { cif, partener } = partnerOf(partner);
+      return { cif, partener, nr_facturi: documents.size, baza: base, tva: vat, partner_id: partner };
+    });
+
+  async function partOfRow() {
+    const rateOf = await ratesOfCodes(books);
+    const rates = rate ? [rate] : cashVat ? null : [19, 21];
+    return (code: string) => {
+      if (cashVat !== undefined && CASH_VAT_CODES.has(code) !== cashVat) return null;
+      if (tellsReverseCharge && isReverseCharge(code)) return null;
+      return !rates || rates.includes(rateOf(code) ?? -1) ? '' : null;
+    };
+  }
+}
+
+/** The VAT that the journal has on an account, under the partner whose invoice it belongs to. */
+async function saftGleByCif(books: Books, account: string, kind: InvoiceKind): Promise<PartnerEntry[]> {
+  const { invoices, partner } = invoiceTables[kind];
+  const partnerOfEntry = new Map<string, string>();
+  for await (const rows of books.slices<{ entry: string; partner: string }>({
+    select: `transaction_id AS entry, COALESCE(${partner}, '') AS partner`,
+    from: invoices,
+    where: "transaction_id <> ''",
+  })) {
+    for (const { entry, partner } of rows) if (!partnerOfEntry.has(entry)) partnerOfEntry.set(entry, partner);
+  }
+  const partnerOf = await partnersOf(books, kind);
+  const entries = new Map<string, PartnerEntry>();
+  const side = kind === 'sales' ? 'credit_amount' : 'debit_amount';
+  for await (const sums of books.slices<{ entry: string; lines: number; vat: number }>({
+    select: `line.transaction_id AS entry, COUNT(*) AS lines, SUM(ABS(line.${side})) AS vat`,
+    from: 'transaction_lines',
+    where: `${prefixCondition('line.account_id', [account])} AND line.${side} <> 0`,
+    groupBy: 'line.transaction_id',
+  })) {
+    for (const { entry, lines, vat } of sums) {
+      const partner = partnerOfEntry.get(entry);
+      if (partner === undefined) continue;
+      const known = entries.get(partner) ?? { ...partnerOf(partner), nr_facturi: 0, baza: 0, tva: 0 };
+      const { nr_facturi, tva } = known;
+      entries.set(partner, { ...known, nr_facturi: nr_facturi + lines, tva: tva + vat, partner_id: partner });
+    }
+  }
+  return [...entries.values()];
+}
+
+/** How the import names and numbers its partners. */
+export async function partnersOf(books: Books, kind: InvoiceKind) {
+  const partners = kind === 'sales' ? books.customers : books.suppliers;
+  const [names, countries] = [await partners.names(), await partners.countries()];
+  const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
+  return (partner: string) => {
+    const written = vatNumbers.get(partner) ?? codes.get(partner) ?? partner;
+    // "01" and the like before a country's letters say what kind of partner it is.
+    const cif = written.trim().replace(/^\d+(?=[a-z]{2})/i, '');
+    const partener = decodeXmlReferences(names.get(partner) ?? partner) || unknown;
+    return { cif, partener, isFromUnion: () => isFromUnion(countries.get(partner) ?? cif.slice(0, 2)) };
+  };
+}
+
+const unknown = '(necunoscut)';
+
+/** For joining both sides: digits without leading zeros. Zeros alone stay. */
+export function normCif(cif: string | null | undefined): string {
+  return (cif ?? '').replace(/\D/g, '').replace(/^0+(?=.*[1-9])/, '');
+}
+
+/** As a reader knows it; the codes that programs give to partners without one are none. */
+export function dispCif(cif: string): string {
+  const code = cif.trim();
+  if (/^[a-z]\d/i.test(code) || code.replace(/\D/g, '').length < 2) return '';
+  const [, country = '', digits] = /^([a-z]{2})?\s*0*(\d+)/i.exec(code) ?? [];
+  return digits ? country.toUpperCase() + digits : code.replace(/\D/g, '');
+}
+
+export function mergeByCif(
+  declared: PartnerEntry[],
+  found: PartnerEntry[],
+): { partners: PartnerBreakdownLine[]; totals: PartnerBreakdownTotals } {
+  const lines = new Map<string, PartnerBreakdownLine>();
+  for (const entry of declared) add(entry, 'decl');
+  for (const entry of found) add(entry, 'saft');
+  const partners = [...lines.values()]
+    .map(withDifferences)
+    .sort((a, b) => Math.abs(b.diff_total) - Math.abs(a.diff_total));
+  return { partners, totals: totalsOf(partners) };
+
+  function add({ cif, partener, nr_facturi, baza, tva, partner_id }: PartnerEntry, side: 'decl' | 'saft') {
+    const code = normCif(cif);
+    const key = code.length >= 2 ? `CIF:${code}` : `NAME:${partener.trim().toUpperCase()}`;
+    let line = lines.get(key);
+    if (!line) lines.set(key, (line = { ...emptyLine }));
+    line.cif ||= dispCif(cif);
+    if (line.partener === unknown) line.partener = partener || unknown;
+    line.partner_id ??= partner_id || null;
+    line[`nr_${side}`] += nr_facturi;
+    line[`baza_${side}`] += baza;
+    line[`tva_${side}`] += tva;
+  }
+}
+
+const emptyLine: PartnerBreakdownLine = {
+  cif: '',
+  partener: unknown,
+  partner_id: null,
+  nr_decl: 0,
+  nr_saft: 0,
+  baza_decl: 0,
+  baza_saft: 0,
+  tva_decl: 0,
+  tva_saft: 0,
+  diff_baza: 0,
+  diff_tva: 0,
+  diff_total: 0,
+  diff_raw: 0,
+  ignored: false,
+};
+
+function withDifferences(line: PartnerBreakdownLine): PartnerBreakdownLine {
+  const whole = {
+    baza_decl: wholeLei(line.baza_decl),
+    baza_saft: wholeLei(line.baza_saft),
+    tva_decl: wholeLei(line.tva_decl),
+    tva_saft: wholeLei(line.tva_saft),
+  };
+  const [baza, tva] = [whole.baza_decl - whole.baza_saft, whole.tva_decl - whole.tva_saft];
+  const ignored = Math.abs(baza + tva) < PARTNER_TOLERANCE;
+  const differences = ignored
+    ? { diff_baza: 0, diff_tva: 0, diff_total: 0 }
+    : { diff_baza: baza, diff_tva: tva, diff_total: baza + tva };
+  return { ...line, ...whole, ...differences, diff_raw: baza + tva, ignored };
+}
+
+function wholeLei(amount: number): number {
+  return Math.round(round2(amount)) + 0;
+}
+
+function totalsOf(partners: PartnerBreakdownLine[]): PartnerBreakdownTotals {
+  type Figure = Exclude<keyof PartnerBreakdownLine, 'cif' | 'partener' | 'partner_id' | 'ignored'>;
+  const sum = (key: Figure) => round2(partners.reduce((total, partner) => total + partner[key], 0));
+  return {
+    nr: partners.length,
+    nr_ignored: partners.filter(({ ignored }) => ignored).length,
+    nr_decl: sum('nr_decl'),
+    nr_saft: sum('nr_saft'),
+    baza_decl: sum('baza_decl'),
+    baza_saft: sum('baza_saft'),
+    tva_decl: sum('tva_decl'),
+    tva_saft: sum('tva_saft'),
+    diff_baza: sum('diff_baza'),
+    diff_tva: sum('diff_tva'),
+    diff_total: sum('diff_total'),
+    diff_total_raw: sum('diff_raw'),
+  };
+}

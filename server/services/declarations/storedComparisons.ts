@@ -1,0 +1,149 @@
+import type {
+  ComparisonCheck,
+  ComparisonDetail,
+  ComparisonSummary,
+  DeclarationComparisonResult,
+  DeclarationHeader,
+  ShownCheck,
+} from '../../../contract/comparisons.ts';
+import { getDatabase } from '../../config/database.ts';
+import { round2 } from '../../utils/money.ts';
+import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
+import { isOnCashVat } from './declarationComparison.ts';
+
+/** A row of `declaration_comparisons`: data and results are JSON. */
+export type ComparisonRow = Omit<ComparisonDetail, 'declaration_data' | 'results' | 'company_on_cash_vat'> & {
+  declaration_data: string | null;
+  results: string | null;
+};
+
+export interface ComparedFile {
+  userId: number;
+  importId: number;
+  type: string;
+  filename: string;
+}
+
+export async function storeComparison(
+  { userId, importId, type, filename }: ComparedFile,
+  result: DeclarationComparisonResult,
+): Promise<number> {
+  const data = result.d300_data ?? result.d394_data ?? result.d390_data ?? {};
+  const { total, ok, avertismente, erori } = result.summary;
+  const { lastInsertRowid } = await getDatabase().run(
+    `INSERT INTO declaration_comparisons (user_id, import_id, declaration_type, declaration_filename,
+       declaration_data, results, total_checks, ok_count, warning_count, error_count)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    [
+      userId,
+      importId,
+      type.slice(0, 10),
+      filename,
+      JSON.stringify(data),
+      JSON.stringify(result.comparatii),
+      total,
+      ok,
+      avertismente,
+      erori,
+    ],
+  );
+  return lastInsertRowid;
+}
+
+export async function comparisonsOf(importId: number, userId: number): Promise<ComparisonSummary[]> {
+  const rows = await getDatabase().all<Omit<ComparisonSummary, '_error'> & Pick<ComparisonRow, 'results'>>(
+    `SELECT id, declaration_type, declaration_filename, results, created_at FROM declaration_comparisons
+     WHERE import_id = ? AND user_id = ? ORDER BY created_at DESC, id DESC`,
+    [importId, userId],
+  );
+  return rows.map(({ results, ...row }) => {
+    const checks = readChecks(results).map(normalised);
+    const graded = checks.filter(({ status }) => status !== 'info');
+    const { total, ok, avertismente, erori } = summaryOf(graded);
+    const failure = graded.length === 0 ? checks.find(({ detalii }) => detalii)?.detalii : undefined;
+    return {
+      ...row,
+      total_checks: total,
+      ok_count: ok,
+      warning_count: avertismente,
+      error_count: erori,
+      ...(failure ? { _error: failure } : {}),
+    };
+  });
+}
+
+/** The user's own, or null. */
+export async function findComparison(id: number, userId: number): Promise<ComparisonRow | null> {
+  return getDatabase().get<ComparisonRow>(
+    'SELECT * FROM declaration_comparisons WHERE id = ? AND user_id = ?',
+    [id, userId],
+  );
+}
+
+export async function comparisonDetail(row: ComparisonRow): Promise<ComparisonDetail> {
+  const onCashVat = await isImportOnCashVat(row.import_id);
+  return {
+    ...row,
+    declaration_data: headerOf(row),
+    results: shownChecks(row, onCashVat),
+    company_on_cash_vat: onCashVat,
+  };
+}
+
+export function headerOf({ declaration_data }: ComparisonRow): DeclarationHeader {
+  return declaration_data ? (JSON.parse(declaration_data) as DeclarationHeader) : {};
+}
+
+export async function isImportOnCashVat(importId: number | null): Promise<boolean> {
+  const file = await getDatabase().get<{ type: string | null }>(
+    'SELECT company_tax_type AS type FROM imports WHERE id = ?',
+    [importId],
+  );
+  return isOnCashVat(file?.type);
+}
+
+/** The stored rows as today's rules have them. Each keeps its place, by which its partners are asked for. */
+export function shownChecks(
+  { declaration_type, results }: Pick<ComparisonRow, 'declaration_type' | 'results'>,
+  onCashVat: boolean,
+): ShownCheck[] {
+  const checks = readChecks(results).map((check, rowIndex) => ({ ...normalised(check), rowIndex }));
+  return declaration_type === 'D394' && onCashVat ? withPurchasesTogether(checks) : checks;
+}
+
+function readChecks(results: string | null): ComparisonCheck[] {
+  return results ? (JSON.parse(results) as ComparisonCheck[]) : [];
+}
+
+/** Less than a leu was a warning once. */
+function normalised(check: ComparisonCheck): ComparisonCheck {
+  const isEqual = check.diferenta !== null && gradeOf(check.diferenta) === 'ok';
+  return isEqual && check.status !== 'info' ? { ...check, status: 'ok' } : check;
+}
+
+/** Older comparisons tell both classes of purchases apart for firms on cash VAT, who need not. */
+function withPurchasesTogether(checks: ShownCheck[]): ShownCheck[] {
+  const together = new Map<string, ShownCheck>();
+  return checks.flatMap((check) => {
+    const [, rate, kind] = purchasesApart.exec(check.verificare) ?? [];
+    if (!rate || !kind) return [check];
+    const name = `Achiziții total (A + AI) cota ${Number(rate)}% — ${/^b/i.test(kind) ? 'Bază' : 'TVA'}`;
+    const known = together.get(name);
+    const sum = { ...check, ...sumOfBoth(name, check, known), rowIndex: known?.rowIndex ?? check.rowIndex };
+    if (known) {
+      Object.assign(known, sum);
+      return [];
+    }
+    together.set(name, sum);
+    return [sum];
+  });
+}
+
+const purchasesApart =
+  /^Achiziții\s+\((?:A,\s*fără|AI,\s*cu)\s+TVA\s+la\s+încasare\)\s+cota\s+([\d.]+)\s*%\s*[—-]\s*(Bază|TVA)/i;
+
+function sumOfBoth(name: string, check: ComparisonCheck, known?: ComparisonCheck): ComparisonCheck {
+  const sum = (key: 'valoare_declaratie' | 'valoare_saft') => (check[key] ?? 0) + (known?.[key] ?? 0);
+  const merged = makeCheck(name, sum('valoare_declaratie'), sum('valoare_saft'));
+  return { ...merged, status: gradeOf(round2(merged.diferenta ?? 0), 10) };
+}
