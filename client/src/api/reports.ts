@@ -1,4 +1,5 @@
 import type { ReportSent } from '../../../contract/companyReport.ts';
+import type { BilantStatement, CashFlowStatement } from '../../../contract/statements.ts';
 import { saveDocument } from './download.ts';
 import { get, post, signedUrl, type Id, type InvoiceKind, type Language } from './requests.ts';
 
@@ -11,8 +12,8 @@ export const reports = {
     post<ReportSent>(`/imports/${id}/raport/email`, { lang }),
   getSaftVerifyPdfUrl: (id: Id) => signedUrl(`/imports/${id}/verificari/pdf`),
   getAuditPdfUrl: (id: Id) => signedUrl(`/imports/${id}/raport-audit/pdf`),
-  getBilantContabil: (id: Id) => get<unknown>(`/imports/${id}/bilant`),
-  getCashFlow: (id: Id) => get<unknown>(`/imports/${id}/cash-flow`),
+  getBilantContabil: (id: Id) => get<BilantStatement>(`/imports/${id}/bilant`),
+  getCashFlow: (id: Id) => get<CashFlowStatement>(`/imports/${id}/cash-flow`),
   getBilantXdpUrl: (id: Id) => signedUrl(`/imports/${id}/bilant/xdp`),
   getBilantZipUrl: (id: Id) => signedUrl(`/imports/${id}/bilant/zip`),
   getBilantTemplateUrl: () => signedUrl('/bilant/template'),

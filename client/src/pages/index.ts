@@ -24,4 +24,6 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   Facturi: () => import('./import/Facturi/Facturi.vue'),
   RaportFurnizori: () => import('./import/RaportParteneri/RaportFurnizori.vue'),
   RaportClienti: () => import('./import/RaportParteneri/RaportClienti.vue'),
+  Bilant: () => import('./import/Bilant/Bilant.vue'),
+  CashFlow: () => import('./import/CashFlow/CashFlow.vue'),
 };

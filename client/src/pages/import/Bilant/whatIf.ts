@@ -1,0 +1,71 @@
+import { round2 } from '../../../../../contract/money.ts';
+import type { Row, StatementKey } from './statement.ts';
+
+/** What a new value of one row changes in its statement. */
+export interface Simulation {
+  statement: StatementKey;
+  row: Row;
+  change: number;
+  /** Of the watched rows, those that change. */
+  indicators: Indicator[];
+  /** All rows by number, as they are and as they would be. */
+  actual: ReadonlyMap<number, number>;
+  simulated: ReadonlyMap<number, number>;
+}
+
+export interface Indicator {
+  name: string;
+  actual: number;
+  simulated: number;
+}
+
+/** Null when nothing would change. */
+export function recomputeBilantTotals(
+  statement: StatementKey,
+  rows: readonly Row[],
+  chosen: Row,
+  newValue: number | null,
+): Simulation | null {
+  const change = round2((newValue ?? 0) - chosen.now);
+  if (change === 0) return null;
+  const actual = new Map(rows.map(({ rd, now }) => [rd, now]));
+  const simulated = new Map(actual).set(chosen.rd, newValue ?? 0);
+  const sum = (numbers: readonly number[] | null) =>
+    (numbers ?? []).reduce((total, rd) => total + (simulated.get(rd) ?? 0), 0);
+  // A total may stand before the rows that it adds: it settles in a later pass.
+  for (let pass = 0; pass < 5; pass += 1) {
+    for (const { rd, totalRefs, subtractRefs, oneSided } of rows) {
+      if (!totalRefs) continue;
+      const total = sum(totalRefs) - sum(subtractRefs);
+      simulated.set(rd, Math.round(oneSided ? Math.max(total, 0) : total) + 0);
+    }
+  }
+  const indicators = bilantWhatIfIndicators[statement]
+    .map(([rd, name]) => ({ name, actual: actual.get(rd) ?? 0, simulated: simulated.get(rd) ?? 0 }))
+    .filter((indicator) => indicator.actual !== indicator.simulated);
+  return { statement, row: chosen, change, indicators, actual, simulated };
+}
+
+const bilantWhatIfIndicators: Record<StatementKey, [rd: number, name: string][]> = {
+  f10: [
+    [25, 'Active Imobilizate - Total'],
+    [41, 'Active Circulante - Total'],
+    [51, 'Datorii (sub 1 an)'],
+    [52, 'Active Circulante Nete'],
+    [53, 'Total Active - Datorii Curente'],
+    [86, 'Capitaluri - Total'],
+  ],
+  f20: [
+    [1, 'Cifra de Afaceri Netă'],
+    [11, 'Venituri din Exploatare - Total'],
+    [34, 'Cheltuieli din Exploatare - Total'],
+    [35, 'Profit din Exploatare'],
+    [36, 'Pierdere din Exploatare'],
+    [54, 'Venituri Totale'],
+    [55, 'Cheltuieli Totale'],
+    [56, 'Profit Brut'],
+    [57, 'Pierdere Brută'],
+    [61, 'Profit Net'],
+    [62, 'Pierdere Netă'],
+  ],
+};
