@@ -1,12 +1,3 @@
-/** A partner whose standing at the tax authority is watched. */
-export interface MonitoredPartner {
-  id: number;
-  cui: string;
-  company_name: string | null;
-  /** What the last check found; empty when nothing. */
-  alerta: string | null;
-}
-
 /** A company that the user has looked up. */
 export interface CompanySearch {
   id: number;

@@ -1,14 +1,22 @@
 import type { GazetteRoutes } from '../../../contract/gazette.ts';
-import type { MonitoredPartner } from '../../../contract/partners.ts';
+import type { AutoWatchSettings, MonitoringRoutes } from '../../../contract/monitoring.ts';
 import { get, post, put, remove, seconds, type Done, type Id } from './requests.ts';
 
 /** Watched partners, the gazette and checks of many companies at once. */
 export const monitoring = {
-  getMonitorizare: () => get<MonitoredPartner[]>('/monitorizare'),
-  addMonitorizare: (cui: string, nota: string) => post<unknown>('/monitorizare', { cui, nota }),
-  checkMonitorizare: () => post<unknown>('/monitorizare/check'),
-  updateMonitorizare: (id: Id, nota: string) => put<unknown>(`/monitorizare/${id}`, { nota }),
+  getMonitorizare: () => get<MonitoringRoutes['GET /monitorizare']>('/monitorizare'),
+  addMonitorizare: (cui: string, nota: string) =>
+    post<MonitoringRoutes['POST /monitorizare']>('/monitorizare', { cui, nota }),
+  // The tax authority is asked about a hundred partners a second.
+  checkMonitorizare: () =>
+    post<MonitoringRoutes['POST /monitorizare/check']>('/monitorizare/check', undefined, seconds(600)),
+  updateMonitorizare: (id: Id, nota: string) =>
+    put<MonitoringRoutes['PUT /monitorizare/:id']>(`/monitorizare/${id}`, { nota }),
   deleteMonitorizare: (id: Id) => remove<Done>(`/monitorizare/${id}`),
+  getAutoWatch: () => get<MonitoringRoutes['GET /monitorizare/auto-settings']>('/monitorizare/auto-settings'),
+  saveAutoWatch: (settings: AutoWatchSettings) => post<Done>('/monitorizare/auto-settings', settings),
+  runAutoWatch: (settings: AutoWatchSettings) =>
+    post<MonitoringRoutes['POST /monitorizare/auto-add']>('/monitorizare/auto-add', settings, seconds(600)),
   getMoPublicatii: () => get<GazetteRoutes['GET /mo/publicatii']>('/mo/publicatii'),
   runMoCheck: (date: string, limit = 0) => post<unknown>('/mo/run', { date, limit }),
   markMoSeen: (id: Id) => post<unknown>(`/mo/publicatii/${id}/seen`),

@@ -1,0 +1,71 @@
+import type { MonitoringRoutes } from '../../../contract/monitoring.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import {
+  autoWatchSettings,
+  addPartnersOfFiles,
+  saveAutoWatchSettings,
+  settingsFrom,
+} from '../../services/monitoring/autoWatch.ts';
+import {
+  listWatched,
+  noteOnPartner,
+  recheckPartners,
+  unwatchPartner,
+  watchPartner,
+} from '../../services/monitoring/watchlist.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { failingAs } from '../frame/failures.ts';
+import { fieldsOf, idOf, writtenText } from '../frame/fields.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** The partners whose standing at the tax authority a user watches. */
+export const monitoringRoutes = routesOf<MonitoringRoutes>({
+  'GET /monitorizare': failingAs('Monitorizare List Error', list),
+  'POST /monitorizare': failingAs('Monitorizare Add Error', add),
+  'POST /monitorizare/check': failingAs('Monitorizare Check Error', recheck),
+  'GET /monitorizare/auto-settings': readSettings,
+  'POST /monitorizare/auto-settings': saveSettings,
+  'POST /monitorizare/auto-add': failingAs('AutoAdd Error', addFromFiles),
+  'PUT /monitorizare/:id': failingAs('Monitorizare Update Error', changeNote),
+  'DELETE /monitorizare/:id': failingAs('Monitorizare Delete Error', remove),
+});
+
+function list(request: RequestTo<'GET /monitorizare'>) {
+  return listWatched(signedInUser(request).id);
+}
+
+function add(request: RequestTo<'POST /monitorizare'>) {
+  const cui = writtenText(fieldsOf(request).cui).replace(/\D/g, '');
+  if (cui.length < 2 || cui.length > 10) throw new Refusal(400, 'CUI invalid (2-10 cifre).');
+  return watchPartner(signedInUser(request).id, cui, noteIn(request));
+}
+
+function recheck(request: RequestTo<'POST /monitorizare/check'>) {
+  return recheckPartners(signedInUser(request).id);
+}
+
+function readSettings(request: RequestTo<'GET /monitorizare/auto-settings'>) {
+  return autoWatchSettings(signedInUser(request).id);
+}
+
+async function saveSettings(request: RequestTo<'POST /monitorizare/auto-settings'>) {
+  await saveAutoWatchSettings(signedInUser(request).id, settingsFrom(fieldsOf(request)));
+  return done;
+}
+
+function addFromFiles(request: RequestTo<'POST /monitorizare/auto-add'>) {
+  return addPartnersOfFiles(signedInUser(request).id, settingsFrom(fieldsOf(request)));
+}
+
+function changeNote(request: RequestTo<'PUT /monitorizare/:id'>) {
+  return noteOnPartner(signedInUser(request).id, idOf(request.params.id), noteIn(request));
+}
+
+async function remove(request: RequestTo<'DELETE /monitorizare/:id'>) {
+  await unwatchPartner(signedInUser(request).id, idOf(request.params.id));
+  return done;
+}
+
+function noteIn(request: Parameters<typeof fieldsOf>[0]): string {
+  return writtenText(fieldsOf(request).nota).slice(0, 500);
+}

@@ -1,0 +1,174 @@
+import {
+  digestFrequencies,
+  usualAutoWatch,
+  type AutoWatchResult,
+  type AutoWatchSettings,
+  type TaxFlags,
+} from '../../../contract/monitoring.ts';
+import { getDatabase, type Row } from '../../config/database.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { leadingNumber } from '../../utils/numbers.ts';
+import { buildAlerta, flagsOf, nameOf, standingsOf, unknownFlags } from './standing.ts';
+import { addPartner, watchedCodes } from './watchlist.ts';
+
+/* Partners of a user's own files that come onto the watchlist without being named one by one. */
+
+export async function autoWatchSettings(userId: number): Promise<AutoWatchSettings> {
+  const stored = await getDatabase().get<Row>('SELECT * FROM monitorizare_auto_settings WHERE user_id = ?', [
+    userId,
+  ]);
+  return stored ? settingsFrom(stored) : usualAutoWatch;
+}
+
+export async function saveAutoWatchSettings(userId: number, settings: AutoWatchSettings): Promise<void> {
+  const row = { user_id: userId, ...settings };
+  const columns = Object.keys(row);
+  const isMysql = getDatabase()._type === 'mysql';
+  const changes = Object.keys(settings).map(
+    (column) => `${column} = ${isMysql ? `VALUES(${column})` : `excluded.${column}`}`,
+  );
+  await getDatabase().run(
+    `INSERT INTO monitorizare_auto_settings (${columns.join(', ')}) VALUES (${placeholders(columns)})
+     ${isMysql ? 'ON DUPLICATE KEY UPDATE' : 'ON CONFLICT (user_id) DO UPDATE SET'} ${changes.join(', ')}`,
+    Object.values(row).map((value) => (typeof value === 'boolean' ? Number(value) : value)),
+  );
+}
+
+/** From a request or from the stored row; whatever is missing counts as off. */
+export function settingsFrom(fields: Record<string, unknown>): AutoWatchSettings {
+  const { threshold_amount: threshold, email_digest } = fields;
+  return {
+    source_saft: Boolean(fields.source_saft),
+    source_d394: Boolean(fields.source_d394),
+    threshold_amount: typeof threshold === 'string' ? leadingNumber(threshold) : finite(threshold),
+    track_inactive: Boolean(fields.track_inactive),
+    track_no_tva: Boolean(fields.track_no_tva),
+    track_tva_incasare: Boolean(fields.track_tva_incasare),
+    track_high_risk: Boolean(fields.track_high_risk),
+    email_digest: digestFrequencies.find((frequency) => frequency === email_digest) ?? 'weekly',
+  };
+}
+
+/** Partners above the threshold are watched; without one, those that meet a condition or that nobody knows. */
+export async function addPartnersOfFiles(
+  userId: number,
+  wanted: AutoWatchSettings,
+): Promise<AutoWatchResult> {
+  const { threshold_amount: threshold } = wanted;
+  const [found, watched] = [await partnersOfFiles(userId, wanted), await watchedCodes(userId)];
+  const scanned = found.length;
+  const partners = found.filter(({ cui, amount }) => !watched.has(Number(cui)) && amount >= threshold);
+  if (partners.length === 0) {
+    const message = `Am scanat ${scanned} parteneri, dar toți sunt deja monitorizați sau sub pragul de ${threshold} RON.`;
+    return { added: 0, scanned, message };
+  }
+
+  const entryOf = await standingsOf(
+    partners.map(({ cui }) => cui),
+    'AutoAdd ANAF batch',
+  );
+  const counts = { added: 0, withAlerts: 0, leftOut: 0 };
+  for (const { cui, name, source, amount } of partners) {
+    const entry = entryOf(cui);
+    const flags = entry ? flagsOf(entry) : unknownFlags;
+    if (flags.status_activ === 0 || flags.status_inactiv === 1) counts.withAlerts += 1;
+    if (entry && threshold <= 0 && !meets(flags, wanted)) {
+      counts.leftOut += 1;
+      continue;
+    }
+    try {
+      const added = await addPartner({
+        user_id: userId,
+        cui,
+        company_name: nameOf(entry, name),
+        nota: `[Auto] ${source} — ${lei.format(amount)} RON`,
+        ...flags,
+        alerta: buildAlerta(flags),
+      });
+      if (added !== null) counts.added += 1;
+    } catch (error) {
+      console.error('[AutoAdd]', cui, messageOf(error));
+    }
+  }
+
+  const { added, withAlerts, leftOut } = counts;
+  const alerts = withAlerts > 0 ? ` (${withAlerts} cu alerte fiscale)` : '';
+  const others = leftOut > 0 ? ` ${leftOut} nu au corespuns criteriilor.` : '';
+  const message = `Am scanat ${scanned} parteneri din importuri. ${added} parteneri noi adăugați la monitorizare${alerts}.${others}`;
+  return { added, scanned, withAlerts, message };
+}
+
+function meets(flags: TaxFlags, wanted: AutoWatchSettings): boolean {
+  return (
+    (wanted.track_inactive && flags.status_inactiv === 1) ||
+    (wanted.track_no_tva && flags.status_tva === 0) ||
+    (wanted.track_tva_incasare && flags.status_tva_incasare === 1) ||
+    (wanted.track_high_risk && flags.status_activ !== 1)
+  );
+}
+
+interface FilePartner {
+  cui: string;
+  name: string | null;
+  source: string;
+  amount: number;
+}
+
+/** Each company once, with the largest amount under which it stands anywhere. */
+async function partnersOfFiles(
+  userId: number,
+  { source_saft, source_d394 }: Pick<AutoWatchSettings, 'source_saft' | 'source_d394'>,
+): Promise<FilePartner[]> {
+  const partners = new Map<number, FilePartner>();
+  for (const { source, sql } of [...(source_saft ? ofAuditFiles : []), ...(source_d394 ? ofD394 : [])]) {
+    const rows = await getDatabase().all<{ code: string; name: string | null; amount: number }>(sql, [
+      userId,
+    ]);
+    for (const { code, name, amount } of rows) {
+      const cui = romanianCode(code);
+      if (cui === null) continue;
+      const known = partners.get(Number(cui));
+      if (!known || amount > known.amount) partners.set(Number(cui), { cui, name, source, amount });
+    }
+  }
+  return [...partners.values()];
+}
+
+const ofAuditFiles = [
+  { source: 'SAF-T Furnizor', table: 'suppliers' },
+  { source: 'SAF-T Client', table: 'customers' },
+].map(({ source, table }) => ({
+  source,
+  sql: `SELECT registration_number AS code, name,
+      MAX(ABS(COALESCE(closing_debit_balance, 0)) + ABS(COALESCE(closing_credit_balance, 0))) AS amount
+    FROM ${table} WHERE import_id IN (SELECT id FROM imports WHERE user_id = ?) AND registration_number <> ''
+    GROUP BY registration_number, name ORDER BY MIN(id)`,
+}));
+
+/** A D390 names partners of other countries only. */
+const ofD394 = [
+  {
+    source: 'D394',
+    sql: `SELECT cui_partener AS code, den_partener AS name,
+        SUM(ABS(COALESCE(baza, 0)) + ABS(COALESCE(tva, 0))) AS amount
+      FROM d394_operatiuni
+      WHERE import_id IN (SELECT id FROM d394_imports WHERE user_id = ? AND COALESCE(tip_d394, '') <> 'D390')
+        AND cui_partener <> ''
+      GROUP BY cui_partener, den_partener ORDER BY MIN(id)`,
+  },
+];
+
+/** The digits of a Romanian company's code; null for a foreign one, and for what is none. */
+export function romanianCode(written: string): string | null {
+  const code = written.replace(/\s/g, '');
+  if (/^(\d\d)?(?!RO)[A-Z]{2}/i.test(code)) return null;
+  const digits = code.replace(/\D/g, '').replace(/^00+/, '');
+  return digits.length >= 2 && digits.length <= 10 ? digits : null;
+}
+
+function finite(value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : 0;
+}
+
+const lei = new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 0, useGrouping: 'always' });

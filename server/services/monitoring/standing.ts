@@ -1,0 +1,71 @@
+import type { AnafEntry } from '../../../contract/anaf.ts';
+import type { Flag, TaxFlags } from '../../../contract/monitoring.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
+import { romanianDate } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { slicesOf } from '../../utils/lists.ts';
+import { anafStareActiva, queryAnaf } from '../registries/anafApi.ts';
+import { BATCH_SIZE } from '../registries/anafService.ts';
+
+/* The one rule by which the tax authority's answers become flags and alerts of watched partners. */
+
+export const unknownFlags: TaxFlags = {
+  status_tva: null,
+  status_activ: null,
+  status_tva_incasare: null,
+  status_split_tva: null,
+  status_inactiv: null,
+};
+
+/** Without a registration state the partner's stored one stays. */
+export function flagsOf(entry: AnafEntry, stored: Flag = null): TaxFlags {
+  const flag = (value?: boolean) => (value === true ? 1 : 0);
+  return {
+    status_tva: flag(entry.inregistrare_scop_Tva?.scpTVA),
+    status_activ: anafStareActiva(entry.date_generale?.stare_inregistrare) ?? stored,
+    status_tva_incasare: flag(entry.inregistrare_RTVAI?.statusTvaIncasare),
+    status_split_tva: flag(entry.inregistrare_SplitTVA?.statusSplitTVA),
+    status_inactiv: flag(entry.stare_inactiv?.statusInactivi),
+  };
+}
+
+/** Null when nothing is wrong, as far as anybody knows. */
+export function buildAlerta(flags: TaxFlags, onrcAlerta: string | null = null): string | null {
+  const alerts = [
+    flags.status_activ === 0 && 'Firma NU este înregistrată / radiată',
+    flags.status_inactiv === 1 && 'Contribuabil INACTIV fiscal',
+    flags.status_tva === 0 && 'NU este plătitor de TVA',
+    flags.status_tva_incasare === 1 && 'TVA la încasare',
+    onrcAlerta,
+  ];
+  return alerts.filter(Boolean).join('; ') || null;
+}
+
+/** As the columns for names hold it. */
+export function nameOf(entry: AnafEntry | undefined, otherwise: string | null): string | null {
+  return entry?.date_generale?.denumire?.slice(0, 255) || otherwise;
+}
+
+/**
+ * What the tax authority says today of many codes, each asked once. A call that fails is logged under the tag:
+ * its codes have no entry, like those that nobody knows.
+ */
+export async function standingsOf(
+  codes: readonly string[],
+  tag: string,
+): Promise<(cui: string) => AnafEntry | undefined> {
+  const entries = new Map<number, AnafEntry>();
+  const distinct = [...new Set(codes.map(Number))];
+  await asLongRun(async () => {
+    for (const slice of slicesOf(distinct, BATCH_SIZE)) {
+      try {
+        const { found } = await queryAnaf(slice, romanianDate());
+        for (const entry of found) entries.set(Number(entry.date_generale?.cui), entry);
+      } catch (error) {
+        console.error(`[${tag}]`, messageOf(error));
+      }
+    }
+  });
+  // By number: the service answers 12345 for 0012345.
+  return (cui) => entries.get(Number(cui));
+}
