@@ -87,6 +87,7 @@ const types: Record<string, string> = {
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
   zip: 'application/zip',
   xdp: 'application/vnd.adobe.xdp+xml',
+  xml: 'application/xml',
 };
 
 function setHeaders(response: Response, name: string, inline = false): void {

@@ -1,65 +1,37 @@
-import type { ImportRow } from '../../../contract/imports.ts';
+import {
+  d390Types,
+  TIP_LABELS,
+  type D390Operation,
+  type D390Type,
+  type DerivedD390,
+} from '../../../contract/generatedDeclarations.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { getDatabase } from '../../config/database.ts';
-import { openBooks, signedAmount, invoiceTables, type Books, type InvoiceKind } from '../books/index.ts';
+import { invoiceTables, openBooks, signedAmount, type Books, type InvoiceKind } from '../books/index.ts';
+import { findImport } from '../books/views/record.ts';
+import { wholeLei } from '../statements/bilantGenerator.ts';
 
-/** The operations that a D390 tells apart. */
-export const TIP_LABELS = {
-  L: 'Livrări intracomunitare de bunuri',
-  T: 'Livrări ulterioare (operațiuni triunghiulare)',
-  A: 'Achiziții intracomunitare de bunuri',
-  P: 'Prestări servicii intracomunitare',
-  S: 'Achiziții servicii intracomunitare',
-  R: 'Alte operații',
-} as const;
-
-type D390Type = keyof typeof TIP_LABELS;
+export { TIP_LABELS };
 
 /** Greece goes by "EL" here, and Northern Ireland counts for goods. */
 export const EU_COUNTRIES: readonly string[] =
   'AT BE BG CZ CY DK EE DE EL FI FR IE IT LV LU LT MT XI NL PL PT SI SK ES SE HU HR'.split(' ');
 
-export interface D390Operation {
-  tip: D390Type;
-  tara: string;
-  /** The partner's VAT number without its country. */
-  codO: string;
-  denO: string;
-  /** Whole lei. */
-  baza: number;
-}
-
-export interface DerivedD390 {
-  import: ImportRow;
-  operations: D390Operation[];
-  rezumat: Record<`baza${D390Type}` | 'total_baza' | 'nrOPI', number>;
-}
-
 /** What the import's purchases from the Union and sales to it come to, partner by partner. */
 export async function generateD390FromSaft(importId: number): Promise<DerivedD390> {
-  const file = await getDatabase().get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
   const books = openBooks(importId);
   const operations = merged([
     ...(await operationsOf(books, 'purchase')),
     ...(await operationsOf(books, 'sales')),
   ]);
-  const baseOf = (tip: D390Type) =>
-    operations.reduce((sum, operation) => sum + (operation.tip === tip ? operation.baza : 0), 0);
-  return {
-    import: file,
-    operations,
-    rezumat: {
-      bazaL: baseOf('L'),
-      bazaT: baseOf('T'),
-      bazaA: baseOf('A'),
-      bazaP: baseOf('P'),
-      bazaS: baseOf('S'),
-      bazaR: baseOf('R'),
-      total_baza: operations.reduce((sum, { baza }) => sum + baza, 0),
-      nrOPI: operations.length,
-    },
-  };
+  const rezumat = { nrOPI: operations.length, total_baza: 0 } as DerivedD390['rezumat'];
+  for (const tip of d390Types) rezumat[`baza${tip}`] = 0;
+  for (const { tip, baza } of operations) {
+    rezumat[`baza${tip}`] += baza;
+    rezumat.total_baza += baza;
+  }
+  return { import: file, operations, rezumat };
 }
 
 async function operationsOf(books: Books, kind: InvoiceKind): Promise<D390Operation[]> {
@@ -70,7 +42,7 @@ async function operationsOf(books: Books, kind: InvoiceKind): Promise<D390Operat
   return [...countries].flatMap(([partner, country]): D390Operation[] => {
     const tara = toD390Country(country);
     const total = totals.get(partner);
-    const baza = Math.round(total?.base ?? 0) + 0;
+    const baza = wholeLei(total?.base ?? 0);
     if (!EU_COUNTRIES.includes(tara) || !total || baza === 0) return [];
     const codO = extractVatNumber(vatNumbers.get(partner) ?? codes.get(partner) ?? '');
     const denO = decodeXmlReferences(names.get(partner) ?? '').slice(0, 200);
@@ -106,9 +78,10 @@ async function invoicedTo(books: Books, kind: InvoiceKind) {
   return totals;
 }
 
+/** Goods stand on stocks and tangible assets, or on revenues other than those of services. */
 function typeOf(kind: InvoiceKind, account: string): D390Type {
-  if (kind === 'purchase') return account.startsWith('3') ? 'A' : 'S';
-  return /^[37]/.test(account) ? 'L' : 'P';
+  if (kind === 'purchase') return /^(3|2[12])/.test(account) ? 'A' : 'S';
+  return /^(3|7(?!0[4568]))/.test(account) ? 'L' : 'P';
 }
 
 /** By the country of a partner's address, or the letters of his VAT number. */

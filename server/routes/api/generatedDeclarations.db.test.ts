@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import type { DerivedD390, DerivedD394 } from '../../../contract/generatedDeclarations.ts';
+import { auditFile, companyCode, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
+import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
+import { testFolder } from '../../../test/setup/environment.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { generateToken } from '../../base/tokens.ts';
+import { getDatabase } from '../../config/database.ts';
+import { parseD390 } from '../../services/declarations/d390Parser.ts';
+import { parseD394 } from '../../services/declarations/d394Parser.ts';
+
+const db = getDatabase();
+let base: string;
+let userId: number;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+  userId = await createUser(db);
+});
+
+async function ask(path: string, form?: object, caller = userId) {
+  const token = generateToken({ id: caller, email: 'ana@exemplu.ro', role: 'user' });
+  const reply = await fetch(`${base}/api/imports/${path}`, {
+    method: form ? 'POST' : 'GET',
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    body: form && JSON.stringify(form),
+  });
+  const content = Buffer.from(await reply.arrayBuffer());
+  return { status: reply.status, headers: reply.headers, content, text: content.toString() };
+}
+
+async function preview<Declaration>(file: AuditFile, type: 'd390' | 'd394') {
+  const { importId } = await importFixture(db, file, { userId });
+  const { text } = await ask(`${importId}/${type}/preview`);
+  return { importId, ...(JSON.parse(text) as Declaration) };
+}
+
+/** The operations of a generated file as an upload of it is stored. */
+async function readBack(xml: string, parse: typeof parseD390) {
+  const { lastInsertRowid: id } = await db.run(
+    "INSERT INTO d394_imports (user_id, filename, data_import, tip_declaratie) VALUES (?, 'd.xml', '', 'D394')",
+    [userId],
+  );
+  const path = join(testFolder, `${randomUUID()}.xml`);
+  writeFileSync(path, xml);
+  await parse(path, id);
+  const rows = await db.all<Record<string, string | number>>(
+    'SELECT * FROM d394_operatiuni WHERE import_id = ? ORDER BY id',
+    [id],
+  );
+  return { head: await db.get('SELECT * FROM d394_imports WHERE id = ?', [id]), rows };
+}
+
+test.each([
+  ['trading', '2025-08', [['A', 'DE', '347182058', 'Kaffeetechnik Huber GmbH', 10_552]]],
+  ['trading', '2025-09', [['L', 'AT', 'U78304611', 'Feinkost Lindner GmbH', 3590]]],
+  [
+    'services',
+    '2025-08',
+    [
+      ['S', 'IE', '3884610QH', 'Cloudport Ireland Ltd', 1572],
+      ['P', 'AT', 'U77192547', 'Baustudio Linz GmbH', 24_335],
+    ],
+  ],
+] as const)('the D390 of sound books: %s, %s', async (company, month, expected) => {
+  const { importId } = await importFixture(db, soundFile(company, month), { userId });
+  const { status, headers, text } = await ask(`${importId}/d390/xml`, {});
+  expect([status, headers.get('content-type')]).toEqual([200, 'application/xml']);
+  const code = company === 'trading' ? '57120345' : '57618731';
+  const name = `D390_${code}_2025_${Number(month.slice(-2))}.xml`;
+  expect(headers.get('content-disposition')).toContain(`attachment; filename="${name}"`);
+  const { head, rows } = await readBack(text, parseD390);
+  expect(
+    rows.map((row) => [row.tip, row.tip_partener, row.cui_partener, row.den_partener, row.baza]),
+  ).toEqual(expected);
+  expect(head).toMatchObject({
+    cui: code,
+    luna: Number(month.slice(-2)),
+    an: 2025,
+    total_plata_a: expected.reduce((sum, [, , , , baza]) => sum + baza, 0),
+  });
+});
+
+test('the D394 of sound books has every domestic invoice once, credit notes taken off', async () => {
+  const { importId } = await importFixture(db, soundFile('trading', '2025-08'), { userId });
+  const { text } = await ask(`${importId}/d394gen/xml`, { caen: '4711', sistemTVA: 1 });
+  const { head, rows } = await readBack(text, parseD394);
+  expect(
+    rows.map((row) => [row.tip, row.cota, row.cui_partener, row.nr_fact, row.baza, row.tva].join(' ')),
+  ).toEqual([
+    'A 21 57402362 1 2400 504',
+    'A 11 57188626 2 5880 647',
+    'A 11 57108457 2 48141 5295',
+    'A 11 57314074 2 2804 308',
+    'A 21 57299756 1 277 58',
+    'A 11 57377102 1 380 42',
+    'A 21 57245195 1 6930 1455',
+    'A 21 57513280 1 740 155',
+    'L 11 57084579 2 977 107',
+    'L 11 57377102 1 1260 139',
+    'L 11 57455820 2 2067 227',
+    'L 21 57455820 1 1217 255',
+  ]);
+  expect(head).toMatchObject({ total_plata_a: 728 - 8464, sistem_tva: '1', tip_d394: 'L' });
+  expect(text).toContain('nrFacturi="17" ');
+  expect(text).toContain('tvaDed24="0" tvaDed21="2172" tvaDed11="6292" ');
+  expect(text).toContain('<rezumat1 tip_partener="1" cota="21" facturiL="1" bazaL="1217" tvaL="255" ');
+  expect(text).toContain('caen="4711"');
+});
+
+test('partners on two accounts, repeated numbers and codes written in several ways count once', async () => {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  const person = '031900101123457';
+  const sell = (customer: string, amount: number, changes: object = {}) =>
+    file.sale({ customer, invoice_no: '7', lines: [{ account_id: '704', amount, ...changes }] });
+  const code = companyCode(77);
+  const written = { registration_number: `00${code}`, tax_registration_number: '' };
+  file.customer('Alfa & "Fiii" <SRL>', written);
+  file.customer('Alfa & "Fiii" <SRL>', { ...written, account_id: '419' });
+  file.customer('Alfa Filiala', { registration_number: `RO${code}` });
+  file.customer('Ion Pop', { registration_number: person });
+  sell('Alfa & "Fiii" <SRL>', 100);
+  sell('Alfa & "Fiii" <SRL>', 30, { debit_credit_indicator: 'D' });
+  sell('Alfa Filiala', 50);
+  sell('Ion Pop', 200);
+  file.supplier('Norge AS', { address_country: 'NO', registration_number: '02NO123456789' });
+  file.purchase({ supplier: 'Norge AS', lines: [{ account_id: '628', amount: 10, tax_code: 'fără' }] });
+
+  const { importId, operations, informatii } = await preview<DerivedD394>(file, 'd394');
+  expect(
+    operations.map(({ cuiP, tip_partener, nrFact, baza }) => [cuiP, tip_partener, nrFact, baza]),
+  ).toEqual([
+    ['123456789', 1, 1, 10],
+    [code, 1, 3, 120],
+    [person.slice(2), 3, 1, 200],
+  ]);
+  expect(operations[0]).toMatchObject({ tip: 'A', taraP: 'NO', cota: 0 });
+  expect(informatii).toMatchObject({ nrCui1: 2, nrCui3: 1 });
+  const { text } = await ask(`${importId}/d394gen/xml`, { denR: 'Ana "A" <Pop>\u0001', luna: '"/>' });
+  expect(text).toContain('denP="Alfa &amp; &quot;Fiii&quot; &lt;SRL&gt;"');
+  expect(text).toContain('luna="&quot;/&gt;"');
+  expect(text).toContain('denR="Ana &quot;A&quot; &lt;Pop&gt;"');
+});
+
+test('an import without such trade makes an empty D390, and other people none', async () => {
+  const { importId, operations, rezumat } = await preview<DerivedD390>(auditFile(), 'd390');
+  expect([operations, rezumat.nrOPI, rezumat.total_baza]).toEqual([[], 0, 0]);
+  const { text } = await ask(`${importId}/d390/xml`, {});
+  expect(text.split('\n').slice(2)).toEqual([
+    '  <rezumat nr_pag="1" nrOPI="0" bazaL="0" bazaT="0" bazaA="0" bazaP="0" bazaS="0" bazaR="0" total_baza="0"/>',
+    '  <cos tip="A" tara_m1="DE" cod_m1="000000000"/>',
+    '</declaratie390>',
+  ]);
+  const stranger = await createUser(db);
+  for (const path of ['d390/xml', 'd394gen/xml', 'd390/pdf', 'd394gen/pdf']) {
+    const { status, text } = await ask(`${importId}/${path}`, {}, stranger);
+    expect([status, text]).toEqual([404, '{"error":"Import negăsit"}']);
+  }
+});
+
+test('the previews as PDFs', async () => {
+  const { importId } = await importFixture(db, soundFile('services', '2025-08'), { userId });
+  const drawn = watchPdfs();
+  const pictures = 'test/e2e/pictures';
+  mkdirSync(pictures, { recursive: true });
+  for (const [path, name] of [
+    ['d390/pdf', 'D390'],
+    ['d394gen/pdf', 'D394'],
+  ]) {
+    const form = { prenume_declar: 'Ana', functie_declar: 'Administrator' };
+    const { status, headers, content } = await ask(`${importId}/${path}`, form);
+    expect(status, content.toString()).toBe(200);
+    expect(headers.get('content-disposition')).toMatch(
+      `inline; filename="${name}_Somes_Proiect_SRL_08_2025.pdf"`,
+    );
+    writeFileSync(join(pictures, `${name}.pdf`), content);
+  }
+  const texts = drawn.texts.map(({ text }) => text);
+  expect(texts).toEqual(
+    expect.arrayContaining([
+      '1. Date declarant',
+      '3. Detaliu operațiuni (2 parteneri)',
+      'U77192547 — Baustudio Linz GmbH',
+      'Someș Proiect SRL — 08/2025',
+      'A — Achiziții (3)',
+    ]),
+  );
+});

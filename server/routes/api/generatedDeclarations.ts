@@ -1,0 +1,48 @@
+import type { Request } from 'express';
+import type { GeneratedDeclarationRoutes } from '../../../contract/generatedDeclarations.ts';
+import { buildFilename } from '../../base/documents/fileNames.ts';
+import { importRecord } from '../../services/books/views/record.ts';
+import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
+import { generateD394FromSaft } from '../../services/declarations/d394Generator.ts';
+import { generateD390Xml, generateD394Xml, xmlFilename } from '../../services/declarations/declarationXml.ts';
+import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
+import { download } from '../frame/documents.ts';
+import { fieldsOf, writtenText } from '../frame/fields.ts';
+import { ofImport } from '../frame/ownership.ts';
+import { routesOf } from '../frame/routes.ts';
+
+/** The D390 and the D394 that an import makes: to look at, to file, to print. */
+export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>({
+  'GET /imports/:id/d390/preview': ofImport((importId) => generateD390FromSaft(importId)),
+  'POST /imports/:id/d390/xml': ofImport(async (importId, request) => {
+    const declaration = await generateD390FromSaft(importId);
+    return sendXml(xmlFilename('D390', declaration.import), generateD390Xml(declaration, formOf(request)));
+  }),
+  'POST /imports/:id/d390/pdf': ofImport((importId, request) =>
+    showPdf(importId, 'D390', () => generateD390Pdf(importId, formOf(request))),
+  ),
+  'GET /imports/:id/d394/preview': ofImport((importId) => generateD394FromSaft(importId)),
+  'POST /imports/:id/d394gen/xml': ofImport(async (importId, request) => {
+    const declaration = await generateD394FromSaft(importId);
+    return sendXml(xmlFilename('D394', declaration.import), generateD394Xml(declaration, formOf(request)));
+  }),
+  'POST /imports/:id/d394gen/pdf': ofImport((importId, request) =>
+    showPdf(importId, 'D394', () => generateD394GenPdf(importId, formOf(request))),
+  ),
+});
+
+/** What the declarant typed; values of any other shape count as absent. */
+function formOf(request: Request): Record<string, string> {
+  const fields = Object.entries(fieldsOf(request)).map(
+    ([name, value]) => [name, writtenText(value)] as const,
+  );
+  return Object.fromEntries(fields.filter(([, text]) => text !== '' && text !== '0'));
+}
+
+function sendXml(name: string, xml: string) {
+  return download(name, () => Buffer.from(xml));
+}
+
+async function showPdf(importId: number, type: string, make: Parameters<typeof download>[1]) {
+  return download(buildFilename(type, await importRecord(importId), 'pdf'), make, { inline: true });
+}
