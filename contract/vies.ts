@@ -13,3 +13,20 @@ export interface VatCheck {
   name: string | null;
   address: string | null;
 }
+
+/** What the service itself answers about a number; names that are not disclosed are "---". */
+export interface ViesLookup {
+  found: true;
+  countryCode?: string;
+  vatNumber?: string;
+  valid: boolean;
+  name?: string;
+  address?: string;
+  /** ISO time. */
+  requestDate?: string;
+}
+
+/** Single look-ups of a signed-in user, below /api. */
+export interface RegistryLookupRoutes {
+  'GET /vies/lookup/:countryCode/:vatNumber': ViesLookup;
+}

@@ -1,4 +1,4 @@
-import type { DeclarationImport } from '../../../contract/declarations.ts';
+import type { DeclarationRoutes } from '../../../contract/declarations.ts';
 import {
   get,
   noTimeout,
@@ -9,6 +9,8 @@ import {
   type Id,
   type OnUploadProgress,
 } from './requests.ts';
+
+type Reply<Endpoint extends keyof DeclarationRoutes> = DeclarationRoutes[Endpoint];
 
 /** D300, D390 and D394: read, compared with an import, generated. */
 export const declarations = {
@@ -23,15 +25,24 @@ export const declarations = {
   getD390Preview: (importId: Id) => get<unknown>(`/imports/${importId}/d390/preview`),
   getD394GenPreview: (importId: Id) => get<unknown>(`/imports/${importId}/d394/preview`),
   uploadD394: (form: FormData, onUploadProgress?: OnUploadProgress) =>
-    post<unknown>('/d394/upload', form, { ...noTimeout, onUploadProgress }),
-  getD394Imports: () => get<DeclarationImport[]>('/d394/imports'),
-  getD394Import: (id: Id) => get<unknown>(`/d394/imports/${id}`),
+    post<Reply<'POST /d394/upload'>>('/d394/upload', form, { ...noTimeout, onUploadProgress }),
+  getD394Imports: () => get<Reply<'GET /d394/imports'>>('/d394/imports'),
+  getD394Import: (id: Id) => get<Reply<'GET /d394/imports/:id'>>(`/d394/imports/${id}`),
   deleteD394Import: (id: Id) => remove<Done>(`/d394/imports/${id}`),
-  getD394Operatiuni: (id: Id) => get<unknown>(`/d394/imports/${id}/operatiuni`),
-  getD394Verificari: (id: Id) => get<unknown>(`/d394/imports/${id}/verificari`),
-  getD390ViesIstoric: (id: Id) => get<unknown>(`/d394/imports/${id}/vies-istoric`),
-  reverifyD390ViesErrors: (id: Id) => post<unknown>(`/d394/imports/${id}/vies-istoric/reverify-errors`),
-  reverifyD394: (id: Id) => post<unknown>(`/d394/imports/${id}/reverify`, {}, noTimeout),
+  getD394Operatiuni: (id: Id) =>
+    get<Reply<'GET /d394/imports/:id/operatiuni'>>(`/d394/imports/${id}/operatiuni`),
+  getD394Verificari: (id: Id) =>
+    get<Reply<'GET /d394/imports/:id/verificari'>>(`/d394/imports/${id}/verificari`),
+  getD390ViesIstoric: (id: Id) =>
+    get<Reply<'GET /d394/imports/:id/vies-istoric'>>(`/d394/imports/${id}/vies-istoric`),
+  reverifyD390ViesErrors: (id: Id) =>
+    post<Reply<'POST /d394/imports/:id/vies-istoric/reverify-errors'>>(
+      `/d394/imports/${id}/vies-istoric/reverify-errors`,
+      {},
+      noTimeout,
+    ),
+  reverifyD394: (id: Id) =>
+    post<Reply<'POST /d394/imports/:id/reverify'>>(`/d394/imports/${id}/reverify`, {}, noTimeout),
   getD394Rapoarte: (id: Id) => get<unknown>(`/d394/imports/${id}/rapoarte`),
   getD394RapoarteMulti: (ids: number[]) => post<unknown>('/d394/rapoarte/multi', { ids }),
   getD394Evolutie: (id: Id) => get<unknown>(`/d394/imports/${id}/rapoarte/evolutie`),

@@ -1,12 +1,13 @@
 import type { CompanySearchPage } from '../../../contract/partners.ts';
-import { get, given, post, remove, seconds, type Id } from './requests.ts';
+import type { ViesLookup } from '../../../contract/vies.ts';
+import { encoded, get, given, post, remove, seconds, type Id } from './requests.ts';
 
 /** The tax authority, VIES and the searches made there. */
 export const registries = {
   lookupAnaf: (cui: string, data?: string) =>
     get<unknown>(`/anaf/lookup/${cui}`, { params: given({ data }) }),
   lookupVies: (countryCode: string, vatNumber: string) =>
-    get<unknown>(`/vies/lookup/${countryCode}/${vatNumber}`),
+    get<ViesLookup>(`/vies/lookup/${encoded(countryCode)}/${encoded(vatNumber)}`),
   getBilant: (cui: string, startYear?: number, endYear?: number) =>
     get<unknown>(`/anaf/bilant/${cui}`, { ...seconds(60), params: given({ startYear, endYear }) }),
   saveCifHistory: (cui: string, denumire: string) => post<unknown>('/cif-history', { cui, denumire }),

@@ -26,4 +26,5 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   RaportClienti: () => import('./import/RaportParteneri/RaportClienti.vue'),
   Bilant: () => import('./import/Bilant/Bilant.vue'),
   CashFlow: () => import('./import/CashFlow/CashFlow.vue'),
+  D394: () => import('./declarations/D394/D394.vue'),
 };

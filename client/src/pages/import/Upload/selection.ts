@@ -1,14 +1,9 @@
 import { computed, reactive, ref } from 'vue';
 import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
 import { apiClient } from '../../../api/client.ts';
-import { inDesktopShell } from '../../../api/desktop.ts';
+import { sizeLimit } from '../../../parts/uploadLimit.ts';
 import { isUnchanged, sniffDeclarationFile } from './detection.ts';
 import { selectionWarnings, type SelectedFile } from './warnings.ts';
-
-/** The most that the server takes in one file. */
-export const sizeLimit = inDesktopShell()
-  ? { bytes: 2048 * 1024 ** 2, label: '2 GB' }
-  : { bytes: 100 * 1024 ** 2, label: '100 MB' };
 
 /** The files of one import as the user puts them together; `refuse` hears why some were not taken. */
 export function useSelection(refuse: (reasons: string) => void) {

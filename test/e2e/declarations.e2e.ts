@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { settings } from '../../server/config/settings.ts';
+import { d390, d394 } from '../fixtures/declarations.ts';
+import { firmNamed } from '../fixtures/firms.ts';
+import { startAnaf } from '../peers/anaf.ts';
+import { startVies } from '../peers/vies.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+let base: string;
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+let vies: Awaited<ReturnType<typeof startVies>>;
+
+beforeAll(async () => {
+  [{ base }, anaf, vies] = await Promise.all([startTestServer(), startAnaf(), startVies()]);
+  Object.assign(settings.outside, { anaf: anaf.url, vies: vies.url });
+});
+afterAll(async () => {
+  await Promise.all([anaf.close(), vies.close()]);
+  await closeDatabase();
+});
+
+const file = (name: string, xml: string) => ({ name, mimeType: 'text/xml', buffer: Buffer.from(xml) });
+const names = [
+  'Metal Global Impex SRL',
+  'Rapid Construct Sud SRL',
+  'Unelte Profesionale Cluj SRL',
+  'Delta Trade Consult SRL',
+];
+const operations = names.flatMap((name, i) => {
+  const partner = { cuiP: firmNamed(name).code, denP: name };
+  return [
+    { ...partner, tip: 'A', baza: 12_500 + i * 333.5, tva: 2375 },
+    { ...partner, tip: i % 2 ? 'L' : 'V', baza: 840, tva: 159.6 },
+  ];
+});
+
+test('a declaration is uploaded, and its page tells which partners contradict it', async () => {
+  const { browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/d394`);
+  await page.getByText('Click sau drag & drop').waitFor();
+  expect(await page.getByText('Importuri D394 / D390').count()).toBe(0);
+
+  const chooser = page.locator('input[type=file]');
+  await chooser.setInputFiles(file('d394.xml', d394({ operations })));
+  await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
+  await page.getByText('INACTIV toată luna').first().waitFor();
+  await lookAt(page, 'd394');
+  await page.getByRole('button', { name: 'mai mult' }).first().click();
+  await page.getByPlaceholder('Caută CIF sau denumire...').fill('unelte');
+  await page.getByText('1/2', { exact: true }).waitFor();
+  await lookAt(page, 'd394-operatiuni');
+
+  // The page keeps what is open while its reader is elsewhere; its menu entry leads back to the list.
+  await page.getByRole('link', { name: 'Dashboard SAF-T' }).first().click();
+  await page.getByText('Niciun import SAF-T încă.').waitFor();
+  await page.goBack();
+  await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
+  await page.getByRole('link', { name: 'Verificare D394 / D390' }).first().click();
+  await page.getByText('Click sau drag & drop').waitFor();
+
+  vies.away = { AT: 'MS_UNAVAILABLE' };
+  const partners = [
+    { tara: 'DE', codO: '347182058', denO: 'Muster GmbH' },
+    { tara: 'DE', codO: '999999999', denO: 'Fals GmbH' },
+    { tara: 'AT', codO: 'U78304611', denO: 'Feinkost Lindner' },
+  ];
+  await chooser.setInputFiles(file('d390.xml', d390({ operations: partners })));
+  await page.getByRole('button', { name: 'Reverifică 1 neverificați' }).waitFor();
+  await lookAt(page, 'd390');
+  vies.away = {};
+  await page.getByRole('button', { name: 'Reverifică 1 neverificați' }).click();
+  await page.getByText('1 partener reverificați cu succes.').waitFor();
+  await page.getByRole('region', { name: 'Operațiuni D390' }).getByText('Fals GmbH').click();
+  await page.getByText('Codul VAT DE999999999 nu este valid conform VIES.').waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: '← Înapoi la listă' }).click();
+  await page.getByText('2 declarații').waitFor();
+  await lookAt(page, 'd394-lista');
+  await page.setViewportSize(narrow.viewport ?? { width: 390, height: 844 });
+  await lookAt(page, 'd394-lista-telefon');
+  await page.getByText('d394.xml').click();
+  await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
+  await lookAt(page, 'd394-telefon');
+  expect(faults).toEqual([]);
+});
+
+test('a list that cannot be read says why, and a file that is none is refused in words', async () => {
+  const { browser, userId } = await person(base);
+  const { page } = await visit(browser);
+  await page.route('**/api/d394/imports', (route) =>
+    route.fulfill({ status: 500, json: { error: 'Baza de date nu răspunde.' } }),
+  );
+  await page.goto(`${base}/app/d394`);
+  await page.getByText('Baza de date nu răspunde.').waitFor();
+  await page.locator('input[type=file]').setInputFiles(file('alta.xml', '<decont/>'));
+  await page.getByText('Fișierul nu conține un element declaratie394 valid').waitFor();
+  expect(await getDatabase().all('SELECT status FROM d394_imports WHERE user_id = ?', [userId])).toEqual([
+    { status: 'processing' },
+  ]);
+});
