@@ -33,6 +33,13 @@ test('the summary tells what an import holds, leads to the results of a category
   expect(await page.getByText('22.380,00').count()).toBe(2);
   await lookAt(page, 'sumar');
 
+  await page.getByRole('combobox', { name: 'Limba raportului' }).selectOption('en');
+  const [report] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'Raport PDF', exact: true }).click(),
+  ]);
+  expect(report.suggestedFilename()).toBe('Report_SAF-T_Exemplu_SRL_03_2025.pdf');
+
   await page.getByRole('button', { name: 'Salvează' }).click();
   await page.getByRole('dialog').getByRole('textbox', { name: 'Nume raport' }).press('Enter');
   await page.getByText('Raport salvat cu succes!').waitFor();

@@ -1,4 +1,5 @@
 import {
+  drawBars,
   drawTable,
   ensureSpace,
   fmt,
@@ -14,7 +15,7 @@ import {
   type TableColumn,
 } from '../../../base/documents/pdf.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { SaftReportData } from './reportData.ts';
+import type { AccountSum, SaftReportData } from './reportData.ts';
 import { reportFigures, type ReportFigures } from './reportFigures.ts';
 import { t, type Language, type Texts } from './texts/index.ts';
 
@@ -106,7 +107,7 @@ export async function table(
 export async function accountTable(
   report: Report,
   header: 'valueRON' | 'toPayRON' | 'toRecoverRON',
-  accounts: { account_id: string; account_description: string | null; sold: number }[],
+  accounts: AccountSum[],
   total?: [label: string, amount: number],
 ): Promise<void> {
   const { t: text } = report;
@@ -124,6 +125,20 @@ export async function accountTable(
     ]),
     total && ['', total[0], fmt(total[1])],
   );
+}
+
+/** Amounts of accounts beside each other: of very many accounts, the largest. */
+export function drawAccountBars({ pdf }: Report, accounts: AccountSum[]): void {
+  const most = 15;
+  const shown =
+    accounts.length > most ? [...accounts].sort((a, b) => b.sold - a.sold).slice(0, most) : accounts;
+  const bars = shown.map(({ account_id, account_description, sold }) => ({
+    label: `${account_id} ${trunc(account_description, 35)}`,
+    // One below zero shows a stub beside its amount.
+    value: Math.max(0, sold),
+    text: fmt(sold),
+  }));
+  drawBars(pdf, bars, pdfPalette.primary, 180);
 }
 
 /** Accounts with what they open and close with, and the change between. */

@@ -1,5 +1,6 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { openBooks, startsWithAny, type Account, type Balances, type Turnover } from '../../books/index.ts';
 import { importRecord } from '../../books/views/record.ts';
@@ -32,10 +33,18 @@ export async function gatherReportData(importId: number) {
   const turnovers = await books.turnoverWithoutClosing.byAccount();
   const describe = descriptions(allAccounts);
 
-  const turnoverOf = (side: 'debit' | 'credit', ...prefixes: string[]) =>
-    sumsOf(turnovers, side, prefixes, describe);
+  const revenues = sumsOf(turnovers, '7', describe);
+  const expenses = sumsOf(turnovers, '6', describe);
+  const among = (sums: AccountSum[], ...prefixes: string[]) =>
+    sums.filter(({ account_id }) => startsWithAny(account_id, prefixes));
+  await turnOfEventLoop();
+  const balantaAltman = altmanBalance(allAccounts);
+  await turnOfEventLoop();
+
+  const byStart = groupedByStart(allAccounts);
   const balancesOf = (...prefixes: string[]) =>
-    allAccounts
+    [...new Set(prefixes.map(startOf))]
+      .flatMap((start) => byStart.get(start) ?? [])
       .filter(({ account_id }) => startsWithAny(account_id, prefixes))
       .map(accountBalances)
       .sort(byCode);
@@ -45,13 +54,12 @@ export async function gatherReportData(importId: number) {
       account_description,
       sold: round2(side === 'debit' ? sf_debit - sf_credit : sf_credit - sf_debit),
     }));
-  const cheltuieli = turnoverOf('debit', '6').sort(largestFirst);
 
   return {
     imp,
-    cifraAfaceri: turnoverOf('credit', '701', '702', '703', '704', '705', '706', '707', '708'),
-    venituri: turnoverOf('credit', '7').sort(largestFirst),
-    cheltuieli,
+    cifraAfaceri: among(revenues, '701', '702', '703', '704', '705', '706', '707', '708'),
+    venituri: [...revenues].sort(largestFirst),
+    cheltuieli: [...expenses].sort(largestFirst),
     contTVA: balancesOf('4423', '4424', '4426', '4427'),
     contCreante: balancesOf('4424', '4482', '4484', '4485', '4487'),
     contImpozite: balancesOf('441', '4423', '444', '446', '447', '4481'),
@@ -59,15 +67,15 @@ export async function gatherReportData(importId: number) {
     imprumuturiLT: balancesOf('161', '162', '166', '167', '168'),
     imprumuturiST: balancesOf('519'),
     contSalarii: balancesOf('421', '423', '424', '425', '426', '427', '428'),
-    cheltuieliSalarii: turnoverOf('debit', '641', '642', '643', '644', '645'),
+    cheltuieliSalarii: among(expenses, '641', '642', '643', '644', '645'),
     contTrezorerie: balancesOf('511', '512', '531', '532'),
     contAsociati: balancesOf('455', '456', '457'),
     contDebitoriDiversi: closing('debit', '461'),
     contAvansuriTrezorerie: closing('debit', '542'),
     contFurnizori: closing('credit', '401', '403', '404'),
     contClienti: closing('debit', '411', '413'),
-    cheltuieliGrupate: byGroup(cheltuieli),
-    balantaAltman: altmanBalance(allAccounts),
+    cheltuieliGrupate: byGroup(expenses),
+    balantaAltman,
     allAccounts,
     /** The balance sheet and the profit-and-loss account, row by row. */
     forms: await statementsOf(books),
@@ -76,23 +84,35 @@ export async function gatherReportData(importId: number) {
   };
 }
 
-/** The net turnover of every account that has one, by code. */
+/** What every account of a class comes to, revenues and expenses both above zero, by code. */
 function sumsOf(
   turnovers: Map<string, Turnover>,
-  side: 'debit' | 'credit',
-  prefixes: string[],
+  accountClass: '6' | '7',
   describe: (accountId: string) => string | null,
 ): AccountSum[] {
   return [...turnovers]
-    .filter(([accountId]) => startsWithAny(accountId, prefixes))
+    .filter(([accountId]) => accountId.startsWith(accountClass))
     .map(([accountId, { debit, credit }]) => ({
       account_id: accountId,
       account_description: describe(accountId),
-      sold: round2(side === 'debit' ? debit - credit : credit - debit),
+      sold: round2(accountClass === '6' ? debit - credit : credit - debit),
     }))
     .filter(({ sold }) => sold !== 0)
     .sort(byCode);
 }
+
+/** A chart may have many thousands of accounts, and the report asks for some twenty groups of them. */
+function groupedByStart(accounts: Account[]): Map<string, Account[]> {
+  const groups = new Map<string, Account[]>();
+  for (const account of accounts) {
+    const group = groups.get(startOf(account.account_id));
+    if (group) group.push(account);
+    else groups.set(startOf(account.account_id), [account]);
+  }
+  return groups;
+}
+
+const startOf = (accountId: string) => accountId.slice(0, 3);
 
 /** A file may list an account twice, under two names: the first of them in the alphabet. */
 function descriptions(accounts: Account[]): (accountId: string) => string | null {

@@ -15,6 +15,7 @@ import {
   accountTable,
   balanceTable,
   caption,
+  drawAccountBars,
   goodAbove,
   lei,
   named,
@@ -203,12 +204,10 @@ export async function drawTreasury(report: Report): Promise<void> {
   ]);
   if (accounts.length > 1) {
     moveDown(pdf, 3);
-    const bars = accounts.map(({ account_id, account_description, closing }) => ({
-      label: `${account_id} ${trunc(account_description, 30)}`,
-      value: Math.max(0, closing),
-      text: fmt(closing),
-    }));
-    drawBars(pdf, bars, colours.primary, 170);
+    drawAccountBars(
+      report,
+      accounts.map((account) => ({ ...account, sold: account.closing })),
+    );
   }
 }
 

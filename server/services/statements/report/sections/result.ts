@@ -4,10 +4,18 @@ import {
   fmt,
   fmtPct,
   pdfPalette as colours,
-  trunc,
 } from '../../../../base/documents/pdf.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { accountTable, caption, goodAbove, lei, openSection, table, type Report } from '../report.ts';
+import {
+  accountTable,
+  caption,
+  drawAccountBars,
+  goodAbove,
+  lei,
+  openSection,
+  table,
+  type Report,
+} from '../report.ts';
 import { isAmount, percent } from '../reportFigures.ts';
 import { getExpenseLabel } from '../texts/index.ts';
 
@@ -36,14 +44,10 @@ export async function drawTurnover(report: Report): Promise<void> {
     caption(report, t('revenueAccountsDetail'), data.cifraAfaceri.length);
     await accountTable(report, 'valueRON', data.cifraAfaceri, [t('totalTurnover'), totalCifraAfaceri]);
     if (data.cifraAfaceri.length > 1) {
-      const bars = data.cifraAfaceri
-        .filter(({ sold }) => isAmount(sold))
-        .map(({ account_id, account_description, sold }) => ({
-          label: `${account_id} ${trunc(account_description, 35)}`,
-          value: Math.abs(sold),
-          text: fmt(sold),
-        }));
-      drawBars(pdf, bars, colours.primary, 180);
+      drawAccountBars(
+        report,
+        data.cifraAfaceri.filter(({ sold }) => isAmount(sold)),
+      );
     }
   }
   if (hasDiscounts) {
