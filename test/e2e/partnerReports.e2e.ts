@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundFile } from '../fixtures/soundBooks/index.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
@@ -65,4 +66,53 @@ test('suppliers and customers in one table each, and behind every figure its doc
   await phone.page.getByRole('heading', { name: /^Facturi emise \(/ }).waitFor();
   await lookAt(phone.page, 'raport-client-telefon');
   expect(phone.faults).toEqual([]);
+});
+
+test("a result about unequal balances takes the accountant's own list and tells who differs", async () => {
+  const { userId, browser } = await person(base);
+  const file = soundFile('trading', '2025-08');
+  const owed = file.suppliers.filter(({ account_id }) => account_id === '401');
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  const rows = await getDatabase().all<{ id: number; code: string; name: string; closing: number }>(
+    `SELECT id, supplier_id AS code, name, closing_credit_balance AS closing FROM suppliers
+     WHERE import_id = ? AND account_id = '401' ORDER BY id`,
+    [importId],
+  );
+  expect(rows).toHaveLength(owed.length);
+  const [first, second] = rows;
+  await getDatabase().run(
+    'UPDATE suppliers SET closing_credit_balance = closing_credit_balance + 150 WHERE id = ?',
+    [first?.id ?? 0],
+  );
+  await getDatabase().run('DELETE FROM suppliers WHERE id = ?', [second?.id ?? 0]);
+  await runAllVerifications(importId);
+  const list = [
+    'CUI;Denumire;Sold final',
+    ...rows.map(({ code, name, closing }) => [code, name, closing].join(';')),
+  ];
+
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/verificari`);
+  const upload = page.getByRole('button', { name: 'Încarcă balanță analitică' });
+  await upload.waitFor();
+  await page.getByRole('button', { name: 'Structura fișierului Excel' }).click();
+  await page.getByText('RO12345678').waitFor();
+  await lookAt(page, 'comparatie-structura');
+  await page.keyboard.press('Escape');
+
+  const send = async (name: string, text: string) => {
+    const chooser = page.waitForEvent('filechooser');
+    await upload.click();
+    await (await chooser).setFiles({ name, mimeType: 'text/csv', buffer: Buffer.from(text) });
+  };
+  await send('balanta.csv', 'a;b');
+  await page.getByText('Nu am detectat coloanele.').waitFor();
+  await send('balanta.csv', list.join('\n'));
+  const found = page.getByRole('region', { name: 'Diferențe' });
+  await found.getByText('Doar Excel').waitFor();
+  await found.scrollIntoViewIfNeeded();
+  await lookAt(page, 'comparatie-balanta');
+  await page.getByRole('button', { name: 'Închide' }).first().click();
+  await upload.waitFor();
+  expect(faults.filter((fault) => !fault.includes('400'))).toEqual([]);
 });

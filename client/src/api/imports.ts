@@ -1,3 +1,4 @@
+import type { BalanceComparison } from '../../../contract/balanceComparison.ts';
 import type {
   AccountLedger,
   CompactResultsPage,
@@ -84,5 +85,5 @@ export const imports = {
     get<PartnerDetails>(`/imports/${id}/clienti/${encoded(customerId)}/detalii`),
   getImportTaxBreakdown: (id: Id) => get<TaxBreakdown>(`/imports/${id}/tax-breakdown`),
   compareBalanta: (id: Id, form: FormData) =>
-    post<unknown>(`/imports/${id}/compare-balanta`, form, seconds(60)),
+    post<BalanceComparison>(`/imports/${id}/compare-balanta`, form, seconds(60)),
 };

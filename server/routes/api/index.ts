@@ -1,5 +1,6 @@
 import { Router } from 'express';
 import { companyReportRoutes } from './companyReport.ts';
+import { balanceComparisonRoutes } from './balanceComparison.ts';
 import { companySearchRoutes } from './companySearches.ts';
 import { declarationsRoutes } from './declarations.ts';
 import { comparisonsRoutes } from './comparisons.ts';
@@ -35,6 +36,7 @@ apiRouter.use(resultsRoutes);
 apiRouter.use(ledgersRoutes);
 apiRouter.use(documentsRoutes);
 apiRouter.use(partnersRoutes);
+apiRouter.use(balanceComparisonRoutes);
 apiRouter.use(zeroBalancePartnersRoutes);
 apiRouter.use(exportsRoutes);
 apiRouter.use(statementsRoutes);

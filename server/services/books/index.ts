@@ -14,7 +14,7 @@ export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 export { isVatLine, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
-export type { PartnerBalances, PartnerKind } from './partners.ts';
+export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
 export { TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';

@@ -1,3 +1,4 @@
+import { startsWithAny } from './accountCodes.ts';
 import { addBalances, addTurnover, type Balances, type Turnover } from './figures.ts';
 import { slices } from './slices.ts';
 
@@ -5,6 +6,13 @@ export type PartnerKind = 'suppliers' | 'customers';
 
 /** The column of a partner's code, in his own table and in the journal. */
 const codeOf = { suppliers: 'supplier_id', customers: 'customer_id' } as const;
+
+/** Accounts on which the balance is usually owed to the partner: it stands on the credit side. */
+const owedOn = { suppliers: ['401', '403', '404', '405', '408', '419'], customers: ['419'] };
+
+export function isOwed(kind: PartnerKind, accountId: string): boolean {
+  return startsWithAny(accountId, owedOn[kind]);
+}
 
 export interface PartnerBalances extends Balances {
   partner_id: string;

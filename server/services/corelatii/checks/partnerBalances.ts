@@ -4,14 +4,15 @@ import {
   addBalances,
   escaped,
   exceeds,
+  isOwed,
   pageMarker,
   plain,
   report,
-  startsWithAny,
   type Account,
   type Balances,
   type Notice,
   type PartnerBalances,
+  type PartnerKind,
   type Run,
 } from './shared.ts';
 
@@ -19,9 +20,8 @@ import {
 export async function verifySupplierBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const suppliers = sumsByAccount(await books.suppliers.balances());
-  const isOwed = (account: string) => startsWithAny(account, ['401', '403', '404', '405', '408', '419']);
   report(run, partnerRules['FRN-001'], {
-    findings: compare(suppliers, await books.chartOfAccounts(), isOwed)
+    findings: compare('suppliers', suppliers, await books.chartOfAccounts())
       .filter(({ closing }) => exceeds(closing.difference, tolerance))
       .map(({ account, closing: { synthetic, analytic, difference } }) => ({
         title: plain`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
@@ -41,8 +41,7 @@ export async function verifySupplierBalances(run: Run): Promise<void> {
 export async function verifyCustomerBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const customers = sumsByAccount(await books.customers.balances());
-  const isOwed = (account: string) => account.startsWith('419');
-  const differing = compare(customers, await books.chartOfAccounts(), isOwed)
+  const differing = compare('customers', customers, await books.chartOfAccounts())
     .flatMap(({ account, opening, closing }) => [
       { account, rule: partnerRules['CLI-001'], sign: 'SI', name: 'inițial', kind: 'si', ...opening },
       { account, rule: partnerRules['CLI-002'], sign: 'SF', name: 'final', kind: 'sf', ...closing },
@@ -79,12 +78,12 @@ function sumsByAccount(partners: Map<string, PartnerBalances>): Map<string, Bala
 }
 
 /** The partners' balances beside those of their accounts; what is owed counts on the credit side. */
-function compare(partners: Map<string, Balances>, chart: Account[], isOwed: (account: string) => boolean) {
+function compare(kind: PartnerKind, partners: Map<string, Balances>, chart: Account[]) {
   const accounts = new Map<string, Balances>(chart.map((account) => [account.account_id, account]));
   return [...partners].flatMap(([account, analytic]) => {
     const synthetic = accounts.get(account);
     if (!synthetic) return [];
-    const sign = isOwed(account) ? -1 : 1;
+    const sign = isOwed(kind, account) ? -1 : 1;
     const both = (net: (balances: Balances) => number) => {
       const [stated, summed] = [round2(sign * net(synthetic)), round2(sign * net(analytic))];
       return { synthetic: stated, analytic: summed, difference: round2(stated - summed) };

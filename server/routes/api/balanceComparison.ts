@@ -1,0 +1,45 @@
+import { readFile } from 'node:fs/promises';
+import { extname } from 'node:path';
+import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
+import { readTable } from '../../base/files/tableFile.ts';
+import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
+import { textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { failingAs } from '../frame/failures.ts';
+import { fieldsOf } from '../frame/fields.ts';
+import { ownImport } from '../frame/ownership.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
+
+/** A user's own list of partner balances, set beside those of an import. */
+export const balanceComparisonRoutes = routesOf<BalanceComparisonRoutes>({
+  'POST /imports/:id/compare-balanta': [
+    uploadSingle('file'),
+    failingAs('Compare Balanta', (request) =>
+      withUploads(request, async (files) => {
+        const comparison = await compareWithList(request, files[0]);
+        await removeUploads(files);
+        return comparison;
+      }),
+    ),
+  ],
+});
+
+async function compareWithList(
+  request: RequestTo<'POST /imports/:id/compare-balanta'>,
+  list: Express.Multer.File | undefined,
+) {
+  const importId = await ownImport(request);
+  if (!list) throw new Refusal(400, 'Fișier lipsă');
+  if (!['.xlsx', '.xls', '.csv'].includes(extname(list.originalname).toLowerCase())) {
+    throw new Refusal(400, 'Format neacceptat. Încărcați un fișier Excel (.xlsx/.xls) sau CSV.');
+  }
+  const fields = fieldsOf(request);
+  const [type, accountId] = [textOf(fields.type), textOf(fields.accountId)];
+  if (type === '' || accountId === '') throw new Refusal(400, 'Parametri lipsă (type, accountId)');
+  // A workbook is read in one go, while everybody waits.
+  if (list.size > 20 * 1024 ** 2) throw new Refusal(413, 'Lista depășește limita de 20 MB.');
+  const table = await readTable(await readFile(list.path));
+  if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
+  return compareAnalyticBalance(importId, type === 'suppliers' ? 'suppliers' : 'customers', accountId, table);
+}

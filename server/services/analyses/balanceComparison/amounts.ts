@@ -1,0 +1,33 @@
+import type { TableCell } from '../../../base/files/tableFile.ts';
+
+/**
+ * The amounts of a column; what begins with no number is 0. Texts may use the point or the comma for
+ * decimals: "1.234" alone does not tell, and is read as the other cells show.
+ */
+export function amountsOf(cells: TableCell[]): number[] {
+  const texts = cells.map((cell) => (typeof cell === 'string' ? numberIn(cell) : ''));
+  const usual = texts.map(decimalSignOf).find((sign) => sign !== null) ?? null;
+  return cells.map((cell, index) => {
+    if (typeof cell === 'number') return cell;
+    const text = texts[index] ?? '';
+    const decimalSign = decimalSignOf(text) ?? usual;
+    const plain = [...text].filter((sign) => sign === decimalSign || !'.,'.includes(sign)).join('');
+    return Number(plain.replace(',', '.')) || 0;
+  });
+}
+
+/** The number with which a text begins, without blanks. */
+function numberIn(text: string): string {
+  return /^[+-]?[\d.,]+(?:e[+-]?\d+)?/i.exec(text.replace(/\s/g, '').replace('−', '-'))?.[0] ?? '';
+}
+
+/** The last of point and comma; null where thousands may be meant as well, or nothing at all. */
+function decimalSignOf(text: string): '.' | ',' | null {
+  const last = text.lastIndexOf(',') > text.lastIndexOf('.') ? ',' : '.';
+  const other = last === ',' ? '.' : ',';
+  const times = text.split(last).length - 1;
+  if (times === 0) return null;
+  if (times > 1) return other;
+  const mayGroup = !text.includes(other) && /^[+-]?[1-9]\d{0,2}[.,]\d{3}$/.test(text);
+  return mayGroup ? null : last;
+}

@@ -1,0 +1,189 @@
+import type { TableCell } from '../../../base/files/tableFile.ts';
+import { plainText } from '../../../../contract/searchText.ts';
+import { round2 } from '../../../utils/money.ts';
+import { Refusal } from '../../../utils/refusal.ts';
+import { amountsOf } from './amounts.ts';
+
+/** A partner in the analytic balance that an accounting program has printed. */
+export interface ListedPartner {
+  cif: string;
+  denumire: string;
+  /** The program's own code. */
+  cod: string;
+  si: number;
+  sf: number;
+}
+
+/**
+ * The partners of one account in a user's list, whatever the order of its columns. Balances in two columns
+ * count on the side on which the account usually closes.
+ */
+export function readAnalyticBalance(
+  table: TableCell[][],
+  accountId: string,
+  isOwed: boolean,
+): ListedPartner[] {
+  const { columns, dataFrom } = findColumns(table);
+  const rows = table.slice(dataFrom);
+  const textsOf = (column = -1) => rows.map((row) => textOf(row[column]));
+  const balancesOf = ({ single, debit, credit }: BalanceColumns) => {
+    const read = (column = -1) => amountsOf(rows.map((row) => row[column] ?? null));
+    if (debit === undefined || credit === undefined) return read(single);
+    const [debits, credits] = [read(debit), read(credit)];
+    return debits.map((amount, index) => round2((isOwed ? -1 : 1) * (amount - (credits[index] ?? 0))));
+  };
+  const [cif, denumire, cod] = [textsOf(columns.cif), textsOf(columns.denumire), textsOf(columns.cod)];
+  const [si, sf, accounts] = [balancesOf(columns.si), balancesOf(columns.sf), textsOf(columns.cont)];
+
+  const listed = rows.flatMap((_, index) => {
+    const partner: ListedPartner & { account: string } = {
+      cif: cif[index] ?? '',
+      denumire: denumire[index] ?? '',
+      cod: cod[index] ?? '',
+      si: si[index] ?? 0,
+      sf: sf[index] ?? 0,
+      account: accounts[index] ?? '',
+    };
+    return (partner.cif === '' && partner.denumire === '') || isTotal(partner) ? [] : [partner];
+  });
+  const ofAccount = listed.filter(({ account }) => account === '' || account === accountId);
+  if (ofAccount.length > 0) return ofAccount;
+  // Some programs give every partner an account of his own: 401.00012.
+  return listed.filter(({ account }) => account.startsWith(`${accountId}.`));
+}
+
+function isTotal({ cif, cod, denumire }: ListedPartner): boolean {
+  return cif === '' && cod === '' && /^total(?: general|:|\s+(?:cont\s+)?[\d.]+|$)/i.test(denumire);
+}
+
+function textOf(cell: TableCell | undefined): string {
+  return cell === null || cell === undefined ? '' : String(cell).trim();
+}
+
+interface Columns {
+  cif?: number;
+  denumire?: number;
+  cont?: number;
+  cod?: number;
+  si: BalanceColumns;
+  sf: BalanceColumns;
+}
+
+/** One column, or one for each side. */
+interface BalanceColumns {
+  single?: number;
+  debit?: number;
+  credit?: number;
+}
+
+/** Titles may stand above the header: it is the row that tells most. */
+function findColumns(table: TableCell[][]) {
+  const candidates = table.slice(0, 20).map((_, index) => headerAt(table, index));
+  const usable = candidates.filter(
+    ({ columns }) => columns.cif !== undefined || columns.denumire !== undefined,
+  );
+  const [first] = usable;
+  if (!first) {
+    throw new Refusal(
+      400,
+      'Nu am detectat coloanele. Fișierul trebuie să conțină cel puțin: Cod Fiscal (sau CIF/CUI) și Denumire ' +
+        '(sau Partener/Nume). Opțional: Sold inițial, Sold final, Cont, Cod partener.',
+    );
+  }
+  return usable.reduce((best, one) => (toldBy(one) > toldBy(best) ? one : best), first);
+}
+
+/** How many columns it names; of two that name as many, a header of one row. */
+function toldBy({ columns: { si, sf, ...texts }, isDouble }: Header): number {
+  const named = [texts, si, sf].reduce((sum, columns) => sum + Object.keys(columns).length, 0);
+  return named - (isDouble ? 0.5 : 0);
+}
+
+type Header = ReturnType<typeof headerAt>;
+
+/** The columns by a row and, where the header has two, the one below it. */
+function headerAt(table: TableCell[][], index: number) {
+  const upper = (table[index] ?? []).map(textOf);
+  const below = table[index + 1] ?? [];
+  const isDouble = isSecondHeader(upper, below);
+  const lower = isDouble ? below.map(textOf) : [];
+  const headers = Array.from({ length: Math.max(upper.length, lower.length) }, (_, column) =>
+    plainText(`${titleOver(upper, lower, column)} ${lower[column] ?? ''}`).trim(),
+  );
+  return { columns: columnsOf(headers), isDouble, dataFrom: index + (isDouble ? 2 : 1) };
+}
+
+function isSecondHeader(upper: string[], below: TableCell[]): boolean {
+  const filled = below.filter((cell) => textOf(cell) !== '');
+  const cif = textOf(below[upper.findIndex((header) => isCif.test(plainText(header)))]);
+  const isTitle = upper.filter(Boolean).length < 2;
+  return !isTitle && filled.length > 0 && !filled.some(isNumber) && !/\d/.test(cif);
+}
+
+function isNumber(cell: TableCell): boolean {
+  return typeof cell === 'number' || /^[+-]?\d[\d.,]*$/.test(textOf(cell).replace(/\s/g, ''));
+}
+
+/** A title over several columns stands in the first of them. */
+function titleOver(upper: string[], lower: string[], column: number): string {
+  let from = column;
+  while (from > 0 && !upper[from] && lower[from] && lower[from - 1]) from -= 1;
+  return upper[from] ?? '';
+}
+
+const isCif = /fiscal|cif|cui/;
+const isPartnerCode = /cod[ _]partener|^cod intern$/;
+const balanceHeaders = [
+  { role: 'si', header: /sold(?:uri)?[ _]initial|^si$/ },
+  { role: 'sf', header: /sold(?:uri)?[ _]final|^sf$/ },
+] as const;
+
+/** Every column has one role at most, and each role goes to the first column that fits. */
+function columnsOf(headers: string[]): Columns {
+  const columns: Columns = { si: {}, sf: {} };
+  headers.forEach((header, column) => {
+    const isFree = (role: 'cif' | 'denumire' | 'cont' | 'cod') => columns[role] === undefined;
+    if (isPartnerCode.test(header)) {
+      if (isFree('cod')) columns.cod = column;
+    } else if (isCif.test(header) && isFree('cif')) columns.cif = column;
+    else if (/denumire|partener|nume/.test(header) && isFree('denumire')) columns.denumire = column;
+    else if (addBalance(columns, header, column)) return;
+    else if (/^(?!.*contractor).*cont/.test(header) && isFree('cont')) columns.cont = column;
+  });
+  if (columns.si.single === undefined && columns.sf.single === undefined) addOtherBalances(columns, headers);
+  return columns;
+}
+
+function addBalance(columns: Columns, header: string, column: number): boolean {
+  const found = balanceHeaders.find((one) => one.header.test(header));
+  if (!found) return false;
+  const balance = columns[found.role];
+  const side = sideOf(header);
+  const isOpposite =
+    side !== null && (balance.debit ?? balance.credit) !== undefined && balance[side] === undefined;
+  if (balance.single !== undefined && !isOpposite) return false;
+  balance.single ??= column;
+  if (side) balance[side] = column;
+  return true;
+}
+
+/** "Sold" alone closes the period; of two, the first opens it unless they are its two sides. */
+function addOtherBalances(columns: Columns, headers: string[]): void {
+  const [first, second] = headers.flatMap((header, column) =>
+    /sold/.test(header) && !/initial|final/.test(header) ? [{ column, side: sideOf(header) }] : [],
+  );
+  if (!first) return;
+  if (!second) columns.sf.single = first.column;
+  else if (first.side && second.side && first.side !== second.side) {
+    columns.sf = { single: first.column, [first.side]: first.column, [second.side]: second.column };
+  } else {
+    columns.si.single = first.column;
+    columns.sf.single = second.column;
+  }
+}
+
+function sideOf(header: string): 'debit' | 'credit' | null {
+  const [isDebit, isCredit] = [/\bd(?:ebit\w*)?\b/.test(header), /\bc(?:redit\w*)?\b/.test(header)];
+  if (isDebit === isCredit) return null;
+  return isDebit ? 'debit' : 'credit';
+}
