@@ -79,7 +79,7 @@ describe.each([
 const troubled = () =>
   ledgerFile({
     header: { company_name: 'Alfa & Beta SRL', start_date: '2026-01-01', end_date: '2026-03-31' },
-    opening: { 1621: -10_000, 5121: 50_000, 1012: -200 },
+    opening: { 4315: -250, 1621: -10_000, 5121: 50_000, 1012: -200 },
     closing: {
       ...{ 1621: -6000, 5121: 2000, 4111: 50_000, 401: -90_000, 4423: -8000, 4424: 12_000, 421: -500 },
       ...{ 457: -1000, 461: 300, 542: 400, 1012: -200, 117: 3000 },
@@ -115,6 +115,8 @@ test('a company in trouble: discounts, loans, dividends, and what to do', async 
   expect(between('Structura cheltuielilor', 'TOTAL CHELTUIELI')).toMatch(
     /609x\nReduceri comerciale primite\n-500,00/,
   );
+  // VAT to recover has grown; nobody has paid it.
+  expect(after('Taxe achitate (scăderea soldurilor în perioadă)')).toBe('250,00 RON');
   expect(told).toContain('Cont 644x');
   expect(told).toContain('✓ În această perioadă s-au rambursat 4.000,00 RON din împrumuturi.');
 

@@ -60,7 +60,6 @@ export async function gatherReportData(importId: number) {
     cifraAfaceri: among(revenues, '701', '702', '703', '704', '705', '706', '707', '708'),
     venituri: [...revenues].sort(largestFirst),
     cheltuieli: [...expenses].sort(largestFirst),
-    contTVA: balancesOf('4423', '4424', '4426', '4427'),
     contCreante: balancesOf('4424', '4482', '4484', '4485', '4487'),
     contImpozite: balancesOf('441', '4423', '444', '446', '447', '4481'),
     contContributii: balancesOf('431', '436', '437', '438'),

@@ -98,10 +98,9 @@ export const isAmount = (amount: number) => Math.abs(amount) > 0.01;
 export const openingDebt = ({ si_credit, si_debit }: AccountBalances) => round2(si_credit - si_debit);
 export const closingDebt = ({ sf_credit, sf_debit }: AccountBalances) => round2(sf_credit - sf_debit);
 
-/** What debts to the state went down by: an account that is in two lists counts once. */
-function taxesPaid({ contImpozite, contContributii, contTVA }: SaftReportData): number {
-  const recoverable = contTVA.filter(({ account_id }) => account_id.startsWith('4424'));
-  return sum([...contImpozite, ...contContributii, ...recoverable], (account) =>
+/** What debts to the state went down by. VAT to recover is none: it grows without anybody paying. */
+function taxesPaid({ contImpozite, contContributii }: SaftReportData): number {
+  return sum([...contImpozite, ...contContributii], (account) =>
     Math.max(0, openingDebt(account) - closingDebt(account)),
   );
 }

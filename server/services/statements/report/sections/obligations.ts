@@ -44,7 +44,7 @@ export async function drawTaxes(report: Report): Promise<void> {
       value: sold,
       text: fmt(sold),
     }));
-    drawBars(pdf, bars, colours.warning, 190);
+    if (bars.length > 1) drawBars(pdf, bars, colours.warning, 190);
   }
   if (creanteStat.length > 0) {
     // With the box between.

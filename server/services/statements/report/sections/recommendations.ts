@@ -2,6 +2,7 @@ import {
   drawAdvice,
   fmt,
   fmtPct,
+  moveDown,
   newPage,
   pdfPalette as colours,
   section,
@@ -18,6 +19,7 @@ export function drawRecommendations(report: Report, altman: SaftAltman | null): 
   newPage(pdf);
   section(pdf, t('sec9Title'));
   subtitle(pdf, t('sec9Sub'));
+  moveDown(pdf, 4);
   for (const [look, title, body] of recommendations(t, figures, altman)) {
     drawAdvice(pdf, { ...looks[look], title: t(title), body });
   }
