@@ -1,11 +1,19 @@
 import compression from 'compression';
 import type { Request } from 'express';
+import type { DeclarationReportRoutes } from '../../../contract/declarationReports.ts';
 import type { DeclarationRoutes, UploadedDeclaration } from '../../../contract/declarations.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
 import { readViesHistory, reverifyD390ViesErrors } from '../../services/declarations/d390Verify.ts';
+import { generateD394Pdf } from '../../services/declarations/d394PdfGenerator.ts';
+import {
+  getEvolutieData,
+  getParteneriNouRecurenti,
+  getReportData,
+  getReportDataMulti,
+} from '../../services/declarations/d394Reports.ts';
 import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
 import { countsOf } from '../../services/declarations/storedChecks.ts';
 import * as declarations from '../../services/declarations/uploadedDeclarations.ts';
@@ -14,13 +22,13 @@ import { exportD394 } from '../../services/exports/excelExporter.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
-import { idOf } from '../frame/fields.ts';
+import { fieldsOf, idOf } from '../frame/fields.ts';
 import { verifyD394ImportOwnership } from '../frame/ownership.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
 
 /** D394 and D390 declarations that are uploaded by themselves, and what the registries say of their partners. */
-export const declarationsRoutes = routesOf<DeclarationRoutes>({
+export const declarationsRoutes = routesOf<DeclarationRoutes & DeclarationReportRoutes>({
   'POST /d394/upload': [uploadSingle('saftFile'), failingAs('D394 Upload Error', uploadDeclaration)],
   'GET /d394/imports': (request) => declarations.declarationsOf(signedInUser(request).id),
   'GET /d394/imports/:id': showDeclaration,
@@ -38,6 +46,10 @@ export const declarationsRoutes = routesOf<DeclarationRoutes>({
   'POST /d394/imports/:id/reverify': [withoutTimeout, failingAs('D394 Reverify', ofDeclaration(reverify))],
   'GET /d394/imports/:id/export': ofDeclaration(sendWorkbook),
   'GET /d394/imports/:id/verificari/pdf': failingAs('VerifyPDF Error', ofDeclaration(sendChecks)),
+  'POST /d394/rapoarte/multi': reportSeveral,
+  'GET /d394/imports/:id/rapoarte': ofDeclaration((id) => getReportData(id)),
+  'GET /d394/imports/:id/rapoarte/evolutie': ofDeclaration(showEvolution),
+  'GET /d394/imports/:id/rapoarte/pdf': failingAs('PDF Error', ofDeclaration(sendReport)),
 });
 
 /** The caller waits until the partners have been looked up: the page opens their results at once. */
@@ -87,6 +99,32 @@ async function sendWorkbook(id: number, request: Request<{ id: string }>) {
 async function sendChecks(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
   return download(buildFilename('Verificare_D394', row ?? {}, 'pdf'), () => generateVerifyPdf(id));
+}
+
+/** Those that are not the user's own are left out. */
+async function reportSeveral(request: RequestTo<'POST /d394/rapoarte/multi'>) {
+  const { ids } = fieldsOf(request);
+  if (!Array.isArray(ids) || ids.length === 0) throw new Refusal(400, 'Selectează cel puțin un import');
+  const wanted = new Set(ids.map(idOf));
+  const own = await declarations.declarationsOf(signedInUser(request).id);
+  const kept = own.flatMap(({ id }) => (wanted.has(id) ? [id] : []));
+  if (kept.length === 0) throw new Refusal(404, 'Import negăsit');
+  return getReportDataMulti(kept);
+}
+
+async function showEvolution(id: number, request: Request<{ id: string }>) {
+  const userId = signedInUser(request).id;
+  const row = await declarations.findDeclaration(id, userId);
+  const series = { cui: row?.cui ?? null, userId, type: row?.tip_declaratie ?? null };
+  return {
+    evolutie: await getEvolutieData(series),
+    parteneriNouRecurenti: await getParteneriNouRecurenti(series),
+  };
+}
+
+async function sendReport(id: number, request: Request<{ id: string }>) {
+  const row = await declarations.findDeclaration(id, signedInUser(request).id);
+  return download(buildFilename('Raport_D394', row ?? {}, 'pdf'), () => generateD394Pdf(id));
 }
 
 /** The handler of a route over one declaration, which must be the user's own. */
