@@ -97,7 +97,12 @@ const troubled = () =>
   });
 
 test('a company in trouble: discounts, loans, dividends, and what to do', async () => {
-  const { told, after } = await report(troubled(), 'ro', 'probleme');
+  const file = troubled();
+  const name =
+    'Venituri din vânzarea mărfurilor către clienți din țară, prin magazinul propriu și prin reprezentanți';
+  file.account('707', { account_description: name });
+  const { told, after } = await report(file, 'ro', 'probleme');
+  expect(told.replaceAll('\n', ' ')).toContain(name);
   const between = (from: string, to: string) => told.slice(told.indexOf(from), told.indexOf(to));
   expect(told).toContain('Alfa & Beta SRL');
   expect(after('PIERDERE NETĂ')).toBe('1.856,59 RON');

@@ -62,9 +62,6 @@ export const signed = (amount: number) => `${round2(amount) >= 0 ? '+' : ''}${fm
 /** The colour of a figure that is good above zero. */
 export const goodAbove = (amount: number) => (amount >= 0 ? pdfPalette.success : pdfPalette.danger);
 
-/** A description in a table: the column cuts what is longer still. */
-export const named = (description: string | null) => trunc(description, 55);
-
 /** Opens a section on the page where its boxes and its first table have room. */
 export function openSection({ pdf }: Report, title: string, about: string | null, rows: number): void {
   ensureSpace(pdf, 110 + roomFor(rows));
@@ -93,7 +90,8 @@ export async function table(
   totals?: TableCell[],
 ): Promise<void> {
   await drawTable(pdf, {
-    columns: columns.map(([header, width, align]) => ({ header, width, align })),
+    // Names are told whole.
+    columns: columns.map(([header, width, align]) => ({ header, width, align, wrap: align === undefined })),
     rows: rows.map((cells) =>
       cells.some((cell) => typeof cell === 'string' && /^(TOTAL|=)/.test(cell))
         ? { cells, style: { face: 'Bold' } }
@@ -118,11 +116,7 @@ export async function accountTable(
       [text('description'), 0.58],
       [text(header), 0.3, 'right'],
     ],
-    accounts.map(({ account_id, account_description, sold }) => [
-      account_id,
-      named(account_description),
-      fmt(sold),
-    ]),
+    accounts.map(({ account_id, account_description, sold }) => [account_id, account_description, fmt(sold)]),
     total && ['', total[0], fmt(total[1])],
   );
 }
@@ -162,7 +156,7 @@ export async function balanceTable(
       [text('closingBalance'), 0.19, 'right'],
       [text('variation'), 0.18, 'right'],
     ],
-    accounts.map((account) => [account.account_id, named(account.account_description), ...amounts(account)]),
+    accounts.map((account) => [account.account_id, account.account_description, ...amounts(account)]),
     total && ['', total.label, ...amounts(total)],
   );
 }

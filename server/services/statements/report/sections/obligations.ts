@@ -18,7 +18,6 @@ import {
   drawAccountBars,
   goodAbove,
   lei,
-  named,
   openSection,
   signed,
   table,
@@ -135,7 +134,7 @@ export async function drawFinancingNeed(report: Report): Promise<void> {
     data.contAsociati.map((account) => {
       const balance = closingDebt(account);
       const meaning = balance > 0 ? 'owesToAssociates' : balance < 0 ? 'associatesOwe' : 'zeroBalance';
-      return [account.account_id, named(account.account_description), fmt(balance), t(meaning)];
+      return [account.account_id, account.account_description, fmt(balance), t(meaning)];
     }),
   );
 }
@@ -172,7 +171,7 @@ export async function drawSalaries(report: Report): Promise<void> {
     ],
     data.contSalarii.map((account) => [
       account.account_id,
-      named(account.account_description),
+      account.account_description,
       fmt(openingDebt(account)),
       fmt(closingDebt(account)),
       fmt(Math.max(0, closingDebt(account))),
