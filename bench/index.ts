@@ -32,6 +32,8 @@ interface Figures {
   checkHold: number;
   deletionWait: number;
   views: number;
+  exportWait: number;
+  exportMemory: number;
   faultyHold: number;
   faultyMemory: number;
 }
@@ -53,6 +55,20 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     figure: 'views',
     text: 'Cea mai lentă pagină, 1 milion de linii',
     unit: 'ms',
+    sqlite: 300,
+    mysql: 300,
+  },
+  {
+    figure: 'exportWait',
+    text: 'Așteptarea altui utilizator la exportul lor',
+    unit: 'ms',
+    sqlite: 250,
+    mysql: 250,
+  },
+  {
+    figure: 'exportMemory',
+    text: 'Memorie maximă la exportul lor în Excel',
+    unit: 'MB',
     sqlite: 300,
     mysql: 300,
   },
@@ -138,6 +154,7 @@ async function measure(
     deletionWait,
     memory: await memoryOfImport(large, database('memory')),
     views: await slowestView(database('views'), file),
+    ...(await measureExport(database('views'), file)),
     ...(await measureFaulty(faulty, database('faulty'))),
   };
 }
@@ -168,6 +185,18 @@ async function slowestView(environment: Record<string, string>, file: string): P
   const waits = await application.ask<Record<string, number>>('views');
   await application.stop();
   return Math.max(...Object.values(waits));
+}
+
+/** The journal of that import as a workbook, from a server that has done nothing else. */
+async function measureExport(
+  environment: Record<string, string>,
+  file: string,
+): Promise<Pick<Figures, 'exportWait' | 'exportMemory'>> {
+  const application = await startApplication(environment, file);
+  const exportWait = await application.longestWaitDuring(application.exportJournal);
+  const { peakMemory } = await application.ask<Report>('report');
+  await application.stop();
+  return { exportWait, exportMemory: peakMemory };
 }
 
 async function memoryOfImport(file: string, environment: Record<string, string>): Promise<number> {
@@ -243,6 +272,11 @@ async function startApplication(environment: Record<string, string>, file: strin
     },
     async remove(importId: number): Promise<void> {
       await call(0, `imports/${importId}`, { method: 'DELETE' });
+    },
+    async exportJournal(): Promise<void> {
+      const [large] = (await (await call(0, 'imports')).json()) as { id: number }[];
+      const workbook = await call(0, `imports/${large?.id}/export/jurnal`);
+      for await (const piece of workbook.body ?? []) void piece;
     },
     async verifyAgain(importId: number): Promise<void> {
       await call(0, `imports/${importId}/reverify`, { method: 'POST' });

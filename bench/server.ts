@@ -3,7 +3,7 @@ import { getDatabase } from '../server/config/database.ts';
 import { startServer } from '../server/index.ts';
 import { progressEmitters } from '../server/services/intake/progress.ts';
 import { generateToken } from '../server/base/tokens.ts';
-import { measureViews } from './views.ts';
+import { measureViews, type User } from './views.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
 
@@ -37,25 +37,27 @@ progressEmitters.set = (importId, emitter) => {
 };
 
 const { PORT } = await startServer();
-const tokens = [await newUser('ana@exemplu.ro'), await newUser('ion@exemplu.ro')];
-process.send?.({ port: Number(PORT), tokens });
+const users = [await user('ana@exemplu.ro'), await user('ion@exemplu.ro')] as const;
+process.send?.({ port: Number(PORT), tokens: users.map(({ token }) => token) });
 process.on('message', (question) => void answer(question));
 await watchEventLoop();
 
 async function answer(question: unknown): Promise<void> {
   process.send?.(
     question === 'views'
-      ? await measureViews(`http://127.0.0.1:${PORT}`)
+      ? await measureViews(`http://127.0.0.1:${PORT}`, users[0])
       : { ...report, peakMemory: peakMemory() },
   );
 }
 
-async function newUser(email: string): Promise<string> {
-  const { lastInsertRowid: id } = await getDatabase().run(
-    "INSERT INTO users (email, password_hash, email_verified) VALUES (?, '', 1)",
-    [email],
-  );
-  return generateToken({ id, email, role: 'user' });
+/** Whom an earlier server on the same database may have left there. */
+async function user(email: string): Promise<User> {
+  const db = getDatabase();
+  const known = await db.get<{ id: number }>('SELECT id FROM users WHERE email = ?', [email]);
+  const add = () =>
+    db.run("INSERT INTO users (email, password_hash, email_verified) VALUES (?, '', 1)", [email]);
+  const id = known?.id ?? (await add()).lastInsertRowid;
+  return { id, token: generateToken({ id, email, role: 'user' }) };
 }
 
 async function watchEventLoop(): Promise<never> {

@@ -1,6 +1,5 @@
 import { getDatabase, type Database, type Value } from '../server/config/database.ts';
 import { storeJournalTotals } from '../server/services/books/journalTotals.ts';
-import { generateToken } from '../server/base/tokens.ts';
 
 /** The views that must answer within 300 ms however large the import is. */
 const views = {
@@ -17,18 +16,17 @@ const views = {
 
 /**
  * Milliseconds that a browser waits for each view of an import of that many journal lines, the longest
- * of five requests. The server runs at `base` in this process, over the same database.
+ * of five requests. The server runs at `base` in this process, over the same database; the import stays there.
  */
-export async function measureViews(base: string, lineCount = 1_000_000): Promise<Record<string, number>> {
+export async function measureViews(
+  base: string,
+  owner: User,
+  lineCount = 1_000_000,
+): Promise<Record<string, number>> {
   const db = getDatabase();
-  const email = `mare-${Date.now()}@exemplu.ro`;
-  const { lastInsertRowid: userId } = await db.run('INSERT INTO users (email, password_hash) VALUES (?, ?)', [
-    email,
-    '',
-  ]);
-  const importId = await storeLargeImport(db, userId, lineCount);
+  const importId = await storeLargeImport(db, owner.id, lineCount);
   await storeInvoices(db, importId, 100_000);
-  const headers = { Authorization: `Bearer ${generateToken({ id: userId, email, role: 'user' })}` };
+  const headers = { Authorization: `Bearer ${owner.token}` };
   const lastPage = Math.ceil(lineCount / 100);
 
   const waits: Record<string, number> = {};
@@ -44,6 +42,11 @@ export async function measureViews(base: string, lineCount = 1_000_000): Promise
     }
   }
   return waits;
+}
+
+export interface User {
+  id: number;
+  token: string;
 }
 
 const linesPerTransaction = 4;

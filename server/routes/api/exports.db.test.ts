@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { read, utils, type WorkBook } from '@e965/xlsx';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
+import { credit, debit } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
@@ -20,6 +21,11 @@ beforeAll(async () => {
   ({ base } = await startTestServer());
   const file = soundFile('trading', '2025-08');
   file.account('5121').closing_debit_balance = 7;
+  // An entry longer than what is read in one go.
+  file.post(
+    Array.from({ length: 1200 }, (_none, line) => (line % 2 ? credit('5121', 1.5) : debit('5311', 1.5))),
+    { transaction_date: '2025-08-14' },
+  );
   ({ importId, userId } = await importFixture(db, file));
   await db.run("UPDATE imports SET company_name = 'Țesătoria &amp; Fiii SRL' WHERE id = ?", [importId]);
   await verifyAgain(importId, userId, async () => undefined);

@@ -148,7 +148,7 @@ export async function journalPage(
 
 /** The whole journal by date, in slices of few milliseconds. */
 export async function* journalLines(importId: number): AsyncGenerator<JournalLine[]> {
-  const limit = 2000;
+  const limit = 500;
   for (let page = 1; ; page += 1) {
     const { rows } = await wholeJournal(importId, { page, limit });
     yield withShownTexts(rows, 'description');
