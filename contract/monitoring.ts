@@ -76,8 +76,8 @@ export interface AutoWatchResult {
 export interface MonitoringRoutes {
   'GET /monitorizare': MonitoredPartner[];
   'POST /monitorizare': MonitoredPartner;
-  /** `checked` counts all, also those about whom nobody answered. */
-  'POST /monitorizare/check': { checked: number; results: MonitoredPartner[] };
+  /** `checked` counts all, also the `unanswered`, about whom nobody could say anything. */
+  'POST /monitorizare/check': { checked: number; unanswered: number; results: MonitoredPartner[] };
   'GET /monitorizare/auto-settings': AutoWatchSettings;
   'POST /monitorizare/auto-settings': Done;
   'POST /monitorizare/auto-add': AutoWatchResult;

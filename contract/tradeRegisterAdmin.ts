@@ -5,6 +5,8 @@ export interface TradeRegisterAdminRoutes {
   'DELETE /files': { ok: true };
   'POST /import': { ok: true; id: string; logPath: string };
   'GET /import/:id': { ok: true } & OnrcImportState;
+  /** Compares all watched partners with the register: how many there are, and how many have changed. */
+  'POST /run-partner-check': { ok: true; checked: number; changed: number };
   'GET /anaf/stats': { ok: true } & AnafMirrorStats;
   'GET /anaf/settings': { ok: true } & AnafMirrorSettings;
   'PUT /anaf/settings': { ok: true } & AnafMirrorSettings;
@@ -25,6 +27,8 @@ export interface OnrcImportJob {
   /** The data set's label, such as "2026.04". */
   dataExport: string;
   pid: number;
+  /** Once the register is loaded, the watched partners are compared with it. */
+  partnerCheckTriggered?: true;
 }
 
 export interface OnrcImportState extends OnrcImportJob {

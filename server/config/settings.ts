@@ -52,6 +52,8 @@ function readSettings(env: NodeJS.ProcessEnv) {
     },
     /** How the mirror of the tax authority is filled at night; each run may say otherwise. */
     anafSync: {
+      /** Whether the clock may start it at all; when it does, administrators say in the application. */
+      scheduled: env.ANAF_SYNC_ENABLED !== '0',
       batchSize: leadingWholeNumber(env.ANAF_SYNC_BATCH) ?? 100,
       delayMs: leadingWholeNumber(env.ANAF_SYNC_DELAY_MS) ?? 1100,
       /** Above what fits into a night, so that the time decides. */

@@ -1,11 +1,22 @@
 import { startClock, type Job } from '../base/work/scheduler.ts';
+import { settings } from '../config/settings.ts';
+import { sendFollowups } from '../services/accounts/followups.ts';
 import { syncInWindow } from '../services/registries/anafCache/index.ts';
 import { finishAccountDeletions } from '../services/intake/accountDeletion.ts';
 import { checkDosareUrmarite } from '../services/monitoring/dosareUrmarite.ts';
+import { sendDigests } from '../services/monitoring/digest.ts';
 import { runMoDaily } from '../services/monitoring/moMonitor.ts';
+import { checkPartnerStatuses } from '../services/monitoring/partnerWatch.ts';
+import { forgetOldVisits } from '../services/support/siteVisits.ts';
 
 /** What runs by itself, in Romanian time, and by hand with `npm run job -- name`. */
 export const jobs: Job[] = [
+  {
+    name: 'site-visits',
+    at: '15 4 * * *',
+    what: 'șterge vizitele site-ului mai vechi de un an',
+    work: forgetOldVisits,
+  },
   {
     name: 'account-deletions',
     at: '45 4 * * *',
@@ -17,6 +28,36 @@ export const jobs: Job[] = [
     at: '0 7 * * *',
     what: 'caută modificări în dosarele urmărite și le trimite pe e-mail',
     work: checkDosareUrmarite,
+  },
+  {
+    name: 'partner-digest-daily',
+    at: '0 8 * * *',
+    what: 'trimite raportul partenerilor monitorizați celor care îl vor zilnic',
+    work: () => sendDigests('daily'),
+  },
+  {
+    name: 'partner-digest-weekly',
+    at: '0 8 * * 1',
+    what: 'trimite raportul partenerilor monitorizați celor care îl vor săptămânal',
+    work: () => sendDigests('weekly'),
+  },
+  {
+    name: 'partner-digest-monthly',
+    at: '0 8 1 * *',
+    what: 'trimite raportul partenerilor monitorizați celor care îl vor lunar',
+    work: () => sendDigests('monthly'),
+  },
+  {
+    name: 'follow-ups',
+    at: '30 9 * * *',
+    what: 'întreabă utilizatorii noi cum se descurcă, la 3, 10 și 30 de zile',
+    work: sendFollowups,
+  },
+  {
+    name: 'partners',
+    at: '0 10 * * *',
+    what: 'întreabă ANAF despre partenerii monitorizați și anunță ce s-a schimbat',
+    work: checkPartnerStatuses,
   },
   {
     name: 'gazette',
@@ -34,6 +75,6 @@ export const jobs: Job[] = [
 
 /** Once, at the start of the web setting. */
 export function initCronJobs(): void {
-  startClock(jobs);
+  startClock(jobs.filter(({ name }) => name !== 'anaf-mirror' || settings.anafSync.scheduled));
   console.log('[Cron] Scheduled jobs initialized');
 }

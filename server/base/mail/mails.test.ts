@@ -37,7 +37,14 @@ function textOf({ html }: Mail): string {
 const signs: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', '#39': "'" };
 
 const company = { companyName: 'Țiglă & Fier <b>S.R.L.</b>', cui: '12345674' };
-const digest = { total: 44, withAlerts: 3, noAlerts: 41, partners: [], changes: [] };
+const digest = {
+  frequency: 'weekly' as const,
+  total: 44,
+  withAlerts: 3,
+  noAlerts: 41,
+  partners: [],
+  changes: [],
+};
 
 test.each<{
   name: string;
@@ -103,6 +110,19 @@ test.each<{
     subject: 'Raport săptămânal — 3 parteneri cu alerte din 44 monitorizați',
     shows: ['Bună, Ana!', '2345678523456785Radiere TVA', '—12345674Inactiv'],
     hides: ['Nicio modificare'],
+  },
+  {
+    name: 'a day with more news than a mail holds',
+    mail: () =>
+      monitoringDigest('Ana', {
+        ...digest,
+        frequency: 'daily',
+        changes: [{ cui: '23456785', change_type: 'Radiere TVA' }],
+        moreChanges: 12,
+        partners: [{ cui: '12345674', alerta: 'Inactiv' }],
+      }),
+    subject: 'Raport zilnic — 3 parteneri cu alerte din 44 monitorizați',
+    shows: ['Modificări de la raportul de ieri', '… și încă 12,', '… și încă 2,'],
   },
   {
     name: 'an answered ticket',

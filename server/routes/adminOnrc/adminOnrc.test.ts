@@ -2,10 +2,12 @@ import { openAsBlob, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { OnrcImportState } from '../../../contract/tradeRegisterAdmin.ts';
+import { firmNamed } from '../../../test/fixtures/firms.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { person } from '../../../test/setup/person.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
+import { getDatabase } from '../../config/database.ts';
 import { getMeta } from '../../services/registries/onrcDb.ts';
 
 process.env.WORK_BASE = join(testFolder, 'onrc-work');
@@ -55,12 +57,23 @@ it('takes the files of a month, loads them and tells how far it is', async () =>
     body: { files: { length: 9 }, expected: { length: 9 } },
   });
 
+  await getDatabase().run('INSERT INTO monitorizare_parteneri (user_id, cui) SELECT MIN(id), ? FROM users', [
+    firmNamed('Bistro Piața Mică SRL').code,
+  ]);
   const { body } = await start();
   expect(await start()).toMatchObject({ status: 409, body: { error: 'Un import ONRC rulează deja.' } });
   const state = async () =>
     (await ask('GET', `/import/${(body as { id: string }).id}`)).body as OnrcImportState;
   await expect.poll(async () => (await state()).status).not.toBe('running');
-  expect(await state()).toMatchObject({ status: 'completed', dataExport: '2026.05' });
+  expect(await state()).toMatchObject({
+    status: 'completed',
+    dataExport: '2026.05',
+    partnerCheckTriggered: true,
+  });
+  // The partner has its state to compare with from the first load on.
+  const seen = 'SELECT onrc_stare_cod FROM monitorizare_parteneri';
+  await expect.poll(() => getDatabase().all(seen)).toEqual([{ onrc_stare_cod: 1048 }]);
+  expect((await ask('POST', '/run-partner-check')).body).toEqual({ ok: true, checked: 1, changed: 0 });
   expect((await getMeta())?.data_export).toBe('2026.05');
 });
 

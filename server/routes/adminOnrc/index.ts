@@ -5,6 +5,7 @@ import type { TradeRegisterAdminRoutes } from '../../../contract/tradeRegisterAd
 import { runInBackground } from '../../base/work/background.ts';
 import { settings } from '../../config/settings.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
+import { checkOnrcPartnerEvents } from '../../services/monitoring/onrcEvents.ts';
 import {
   getSyncSettings,
   getSyncStats,
@@ -75,14 +76,25 @@ adminOnrcRouter.use(
     }),
     'GET /import/:id': async ({ params }: RequestTo<'GET /import/:id'>) => ({
       ok: true,
-      ...(await importState(params.id)),
+      ...(await importState(params.id, checkPartners)),
     }),
+    'POST /run-partner-check': failingAs('ONRC partner-check', async () => ({
+      ok: true,
+      ...(await checkOnrcPartnerEvents()),
+    })),
     'GET /anaf/stats': failingAs('Admin ANAF', async () => ({ ok: true, ...(await getSyncStats()) })),
     'GET /anaf/settings': failingAs('Admin ANAF', async () => ({ ok: true, ...(await getSyncSettings()) })),
     'PUT /anaf/settings': failingAs('Admin ANAF', changeSchedule),
     'POST /anaf/sync': startSync,
   }),
 );
+
+/** The register changes with a load and with nothing else. */
+function checkPartners(): void {
+  runInBackground('ONRC', async () => {
+    console.log('[ONRC] Partner check post-import:', JSON.stringify(await checkOnrcPartnerEvents()));
+  });
+}
 
 function labelOf(value: unknown): string {
   const label = textOf(value);

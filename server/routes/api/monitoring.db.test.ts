@@ -94,14 +94,14 @@ it('asks about all again, and leaves as they are those about whom nobody answers
   );
   anaf.firms = codes.map((cui) => ({ name: `Firma ${cui} SRL`, code: cui }));
   anaf.nextFaults = [null, 'error page', null];
-  expect(await ana('POST', '/check')).toMatchObject({ checked: 250, results: { length: 250 } });
+  expect(await ana('POST', '/check')).toMatchObject({ checked: 250, unanswered: 100 });
   expect(anaf.asked.map(({ body }) => (JSON.parse(body) as unknown[]).length)).toEqual([100, 100, 50]);
   const alerts = (await watched()).map(({ alerta }) => alerta);
   expect(alerts.filter((alerta) => alerta === null)).toHaveLength(100);
   expect(alerts.filter((alerta) => alerta === 'NU este plătitor de TVA; Stare ONRC: faliment')).toHaveLength(
     150,
   );
-  expect(await dan('POST', '/check')).toEqual({ checked: 0, results: [] });
+  expect(await dan('POST', '/check')).toEqual({ checked: 0, unanswered: 0, results: [] });
 });
 
 it('remembers by which rules partners are added', async () => {

@@ -64,7 +64,7 @@ export async function addPartnersOfFiles(
     return { added: 0, scanned, message };
   }
 
-  const entryOf = await standingsOf(
+  const { entryOf } = await standingsOf(
     partners.map(({ cui }) => cui),
     'AutoAdd ANAF batch',
   );

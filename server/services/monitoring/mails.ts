@@ -1,3 +1,4 @@
+import type { DigestFrequency } from '../../../contract/monitoring.ts';
 import { escHtml } from '../../utils/html.ts';
 import { sendMail } from '../../base/mail/emailService.ts';
 import { appPage, button, greet, publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
@@ -10,11 +11,14 @@ export interface CourtCase {
 }
 
 export interface MonitoringDigest {
+  frequency: Exclude<DigestFrequency, 'none'>;
   total: number;
   withAlerts: number;
   noAlerts: number;
   partners: { company_name?: string | null; cui: string; alerta: string }[];
   changes: { company_name?: string | null; cui: string; change_type: string }[];
+  /** Changes that the mail has no room for; of the partners, `withAlerts` tells it. */
+  moreChanges?: number;
 }
 
 export function sendAnafAlertEmail(email: string, partnerName: string, cui: string, changes: string[]) {
@@ -55,10 +59,11 @@ export function courtCaseUpdate(dosar: CourtCase, changes: string[]): Mail {
 }
 
 export function monitoringDigest(userName: string | null | undefined, data: MonitoringDigest): Mail {
-  const { total, withAlerts, noAlerts, partners, changes } = data;
+  const { total, withAlerts, noAlerts, partners, changes, moreChanges = 0 } = data;
+  const [kind, period, nothing] = digestWords[data.frequency];
   return {
-    subject: `Raport săptămânal — ${withAlerts} parteneri cu alerte din ${total} monitorizați`,
-    html: wrapTemplate(`<h2>📊 Raport săptămânal — Monitorizare Parteneri</h2>
+    subject: `Raport ${kind} — ${withAlerts} parteneri cu alerte din ${total} monitorizați`,
+    html: wrapTemplate(`<h2>📊 Raport ${kind} — Monitorizare Parteneri</h2>
       <p>${greet(userName)} Iată situația partenerilor monitorizați:</p>
       <table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="margin:0 0 20px"><tr>
         ${tile(noAlerts, 'Fără probleme', '#D1FAE5', '#065F46')}
@@ -69,12 +74,12 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
       </tr></table>
       ${
         changes.length > 0
-          ? `<h3>Modificări săptămâna aceasta</h3>
+          ? `<h3>Modificări ${period}</h3>
       ${table(
         'Modificare',
         changes.map((change) => [change.company_name || change.cui, change.cui, escHtml(change.change_type)]),
-      )}`
-          : '<p class="note">Nicio modificare de status în această săptămână.</p>'
+      )}${andMore(moreChanges)}`
+          : `<p class="note">${nothing}</p>`
       }
       ${
         partners.length > 0
@@ -86,12 +91,23 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
           partner.cui,
           `<span style="color:#991B1B">${escHtml(partner.alerta)}</span>`,
         ]),
-      )}`
+      )}${andMore(withAlerts - partners.length)}`
           : ''
       }
       <p class="action">${button('Deschide Monitorizarea →', appPage('/app/monitorizare'))}</p>
       <p class="note">Poți dezactiva acest email din Setări → Monitorizare Parteneri.</p>`),
   };
+}
+
+/** Which report it is, of which time, and what it says when nothing has changed. */
+const digestWords = {
+  daily: ['zilnic', 'de la raportul de ieri', 'Nicio modificare de status de la raportul de ieri.'],
+  weekly: ['săptămânal', 'săptămâna aceasta', 'Nicio modificare de status în această săptămână.'],
+  monthly: ['lunar', 'în ultima lună', 'Nicio modificare de status în ultima lună.'],
+} as const;
+
+function andMore(count: number): string {
+  return count > 0 ? `<p class="note">… și încă ${count}, în pagina de monitorizare.</p>` : '';
 }
 
 function bullets(items: string[]): string {

@@ -46,26 +46,29 @@ export function nameOf(entry: AnafEntry | undefined, otherwise: string | null): 
   return entry?.date_generale?.denumire?.slice(0, 255) || otherwise;
 }
 
-/**
- * What the tax authority says today of many codes, each asked once. A call that fails is logged under the tag:
- * its codes have no entry, like those that nobody knows.
- */
-export async function standingsOf(
-  codes: readonly string[],
-  tag: string,
-): Promise<(cui: string) => AnafEntry | undefined> {
+/** What the tax authority says today of many companies. */
+export interface Standings {
+  entryOf: (cui: string) => AnafEntry | undefined;
+  /** Of so many codes nobody could say anything; those that the tax authority doesn't know are not among them. */
+  unanswered: number;
+}
+
+/** Asks about each code once. A call that fails is logged under the tag. */
+export async function standingsOf(codes: readonly string[], tag: string): Promise<Standings> {
   const entries = new Map<number, AnafEntry>();
-  const distinct = [...new Set(codes.map(Number))];
+  let unanswered = 0;
   await asLongRun(async () => {
-    for (const slice of slicesOf(distinct, BATCH_SIZE)) {
+    for (const slice of slicesOf([...new Set(codes.map(Number))], BATCH_SIZE)) {
       try {
-        const { found } = await queryAnaf(slice, romanianDate());
+        const { found, _missing: missing = [] } = await queryAnaf(slice, romanianDate());
         for (const entry of found) entries.set(Number(entry.date_generale?.cui), entry);
+        unanswered += missing.length;
       } catch (error) {
         console.error(`[${tag}]`, messageOf(error));
+        unanswered += slice.length;
       }
     }
   });
   // By number: the service answers 12345 for 0012345.
-  return (cui) => entries.get(Number(cui));
+  return { entryOf: (cui) => entries.get(Number(cui)), unanswered };
 }

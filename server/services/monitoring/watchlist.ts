@@ -37,7 +37,7 @@ export async function watchPartner(userId: number, cui: string, nota: string): P
 /** Asks about all partners of the user now; those about whom nobody answers stay as they are. */
 export async function recheckPartners(userId: number) {
   const partners = await listWatched(userId);
-  const entryOf = await standingsOf(
+  const { entryOf, unanswered } = await standingsOf(
     partners.map(({ cui }) => cui),
     'Monitorizare Batch Error',
   );
@@ -48,7 +48,7 @@ export async function recheckPartners(userId: number) {
     if (seen) await updatePartner(partner.id, { ...seen, last_check: databaseTime() });
     results.push({ ...partner, ...seen });
   }
-  return { checked: results.length, results };
+  return { checked: results.length, unanswered, results };
 }
 
 export async function noteOnPartner(userId: number, id: number | null, nota: string) {

@@ -114,15 +114,19 @@ export async function startImport(label: string): Promise<{ id: string; logPath:
   return { id, logPath };
 }
 
-export async function importState(id: string): Promise<OnrcImportState> {
+/** `whenLoaded` is called by the first to hear that the load has ended well. */
+export async function importState(id: string, whenLoaded?: () => void): Promise<OnrcImportState> {
   const job = importJobs.get(id);
   if (!job) throw new Refusal(404, 'Job inexistent');
   // The process first: what it wrote last is then in the log.
   const alive = isAlive(job.pid);
   const log = await readFile(job.logPath, 'utf8').catch(() => '');
   if (job.status === 'running') {
-    if (log.includes('Import COMPLET')) job.status = 'completed';
-    else if (!alive) job.status = 'failed';
+    if (log.includes('Import COMPLET')) {
+      job.status = 'completed';
+      job.partnerCheckTriggered = true;
+      whenLoaded?.();
+    } else if (!alive) job.status = 'failed';
   }
   return { ...job, log };
 }

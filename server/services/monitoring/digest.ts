@@ -1,0 +1,70 @@
+import type { DigestFrequency, MonitoredPartner } from '../../../contract/monitoring.ts';
+import { getDatabase } from '../../config/database.ts';
+import { databaseTime } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { sendMonitorizareDigest } from './mails.ts';
+
+interface Reader {
+  id: number;
+  email: string;
+  name: string | null;
+  last_digest_sent: string | null;
+}
+
+/** Mails each user who wants it this often his partners with alerts, and what has changed since his last digest. */
+export async function sendDigests(frequency: Exclude<DigestFrequency, 'none'>): Promise<void> {
+  const readers = await getDatabase().all<Reader>(
+    `SELECT u.id, u.email, u.name, s.last_digest_sent
+     FROM monitorizare_auto_settings s JOIN users u ON u.id = s.user_id
+     WHERE u.is_active = 1 AND s.email_digest = ? ORDER BY u.id`,
+    [frequency],
+  );
+  for (const reader of readers) {
+    try {
+      await sendDigest(reader, frequency);
+    } catch (error) {
+      console.error(`[Cron] Digest failed for ${reader.email}:`, messageOf(error));
+    }
+  }
+}
+
+/** The next one begins where this one was read, unless its mail was not taken. */
+async function sendDigest(reader: Reader, frequency: Exclude<DigestFrequency, 'none'>): Promise<void> {
+  const db = getDatabase();
+  const now = Date.now();
+  const until = databaseTime(new Date(now));
+  const since = reader.last_digest_sent ?? databaseTime(new Date(now - days[frequency] * 86_400_000));
+  const partners = await db.all<Pick<MonitoredPartner, 'cui' | 'company_name' | 'alerta'>>(
+    `SELECT cui, company_name, alerta FROM monitorizare_parteneri WHERE user_id = ?
+     ORDER BY alerta DESC, company_name, id`,
+    [reader.id],
+  );
+  if (partners.length === 0) return;
+  const changes = await db.all<{ cui: string; company_name: string | null; change_type: string }>(
+    `SELECT cui, company_name, change_type FROM monitorizare_history
+     WHERE user_id = ? AND created_at >= ? AND created_at < ? ORDER BY created_at DESC, id DESC`,
+    [reader.id, since, until],
+  );
+  const alerted = partners.flatMap(({ alerta, ...partner }) => (alerta ? { ...partner, alerta } : []));
+  const sent = await sendMonitorizareDigest(reader.email, reader.name, {
+    frequency,
+    total: partners.length,
+    withAlerts: alerted.length,
+    noAlerts: partners.length - alerted.length,
+    partners: alerted.slice(0, 20),
+    changes: changes.slice(0, 30),
+    moreChanges: Math.max(0, changes.length - 30),
+  });
+  if (!sent) {
+    console.error(`[Cron] Digest failed for ${reader.email}: mail not sent`);
+    return;
+  }
+  await db.run('UPDATE monitorizare_auto_settings SET last_digest_sent = ? WHERE user_id = ?', [
+    until,
+    reader.id,
+  ]);
+  console.log(`[Cron] Digest sent to ${reader.email}`);
+}
+
+/** What the first digest looks back on. */
+const days = { daily: 1, weekly: 7, monthly: 31 };

@@ -1,0 +1,103 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { companyCode } from '../../../test/fixtures/auditFile.ts';
+import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { writeRegisterFiles, type Registration } from '../../../test/fixtures/registerFiles.ts';
+import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { migrate } from '../../migrate/index.ts';
+import { checkOnrcPartnerEvents } from './onrcEvents.ts';
+
+const db = getDatabase();
+const firm = (number: number, changes: Partial<Registration> = {}): Registration => ({
+  number: `J12/${number}/2015`,
+  name: `Firma ${number} SRL`,
+  code: companyCode(number),
+  since: '2015-02-03',
+  at: { judet: 'Cluj', localitate: 'Turda', strada: 'Republicii', nr: '1' },
+  states: [1048],
+  caen: ['4711'],
+  led: [{ name: 'Pop Ana' }, { name: 'Rus Dan' }],
+  ...changes,
+});
+
+let register: Awaited<ReturnType<typeof startTradeRegister>>;
+beforeAll(async () => {
+  await migrate();
+  register = await startTradeRegister([firm(1001), firm(1002), firm(1003, { states: [1070] })]);
+});
+afterAll(() => register.close());
+
+async function load(month: string, ...firms: Registration[]): Promise<void> {
+  writeRegisterFiles(join(register.folder, month), firms);
+  await register.load(month);
+}
+const told = async () => {
+  const rows = await db.all('SELECT cui, change_type FROM monitorizare_history ORDER BY id');
+  await db.run('DELETE FROM monitorizare_history');
+  return rows.map((row) => Object.values(row));
+};
+const alerts = async () =>
+  (await db.all('SELECT alerta FROM monitorizare_parteneri ORDER BY id')).map(({ alerta }) => alerta);
+
+it('tells what a load has changed in the companies that are watched', async () => {
+  const [ana, dan] = [await createUser(db), await createUser(db)];
+  const insert = 'INSERT INTO monitorizare_parteneri (user_id, cui, status_tva) VALUES (?, ?, ?)';
+  await db.run(insert, [ana, companyCode(1001), 0]);
+  await db.run(insert, [ana, companyCode(1002), null]);
+  await db.run(insert, [ana, `00${companyCode(1003)}`, 1]);
+  await db.run(insert, [dan, companyCode(1001), 1]);
+  await db.run(insert, [dan, '99', null]);
+
+  // The first time there is nothing to compare with.
+  expect(await checkOnrcPartnerEvents()).toEqual({ checked: 5, changed: 0 });
+  expect(await alerts()).toEqual([
+    'NU este plătitor de TVA',
+    null,
+    expect.stringMatching(/^Stare ONRC: \S/),
+    null,
+    null,
+  ]);
+
+  await load(
+    '2026.05',
+    firm(1001, { states: [1070] }),
+    firm(1002, { at: { judet: 'Cluj', localitate: 'Dej' }, led: [{ name: 'RUS DAN' }, { name: 'POP ANA' }] }),
+    firm(1003, { led: [{ name: 'Pop Ana' }] }),
+  );
+  expect(await checkOnrcPartnerEvents()).toEqual({ checked: 5, changed: 4 });
+  const negative = expect.stringMatching(/^Stare ONRC negativă: \S/) as string;
+  expect(await told()).toEqual([
+    [companyCode(1001), negative],
+    [companyCode(1002), 'Sediu social schimbat la ONRC'],
+    [`00${companyCode(1003)}`, expect.stringMatching(/^Stare ONRC revenită la normal: \S/)],
+    [`00${companyCode(1003)}`, 'Administrator/reprezentant legal schimbat la ONRC'],
+    [companyCode(1001), negative],
+  ]);
+  expect(await alerts()).toEqual([
+    expect.stringMatching(/^NU este plătitor de TVA; Stare ONRC: \S/),
+    null,
+    null,
+    expect.stringMatching(/^Stare ONRC: \S/),
+    null,
+  ]);
+  const notices = await db.all('SELECT user_id, type, message FROM notifications ORDER BY id');
+  expect(notices).toEqual([
+    { user_id: ana, type: 'onrc_alert', message: 'Modificări ONRC pentru 3 partener(i) monitorizat(i).' },
+    { user_id: dan, type: 'onrc_alert', message: 'Modificări ONRC pentru 1 partener(i) monitorizat(i).' },
+  ]);
+
+  await load('2026.06', firm(1001, { states: [1052] }), firm(1003));
+  await checkOnrcPartnerEvents();
+  expect((await told()).map(([, change]) => String(change).split(':')[0])).toEqual([
+    'Stare ONRC modificată',
+    'Administrator/reprezentant legal schimbat la ONRC',
+    'Stare ONRC modificată',
+  ]);
+});
+
+it('fails while the register is away', async () => {
+  settings.onrc.configured = false;
+  await expect(checkOnrcPartnerEvents()).rejects.toThrow();
+});
