@@ -1,4 +1,9 @@
+import { once } from 'node:events';
+import { createRequire } from 'node:module';
+import { Worker } from 'node:worker_threads';
+import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
+import { zipEntries } from '../documents/zip.ts';
 
 /** A cell as it is stored: a number stays one, an empty cell is null. */
 export type TableCell = string | number | null;
@@ -8,50 +13,71 @@ export type TableCell = string | number | null;
  * The content says what a file is: many programs call a page or a text ".xls".
  */
 export async function readTable(bytes: Uint8Array): Promise<TableCell[][] | null> {
-  const isBinary =
-    startsLike(bytes, 'PK') || startsLike(bytes, '\xd0\xcf') || /^\t[\0-\b]/.test(beginningOf(bytes));
-  const isMarkup = /^(?:\xef\xbb\xbf)?\s*</.test(beginningOf(bytes));
-  if (!isBinary && !isMarkup) return separatedRows(decoded(bytes));
+  const start = Buffer.from(bytes.subarray(0, 100)).toString('latin1');
+  const isPage = /^(?:\xef\xbb\xbf)?\s*</.test(start);
+  // Compressed, of the older kind, or of the oldest.
+  const isWorkbook = /^(?:PK|\xd0\xcf)/.test(start) || (bytes[0] === 9 && Number(bytes[1]) < 9);
+  if (!isPage && !isWorkbook) return separatedRows(decoded(bytes));
   try {
-    return await firstSheet(isBinary ? bytes : decoded(bytes));
-  } catch {
+    if (start.startsWith('PK')) await expectOrdinarySize(Buffer.from(bytes));
+    const rows = await firstSheet(isPage ? decoded(bytes) : bytes);
+    return rows && rows.map((row) => row.map(valueOf));
+  } catch (error) {
+    console.error('[Table]', messageOf(error));
     throw new Refusal(400, 'Fișierul nu poate fi citit. Salvați-l din nou ca .xlsx sau .csv, fără parolă.');
   }
 }
 
-const beginningOf = (bytes: Uint8Array) => Buffer.from(bytes.subarray(0, 100)).toString('latin1');
-const startsLike = (bytes: Uint8Array, mark: string) => beginningOf(bytes).startsWith(mark);
-
-async function firstSheet(content: Uint8Array | string): Promise<TableCell[][] | null> {
-  // Large, and needed by few requests.
-  const { read, set_cptable } = await import('@e965/xlsx');
-  set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
-  const isText = typeof content === 'string';
-  const { Sheets, SheetNames } = read(content, {
-    type: isText ? 'string' : 'buffer',
-    // Amounts of a page stay as it writes them.
-    raw: isText,
-    dense: true,
-    sheets: 0,
-  });
-  const sheet = Sheets[SheetNames[0] ?? ''];
-  if (!sheet) return null;
-  return Array.from(sheet['!data'] ?? [], (row = []) =>
-    Array.from(row, (cell) => (cell && cell.t !== 'e' ? valueOf(cell.v) : null)),
-  );
+/** A small archive can unpack to more than the server has room for. */
+async function expectOrdinarySize(archive: Buffer): Promise<void> {
+  let room = 400 * 1024 ** 2;
+  for await (const { content } of zipEntries(archive, room)) {
+    room -= content.length;
+    if (room < 0) throw new Error('The workbook is too large');
+  }
 }
 
+/** In a thread of its own: a large workbook takes seconds, in which nobody else would be answered. */
+async function firstSheet(content: Uint8Array | string): Promise<unknown[][] | null> {
+  const worker = new Worker(reader, {
+    eval: true,
+    workerData: { content, library: createRequire(import.meta.url).resolve('@e965/xlsx') },
+    resourceLimits: { maxOldGenerationSizeMb: 1024 },
+  });
+  const ended = new AbortController();
+  worker.once('exit', () => ended.abort());
+  const tooLong = setTimeout(() => void worker.terminate(), 50_000);
+  try {
+    const [rows] = (await once(worker, 'message', ended)) as [unknown[][] | null];
+    return rows;
+  } finally {
+    clearTimeout(tooLong);
+    void worker.terminate();
+  }
+}
+
+// Amounts of a page stay as it writes them (raw).
+const reader = `
+  const { parentPort, workerData } = require('node:worker_threads');
+  const { content, library } = workerData;
+  const isPage = typeof content === 'string';
+  const { Sheets, SheetNames } = require(library).read(isPage ? content : Buffer.from(content), {
+    type: isPage ? 'string' : 'buffer', raw: isPage, dense: true, sheets: 0,
+  });
+  const sheet = Sheets[SheetNames[0]];
+  const valueIn = (cell) => (cell && cell.t !== 'e' ? cell.v : null);
+  const rowOf = (row) => Array.from(row ?? [], valueIn);
+  parentPort.postMessage(sheet ? Array.from(sheet['!data'] ?? [], rowOf) : null);
+`;
+
 function valueOf(value: unknown): TableCell {
-  return typeof value === 'number' || typeof value === 'string'
-    ? value
-    : value === undefined
-      ? null
-      : String(value);
+  if (typeof value === 'number' || typeof value === 'string') return value;
+  return value === null || value === undefined ? null : String(value);
 }
 
 /** Without a byte-order mark it is UTF-8, or else the code page of Romanian Windows. */
 function decoded(bytes: Uint8Array): string {
-  if (startsLike(bytes, '\xff\xfe')) return new TextDecoder('utf-16le').decode(bytes);
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {

@@ -225,3 +225,23 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
   // The import's own file alone.
   expect(readdirSync(settings.uploadsDir)).toHaveLength(1);
 });
+
+it('reads a workbook of 20,000 partners while others are answered', async () => {
+  const rows = Array.from({ length: 20_000 }, (_, i) => [
+    String(i),
+    `Partener ${i}`,
+    1,
+    2,
+    'Cluj-Napoca',
+    'RON',
+  ]);
+  const large = workbook('xlsx', [['CIF', 'Denumire', 'SI', 'SF', 'Oraș', 'Monedă'], ...rows]);
+  const turns: number[] = [];
+  const watch = setInterval(() => turns.push(performance.now()), 10);
+  const { body } = await compare('b.xlsx', large);
+  clearInterval(watch);
+  expect(body.excelCount).toBe(20_000);
+  const waits = turns.map((at, i) => at - (turns[i - 1] ?? at));
+  const whole = waits.reduce((sum, wait) => sum + wait, 0);
+  expect(Math.max(...waits)).toBeLessThan(whole / 2);
+});

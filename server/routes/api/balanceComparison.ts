@@ -37,7 +37,6 @@ async function compareWithList(
   const fields = fieldsOf(request);
   const [type, accountId] = [textOf(fields.type), textOf(fields.accountId)];
   if (type === '' || accountId === '') throw new Refusal(400, 'Parametri lipsă (type, accountId)');
-  // A workbook is read in one go, while everybody waits.
   if (list.size > 20 * 1024 ** 2) throw new Refusal(413, 'Lista depășește limita de 20 MB.');
   const table = await readTable(await readFile(list.path));
   if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
