@@ -1,7 +1,15 @@
+import type { Download } from './replies.ts';
+
 /** The statements of a stored import, below /api. */
 export interface StatementRoutes {
   'GET /imports/:id/bilant': BilantStatement;
   'GET /imports/:id/cash-flow': CashFlowStatement;
+  /** The official form of the balance sheet, blank. */
+  'GET /bilant/template': Download;
+  /** The same filled in: its data alone, these with the blank form, and the form itself. */
+  'GET /imports/:id/bilant/xdp': Download;
+  'GET /imports/:id/bilant/zip': Download;
+  'GET /imports/:id/bilant/pdf-completat': Download;
 }
 
 /** The balance sheet (F10) and the profit-and-loss account (F20); amounts are whole lei. */

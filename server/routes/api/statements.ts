@@ -1,7 +1,17 @@
+import { readFile } from 'node:fs/promises';
 import compression from 'compression';
 import type { StatementRoutes } from '../../../contract/statements.ts';
+import { importRecord } from '../../services/books/views/record.ts';
+import {
+  bilantFilename,
+  bilantPdfCompletat,
+  bilantXdp,
+  bilantZip,
+} from '../../services/statements/bilantForm.ts';
 import { generateBilant } from '../../services/statements/bilantGenerator.ts';
+import { TEMPLATE_FILENAME, TEMPLATE_PATH } from '../../services/statements/bilantXfaFiller.ts';
 import { generateCashFlow } from '../../services/statements/cashFlowGenerator.ts';
+import { download, zipDownload } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf } from '../frame/routes.ts';
@@ -19,4 +29,21 @@ export const statementsRoutes = routesOf<StatementRoutes>({
     'CashFlow Error',
     ofImport((importId) => generateCashFlow(importId)),
   ),
+  'GET /bilant/template': () => download(TEMPLATE_FILENAME, () => readFile(TEMPLATE_PATH)),
+  'GET /imports/:id/bilant/xdp': failingAs('Bilant XDP error', ofImport(sendXdp)),
+  'GET /imports/:id/bilant/zip': failingAs('Bilant ZIP error', ofImport(sendZip)),
+  'GET /imports/:id/bilant/pdf-completat': failingAs('Bilant PDF completat error', ofImport(sendPdf)),
 });
+
+async function sendXdp(importId: number) {
+  return download(bilantFilename(await importRecord(importId), 'xdp'), () => bilantXdp(importId));
+}
+
+async function sendZip(importId: number) {
+  const record = await importRecord(importId);
+  return zipDownload(bilantFilename(record, 'zip'), bilantZip(importId, record), { compressionLevel: 9 });
+}
+
+async function sendPdf(importId: number) {
+  return download(bilantFilename(await importRecord(importId), 'pdf'), () => bilantPdfCompletat(importId));
+}

@@ -1,0 +1,50 @@
+import { createReadStream } from 'node:fs';
+import type { ZipEntry } from '../../base/documents/zip.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
+import {
+  generateBilantPdfCompletat,
+  generateBilantXdp,
+  TEMPLATE_FILENAME,
+  TEMPLATE_PATH,
+} from './bilantXfaFiller.ts';
+import { gatherReportData } from './report/reportData.ts';
+
+/** The official form of one import's balance sheet, as files to take along. */
+
+export async function bilantXdp(importId: number): Promise<Buffer> {
+  const data = await gatherReportData(importId);
+  return generateBilantXdp(data, data.imp);
+}
+
+export async function bilantPdfCompletat(importId: number): Promise<Uint8Array> {
+  const data = await gatherReportData(importId);
+  return generateBilantPdfCompletat(data, data.imp);
+}
+
+/** The data with the blank form, which they are shown in, and how to open them. */
+export async function* bilantZip(importId: number, record: ImportRow): AsyncGenerator<ZipEntry> {
+  const xdp = bilantFilename(record, 'xdp');
+  yield { name: xdp, content: await bilantXdp(importId) };
+  yield { name: TEMPLATE_FILENAME, content: createReadStream(TEMPLATE_PATH) };
+  yield { name: 'CITESTE-MA.txt', content: readMe(xdp) };
+}
+
+/** Without accents, so that the files find each other on every computer. */
+export function bilantFilename(record: ImportRow, extension: string): string {
+  const name = (record.company_name ?? '').replace(/[^\w-]/g, '_');
+  return `Bilant_${name}_${record.period_end_year || new Date().getFullYear()}.${extension}`;
+}
+
+const readMe = (xdp: string) =>
+  [
+    'BILANT COMPLETAT - Corvanta',
+    '',
+    `1. Dezarhiveaza TOATE fisierele in acelasi folder (${xdp} si ${TEMPLATE_FILENAME}).`,
+    '   Nu redenumi niciunul dintre ele: fisierul .xdp il cauta pe cel .pdf dupa nume.',
+    `2. Deschide ${xdp} cu Adobe Acrobat Reader (click dreapta -> Deschide cu -> Adobe Acrobat Reader).`,
+    '   Browserul (Edge/Chrome) NU stie sa afiseze fisiere .xdp - va aparea gol.',
+    '3. Daca Reader afiseaza pagina goala sau "Please wait...": Editare -> Preferinte ->',
+    '   Securitate (imbunatatita) -> debifeaza "Activeaza modul protejat la pornire", apoi redeschide.',
+    '',
+    'Datele provin din declaratia SAF-T importata si au caracter informativ.',
+  ].join('\r\n');
