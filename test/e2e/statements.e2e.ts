@@ -1,5 +1,7 @@
+import { readFile } from 'node:fs/promises';
 import type { BrowserContextOptions } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { zipEntries } from '../../server/base/documents/zip.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import type { AuditFile } from '../fixtures/auditFile.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
@@ -35,6 +37,19 @@ test('the balance sheet opens its rows, and tries out another figure', async () 
   await page.getByRole('button', { name: 'Conturile rândului 50' }).click();
   expect(figures(await row('4418 Impozitul').innerText()).at(-1)).toBe('5.409');
   await lookAt(page, 'bilant-conturi');
+
+  const [archive] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('link', { name: 'Bilanț completat' }).click(),
+  ]);
+  expect(archive.suggestedFilename()).toBe('Bilant_Some__Proiect_SRL_2025.zip');
+  const names: string[] = [];
+  for await (const { name } of zipEntries(await readFile(await archive.path()), 1e7)) names.push(name);
+  expect(names).toEqual([
+    'Bilant_Some__Proiect_SRL_2025.xdp',
+    'bilant_SC_1225_XML_270326.pdf',
+    'CITESTE-MA.txt',
+  ]);
 
   await page.getByRole('tab', { name: 'F20' }).click();
   await row('Cheltuieli cu salariile').click();
