@@ -1,4 +1,11 @@
 import type { DeclarationRoutes } from '../../../contract/declarations.ts';
+import type {
+  D390FormData,
+  D394FormData,
+  DerivedD390,
+  DerivedD394,
+} from '../../../contract/generatedDeclarations.ts';
+import { saveDocument, showDocument } from './download.ts';
 import {
   get,
   noTimeout,
@@ -22,8 +29,13 @@ export const declarations = {
     get<unknown>(`/declaratii/comparison/${id}/ai-mismatch`, {
       params: { mismatchOnly: mismatchOnly ? 1 : 0 },
     }),
-  getD390Preview: (importId: Id) => get<unknown>(`/imports/${importId}/d390/preview`),
-  getD394GenPreview: (importId: Id) => get<unknown>(`/imports/${importId}/d394/preview`),
+  getD390Preview: (importId: Id) => get<DerivedD390>(`/imports/${importId}/d390/preview`),
+  getD394GenPreview: (importId: Id) => get<DerivedD394>(`/imports/${importId}/d394/preview`),
+  saveD390Xml: (importId: Id, form: D390FormData) => saveDocument(`/imports/${importId}/d390/xml`, {}, form),
+  showD390Pdf: (importId: Id, form: D390FormData) => showDocument(`/imports/${importId}/d390/pdf`, form),
+  saveD394Xml: (importId: Id, form: D394FormData) =>
+    saveDocument(`/imports/${importId}/d394gen/xml`, {}, form),
+  showD394Pdf: (importId: Id, form: D394FormData) => showDocument(`/imports/${importId}/d394gen/pdf`, form),
   uploadD394: (form: FormData, onUploadProgress?: OnUploadProgress) =>
     post<Reply<'POST /d394/upload'>>('/d394/upload', form, { ...noTimeout, onUploadProgress }),
   getD394Imports: () => get<Reply<'GET /d394/imports'>>('/d394/imports'),

@@ -27,4 +27,6 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   Bilant: () => import('./import/Bilant/Bilant.vue'),
   CashFlow: () => import('./import/CashFlow/CashFlow.vue'),
   D394: () => import('./declarations/D394/D394.vue'),
+  GenerareD390: () => import('./import/GenerareDeclaratii/GenerareD390.vue'),
+  GenerareD394: () => import('./import/GenerareDeclaratii/GenerareD394.vue'),
 };
