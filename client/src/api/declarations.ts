@@ -1,3 +1,12 @@
+import type {
+  AiMismatchResult,
+  ComparisonDetail,
+  ComparisonPartners,
+  ComparisonSummary,
+  D394CorrelationResult,
+  DeclarationComparisonResult,
+  MatchingImports,
+} from '../../../contract/comparisons.ts';
 import type { DeclarationRoutes } from '../../../contract/declarations.ts';
 import type {
   D390FormData,
@@ -11,6 +20,7 @@ import {
   noTimeout,
   post,
   remove,
+  seconds,
   signedUrl,
   type Done,
   type Id,
@@ -21,12 +31,21 @@ type Reply<Endpoint extends keyof DeclarationRoutes> = DeclarationRoutes[Endpoin
 
 /** D300, D390 and D394: read, compared with an import, generated. */
 export const declarations = {
-  getDeclarationComparisons: (importId: Id) => get<unknown>(`/declaratii/comparisons/${importId}`),
-  getDeclarationComparison: (id: Id) => get<unknown>(`/declaratii/comparison/${id}`),
+  compareDeclaration: (importId: Id, file: File, declarationType = '') => {
+    const form = new FormData();
+    form.append('importId', String(importId));
+    if (declarationType) form.append('declarationType', declarationType);
+    form.append('declarationFile', file);
+    return post<DeclarationComparisonResult>('/declaratii/compare', form, seconds(60));
+  },
+  getDeclarationComparisons: (importId: Id) =>
+    get<ComparisonSummary[]>(`/declaratii/comparisons/${importId}`),
+  getDeclarationComparison: (id: Id) => get<ComparisonDetail>(`/declaratii/comparison/${id}`),
+  deleteDeclarationComparison: (id: Id) => remove<Done>(`/declaratii/comparison/${id}`),
   getDeclarationComparisonPartners: (id: Id, rowIndex: number) =>
-    get<unknown>(`/declaratii/comparison/${id}/partners`, { params: { rowIndex } }),
+    get<ComparisonPartners>(`/declaratii/comparison/${id}/partners`, { params: { rowIndex } }),
   getDeclarationAIMismatch: (id: Id, mismatchOnly = false) =>
-    get<unknown>(`/declaratii/comparison/${id}/ai-mismatch`, {
+    get<AiMismatchResult>(`/declaratii/comparison/${id}/ai-mismatch`, {
       params: { mismatchOnly: mismatchOnly ? 1 : 0 },
     }),
   getD390Preview: (importId: Id) => get<DerivedD390>(`/imports/${importId}/d390/preview`),
@@ -61,6 +80,6 @@ export const declarations = {
   getD394PdfUrl: (id: Id) => signedUrl(`/d394/imports/${id}/rapoarte/pdf`),
   getVerifyPdfUrl: (id: Id) => signedUrl(`/d394/imports/${id}/verificari/pdf`),
   getExcelD394Url: (id: Id) => signedUrl(`/d394/imports/${id}/export`),
-  getMatchingImports: () => get<unknown>('/correlatie/matching'),
-  getCorrelatie: (d394Id: Id, saftId: Id) => get<unknown>(`/correlatie/${d394Id}/${saftId}`),
+  getMatchingImports: () => get<MatchingImports>('/correlatie/matching'),
+  getCorrelatie: (d394Id: Id, saftId: Id) => get<D394CorrelationResult>(`/correlatie/${d394Id}/${saftId}`),
 };

@@ -5,6 +5,8 @@ import type {
   ComparisonDetail,
   ComparisonPartners,
   ComparisonSummary,
+  D394CorrelationResult,
+  MatchingImports,
 } from '../../../contract/comparisons.ts';
 import { d300, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
@@ -211,5 +213,71 @@ describe('the partners behind a difference', () => {
         sugestie: expect.stringContaining('ar trebui declarat ca AI'),
       },
     ]);
+  });
+});
+
+describe('a declaration and an import side by side', () => {
+  let stranger: number;
+  const correlate = (path: string, user: number) =>
+    server.ask('GET', `/api/correlatie/${path}`, { token: tokenOf(user) });
+
+  it('are paired by company and period, and agree on what the books say', async () => {
+    const saft = await importFixture(db, soundFile('trading', '2025-09'));
+    stranger = saft.userId;
+    const store = async (luna: number, cui: string) => {
+      const { lastInsertRowid } = await db.run(
+        `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie, cui, luna, an, total_plata_a)
+         VALUES ('d394.xml', '2025-10-20', 'imported', ?, 'D394', ?, ?, 2025, 0)`,
+        [saft.userId, cui, luna],
+      );
+      return lastInsertRowid;
+    };
+    const id = await store(9, 'RO57120345');
+    await store(8, 'RO57120345');
+    await store(9, '0057120345');
+    const { perechi, d394Imports } = (await correlate('matching', saft.userId)).body as MatchingImports;
+    expect(perechi.map(({ d394, label }) => [d394.id, label])).toEqual([
+      [id, '57120345 — D394 9/2025 ↔ SAF-T 9/2025 - 9/2025'],
+    ]);
+    expect(d394Imports).toHaveLength(3);
+
+    // By hand from the journal: one sale at 11%, less the advance, and one abroad.
+    await db.bulkInsert(
+      'd394_operatiuni',
+      ['import_id', 'tip', 'cota', 'nr_fact', 'baza', 'tva'],
+      [[id, 'L', 11, 2, 4610, 112]],
+    );
+    const reply = await correlate(`${id}/${saft.importId}`, saft.userId);
+    const { comparatie, cotaBreakdown, summary } = reply.body as D394CorrelationResult;
+    expect(comparatie[0]).toEqual({
+      categorie: 'Vânzări (Livrări)',
+      d394_baza: 4610,
+      saft_baza: 4610.41,
+      diff_baza: 0.41,
+      d394_tva: 112,
+      saft_tva: 112.2,
+      diff_tva: 0.2,
+      d394_nr: 2,
+      saft_nr: 2,
+      status: 'ok',
+    });
+    expect(comparatie.map(({ status }) => status)).toEqual(['ok', 'eroare', 'eroare', 'eroare', 'eroare']);
+    expect(summary).toMatchObject({ ok: 1, erori: 4, status: 'eroare' });
+    expect(cotaBreakdown.map(({ cota, d394_baza }) => [cota, d394_baza])).toEqual([
+      [21, 0],
+      [11, 4610],
+    ]);
+  });
+
+  it('must both be the user’s own', async () => {
+    const [own] = await db.all<{ id: number }>('SELECT id FROM d394_imports WHERE user_id = ?', [stranger]);
+    expect(await correlate(`${own?.id}/${importId}`, userId)).toMatchObject({
+      status: 404,
+      body: { error: 'Import D394 negăsit' },
+    });
+    expect(await correlate(`${own?.id}/${importId}`, stranger)).toMatchObject({
+      status: 404,
+      body: { error: 'Import SAF-T negăsit' },
+    });
   });
 });

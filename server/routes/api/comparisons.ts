@@ -1,9 +1,10 @@
 import { extname } from 'node:path';
 import compression from 'compression';
-import type { ComparisonRoutes } from '../../../contract/comparisons.ts';
+import type { ComparisonRoutes, CorrelationRoutes } from '../../../contract/comparisons.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { aiMismatchReport } from '../../services/declarations/aiMismatch.ts';
+import { correlateD394Saft, matchingImports } from '../../services/declarations/d394Correlation.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
 import {
   compareDeclarationWithSaft,
@@ -24,7 +25,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { textOf } from '../../utils/records.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
-import { verifyImportOwnership } from '../frame/ownership.ts';
+import { verifyD394ImportOwnership, verifyImportOwnership } from '../frame/ownership.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
 import type { Request } from 'express';
@@ -41,6 +42,20 @@ export const comparisonsRoutes = routesOf<ComparisonRoutes>({
   'GET /declaratii/comparison/:id/partners': ofComparison(showPartners),
   'GET /declaratii/comparison/:id/ai-mismatch': ofComparison(showAiMismatch),
 });
+
+/** A declaration and an import of the user's choice side by side. */
+export const correlationRoutes = routesOf<CorrelationRoutes>({
+  'GET /correlatie/matching': (request) => matchingImports(signedInUser(request).id),
+  'GET /correlatie/:d394Id/:saftId': correlate,
+});
+
+async function correlate(request: RequestTo<'GET /correlatie/:d394Id/:saftId'>) {
+  const d394Id = idOf(request.params.d394Id);
+  if (!d394Id || !(await verifyD394ImportOwnership(getDatabase(), d394Id, signedInUser(request).id))) {
+    throw new Refusal(404, 'Import D394 negăsit');
+  }
+  return correlateD394Saft(d394Id, await ownImport(request, request.params.saftId));
+}
 
 /** The handler of a route over one comparison, which must be the user's own. */
 function ofComparison<Asked extends Request<{ id: string }>, Reply>(

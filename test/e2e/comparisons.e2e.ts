@@ -1,0 +1,103 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ProgressEvent } from '../../contract/uploads.ts';
+import { closeDatabase } from '../../server/config/database.ts';
+import { d300, d394 } from '../fixtures/declarations.ts';
+import { soundXml } from '../fixtures/soundBooks/index.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+import { uploadsTo } from '../setup/uploads.ts';
+
+const visit = useBrowser();
+let base: string;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+});
+
+afterAll(closeDatabase);
+
+const company = { cui: '57618731', den: 'Someș Proiect SRL', luna: 8 };
+const sale = { tip: 'L', cota: 21, nrFact: 1 };
+/** Too little was sold to the first customer, and the landlord is declared as if he were not on cash VAT. */
+const declaration = d394({
+  ...company,
+  operations: [
+    { ...sale, cuiP: '57349285', denP: 'Dezvoltări Urbane Nord SRL', baza: 30_000, tva: 6300 },
+    { ...sale, cuiP: '57277138', denP: 'Clinica Aurora SRL', baza: -650, tva: -137 },
+    { ...sale, tip: 'A', cuiP: '57133450', denP: 'Spații Birouri Avram SRL', baza: 3500, tva: 735 },
+    { ...sale, tip: 'A', cuiP: '57488313', denP: 'Licențe Software Est SRL', baza: 3600, tva: 756 },
+    { ...sale, tip: 'C', cuiP: '57222060', denP: 'Tehnica de Calcul Napoca SRL', baza: 24_600, tva: 5166 },
+  ],
+});
+
+test('from a declaration that came with its audit file down to the invoice that explains a difference', async () => {
+  const { token, browser } = await person(base);
+  const files = [
+    { name: 'd406.xml', content: soundXml('services', '2025-08') },
+    { name: 'd394.xml', content: declaration },
+    { name: 'd300.xml', content: d300({ ...company, root: { R9_1: 37_750, R9_2: 7928 } }) },
+  ];
+  const done: ProgressEvent = await uploadsTo(base, token).run('/api/upload-multi', 'files', ...files);
+  const importId = done.result?.import.id;
+
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/verificari`);
+  await page.getByRole('tab', { name: 'Corelații Declarații' }).click();
+  const card = page.locator('.card').filter({ hasText: 'D394 — d394.xml' });
+  await card.getByRole('button', { name: 'Detalii rând cu rând' }).click();
+  await card.getByRole('button', { name: 'Afișează' }).click();
+  await card.getByText('ar trebui declarat ca AI').waitFor();
+  await lookAt(page, 'corelatii-declaratii');
+  await card.getByRole('row').filter({ hasText: 'Livrări (L) cota 21% — Bază' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('TOTAL (2 parteneri').waitFor();
+  await lookAt(page, 'corelatii-parteneri');
+  await dialog.getByRole('link', { name: 'Dezvoltări Urbane Nord SRL' }).click();
+  await page.getByText('38.400,00').first().waitFor();
+  await page.goBack();
+
+  await page.getByRole('tab', { name: 'Taxe' }).click();
+  await page.getByText('Achiziții cu TVA la încasare, 21%').waitFor();
+  await lookAt(page, 'taxe');
+  expect(faults).toEqual([]);
+
+  const phone = await visit({ ...browser, ...narrow });
+  await phone.page.goto(`${base}/app/import/${importId}/verificari?tab=declaratii`);
+  await phone.page.getByRole('button', { name: 'Detalii rând cu rând' }).first().click();
+  await phone.page.getByRole('row').nth(1).waitFor();
+  await lookAt(phone.page, 'corelatii-declaratii-telefon');
+});
+
+test('a declaration is compared later, looked at again and deleted', async () => {
+  const { token, browser } = await person(base);
+  const file = { name: 'd406.xml', content: soundXml('services', '2025-08') };
+  const importId = (await uploadsTo(base, token).run('/api/upload', 'saftFile', file)).result?.import.id;
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/comparare-declaratii`);
+  await page.getByText('Nicio comparație anterioară').waitFor();
+  const compare = page.getByRole('button', { name: 'Compară cu SAF-T' });
+  expect(await compare.isDisabled()).toBe(true);
+
+  const choose = (name: string, content: string) =>
+    page
+      .locator('input[type=file]')
+      .setInputFiles({ name, mimeType: 'text/xml', buffer: Buffer.from(content) });
+  await choose('d300.xml', d300({ ...company, root: { R9_1: 37_750, R9_2: 7928 } }));
+  await compare.click();
+  await page.getByText('Rezultate comparație — D300').waitFor();
+  await lookAt(page, 'comparare-declaratii');
+  await page.getByRole('button', { name: 'Vezi' }).click();
+  await page.getByRole('button', { name: 'Șterge comparația' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Șterge' }).click();
+  await page.getByText('Nicio comparație anterioară').waitFor();
+  expect(faults).toEqual([]);
+
+  await choose('altceva.xml', '<a/>');
+  await compare.click();
+  await page.getByText('Nu s-a putut detecta tipul declarației').waitFor();
+  const phone = await visit({ ...browser, ...narrow });
+  await phone.page.goto(`${base}/app/import/${importId}/comparare-declaratii`);
+  await phone.page.getByText('Nicio comparație anterioară').waitFor();
+  await lookAt(phone.page, 'comparare-declaratii-telefon');
+});
