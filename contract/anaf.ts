@@ -30,6 +30,9 @@ type AddressPart =
   | 'cod_Postal'
   | 'detalii_Adresa';
 
+/** What the lookup of one code replies. */
+export type AnafLookup = ({ found: true } & AnafEntry) | { found: false; cui: string };
+
 export interface AnafGeneral {
   cui: number;
   denumire?: string;

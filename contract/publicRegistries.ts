@@ -1,4 +1,4 @@
-import type { AnafEntry } from './anaf.ts';
+import type { AnafEntry, AnafLookup } from './anaf.ts';
 import type { BilantReply } from './bilant.ts';
 import type { DosarRecord, DosarSearch } from './courts.ts';
 import type { EuRegistryAnswer, EuRegistryCountry } from './euRegistries.ts';
@@ -61,7 +61,7 @@ export interface PublicRecordRoutes {
 
 /** The tax authority. */
 export interface PublicTaxAuthorityRoutes {
-  'GET /anaf/lookup/:cui': ({ found: true } & AnafEntry) | { found: false; cui: string };
+  'GET /anaf/lookup/:cui': AnafLookup;
   'GET /anaf/bilant/:cui': BilantReply;
   'GET /anaf/report/:cui/pdf': Download;
 }

@@ -25,8 +25,3 @@ export interface ViesLookup {
   /** ISO time. */
   requestDate?: string;
 }
-
-/** Single look-ups of a signed-in user, below /api. */
-export interface RegistryLookupRoutes {
-  'GET /vies/lookup/:countryCode/:vatNumber': ViesLookup;
-}

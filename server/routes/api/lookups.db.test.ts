@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { startAnaf } from '../../../test/peers/anaf.ts';
 import { startGazette } from '../../../test/peers/gazette.ts';
+import { startVies } from '../../../test/peers/vies.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -79,4 +81,40 @@ it("searches a day's gazette for the firms that somebody watches", async () => {
   expect(await found(ana)).toMatchObject([{ seen: 0 }]);
   expect(await ana('POST', seen)).toEqual({ ok: true });
   expect(await found(ana)).toMatchObject([{ seen: 1 }]);
+});
+
+it('looks up one company or VAT number, however it is written', async () => {
+  const [anaf, vies] = await Promise.all([startAnaf(), startVies()]);
+  Object.assign(settings.outside, { anaf: anaf.url, vies: vies.url });
+  const grocer = '57120345';
+  const year = new Date().getFullYear();
+
+  expect(await ana('GET', `/anaf/lookup/RO ${grocer}`)).toMatchObject({
+    found: true,
+    date_generale: { cui: Number(grocer) },
+    inregistrare_scop_Tva: { scpTVA: true },
+  });
+  expect(await ana('GET', `/anaf/lookup/${grocer}?data=2010-01-01`)).toMatchObject({
+    inregistrare_scop_Tva: { scpTVA: false },
+  });
+  expect(await ana('GET', '/anaf/lookup/99')).toEqual({ found: false, cui: '99' });
+  expect(await ana('GET', '/vies/lookup/de/123 456 789')).toMatchObject({ found: true, countryCode: 'DE' });
+
+  const yearsAsked = async (query: string) => {
+    anaf.asked.length = 0;
+    const reply = await ana('GET', `/anaf/bilant/RO${grocer}?${query}`);
+    return [anaf.asked.length, reply] as const;
+  };
+  expect(await yearsAsked('startYear=2025&endYear=2020')).toEqual([
+    0,
+    expect.objectContaining({ cui: grocer, indicators: [], altman: null }),
+  ]);
+  expect((await yearsAsked(`startYear=${year - 1}x`))[0]).toBe(2);
+  expect((await yearsAsked('startYear=1900&endYear=2024'))[0]).toBe(10);
+
+  for (const path of ['/anaf/lookup/1', '/anaf/bilant/1', '/anaf/bilant/12345678901']) {
+    expect(await ana('GET', path)).toEqual({ error: 'CUI invalid' });
+  }
+  expect(await ana('GET', '/vies/lookup/d/123')).toEqual({ error: 'Cod țară sau număr VAT invalid' });
+  await Promise.all([anaf.close(), vies.close()]);
 });

@@ -33,6 +33,13 @@ export function idOf(value: unknown): number | null {
   return id !== null && id > 0 && id < 2 ** 31 ? id : null;
 }
 
+/** The digits of a company code, however it is written. */
+export function companyCodeOf(written: string, refusal: string): string {
+  const cui = written.replace(/\D/g, '');
+  if (cui.length < 2 || cui.length > 10) throw new Refusal(400, refusal);
+  return cui;
+}
+
 /** One of the listed texts. */
 export function oneOf<Choice extends string>(value: unknown, choices: readonly Choice[]): Choice | null {
   return choices.find((choice) => choice === value) ?? null;

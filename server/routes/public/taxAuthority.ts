@@ -1,11 +1,11 @@
 import type { PublicTaxAuthorityRoutes } from '../../../contract/publicRegistries.ts';
 import { lookUpBilant } from '../../services/registries/bilantApi.ts';
 import { generateCifPdf } from '../../services/registries/cifPdfGenerator.ts';
-import { anafEntryOf } from '../../services/registries/firmSheets.ts';
+import { lookUpAnaf } from '../../services/registries/firmSheets.ts';
 import { recordWidgetEvent } from '../../services/support/widgetTracker.ts';
-import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
+import { companyCodeOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { anafLimiter } from './limits.ts';
 
@@ -21,24 +21,17 @@ export const taxAuthorityRoutes = routesOf<PublicTaxAuthorityRoutes>({
   'GET /anaf/report/:cui/pdf': [anafLimiter, failingAs('CIF PDF Error', report)],
 });
 
-async function lookUp(request: RequestTo<'GET /anaf/lookup/:cui'>) {
-  const cui = codeOf(request.params.cui, 'CUI invalid. Introduceți un CUI valid (2-10 cifre).');
+function lookUp(request: RequestTo<'GET /anaf/lookup/:cui'>) {
+  const cui = companyCodeOf(request.params.cui, 'CUI invalid. Introduceți un CUI valid (2-10 cifre).');
   recordWidgetEvent(request, 'search');
-  const entry = await anafEntryOf(cui);
-  return entry ? { found: true as const, ...entry } : { found: false as const, cui };
+  return lookUpAnaf(cui);
 }
 
 function statements({ params }: RequestTo<'GET /anaf/bilant/:cui'>) {
-  return lookUpBilant(codeOf(params.cui));
+  return lookUpBilant(companyCodeOf(params.cui, 'CUI invalid.'));
 }
 
 function report({ params }: RequestTo<'GET /anaf/report/:cui/pdf'>) {
-  const cui = codeOf(params.cui);
+  const cui = companyCodeOf(params.cui, 'CUI invalid.');
   return download(`raport-${cui}.pdf`, () => generateCifPdf(cui));
-}
-
-function codeOf(written: string, refusal = 'CUI invalid.'): string {
-  const cui = written.replace(/\D/g, '');
-  if (cui.length < 2 || cui.length > 10) throw new Refusal(400, refusal);
-  return cui;
 }

@@ -1,4 +1,4 @@
-import type { AnafEntry } from '../../../contract/anaf.ts';
+import type { AnafEntry, AnafLookup } from '../../../contract/anaf.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
 import type { AnafState, RegisteredFirm, UnregisteredFirm } from '../../../contract/publicRegistries.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
@@ -30,9 +30,15 @@ export async function enrichWithAnaf(firm: OnrcFirmaDetail): Promise<RegisteredF
   }
 }
 
-/** What the tax authority, or its mirror, knows of a code today. */
-export async function anafEntryOf(cui: string): Promise<AnafEntry | null> {
-  const { found } = await queryAnaf([cui], romanianDate());
+/** What a lookup of one code replies. */
+export async function lookUpAnaf(cui: string, date?: string): Promise<AnafLookup> {
+  const entry = await anafEntryOf(cui, date);
+  return entry ? { found: true, ...entry } : { found: false, cui };
+}
+
+/** What the tax authority, or its mirror, knows of a code: today, or on another day. */
+export async function anafEntryOf(cui: string, date = romanianDate()): Promise<AnafEntry | null> {
+  const { found } = await queryAnaf([cui], date);
   if (!found[0]) return null;
   const {
     date_generale,
