@@ -186,7 +186,7 @@ async function drawAllResults(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
 
 const resultColumns: TableColumn[] = [
   { header: 'Status', width: 60, style: { face: 'Bold' } },
-  { header: 'Categorie', width: 90 },
+  { header: 'Categorie', width: 90, wrap: true },
   { header: 'Regulă', width: 170, wrap: true },
   { header: 'Detalii', wrap: true },
 ];
