@@ -19,7 +19,7 @@ export interface Readings {
   moreLabel: string;
 }
 
-const compareMarker = /<!--COMPARE:(\w+):([^:>]+)(?::(\w+))?-->/;
+const compareMarker = /<!--COMPARE:(\w+):(\w+)(?::(\w+))?-->/;
 const paymentMarker = /<!--PAYDETAIL:([^>]+)-->/;
 
 /**
