@@ -31,4 +31,5 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   D394: () => import('./declarations/D394/D394.vue'),
   GenerareD390: () => import('./import/GenerareDeclaratii/GenerareD390.vue'),
   GenerareD394: () => import('./import/GenerareDeclaratii/GenerareD394.vue'),
+  MonitorizareParteneri: () => import('./registry/MonitorizareParteneri/MonitorizareParteneri.vue'),
 };

@@ -1,0 +1,33 @@
+import type { Flag, MonitoredPartner } from '../../../../../contract/monitoring.ts';
+import type { ResultStatus } from '../../../../../contract/results.ts';
+
+/** The columns of flags: what yes and no mean for who buys from the partner. */
+export const flagColumns = [
+  { key: 'status_tva', label: 'TVA', yes: 'ok', no: 'eroare' },
+  { key: 'status_activ', label: 'Activ', yes: 'ok', no: 'eroare' },
+  { key: 'status_inactiv', label: 'Inactiv fiscal', yes: 'eroare', no: 'ok' },
+  { key: 'status_tva_incasare', label: 'TVA încasare', yes: 'avertisment', no: 'ok' },
+] as const satisfies { key: keyof MonitoredPartner; label: string; yes: ResultStatus; no: ResultStatus }[];
+
+export function flagText(flag: Flag): string {
+  return flag === null ? '—' : flag === 1 ? 'DA' : 'NU';
+}
+
+/** A partner of whom nothing is known is not one without problems. */
+export function countPartners(partners: readonly MonitoredPartner[]) {
+  const alerted = partners.filter(({ alerta }) => alerta).length;
+  const fine = partners.filter(
+    (partner) =>
+      !partner.alerta && partner.last_check && flagColumns.some(({ key }) => partner[key] !== null),
+  ).length;
+  return { total: partners.length, fine, alerted, unchecked: partners.length - alerted - fine };
+}
+
+/** One letter finds nearly everybody, so it does not search yet. */
+export function foundPartners(partners: readonly MonitoredPartner[], text: string): MonitoredPartner[] {
+  const wanted = text.toLowerCase();
+  if (wanted.length < 2) return [...partners];
+  return partners.filter(({ cui, company_name, nota }) =>
+    [cui, company_name, nota].some((field) => field?.toLowerCase().includes(wanted)),
+  );
+}
