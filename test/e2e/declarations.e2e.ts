@@ -104,3 +104,45 @@ test('a list that cannot be read says why, and a file that is none is refused in
     { status: 'processing' },
   ]);
 });
+
+test('reports take the chosen declarations together, and stand again after a reload', async () => {
+  const { browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/d394`);
+  const chooser = page.locator('input[type=file]');
+  for (const luna of [1, 2, 3]) {
+    const declared = operations.map((row, i) => ({ ...row, baza: row.baza * luna, cota: i % 3 ? 19 : 9 }));
+    await chooser.setInputFiles(file(`d394-${luna}.xml`, d394({ luna, operations: declared })));
+    await page
+      .getByText(`d394-${luna}.xml`)
+      .or(page.getByRole('heading', { name: `(${luna}/2025)` }))
+      .first()
+      .waitFor();
+    await page.getByRole('link', { name: 'Verificare D394 / D390' }).first().click();
+  }
+  await page.getByRole('link', { name: 'Rapoarte D394 / D390' }).first().click();
+  await page.getByRole('row', { name: /02\/2025/ }).click();
+  await page
+    .getByRole('row', { name: /03\/2025/ })
+    .getByRole('checkbox')
+    .check();
+  await page.getByRole('button', { name: 'Generează rapoarte (2)' }).click();
+  await page.getByText('Livrări (L)').first().waitFor();
+  await lookAt(page, 'rapoarte-d394');
+  for (const [tab, text] of [
+    ['Pareto', 'generează 80% din volumul total'],
+    ['Tip partener', 'Distribuție pe tipuri'],
+    ['Evoluție', '↑ 100.0%'],
+    ['Noi vs Recurenți', 'Compoziție parteneri'],
+  ] as const) {
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByText(text).first().waitFor();
+    await lookAt(page, `rapoarte-d394-${tab.split(' ')[0]?.toLowerCase()}`);
+  }
+  await page.waitForURL(/tab=parteneriNR/);
+  await page.reload();
+  await page.getByText('Compoziție parteneri').waitFor();
+  await page.setViewportSize(narrow.viewport ?? { width: 390, height: 844 });
+  await lookAt(page, 'rapoarte-d394-telefon');
+  expect(faults).toEqual([]);
+});

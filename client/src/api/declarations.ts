@@ -7,6 +7,7 @@ import type {
   DeclarationComparisonResult,
   MatchingImports,
 } from '../../../contract/comparisons.ts';
+import type { DeclarationReportRoutes } from '../../../contract/declarationReports.ts';
 import type { DeclarationRoutes } from '../../../contract/declarations.ts';
 import type {
   D390FormData,
@@ -27,7 +28,8 @@ import {
   type OnUploadProgress,
 } from './requests.ts';
 
-type Reply<Endpoint extends keyof DeclarationRoutes> = DeclarationRoutes[Endpoint];
+type Routes = DeclarationRoutes & DeclarationReportRoutes;
+type Reply<Endpoint extends keyof Routes> = Routes[Endpoint];
 
 /** D300, D390 and D394: read, compared with an import, generated. */
 export const declarations = {
@@ -74,9 +76,11 @@ export const declarations = {
     ),
   reverifyD394: (id: Id) =>
     post<Reply<'POST /d394/imports/:id/reverify'>>(`/d394/imports/${id}/reverify`, {}, noTimeout),
-  getD394Rapoarte: (id: Id) => get<unknown>(`/d394/imports/${id}/rapoarte`),
-  getD394RapoarteMulti: (ids: number[]) => post<unknown>('/d394/rapoarte/multi', { ids }),
-  getD394Evolutie: (id: Id) => get<unknown>(`/d394/imports/${id}/rapoarte/evolutie`),
+  getD394Rapoarte: (id: Id) => get<Reply<'GET /d394/imports/:id/rapoarte'>>(`/d394/imports/${id}/rapoarte`),
+  getD394RapoarteMulti: (ids: number[]) =>
+    post<Reply<'POST /d394/rapoarte/multi'>>('/d394/rapoarte/multi', { ids }),
+  getD394Evolutie: (id: Id) =>
+    get<Reply<'GET /d394/imports/:id/rapoarte/evolutie'>>(`/d394/imports/${id}/rapoarte/evolutie`),
   getD394PdfUrl: (id: Id) => signedUrl(`/d394/imports/${id}/rapoarte/pdf`),
   getVerifyPdfUrl: (id: Id) => signedUrl(`/d394/imports/${id}/verificari/pdf`),
   getExcelD394Url: (id: Id) => signedUrl(`/d394/imports/${id}/export`),

@@ -32,4 +32,5 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   GenerareD390: () => import('./import/GenerareDeclaratii/GenerareD390.vue'),
   GenerareD394: () => import('./import/GenerareDeclaratii/GenerareD394.vue'),
   MonitorizareParteneri: () => import('./registry/MonitorizareParteneri/MonitorizareParteneri.vue'),
+  RapoarteD394: () => import('./declarations/RapoarteD394/RapoarteD394.vue'),
 };
