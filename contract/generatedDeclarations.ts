@@ -76,6 +76,8 @@ export interface DerivedD394 {
   rezumat1: D394Rates[];
   informatii: D394Information;
   totals: D394Totals;
+  /** Bases among the purchases of type A that the tax authority wants under a type of their own. */
+  deMutat: { AI: number; C: number };
 }
 
 /** What the operations of one kind of partner come to at one rate. */

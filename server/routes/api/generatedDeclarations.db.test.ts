@@ -113,6 +113,11 @@ test('the D394 of sound books has every domestic invoice once, credit notes take
   expect(text).toContain('caen="4711"');
 });
 
+test('purchases that have a type of their own in the form are told', async () => {
+  const { deMutat } = await preview<DerivedD394>(soundFile('services', '2025-08'), 'd394');
+  expect(deMutat).toEqual({ AI: 3500, C: 24_600 });
+});
+
 test('partners on two accounts, repeated numbers and codes written in several ways count once', async () => {
   const file = auditFile();
   [file.purchases, file.sales] = [[], []];

@@ -9,6 +9,7 @@ import {
 } from '../../../contract/generatedDeclarations.ts';
 import { round2 } from '../../../contract/money.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
 import { invoiceTables, openBooks, signedAmount, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { ratesOfCodes } from './declarationComparison.ts';
@@ -21,10 +22,10 @@ export async function generateD394FromSaft(importId: number): Promise<DerivedD39
   if (!file) throw new Error('Import SAF-T negăsit');
   const books = openBooks(importId);
   const rateOf = await ratesOfCodes(books);
-  const operations = merged([
-    ...(await operationsOf(books, 'purchase', rateOf)),
-    ...(await operationsOf(books, 'sales', rateOf)),
-  ]);
+  const purchases = await operationsOf(books, 'purchase', rateOf);
+  const operations = merged([...purchases, ...(await operationsOf(books, 'sales', rateOf))]);
+  const baseAt = (isMeant: (taxCode: string) => boolean) =>
+    purchases.reduce((total, { taxCode, baza }) => total + (isMeant(taxCode) ? baza : 0), 0);
   const sum = (tips: string, key: 'nrFact' | 'baza' | 'tva') =>
     operations.reduce((total, operation) => total + (tips.includes(operation.tip) ? operation[key] : 0), 0);
   const [collected, deductible] = [sum('L', 'tva'), sum('AC', 'tva')];
@@ -44,6 +45,7 @@ export async function generateD394FromSaft(importId: number): Promise<DerivedD39
       totalBazaA: sum('AC', 'baza'),
       nrParteneri: partnersOf(operations),
     },
+    deMutat: { AI: baseAt((taxCode) => CASH_VAT_CODES.has(taxCode)), C: baseAt(isReverseCharge) },
   };
 }
 
@@ -51,15 +53,17 @@ export async function generateD394FromSaft(importId: number): Promise<DerivedD39
 const EU_COUNTRIES: readonly string[] =
   'AT BE BG CZ CY DK EE DE GR FI FR IE IT LV LU LT MT NL PL PT SI SK ES SE HU HR'.split(' ');
 
+type OperationAtCode = D394Operation & { taxCode: string };
+
 async function operationsOf(
   books: Books,
   kind: InvoiceKind,
   rateOf: (taxCode: string) => number | null,
-): Promise<D394Operation[]> {
+): Promise<OperationAtCode[]> {
   const partners = kind === 'purchase' ? books.suppliers : books.customers;
   const [names, countries] = [await partners.names(), await partners.countries()];
   const [codes, vatNumbers] = [await partners.codes(), await partners.vatNumbers()];
-  return (await invoicedAtCodes(books, kind)).flatMap((invoiced): D394Operation[] => {
+  return (await invoicedAtCodes(books, kind)).flatMap((invoiced): OperationAtCode[] => {
     const { partner, taxCode, invoices } = invoiced;
     const country = countries.get(partner)?.trim().toUpperCase() || 'RO';
     const isRomanian = country === 'RO';
@@ -71,6 +75,7 @@ async function operationsOf(
     const cuiP = isRomanian ? romanianCode(code) : cleanCui(code);
     return [
       {
+        taxCode,
         tip: kind === 'sales' ? 'L' : 'A',
         tip_partener: detectTipPartener(cuiP),
         cota: normCota(rateOf(taxCode)),
@@ -156,14 +161,14 @@ function detectTipPartener(code: string): number {
   return /^[1-8]\d{12}$/.test(code) ? 3 : 1;
 }
 
-function merged(operations: D394Operation[]): D394Operation[] {
+function merged(operations: OperationAtCode[]): D394Operation[] {
   const byPartner = new Map<string, D394Operation>();
-  for (const operation of operations) {
+  for (const { taxCode: _, ...operation } of operations) {
     const { tip, tip_partener, cota, cuiP, nrFact, baza, tva } = operation;
     const key = [tip, tip_partener, cota, cuiP].join(' ');
     const known = byPartner.get(key);
     if (!known) {
-      byPartner.set(key, { ...operation });
+      byPartner.set(key, operation);
       continue;
     }
     known.nrFact += nrFact;
