@@ -112,6 +112,9 @@ test("a result about unequal balances takes the accountant's own list and tells 
   await found.getByText('Doar Excel').waitFor();
   await found.scrollIntoViewIfNeeded();
   await lookAt(page, 'comparatie-balanta');
+  await page.setViewportSize({ width: 390, height: 1400 });
+  await found.scrollIntoViewIfNeeded();
+  await lookAt(page, 'comparatie-balanta-telefon');
   await page.getByRole('button', { name: 'Închide' }).first().click();
   await upload.waitFor();
   expect(faults.filter((fault) => !fault.includes('400'))).toEqual([]);
