@@ -3,6 +3,7 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
+import { auditFile } from '../fixtures/auditFile.ts';
 import { firmNamed } from '../fixtures/firms.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundFile } from '../fixtures/soundBooks/index.ts';
@@ -24,9 +25,13 @@ afterAll(async () => {
   await Promise.all([anaf.close(), closeDatabase()]);
 });
 
-async function open(path: string, options: BrowserContextOptions = {}) {
+async function open(
+  path: string,
+  options: BrowserContextOptions = {},
+  file = soundFile('services', '2025-08'),
+) {
   const { userId, browser } = await person(base);
-  const { importId } = await importFixture(getDatabase(), soundFile('services', '2025-08'), { userId });
+  const { importId } = await importFixture(getDatabase(), file, { userId });
   const visitor = await visit({ ...options, ...browser });
   await visitor.page.goto(`${base}/app/import/${importId}/${path}`);
   return { ...visitor, importId };
@@ -96,4 +101,12 @@ test('both pages fit a phone', async () => {
     await lookAt(page, `${path}-390-jos`);
     expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(390);
   }
+});
+
+test('an import without trade in the Union makes no D390', async () => {
+  const { page, faults } = await open('generare-d390', {}, auditFile());
+  await page.getByText('Nu au fost identificați parteneri din UE').waitFor();
+  expect(await page.getByRole('button', { name: 'Descarcă XML' }).count()).toBe(0);
+  await lookAt(page, 'generare-d390-gol');
+  expect(faults).toEqual([]);
 });
