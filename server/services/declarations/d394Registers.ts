@@ -3,7 +3,12 @@ import type { OnrcAdminMatch, OnrcBatchEntry } from '../../../contract/tradeRegi
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { canVerifyPartners, getPartnersSharingAdministrator, verifyCuiBatch } from '../registries/onrcDb.ts';
+import {
+  canVerifyPartners,
+  getPartnersSharingAdministrator,
+  problemOfState,
+  verifyCuiBatch,
+} from '../registries/onrcDb.ts';
 import type { DeclaredPartner } from './d394Partners.ts';
 
 /** What the trade register says of the partners of a D394. Whoever it does not know is left to the tax authority. */
@@ -20,7 +25,7 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
   const partnerOf = byCode(partners);
   return entries.flatMap((entry) => {
     const partner = partnerOf(entry.cui);
-    const problem = entry.found ? problemOf(entry) : null;
+    const problem = entry.found ? problemOfState(entry) : null;
     if (!partner || !problem) return [];
     const { cod_regula, title, status, advice, referinta_legala } = registerProblems[problem];
     const name = entry.denumire || partner.name;
@@ -41,13 +46,6 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
       stare_onrc: entry.stare_onrc,
     };
   });
-}
-
-function problemOf({ has_negative_status, is_active, stare_onrc }: OnrcBatchEntry) {
-  if (!has_negative_status) return is_active ? null : 'idle';
-  const state = (stare_onrc ?? '').toUpperCase();
-  const isInsolvent = /INSOLVEN|REORGANIZ/.test(state) && !/RADIAT|DIZOLV|LICHIDARE|FALIMENT/.test(state);
-  return isInsolvent ? 'insolvent' : 'struckOff';
 }
 
 const registerProblems = {

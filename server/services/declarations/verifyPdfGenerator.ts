@@ -26,6 +26,7 @@ import {
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { readViesHistory } from './d390Verify.ts';
+import { periodLabel } from './d394Reports.ts';
 import { resultsOf } from './uploadedDeclarations.ts';
 
 /** What the checks found in an uploaded declaration, to be printed. */
@@ -34,9 +35,9 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
     importId,
   ]);
   if (!declaration) throw new Error('Import not found');
-  const { company_name: company, cui, luna, an, data_import } = declaration;
+  const { company_name: company, cui, data_import } = declaration;
   const type = declaration.tip_declaratie || 'D394';
-  const period = luna && an ? `${String(luna).padStart(2, '0')}/${an}` : (an ?? '-');
+  const period = periodLabel(declaration);
   const results = await resultsOf(importId);
   const problems = results.filter(({ status }) => status === 'eroare' || status === 'avertisment');
   const history = type === 'D390' ? await readViesHistory(importId) : [];

@@ -1,4 +1,5 @@
 import type {
+  OnrcBatchEntry,
   OnrcFirmaRow,
   OnrcHeadline,
   OnrcState,
@@ -110,3 +111,15 @@ export function sortableDate(text: string | null): string {
 }
 
 const compareTexts = (a: string, b: string) => (a < b ? -1 : Number(a > b));
+
+/** What is wrong with a registered firm: an insolvent one may go on trading, one that is struck off may not. */
+export function problemOfState({
+  has_negative_status,
+  is_active,
+  stare_onrc,
+}: Pick<OnrcBatchEntry, 'has_negative_status' | 'is_active' | 'stare_onrc'>) {
+  if (!has_negative_status) return is_active ? null : 'idle';
+  const state = (stare_onrc ?? '').toUpperCase();
+  const isInsolvent = /INSOLVEN|REORGANIZ/.test(state) && !/RADIAT|DIZOLV|LICHIDARE|FALIMENT/.test(state);
+  return isInsolvent ? 'insolvent' : 'struckOff';
+}

@@ -3,7 +3,7 @@ import type { OnrcBatchEntry } from '../../../../../contract/tradeRegister.ts';
 import { importPlaces } from '../../../../base/work/background.ts';
 import { messageOf } from '../../../../utils/errors.ts';
 import { checkSuppliers } from '../../../registries/anafApi.ts';
-import { canVerifyPartners, verifyCuiBatch } from '../../../registries/onrcDb.ts';
+import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../../registries/onrcDb.ts';
 import { registryRules } from '../../rules/registry.ts';
 import { escaped, plain, report, slicesOf, type Run } from '../shared.ts';
 import { codeText, failureOf, legalPartners, subjectOf, summarise, type LegalPartner } from './partners.ts';
@@ -59,11 +59,8 @@ const rolesOf = ({ suppliers, customers }: LegalPartner) =>
 
 /** Answers what is wrong with a registered partner, if anything is. */
 function reportState(run: Run, partner: LegalPartner, entry: OnrcBatchEntry) {
-  const { has_negative_status, is_active, stare_onrc } = entry;
-  if (!has_negative_status && is_active) return null;
-  const state = (stare_onrc ?? '').toUpperCase();
-  const isInsolvent = /INSOLVEN|REORGANIZ/.test(state) && !/RADIAT|DIZOLV|LICHIDARE|FALIMENT/.test(state);
-  const problem = !has_negative_status ? 'idle' : isInsolvent ? 'insolvent' : 'struckOff';
+  const problem = problemOfState(entry);
+  if (!problem) return null;
   const { code, title, advice } = problems[problem];
   const name = entry.denumire || partner.name;
   report(run, registryRules[code], {
@@ -71,7 +68,7 @@ function reportState(run: Run, partner: LegalPartner, entry: OnrcBatchEntry) {
       title: plain`${title}: ${name}`,
       details:
         escaped`CUI ${partner.cui} (${name}, ${rolesOf(partner)}) — ` +
-        escaped`stare ONRC: "${stare_onrc || 'necunoscută'}". ${advice}`,
+        escaped`stare ONRC: "${entry.stare_onrc || 'necunoscută'}". ${advice}`,
       subject: subjectOf(partner),
     },
   });
