@@ -32,6 +32,7 @@ interface Figures {
   checkHold: number;
   deletionWait: number;
   views: number;
+  comparison: number;
   exportWait: number;
   exportMemory: number;
   faultyHold: number;
@@ -71,6 +72,13 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     unit: 'MB',
     sqlite: 300,
     mysql: 300,
+  },
+  {
+    figure: 'comparison',
+    text: 'Compararea unei declarații, 1 milion de linii',
+    unit: 'ms',
+    sqlite: 2000,
+    mysql: 2000,
   },
   { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', sqlite: 500, mysql: 500 },
@@ -153,7 +161,7 @@ async function measure(
     checkHold: longestHold(holds, at('verify_start'), at('done')),
     deletionWait,
     memory: await memoryOfImport(large, database('memory')),
-    views: await slowestView(database('views'), file),
+    ...(await measureLarge(database('views'), file)),
     ...(await measureExport(database('views'), file)),
     ...(await measureFaulty(faulty, database('faulty'))),
   };
@@ -179,12 +187,15 @@ async function measureFaulty(
   return { faultyHold: longestHold(holds, start), faultyMemory: peakMemory };
 }
 
-/** Each paged view and the trial balance of a large import, as its reader waits for it. */
-async function slowestView(environment: Record<string, string>, file: string): Promise<number> {
+/** A large import, as the readers of its views wait for them, and of declarations beside it. */
+async function measureLarge(
+  environment: Record<string, string>,
+  file: string,
+): Promise<Pick<Figures, 'views' | 'comparison'>> {
   const application = await startApplication(environment, file);
-  const waits = await application.ask<Record<string, number>>('views');
+  const waits = await application.ask<Pick<Figures, 'views' | 'comparison'>>('views');
   await application.stop();
-  return Math.max(...Object.values(waits));
+  return waits;
 }
 
 /** The journal of that import as a workbook, from a server that has done nothing else. */

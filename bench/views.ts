@@ -1,5 +1,6 @@
 import { getDatabase, type Database, type Value } from '../server/config/database.ts';
 import { storeJournalTotals } from '../server/services/books/journalTotals.ts';
+import { d300, d390, d394 } from '../test/fixtures/declarations.ts';
 
 /** The views that must answer within 300 ms however large the import is. */
 const views = {
@@ -15,14 +16,14 @@ const views = {
 };
 
 /**
- * Milliseconds that a browser waits for each view of an import of that many journal lines, the longest
- * of five requests. The server runs at `base` in this process, over the same database; the import stays there.
+ * Milliseconds that a browser waits for the slowest view of an import of that many journal lines, the longest
+ * of five requests, and for a declaration to be compared with it. The server runs at `base` in this process, over the same database; the import stays there.
  */
 export async function measureViews(
   base: string,
   owner: User,
   lineCount = 1_000_000,
-): Promise<Record<string, number>> {
+): Promise<Record<'views' | 'comparison', number>> {
   const db = getDatabase();
   const importId = await storeLargeImport(db, owner.id, lineCount);
   await storeInvoices(db, importId, 100_000);
@@ -41,7 +42,10 @@ export async function measureViews(
       waits[name] = Math.max(waits[name], Math.round(performance.now() - start));
     }
   }
-  return waits;
+  return {
+    views: Math.max(...Object.values(waits)),
+    comparison: await measureComparison(base, importId, headers),
+  };
 }
 
 export interface User {
@@ -112,6 +116,8 @@ async function storeTransactions(db: Database, importId: number, numbers: number
       `Linia ${line + 1} a notei ${n}`,
       line % 2 === 0 ? amount : 0,
       line % 2 === 0 ? 0 : amount,
+      ['000000', '380305', '301104', '301104'][line] ?? '',
+      line === 0 ? 0 : amount * 0.21,
     ]);
   });
   await db.bulkInsert(
@@ -129,6 +135,8 @@ async function storeTransactions(db: Database, importId: number, numbers: number
       'description',
       'debit_amount',
       'credit_amount',
+      'tax_code',
+      'tax_amount',
     ],
     lines,
   );
@@ -148,7 +156,32 @@ async function storeInvoices(db: Database, importId: number, count: number): Pro
   );
   await db.bulkInsert(
     'purchase_invoice_lines',
-    ['import_id', 'invoice_id', 'invoice_no', 'line_number', 'amount', 'tax_amount'],
-    invoices.flatMap(({ id, invoice_no }) => [1, 2].map((line) => [importId, id, invoice_no, line, 100, 19])),
+    ['import_id', 'invoice_id', 'invoice_no', 'line_number', 'amount', 'tax_amount', 'tax_code'],
+    invoices.flatMap(({ id, invoice_no }) =>
+      [1, 2].map((line) => [importId, id, invoice_no, line, 100, 21, '301104']),
+    ),
   );
+  await db.run("INSERT INTO tax_table (import_id, tax_code, tax_percentage) VALUES (?, '301104', 21)", [
+    importId,
+  ]);
+}
+
+/** Each declaration beside that import, as its reader waits for it; the longest. */
+async function measureComparison(
+  base: string,
+  importId: number,
+  headers: Record<string, string>,
+): Promise<number> {
+  let longest = 0;
+  for (const declaration of [d300({ luna: 9 }), d394(), d390()]) {
+    const body = new FormData();
+    body.set('importId', String(importId));
+    body.set('declarationFile', new Blob([declaration]), 'declaratie.xml');
+    const start = performance.now();
+    const reply = await fetch(`${base}/api/declaratii/compare`, { method: 'POST', headers, body });
+    const { error } = (await reply.json()) as { error?: string };
+    if (error) throw new Error(error);
+    longest = Math.max(longest, Math.round(performance.now() - start));
+  }
+  return longest;
 }

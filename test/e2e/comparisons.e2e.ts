@@ -54,6 +54,7 @@ test('from a declaration that came with its audit file down to the invoice that 
   await dialog.getByText('TOTAL (2 parteneri').waitFor();
   await lookAt(page, 'corelatii-parteneri');
   await dialog.getByRole('link', { name: 'Dezvoltări Urbane Nord SRL' }).click();
+  await page.waitForURL(/raport-clienti/);
   await page.getByText('38.400,00').first().waitFor();
   await page.goBack();
 
@@ -100,4 +101,33 @@ test('a declaration is compared later, looked at again and deleted', async () =>
   await phone.page.goto(`${base}/app/import/${importId}/comparare-declaratii`);
   await phone.page.getByText('Nicio comparație anterioară').waitFor();
   await lookAt(phone.page, 'comparare-declaratii-telefon');
+});
+
+test('a declaration and an import of the same month are found and set side by side', async () => {
+  const { token, browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  const address = `${base}/app/correlatie-d394`;
+  await page.goto(address);
+  await page.getByText('Nu există importuri').waitFor();
+
+  const files = [
+    { name: 'd406.xml', content: soundXml('services', '2025-08') },
+    { name: 'd394.xml', content: declaration },
+  ];
+  await uploadsTo(base, token).run('/api/upload-multi', 'files', ...files);
+  await page.reload();
+  await page.getByText('Selectare manuală').waitFor();
+  await lookAt(page, 'corelatie-d394');
+  await page.getByRole('button', { name: 'Verifică' }).click();
+  await page.getByText('Defalcare pe cote TVA').waitFor();
+  await page.getByText('Someș Proiect SRL — D394 8/2025 ↔ SAF-T 8/2025 - 8/2025').waitFor();
+  await lookAt(page, 'corelatie-d394-rezultat');
+  await page.getByRole('button', { name: 'Înapoi la lista' }).click();
+  expect(await page.getByRole('button', { name: 'Compară' }).isDisabled()).toBe(true);
+  expect(faults).toEqual([]);
+
+  const phone = await visit({ ...browser, ...narrow });
+  await phone.page.goto(address);
+  await phone.page.getByText('Selectare manuală').waitFor();
+  await lookAt(phone.page, 'corelatie-d394-telefon');
 });

@@ -197,44 +197,79 @@ interface EntrySum {
   soldVat: number;
   bought: number;
   boughtVat: number;
-  earned: number;
-  earnedVat: number;
-  collected: number;
 }
 
 /**
- * What was booked without an invoice: under codes that no invoice line carries, in entries that belong to no
- * invoice. Sales of a cash register are all journal.
+ * What was booked without an invoice: the sales of a cash register, which are all journal, and lines under
+ * codes that no invoice line carries, in entries that belong to no invoice.
  */
 async function addEntries(books: Books, invoiced: string[], add: Add): Promise<void> {
-  const isNote = (code: string) => taxCodes.get(code)?.kind === 'note';
-  const known = invoiced.filter((code) => !isNote(code));
-  const vat = (sign: string) =>
-    `CASE WHEN ${sign} < 0 THEN -ABS(line.tax_amount) ELSE ABS(line.tax_amount) END`;
-  const on = (accounts: string[], then: string, otherwise: string) =>
-    `SUM(CASE WHEN ${prefixCondition('line.account_id', accounts)} THEN ${then} ELSE ${otherwise} END)`;
-  const earned = 'line.credit_amount - line.debit_amount';
-  let entriesOfInvoices: Promise<Set<string>> | undefined;
-  for await (const sums of books.slices<EntrySum>({
-    select: `line.tax_code AS code, line.transaction_id AS entry,
-      ${on(['4427'], '0', 'line.credit_amount')} AS sold, ${on(['4427'], '0', vat('line.credit_amount'))} AS soldVat,
-      ${on(['4426'], '0', 'line.debit_amount')} AS bought, ${on(['4426'], '0', vat('line.debit_amount'))} AS boughtVat,
-      ${on(['4', '5'], '0', earned)} AS earned, ${on(['4', '5'], '0', vat(earned))} AS earnedVat,
-      ${on(['4427'], vat(earned), '0')} AS collected`,
+  const notes = new Map<string, Omit<NoteSum, 'code'>>();
+  const others = new Set<string>();
+  for await (const sums of books.slices<NoteSum>({
+    select: `line.tax_code AS code, ${outside(['4', '5'], earned)} AS base,
+      ${outside(['4', '5'], signedVat(earned))} AS vat, SUM(CASE WHEN ${isOn(['4427'])} THEN ${signedVat(earned)} ELSE 0 END) AS collected`,
     from: 'transaction_lines',
-    where: `${prefixCondition('line.tax_code', ['3'])}
-      ${known.length > 0 ? `AND line.tax_code NOT IN (${placeholders(known)})` : ''}`,
-    parameters: known,
-    groupBy: 'line.tax_code, line.transaction_id',
+    where: prefixCondition('line.tax_code', ['3']),
+    groupBy: 'line.tax_code',
   })) {
-    for (const sum of sums) {
-      // The VAT may be told on the revenue, on the VAT account or on both.
-      if (isNote(sum.code)) add(sum.code, { base: sum.earned, vat: sum.earnedVat || sum.collected });
-      else if ((await (entriesOfInvoices ??= invoiceEntries(books))).has(sum.entry)) continue;
-      else if (taxCodes.get(sum.code)?.kind === 'sales') add(sum.code, { base: sum.sold, vat: sum.soldVat });
-      else add(sum.code, { base: sum.bought, vat: sum.boughtVat });
+    for (const { code, ...sum } of sums) {
+      if (taxCodes.get(code)?.kind !== 'note') {
+        if (!invoiced.includes(code)) others.add(code);
+        continue;
+      }
+      const known = notes.get(code) ?? { base: 0, vat: 0, collected: 0 };
+      notes.set(code, {
+        base: known.base + sum.base,
+        vat: known.vat + sum.vat,
+        collected: known.collected + sum.collected,
+      });
     }
   }
+  // The VAT may be told on the revenue, on the VAT account or on both.
+  for (const [code, { base, vat, collected }] of notes) add(code, { base, vat: vat || collected });
+  if (others.size === 0) return;
+
+  const codes = [...others];
+  const withInvoice = await invoiceEntries(books);
+  for await (const sums of books.slices<EntrySum>({
+    select: `line.tax_code AS code, line.transaction_id AS entry,
+      ${outside(['4427'], 'line.credit_amount')} AS sold,
+      ${outside(['4427'], signedVat('line.credit_amount'))} AS soldVat,
+      ${outside(['4426'], 'line.debit_amount')} AS bought,
+      ${outside(['4426'], signedVat('line.debit_amount'))} AS boughtVat`,
+    from: 'transaction_lines',
+    where: `line.tax_code IN (${placeholders(codes)})`,
+    parameters: codes,
+    groupBy: 'line.tax_code, line.transaction_id',
+  })) {
+    for (const { code, entry, sold, soldVat, bought, boughtVat } of sums) {
+      if (withInvoice.has(entry)) continue;
+      const isSale = taxCodes.get(code)?.kind === 'sales';
+      add(code, isSale ? { base: sold, vat: soldVat } : { base: bought, vat: boughtVat });
+    }
+  }
+}
+
+interface NoteSum extends Amounts {
+  code: string;
+  collected: number;
+}
+
+const earned = 'line.credit_amount - line.debit_amount';
+
+function isOn(accounts: string[]): string {
+  return prefixCondition('line.account_id', accounts);
+}
+
+/** The sum of what stands on no account of these. */
+function outside(accounts: string[], amount: string): string {
+  return `SUM(CASE WHEN ${isOn(accounts)} THEN 0 ELSE ${amount} END)`;
+}
+
+/** A line's VAT, below zero where the line takes something back. */
+function signedVat(amount: string): string {
+  return `CASE WHEN ${amount} < 0 THEN -ABS(line.tax_amount) ELSE ABS(line.tax_amount) END`;
 }
 
 async function invoiceEntries(books: Books): Promise<Set<string>> {
