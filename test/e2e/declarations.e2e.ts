@@ -103,6 +103,13 @@ test('a list that cannot be read says why, and a file that is none is refused in
   expect(await getDatabase().all('SELECT status FROM d394_imports WHERE user_id = ?', [userId])).toEqual([
     { status: 'processing' },
   ]);
+
+  await page.unroute('**/api/d394/imports');
+  await page.reload();
+  await page.getByText('Neverificat — apasă 🔄').waitFor();
+  await lookAt(page, 'd394-neverificat');
+  await page.getByRole('button', { name: 'Verifică din nou' }).click();
+  await page.getByText('Neverificat — apasă 🔄').waitFor({ state: 'hidden' });
 });
 
 test('reports take the chosen declarations together, and stand again after a reload', async () => {
