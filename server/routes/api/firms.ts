@@ -1,0 +1,72 @@
+import type { Request } from 'express';
+import { firmFieldNames, firmFields, type Firma, type FirmRoutes } from '../../../contract/firms.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { logAction } from '../../services/accounts/auditService.ts';
+import {
+  addFirm,
+  addFirmsOfFiles,
+  changeFirm,
+  firmStats,
+  listFirms,
+  makeDefault,
+  refreshFirm,
+  removeFirm,
+} from '../../services/firms/managedFirms.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { fieldsOf, idOf, limitedText, writtenText } from '../frame/fields.ts';
+import { done, routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** The companies whose books a user keeps. */
+export const firmsRoutes = routesOf<FirmRoutes>({
+  'GET /firme': (request) => listFirms(signedInUser(request).id),
+  'POST /firme': add,
+  'POST /firme/auto-populate': (request) => addFirmsOfFiles(signedInUser(request).id),
+  'PUT /firme/:id/default': chooseDefault,
+  'POST /firme/:id/refresh-anaf': refresh,
+  'GET /firme/:id/stats': (request) => firmStats(signedInUser(request).id, idOf(request.params.id)),
+  'PUT /firme/:id': change,
+  'DELETE /firme/:id': remove,
+});
+
+/** As many digits as the column holds. */
+const longestCode = 20;
+
+async function add(request: RequestTo<'POST /firme'>) {
+  const fields = fieldsOf(request);
+  const cui = writtenText(fields.cui).replace(/\D/g, '');
+  if (cui.length < 2 || cui.length > longestCode) throw new Refusal(400, 'CUI invalid');
+  const name = writtenText(fields.denumire).slice(0, firmFields.denumire.limit);
+  return noted(request, 'add_firma', await addFirm(signedInUser(request).id, cui, name));
+}
+
+async function change(request: RequestTo<'PUT /firme/:id'>) {
+  const fields = fieldsOf(request);
+  const changes = Object.fromEntries(
+    firmFieldNames
+      .filter((field) => fields[field] !== undefined)
+      .map((field) => [field, limitedText(fields[field], firmFields[field].label, firmFields[field].limit)]),
+  );
+  const firm = await changeFirm(signedInUser(request).id, idOf(request.params.id), changes);
+  return noted(request, 'edit_firma', firm);
+}
+
+async function chooseDefault(request: RequestTo<'PUT /firme/:id/default'>) {
+  await makeDefault(signedInUser(request).id, idOf(request.params.id));
+  return done;
+}
+
+async function refresh(request: RequestTo<'POST /firme/:id/refresh-anaf'>) {
+  const firma = await refreshFirm(signedInUser(request).id, idOf(request.params.id));
+  if (!firma) return { success: false as const, message: 'CUI negăsit la ANAF' };
+  return { success: true as const, firma: noted(request, 'refresh_anaf_firma', firma) };
+}
+
+async function remove(request: RequestTo<'DELETE /firme/:id'>) {
+  noted(request, 'delete_firma', await removeFirm(signedInUser(request).id, idOf(request.params.id)));
+  return done;
+}
+
+function noted(request: Request, action: string, firm: Firma): Firma {
+  void logAction(signedInUser(request).id, action, 'firma', firm.id, `CUI: ${firm.cui}`, request.ip);
+  return firm;
+}

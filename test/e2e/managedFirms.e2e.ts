@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { settings } from '../../server/config/settings.ts';
+import { firmNamed } from '../fixtures/firms.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
+import { soundFile } from '../fixtures/soundBooks/index.ts';
+import { startAnaf } from '../peers/anaf.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+const bistro = firmNamed('Bistro Piața Mică SRL');
+let base: string;
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+
+beforeAll(async () => {
+  anaf = await startAnaf();
+  settings.outside.anaf = anaf.url;
+  ({ base } = await startTestServer());
+});
+afterAll(async () => {
+  await anaf.close();
+  await closeDatabase();
+});
+
+test('an accountant keeps the list of the firms whose books he has', async () => {
+  const { userId, browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/firme`);
+  await page.getByText('Nu există firme adăugate.').waitFor();
+  await lookAt(page, 'firme-goala');
+
+  await importFixture(getDatabase(), soundFile('trading', '2025-08'), { userId });
+  await page.getByRole('button', { name: 'Auto-populare din importuri' }).click();
+  await page.getByText('Nu s-au găsit firme noi').waitFor();
+
+  await page.getByLabel('CUI', { exact: true }).fill(`RO ${bistro.code}`);
+  await page.keyboard.press('Enter');
+  await page.getByText('Firmă adăugată cu succes').waitFor();
+  const card = page.locator('.firm', { hasText: bistro.code });
+  await card.getByText('Plătitor TVA').waitFor();
+
+  await card.getByRole('button', { name: 'Editează' }).click();
+  await page.getByLabel('Email').fill('contact@bistro.ro');
+  await lookAt(page, 'firme-editare');
+  await page.keyboard.press('Enter');
+  await card.getByText('contact@bistro.ro').waitFor();
+
+  await card.getByRole('button', { name: 'Implicită' }).click();
+  await card.getByRole('button', { name: 'Implicită' }).waitFor({ state: 'detached' });
+  await card.getByRole('button', { name: 'ANAF' }).click();
+  await page.getByText(/^Date ANAF actualizate pentru BISTRO/).waitFor();
+  await lookAt(page, 'firme');
+  expect(faults).toEqual([]);
+
+  const phone = await visit({ ...narrow, ...browser });
+  await phone.page.goto(`${base}/app/firme`);
+  await phone.page.getByText('contact@bistro.ro').waitFor();
+  await lookAt(phone.page, 'firme-telefon');
+  await phone.page.getByText('contact@bistro.ro').scrollIntoViewIfNeeded();
+  await lookAt(phone.page, 'firme-telefon-lista');
+
+  await card.getByRole('button', { name: /^Șterge firma/ }).click();
+  await page.getByRole('button', { name: 'Șterge', exact: true }).click();
+  await card.waitFor({ state: 'detached' });
+});
