@@ -8,7 +8,7 @@ import type {
   D394CorrelationResult,
   MatchingImports,
 } from '../../../contract/comparisons.ts';
-import { d300, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
+import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
@@ -195,6 +195,32 @@ describe('the partners behind a difference', () => {
         body: { error: 'Rând inexistent' },
       });
     }
+  });
+
+  it('abroad are found by their VAT numbers, however the import writes them', async () => {
+    await db.run(
+      "UPDATE suppliers SET tax_registration_number = '01IE3884610QH' WHERE import_id = ? AND address_country = 'IE'",
+      [importId],
+    );
+    const { lastInsertRowid } = await db.run(
+      `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie, cui, luna, an)
+       VALUES ('d390.xml', '2025-09-20', 'imported', ?, 'D390', '57618731', 8, 2025)`,
+      [userId],
+    );
+    const service = { tip: 'S', tara: 'IE', codO: '3884610QH', denO: 'CLOUDPORT', baza: 1500 };
+    await db.run(
+      `INSERT INTO d394_operatiuni (import_id, tip, cui_partener, den_partener, baza, tva, nr_fact)
+       VALUES (?, 'S', ?, ?, ?, 0, 0)`,
+      [lastInsertRowid, service.codO, service.denO, service.baza],
+    );
+    const declaration = d390({ cui: '57618731', luna: 8, operations: [service] });
+    await compare({ importId: String(importId) }, 'd390.xml', declaration);
+    const [newest] = (await ask('GET', `/comparisons/${importId}`)).body as ComparisonSummary[];
+    const { body } = await ask('GET', `/comparison/${newest?.id}/partners?rowIndex=0`);
+    const { partners } = body as ComparisonPartners;
+    expect(partners.map((one) => [one.partener, one.baza_decl, one.diff_total])).toEqual([
+      ['CLOUDPORT', 1500, -72],
+    ]);
   });
 
   it('are told when their purchases are classed otherwise than the tax codes say', async () => {

@@ -165,7 +165,9 @@ async function saftInvoicesByCif(
     .filter(({ base, vat }) => round2(base) !== 0 || round2(vat) !== 0)
     .map(({ partner, invoices: documents, base, vat }) => {
       const { cif, partener } = partnerOf(partner);
-      return { cif, partener, nr_facturi: documents.size, baza: base, tva: vat, partner_id: partner };
+      // A D390 declares no VAT.
+      const tva = declType === 'D390' ? 0 : vat;
+      return { cif, partener, nr_facturi: documents.size, baza: base, tva, partner_id: partner };
     });
 
   async function partOfRow() {

@@ -45,12 +45,12 @@ export async function processCompanion(
   }
 }
 
-/** A comparison that fails is stored as one that says so. */
+/** A comparison that fails is stored as one that says so, and counts nothing. */
 async function compareCompanion(companion: Companion, { importId, userId }: CompanionOwner) {
   const { tip: type, originalName: filename } = companion;
   const result = await compareDeclarationWithSaft(await companion.xmlContent, importId, type);
   const comparison_id = await storeComparison({ userId, importId, type, filename }, result);
-  return { comparison_id, summary: result.summary };
+  return { comparison_id, summary: result.error ? null : result.summary };
 }
 
 /** A D300 has no row of its own: it is stored with its comparison. */
