@@ -1,3 +1,4 @@
+import type { FollowedDosarRoutes } from '../../../contract/courts.ts';
 import type { GazetteRoutes } from '../../../contract/gazette.ts';
 import type { AutoWatchSettings, MonitoringRoutes } from '../../../contract/monitoring.ts';
 import { get, post, put, remove, seconds, type Done, type Id } from './requests.ts';
@@ -20,6 +21,11 @@ export const monitoring = {
   getMoPublicatii: () => get<GazetteRoutes['GET /mo/publicatii']>('/mo/publicatii'),
   runMoCheck: (date: string, limit = 0) => post<unknown>('/mo/run', { date, limit }),
   markMoSeen: (id: Id) => post<unknown>(`/mo/publicatii/${id}/seen`),
+  getFollowedDosare: () => get<FollowedDosarRoutes['GET /dosare-urmarite']>('/dosare-urmarite'),
+  followDosar: (dosar: object) =>
+    post<FollowedDosarRoutes['POST /dosare-urmarite']>('/dosare-urmarite', dosar),
+  unfollowDosar: (numar: string, institutie: string) =>
+    remove<Done>('/dosare-urmarite', { params: { numar, institutie } }),
   verificareBulk: (entries: { cui: string; data: string }[], fields: string[]) =>
     post<unknown>('/verificare-bulk', { entries, fields }, seconds(600)),
   verificareBulkExport: (results: unknown[], fields: string[]) =>

@@ -42,7 +42,13 @@ export function useAddress<Shown extends Record<string, string | number>>(
     },
     { flush: 'sync' },
   );
-  onScopeDispose(unwatch);
+  const unguard = router.beforeEach((to) => {
+    if (to.path !== path) writeWhileLeaving(router);
+  });
+  onScopeDispose(() => {
+    unwatch();
+    unguard();
+  });
   return shown as Shown;
 }
 
@@ -59,4 +65,16 @@ async function write(router: Router, path: string): Promise<void> {
   writing = true;
   await router.replace({ query: wanted });
   writing = false;
+}
+
+/** A replacement by the router would call off the way to the next page; "back" still finds the changes. */
+function writeWhileLeaving(router: Router): void {
+  clearTimeout(timer);
+  const { path, query, fullPath } = router.currentRoute.value;
+  const wanted = router.resolve({ path, query: { ...query, ...changes } });
+  changes = {};
+  // "Back" has already gone to another entry of the history.
+  const isHere = window.location.href.endsWith(router.resolve(fullPath).href);
+  if (!isHere || wanted.fullPath === fullPath) return;
+  window.history.replaceState({ ...window.history.state, current: wanted.fullPath }, '', wanted.href);
 }
