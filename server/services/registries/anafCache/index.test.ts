@@ -119,6 +119,7 @@ describe('the synchronisation', () => {
 
   it('asks about every code that can be one, once, and then has nothing to do', async () => {
     await fill([...codes, ...codes.slice(0, 50), '', '0', '000000', '7', 'J40/1', '123456789012']);
+    await getOnrcPool().run("INSERT INTO anaf_companii (cui, found, synced_at) VALUES (7, 0, '2020-01-01')");
     const counters = { batches: 3, cuisQueried: 250, found: 200, notFound: 50, errors: 0 };
     expect(await runNightlySync()).toMatchObject({
       status: 'done',
@@ -131,9 +132,9 @@ describe('the synchronisation', () => {
     ]);
     expect(await runNightlySync()).toMatchObject({ status: 'done', cuisQueried: 7 });
     expect(await getSyncStats()).toMatchObject({
-      cached_total: 250,
+      cached_total: 251,
       cached_found: 200,
-      cached_not_found: 50,
+      cached_not_found: 51,
       last_sync: expect.stringMatching(/Z$/) as string,
       is_running: false,
       recent_runs: [{ status: 'done' }, { batches: 0 }, { batches: 3, cuis_queried: 250 }],

@@ -185,10 +185,11 @@ async function neverMirrored(above: string, limit: number): Promise<string[]> {
   return rows.map(({ cui }) => cui);
 }
 
+/** Without the codes of one digit, which the register pads with zeros: nobody answers for them. */
 async function stalest(limit: number, refreshDays: number): Promise<string[]> {
   const db = await ensureAnafTables();
   const rows = await db.all<{ cui: number }>(
-    `SELECT cui FROM anaf_companii WHERE synced_at IS NULL OR synced_at < ?
+    `SELECT cui FROM anaf_companii WHERE cui > 9 AND (synced_at IS NULL OR synced_at < ?)
      ORDER BY synced_at LIMIT ${Math.trunc(limit)}`,
     [databaseTime(new Date(Date.now() - refreshDays * 86_400_000))],
   );
