@@ -48,6 +48,7 @@ test.each<[string, Answer, string]>([
     'Registru în lucru',
   ],
   ['a page in place of an answer', { status: 502, text: '<h1>Bad Gateway</h1>' }, 'HTTP 502'],
+  ['a page that calls itself a success', { text: '<h1>Bine ați venit</h1>' }, 'altceva decât datele cerute'],
 ])('%s fails the whole list', async (_what, answer, message) => {
   next = [{ json: { results: [] } }, answer];
   await expect(verifyCuiBatch(codes)).rejects.toThrow(message);

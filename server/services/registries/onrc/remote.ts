@@ -3,6 +3,7 @@ import { OutsideError, type OutsideReply } from '../../../base/outside/httpClien
 import { outsidePause, outsideService } from '../../../base/outside/outsideService.ts';
 import { settings } from '../../../config/settings.ts';
 import { slicesOf } from '../../../utils/lists.ts';
+import { recordOf } from '../../../utils/records.ts';
 
 /** The public web service, which looks lists of firms up in its register for those that have none. */
 const remoteRegister = outsideService({
@@ -34,8 +35,13 @@ export async function getPartnersSharingAdministratorRemote(
 }
 
 async function resultsOf<T>(path: string, body: object): Promise<T[]> {
-  const answer = (await remoteHttpJson(path, { method: 'POST', body })) as { results?: T[] } | null;
-  return Array.isArray(answer?.results) ? answer.results : [];
+  const answer = await remoteHttpJson(path, { method: 'POST', body });
+  if (answer === null) return [];
+  const { results } = recordOf(answer);
+  // A page in its place would else read as "no partner is related".
+  if (!Array.isArray(results))
+    throw new Error(`${remoteRegister.name} a trimis altceva decât datele cerute.`);
+  return results as T[];
 }
 
 /** Null is an empty answer. */
@@ -47,7 +53,7 @@ async function remoteHttpJson(
   if (reply.status === 404) return null;
   const answer = readJson(reply);
   if (reply.ok) return answer;
-  const told = (answer as { error?: unknown } | null)?.error;
+  const told = recordOf(answer).error;
   throw new Error(typeof told === 'string' && told ? told : `HTTP ${reply.status}`);
 }
 
@@ -72,6 +78,6 @@ function readJson(reply: OutsideReply): unknown {
   try {
     return reply.json();
   } catch {
-    return null;
+    return {};
   }
 }
