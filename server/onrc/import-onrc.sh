@@ -53,6 +53,7 @@ main() {
   apply_schema || fail 'Tabelele noi nu au putut fi create.'
   echo '[3/4] Loading data (LOCAL INFILE)...'
   load_data || fail 'Datele nu au putut fi încărcate.'
+  is_filled || fail 'Fișierele firmelor, ale stărilor sau ale reprezentanților nu conțin niciun rând.'
   echo '[4/4] Statistici import:'
   show_counts || true
   echo '[5/5] Agregate geografice (firme active pe localitate)...'
@@ -154,6 +155,11 @@ load_data() {
         (SELECT COUNT(*) FROM onrc_firme_new), (SELECT COUNT(*) FROM onrc_stari_firma_new),
         (SELECT COUNT(*) FROM onrc_reprezentanti_legali_new), (SELECT COUNT(*) FROM onrc_caen_autorizat_new);"
   } | "${client[@]}" "$DB"
+}
+
+# A file with other line ends is one long header to the database, which reports no error.
+is_filled() {
+  [ "$(value 'SELECT rows_firme > 0 AND rows_stari > 0 AND rows_repr > 0 FROM onrc_meta_new')" = 1 ]
 }
 
 show_counts() {

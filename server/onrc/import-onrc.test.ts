@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startTradeRegister } from '../../test/setup/tradeRegister.ts';
@@ -63,6 +63,10 @@ it('loads nothing when anything is missing or unreadable', async () => {
     Buffer.from([0x31, 0x7c, 0x81, 0x0d, 0x0a]),
   );
   await expect(register.load('2026.07')).rejects.toMatchObject({ code: 1 });
+  // Saved by an editor, with other line ends.
+  const firms = join(nextMonth('2026.08'), 'od_firme.csv');
+  writeFileSync(firms, readFileSync(firms, 'utf8').replaceAll('\r\n', '\n'));
+  await expect(register.load('2026.08')).rejects.toMatchObject({ code: 1 });
   await expect(register.load('iunie')).rejects.toMatchObject({ code: 1 });
   expect(await answers()).toEqual(april);
   expect((await tables()).filter((name) => name.endsWith('_new'))).toEqual([]);
