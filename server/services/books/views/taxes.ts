@@ -3,6 +3,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
+import { slices } from '../slices.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 
 /** Base and VAT of the invoice lines per tax type and code; reversals add to the sums. */
@@ -27,23 +28,37 @@ interface FileTax {
   percentage: number | null;
 }
 
+interface TaxSum {
+  tax_type: string | null;
+  tax_code: string;
+  base: number;
+  tax: number;
+}
+
 async function breakdownOf(
   importId: number,
   kind: InvoiceKind,
   ofFile: Map<string, FileTax>,
 ): Promise<TaxBreakdownRow[]> {
-  const sums = await getDatabase().all<{
-    tax_type: string | null;
-    tax_code: string;
-    base: number;
-    tax: number;
-  }>(
-    `SELECT tax_type, tax_code, SUM(ABS(amount)) AS base, SUM(ABS(tax_amount)) AS tax
-     FROM ${invoiceTables[kind].lines} WHERE import_id = ? AND tax_code <> '' GROUP BY tax_type, tax_code
-     ORDER BY tax_code, tax_type`,
-    [importId],
-  );
-  return sums
+  const sums = new Map<string, TaxSum>();
+  for await (const rows of slices<TaxSum>(importId, {
+    select: 'tax_type, tax_code, SUM(ABS(amount)) AS base, SUM(ABS(tax_amount)) AS tax',
+    from: invoiceTables[kind].lines,
+    where: "tax_code <> ''",
+    groupBy: 'tax_type, tax_code',
+  })) {
+    for (const row of rows) {
+      const key = `${row.tax_code}\0${row.tax_type ?? ''}`;
+      const known = sums.get(key);
+      if (known) {
+        known.base += row.base;
+        known.tax += row.tax;
+      } else sums.set(key, row);
+    }
+  }
+  return [...sums]
+    .sort(([a], [b]) => (a < b ? -1 : 1))
+    .map(([, sum]) => sum)
     .filter(({ base, tax }) => base !== 0 || tax !== 0)
     .sort((a, b) => (Number(a.tax_code) || 0) - (Number(b.tax_code) || 0))
     .map(({ tax_type, tax_code, base, tax }) => {
