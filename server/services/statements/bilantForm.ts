@@ -7,6 +7,7 @@ import {
   TEMPLATE_FILENAME,
   TEMPLATE_PATH,
 } from './bilantXfaFiller.ts';
+import { currentYear } from '../../utils/clock.ts';
 import { gatherReportData } from './report/reportData.ts';
 
 /** The official form of one import's balance sheet, as files to take along. */
@@ -32,7 +33,7 @@ export async function* bilantZip(importId: number, record: ImportRow): AsyncGene
 /** Without accents, so that the files find each other on every computer. */
 export function bilantFilename(record: ImportRow, extension: string): string {
   const name = (record.company_name ?? '').replace(/[^\w-]/g, '_');
-  return `Bilant_${name}_${record.period_end_year || new Date().getFullYear()}.${extension}`;
+  return `Bilant_${name}_${record.period_end_year || currentYear()}.${extension}`;
 }
 
 const readMe = (xdp: string) =>

@@ -5,6 +5,7 @@ import { inflate } from 'node:zlib';
 import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRawStream, PDFRef } from '@cantoo/pdf-lib';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { settings } from '../../config/settings.ts';
+import { currentYear } from '../../utils/clock.ts';
 import { escHtml } from '../../utils/html.ts';
 import { sumOf } from '../../utils/money.ts';
 import { startsWithAny } from '../books/index.ts';
@@ -79,7 +80,7 @@ function filled(packet: string, data: SaftReportData, imp: ImportRow): string {
 }
 
 function identification({ company_name, cui, period_end, period_end_year }: ImportRow) {
-  const year = period_end_year || new Date().getFullYear();
+  const year = period_end_year || currentYear();
   const month = period_end || 12;
   const lastDay = new Date(year, month, 0).getDate();
   return {

@@ -139,6 +139,14 @@ test('a company in trouble: discounts, loans, dividends, and what to do', async 
   expect(advice).toContain('DSO estimat: ~46 zile.');
 });
 
+test('a short credit is a debt of the company, and no less money', async () => {
+  const file = ledgerFile({ closing: { 5121: 1000, 5191: -400, 1012: -600 } });
+  const { after } = await report(file, 'ro', 'credit');
+  expect(after('Trezorerie (cls. 5, fără 519)')).toBe('1.000,00');
+  expect(after('= TOTAL ACTIVE')).toBe('1.000,00');
+  expect(after('= TOTAL PASIVE')).toBe('1.000,00');
+});
+
 test('filed statements: a year without an answer is named, one without figures scores nothing', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const file = troubled();

@@ -157,7 +157,8 @@ function altmanBalance(accounts: Account[]) {
   return {
     active_imobilizate: assets('2'),
     stocuri: assets('3'),
-    trezorerie: assets('5'),
+    // What the banks lend for a short time is a debt, and counts there.
+    trezorerie: round2(assets('5') - assets('519')),
     creante: assets('411', '413', '461', '4424', '409'),
     capitaluri_proprii: round2(liabilities('1') - liabilities('16')),
     capital_social: liabilities('101'),

@@ -212,7 +212,7 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   fixedAssets: 'Fixed assets (class 2)',
   inventories: 'Inventories (class 3)',
   receivables: 'Receivables (411, 413, 461, 4424, 409)',
-  treasury: 'Treasury (class 5)',
+  treasury: 'Treasury (class 5, without 519)',
   totalAssetsEquals: '= TOTAL ASSETS',
   equityNoLT: 'Equity (class 1, excl. 16x)',
   shareCapital: '  of which: Share capital (101x)',

@@ -213,7 +213,7 @@ export const ro = {
   fixedAssets: 'Active imobilizate (cls. 2)',
   inventories: 'Stocuri (cls. 3)',
   receivables: 'Creanțe (411, 413, 461, 4424, 409)',
-  treasury: 'Trezorerie (cls. 5)',
+  treasury: 'Trezorerie (cls. 5, fără 519)',
   totalAssetsEquals: '= TOTAL ACTIVE',
   equityNoLT: 'Capitaluri proprii (cls. 1, fără 16x)',
   shareCapital: '  din care: Capital social (101x)',
