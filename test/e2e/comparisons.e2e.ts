@@ -87,6 +87,8 @@ test('a declaration is compared later, looked at again and deleted', async () =>
   await choose('d300.xml', d300({ ...company, root: { R9_1: 37_750, R9_2: 7928 } }));
   await compare.click();
   await page.getByText('Rezultate comparație — D300').waitFor();
+  const foreign = page.getByText('altă companie sau altă perioadă decât importul');
+  expect(await foreign.count()).toBe(0);
   await lookAt(page, 'comparare-declaratii');
   await page.getByRole('button', { name: 'Vezi' }).click();
   await page.getByRole('button', { name: 'Șterge comparația' }).click();
@@ -94,12 +96,15 @@ test('a declaration is compared later, looked at again and deleted', async () =>
   await page.getByText('Nicio comparație anterioară').waitFor();
   expect(faults).toEqual([]);
 
+  await choose('d300.xml', d300({ ...company, luna: 7 }));
+  await compare.click();
+  await foreign.waitFor();
   await choose('altceva.xml', '<a/>');
   await compare.click();
   await page.getByText('Nu s-a putut detecta tipul declarației').waitFor();
   const phone = await visit({ ...browser, ...narrow });
   await phone.page.goto(`${base}/app/import/${importId}/comparare-declaratii`);
-  await phone.page.getByText('Nicio comparație anterioară').waitFor();
+  await phone.page.getByText('d300.xml').waitFor();
   await lookAt(phone.page, 'comparare-declaratii-telefon');
 });
 
