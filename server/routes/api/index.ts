@@ -1,6 +1,7 @@
 import { Router } from 'express';
 import { companyReportRoutes } from './companyReport.ts';
 import { balanceComparisonRoutes } from './balanceComparison.ts';
+import { bulkCheckRoutes } from './bulkCheck.ts';
 import { companySearchRoutes } from './companySearches.ts';
 import { declarationsRoutes } from './declarations.ts';
 import { comparisonsRoutes, correlationRoutes } from './comparisons.ts';
@@ -55,3 +56,4 @@ apiRouter.use(marketplaceRoutes);
 apiRouter.use(declarationsRoutes);
 apiRouter.use(registryLookupRoutes);
 apiRouter.use(firmsRoutes);
+apiRouter.use(bulkCheckRoutes);

@@ -36,6 +36,19 @@ type Answer<Reply> = Reply | ReplyWriter<Reply>;
 /** For a reply that is more than a JSON value: a stream, a download, a page, another status. */
 export type ReplyWriter<Reply> = (response: Response<Reply>) => unknown;
 
+/** For work that takes minutes: it is told when the caller has gone, and what it then fails with is no failure. */
+export function whileConnected<Reply>(work: (gone: AbortSignal) => Promise<Reply>): ReplyWriter<Reply> {
+  return async (response) => {
+    const caller = new AbortController();
+    response.once('close', () => caller.abort());
+    try {
+      response.json(await work(caller.signal));
+    } catch (error) {
+      if (!caller.signal.aborted) throw error;
+    }
+  };
+}
+
 /** A request to one route, such as `RequestTo<'GET /imports/:id'>`, with the values of its path. */
 export type RequestTo<Endpoint extends string> = Request<RouteParameters<Endpoint>> & {
   /** For the types alone: it tells routes with the same values apart. */

@@ -1,0 +1,165 @@
+import type { AnafEntry } from '../../../contract/anaf.ts';
+import type {
+  BulkCheckReply,
+  BulkCheckRow,
+  BulkEntry,
+  BulkTradeRegister,
+} from '../../../contract/bulkCheck.ts';
+import { isValidRoCui } from '../../../contract/companyCodes.ts';
+import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
+import { romanianDate } from '../../utils/clock.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { groupedBy, slicesOf } from '../../utils/lists.ts';
+import { effectiveInactiveDate, queryAnaf } from '../registries/anafApi.ts';
+import { BATCH_SIZE } from '../registries/anafService.ts';
+import { verifyCuiBatch } from '../registries/onrcDb.ts';
+import { addFinancials } from './bulkFinancials.ts';
+
+/**
+ * What the registries say of a list of codes: first those that are none, then the others as they were answered.
+ * The signal ends the work, which can take minutes.
+ */
+export function checkInBulk(
+  entries: BulkEntry[],
+  wantsFinancials: boolean,
+  signal: AbortSignal,
+): Promise<BulkCheckReply> {
+  return asLongRun(async () => {
+    const errors: BulkCheckReply['errors'] = [];
+    const today = romanianDate();
+    const asked = entries.map(({ cui: written, data }) => {
+      const cui = written.replace(/^RO/i, '').replace(/\D/g, '');
+      const hasLength = cui.length >= 2 && cui.length <= 10;
+      return { cui: hasLength ? cui : written || cui, data: data || today, isCode: isValidRoCui(cui) };
+    });
+    const results = asked
+      .filter(({ isCode }) => !isCode)
+      .map(({ cui, data }) => rejected(cui, 'CIF incorect', data));
+
+    const codes = asked.filter(({ isCode }) => isCode);
+    for (const [date, group] of groupedBy(codes, ({ data }) => data)) {
+      for (const slice of slicesOf(group, BATCH_SIZE)) {
+        signal.throwIfAborted();
+        const batch = slice.map(({ cui }) => cui);
+        try {
+          const { found, notFound, _missing: missing = [] } = await queryAnaf(batch, date);
+          results.push(...found.map((entry) => rowOf(entry, date)));
+          results.push(...notFound.map((cui) => rejected(String(cui), 'CIF inexistent', date)));
+          if (missing.length > 0) {
+            const error = 'ANAF nu răspunde, iar despre aceste coduri nu există date salvate.';
+            errors.push({ batch: missing.join(','), error });
+          }
+        } catch (error) {
+          signal.throwIfAborted();
+          errors.push({ batch: batch.join(','), error: toldMessage(error) });
+        }
+      }
+    }
+
+    const firms = results.filter(({ _invalid }) => !_invalid);
+    await addTradeRegister(results, firms);
+    for (const firm of firms) {
+      const age = yearsSince(firm.onrc_data_inmatriculare || firm.data_inregistrare);
+      if (age !== null) firm.vechime_ani = age;
+    }
+    if (wantsFinancials) errors.push(...(await addFinancials(firms, signal)));
+    return { results, errors, total: results.length };
+  }, signal);
+}
+
+function rejected(cui: string, status: 'CIF incorect' | 'CIF inexistent', date: string): BulkCheckRow {
+  return {
+    cui,
+    denumire: '',
+    adresa: '',
+    stare_inregistrare: '',
+    scpTVA: false,
+    tva_la_incasare: false,
+    inactiv_fiscal: false,
+    _invalid: true,
+    _status: status,
+    data_interogare: date,
+  };
+}
+
+function rowOf(entry: AnafEntry, date: string): BulkCheckRow {
+  const general = entry.date_generale;
+  const vat = entry.inregistrare_scop_Tva;
+  const [period] = vat?.perioade_TVA ?? [];
+  const cashVat = entry.inregistrare_RTVAI;
+  const inactivity = entry.stare_inactiv;
+  return {
+    cui: String(general?.cui ?? ''),
+    denumire: general?.denumire || '',
+    adresa: general?.adresa || '',
+    stare_inregistrare: general?.stare_inregistrare || '',
+    cod_CAEN: general?.cod_CAEN || '',
+    nrRegCom: general?.nrRegCom || '',
+    data_inregistrare: general?.data_inregistrare || '',
+    organ_fiscal: general?.organFiscalCompetent || '',
+    forma_juridica: general?.forma_juridica || '',
+    scpTVA: vat?.scpTVA === true,
+    data_inceput_tva: period?.data_inceput_ScpTVA || '',
+    data_sfarsit_tva: period?.data_sfarsit_ScpTVA || '',
+    mesaj_tva: period?.mesaj_ScpTVA || '',
+    tva_la_incasare: cashVat?.statusTvaIncasare === true,
+    data_start_tva_inc: cashVat?.dataInceputTvaInc || '',
+    data_end_tva_inc: cashVat?.dataAnulareTvaInc || '',
+    inactiv_fiscal: inactivity?.statusInactivi === true,
+    data_inactivare: effectiveInactiveDate(inactivity) ?? '',
+    data_inactivare_decizie: inactivity?.dataInactivare || '',
+    data_publicare_inactiv: inactivity?.dataPublicare || '',
+    data_reactivare: inactivity?.dataReactivare || '',
+    split_tva: entry.inregistrare_SplitTVA?.statusSplitTVA === true,
+    ro_efactura: general?.statusRO_e_Factura === true,
+    _status: 'ok',
+    data_interogare: date,
+  };
+}
+
+/** Where the trade register does not answer, its fields stay away, so that nobody takes a firm for unknown. */
+async function addTradeRegister(results: BulkCheckRow[], firms: BulkCheckRow[]): Promise<void> {
+  if (firms.length === 0) return;
+  try {
+    const entries = await verifyCuiBatch(firms.map(({ cui }) => cui));
+    const byCode = new Map(entries.map((entry) => [entry.cui, entry]));
+    for (const row of results) Object.assign(row, registered(byCode.get(row.cui)));
+  } catch (error) {
+    console.error('[Verificare Bulk ONRC enrichment]', messageOf(error));
+  }
+}
+
+function registered(entry: OnrcBatchEntry | undefined): BulkTradeRegister {
+  const firm = entry?.found ? entry : null;
+  const { caen = [], reprezentanti = [] } = firm ?? {};
+  const joined = (texts: string[]) => texts.filter(Boolean).join(', ');
+  return {
+    onrc_stare: firm && (firm.stare_onrc ?? ''),
+    onrc_stare_cod: firm?.stare_cod ?? null,
+    onrc_is_active: firm?.is_active ?? false,
+    onrc_has_negative: firm?.has_negative_status ?? false,
+    onrc_sediu: firm?.sediu ?? '',
+    caen_autorizate: joined(caen.map(({ cod }) => cod)),
+    caen_autorizate_list: caen,
+    reprezentanti: joined(reprezentanti.map(({ nume }) => nume)),
+    reprezentanti_list: reprezentanti,
+    onrc_cod_inmatriculare: firm?.cod_inmatriculare ?? '',
+    onrc_data_inmatriculare: firm?.data_inmatriculare ?? '',
+    onrc_judet: firm?.judet ?? '',
+    onrc_localitate: firm?.localitate ?? '',
+  };
+}
+
+/** Whole years since a date that reads year-month-day or day/month/year; null for any other text. */
+export function yearsSince(date: string | undefined, now = Date.now()): number | null {
+  const day = parseRegDate(date ?? '');
+  return day === null ? null : Math.max(0, Math.floor((now - day) / (365.25 * 86_400_000)));
+}
+
+function parseRegDate(text: string): number | null {
+  const iso = /^(\d{4})-(\d\d?)-(\d\d?)/.exec(text.trim());
+  if (iso) return Date.UTC(Number(iso[1]), Number(iso[2]) - 1, Number(iso[3]));
+  const romanian = /^(\d\d?)[/.](\d\d?)[/.](\d{4})/.exec(text.trim());
+  return romanian && Date.UTC(Number(romanian[3]), Number(romanian[2]) - 1, Number(romanian[1]));
+}
