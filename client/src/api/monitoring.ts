@@ -1,6 +1,8 @@
 import type { FollowedDosarRoutes } from '../../../contract/courts.ts';
+import type { BulkCheckRoutes, BulkCheckRow, BulkEntry } from '../../../contract/bulkCheck.ts';
 import type { GazetteRoutes } from '../../../contract/gazette.ts';
 import type { AutoWatchSettings, MonitoringRoutes } from '../../../contract/monitoring.ts';
+import { saveDocument } from './download.ts';
 import { get, post, put, remove, seconds, type Done, type Id } from './requests.ts';
 
 /** Watched partners, the gazette and checks of many companies at once. */
@@ -26,8 +28,8 @@ export const monitoring = {
     post<FollowedDosarRoutes['POST /dosare-urmarite']>('/dosare-urmarite', dosar),
   unfollowDosar: (numar: string, institutie: string) =>
     remove<Done>('/dosare-urmarite', { params: { numar, institutie } }),
-  verificareBulk: (entries: { cui: string; data: string }[], fields: string[]) =>
-    post<unknown>('/verificare-bulk', { entries, fields }, seconds(600)),
-  verificareBulkExport: (results: unknown[], fields: string[]) =>
-    post<Blob>('/verificare-bulk/export', { results, fields }, { ...seconds(60), responseType: 'blob' }),
+  verificareBulk: (entries: BulkEntry[], fields: string[]) =>
+    post<BulkCheckRoutes['POST /verificare-bulk']>('/verificare-bulk', { entries, fields }, seconds(600)),
+  verificareBulkExport: (results: BulkCheckRow[], fields: string[]) =>
+    saveDocument('/verificare-bulk/export', {}, { results, fields }),
 };

@@ -43,6 +43,12 @@ export const publicRegistries = {
   getEuCountries: () => ask<PublicRecordRoutes['GET /eu/countries']>(atService('/eu/countries')),
   searchEuRegistry: (country: string, q: string) =>
     ask<PublicRecordRoutes['GET /eu/registries']>(atService('/eu/registries', { country, q })),
+  verifyCuiBatch: (cuis: string[]) =>
+    ask<PublicTradeRegisterRoutes['POST /onrc/verify-cui-batch']>(atService('/onrc/verify-cui-batch'), {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ cuis }),
+    }),
   getPublications: (cui: string) =>
     ask<PublicRecordRoutes['GET /mo/firma/:cui']>(atService(`/mo/firma/${encoded(cui)}`)),
   searchDosare: (nume: string) =>
@@ -78,12 +84,12 @@ function atService(path: string, query: Query = {}): string {
   return `${publicServiceBase}/api/public${path}${told.length > 0 ? `?${new URLSearchParams(told)}` : ''}`;
 }
 
-async function ask<Reply>(address: string): Promise<Reply> {
-  return (await (await reply(address)).json()) as Reply;
+async function ask<Reply>(address: string, request?: RequestInit): Promise<Reply> {
+  return (await (await reply(address, request)).json()) as Reply;
 }
 
-async function reply(address: string): Promise<Response> {
-  const answer = await fetch(address);
+async function reply(address: string, request?: RequestInit): Promise<Response> {
+  const answer = await fetch(address, request);
   if (answer.ok) return answer;
   const body = (await answer.json().catch(() => null)) as { error?: string } | null;
   throw new RegistryRefusal(answer.status, body?.error ?? '');

@@ -1,0 +1,38 @@
+import type { BulkEntry } from '../../../../../contract/bulkCheck.ts';
+
+/** The codes of a list, one a line; a date may follow after a comma, a semicolon or a tab. */
+export function parseBulkEntries(text: string): BulkEntry[] {
+  return text.split('\n').flatMap((line) => {
+    const [code = '', date = ''] = line.trim().split(/[,;\t]/);
+    const cui = code.replace(/\D/g, '');
+    return cui.length < 2 || cui.length > 10 ? [] : { cui, data: parseEntryDate(date.trim()) };
+  });
+}
+
+/** Null for what is no date: the company is then checked as of today. */
+function parseEntryDate(text: string): string | null {
+  if (/^\d{4}-\d\d-\d\d$/.test(text)) return text;
+  const [, day, month, year] = /^(\d\d)[-/](\d\d)[-/](\d{4})$/.exec(text) ?? [];
+  return year ? `${year}-${month}-${day}` : null;
+}
+
+/** The list in a text or in the first two columns of a workbook; null for other files. */
+export async function readBulkListFile(file: File): Promise<string | null> {
+  const kind = file.name.split('.').at(-1)?.toLowerCase() ?? '';
+  if (['txt', 'csv'].includes(kind)) return file.text();
+  if (!['xlsx', 'xls'].includes(kind)) return null;
+  const { read, utils } = await import('@e965/xlsx');
+  const { Sheets, SheetNames } = read(await file.arrayBuffer(), { cellDates: true, UTC: true });
+  const sheet = Sheets[SheetNames[0] ?? ''];
+  const rows = sheet ? utils.sheet_to_json<unknown[]>(sheet, { header: 1, raw: true, UTC: true }) : [];
+  return rows
+    .map(([code, date]) => [cellText(code), cellText(date)])
+    .filter(([code]) => code)
+    .map((cells) => cells.filter(Boolean).join(','))
+    .join('\n');
+}
+
+function cellText(cell: unknown): string {
+  if (cell instanceof Date) return cell.toISOString().slice(0, 10);
+  return typeof cell === 'string' || typeof cell === 'number' ? String(cell).trim() : '';
+}
