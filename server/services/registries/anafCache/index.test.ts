@@ -7,7 +7,7 @@ import { closeDatabase, getDatabase } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
 import { migrate } from '../../../migrate/index.ts';
-import { checkSuppliers, queryAnaf } from '../anafApi.ts';
+import { checkSuppliers, queryAnaf, queryAnafRaw } from '../anafApi.ts';
 import {
   getCached,
   getSyncSettings,
@@ -63,6 +63,10 @@ describe('while the service is down', () => {
   it('the mirror answers what was last known, and says of which codes it knows nothing', async () => {
     const live = await queryAnaf([known, unknown], '2025-03-31');
     await expect.poll(async () => (await getCached([known]))._missing).toEqual([]);
+    // Books from before it paid VAT.
+    const earlier = await queryAnafRaw([known], '2014-12-31');
+    expect(earlier.found[0]?.inregistrare_scop_Tva?.scpTVA).toBe(false);
+    await upsertBatch([known], earlier, '2014-12-31');
     anaf.fault = 'closed';
     expect(await queryAnaf([known, unknown, never], '2025-03-31')).toEqual({
       ...live,

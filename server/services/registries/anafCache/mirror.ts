@@ -89,6 +89,13 @@ const columns = [
   'synced_at',
 ];
 
+/**
+ * Old books are checked as of their own period: that a company paid no VAT then must not stand for today. What is
+ * asked as of these days always counts, also after a period that has not ended yet.
+ */
+const isNewer = `data_interogare IS NULL
+  OR VALUES(data_interogare) >= LEAST(data_interogare, CURRENT_DATE - INTERVAL 1 DAY)`;
+
 /** Keeps what the service answered about these codes; one that it left out counts as unknown to it. */
 export async function upsertBatch(
   batchCuis: readonly (string | number)[],
@@ -104,7 +111,9 @@ export async function upsertBatch(
     return [cui, ...fields, entry ? 1 : 0, entry ? JSON.stringify(entry) : null, dataInterogare, now];
   });
   for (const slice of slicesOf(rows, 500)) {
-    const changes = columns.slice(1).map((column) => `${column} = VALUES(${column})`);
+    const changes = columns
+      .slice(1)
+      .map((column) => `${column} = IF(${isNewer}, VALUES(${column}), ${column})`);
     await db.run(
       `INSERT INTO anaf_companii (${columns.join(', ')})
        VALUES ${slice.map((row) => `(${placeholders(row)})`).join(', ')}
