@@ -1,4 +1,5 @@
 import { getDatabase } from '../../config/database.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import { prefixCondition, startsWithAny } from './accountCodes.ts';
@@ -66,34 +67,59 @@ interface Line {
   net: number;
 }
 
-/** The lines of an entry stand together: one is held at a time. */
+/** The lines of an entry stand together: one entry is held at a time. */
 async function sumFlows(importId: number): Promise<TreasuryFlow[]> {
   const flows = new Map<string, TreasuryFlow>();
-  let entry: number | null = null;
-  let moved: number[] = [];
-  let main: Line | undefined;
-  const settle = () => {
-    if (main) for (const amount of moved) add(flows, main.account, amount);
-    moved = [];
-    main = undefined;
-  };
+  let entry: Line[] = [];
   for await (const lines of slices<Line>(importId, {
     select: 'tranzactie_id AS entry, account_id AS account, debit_amount - credit_amount AS net',
     from: 'transaction_lines',
   })) {
     for (const line of lines) {
-      if (line.entry !== entry) settle();
-      entry = line.entry;
-      if (startsWithAny(line.account, TREASURY_PREFIXES)) {
-        if (Math.abs(round2(line.net)) >= 0.01) moved.push(line.net);
-      } else if (!main || Math.abs(line.net) > Math.abs(main.net)) {
-        // The largest of the other lines tells what the money was for.
-        main = line;
+      if (line.entry !== entry[0]?.entry) {
+        addEntry(flows, entry);
+        entry = [];
       }
+      entry.push(line);
     }
   }
-  settle();
+  addEntry(flows, entry);
   return [...flows.values()];
+}
+
+/**
+ * What the money was for tells the line of the same amount on the other side: one entry may hold a day's
+ * takings beside the goods that left, or all taxes of a month. Failing that, the largest of the other lines.
+ */
+function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
+  const isMoney = ({ account }: Line) => startsWithAny(account, TREASURY_PREFIXES);
+  const money = entry.filter((line) => isMoney(line) && Math.abs(round2(line.net)) >= 0.01);
+  if (money.length === 0) return;
+  const others = entry.filter((line) => !isMoney(line));
+  const [first, ...more] = others;
+  if (!first) return;
+  const main = more.reduce((one, other) => (Math.abs(other.net) > Math.abs(one.net) ? other : one), first);
+
+  const takeOpposite = oppositesAmong(others);
+  const unmatched = money.filter((line) => {
+    const opposite = takeOpposite(line);
+    if (opposite) add(flows, opposite.account, line.net);
+    return !opposite;
+  });
+  // Money that only went from one purse into another came from nobody.
+  const takeTransfer = oppositesAmong(unmatched);
+  const moved = new Set<Line>();
+  for (const line of unmatched) {
+    const other = moved.has(line) ? undefined : takeTransfer(line);
+    if (other) moved.add(line).add(other);
+  }
+  for (const line of unmatched) if (!moved.has(line)) add(flows, main.account, line.net);
+}
+
+/** Gives the first line, not given before, that takes what another one brings. */
+function oppositesAmong(lines: Line[]): (line: Line) => Line | undefined {
+  const byAmount = groupedBy([...lines].reverse(), ({ net }) => round2(net));
+  return ({ net }) => byAmount.get(round2(-net))?.pop();
 }
 
 function add(flows: Map<string, TreasuryFlow>, account_id: string, amount: number): void {

@@ -71,6 +71,28 @@ test('the flows of sound books end at the balances of their treasury accounts', 
   }
 });
 
+test('an entry of many parts: takings beside the goods that left, all taxes together, cards paid out', async () => {
+  const file = emptyBooks();
+  const takings = [debit('5311', 300), credit('707', 300), debit('5125', 63), credit('4427', 63)];
+  file.post([...takings, debit('607', 900), credit('371', 900)]);
+  file.post([debit('4423', 80), credit('5121', 80), debit('4315', 30), credit('5121', 30)]);
+  file.post([debit('5121', 61), credit('5125', 61), debit('627', 2), credit('5125', 2)]);
+  const { importId } = await importFixture(db, file);
+  const { operating } = await generateCashFlow(importId);
+  const amounts = (side: 'incasari' | 'plati') => operating[side].map(({ key, amount }) => [key, amount]);
+  expect([amounts('incasari'), amounts('plati')]).toEqual([
+    [
+      ['707', 300],
+      ['4427', 63],
+    ],
+    [
+      ['4423', 80],
+      ['4315', 30],
+      ['627', 2],
+    ],
+  ]);
+});
+
 test('an import without money', async () => {
   const { importId } = await importFixture(db, emptyBooks());
   const { summary, treasury, operating } = await generateCashFlow(importId);
