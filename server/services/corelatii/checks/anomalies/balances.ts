@@ -1,4 +1,5 @@
 import { daysBetween, romanianDate } from '../../../../../contract/calendar.ts';
+import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
 import { settings } from '../../../../config/settings.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { getFirmaByCui } from '../../../registries/onrcDb.ts';
@@ -68,11 +69,10 @@ export async function verifyRambursareTVA(run: Run): Promise<void> {
 
 /** Of a company in its first year, as the trade register knows it. */
 async function ageOf(code: string): Promise<{ months: number; date: string } | null> {
-  // "00" marks a Romanian company; the digits of a foreign number, or of a person's "04…", are another company's.
-  const [, cui] = /^\s*(?:(?:RO|00)\s*0*)?([1-9]\d+)\s*$/i.exec(code) ?? [];
-  if (!settings.onrc.configured || !cui) return null;
+  // The digits of a foreign number are another company's code.
+  if (!settings.onrc.configured || !/^\s*(RO)?\s*\d+\s*$/i.test(code)) return null;
   // The register only sharpens the finding.
-  const firm = await getFirmaByCui(cui).catch(() => null);
+  const firm = await getFirmaByCui(cuiCanonic(code)).catch(() => null);
   const date = (firm?.current.data_inmatriculare ?? '').slice(0, 10);
   const [, day, month, year] = /^(\d\d?)[/.](\d\d?)[/.](\d{4})$/.exec(date) ?? [];
   const registered = year ? `${year}-${month?.padStart(2, '0')}-${day?.padStart(2, '0')}` : date;

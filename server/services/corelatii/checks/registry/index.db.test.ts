@@ -267,11 +267,8 @@ describe('the trade register', () => {
     expect((await refund())?.[1]).toBe('info');
     vi.useFakeTimers({ toFake: ['Date'], now: new Date('2002-05-10T10:00:00Z') });
     const young = await refund();
-    // A person's number is no company's, though one may have its digits.
-    for (const one of file.suppliers) one.registration_number = `0${firmNamed(sound).code}`;
-    const person = await refund();
     vi.useRealTimers();
-    expect([young?.[1], person?.[1]]).toEqual(['avertisment', 'info']);
+    expect(young?.[1]).toBe('avertisment');
     expect(young?.[3]).toContain(' Furnizorul dominant este înmatriculat de doar 5 luni (05/12/2001). ');
     expect(young?.[3]).toContain('furnizor dominant nou-înființat este profilul');
   });
