@@ -66,6 +66,23 @@ export interface PublicTaxAuthorityRoutes {
   'GET /anaf/report/:cui/pdf': Download;
 }
 
+/** Maps, which browsers fetch by themselves. */
+export interface PublicMapRoutes {
+  'GET /harta': MapServices;
+}
+
+/** Addresses; an empty one is not set up. */
+export interface MapServices {
+  /** Of a tile, with {z}, {x} and {y}. */
+  tiles: string;
+  /** Whose map it is, as HTML. */
+  attribution: string;
+  /** Finds the place of an address. */
+  geocoding: string;
+  /** A map site that shows the address in its query "q". */
+  webMap: string;
+}
+
 /** The published statements of every company. */
 export interface PublicStatementRoutes {
   'GET /sf/cauta': StatementSearch;

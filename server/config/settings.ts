@@ -83,6 +83,9 @@ function readSettings(env: NodeJS.ProcessEnv) {
     webServiceUrl,
     /** Free of charge; without it no company of the United Kingdom is looked up. */
     companiesHouseKey: env.COMPANIES_HOUSE_API_KEY || null,
+    /** Stands in a corner of every map, as HTML. */
+    mapAttribution:
+      env.MAP_ATTRIBUTION ?? '© <a href="https://www.openstreetmap.org/copyright">OpenStreetMap</a>',
     /** The address of every other service outside. An empty one is not asked: "neconfigurat". */
     outside: {
       /** Multiplies all pauses and time-outs of calls to the outside, so that tests need not wait. */
@@ -102,6 +105,10 @@ function readSettings(env: NodeJS.ProcessEnv) {
       emagBg: baseAddress(env.EMAG_BASE_URL_BG ?? 'https://marketplace-api.emag.bg/api-3'),
       emagHu: baseAddress(env.EMAG_BASE_URL_HU ?? 'https://marketplace-api.emag.hu/api-3'),
       emagPl: baseAddress(env.EMAG_BASE_URL_PL),
+      // Browsers ask these three themselves.
+      mapTiles: baseAddress(env.MAP_TILES_URL ?? 'https://tile.openstreetmap.org/{z}/{x}/{y}.png'),
+      geocoding: baseAddress(env.GEOCODING_URL ?? 'https://nominatim.openstreetmap.org/search'),
+      webMap: baseAddress(env.WEB_MAP_URL ?? 'https://www.google.com/maps'),
     },
   };
 }

@@ -4,6 +4,7 @@ import { settings } from '../../server/config/settings.ts';
 import { firmNamed } from '../fixtures/firms.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { startCourts } from '../peers/courts.ts';
+import { startMaps } from '../peers/maps.ts';
 import { startVies } from '../peers/vies.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
@@ -19,8 +20,14 @@ const metal = firmNamed('Metal Global Impex SRL').code;
 
 beforeAll(async () => {
   register = await startTradeRegister();
-  const [anaf, courts, vies] = await Promise.all([startAnaf(), startCourts(), startVies()]);
-  peers = [anaf, courts, vies];
+  const [anaf, courts, vies, maps] = await Promise.all([
+    startAnaf(),
+    startCourts(),
+    startVies(),
+    startMaps(),
+  ]);
+  peers = [anaf, courts, vies, maps];
+  Object.assign(settings.outside, { mapTiles: maps.url, geocoding: maps.url, webMap: maps.url });
   Object.assign(settings.outside, { anaf: anaf.url, just: courts.url, iccj: courts.url, vies: vies.url });
   ({ base } = await startTestServer());
 });
@@ -99,5 +106,30 @@ test('a visitor reads the same without being sent to sign in, also on a phone', 
   await lookAt(page, 'onrc-caen-firme-390');
   await page.getByRole('link', { name: 'Detalii METAL GLOBAL IMPEX SRL' }).click();
   await page.getByRole('heading', { name: 'METAL GLOBAL IMPEX SRL' }).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test('a seat is shown on a map among its neighbours, or on a map site when it cannot be placed', async () => {
+  const { page, faults } = await visit();
+  const showMap = async (name: string) => {
+    await page.goto(`${base}/app/onrc/firma/cui/${firmNamed(name).code}`);
+    await page.getByRole('button', { name: 'Vezi harta' }).click();
+  };
+  await showMap('Tâmplăria Făget SRL');
+  await page.getByText('Nu sunt alte firme înregistrate la această adresă.').waitFor();
+  await page.getByRole('button', { name: 'Firme din apropiere' }).click();
+  await page.getByText('Făgetului nr. 12 — 1 firme').waitFor();
+  await lookAt(page, 'onrc-harta');
+  await page.getByRole('button', { name: 'Închide', exact: true }).click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+
+  await showMap('Metal Global Impex SRL');
+  await page.getByText('Și alte 9 firme la aceeași adresă:').waitFor();
+  await page.screenshot({ path: 'test/e2e/pictures/onrc-harta-vecini.png' });
+  await showMap('Clinica Aurora SRL');
+  await page.frameLocator('iframe').getByText('O hartă').waitFor();
+  Object.assign(settings.outside, { mapTiles: '', webMap: '' });
+  await showMap('Clinica Aurora SRL');
+  await page.getByText('Harta nu este configurată').waitFor();
   expect(faults).toEqual([]);
 });

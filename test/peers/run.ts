@@ -5,6 +5,7 @@ import { startCourts } from './courts.ts';
 import { startEmag } from './emag.ts';
 import { startEuRegistries } from './euRegistries.ts';
 import { startOpenData } from './openData.ts';
+import { startMaps } from './maps.ts';
 import { startGazette } from './gazette.ts';
 import { startVies } from './vies.ts';
 import { messageOf } from '../../server/utils/errors.ts';
@@ -34,6 +35,7 @@ const standIns = [
     settings: ['EMAG_BASE_URL_RO', 'EMAG_BASE_URL_BG', 'EMAG_BASE_URL_HU', 'EMAG_BASE_URL_PL'],
     start: (port: number) => startEmag(undefined, port),
   },
+  { port: 4108, settings: ['MAP_TILES_URL', 'GEOCODING_URL', 'WEB_MAP_URL'], start: startMaps },
 ];
 
 const [command, ...parameters] = process.argv.slice(2);

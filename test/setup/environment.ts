@@ -19,6 +19,9 @@ const services = [
   'EMAG_BASE_URL_BG',
   'EMAG_BASE_URL_HU',
   'EMAG_BASE_URL_PL',
+  'MAP_TILES_URL',
+  'GEOCODING_URL',
+  'WEB_MAP_URL',
 ];
 
 Object.assign(process.env, {

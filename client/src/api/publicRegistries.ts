@@ -1,4 +1,5 @@
 import type {
+  PublicMapRoutes,
   PublicRecordRoutes,
   PublicTaxAuthorityRoutes,
   PublicTradeRegisterRoutes,
@@ -37,6 +38,8 @@ export const publicRegistries = {
     ),
   getCaenNote: (cod: string) =>
     ask<PublicTradeRegisterRoutes['GET /onrc/caen/:cod/note']>(atService(`/onrc/caen/${encoded(cod)}/note`)),
+
+  getMapServices: () => ask<PublicMapRoutes['GET /harta']>('/api/public/harta'),
 
   checkVies: (cod: string) => ask<PublicRecordRoutes['GET /vies']>(atService('/vies', { cod })),
   viesPdfUrl: (cod: string) => atService('/vies/pdf', { cod }),

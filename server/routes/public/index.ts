@@ -1,5 +1,6 @@
 import { Router } from 'express';
 import { emailConfirmationRoutes } from './emailConfirmation.ts';
+import { mapRoutes } from './maps.ts';
 import { recordRoutes } from './records.ts';
 import { statementRoutes } from './statements.ts';
 import { taxAuthorityRoutes } from './taxAuthority.ts';
@@ -12,3 +13,4 @@ publicRouter.use(taxAuthorityRoutes);
 publicRouter.use(statementRoutes);
 publicRouter.use(tradeRegisterRoutes);
 publicRouter.use(recordRoutes);
+publicRouter.use(mapRoutes);
