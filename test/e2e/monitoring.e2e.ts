@@ -2,26 +2,28 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { checkPartnerStatuses } from '../../server/services/monitoring/partnerWatch.ts';
-import { firmNamed } from '../fixtures/firms.ts';
+import { firmNamed, firms } from '../fixtures/firms.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundFile } from '../fixtures/soundBooks/index.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
+import { startTradeRegister } from '../setup/tradeRegister.ts';
 
 const visit = useBrowser();
 const bistro = firmNamed('Bistro Piața Mică SRL');
 let base: string;
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
+let register: Awaited<ReturnType<typeof startTradeRegister>>;
 
 beforeAll(async () => {
-  anaf = await startAnaf();
+  [anaf, register] = await Promise.all([startAnaf(), startTradeRegister()]);
   settings.outside.anaf = anaf.url;
   ({ base } = await startTestServer());
 });
 afterAll(async () => {
-  await anaf.close();
+  await Promise.all([anaf.close(), register.close()]);
   await closeDatabase();
 });
 
@@ -85,4 +87,34 @@ test('a partner is watched, and its watcher hears when it becomes inactive', asy
   await phone.page.getByRole('button', { name: 'Vezi pagina' }).click();
   await phone.page.getByText('Imagine indisponibilă.').waitFor();
   await lookAt(phone.page, 'monitorizare-telefon-mo');
+});
+
+test('a partner on one page, and the next one without traces of the first', async () => {
+  const { browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/partener/RO${bistro.code}`);
+  await page.getByRole('heading', { name: `Detalii partener — RO${bistro.code}` }).waitFor();
+  await page.getByText('Plătitor TVA', { exact: true }).waitFor();
+  await page.getByText('BISTRO PIATA MICA SRL').first().waitFor();
+  await page.getByRole('heading', { name: 'Date ONRC' }).waitFor();
+  await page.getByText("Scor Altman Z' (predicție faliment)").waitFor();
+  await lookAt(page, 'partener');
+  await page.getByText('Evaluare risc financiar').scrollIntoViewIfNeeded();
+  await lookAt(page, 'partener-bilant');
+  expect(faults).toEqual([]);
+  await page.getByRole('link', { name: 'Vezi detalii complete →' }).click();
+  await page.waitForURL(`**/onrc/firma/cui/${bistro.code}`);
+
+  const struckOff = firms.find((firm) => firm.struckOff && !firm.inactiveFrom);
+  if (!struckOff) throw new Error('Nobody is struck off');
+  const phone = await visit({ ...narrow, ...browser });
+  await phone.page.goto(`${base}/app/partener/${struckOff.code}`);
+  await phone.page.getByText('RADIAT', { exact: true }).waitFor();
+  await lookAt(phone.page, 'partener-telefon');
+  // The same page of somebody else.
+  await phone.page.evaluate(
+    `history.pushState({}, '', '/app/partener/99'); dispatchEvent(new PopStateEvent('popstate', { state: {} }))`,
+  );
+  await phone.page.getByText('CUI 99 nu a fost găsit în baza ANAF.').waitFor();
+  await phone.page.getByText('RADIAT', { exact: true }).waitFor({ state: 'detached' });
 });

@@ -40,4 +40,5 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   RapoarteD394: () => import('./declarations/RapoarteD394/RapoarteD394.vue'),
   VerificareBulk: () => import('./registry/VerificareBulk/VerificareBulk.vue'),
   Firme: () => import('./firms/Firme/Firme.vue'),
+  PartenerDetalii: () => import('./registry/PartenerDetalii/PartenerDetalii.vue'),
 };
