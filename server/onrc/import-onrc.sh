@@ -53,7 +53,7 @@ main() {
   apply_schema || fail 'Tabelele noi nu au putut fi create.'
   echo '[3/4] Loading data (LOCAL INFILE)...'
   load_data || fail 'Datele nu au putut fi încărcate.'
-  is_filled || fail 'Fișierele firmelor, ale stărilor sau ale reprezentanților nu conțin niciun rând.'
+  is_filled || fail 'Nu s-a citit niciun rând despre firme, reprezentanți, stări sau denumirile stărilor.'
   echo '[4/4] Statistici import:'
   show_counts || true
   echo '[5/5] Agregate geografice (firme active pe localitate)...'
@@ -159,7 +159,8 @@ load_data() {
 
 # A file with other line ends is one long header to the database, which reports no error.
 is_filled() {
-  [ "$(value 'SELECT rows_firme > 0 AND rows_stari > 0 AND rows_repr > 0 FROM onrc_meta_new')" = 1 ]
+  [ "$(value 'SELECT rows_firme > 0 AND rows_stari > 0 AND rows_repr > 0
+    AND EXISTS (SELECT 1 FROM onrc_nomenclator_stari_new) FROM onrc_meta_new')" = 1 ]
 }
 
 show_counts() {

@@ -64,9 +64,14 @@ it('loads nothing when anything is missing or unreadable', async () => {
   );
   await expect(register.load('2026.07')).rejects.toMatchObject({ code: 1 });
   // Saved by an editor, with other line ends.
-  const firms = join(nextMonth('2026.08'), 'od_firme.csv');
-  writeFileSync(firms, readFileSync(firms, 'utf8').replaceAll('\r\n', '\n'));
-  await expect(register.load('2026.08')).rejects.toMatchObject({ code: 1 });
+  for (const [month, name] of [
+    ['2026.08', 'od_firme.csv'],
+    ['2026.09', '5nomenclator_stari_firma.csv'],
+  ] as const) {
+    const file = join(nextMonth(month), name);
+    writeFileSync(file, readFileSync(file, 'latin1').replaceAll('\r\n', '\n'), 'latin1');
+    await expect(register.load(month)).rejects.toMatchObject({ code: 1 });
+  }
   await expect(register.load('iunie')).rejects.toMatchObject({ code: 1 });
   expect(await answers()).toEqual(april);
   expect((await tables()).filter((name) => name.endsWith('_new'))).toEqual([]);
