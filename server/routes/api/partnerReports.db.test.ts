@@ -30,6 +30,10 @@ beforeAll(async () => {
     const paid = { payment_ref_no: 'OP 1', transaction_date: '2025-03-29' };
     file.pay({ supplier, amount: amount / 2, ...paid, description: `Avans & rest ${amount}` });
   }
+  for (const amount of [100, 200]) {
+    const lines = [{ account_id: '704', amount }];
+    file.sale({ customer: 'Librăria Veche SRL', invoice_no: '9', invoice_date: '2025-03-05', lines });
+  }
   const imported = await importFixture(db, file);
   importId = imported.importId;
   token = generateToken({ id: imported.userId, email: 'ana@exemplu.ro', role: 'user' });
@@ -92,6 +96,14 @@ describe('the partner reports', () => {
       ['401', '4426,604', 0, 119],
     ]);
     expect(await read('/clienti/nimeni%2F1/detalii')).toEqual({ facturi: [], plati: [], gle: [] });
+  });
+
+  it('show an invoice once that the file writes as several', async () => {
+    const customers = await read<CustomerReportRow[]>('/clienti-raport');
+    const { customer_id } = customers.find(({ name }) => name === 'Librăria Veche SRL') ?? {};
+    const { facturi } = await read<PartnerDetails>(`/clienti/${customer_id}/detalii`);
+    expect(facturi).toHaveLength(2);
+    expect(facturi[0]).toMatchObject({ invoice_no: '9', baza: 300, total_tva: 57, total: 357 });
   });
 
   it('take a journal line whose transaction alone names the partner', async () => {

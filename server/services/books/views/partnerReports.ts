@@ -90,17 +90,29 @@ export async function partnerInvoices(
   kind: InvoiceKind,
   code: string,
 ): Promise<PartnerInvoice[]> {
+  const db = getDatabase();
   const { invoices, lines, partner } = invoiceTables[kind];
-  const rows = await getDatabase().all<Omit<PartnerInvoice, 'total'>>(
-    `SELECT invoice.invoice_no, invoice.invoice_date, invoice.invoice_type, invoice.account_id,
-       COALESCE(SUM(line.amount), 0) AS baza, COALESCE(SUM(line.tax_amount), 0) AS total_tva
-     FROM ${invoices} invoice LEFT JOIN ${lines} line ON line.invoice_id = invoice.id
-     WHERE invoice.import_id = ? AND invoice.${partner} = ?
-     GROUP BY invoice.invoice_no, invoice.invoice_date, invoice.invoice_type, invoice.account_id
-     ORDER BY invoice.invoice_date, MIN(invoice.id)`,
+  const sumOf = (column: string) =>
+    `(SELECT COALESCE(SUM(${column}), 0) FROM ${lines} WHERE invoice_id = invoice.id)`;
+  const inOrder = await db.all<{ id: number }>(
+    `SELECT id FROM ${invoices} WHERE import_id = ? AND ${partner} = ? ORDER BY invoice_date, id`,
     [importId, code],
   );
-  return rows.map((invoice) => ({ ...invoice, total: invoice.baza + invoice.total_tva }));
+  const slices = inSlices(inOrder, async (these, ids) => {
+    const rows = await db.all<Omit<PartnerInvoice, 'total'>>(
+      `SELECT invoice_no, invoice_date, invoice_type, account_id,
+         ${sumOf('amount')} AS baza, ${sumOf('tax_amount')} AS total_tva
+       FROM ${invoices} invoice WHERE id ${these} ORDER BY invoice_date, id`,
+      ids,
+    );
+    return rows.map((invoice) => ({ ...invoice, total: invoice.baza + invoice.total_tva }));
+  });
+  return joined(slices, ['baza', 'total_tva', 'total'], (invoice) => [
+    invoice.invoice_no,
+    invoice.invoice_date,
+    invoice.invoice_type,
+    invoice.account_id,
+  ]);
 }
 
 /** What a supplier was paid or a customer paid, by date. */
@@ -109,16 +121,46 @@ export async function partnerPayments(
   kind: InvoiceKind,
   code: string,
 ): Promise<PartnerPayment[]> {
-  const payments = await getDatabase().all<PartnerPayment>(
-    `SELECT payment.payment_ref_no, payment.transaction_date, payment.description,
-       SUM(line.amount) AS suma_platita
-     FROM payment_lines line JOIN payments payment ON payment.id = line.payment_id
-     WHERE line.import_id = ? AND line.${invoiceTables[kind].partner} = ?
-     GROUP BY payment.payment_ref_no, payment.transaction_date, payment.description
-     ORDER BY payment.transaction_date, MIN(payment.id)`,
+  const db = getDatabase();
+  const { partner } = invoiceTables[kind];
+  const inOrder = await db.all<{ id: number }>(
+    `SELECT id FROM payments
+     WHERE id IN (SELECT payment_id FROM payment_lines WHERE import_id = ? AND ${partner} = ?)
+     ORDER BY transaction_date, id`,
     [importId, code],
   );
-  return withShownTexts(payments, 'description');
+  const slices = inSlices(inOrder, (these, ids) =>
+    db.all<PartnerPayment>(
+      `SELECT payment_ref_no, transaction_date, description,
+         (SELECT SUM(amount) FROM payment_lines WHERE payment_id = payment.id AND ${partner} = ?) AS suma_platita
+       FROM payments payment WHERE id ${these} ORDER BY transaction_date, id`,
+      [code, ...ids],
+    ),
+  );
+  const found = await joined(slices, ['suma_platita'], (payment) => [
+    payment.payment_ref_no,
+    payment.transaction_date,
+    payment.description,
+  ]);
+  return withShownTexts(found, 'description');
+}
+
+/** Some files write one document as several: those with the same head are one. */
+async function joined<Amount extends string, Row extends Record<Amount, number>>(
+  slices: AsyncIterable<Row[]>,
+  amounts: Amount[],
+  headOf: (row: Row) => unknown[],
+): Promise<Row[]> {
+  const documents = new Map<string, Row>();
+  for await (const rows of slices) {
+    for (const row of rows) {
+      const head = headOf(row).join('\0');
+      const known: Record<Amount, number> | undefined = documents.get(head);
+      if (!known) documents.set(head, row);
+      else for (const amount of amounts) known[amount] += row[amount];
+    }
+  }
+  return [...documents.values()];
 }
 
 /** By date, in slices: one code may stand for all customers of a shop. */
