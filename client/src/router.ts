@@ -54,7 +54,7 @@ const addresses = [
   { path: '/sinteza-firme', name: 'SintezaFirme' },
   { path: '/audit-log', name: 'AuditLog' },
   { path: '/firme', name: 'Firme' },
-  { path: '/firme/:id', name: 'FirmaDetalii' },
+  { path: '/firme/:id', name: 'FirmaDetalii', props: true },
   { path: '/api-integrare', name: 'ApiIntegrare' },
   { path: '/admin', name: 'Admin', meta: { admin: true } },
   { path: '/suport', name: 'Suport' },

@@ -61,7 +61,43 @@ test('an accountant keeps the list of the firms whose books he has', async () =>
   await phone.page.getByText('contact@bistro.ro').scrollIntoViewIfNeeded();
   await lookAt(phone.page, 'firme-telefon-lista');
 
+  await getDatabase().run('UPDATE imports SET errors_count = 3, warnings_count = 5, ok_count = 92');
+  await page.reload();
+  await page.locator('.firm', { hasText: '92%' }).getByRole('link', { name: 'Detalii' }).click();
+  const history = page.getByRole('region', { name: 'Istoric importuri SAF-T' });
+  await history.getByText('92%').waitFor();
+  await lookAt(page, 'firma');
+  const sheet = page.url();
+  await phone.page.goto(sheet);
+  await phone.page.getByText('Ultima perioadă verificată').waitFor();
+  await lookAt(phone.page, 'firma-telefon');
+  await history.getByRole('button', { name: 'Vezi detalii' }).click();
+  await page.waitForURL(/\/import\/\d+\/verificari/);
+  await page.goBack();
+  await page.getByRole('link', { name: '← Înapoi' }).last().click();
+
   await card.getByRole('button', { name: /^Șterge firma/ }).click();
   await page.getByRole('button', { name: 'Șterge', exact: true }).click();
   await card.waitFor({ state: 'detached' });
+});
+
+test('the calendar tells what is due from this month on', async () => {
+  const { browser } = await person(base);
+  const { page, faults } = await visit(browser);
+  await page.clock.setFixedTime(new Date('2027-05-03T09:00:00Z'));
+  await page.goto(`${base}/app/calendar-fiscal`);
+  const table = page.getByRole('region', { name: 'Termene fiscale' });
+  await table.getByText('Azi!').or(table.getByText('1 zi')).first().waitFor();
+  await lookAt(page, 'calendar-fiscal');
+  await page.getByLabel('Luna').selectOption('Iulie');
+  await page.getByLabel('Frecvența').selectOption('Semestrial');
+  await table.getByText('Niciun termen pentru filtrele selectate.').waitFor();
+  await page.getByRole('button', { name: 'Reset' }).click();
+  await table.getByText('D300 — Decont TVA').first().waitFor();
+  expect(faults).toEqual([]);
+
+  const phone = await visit({ ...narrow, ...browser });
+  await phone.page.goto(`${base}/app/calendar-fiscal`);
+  await phone.page.getByRole('region', { name: 'Termene fiscale' }).scrollIntoViewIfNeeded();
+  await lookAt(phone.page, 'calendar-fiscal-telefon');
 });

@@ -39,6 +39,8 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   MonitorizareParteneri: () => import('./registry/MonitorizareParteneri/MonitorizareParteneri.vue'),
   RapoarteD394: () => import('./declarations/RapoarteD394/RapoarteD394.vue'),
   VerificareBulk: () => import('./registry/VerificareBulk/VerificareBulk.vue'),
+  CalendarFiscal: () => import('./registry/CalendarFiscal/CalendarFiscal.vue'),
   Firme: () => import('./firms/Firme/Firme.vue'),
   PartenerDetalii: () => import('./registry/PartenerDetalii/PartenerDetalii.vue'),
+  FirmaDetalii: () => import('./firms/Firme/FirmaDetalii.vue'),
 };

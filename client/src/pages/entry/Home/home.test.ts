@@ -7,7 +7,7 @@ import {
   searchOutcome,
   suggestedCompanies,
 } from '../../../parts/company/companySearch.ts';
-import { buildFiscalDeadlines, nextDeadlines, remainingTime } from './fiscalDeadlines.ts';
+import { buildFiscalDeadlines, nextDeadlines, remainingTime } from '../../../parts/fiscalDeadlines.ts';
 
 it.each([
   // Orthodox Pentecost of 2026 is the last day of May.
