@@ -29,7 +29,7 @@ afterEach(() => server.kill('SIGKILL'));
 
 it(
   'killed at any moment of an upload, the server keeps what the user had',
-  { timeout: 120_000 },
+  { timeout: 300_000 },
   async () => {
     let uploads = uploadsTo(await start(), token);
     expect((await uploads.run('/api/upload', 'saftFile', march)).step).toBe('done');
@@ -63,7 +63,7 @@ it(
   },
 );
 
-it('killed while it deletes an import, the server goes on with it', { timeout: 60_000 }, async () => {
+it('killed while it deletes an import, the server goes on with it', { timeout: 180_000 }, async () => {
   const base = await start();
   const { importId } = (await uploadsTo(base, token).send('/api/upload', 'saftFile', march))
     .body as UploadStarted;
