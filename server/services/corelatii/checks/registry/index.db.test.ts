@@ -7,6 +7,7 @@ import { soundFile } from '../../../../../test/fixtures/soundBooks/index.ts';
 import { startAnaf } from '../../../../../test/peers/anaf.ts';
 import { startVies } from '../../../../../test/peers/vies.ts';
 import { startTradeRegister } from '../../../../../test/setup/tradeRegister.ts';
+import { romanianDate } from '../../../../../contract/calendar.ts';
 import { getDatabase } from '../../../../config/database.ts';
 import { settings } from '../../../../config/settings.ts';
 import { migrate } from '../../../../migrate/index.ts';
@@ -116,6 +117,16 @@ describe('the tax authority about suppliers', () => {
     const file = dealing(['Delta Trade Consult SRL']);
     for (const { lines } of file.purchases) for (const line of lines) line.tax_code = '350104';
     expect((await said(check, file)).map(([rule]) => rule)).toEqual(['ANAF-SUM']);
+  });
+
+  test('asks as of today while the period goes on', async () => {
+    const file = dealing(['Metal Global Impex SRL']);
+    const { importId } = await importFixture(getDatabase(), file);
+    await getDatabase().run('UPDATE imports SET period_end_year = 2999 WHERE id = ?', [importId]);
+    await verifyAnafSuppliers(startRun(importId, 0.01));
+    expect(anaf.asked.map(({ body }) => JSON.parse(body) as { data: string }[])).toEqual([
+      [expect.objectContaining({ data: romanianDate() })],
+    ]);
   });
 
   test('a failure is told, and no service is no row', async () => {

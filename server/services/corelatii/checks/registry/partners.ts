@@ -78,14 +78,16 @@ export function namesOf(partners: readonly Pick<Listed, 'supplier_id' | 'name'>[
   return partners.map(({ name, supplier_id }) => name || supplier_id).join(', ');
 }
 
-/** The last day of the import's period: as of then its partners are judged. */
+/** The last day of the import's period, or today while it goes on: as of then its partners are judged. */
 export async function referenceDate({ db, importId }: Run): Promise<string> {
   const { month, year } = (await db.get<{ month: number | null; year: number | null }>(
     'SELECT period_end AS month, period_end_year AS year FROM imports WHERE id = ?',
     [importId],
   )) ?? { month: null, year: null };
-  if (!year || !month || month < 1 || month > 12) return romanianDate();
-  return new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10);
+  const today = romanianDate();
+  if (!year || !month || month < 1 || month > 12) return today;
+  const lastDay = new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10);
+  return lastDay < today ? lastDay : today;
 }
 
 interface Invoice {
