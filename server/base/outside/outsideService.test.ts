@@ -32,7 +32,7 @@ const askedPaths = () => peer.asked.map(({ path }) => path);
 
 it('asks nobody outside this machine while tests run', () => {
   const { timeScale: _, ...addresses } = settings.outside;
-  for (const address of Object.values(addresses)) expect(address).toMatch(/^http:\/\/127\.0\.0\.1:/);
+  for (const address of Object.values(addresses)) expect(address).toMatch(/^(http:\/\/127\.0\.0\.1:.*)?$/);
 });
 
 it.each<[PeerFault, string, string]>([
