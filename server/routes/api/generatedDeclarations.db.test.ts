@@ -153,6 +153,42 @@ test('partners on two accounts, repeated numbers and codes written in several wa
   expect(text).toContain('denR="Ana &quot;A&quot; &lt;Pop&gt;"');
 });
 
+test('the D390 tells goods from services, and leaves out who comes to nothing', async () => {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  const abroad = (code: string) => ({
+    address_country: 'DE',
+    registration_number: `HRB ${file.suppliers.length + file.customers.length}`,
+    tax_registration_number: `01DE${code}`,
+  });
+  const bought = [
+    ['Maschinen GmbH', '111111111', '2131', 900],
+    ['Beratung GmbH', '222222222', '628', 80],
+    ['Handel GmbH', '333333333', '371', 100],
+    ['Handel GmbH Filiale', '333333333', '371', -100],
+  ] as const;
+  for (const [supplier, code, account_id, amount] of bought) {
+    file.supplier(supplier, abroad(code));
+    file.purchase({ supplier, lines: [{ account_id, amount }] });
+  }
+  const sold = [
+    ['Kunde GmbH', '444444444', '707', 70],
+    ['Auftrag GmbH', '555555555', '704', 60],
+  ] as const;
+  for (const [customer, code, account_id, amount] of sold) {
+    file.customer(customer, abroad(code));
+    file.sale({ customer, lines: [{ account_id, amount }] });
+  }
+  const { operations, rezumat } = await preview<DerivedD390>(file, 'd390');
+  expect(operations.map(({ tip, codO, baza }) => [tip, codO, baza])).toEqual([
+    ['A', '111111111', 900],
+    ['S', '222222222', 80],
+    ['L', '444444444', 70],
+    ['P', '555555555', 60],
+  ]);
+  expect(rezumat).toMatchObject({ nrOPI: 4, total_baza: 1110 });
+});
+
 test('an import without such trade makes an empty D390, and other people none', async () => {
   const { importId, operations, rezumat } = await preview<DerivedD390>(auditFile(), 'd390');
   expect([operations, rezumat.nrOPI, rezumat.total_baza]).toEqual([[], 0, 0]);

@@ -111,5 +111,6 @@ function merged(operations: D390Operation[]): D390Operation[] {
     if (known) known.baza += operation.baza;
     else byPartner.set(key, { ...operation });
   }
-  return [...byPartner.values()];
+  // One partner's records may cancel each other out.
+  return [...byPartner.values()].filter(({ baza }) => baza !== 0);
 }
