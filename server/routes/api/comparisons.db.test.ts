@@ -14,6 +14,8 @@ import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
+import { openBooks } from '../../services/books/index.ts';
+import { partnersOf } from '../../services/declarations/partnerBreakdown.ts';
 
 const db = getDatabase();
 let server: Awaited<ReturnType<typeof startTestServer>>;
@@ -195,6 +197,21 @@ describe('the partners behind a difference', () => {
         body: { error: 'Rând inexistent' },
       });
     }
+  });
+
+  it('are found by their personal codes, before which the import writes what kind of partner it is', async () => {
+    const code = '1900101123457';
+    const person = await importFixture(db, soundFile('services', '2025-08'), { userId });
+    await db.run(
+      "UPDATE customers SET tax_registration_number = ? WHERE import_id = ? AND name LIKE 'Clinica Aurora%'",
+      [`03${code}`, person.importId],
+    );
+    const found = await partnersOf(openBooks(person.importId), 'sales');
+    const [customer] = await db.all<{ id: string }>(
+      "SELECT customer_id AS id FROM customers WHERE import_id = ? AND name LIKE 'Clinica Aurora%'",
+      [person.importId],
+    );
+    expect(found(customer?.id ?? '').cif).toBe(code);
   });
 
   it('abroad are found by their VAT numbers, however the import writes them', async () => {

@@ -219,8 +219,8 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
   const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
   return (partner: string) => {
     const written = vatNumbers.get(partner) ?? codes.get(partner) ?? partner;
-    // "01" and the like before a country's letters say what kind of partner it is.
-    const cif = written.trim().replace(/^\d+(?=[a-z]{2})/i, '');
+    // "01" and the like before a country's letters or a personal code say what kind of partner it is.
+    const cif = written.trim().replace(/^\d+(?=[a-z]{2})|^\d\d(?=[1-8]\d{12}$)/i, '');
     const partener = decodeXmlReferences(names.get(partner) ?? partner) || unknown;
     return { cif, partener, isFromUnion: () => isFromUnion(countries.get(partner) ?? cif.slice(0, 2)) };
   };
