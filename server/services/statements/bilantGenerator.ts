@@ -10,6 +10,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks, startsWithAny, type Books } from '../books/index.ts';
 import { importRecord, isKept } from '../books/views/record.ts';
@@ -90,10 +91,10 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
 export async function statementsOf(books: Books): Promise<{ f10: Statement; f20: Statement }> {
   const accounts = await books.chartOfAccounts();
   const turnovers = await books.turnoverWithoutClosing.byAccount();
-  return {
-    f10: evaluateStatement(F10_ROWS, buildAccountsMap(accounts)),
-    f20: evaluateStatement(F20_ROWS, buildProfitAndLossMap(accounts, turnovers)),
-  };
+  const f10 = evaluateStatement(F10_ROWS, buildAccountsMap(accounts));
+  // A chart may have many thousands of accounts: others have their turn in between.
+  await turnOfEventLoop();
+  return { f10, f20: evaluateStatement(F20_ROWS, buildProfitAndLossMap(accounts, turnovers)) };
 }
 
 /** The nearest whole number, a half upwards; never minus zero. */

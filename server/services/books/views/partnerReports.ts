@@ -6,6 +6,7 @@ import type {
   SupplierReportRow,
 } from '../../../../contract/partnerReports.ts';
 import { getDatabase } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { openBooks } from '../index.ts';
@@ -170,17 +171,7 @@ export async function* partnerEntries(
   code: string,
 ): AsyncGenerator<PartnerEntry[]> {
   const db = getDatabase();
-  const { partner } = invoiceTables[kind];
-  const order = 'ORDER BY entry.transaction_date, entry.transaction_id, entry.id, line.id';
-  const inOrder = await db.all<{ id: number }>(
-    `SELECT line.id FROM (
-       SELECT id FROM transaction_lines WHERE import_id = ? AND ${partner} = ?
-       UNION SELECT part.id FROM tranzactii whole JOIN transaction_lines part ON part.tranzactie_id = whole.id
-       WHERE whole.import_id = ? AND whole.${partner} = ?
-     ) named JOIN transaction_lines line ON line.id = named.id
-     JOIN tranzactii entry ON entry.id = line.tranzactie_id ${order}`,
-    [importId, code, importId, code],
-  );
+  const inOrder = await partnerLines(importId, invoiceTables[kind].partner, code);
   /** How many lines each transaction has on each account. */
   const accounts = new Map<number, { account: string; line_count: number }[]>();
   yield* inSlices(inOrder, async (these, ids) => {
@@ -189,7 +180,7 @@ export async function* partnerEntries(
          entry.description AS explicatia, line.account_id AS account_id_deb,
          line.debit_amount AS suma_d, line.credit_amount AS suma_c
        FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-       WHERE line.id ${these} ${order}`,
+       WHERE line.id ${these} ORDER BY ${entryOrder}`,
       ids,
     );
     const unknown = [...new Set(rows.map(({ tranzactie_id }) => tranzactie_id))].filter(
@@ -204,6 +195,70 @@ export async function* partnerEntries(
     });
     return withShownTexts(entries, 'explicatia');
   });
+}
+
+const entryOrder = 'entry.transaction_date, entry.transaction_id, entry.id, line.id';
+
+interface NamedLine {
+  id: number;
+  day: string | null;
+  number: string;
+  entry: number;
+}
+
+/**
+ * The lines that name a partner, or whose entry does, by date. A back end would sort them in one go, which
+ * takes a second where one code owns the whole journal: here a day is sorted at a time.
+ */
+async function partnerLines(importId: number, partner: string, code: string): Promise<NamedLine[]> {
+  const seen = new Set<number>();
+  const days = new Map<string, NamedLine[]>();
+  for (const [table, key] of [
+    ['tranzactii', 'line.tranzactie_id'],
+    ['transaction_lines', 'line.id'],
+  ] as const) {
+    for await (const named of idsNaming(table, importId, partner, code)) {
+      const unread = key === 'line.id' ? named.filter(({ id }) => !seen.has(id)) : named;
+      for await (const rows of inSlices(unread, (these, ids) =>
+        getDatabase().all<NamedLine>(
+          `SELECT line.id, entry.transaction_date AS day, entry.transaction_id AS number, entry.id AS entry
+           FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+           WHERE ${key} ${these}`,
+          ids,
+        ),
+      )) {
+        for (const line of rows) {
+          seen.add(line.id);
+          const day = days.get(line.day ?? '');
+          if (day) day.push(line);
+          else days.set(line.day ?? '', [line]);
+        }
+      }
+    }
+  }
+  const inOrder: NamedLine[] = [];
+  for (const day of [...days.keys()].sort()) {
+    for (const line of days.get(day)?.sort(byEntry) ?? []) inOrder.push(line);
+    await turnOfEventLoop();
+  }
+  return inOrder;
+}
+
+async function* idsNaming(table: string, importId: number, partner: string, code: string) {
+  const length = 10_000;
+  let ids: { id: number }[] = [];
+  do {
+    ids = await getDatabase().all<{ id: number }>(
+      `SELECT id FROM ${table} WHERE import_id = ? AND ${partner} = ? AND id > ? ORDER BY id LIMIT ${length}`,
+      [importId, code, ids.at(-1)?.id ?? 0],
+    );
+    yield ids;
+  } while (ids.length === length);
+}
+
+function byEntry(a: NamedLine, b: NamedLine): number {
+  if (a.number !== b.number) return a.number < b.number ? -1 : 1;
+  return a.entry - b.entry || a.id - b.id;
 }
 
 async function accountsOf(transactions: number[]) {

@@ -30,10 +30,13 @@ export async function gatherReportData(importId: number) {
   const imp: ImportRow = await importRecord(importId);
   const books = openBooks(importId);
   const allAccounts = await books.chartOfAccounts();
+  await turnOfEventLoop();
   const turnovers = await books.turnoverWithoutClosing.byAccount();
+  await turnOfEventLoop();
   const describe = descriptions(allAccounts);
 
   const revenues = sumsOf(turnovers, '7', describe);
+  await turnOfEventLoop();
   const expenses = sumsOf(turnovers, '6', describe);
   const among = (sums: AccountSum[], ...prefixes: string[]) =>
     sums.filter(({ account_id }) => startsWithAny(account_id, prefixes));
@@ -55,6 +58,9 @@ export async function gatherReportData(importId: number) {
       sold: round2(side === 'debit' ? sf_debit - sf_credit : sf_credit - sf_debit),
     }));
 
+  await turnOfEventLoop();
+  const forms = await statementsOf(books);
+  await turnOfEventLoop();
   return {
     imp,
     cifraAfaceri: among(revenues, '701', '702', '703', '704', '705', '706', '707', '708'),
@@ -77,7 +83,7 @@ export async function gatherReportData(importId: number) {
     balantaAltman,
     allAccounts,
     /** The balance sheet and the profit-and-loss account, row by row. */
-    forms: await statementsOf(books),
+    forms,
     /** What the journal debits and credits, closing entries included. */
     rulaje: await books.turnover.byAccount(),
   };
