@@ -153,6 +153,20 @@ test('partners on two accounts, repeated numbers and codes written in several wa
   expect(text).toContain('denR="Ana &quot;A&quot; &lt;Pop&gt;"');
 });
 
+test('VAT that stands as a line of its own is no base', async () => {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  const vatLine = { account_id: '4427', description: 'TVA 19%', amount: 19, tax_amount: 19 };
+  const goods = { account_id: '707', amount: 100, tax_amount: 0 };
+  file.customer('Kunde GmbH', { address_country: 'DE', tax_registration_number: 'DE444444444' });
+  file.sale({ customer: 'Atelier Nord SRL', lines: [vatLine, goods] });
+  file.sale({ customer: 'Kunde GmbH', lines: [vatLine, goods] });
+  const { importId, operations } = await preview<DerivedD394>(file, 'd394');
+  expect(operations).toMatchObject([{ tip: 'L', nrFact: 1, baza: 100, tva: 19 }]);
+  const { text } = await ask(`${importId}/d390/preview`);
+  expect((JSON.parse(text) as DerivedD390).operations).toMatchObject([{ tip: 'L', baza: 100 }]);
+});
+
 test('the D390 tells goods from services, and leaves out who comes to nothing', async () => {
   const file = auditFile();
   [file.purchases, file.sales] = [[], []];

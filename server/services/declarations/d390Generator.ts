@@ -6,7 +6,14 @@ import {
   type DerivedD390,
 } from '../../../contract/generatedDeclarations.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { invoiceTables, openBooks, signedAmount, type Books, type InvoiceKind } from '../books/index.ts';
+import {
+  invoiceTables,
+  openBooks,
+  signedAmount,
+  startsWithAny,
+  type Books,
+  type InvoiceKind,
+} from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { wholeLei } from '../statements/bilantGenerator.ts';
 
@@ -50,6 +57,9 @@ async function operationsOf(books: Books, kind: InvoiceKind): Promise<D390Operat
   });
 }
 
+/** Some programs write the VAT as a line of its own, whose amount is no base. */
+export const VAT_ACCOUNTS = ['4426', '4427', '4428'];
+
 interface AccountSum {
   partner: string;
   account: string;
@@ -70,6 +80,7 @@ async function invoicedTo(books: Books, kind: InvoiceKind) {
     groupBy: `invoice.${partner}, line.account_id`,
   })) {
     for (const sum of sums) {
+      if (startsWithAny(sum.account, VAT_ACCOUNTS)) continue;
       const known = totals.get(sum.partner);
       const base = sum.base + (known?.base ?? 0);
       totals.set(sum.partner, { ...(known && known.first < sum.first ? known : sum), base });

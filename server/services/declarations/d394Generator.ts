@@ -10,8 +10,16 @@ import {
 import { round2 } from '../../../contract/money.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
-import { invoiceTables, openBooks, signedAmount, type Books, type InvoiceKind } from '../books/index.ts';
+import {
+  invoiceTables,
+  openBooks,
+  prefixCondition,
+  signedAmount,
+  type Books,
+  type InvoiceKind,
+} from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
+import { VAT_ACCOUNTS } from './d390Generator.ts';
 import { ratesOfCodes } from './declarationComparison.ts';
 
 export { TIP_OPERATIE_LABELS };
@@ -106,7 +114,9 @@ async function invoicedAtCodes(books: Books, kind: InvoiceKind): Promise<Invoice
   for await (const rows of books.slices<Omit<Invoiced, 'invoices'> & { invoice: number }>({
     select: `line.invoice_id AS invoice, invoice.${partner} AS partner, COALESCE(line.tax_code, '') AS taxCode,
       MIN(line.id) AS first,
-      SUM(${signedAmount(kind, 'amount')}) AS base, SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
+      SUM(CASE WHEN ${prefixCondition('line.account_id', VAT_ACCOUNTS)} THEN 0
+        ELSE ${signedAmount(kind, 'amount')} END) AS base,
+      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
     from: lines,
     join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
     where: `invoice.${partner} <> ''`,
