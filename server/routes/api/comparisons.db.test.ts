@@ -304,6 +304,7 @@ describe('a declaration and an import side by side', () => {
       saft_nr: 2,
       status: 'ok',
     });
+    expect(comparatie.at(-1)).toMatchObject({ categorie: 'TVA de plată (4423)', d394_baza: 112 });
     expect(comparatie.map(({ status }) => status)).toEqual(['ok', 'eroare', 'eroare', 'eroare', 'eroare']);
     expect(summary).toMatchObject({ ok: 1, erori: 4, status: 'eroare' });
     expect(cotaBreakdown.map(({ cota, d394_baza }) => [cota, d394_baza])).toEqual([

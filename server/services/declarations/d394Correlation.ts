@@ -15,10 +15,6 @@ import { findImport, isKept } from '../books/views/record.ts';
 import { gradeOf, summaryOf } from './checkRows.ts';
 import { ratesOfCodes } from './declarationComparison.ts';
 
-interface Declaration extends CorrelatedDeclaration {
-  total_plata_a: number | null;
-}
-
 interface Amounts {
   base: number;
   vat: number;
@@ -28,7 +24,7 @@ interface Amounts {
 /** Five totals of a declaration beside those of an import, and both by VAT rate. */
 export async function correlateD394Saft(d394Id: number, saftId: number): Promise<D394CorrelationResult> {
   const db = getDatabase();
-  const d394Import = await db.get<Declaration>('SELECT * FROM d394_imports WHERE id = ?', [d394Id]);
+  const d394Import = await db.get<CorrelatedDeclaration>('SELECT * FROM d394_imports WHERE id = ?', [d394Id]);
   if (!d394Import) throw new Error('Import D394 negăsit');
   const saftImport = await findImport(saftId);
   if (!saftImport) throw new Error('Import SAF-T negăsit');
@@ -53,7 +49,8 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
     }),
     accountRow('TVA Colectat (4427)', declared('L').vat, (await books.turnover.of('4427')).credit),
     accountRow('TVA Deductibil (4426)', declared('A').vat, (await books.turnover.of('4426')).debit),
-    accountRow('TVA de plată (4423)', d394Import.total_plata_a ?? 0, due ? due.sfc - due.sfd : 0),
+    // The declaration's own "total" adds up bases and VAT to catch slips of the pen: nobody owes it.
+    accountRow('TVA de plată (4423)', declared('L').vat - declared('A').vat, due ? due.sfc - due.sfd : 0),
   ];
   const { ok, avertismente, erori } = summaryOf(comparatie);
   return {
