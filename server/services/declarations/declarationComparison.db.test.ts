@@ -128,6 +128,7 @@ test('a D394 agrees with sound books, reverse charge apart', async () => {
 test('a D390 agrees with sound books, whatever the case of its root', async () => {
   const declaration = d390({
     luna: 8,
+    root: { cui: undefined, cui_piF: '57618731', an: undefined, an_r: 2025 },
     operations: [
       { tip: 'S', tara: 'IE', codO: '3884610QH', baza: 1572 },
       { tip: 'P', tara: 'AT', codO: 'U77192547', baza: 0, valoare: 24_335 },
@@ -137,6 +138,7 @@ test('a D390 agrees with sound books, whatever the case of its root', async () =
     declaration.replaceAll('declaratie390', 'Declaratie390'),
     soundFile('services', '2025-08'),
   );
+  expect(result.d390_data).toMatchObject({ cui: '57618731', luna: '8', an: '2025' });
   expect(result.comparatii.map((row) => [row.valoare_declaratie, row.valoare_saft, row.status])).toEqual([
     [1572, 1572, 'ok'],
     [24_335, 24_335, 'ok'],

@@ -12,7 +12,7 @@ import { parseD300Xml } from './d300Parser.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
-import { readDeclaration, type Attributes } from './declarationParser.ts';
+import { filedBy, readDeclaration, type Attributes } from './declarationParser.ts';
 
 /**
  * Sets a declaration beside an import. What goes wrong comes back as a result of its own, which is stored and
@@ -219,8 +219,10 @@ export async function domesticInvoices(
   );
 }
 
-function headerOf({ cui, den, luna, an }: Attributes) {
-  return { cui, den, luna, an };
+/** By which the uploaded declaration is found again. */
+function headerOf(root: Attributes) {
+  const { cui, an } = filedBy(root);
+  return { cui, den: root.den, luna: root.luna, an };
 }
 
 function total<Key extends string>(rows: readonly Record<Key, number>[], key: Key): number {

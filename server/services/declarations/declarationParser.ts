@@ -62,9 +62,7 @@ export async function storeDeclaration(
 ): Promise<DeclarationParseSummary> {
   const { root, operations, partners } = await readDeclaration(xmlPieces(filePath), form);
   const parteneri = partners.size;
-  // Some programs write a D390's company and year under the names of other forms.
-  const cui = root.cui ?? root.cui_piF;
-  const an = root.an ?? root.an_r;
+  const { cui, an } = filedBy(root);
   const header = {
     cui: cui ?? null,
     company_name: root.den?.slice(0, 255) ?? null,
@@ -95,6 +93,11 @@ export async function storeDeclaration(
   ]);
   await addFirmOfFile(owner.user_id, cui ?? '', root.den ?? '');
   return { parteneri, operatiuni: operations.length, luna: root.luna, an };
+}
+
+/** Some programs write a D390's company and year under the names of other forms. */
+export function filedBy(root: Attributes) {
+  return { cui: root.cui ?? root.cui_piF, an: root.an ?? root.an_r };
 }
 
 /** The root's attributes and the operations of a declaration whose text comes in pieces. */
