@@ -183,6 +183,7 @@ const OPERATING_PREFIXES: [prefix: string, label: string][] = [
   ['4311', 'CAS'],
   ['4312', 'CAS angajator'],
   ['4313', 'CAS angajat'],
+  ['436', 'Contribuția asiguratorie pentru muncă'],
   ['437', 'Ajutor de șomaj'],
   ['438', 'Alte datorii sociale'],
   ['441', 'Impozit pe profit'],
