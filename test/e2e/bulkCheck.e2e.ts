@@ -68,3 +68,24 @@ test('a pasted list becomes a table and a workbook', async () => {
   await phone.page.getByRole('region', { name: 'Rezultate verificare' }).scrollIntoViewIfNeeded();
   await lookAt(phone.page, 'verificare-bulk-telefon-rezultate');
 });
+
+test('what has been answered stays when a later part of the list fails', async () => {
+  const { browser } = await person(base);
+  const { page } = await visit(browser);
+  let calls = 0;
+  await page.route('**/api/verificare-bulk', (route) => {
+    calls += 1;
+    if (calls > 1) return route.fulfill({ status: 502, json: { error: 'Serverul se repornește.' } });
+    return route.continue();
+  });
+  await page.goto(`${base}/app/verificare-bulk`);
+  const [first, last] = firms.map(({ code }) => code);
+  const list = [first, ...Array.from({ length: 99 }, () => '11111111'), last].join('\n');
+  await page.getByLabel('Lista de CUI-uri').fill(list);
+  await page.getByLabel('Cifra de afaceri (ultimul an disponibil)').check();
+  await page.getByRole('button', { name: 'Verifică la ANAF' }).click();
+  await page.getByText(`Serverul se repornește. ${last}`).waitFor();
+  const table = page.getByRole('region', { name: 'Rezultate verificare' });
+  await table.getByText(String(first), { exact: true }).first().waitFor();
+  expect(calls).toBe(2);
+});

@@ -28,8 +28,12 @@ export const monitoring = {
     post<FollowedDosarRoutes['POST /dosare-urmarite']>('/dosare-urmarite', dosar),
   unfollowDosar: (numar: string, institutie: string) =>
     remove<Done>('/dosare-urmarite', { params: { numar, institutie } }),
-  verificareBulk: (entries: BulkEntry[], fields: string[]) =>
-    post<BulkCheckRoutes['POST /verificare-bulk']>('/verificare-bulk', { entries, fields }, seconds(600)),
+  verificareBulk: (entries: BulkEntry[], fields: string[], signal?: AbortSignal) =>
+    post<BulkCheckRoutes['POST /verificare-bulk']>(
+      '/verificare-bulk',
+      { entries, fields },
+      { ...seconds(600), signal },
+    ),
   verificareBulkExport: (results: BulkCheckRow[], fields: string[]) =>
     saveDocument('/verificare-bulk/export', {}, { results, fields }),
 };
