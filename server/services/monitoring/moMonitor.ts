@@ -64,8 +64,8 @@ export function runMoCheck(
     const failed: string[] = [];
     const news = new Map<number, number>();
     for (const issue of issues) {
-      if (!force && (await isProcessed(issue))) continue;
       try {
+        if (!force && (await isProcessed(issue))) continue;
         const document = await resolveDoc(issue.nr, issue.an);
         if (!document) continue;
         await processIssue({ date, issue, document, watchers, news });
