@@ -37,6 +37,28 @@ export interface MonitoredPartner extends TaxFlags {
   onrc_last_check: string | null;
 }
 
+type Judged = Pick<
+  MonitoredPartner,
+  'alerta' | 'last_check' | 'status_tva' | 'status_activ' | 'status_inactiv' | 'status_tva_incasare'
+>;
+
+/** A partner of whom nothing is known is not one without problems. */
+export function countPartners(partners: readonly Judged[]) {
+  const alerted = partners.filter(({ alerta }) => alerta).length;
+  const fine = partners.filter((partner) => !partner.alerta && isKnown(partner)).length;
+  return { total: partners.length, fine, alerted, unchecked: partners.length - alerted - fine };
+}
+
+function isKnown({ last_check, ...partner }: Judged): boolean {
+  const flags = [
+    partner.status_tva,
+    partner.status_activ,
+    partner.status_inactiv,
+    partner.status_tva_incasare,
+  ];
+  return Boolean(last_check) && flags.some((flag) => flag !== null);
+}
+
 export const digestFrequencies = ['daily', 'weekly', 'monthly', 'none'] as const;
 export type DigestFrequency = (typeof digestFrequencies)[number];
 

@@ -1,4 +1,4 @@
-import type { DigestFrequency, MonitoredPartner } from '../../../contract/monitoring.ts';
+import { countPartners, type DigestFrequency, type MonitoredPartner } from '../../../contract/monitoring.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -34,9 +34,8 @@ async function sendDigest(reader: Reader, frequency: Exclude<DigestFrequency, 'n
   const now = Date.now();
   const until = databaseTime(new Date(now));
   const since = reader.last_digest_sent ?? databaseTime(new Date(now - days[frequency] * 86_400_000));
-  const partners = await db.all<Pick<MonitoredPartner, 'cui' | 'company_name' | 'alerta'>>(
-    `SELECT cui, company_name, alerta FROM monitorizare_parteneri WHERE user_id = ?
-     ORDER BY alerta DESC, company_name, id`,
+  const partners = await db.all<MonitoredPartner>(
+    'SELECT * FROM monitorizare_parteneri WHERE user_id = ? ORDER BY alerta DESC, company_name, id',
     [reader.id],
   );
   if (partners.length === 0) return;
@@ -45,12 +44,16 @@ async function sendDigest(reader: Reader, frequency: Exclude<DigestFrequency, 'n
      WHERE user_id = ? AND created_at >= ? AND created_at < ? ORDER BY created_at DESC, id DESC`,
     [reader.id, since, until],
   );
-  const alerted = partners.flatMap(({ alerta, ...partner }) => (alerta ? { ...partner, alerta } : []));
+  const alerted = partners.flatMap(({ cui, company_name, alerta }) =>
+    alerta ? { cui, company_name, alerta } : [],
+  );
+  const { fine, unchecked } = countPartners(partners);
   const sent = await sendMonitorizareDigest(reader.email, reader.name, {
     frequency,
     total: partners.length,
     withAlerts: alerted.length,
-    noAlerts: partners.length - alerted.length,
+    noAlerts: fine,
+    unchecked,
     partners: alerted.slice(0, 20),
     changes: changes.slice(0, 30),
     moreChanges: Math.max(0, changes.length - 30),

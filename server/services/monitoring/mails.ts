@@ -15,6 +15,8 @@ export interface MonitoringDigest {
   total: number;
   withAlerts: number;
   noAlerts: number;
+  /** Partners of whom nothing is known yet. */
+  unchecked?: number;
   partners: { company_name?: string | null; cui: string; alerta: string }[];
   changes: { company_name?: string | null; cui: string; change_type: string }[];
   /** Changes that the mail has no room for; of the partners, `withAlerts` tells it. */
@@ -59,7 +61,7 @@ export function courtCaseUpdate(dosar: CourtCase, changes: string[]): Mail {
 }
 
 export function monitoringDigest(userName: string | null | undefined, data: MonitoringDigest): Mail {
-  const { total, withAlerts, noAlerts, partners, changes, moreChanges = 0 } = data;
+  const { total, withAlerts, noAlerts, unchecked = 0, partners, changes, moreChanges = 0 } = data;
   const [kind, period, nothing] = digestWords[data.frequency];
   return {
     subject: `Raport ${kind} — ${withAlerts} parteneri cu alerte din ${total} monitorizați`,
@@ -72,6 +74,7 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
         ${gap}
         ${tile(total, 'Total', '#EFF6FF', '#1E40AF')}
       </tr></table>
+      ${unchecked > 0 ? `<p class="note">Neverificați: ${unchecked}. ANAF nu a răspuns încă despre ei.</p>` : ''}
       ${
         changes.length > 0
           ? `<h3>Modificări ${period}</h3>

@@ -135,6 +135,11 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
   await saveAutoWatchSettings(dan, usualAutoWatch);
   anaf.firms = [firm(1001), firm(1002, { vat: null }), firm(1003)];
   await watch(ana, 1001, 1002, 1003);
+  await db.run(
+    `UPDATE monitorizare_parteneri SET status_tva = NULL, status_activ = NULL, status_inactiv = NULL,
+       status_tva_incasare = NULL WHERE cui = ?`,
+    [companyCode(1003)],
+  );
   await change('De demult', daysAgo(8));
   for (let i = 1; i <= 45; i += 1) await change(`Schimbarea ${i}.`, daysAgo(6));
 
@@ -150,6 +155,8 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
   expect(text.match(/Schimbarea \d+/g)).toHaveLength(30);
   expect(text).toContain('Schimbarea 45.');
   expect(text).toContain('și încă 15,');
+  expect(text).toContain('Neverificați: 1.');
+  expect(smtp.mails[0]?.html).toMatch(/>1<\/strong><span[^>]*>Fără probleme/);
 
   await db.run('UPDATE monitorizare_auto_settings SET last_digest_sent = ?', [daysAgo(5)]);
   await change('Nouă', daysAgo(1));

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MonitoredPartner } from '../../../../../contract/monitoring.ts';
-import { countPartners, foundPartners } from './partners.ts';
+import { foundPartners } from './partners.ts';
 
 const partner = (changes: Partial<MonitoredPartner>) =>
   ({
@@ -15,16 +15,6 @@ const partner = (changes: Partial<MonitoredPartner>) =>
     status_tva_incasare: null,
     ...changes,
   }) as MonitoredPartner;
-
-it('counts a partner of whom nobody could say anything as unchecked', () => {
-  const partners = [
-    partner({ status_tva: 1 }),
-    partner({ status_tva: 0, alerta: 'NU este plătitor de TVA' }),
-    partner({}),
-    partner({ status_tva: 1, last_check: null }),
-  ];
-  expect(countPartners(partners)).toEqual({ total: 4, fine: 1, alerted: 1, unchecked: 2 });
-});
 
 it('searches codes, names and notes from two letters on', () => {
   const partners = [

@@ -13,16 +13,6 @@ export function flagText(flag: Flag): string {
   return flag === null ? '—' : flag === 1 ? 'DA' : 'NU';
 }
 
-/** A partner of whom nothing is known is not one without problems. */
-export function countPartners(partners: readonly MonitoredPartner[]) {
-  const alerted = partners.filter(({ alerta }) => alerta).length;
-  const fine = partners.filter(
-    (partner) =>
-      !partner.alerta && partner.last_check && flagColumns.some(({ key }) => partner[key] !== null),
-  ).length;
-  return { total: partners.length, fine, alerted, unchecked: partners.length - alerted - fine };
-}
-
 /** One letter finds nearly everybody, so it does not search yet. */
 export function foundPartners(partners: readonly MonitoredPartner[], text: string): MonitoredPartner[] {
   const wanted = text.toLowerCase();
