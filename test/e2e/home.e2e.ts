@@ -39,7 +39,7 @@ test('a new user is told what to do first, and did not wait for more than 150 KB
 });
 
 test('a returning user sees where they stand, in the theme that they chose', async () => {
-  const { token, browser } = await person(base);
+  const { userId, token, browser } = await person(base);
   const march = auditFile({ company_name: 'Alfa & Fiii SRL' });
   const april = march.next();
   april.account('5121').closing_debit_balance = 7;
@@ -51,9 +51,26 @@ test('a returning user sees where they stand, in the theme that they chose', asy
     errors_count: number;
   }[];
 
+  // One without problems, one with an alert, and one of whom the tax authority has said nothing.
+  const checked = '2026-01-02 03:04:05';
+  await getDatabase().bulkInsert(
+    'monitorizare_parteneri',
+    ['user_id', 'cui', 'last_check', 'status_tva', 'alerta'],
+    [
+      [userId, '11', checked, 1, null],
+      [userId, '22', checked, 0, 'NU este plătitor de TVA'],
+      [userId, '33', checked, null, null],
+    ],
+  );
+
   const { page, faults } = await visit(browser);
   await page.goto(`${app}/`);
   await page.getByRole('heading', { name: 'Ultima verificare: Alfa & Fiii SRL' }).waitFor();
+  const partners = page.locator('.card', { hasText: 'Monitorizare parteneri' }).locator('dl');
+  await partners.waitFor();
+  expect((await partners.innerText()).split(/\s*\n\s*/).join(' ')).toBe(
+    'Total 3 Cu alerte 1 Fără probleme 1 Neverificați 1',
+  );
   await page.getByText(`Erori: ${newest?.errors_count}`).waitFor();
   await page.getByRole('img', { name: 'Rezultatele ultimelor verificări SAF-T' }).waitFor();
   await page.locator('.card', { hasText: 'Evoluția' }).getByText('Alfa & Fiii SRL').waitFor();
