@@ -46,7 +46,8 @@ test('the sample company goes from the drop zone to its check results', async ()
 
   await page.getByRole('heading', { name: 'Tâmplăria Făget SRL' }).waitFor();
   expect(await page.getByText(/^D3\d\d_/).allInnerTexts()).toHaveLength(3);
-  expect(await page.getByText('Citită; încă necomparată cu SAF-T').count()).toBe(3);
+  // The import's own warnings, and those of each declaration's comparison.
+  expect(await page.getByText(/^\W*\d+ (Avertismente|Avert\.)$/).count()).toBe(4);
   await page.getByRole('button', { name: 'Tâmplăria Făget SRL' }).waitFor();
   await lookAt(page, 'import-rezultat');
   await page.getByRole('link', { name: 'Vezi Verificările' }).click();
