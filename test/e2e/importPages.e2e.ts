@@ -224,7 +224,7 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   ] as const) {
     const row = page
       .getByRole('row')
-      .filter({ hasText: /^1\d{4}-/ })
+      .filter({ hasText: /^1\d\d\.\d\d\.\d{4}/ })
       .filter({ hasText: supplier });
     expect(await row.innerText()).toContain(`${total}\t${amount}`);
     await row.press('Enter');
