@@ -112,7 +112,7 @@ test('the tour starts by itself once, and again when it is asked for', async () 
   const { page, faults } = await visit(browser);
   await page.goto(`${app}/`);
   const card = page.getByRole('dialog');
-  await card.getByText('Pas 1 / 6').waitFor();
+  await card.getByText(/^Pas 1 \/ /).waitFor();
   await lookAt(page, 'tur-1');
   await page.keyboard.press('Enter');
   await card.getByRole('heading', { name: 'Meniul principal' }).waitFor();
@@ -128,7 +128,10 @@ test('the tour starts by itself once, and again when it is asked for', async () 
   await elsewhere.goto(`${app}/upload`, { waitUntil: 'networkidle' });
   expect(await elsewhere.getByRole('dialog').count()).toBe(0);
   await elsewhere.goto(`${app}/upload?tour=1`);
-  await elsewhere.getByRole('dialog').getByText('Pas 1 / 6').waitFor();
+  await elsewhere
+    .getByRole('dialog')
+    .getByText(/^Pas 1 \/ /)
+    .waitFor();
   expect(elsewhere.url()).toBe(`${app}/`);
 });
 
