@@ -24,6 +24,7 @@ import {
   type TableCell,
 } from '../../base/documents/pdf.ts';
 import { getDatabase } from '../../config/database.ts';
+import { shownTime } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { readViesHistory } from './d390Verify.ts';
 import { periodLabel } from './d394Reports.ts';
@@ -51,7 +52,7 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
     company || 'N/A',
     `CUI: ${cui || 'N/A'}`,
     `Perioada: ${period}`,
-    `Data: ${shownTime(data_import)}`,
+    `Data: ${shownTime(data_import || '-')}`,
   ];
   drawTitleBand(pdf, `Raport verificare ${type}`, facts.join('  |  '));
   const count = (status: string) => String(results.filter((result) => result.status === status).length);
@@ -171,7 +172,7 @@ async function drawHistory(pdf: Pdf, history: ViesHistoryEntry[]): Promise<void>
         entry.nr_operatiuni,
         fmt(entry.baza_totala),
         { text: result, face: 'Bold', colour },
-        shownTime(entry.data_verificare),
+        shownTime(entry.data_verificare || '-'),
       ];
     }),
     rowHeight: 16,
@@ -211,18 +212,3 @@ const lei = new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 0, useGroupi
 function wholeLei(amount: number | null): string {
   return amount === null ? '-' : lei.format(Math.round(amount) + 0);
 }
-
-/** By the Romanian clock; a text that is no time as it is. */
-function shownTime(text: string | null): string {
-  const time = new Date(text ?? '');
-  return Number.isNaN(time.getTime()) ? text || '-' : times.format(time);
-}
-
-const times = new Intl.DateTimeFormat('ro-RO', {
-  timeZone: 'Europe/Bucharest',
-  day: '2-digit',
-  month: '2-digit',
-  year: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-});
