@@ -1,9 +1,12 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
-const databaseTests = '{server,bench}/**/*.db.test.ts';
+const testsOf = (kind: string) => `{server,bench}/**/*.${kind}.test.ts`;
 
-/** `*.db.test.ts` runs on both back ends, `*.e2e.ts` in the browser, every other test once. */
+/**
+ * `*.db.test.ts` runs on both back ends, `*.sqlite.test.ts` and `*.mariadb.test.ts` on theirs alone,
+ * `*.e2e.ts` in the browser, every other test once.
+ */
 export default defineConfig({
   plugins: [vue()],
   test: {
@@ -21,7 +24,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{server,contract,client/src,bench,test,scripts}/**/*.test.ts'],
-          exclude: [databaseTests],
+          exclude: [testsOf('{db,sqlite,mariadb}')],
           setupFiles: ['test/setup/environment.ts'],
         },
       },
@@ -29,7 +32,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'sqlite',
-          include: [databaseTests],
+          include: [testsOf('{db,sqlite}')],
           setupFiles: ['test/setup/environment.ts', 'test/setup/sqlite.ts'],
         },
       },
@@ -37,7 +40,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'mariadb',
-          include: [databaseTests],
+          include: [testsOf('{db,mariadb}')],
           globalSetup: ['test/setup/mariadbServer.ts'],
           setupFiles: ['test/setup/environment.ts', 'test/setup/mariadb.ts'],
         },

@@ -1,8 +1,8 @@
-import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { databaseTime } from '../../utils/clock.ts';
-import { runJob, startClock, type Job } from './scheduler.ts';
+import { runJob, type Job } from './scheduler.ts';
 
 const db = getDatabase();
 const jobOf = (name: string, work: Job['work']): Job => ({ name, at: '0 5 * * *', what: '', work });
@@ -10,7 +10,6 @@ const runsOf = (job: string) =>
   db.all('SELECT running, outcome, error FROM job_runs WHERE job = ? ORDER BY id', [job]);
 
 beforeAll(migrate);
-afterEach(() => void vi.useRealTimers());
 
 it('records every run, and one that failed does not hold the next', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
@@ -46,29 +45,4 @@ it('never overlaps itself, whoever starts it, until the other run is over or was
   expect(await runJob(jobOf('sync', work))).toBe('done');
   expect((await runsOf('sync')).map(({ outcome }) => outcome)).toEqual(['done', 'done', 'cut off', 'done']);
   expect(work).toHaveBeenCalledTimes(3);
-});
-
-// MariaDB's driver needs the real clock.
-describe.runIf(db._type === 'sqlite')('the clock keeps Romanian time', () => {
-  it.each([
-    ['a day when it goes forward', '15 4 * * *', '2026-03-28T00:00Z', 72, '28T02:15 29T01:15 30T01:15'],
-    ['a day when it goes back', '15 4 * * *', '2026-10-24T00:00Z', 72, '24T01:15 25T02:15 26T02:15'],
-    ['a time that one day lacks', '30 3 * * *', '2026-03-28T00:00Z', 72, '28T01:30 29T01:00 30T00:30'],
-    ['a time that one day has twice', '30 3 * * *', '2026-10-24T12:00Z', 48, '25T00:30 26T01:30'],
-    [
-      'the halves of an hour that comes twice',
-      '*/30 3 * * *',
-      '2026-10-24T12:00Z',
-      24,
-      '25T00:00 25T00:30 25T01:00 25T01:30',
-    ],
-    ['Mondays', '0 8 * * 1', '2026-10-24T12:00Z', 72, '26T06:00'],
-  ])('on %s', async (_case, at, from, hours, expected) => {
-    vi.useFakeTimers({ now: new Date(from) });
-    const moments: string[] = [];
-    const note = async () => void moments.push(new Date().toISOString().slice(8, 16));
-    startClock([{ ...jobOf('clock', note), at }]);
-    await vi.advanceTimersByTimeAsync(hours * 3_600_000);
-    expect(moments.join(' ')).toBe(expected);
-  });
 });

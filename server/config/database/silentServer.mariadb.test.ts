@@ -6,8 +6,7 @@ import { settings } from '../settings.ts';
 import type { Database } from './handle.ts';
 import { openMysql } from './mysql.ts';
 
-/** SQLite has no server that could fall silent. */
-describe.runIf(settings.db.type === 'mysql')('a database behind a line that can fall silent', () => {
+describe('a database behind a line that can fall silent', () => {
   const patience = 400;
   const sockets = new Set<Socket>();
   let isSilent = false;
