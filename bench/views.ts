@@ -1,5 +1,5 @@
 import { getDatabase, type Database, type Value } from '../server/config/database.ts';
-import { storeJournalTotals } from '../server/services/books/journalTotals.ts';
+import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
 import { d300, d390, d394 } from '../test/fixtures/declarations.ts';
 
 /** The views that must answer within 300 ms however large the import is. */
@@ -82,7 +82,7 @@ export async function storeLargeImport(db: Database, userId: number, lineCount: 
       Array.from({ length }, (_, i) => first + i),
     );
   }
-  await storeJournalTotals(importId);
+  await ensureJournalTotals(importId);
   return importId;
 }
 

@@ -177,7 +177,6 @@ export const auditFileIndexes = [
   'CREATE INDEX idx_purchase_invoices_import ON purchase_invoices(import_id)',
   'CREATE INDEX idx_purchase_invoices_supplier ON purchase_invoices(import_id, supplier_id)',
   'CREATE INDEX idx_sales_invoices_import ON sales_invoices(import_id)',
-  'CREATE INDEX idx_sales_invoices_customer ON sales_invoices(import_id, customer_id)',
   'CREATE INDEX idx_purchase_invoice_lines_inv ON purchase_invoice_lines(import_id, invoice_no)',
   'CREATE INDEX idx_sales_invoice_lines_inv ON sales_invoice_lines(import_id, invoice_no)',
   'CREATE INDEX idx_payments_import ON payments(import_id)',

@@ -10,7 +10,7 @@ import * as integrations from './integrations.ts';
 import { jobRuns } from './jobs.ts';
 import * as publicRecords from './publicRecords.ts';
 import { protectStoredSecrets } from './secrets.ts';
-import { allLetters, columns, index, tables, widened, type Step } from './steps.ts';
+import { allLetters, columns, index, tables, widened, withoutIndexes, type Step } from './steps.ts';
 
 export { sqliteCompat } from './sqliteCompat.ts';
 export { safeAddColumn, safeModify } from './steps.ts';
@@ -77,7 +77,6 @@ const steps: Step[] = [
   columns('imports', { file_path: 'TEXT' }),
   columns('verificari', { xml_snippet: 'TEXT' }),
   columns('transaction_lines', { journal_id: 'VARCHAR(50)' }),
-  index('CREATE INDEX idx_tl_journal_txn ON transaction_lines(import_id, journal_id, transaction_id)'),
 
   accounts.emailConfirmation,
   columns('d394_imports', { tip_declaratie: "VARCHAR(10) DEFAULT 'D394'" }),
@@ -182,6 +181,8 @@ const steps: Step[] = [
   tables(accounts.usedLinks),
 
   tables(file.fluxuriTrezorerie),
+  withoutIndexes('transaction_lines', 'idx_tl_journal_txn'),
+  withoutIndexes('sales_invoices', 'idx_sales_invoices_customer'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

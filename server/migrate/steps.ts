@@ -21,6 +21,15 @@ export function index(statement: string): Step {
   return () => attempt(statement);
 }
 
+/** Indexes that no statement reads by cost every import its time. */
+export function withoutIndexes(table: string, ...names: string[]): Step {
+  return async (db) => {
+    for (const name of names) {
+      await db.exec(`DROP INDEX IF EXISTS ${name}${db._type === 'mysql' ? ` ON ${table}` : ''}`);
+    }
+  };
+}
+
 /** Adds columns to a table, in this order, each unless it exists: `name: type`. */
 export function columns(table: string, added: Record<string, string>): Step {
   return async () => {

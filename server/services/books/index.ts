@@ -2,11 +2,10 @@ import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
 import { invoicedByPartner } from './invoicedByPartner.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-import { ensureJournalTotals, storedTurnovers, type TurnoverTable } from './journalTotals.ts';
+import { ensureJournalTotals, storedTurnovers, treasuryFlows, type TurnoverTable } from './journalTotals.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
-import { treasuryFlows, type TreasuryFlow } from './treasury.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
 
 export { prefixCondition, startsWithAny } from './accountCodes.ts';
@@ -42,7 +41,7 @@ export function openBooks(importId: number) {
     paymentSums: once(() => paymentSums(importId)),
     cash: once(() => cashBook(importId)),
     /** What moved money, by the account that tells what it was for. */
-    treasury: once(() => treasury(importId)),
+    treasury: once(() => treasuryFlows(importId)),
     /** The earliest date under a transaction id, for lines that are dated by their id alone. */
     earliestDates: once(() => transactionDates(importId, ({ transaction_id }) => transaction_id)),
     /** The date of every transaction under its `transactionKey`: ids recur across journals. */
@@ -119,11 +118,6 @@ async function chartOfAccounts(importId: number): Promise<Account[]> {
 async function turnovers(table: TurnoverTable, importId: number): Promise<Map<string, Turnover>> {
   await ensureJournalTotals(importId);
   return storedTurnovers(table, importId);
-}
-
-async function treasury(importId: number): Promise<TreasuryFlow[]> {
-  await ensureJournalTotals(importId);
-  return treasuryFlows(importId);
 }
 
 export interface InvoiceTotal {

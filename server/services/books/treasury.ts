@@ -1,9 +1,8 @@
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { singleRuns } from '../../base/work/background.ts';
-import { prefixCondition, startsWithAny } from './accountCodes.ts';
-import { slices } from './slices.ts';
+import { startsWithAny } from './accountCodes.ts';
+import type { JournalLine } from './journalSums.ts';
 
 /** Money, and what lies close to it; 519 is what the banks lend for a short time. */
 export const TREASURY_PREFIXES = ['511', '512', '513', '514', '519', '531', '532', '541', '542', '581'];
@@ -17,23 +16,8 @@ export interface TreasuryFlow {
   nr_plati: number;
 }
 
-/** In the order in which the journal names the accounts. */
-export async function treasuryFlows(importId: number): Promise<TreasuryFlow[]> {
-  const stored = await storedFlows(importId);
-  if (stored.length > 0) return stored;
-  // Imports stored before there was such a table get its rows on first sight.
-  const missing = await getDatabase().get(
-    `SELECT 1 FROM rulaje WHERE import_id = ? AND ${prefixCondition('account_id', TREASURY_PREFIXES)} LIMIT 1`,
-    [importId],
-  );
-  if (!missing) return [];
-  await runs.run(importId, () => storeTreasuryFlows(importId));
-  return storedFlows(importId);
-}
-
-const runs = singleRuns<void>();
-
-function storedFlows(importId: number): Promise<TreasuryFlow[]> | TreasuryFlow[] {
+/** Those of an import, in the order in which its journal names the accounts. */
+export function storedFlows(importId: number): Promise<TreasuryFlow[]> | TreasuryFlow[] {
   return getDatabase().all<TreasuryFlow>(
     `SELECT account_id, incasari, nr_incasari, plati, nr_plati FROM fluxuri_trezorerie
      WHERE import_id = ? ORDER BY nr`,
@@ -41,14 +25,13 @@ function storedFlows(importId: number): Promise<TreasuryFlow[]> | TreasuryFlow[]
   );
 }
 
-export async function storeTreasuryFlows(importId: number): Promise<void> {
+export async function storeFlows(importId: number, flows: TreasuryFlows): Promise<void> {
   const db = getDatabase();
-  const flows = await sumFlows(importId);
   await db.run('DELETE FROM fluxuri_trezorerie WHERE import_id = ?', [importId]);
   await db.bulkInsert(
     'fluxuri_trezorerie',
     ['import_id', 'nr', 'account_id', 'incasari', 'nr_incasari', 'plati', 'nr_plati'],
-    flows.map(({ account_id, incasari, nr_incasari, plati, nr_plati }, nr) => [
+    [...flows.byAccount.values()].map(({ account_id, incasari, nr_incasari, plati, nr_plati }, nr) => [
       importId,
       nr,
       account_id,
@@ -61,30 +44,22 @@ export async function storeTreasuryFlows(importId: number): Promise<void> {
 }
 
 interface Line {
-  entry: number | null;
   account: string;
   /** Debit less credit. */
   net: number;
 }
 
-/** The lines of an entry stand together: one entry is held at a time. */
-async function sumFlows(importId: number): Promise<TreasuryFlow[]> {
-  const flows = new Map<string, TreasuryFlow>();
-  let entry: Line[] = [];
-  for await (const lines of slices<Line>(importId, {
-    select: 'tranzactie_id AS entry, account_id AS account, debit_amount - credit_amount AS net',
-    from: 'transaction_lines',
-  })) {
-    for (const line of lines) {
-      if (line.entry !== entry[0]?.entry) {
-        addEntry(flows, entry);
-        entry = [];
-      }
-      entry.push(line);
-    }
+/** What a journal's entries say of the money, added up one after the other. */
+export class TreasuryFlows {
+  readonly byAccount = new Map<string, TreasuryFlow>();
+
+  add(entry: JournalLine[]): void {
+    if (!entry.some(({ account }) => startsWithAny(account, TREASURY_PREFIXES))) return;
+    addEntry(
+      this.byAccount,
+      entry.map(({ account, debit, credit }) => ({ account, net: debit - credit })),
+    );
   }
-  addEntry(flows, entry);
-  return [...flows.values()];
 }
 
 /**

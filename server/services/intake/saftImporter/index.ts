@@ -5,11 +5,22 @@ import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../../firms/firms.ts';
 import { removeRows } from '../importDeletion.ts';
+import { JournalSums, type JournalLine } from '../../books/journalSums.ts';
 import { storeJournalTotals } from '../../books/journalTotals.ts';
 import { xmlBytes } from '../../../base/files/pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
 import { header, otherCountry } from './header.ts';
-import { accounts, customers, journal, payments, purchases, sales, suppliers, taxes } from './mappings.ts';
+import {
+  accounts,
+  customers,
+  journal,
+  journalLine,
+  payments,
+  purchases,
+  sales,
+  suppliers,
+  taxes,
+} from './mappings.ts';
 import { absentRow, columnsOf, RecordReader, type Mapping, type Row } from './records.ts';
 import { storingRows, type RowStore } from './rowStore.ts';
 import { importSteps } from './steps.ts';
@@ -39,10 +50,10 @@ export async function importSaftData(
   const db = getDatabase();
   return db.manyWrites(async () => {
     try {
-      const { company, counts } = await storingRows(db, importId, (rows) =>
+      const { company, counts, sums } = await storingRows(db, importId, (rows) =>
         storeSections(rows, filePath, onProgress),
       );
-      await storeJournalTotals(importId);
+      await storeJournalTotals(importId, sums);
       await storeCompany(importId, company);
       return await storeStats(importId, counts);
     } catch (error) {
@@ -80,6 +91,7 @@ function countOf(counts: Counts, mapping: Mapping | undefined) {
 async function storeSections(rows: RowStore, filePath: string, onProgress: OnProgress) {
   const steps = importSteps(onProgress);
   const counts: Counts = new Map();
+  const sums = new JournalSums();
   let company = absentRow(header);
 
   const reader = new RecordReader(sections, {
@@ -93,6 +105,7 @@ async function storeSections(rows: RowStore, filePath: string, onProgress: OnPro
         return;
       }
       rows.add(mapping, row, lines);
+      if (mapping === journal.entries) sums.add(lines.map(amountsOf));
       const count = countOf(counts, mapping);
       counts.set(mapping, count);
       count.records += 1;
@@ -111,7 +124,15 @@ async function storeSections(rows: RowStore, filePath: string, onProgress: OnPro
   }
   elements.end();
   steps.finished();
-  return { company, counts };
+  return { company, counts, sums };
+}
+
+const [account = 0, debit = 0, credit = 0] = ['account_id', 'debit_amount', 'credit_amount'].map((name) =>
+  columnsOf(journalLine).indexOf(name),
+);
+
+function amountsOf(line: Row): JournalLine {
+  return { account: String(line[account]), debit: Number(line[debit]), credit: Number(line[credit]) };
 }
 
 /** What the user is told of a section once it has been read. */

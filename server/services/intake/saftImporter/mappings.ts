@@ -75,6 +75,27 @@ const currencyCode = (path: string) => text(path, 10, 'RON');
 const ofEntry = (field: string, column: (path: string) => Column) =>
   eitherOf('DebitAmount', 'CreditAmount', field, column);
 
+export const journalLine: Mapping = {
+  element: 'TransactionLine',
+  table: 'transaction_lines',
+  parent: 'tranzactie_id',
+  inherits: ['journal_id', 'transaction_id'],
+  columns: {
+    record_id: text('RecordID', 100),
+    account_id: text('AccountID', 50),
+    source_document_id: text('SourceDocumentID', 100),
+    customer_id: text('CustomerID', 100),
+    supplier_id: text('SupplierID', 100),
+    description: text('Description'),
+    debit_amount: amount('DebitAmount/Amount'),
+    credit_amount: amount('CreditAmount/Amount'),
+    currency_code: ofEntry('CurrencyCode', currencyCode),
+    currency_amount: ofEntry('CurrencyAmount', amount),
+    exchange_rate: ofEntry('ExchangeRate', exchangeRate),
+    ...tax,
+  },
+};
+
 export const journal: Mapping = {
   element: 'Journal',
   table: 'journals',
@@ -101,26 +122,7 @@ export const journal: Mapping = {
       supplier_id: text('SupplierID', 100),
       system_id: text('SystemID', 100),
     },
-    lines: {
-      element: 'TransactionLine',
-      table: 'transaction_lines',
-      parent: 'tranzactie_id',
-      inherits: ['journal_id', 'transaction_id'],
-      columns: {
-        record_id: text('RecordID', 100),
-        account_id: text('AccountID', 50),
-        source_document_id: text('SourceDocumentID', 100),
-        customer_id: text('CustomerID', 100),
-        supplier_id: text('SupplierID', 100),
-        description: text('Description'),
-        debit_amount: amount('DebitAmount/Amount'),
-        credit_amount: amount('CreditAmount/Amount'),
-        currency_code: ofEntry('CurrencyCode', currencyCode),
-        currency_amount: ofEntry('CurrencyAmount', amount),
-        exchange_rate: ofEntry('ExchangeRate', exchangeRate),
-        ...tax,
-      },
-    },
+    lines: journalLine,
   },
 };
 

@@ -1,0 +1,38 @@
+import { addTurnover, noTurnover, type Turnover } from './figures.ts';
+import { TreasuryFlows } from './treasury.ts';
+
+export interface JournalLine extends Turnover {
+  account: string;
+}
+
+/** What is known of a journal once each of its entries has passed by. */
+export class JournalSums {
+  readonly treasury = new TreasuryFlows();
+  private readonly closing = new Map<string, Turnover>();
+  private readonly others = new Map<string, Turnover>();
+
+  /** An entry with a line on account 121 closes a period, unless its lines may belong to several. */
+  add(entry: JournalLine[], isWhole = true): void {
+    const closes = isWhole && entry.some(({ account }) => account.startsWith('121'));
+    for (const line of entry) add(closes ? this.closing : this.others, line.account, line);
+    this.treasury.add(entry);
+  }
+
+  /** By account, with closing entries and without; both name every account. */
+  turnovers(): { all: Map<string, Turnover>; withoutClosing: Map<string, Turnover> } {
+    const all = new Map<string, Turnover>();
+    const withoutClosing = new Map(this.others);
+    for (const [account, turnover] of this.others) add(all, account, turnover);
+    for (const [account, turnover] of this.closing) {
+      add(all, account, turnover);
+      if (!withoutClosing.has(account)) withoutClosing.set(account, noTurnover);
+    }
+    return { all, withoutClosing };
+  }
+}
+
+function add(sums: Map<string, Turnover>, account: string, turnover: Turnover): void {
+  const known = sums.get(account);
+  if (known) addTurnover(known, turnover);
+  else sums.set(account, { debit: turnover.debit, credit: turnover.credit });
+}
