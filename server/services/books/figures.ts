@@ -20,6 +20,11 @@ export interface Turnover {
   credit: number;
 }
 
+/** One line of an entry. */
+export interface JournalLine extends Turnover {
+  account: string;
+}
+
 export const noTurnover: Turnover = { debit: 0, credit: 0 };
 
 export function hasBalance({ sid, sic, sfd, sfc }: Balances): boolean {

@@ -1,9 +1,5 @@
-import { addTurnover, noTurnover, type Turnover } from './figures.ts';
+import { addTurnover, noTurnover, type JournalLine, type Turnover } from './figures.ts';
 import { TreasuryFlows } from './treasury.ts';
-
-export interface JournalLine extends Turnover {
-  account: string;
-}
 
 /** What is known of a journal once each of its entries has passed by. */
 export class JournalSums {

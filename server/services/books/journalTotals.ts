@@ -2,8 +2,8 @@ import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import { prefixCondition } from './accountCodes.ts';
-import type { Turnover } from './figures.ts';
-import { JournalSums, type JournalLine } from './journalSums.ts';
+import type { JournalLine, Turnover } from './figures.ts';
+import { JournalSums } from './journalSums.ts';
 import { slices } from './slices.ts';
 import { storedFlows, storeFlows, TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';
 

@@ -2,7 +2,7 @@ import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { startsWithAny } from './accountCodes.ts';
-import type { JournalLine } from './journalSums.ts';
+import type { JournalLine } from './figures.ts';
 
 /** Money, and what lies close to it; 519 is what the banks lend for a short time. */
 export const TREASURY_PREFIXES = ['511', '512', '513', '514', '519', '531', '532', '541', '542', '581'];
