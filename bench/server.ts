@@ -26,12 +26,13 @@ export interface Ready {
 }
 
 const report = { steps: [] as Moment[], holds: [] as Report['holds'] };
-const peakMemory = () => process.resourceUsage().maxRSS / 1024;
+/** The system's own count of the highest begins with what the parent process took. */
+let peakMemory = 0;
 
 const addEmitter = progressEmitters.set.bind(progressEmitters);
 progressEmitters.set = (importId, emitter) => {
   emitter.subscribe(({ step }) => {
-    report.steps.push({ step, at: performance.now(), peakMemory: peakMemory() });
+    report.steps.push({ step, at: performance.now(), peakMemory });
   });
   return addEmitter(importId, emitter);
 };
@@ -46,7 +47,7 @@ async function answer(question: unknown): Promise<void> {
   process.send?.(
     question === 'views'
       ? await measureViews(`http://127.0.0.1:${PORT}`, users[0])
-      : { ...report, peakMemory: peakMemory() },
+      : { ...report, peakMemory },
   );
 }
 
@@ -64,6 +65,7 @@ async function watchEventLoop(): Promise<never> {
   for (let from = performance.now(); ;) {
     await wait(5);
     const to = performance.now();
+    peakMemory = Math.max(peakMemory, process.memoryUsage.rss() / 1024 ** 2);
     if (to - from > 25) report.holds.push({ from, to });
     from = to;
   }
