@@ -42,11 +42,11 @@ test('the balance sheet opens its rows, and tries out another figure', async () 
     page.waitForEvent('download'),
     page.getByRole('link', { name: 'Bilanț completat' }).click(),
   ]);
-  expect(archive.suggestedFilename()).toBe('Bilant_Some__Proiect_SRL_2025.zip');
+  expect(archive.suggestedFilename()).toBe('Bilant_Someș_Proiect_SRL_2025.zip');
   const names: string[] = [];
   for await (const { name } of zipEntries(await readFile(await archive.path()), 1e7)) names.push(name);
   expect(names).toEqual([
-    'Bilant_Some__Proiect_SRL_2025.xdp',
+    'Bilant_Someș_Proiect_SRL_2025.xdp',
     'bilant_SC_1225_XML_270326.pdf',
     'CITESTE-MA.txt',
   ]);

@@ -22,14 +22,14 @@ function ask(id: number, path: string) {
 test.each([
   ['bilant', 'application/json', ''],
   ['cash-flow', 'application/json', ''],
-  ['bilant/xdp', 'application/vnd.adobe.xdp+xml', 'Bilant_Some__Proiect_SRL_2025.xdp'],
-  ['bilant/zip', 'application/zip', 'Bilant_Some__Proiect_SRL_2025.zip'],
-  ['bilant/pdf-completat', 'application/pdf', 'Bilant_Some__Proiect_SRL_2025.pdf'],
+  ['bilant/xdp', 'application/vnd.adobe.xdp+xml', 'Bilant_Someș_Proiect_SRL_2025.xdp'],
+  ['bilant/zip', 'application/zip', 'Bilant_Someș_Proiect_SRL_2025.zip'],
+  ['bilant/pdf-completat', 'application/pdf', 'Bilant_Someș_Proiect_SRL_2025.pdf'],
 ])('%s goes to the owner of the import alone', async (path, type, name) => {
   const reply = await ask(userId, `imports/${importId}/${path}`);
   expect(reply.status).toBe(200);
   expect(reply.headers.get('content-type')).toContain(type);
-  expect(reply.headers.get('content-disposition') ?? '').toContain(name);
+  expect(reply.headers.get('content-disposition') ?? '').toContain(encodeURIComponent(name));
   expect((await reply.arrayBuffer()).byteLength).toBeGreaterThan(1000);
 
   const stranger = await ask(await createUser(getDatabase()), `imports/${importId}/${path}`);

@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs';
+import { safeName } from '../../base/documents/fileNames.ts';
 import type { ZipEntry } from '../../base/documents/zip.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import {
@@ -8,6 +9,7 @@ import {
   TEMPLATE_PATH,
 } from './bilantXfaFiller.ts';
 import { currentYear } from '../../utils/clock.ts';
+import { firstDayOf, isWholeYear, resultHeadings } from './period.ts';
 import { gatherReportData } from './report/reportData.ts';
 
 /** The official form of one import's balance sheet, as files to take along. */
@@ -27,16 +29,15 @@ export async function* bilantZip(importId: number, record: ImportRow): AsyncGene
   const xdp = bilantFilename(record, 'xdp');
   yield { name: xdp, content: await bilantXdp(importId) };
   yield { name: TEMPLATE_FILENAME, content: createReadStream(TEMPLATE_PATH) };
-  yield { name: 'CITESTE-MA.txt', content: readMe(xdp) };
+  yield { name: 'CITESTE-MA.txt', content: readMe(xdp, record) };
 }
 
-/** Without accents, so that the files find each other on every computer. */
 export function bilantFilename(record: ImportRow, extension: string): string {
-  const name = (record.company_name ?? '').replace(/[^\w-]/g, '_');
-  return `Bilant_${name}_${record.period_end_year || currentYear()}.${extension}`;
+  const parts = ['Bilant', safeName(record.company_name), record.period_end_year || currentYear()];
+  return `${parts.filter(Boolean).join('_')}.${extension}`;
 }
 
-const readMe = (xdp: string) =>
+const readMe = (xdp: string, record: ImportRow) =>
   [
     'BILANT COMPLETAT - Corvanta',
     '',
@@ -48,4 +49,10 @@ const readMe = (xdp: string) =>
     '   Securitate (imbunatatita) -> debifeaza "Activeaza modul protejat la pornire", apoi redeschide.',
     '',
     'Datele provin din declaratia SAF-T importata si au caracter informativ.',
+    ...(isWholeYear(record) ? [] : [partOfYear(record)]),
   ].join('\r\n');
+
+/** The form asks for a year, whatever the file covers. */
+const partOfYear = (record: ImportRow) =>
+  `ATENTIE: declaratia nu acopera anul intreg. Soldurile initiale sunt cele din ${firstDayOf(record)}, iar contul de ` +
+  `profit si pierdere cuprinde numai perioada ${resultHeadings(record).c2}.`;

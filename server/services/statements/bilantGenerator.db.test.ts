@@ -43,9 +43,9 @@ test('the record of an import', async () => {
   expect(company).toMatchObject({ periodLabel: '03.2025 - 03.2025', hasFullYear: false, coveredMonths: [3] });
   expect(f10).toMatchObject({
     dateLabel: 'la data de 03.2025',
-    columnHeaders: { c1: '01.01.2025', c2: '03.2025' },
+    columnHeaders: { c1: '01.03.2025', c2: '03.2025' },
   });
-  expect(f20.columnHeaders).toEqual({ c1: '2024', c2: '2025' });
+  expect(f20.columnHeaders).toEqual({ c1: 'Sold inițial', c2: '03.2025' });
   expect(entityTypeLabel).toBe('Microentități');
   expect(summary).toEqual({
     ...{ totalActive: 27_140, activeImobilizate: 0, activeCirculante: 27_140 },

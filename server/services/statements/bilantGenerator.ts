@@ -12,16 +12,15 @@ import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { round2 } from '../../utils/money.ts';
-import { openBooks, startsWithAny, type Books } from '../books/index.ts';
+import { openBooks, type Books } from '../books/index.ts';
 import { importRecord, isKept } from '../books/views/record.ts';
 import { F10_ROWS } from './f10Rows.ts';
 import { F20_ROWS } from './f20Rows.ts';
+import { firstDayOf, monthOf, perYear, resultHeadings } from './period.ts';
 import {
-  amountIn,
   buildAccountsMap,
   buildProfitAndLossMap,
   evaluateStatement,
-  type BalanceType,
   type EvaluatedRow,
   type Statement,
 } from './statementRows.ts';
@@ -40,7 +39,7 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
   const closing = (rd: number) => f10.get(rd)?.closing ?? 0;
   const current = (rd: number) => f20.get(rd)?.closing ?? 0;
   const totalActive = closing(25) + closing(41) + closing(42);
-  const entityType = determineEntityType(current(1), totalActive, year);
+  const entityType = determineEntityType(current(1) * perYear(record), totalActive, year);
   return {
     company: {
       name: record.company_name,
@@ -54,7 +53,7 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
     f10: {
       title: 'F10 - BILANȚ',
       dateLabel: `la data de ${end}`,
-      columnHeaders: { c1: year ? `01.01.${year}` : '-', c2: end },
+      columnHeaders: { c1: firstDayOf(record), c2: end },
       sections: f10Sections.map(({ title, total, ...content }) => ({
         ...section(f10Rows, { title, ...content }),
         ...(total && { totalRow: f10Rows.find(({ rd }) => rd === total) }),
@@ -64,7 +63,7 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
     f20: {
       title: 'F20 - CONTUL DE PROFIT ȘI PIERDERE',
       dateLabel: `la data de ${end}`,
-      columnHeaders: year ? { c1: String(year - 1), c2: String(year) } : { c1: '-', c2: '-' },
+      columnHeaders: resultHeadings(record),
       sections: f20Sections.map((content) => section(f20Rows, content)),
       rows: f20Rows,
     },
@@ -102,7 +101,7 @@ export function wholeLei(amount: number): number {
   return Math.round(round2(amount)) + 0;
 }
 
-/** By turnover and assets; the audit file tells no number of employees. */
+/** By the turnover of a year and the assets; the audit file tells no number of employees. */
 export function determineEntityType(
   cifraAfaceri: number,
   totalActive: number,
@@ -145,10 +144,6 @@ async function periodOf(record: ImportRow) {
 
 const months = Array.from({ length: 12 }, (_, index) => index + 1);
 
-/** Files without a period have 0 for both. */
-const monthOf = (month: number | null, year: number | null) =>
-  month && year ? `${String(month).padStart(2, '0')}.${year}` : '-';
-
 async function descriptions(books: Books): Promise<(accountId: string) => string> {
   const accounts = await books.chartOfAccounts();
   const known = new Map(accounts.map(({ account_id, description }) => [account_id, description]));
@@ -161,10 +156,7 @@ function balanceRow(evaluated: EvaluatedRow, describe: (accountId: string) => st
     ...lineOf(evaluated),
     opening: wholeLei(opening),
     closing: wholeLei(closing),
-    accounts: getRowAccounts(evaluated, describe, (amount) => ({
-      opening: amount('opening'),
-      closing: amount('closing'),
-    })),
+    accounts: getRowAccounts(evaluated, describe, (before, now) => ({ opening: before, closing: now })),
   };
 }
 
@@ -176,10 +168,7 @@ function resultRow(evaluated: EvaluatedRow, describe: (accountId: string) => str
     current: wholeLei(closing),
     isProfit: row.profitOnly ?? false,
     isLoss: row.lossOnly ?? false,
-    accounts: getRowAccounts(evaluated, describe, (amount) => ({
-      previous: amount('opening'),
-      current: amount('closing'),
-    })),
+    accounts: getRowAccounts(evaluated, describe, (before, now) => ({ previous: before, current: now })),
   };
 }
 
@@ -197,17 +186,17 @@ function lineOf({ row }: EvaluatedRow) {
 
 /** What makes a row, account by account. */
 function getRowAccounts<Amounts>(
-  { row, accounts }: EvaluatedRow,
+  { accounts }: EvaluatedRow,
   describe: (accountId: string) => string,
-  amountsOf: (amount: (balanceType: BalanceType) => number) => Amounts,
+  amountsOf: (before: number, now: number) => Amounts,
 ): RowAccount<Amounts>[] {
   return [...accounts]
     .sort(([a], [b]) => (a < b ? -1 : 1))
-    .map(([accountId, sums]) => ({
+    .map(([accountId, { opening, closing }]) => ({
       account_id: accountId,
       description: describe(accountId),
-      ...amountsOf((balanceType) => wholeLei(amountIn(row, accountId, sums, balanceType))),
-      subtract: startsWithAny(accountId, row.subtract ?? []),
+      ...amountsOf(wholeLei(opening), wholeLei(closing)),
+      subtract: (closing || opening) < 0,
     }));
 }
 

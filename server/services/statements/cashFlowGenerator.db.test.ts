@@ -105,7 +105,12 @@ test.each([
   ['2612', 'investing', 'Acțiuni deținute la filiale'],
   ['2641', 'investing', 'Imobilizări financiare'],
   ['4312', 'operating', 'CAS angajator'],
-  ['4315', 'operating', 'Asigurări sociale'],
+  ['4315', 'operating', 'CAS'],
+  ['4418', 'operating', 'Impozit pe venit'],
+  ['4091', 'operating', 'Furnizori – debitori'],
+  ['4093', 'investing', 'Avansuri pt imobilizări corporale'],
+  ['2152', 'investing', 'Alte imobilizări'],
+  ['5081', 'investing', 'Investiții pe termen scurt'],
   ['4551', 'financing', 'Sume datorate asociaților/acționarilor'],
   ['4821', 'operating', 'Cont 4821'],
 ])('%s is %s: %s', (account, category, label) => {

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { describe, expect, it, test } from 'vitest';
+import { round2 } from '../../utils/money.ts';
 import type { Account } from '../books/index.ts';
 import { F10_ROWS } from './f10Rows.ts';
 import { F20_ROWS } from './f20Rows.ts';
@@ -7,6 +8,7 @@ import {
   buildProfitAndLossMap,
   evaluateStatement,
   type Statement,
+  type StatementRow,
 } from './statementRows.ts';
 
 /** Net balances by account, debit above zero. */
@@ -54,7 +56,7 @@ test('a company with employees, a car, VAT to recover, an overdrawn account and 
   });
 });
 
-test.each([
+test.each<[Record<string, number>, Record<number, number>]>([
   [
     { 201: 1000, 2801: -300 },
     { 1: 700, 7: 700, 25: 700 },
@@ -65,7 +67,10 @@ test.each([
     { 5121: 400, 151: -100 },
     { 41: 400, 52: 300, 53: 300, 63: 100 },
   ],
-  [{ 117: -500 }, { 78: 500, 79: 0 }],
+  [
+    { 1171: -500, 1174: 100 },
+    { 78: 400, 79: 0 },
+  ],
   [{ 117: 200 }, { 78: 0, 79: 200, 86: -200 }],
   [
     { 4093: 80, 4094: 7 },
@@ -79,10 +84,101 @@ test.each([
     { 348: 10, 327: 5, 321: 2 },
     { 26: 2, 27: 0, 28: 15 },
   ],
-  [{ '0512': 9, 51: 9 }, { 41: 0 }],
+  // One supplier is overpaid, then all of them together; customers have paid in advance.
+  [
+    { 401.01: -100, 401.02: 30 },
+    { 31: 0, 46: 70 },
+  ],
+  [
+    { 401.01: -100, 401.02: 130, 4111: -9, 4191: -1 },
+    { 31: 30, 45: 10, 46: 0 },
+  ],
+  // Money on its way to the bank, out of the cash desk already.
+  [
+    { 5121: 500, 5311: 40, 581: -100 },
+    { 40: 440, 50: 0 },
+  ],
+  // The associate owes the company, which owes taxes.
+  [
+    { 4551: 900, 4423: -300 },
+    { 34: 900, 50: 300 },
+  ],
+  // More depreciation than there ever was to depreciate: the books are wrong, and it shows.
+  [{ 2133: 10, 2813: -15 }, { 9: -5 }],
+  [{ 121: -100, 704: -80, 641: 50 }, { 80: 130 }],
+  [{ '0512': 9, 8035: 9 }, { 41: 0 }],
 ])('balances %o', (balances, expected) => {
-  const sheet = balanceSheet(balances as Record<string, number>);
+  const sheet = balanceSheet(balances);
   expect(values(sheet, ...Object.keys(expected).map(Number))).toEqual(expected);
+});
+
+/** The classes 1 to 5 of the general chart of accounts; some files name synthetic accounts alone. */
+const chart = [
+  '101 1011 1012 1015 1016 1017 1018 1031 1033 1038 1041 1042 1043 1044 105 106 1061 1063 1064 1068 107 1081',
+  '1082 1091 1092 1095 1171 1172 1173 1174 1175 1176 121 129 1411 1412 1491 1495 1496 1498 1511 1512 1513 1514',
+  '1515 1516 1517 1518 1614 1615 1617 1618 162 1621 1622 1623 1624 1625 1626 1627 1661 1663 167 168 1681 1682',
+  '1685 1686 1687 1691 1692 201 203 205 206 2071 2075 208 2111 2112 212 2131 2132 2133 214 215 216 217 223 224',
+  '227 231 235 261 262 263 264 265 266 267 2671 2672 2673 2674 2675 2676 2677 2678 2679 2691 2692 2693 2695',
+  '280 2801 2803 2805 2806 2807 2808 281 2811 2812 2813 2814 2815 2816 2817 2903 2905 2906 2907 2908 2911 2912',
+  '2913 2914 2915 2916 2917 2931 2935 2961 2962 2963 2964 2965 2966 2968 301 3021 3022 3028 303 308 321 322 323',
+  '326 327 328 331 332 341 345 346 347 348 351 354 356 357 358 361 368 371 378 381 388 391 3921 3922 393 3941',
+  '3945 3946 3947 3951 3952 3953 3954 3956 3957 3958 396 397 398 401 403 404 405 408 409 4091 4092 4093 4094',
+  '4111 4118 413 418 419 421 423 424 425 426 427 4281 4282 4311 4312 4313 4314 4315 4316 4318 436 4371 4372',
+  '4373 4381 4382 4411 4415 4418 4423 4424 4426 4427 4428 444 4451 4452 4458 446 447 4481 4482 4511 4518 4531',
+  '4538 4551 4558 456 457 4581 4582 461 462 463 4661 4662 467 471 472 473 4751 4752 4753 4754 4758 478 481 482',
+  '4901 4902 4903 4904 491 495 496 501 505 506 507 5081 5088 5091 5092 5112 5113 5114 5121 5124 5125 5126 5186',
+  '5187 5191 5192 5193 5194 5195 5196 5197 5198 5311 5314 5321 5322 5323 5328 5411 5414 542 581 591 595 596 598',
+].flatMap((line) => line.split(' '));
+
+describe('the balance sheet balances', () => {
+  /** By how much what the company has exceeds what it owes and its capital. */
+  const excess = (sheet: Statement) => {
+    const sum = (...rows: number[]) => rows.reduce((all, rd) => all + (sheet.get(rd)?.closing ?? NaN), 0);
+    return round2(sum(25, 41, 42) - sum(51, 62, 63, 64, 65, 68, 86));
+  };
+
+  it.each([100, -100])('with every account in one row, at a balance of %d', (balance) => {
+    const wrong = chart.filter((account) => {
+      const sheet = balanceSheet({ [account]: balance });
+      return Object.keys(filled(sheet)).length !== 1 || excess(sheet) !== balance;
+    });
+    expect(wrong).toEqual([]);
+  });
+
+  it.each([7, 31, 101, 499, 997])('for any balanced books: those of %d', (step) => {
+    const balances = Object.fromEntries(
+      [...chart, '607', '704', '401.02'].map((account, place) => [
+        account,
+        (((place + 1) * step * 7919) % 200_001) / 100 - 1000,
+      ]),
+    );
+    const sum = round2(Object.values(balances).reduce((all, balance) => all + balance, 0));
+    const sheet = balanceSheet({ ...balances, '1012.9': -sum });
+    expect(excess(sheet)).toBe(0);
+    expect(values(sheet, 87)).toEqual({ 87: sheet.get(86)?.closing });
+    const shown = [...sheet.values()].flatMap(({ accounts }) => [...accounts.keys()]);
+    expect(shown).toHaveLength(new Set(shown).size);
+  });
+});
+
+test.each<[string, StatementRow[]]>([
+  ['F10', F10_ROWS],
+  ['F20', F20_ROWS],
+])('%s takes the accounts that its labels name', (_name, rows) => {
+  // One star marks accounts that the form splits by their nature, which the file does not tell.
+  const named = rows
+    .filter(({ rd, accounts }) => accounts || rows.some(({ otherSide }) => otherSide === rd))
+    .flatMap(({ rd, label }) =>
+      [...label.matchAll(/(?<!\d)(\d{3,4})(?!\d|\*(?!\*))/g)].map(([, account = '']) => ({ rd, account })),
+    );
+  const missing = named.filter(({ rd, account }) =>
+    [100, -100].every((balance) => {
+      const accounts = new Map([[account, { opening: 0, closing: balance }]]);
+      return evaluateStatement(rows, accounts).get(rd)?.closing === 0;
+    }),
+  );
+  expect(named.length).toBeGreaterThan(60);
+  expect(missing).toEqual([]);
 });
 
 test('every expense and revenue counts in one row, also those that the form does not name', () => {
@@ -103,12 +199,23 @@ test('every expense and revenue counts in one row, also those that the form does
   expect(result.get(61)?.opening).toBe(300);
 });
 
-test('a turnover below zero and a loss', () => {
-  const turnovers = new Map([
-    ['701', { debit: 0, credit: 1000 }],
-    ['709', { debit: 1200, credit: 0 }],
-    ['698', { debit: 5, credit: 0 }],
-  ]);
-  const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap([], turnovers));
-  expect(values(result, 1, 35, 36, 57, 61, 62)).toEqual({ 1: -200, 35: 0, 36: 200, 57: 200, 61: 0, 62: 205 });
+test.each<[Record<string, number>, Record<number, number>]>([
+  [
+    { 701: -1000, 709: 1200, 698: 5 },
+    { 1: -200, 35: 0, 36: 200, 57: 200, 61: 0, 62: 205 },
+  ],
+  // A month of credit notes: more goes back than is sold, and an expense is taken back.
+  [
+    { 704: 300, 628: -120, 711: 40 },
+    { 1: -300, 8: 40, 27: -120, 57: 220, 61: 0, 62: 220 },
+  ],
+  // The year's tax was too high: the refund turns the loss into a profit.
+  [
+    { 628: 100, 691: -150 },
+    { 57: 100, 61: 50, 62: 0 },
+  ],
+])('turnovers %o', (turnovers, expected) => {
+  const sums = Object.entries(turnovers).map(([id, net]) => [id, { debit: net, credit: 0 }] as const);
+  const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap([], new Map(sums)));
+  expect(values(result, ...Object.keys(expected).map(Number))).toEqual(expected);
 });

@@ -1,4 +1,5 @@
 import { round2 } from '../../../utils/money.ts';
+import { perYear } from '../period.ts';
 import type { AccountBalances, AccountSum, SaftReportData } from './reportData.ts';
 
 export type ReportFigures = ReturnType<typeof reportFigures>;
@@ -35,7 +36,7 @@ export function reportFigures(data: SaftReportData) {
   const disponibil = round2(totalCashSF + totalClienti);
   return {
     /** How many such periods make a year: balances are measured by what a whole year brings in. */
-    perYear: 12 / (monthsOf(data) ?? 12),
+    perYear: perYear(data.imp),
     totalCifraAfaceri,
     totalVenituri,
     totalCheltuieli,
@@ -82,14 +83,6 @@ export function reportFigures(data: SaftReportData) {
 /** How many percent a part is of the whole; none of nothing. */
 export function percent(part: number, whole: number): number {
   return whole === 0 ? 0 : (part / whole) * 100;
-}
-
-/** What the period covers; null when the file does not tell. */
-export function monthsOf({ imp }: SaftReportData): number | null {
-  const { period_start, period_start_year, period_end, period_end_year } = imp;
-  if (!period_start || !period_start_year || !period_end || !period_end_year) return null;
-  const months = (period_end_year - period_start_year) * 12 + period_end - period_start + 1;
-  return months > 0 ? months : null;
 }
 
 /** More than what roundings leave behind. */

@@ -10,7 +10,8 @@ import {
 import { currentYear } from '../../../../utils/clock.ts';
 import { startsWithAny, type Account, type Turnover } from '../../../books/index.ts';
 import { wholeLei } from '../../bilantGenerator.ts';
-import type { Statement } from '../../statementRows.ts';
+import { firstDayOf, monthOf, resultHeadings } from '../../period.ts';
+import type { BalanceType, Statement } from '../../statementRows.ts';
 import type { SaftReportData } from '../reportData.ts';
 import {
   drawFormHeader,
@@ -29,12 +30,18 @@ type Line = string | (FormLabel & { values: FormValues });
 
 /** The abridged balance sheet. */
 export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
-  const { year, end } = periodOf(data);
-  const dividends = (side: 'opening' | 'closing') =>
-    wholeLei(Math.max(0, side === 'opening' ? net(data, ['463'], 'si') : net(data, ['463'], 'sf')));
-  const valueOf = ({ rows, dividends: part }: FormRow, side: 'opening' | 'closing') => {
+  const { start, end } = periodOf(data);
+  const { f10 } = data.forms;
+  const dividends = (side: BalanceType) =>
+    wholeLei(
+      [...(f10.get(34)?.accounts ?? [])].reduce(
+        (sum, [accountId, amounts]) => sum + (accountId.startsWith('463') ? amounts[side] : 0),
+        0,
+      ),
+    );
+  const valueOf = ({ rows, dividends: part }: FormRow, side: BalanceType) => {
     if (part === 'alone') return dividends(side);
-    return sumOfRows(data.forms.f10, rows, side) - (part === 'apart' ? dividends(side) : 0);
+    return sumOfRows(f10, rows, side) - (part === 'apart' ? dividends(side) : 0);
   };
   await drawForm(
     pdf,
@@ -42,7 +49,7 @@ export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
       title: 'BILANȚ prescurtat',
       subtitle: `la data de ${end}  ·  (formulele de calcul se referă la Nr.rd. din col. B)`,
       company: companyOf(data),
-      headings: [`01.01.${year}`, end],
+      headings: [start, end],
     },
     withValues(f10Lines, (row) => [valueOf(row, 'opening'), valueOf(row, 'closing')]),
   );
@@ -50,15 +57,15 @@ export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
 
 /** The profit-and-loss account. */
 export async function drawF20(pdf: Pdf, data: SaftReportData): Promise<void> {
-  const { year, end } = periodOf(data);
-  const valueOf = ({ rows }: FormRow, side: 'opening' | 'closing') => sumOfRows(data.forms.f20, rows, side);
+  const { headings, end } = periodOf(data);
+  const valueOf = ({ rows }: FormRow, side: BalanceType) => sumOfRows(data.forms.f20, rows, side);
   await drawForm(
     pdf,
     {
       title: 'CONTUL DE PROFIT ȘI PIERDERE',
       subtitle: `la data de ${end}  ·  date din jurnalul contabil (GLE)`,
       company: companyOf(data),
-      headings: [String(year - 1), String(year)],
+      headings,
     },
     withValues(f20Lines, (row) => [valueOf(row, 'opening'), valueOf(row, 'closing')]),
   );
@@ -66,16 +73,10 @@ export async function drawF20(pdf: Pdf, data: SaftReportData): Promise<void> {
 
 /** What became of the profit. */
 export async function drawF30(pdf: Pdf, data: SaftReportData): Promise<void> {
-  const credit = (account: string) => wholeLei(Math.max(0, -net(data, [account], 'sf')));
-  const debit = (account: string) => wholeLei(Math.max(0, net(data, [account], 'sf')));
-  const [profit, loss, carriedProfit, carriedLoss] = [
-    credit('121'),
-    debit('121'),
-    credit('117'),
-    debit('117'),
-  ];
+  const valueOf = (rd: number) => wholeLei(data.forms.f10.get(rd)?.closing ?? 0);
+  const [profit, loss, carriedProfit, carriedLoss] = [valueOf(80), valueOf(81), valueOf(78), valueOf(79)];
   const toDistribute = profit - loss + carriedProfit - carriedLoss;
-  const distributed = debit('129');
+  const distributed = valueOf(82);
   const rows: [label: string, value: number, total?: boolean][] = [
     ['Profitul exercițiului financiar (ct. 121 sold C)', profit],
     ['Pierderea exercițiului financiar (ct. 121 sold D)', loss],
@@ -193,28 +194,33 @@ function withValues(lines: FormLine[], valuesOf: (row: FormRow) => FormValues): 
   return lines.map((line) => (typeof line === 'string' ? line : { ...line, values: valuesOf(line) }));
 }
 
-/** Rounded before they are added, as whoever adds up the printed rows does. */
-function sumOfRows(statement: Statement, rows: number[], side: 'opening' | 'closing'): number {
-  return rows.reduce((sum, rd) => sum + wholeLei(statement.get(rd)?.[side] ?? 0), 0);
+/** Rounded before they are added, as whoever adds up the printed rows does; a row below zero is taken off. */
+function sumOfRows(statement: Statement, rows: number[], side: BalanceType): number {
+  return rows.reduce(
+    (sum, rd) => sum + Math.sign(rd) * wholeLei(statement.get(Math.abs(rd))?.[side] ?? 0),
+    0,
+  );
 }
 
 function accountsOf({ allAccounts }: SaftReportData, prefixes: string[]): Account[] {
   return allAccounts.filter(({ account_id }) => startsWithAny(account_id, prefixes));
 }
 
-/** Above zero on the debit side, of the opening (si) or the closing (sf) balances. */
-function net(data: SaftReportData, prefixes: string[], side: 'si' | 'sf'): number {
-  return accountsOf(data, prefixes).reduce(
-    (sum, { sid, sic, sfd, sfc }) => sum + (side === 'si' ? sid - sic : sfd - sfc),
-    0,
-  );
-}
-
-function periodOf({ imp }: SaftReportData): { year: number; end: string } {
-  const year = imp.period_end_year || currentYear();
-  const month = imp.period_end || 12;
+function periodOf({ imp }: SaftReportData) {
+  const period = {
+    ...imp,
+    period_end: imp.period_end || 12,
+    period_end_year: imp.period_end_year || currentYear(),
+  };
+  const { c1, c2 } = resultHeadings(period);
+  const { period_end: month, period_end_year: year } = period;
   const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate();
-  return { year, end: `${lastDay}.${String(month).padStart(2, '0')}.${year}` };
+  return {
+    year,
+    start: firstDayOf(period),
+    end: `${lastDay}.${monthOf(month, year)}`,
+    headings: [c1, c2] satisfies FormHead['headings'],
+  };
 }
 
 const companyOf = ({ imp }: SaftReportData) => `${imp.company_name || 'N/A'}  ·  CUI ${imp.cui || 'N/A'}`;

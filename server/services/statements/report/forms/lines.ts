@@ -2,7 +2,7 @@
 export interface FormRow {
   rd: string;
   label: string;
-  /** The rows of the full statement that it adds up. */
+  /** The rows of the full statement that it adds up; one below zero it takes off. */
   rows: number[];
   /** Dividends receivable (463): the row does without them, or shows nothing else. */
   dividends?: 'apart' | 'alone';
@@ -55,7 +55,7 @@ export const f10Lines: FormLine[] = [
     label: 'III. INVESTIȚII PE TERMEN SCURT (ct.501+505+506+507+din ct.508*+5113+5114-591-595-596-598+5187*)',
     rows: [39],
   },
-  { rd: '08', label: 'IV. CASA ȘI CONTURI LA BĂNCI (ct.5112+512+531+532+541+542)', rows: [40] },
+  { rd: '08', label: 'IV. CASA ȘI CONTURI LA BĂNCI (ct.5112+512+531+532+541+542+581)', rows: [40] },
   { rd: '09', label: 'V. CHELTUIELI ÎN AVANS (ct.471)', rows: [42] },
   {
     rd: '10',
@@ -67,11 +67,11 @@ export const f10Lines: FormLine[] = [
   {
     rd: '11',
     label:
-      'DATORII PE TERMEN SCURT (ct.161+1621+1622+1624+1625+1626+1627 +1628+163+1681+1682+1683+1684+1685+1686+1687+169+2691+2692 +2693+401+403+404+405+408+419+421+423+424+426+427+4281 +431***+436***+437***+4381+441***+4423+din ct.4428***+444*** +446***+447***+4481+4483+4485+451****+453****+455+456****+457 +4581+462+509+5186+5191+5192+5193+5194+5195+5196+5197+5198)',
+      'DATORII PE TERMEN SCURT (ct.161+1621+1622+1624+1625+1626+1627 +1628+163+1681+1682+1683+1684+1685+1686+1687+169+2691+2692 +2693+401+403+404+405+408+419+421+423+424+426+427+4281 +431***+436***+437***+4381+441***+4423+din ct.4428***+444*** +446***+447***+4481+4483+4485+451****+453****+455+456****+457 +4581+462+4661+467+473***+509+5186+5191+5192+5193+5194+5195+5196+5197+5198)',
     rows: [51],
   },
   'D. ACTIVE CIRCULANTE NETE / DATORII CURENTE NETE',
-  { rd: '12', label: 'Active circulante nete / datorii curente nete (rd. 10 + 09 - 11 - 18)', rows: [52] },
+  { rd: '12', label: 'Active circulante nete / datorii curente nete (rd. 10 - 11 - 15)', rows: [52] },
   'E. TOTAL ACTIVE MINUS DATORII CURENTE',
   { rd: '13', label: 'Total active minus datorii curente (rd. 04 + 12)', rows: [53], total: true },
   'F. DATORII: SUMELE CARE TREBUIE PLĂTITE ÎNTR-O PERIOADĂ MAI MARE DE UN AN',
@@ -84,7 +84,7 @@ export const f10Lines: FormLine[] = [
   { rd: '15', label: 'Provizioane (ct. 151)', rows: [63] },
   'H. VENITURI ÎN AVANS',
   { rd: '16', label: 'Subvenții pentru investiții (ct. 475)', rows: [64] },
-  { rd: '17', label: 'Venituri înregistrate în avans (ct. 472)', rows: [65] },
+  { rd: '17', label: 'Venituri înregistrate în avans (ct. 472+478)', rows: [65] },
   { rd: '18', label: 'Fond comercial negativ (ct. 2075)', rows: [68] },
   'I. CAPITAL ȘI REZERVE',
   { rd: '19', label: 'I. Capital subscris vărsat (ct. 1012)', rows: [69] },
@@ -92,14 +92,19 @@ export const f10Lines: FormLine[] = [
   { rd: '21', label: 'III. Patrimoniul regiei (ct. 1015+1016+1017+1018)', rows: [71] },
   { rd: '22', label: 'IV. Prime de capital (ct. 104)', rows: [73] },
   { rd: '23', label: 'V. Rezerve din reevaluare (ct. 105)', rows: [74] },
-  { rd: '24', label: 'VI. Rezerve (ct. 1061+1063+1064+1065+1068)', rows: [75, 76, 77] },
+  {
+    rd: '24',
+    label:
+      'VI. Rezerve și alte elemente de capitaluri proprii (ct. 103+1061+1063+1064+1065+1068+107-109+141-149)',
+    rows: [75, 76, 77, -83, 84, -85],
+  },
   { rd: '25', label: 'Profitul sau pierderea reportat(ă) — sold C (ct. 117)', rows: [78] },
   { rd: '26', label: 'Profitul sau pierderea reportat(ă) — sold D (ct. 117)', rows: [79] },
   { rd: '27', label: 'Profitul exercițiului financiar — sold C (ct. 121)', rows: [80] },
   { rd: '28', label: 'Pierderea exercițiului financiar — sold D (ct. 121)', rows: [81] },
   { rd: '29', label: 'Repartizarea profitului (ct. 129)', rows: [82] },
   { rd: '30', label: 'CAPITALURI — TOTAL (rd.19+20+21+22+23+24+25-26+27-28-29)', rows: [86], total: true },
-  { rd: '31', label: 'CAPITALURI PROPRII (rd. 30 - 16 - 17 - 18 - 14 - 15)', rows: [87], total: true },
+  { rd: '31', label: 'CAPITALURI PROPRII (rd. 13 - 14 - 16 - 17 - 18)', rows: [87], total: true },
 ];
 
 /** The profit-and-loss account. */

@@ -8,9 +8,10 @@ import {
 } from '../../../../base/documents/pdf.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { altmanCoefficients } from '../../../registries/altmanScore.ts';
+import { monthsOf } from '../../period.ts';
 import { zoneTexts, type FiledScores, type SaftAltman } from '../altmanScores.ts';
 import { caption, goodAbove, lei, openSection, table, type Report } from '../report.ts';
-import { isAmount, monthsOf } from '../reportFigures.ts';
+import { isAmount } from '../reportFigures.ts';
 
 export async function drawSaftAltman(report: Report, altman: SaftAltman): Promise<void> {
   const { pdf, t, data, figures } = report;
@@ -25,7 +26,7 @@ export async function drawSaftAltman(report: Report, altman: SaftAltman): Promis
     { label: t('totalDebts'), value: lei(totalDebts), colour: colours.gray600 },
   ]);
   drawFormula(report);
-  const months = monthsOf(data);
+  const months = monthsOf(data.imp);
   if (months !== null && months !== 12) {
     const factor = String(Math.round(figures.perYear * 100) / 100);
     const text = t('altmanYearly')(String(months), factor);

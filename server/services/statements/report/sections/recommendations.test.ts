@@ -42,7 +42,9 @@ describe('advice', () => {
     [{ totalCheltuieliSalarii: 51 }, [...usual, 'recHighSalaryWeight']],
     [{ totalTaxeDePlata: 1001 }, [...usual, 'recUncoveredTaxes']],
     [{ totalCreanteStat: 10_001 }, [...usual, 'recStateReceivablesHigh']],
-    [{ totalAsociati: 10_001 }, [...usual, 'recAssociateBalances']],
+    [{ totalAsociati: -10_001 }, [...usual, 'recAssociateBalances']],
+    // What the company owes them was never taken out of it.
+    [{ totalAsociati: 10_001 }, usual],
     [{ totalCashSI: 2001 }, [...usual, 'recTreasuryDrop']],
   ])('%o', (changes, titles) => {
     expect(advice(changes).map(([, title]) => title)).toEqual(titles);

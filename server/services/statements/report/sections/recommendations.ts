@@ -112,8 +112,9 @@ export function* recommendations(
     yield ['attention', 'recGreyZone', t('recGreyZoneText')(altman.score.toFixed(2))];
   }
 
-  if (totalAsociati > 0.5 * totalCashSF && totalAsociati > 10_000) {
-    yield ['note', 'recAssociateBalances', t('recAssociateBalancesText')(fmt(totalAsociati))];
+  const withdrawn = -totalAsociati;
+  if (withdrawn > 0.5 * totalCashSF && withdrawn > 10_000) {
+    yield ['note', 'recAssociateBalances', t('recAssociateBalancesText')(fmt(withdrawn))];
   }
   if (totalCashSI > 0 && totalCashSF < 0.5 * totalCashSI) {
     const fall = fmtPct(percent(totalCashSI - totalCashSF, totalCashSI));

@@ -28,7 +28,8 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   coverDividende: 'Dividends to distribute (acc. 457 balance)',
   coverDividendeNote: 'Note: it cannot be determined from SAF-T whether the amount is gross or net.',
   coverImpozitDividende: (rate) => `Estimated dividend tax (${rate}%)`,
-  coverImpozitDividendeNote: 'Computed on acc. 457 balance — shown only if not already paid.',
+  coverImpozitDividendeNote:
+    'Computed on acc. 457 balance — applies only if the tax has not been withheld or paid yet.',
   coverDebitoriDiversi: 'Sundry debtors (acc. 461 balance)',
   coverAvansuriTrezorerie: 'Cash advances (acc. 542 balance)',
   coverCompensareNote: (amount) =>
@@ -323,7 +324,7 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
     'capital and operational profitability.',
   recAssociateBalances: 'Significant associate balances',
   recAssociateBalancesText: (amount) =>
-    `Associate accounts have a balance of ${amount} RON. If these represent unjustified withdrawals, be aware of tax ` +
+    `Associates owe the company ${amount} RON. If these represent unjustified withdrawals, be aware of tax ` +
     'implications (dividend tax, lending conditions). Regularize the situation with your tax consultant.',
   recTreasuryDrop: 'Significant treasury decline',
   recTreasuryDropText: (from, to, pct) =>

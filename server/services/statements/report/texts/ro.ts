@@ -27,7 +27,7 @@ export const ro = {
   coverDividendeNote: 'Notă: nu se poate determina din SAF-T dacă suma este brută sau netă.',
   coverImpozitDividende: (rate: string) => `Impozit estimat pe dividende (${rate}%)`,
   coverImpozitDividendeNote:
-    'Calculat pe baza soldului ct. 457 — afișat doar dacă impozitul nu a fost deja achitat.',
+    'Calculat pe baza soldului ct. 457 — valabil doar dacă impozitul nu a fost deja reținut sau achitat.',
   coverDebitoriDiversi: 'Debitori diverși (sold ct. 461)',
   coverAvansuriTrezorerie: 'Avansuri de trezorerie (sold ct. 542)',
   coverCompensareNote: (amount: string) =>
@@ -328,7 +328,7 @@ export const ro = {
     'capitalului de lucru și profitabilității operaționale.',
   recAssociateBalances: 'Solduri semnificative asociați',
   recAssociateBalancesText: (amount: string) =>
-    `Conturile de asociați au sold de ${amount} RON. Dacă reprezintă sume retrase nejustificate, atenție la ` +
+    `Asociații datorează firmei ${amount} RON. Dacă reprezintă sume retrase nejustificate, atenție la ` +
     'implicațiile fiscale (impozit pe dividende, condiții de creditare). Reglementați situația cu consultantul fiscal.',
   recTreasuryDrop: 'Scădere semnificativă a trezoreriei',
   recTreasuryDropText: (from: string, to: string, pct: string) =>
