@@ -610,7 +610,7 @@ describe('tax fields', () => {
   });
 
   test('CNT-018: an invoice line without tax code', async () => {
-    const file = emptyBooks({ company_tax_type: '100020' });
+    const file = emptyBooks();
     file.closesMonths = false;
     const lines = (...accounts: string[]) =>
       accounts.map((account_id) => ({
@@ -622,27 +622,32 @@ describe('tax fields', () => {
     const untaxed = lines('628', '607', '371');
     file.purchase({ supplier: 'A SRL', invoice_no: '1', lines: untaxed });
     file.purchase({ supplier: 'B SRL', invoice_no: '1', lines: [{ account_id: '628', amount: 10 }] });
-    const sold = lines('704', '711', '722', '607').map((line) => ({ ...line, tax_amount: 1.1 }));
-    file.sale({ customer: 'C SRL', invoice_no: 'V1', lines: sold });
+    const taxed = lines('704', '711', '722', '607').map((line) => ({ ...line, tax_amount: 1.1 }));
+    file.sale({ customer: 'C SRL', invoice_no: 'V1', lines: taxed });
 
     // The tax tells the rate, and with the side the code.
     const text = (invoice: string, kind: string, account: string, example = '') =>
       `Factura ${invoice} — contul de ${kind} ${account} are TaxCode = 000000. Trebuie completat cu un cod de taxă ` +
       `valid${example}.`;
-    expect((await errorsIn(file)).filter(([code]) => code !== 'CNT-019')).toEqual([
+    const said = async () => (await errorsIn(file)).filter(([code]) => code === 'CNT-018');
+    const sold = [
+      'CNT-018',
+      'eroare',
+      'TaxCode 000000 pe factură vânzare: V1/2025-03-01',
+      text('vânzare V1', 'venituri', '704', ' (ex: 310351 pentru TVA 11%)'),
+    ];
+    expect(await said()).toEqual([
       [
         'CNT-018',
         'eroare',
         'TaxCode 000000 pe factură cumpărare: 1/2025-03-01',
         text('cumpărare 1', 'cheltuieli', '628'),
       ],
-      [
-        'CNT-018',
-        'eroare',
-        'TaxCode 000000 pe factură vânzare: V1/2025-03-01',
-        text('vânzare V1', 'venituri', '704', ' (ex: 310351 pentru TVA 11%)'),
-      ],
+      sold,
     ]);
+    // Who is exempt from VAT has no other code, but no tax either.
+    file.header.company_tax_type = '100020';
+    expect(await said()).toEqual([sold]);
   });
 
   test('CNT-015 and CNT-016: tax type, tax code and account do not fit', async () => {

@@ -31,7 +31,7 @@ export async function verifyConturiEronateInFacturi(run: Run): Promise<void> {
     debitRate(),
     debtWithoutTax(run),
     postedWithTax(run, isExempt),
-    invoicedWithTax,
+    invoicedWithTax(isExempt),
     revenueOrExpense,
     codeFitsType,
     typeFitsAccount,

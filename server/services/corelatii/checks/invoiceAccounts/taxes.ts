@@ -103,20 +103,23 @@ const outsideVat = [
   ...['71', '72', '73', '74', '75', '76', '77', '78', '79'],
 ];
 
-/** The expenses and revenues of an invoice have a tax code. */
-export const invoicedWithTax: LineRule = {
-  rule: invoiceRules['CNT-018'],
-  purchases: { where: untaxedItems('607'), finding: untaxedItem },
-  sales: { where: untaxedItems('607', '71', '72'), finding: untaxedItem },
-  allClear: {
-    details:
-      'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
-  },
-};
-
-function untaxedItems(...outside: string[]): string {
-  return `${withoutTax} AND ${prefixCondition('line.account_id', ['6', '7'])}
-    AND NOT ${prefixCondition('line.account_id', outside)}`;
+/** The expenses and revenues of an invoice have a tax code; those of a company exempt from VAT where they state a tax. */
+export function invoicedWithTax(isExempt: boolean): LineRule {
+  const untaxedItems = (...outside: string[]): Objection<InvoiceLine> => ({
+    where: `${withoutTax} AND ${prefixCondition('line.account_id', ['6', '7'])}
+      AND NOT ${prefixCondition('line.account_id', outside)} ${isExempt ? 'AND tax_amount <> 0' : ''}`,
+    finding: untaxedItem,
+  });
+  return {
+    rule: invoiceRules['CNT-018'],
+    purchases: untaxedItems('607'),
+    sales: untaxedItems('607', '71', '72'),
+    allClear: {
+      details: isExempt
+        ? 'Firma este scutită de TVA: codul de taxă 000000 este corect pe liniile de facturi fără taxă'
+        : 'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
+    },
+  };
 }
 
 function untaxedItem(line: InvoiceLine): Notice {
