@@ -140,10 +140,14 @@ async function inactivity(run: Run, supplier: Found): Promise<Notice | null> {
   };
 }
 
-/** VAT that the company itself marks as not deductible (35xxxx) is no fault, nor that of an earlier VAT payer. */
+/**
+ * VAT that the company itself marks as not deductible (35xxxx) is no fault, nor that of an earlier VAT payer,
+ * nor what farmers on the flat-rate scheme are compensated with (308301, 308307).
+ */
 async function deductedVat(run: Run, supplier: Found, date: string): Promise<Notice | null> {
   const cancelled = dayOf(supplier.dataSfarsitTVA);
-  const lines = "(line.tax_code IS NULL OR line.tax_code NOT LIKE '35%')";
+  const lines = `(line.tax_code IS NULL
+    OR line.tax_code NOT LIKE '35%' AND line.tax_code NOT IN ('308301', '308307'))`;
   const invoices = (await invoicesOf(run, supplier.suppliers, { from: cancelled, lines })).filter(
     ({ vat }) => vat > 0,
   );

@@ -109,14 +109,16 @@ describe('the tax authority about suppliers', () => {
     ).toEqual([Array(4).fill('2025-03-31')]);
   });
 
-  test('says nothing of invoices from before, nor of VAT that is not deducted', async () => {
+  test('says nothing of invoices from before, nor of VAT that is not deducted or compensates farmers', async () => {
     const before = await said(check, dealing(['Metal Global Impex SRL'], { date: '2023-10-04' }));
     expect(before).toEqual([
       ['ANAF-SUM', 'ok', '1 furnizori verificați la ANAF', 'Verificat 1 furnizori unici la data 2025-03-31.'],
     ]);
-    const file = dealing(['Delta Trade Consult SRL']);
-    for (const { lines } of file.purchases) for (const line of lines) line.tax_code = '350104';
-    expect((await said(check, file)).map(([rule]) => rule)).toEqual(['ANAF-SUM']);
+    for (const code of ['350104', '308301']) {
+      const file = dealing(['Delta Trade Consult SRL']);
+      for (const { lines } of file.purchases) for (const line of lines) line.tax_code = code;
+      expect((await said(check, file)).map(([rule]) => rule)).toEqual(['ANAF-SUM']);
+    }
   });
 
   test('asks as of today while the period goes on', async () => {
