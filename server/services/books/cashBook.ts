@@ -48,14 +48,15 @@ export async function cashBook(importId: number): Promise<CashBook> {
     const day = (lines[0]?.day ?? '').slice(0, 10);
     const [paid, got] = addCash(days, day, lines);
     const settled = settledIn(lines);
-    const named = { supplier: new Set<string>(), customer: new Set<string>() };
-    for (const { kind, partner } of settled) named[kind].add(partner);
-    for (const { kind, partner, account, booked } of settled) {
+    const booked = { supplier: new Map<string, number>(), customer: new Map<string, number>() };
+    for (const { kind, partner, booked: amount } of settled) {
+      booked[kind].set(partner, (booked[kind].get(partner) ?? 0) + amount);
+    }
+    for (const { kind, partner, account } of settled) {
       // Codes of companies begin with "00".
       if (!partner.startsWith('00')) continue;
-      const moved = kind === 'supplier' ? paid : got;
-      // An entry may hold a whole day: then nobody got more than his account says.
-      const amount = named[kind].size > 1 ? Math.min(moved, booked) : moved;
+      // An entry may hold a whole day: nobody got more than his accounts say.
+      const amount = Math.min(kind === 'supplier' ? paid : got, booked[kind].get(partner) ?? 0);
       if (amount <= 0) continue;
       const key = [kind, day, partner, account].join('\0');
       const known = partners.get(key);

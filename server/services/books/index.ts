@@ -1,6 +1,6 @@
 import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
-import { invoicedByPartner } from './invoicedByPartner.ts';
+import { invoicedByPartner, signedAmount } from './invoicedByPartner.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { ensureJournalTotals, storedTurnovers, treasuryFlows, type TurnoverTable } from './journalTotals.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
@@ -134,7 +134,7 @@ async function invoiceTotals(importId: number, kind: InvoiceKind): Promise<Map<n
   for await (const sums of slices<InvoiceTotal & { invoice_id: number }>(importId, {
     select: `invoice_id, SUM(amount) AS amount, SUM(tax_amount) AS tax,
       SUM(CASE WHEN account_id LIKE '4%' THEN 0 ELSE amount END) AS supplied,
-      SUM(CASE WHEN debit_credit_indicator = 'D' THEN -amount ELSE amount END) AS sold`,
+      SUM(${signedAmount(kind, 'amount')}) AS sold`,
     from: invoiceTables[kind].lines,
     where: 'invoice_id IS NOT NULL',
     groupBy: 'invoice_id',

@@ -85,7 +85,9 @@ export async function verifyAmortizare(run: Run): Promise<void> {
   const depreciation = round2((await run.books.turnoverWithoutClosing.of('6811')).debit);
   if (depreciation <= 1000) return;
   const { balance } = await accountSums(run.books);
-  const assets = round2(balance('2', 'sfd') - balance('28', 'sfd') - balance('29', 'sfd'));
+  const gross = (side: 'sid' | 'sfd') => balance('2', side) - balance('28', side) - balance('29', side);
+  // What was sold during the period wore out until then.
+  const assets = round2(Math.max(gross('sid'), gross('sfd')));
   const months = await monthsOf(run);
   const most = round2((assets / 24) * months);
   if (assets === 0) {
@@ -103,7 +105,8 @@ export async function verifyAmortizare(run: Run): Promise<void> {
     return;
   }
   report(run, anomalyRules['AMO-001'], {
-    findings: depreciation > most && {
+    // Each asset's share is rounded by itself.
+    findings: depreciation > most + 1 && {
       title: plain`Amortizare ${depreciation} RON pentru ${months} luni, disproporționată față de active (${assets} RON)`,
       details:
         'Ritmul de amortizare implică o durată de viață sub 2 ani pentru întregul parc de imobilizări ' +

@@ -107,6 +107,13 @@ describe('balances and turnover', () => {
       notOf: { header: quarter, closing: { '2131': 24_000 }, entries: [['6811', '2813', 3000]] },
     },
     {
+      rule: 'AMO-001',
+      of: { entries: [['6811', '2813', 1500]] },
+      says: ['avertisment', 0, 1500],
+      // Sold on the last day.
+      notOf: { opening: { '2133': 90_000 }, entries: [['6811', '2813', 1500]] },
+    },
+    {
       rule: 'STK-001',
       of: {
         opening: { '371': 1000 },
@@ -258,6 +265,13 @@ describe('ANT: entries follow their documents', () => {
     expect(row?.[5]).toBe(20);
   });
 
+  test('what closes a month that ends on a Sunday is entered before', async () => {
+    const file = entered([['2025-08-31', '2025-08-29']]);
+    expect(await said('ANT-001', file)).toEqual([['avertisment', null, 1]]);
+    for (const transaction of file.transactions) transaction.description = 'Amortizare august';
+    expect(await said('ANT-001', file)).toEqual([]);
+  });
+
   test('more than 90 days after them, they are late', async () => {
     const file = entered([
       ['2024-01-01', '2024-04-01'],
@@ -276,7 +290,15 @@ describe('what is invoiced', () => {
     { negative: 4, of: 20, says: 'avertisment' },
     { negative: 19, of: 19, says: undefined },
   ])('STR-001 says "$says" of $negative reversals among $of invoices', async ({ negative, of, says }) => {
-    const file = invoiced(range(1, of).map((n) => [`F${n}`, '2025-03-05', 100, n <= negative ? 'D' : 'C']));
+    // Some programs mark what is taken back, some write it below zero, some do both.
+    const file = invoiced(
+      range(1, of).map((n) => [
+        `F${n}`,
+        '2025-03-05',
+        n === 1 || n === 2 ? -100 : 100,
+        n !== 1 && n <= negative ? 'D' : 'C',
+      ]),
+    );
     const row = (await rowsOf(family, file)).find(([code]) => code === 'STR-001');
     expect(row?.[1]).toBe(says);
     if (says === 'info') expect(row?.[3]).toContain('valoare cumulată -300 RON. Exemple: F1, F2, F3. ');

@@ -1,5 +1,6 @@
-import { daysBetween } from '../../../../../contract/calendar.ts';
+import { addDays, daysBetween, isDate } from '../../../../../contract/calendar.ts';
 import { anomalyRules } from '../../rules/anomalies.ts';
+import { closesMonth } from '../risk/weekends.ts';
 import { escaped, report, type Run } from '../shared.ts';
 
 /** Days after which a document is entered late. */
@@ -10,8 +11,8 @@ export async function verifyDatare(run: Run): Promise<void> {
   const early = listOf(8);
   const late = listOf(6);
   let read = 0;
-  for await (const rows of run.books.slices<{ id: string; document: string; entry: string }>({
-    select: 'transaction_id AS id, transaction_date AS document, system_entry_date AS entry',
+  for await (const rows of run.books.slices<Dated>({
+    select: 'transaction_id AS id, description, transaction_date AS document, system_entry_date AS entry',
     from: 'tranzactii',
     where: 'transaction_date IS NOT NULL AND system_entry_date IS NOT NULL',
   })) {
@@ -19,6 +20,8 @@ export async function verifyDatare(run: Run): Promise<void> {
     for (const row of rows) {
       const [document, entry] = [dateOf(row.document), dateOf(row.entry)];
       if (!document || !entry || entry === document) continue;
+      // The last day of a month may be a Sunday: what closes it is entered before.
+      if (entry < document && closesMonth(row.description) && endsMonth(document)) continue;
       const kind = entry < document ? early : daysBetween(document, entry) > INTARZIERE ? late : null;
       kind?.add(() => escaped`${row.id} (doc ${document}, introdus ${entry})`);
     }
@@ -51,6 +54,13 @@ export async function verifyDatare(run: Run): Promise<void> {
   });
 }
 
+interface Dated {
+  id: string;
+  description: string | null;
+  document: string;
+  entry: string;
+}
+
 /** Counts all and keeps the first few. */
 function listOf(most: number) {
   const list = {
@@ -62,6 +72,10 @@ function listOf(most: number) {
     },
   };
   return list;
+}
+
+function endsMonth(date: string): boolean {
+  return isDate(date) && addDays(date, 1).endsWith('-01');
 }
 
 /** The calendar date of a date or a date with time. */

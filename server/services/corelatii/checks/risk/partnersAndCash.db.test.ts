@@ -124,6 +124,10 @@ describe('the cash desk', () => {
       ],
       { transaction_date: '2025-03-10' },
     );
+    // Another, with wages beside a company's small invoice.
+    file.post([debit('401', 200, { supplier_id: one }), debit('421', 5800), credit('5311', 6000)], {
+      transaction_date: '2025-03-11',
+    });
     for (const entry of [...file.transactions, ...file.payments]) entry.transaction_id = '1';
     const rows = await rowsOf({ check: verifyPlatiCashPesteLimit }, file);
     expect(rows).toEqual([
@@ -329,6 +333,17 @@ describe('partners', () => {
     ]);
     expect(row?.[3]).toContain('Factura A-7');
   });
+});
+
+test('SRD-002: rents and subscriptions are the same every month', async () => {
+  const file = emptyBooks({ start_date: '2025-01-01', end_date: '2025-03-31' });
+  const rent = (invoice_date: string) =>
+    file.purchase({ supplier, invoice_date, lines: [{ account_id: '612', amount: 2400 }] });
+  const rows = async () => (await rowsOf({ check: verifySumeRotunde }, file)).map(([code]) => code);
+  for (const month of [1, 2, 3]) rent(`2025-0${month}-03`);
+  expect(await rows()).toEqual(['SRD-001']);
+  rent('2025-03-20');
+  expect(await rows()).toEqual(['SRD-001', 'SRD-002']);
 });
 
 describe('CIP-003: purchases for a person', () => {

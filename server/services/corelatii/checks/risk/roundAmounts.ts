@@ -66,8 +66,16 @@ async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<
       details: `${inWords} rotunde. Proporție normală.`,
     },
   });
-  const groups = [...repeated.values()].filter(({ size }) => size >= 3).map((group) => [...group.values()]);
+  const groups = [...repeated.values()]
+    .filter(({ size }) => size >= 3)
+    .map((group) => [...group.values()])
+    .filter((group) => !isMonthly(group));
   if (groups.length > 0) await reportRepeated(run, kind, many, groups);
+}
+
+/** Rents and subscriptions cost the same every month. */
+function isMonthly(invoices: Invoice[]): boolean {
+  return new Set(invoices.map(({ date }) => date?.slice(0, 7))).size === invoices.length;
 }
 
 async function* invoicesWithTotals({ books }: Run, kind: InvoiceKind): AsyncGenerator<Invoice[]> {

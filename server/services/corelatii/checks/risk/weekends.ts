@@ -56,7 +56,7 @@ interface Day {
 }
 
 /** Salaries, depreciation and the closing itself are posted on the last day, whichever it is. */
-function closesMonth(description: string | null): boolean {
+export function closesMonth(description: string | null): boolean {
   const text = (description ?? '').normalize('NFD').replace(/\p{M}/gu, '');
   return MONTH_END_CLOSING_RE.test(text);
 }
