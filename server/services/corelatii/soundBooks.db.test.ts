@@ -65,6 +65,19 @@ const sound = [
   },
 ] as const;
 
+/** Some programs take an expense off its own side instead of putting it on the other. */
+function closeInRed({ transactions }: AuditFile): void {
+  for (const { lines } of transactions.filter(({ description }) =>
+    /^Închidere (chelt|ven)/.test(description),
+  )) {
+    for (const line of lines) {
+      const { debit_amount, credit_amount } = line;
+      line.debit_amount = credit_amount && -credit_amount;
+      line.credit_amount = debit_amount && -debit_amount;
+    }
+  }
+}
+
 describe.each(sound)(
   'of the sound books of a $company company nothing untrue is said',
   ({ company, says }) => {
@@ -77,6 +90,7 @@ describe.each(sound)(
           for (const one of [...transactions, ...sales, ...purchases, ...payments]) one.transaction_id = '1';
         },
       },
+      { name: 'with months that are closed in red', change: closeInRed },
     ])('$name', async ({ change }) => {
       const userId = await createUser(db);
       for (const [i, month] of soundMonths.entries()) {
@@ -263,7 +277,7 @@ describe('rules speak only of what a file holds', () => {
   test('one segment of several may lack what another section is compared with', async () => {
     const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|PAY-002|TVA-002|ALR|AFR|CAB|CIP|CNP|FGN)/;
     const whole = await rulesOf({});
-    expect(whole.filter((code) => compared.test(code))).toHaveLength(16);
+    expect(whole.filter((code) => compared.test(code))).toHaveLength(15);
     const segment = await rulesOf({ segment_index: 1, total_segments: 3 });
     expect(segment).toEqual(whole.filter((code) => !compared.test(code)));
   });

@@ -1,6 +1,6 @@
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
-import { escaped, exceeds, plain, report, type Run } from '../shared.ts';
+import { escaped, exceeds, plain, report, startsWithAny, type Run } from '../shared.ts';
 import { accountSums, periodOf, type AccountSums, type Period } from './figures.ts';
 
 /** ALR-001 to ALR-011: steps of bookkeeping that a month commonly lacks. */
@@ -42,12 +42,14 @@ function verifySalaries(run: Run, { balance, debited }: AccountSums): void {
 
 function verifyCapital(run: Run, { balance, debited, credited }: AccountSums, period: Period): void {
   report(run, riskRules['ALR-004'], {
-    findings: balance('1012', 'sfc') === 0 && {
+    // What is subscribed but not paid in yet is another matter.
+    findings: balance('101', 'sfc') === 0 && {
       details: 'Contul 1012 - Capital subscris vărsat nu are sold',
     },
   });
   report(run, riskRules['ALR-005'], {
     findings: period.firstMonth === 1 &&
+      balance('121', 'sid') + balance('121', 'sic') > 0 &&
       debited('1171') + credited('1171') === 0 && {
         details: 'În ianuarie ar trebui să transferați rezultatul exercițiului precedent pe contul 1171',
       },
@@ -67,7 +69,7 @@ function verifyCapital(run: Run, { balance, debited, credited }: AccountSums, pe
 
 const worn = [
   { expense: '6811', credits: ['280', '281'], text: 'Amortizarea imobilizărilor (necorporale + corporale)' },
-  { expense: '6813', credits: ['291'], text: 'Ajustări depreciere imobilizări' },
+  { expense: '6813', credits: ['290', '291', '293'], text: 'Ajustări depreciere imobilizări' },
   { expense: '6812', credits: ['151'], text: 'Provizioane' },
 ];
 
@@ -117,12 +119,18 @@ function verifyUnpaidCapital(run: Run, sums: AccountSums): void {
 
 /** ALR-010: what is held in other currencies is valued anew each month. */
 async function verifyRevaluation(run: Run, { accountsOn, debited, credited }: AccountSums): Promise<void> {
+  if (debited('665') !== 0 || credited('765') !== 0) return;
+  const inForeignCurrency = await accountsInForeignCurrency(run);
+  if (inForeignCurrency.size === 0) return;
   const held = accountsOn('5124', '5125', '5126', '5127', '5314')
+    // What is on its way (5125) is mostly paid by card, in lei.
+    .filter(
+      ({ account_id }) => startsWithAny(account_id, ['5124', '5314']) || inForeignCurrency.has(account_id),
+    )
     .map((account) => ({ ...account, net: round2(account.sfd - account.sfc) }))
     .filter(({ net }) => Math.abs(net) > 1);
   const total = round2(held.reduce((sum, { net }) => sum + Math.abs(net), 0));
-  if (total === 0 || debited('665') !== 0 || credited('765') !== 0) return;
-  if (!(await hasForeignCurrency(run))) return;
+  if (total === 0) return;
   const accounts = held.map(
     ({ account_id, description, net }) => escaped`${account_id} (${description}): ${net}`,
   );
@@ -137,20 +145,25 @@ async function verifyRevaluation(run: Run, { accountsOn, debited, credited }: Ac
   });
 }
 
-async function hasForeignCurrency({ books }: Run): Promise<boolean> {
-  for await (const lines of books.slices({
-    select: 'MIN(line.id)',
+async function accountsInForeignCurrency({ books }: Run): Promise<Set<string>> {
+  const accounts = new Set<string>();
+  for await (const lines of books.slices<{ account_id: string }>({
+    select: 'account_id',
     from: 'transaction_lines',
     where: "currency_code <> '' AND currency_code <> 'RON'",
-    groupBy: 'line.import_id',
+    groupBy: 'account_id',
   })) {
-    if (lines.length > 0) return true;
+    for (const { account_id } of lines) accounts.add(account_id);
   }
-  return false;
+  return accounts;
 }
 
-function verifyLeasing(run: Run, { balance, debited, credited }: AccountSums): void {
-  const [rates, owed] = [credited('167'), balance('167', 'sfc')];
+/** ALR-011: leasing costs interest. The guarantees of builders and tenants stand on the same account. */
+function verifyLeasing(run: Run, { accountsOn, credited, debited }: AccountSums): void {
+  const leasing = accountsOn('167').filter(({ description }) => !/garan[tțţ]/i.test(description ?? ''));
+  const codes = [...new Set(leasing.map(({ account_id }) => account_id))];
+  const rates = round2(codes.reduce((sum, account) => sum + credited(account), 0));
+  const owed = round2(leasing.reduce((sum, { sfc }) => sum + sfc, 0));
   report(run, riskRules['ALR-011'], {
     findings: (rates > 0 || owed > 0) &&
       debited('666') === 0 && {
@@ -176,16 +189,17 @@ export async function verifyCorelatiiStocuri(run: Run): Promise<void> {
       exceeds(balance(stock, 'sid'), run.tolerance) || exceeds(balance(stock, 'sic'), run.tolerance);
     if (fromOpeningStock && hadStock) continue;
     const [used, released] = [debited(expense), credited(stock)];
+    // Small firms keep no such stock: what they buy is an expense at once.
+    if (!hadStock && released === 0 && debited(stock) === 0) continue;
     report(run, riskRules['CRS-001'], {
-      findings: (used > 0 || released > 0) &&
-        exceeds(used - released, run.tolerance) && {
-          title: plain`Necorelate ${expense}/${stock}: ${text}`,
-          details:
-            escaped`RD ${expense}: ${used}, RC ${stock}: ${released}. Rulajele debitoare ale conturilor de cheltuieli ` +
-            'trebuie să fie egale cu rulajele creditoare ale conturilor de stocuri.',
-          expected: used,
-          found: released,
-        },
+      findings: exceeds(used - released, run.tolerance) && {
+        title: plain`Necorelate ${expense}/${stock}: ${text}`,
+        details:
+          escaped`RD ${expense}: ${used}, RC ${stock}: ${released}. Rulajele debitoare ale conturilor de cheltuieli ` +
+          'trebuie să fie egale cu rulajele creditoare ale conturilor de stocuri.',
+        expected: used,
+        found: released,
+      },
     });
   }
 }

@@ -2,7 +2,7 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, grouped, plain, prefixCondition, report, type Run } from '../shared.ts';
-import { accountSums, periodOf, type AccountSums, type Period } from './figures.ts';
+import { accountSums, periodOf, untilYearEnds, type AccountSums, type Period } from './figures.ts';
 import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
 import { verifyDividendTax } from './dividendTax.ts';
 
@@ -20,7 +20,7 @@ export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
   await verifyBankFees(run);
   verifyCompanyLaw(run, sums, period);
   verifySponsorship(run, sums, period);
-  verifyDividendTax(run, sums, period);
+  await verifyDividendTax(run, sums, period);
   verifyShareCapital(run, sums, period);
 }
 
@@ -57,13 +57,17 @@ function verifyLoans(run: Run, { balance, netCredit }: AccountSums): void {
   });
 }
 
-/** AFR-003: far more goods are bought than sold. */
-function verifyGoods(run: Run, { debited, revenue }: AccountSums): void {
-  const [bought, sold] = [debited('371'), revenue('707')];
+/** AFR-003: far more goods are bought than sold. On a shop's shelves they also bear its margin and its VAT. */
+function verifyGoods(run: Run, { debited, credited }: AccountSums): void {
+  const sold = credited('707');
+  const margin = credited('378');
+  const added = margin > 0 ? margin + credited('4428') : 0;
+  const bought = round2(debited('371') - added);
+  const without = added > 0 ? ' fără adaos și TVA' : '';
   report(run, riskRules['AFR-003'], {
     findings: sold > 0 &&
       bought > round2(1.3 * sold) && {
-        details: escaped`RD 371 (achiziții): ${bought}, RC 707 (vânzări): ${sold}. Se fiscalizează toate vânzările?`,
+        details: escaped`RD 371${without} (achiziții): ${bought}, RC 707 (vânzări): ${sold}. Se fiscalizează toate vânzările?`,
         expected: sold,
         found: bought,
       },
@@ -94,13 +98,15 @@ function verifyUnclear(run: Run, { accountsOn, balance }: AccountSums): void {
   });
 }
 
-/** AFR-006: a profitable company sets aside a reserve. */
-function verifyReserve(run: Run, { balance }: AccountSums, { end }: Period): void {
+/** AFR-006: a profitable company sets aside a reserve, when its year ends. */
+function verifyReserve(run: Run, { balance }: AccountSums, { end, lastMonth }: Period): void {
   const [capital, reserve] = [balance('1012', 'sfc'), balance('1061', 'sfc')];
   const least = round2((capital * (inForce(legalLimits.legalReserve, end) ?? 0)) / 100);
+  const hadProfit = balance('117', 'sfc') > 0 || lastMonth === 12;
   const hasLoss = balance('117', 'sfd') + balance('121', 'sfd') !== 0;
   report(run, riskRules['AFR-006'], {
     findings: capital > 0 &&
+      hadProfit &&
       !hasLoss &&
       reserve < least && {
         details:
@@ -113,8 +119,8 @@ function verifyReserve(run: Run, { balance }: AccountSums, { end }: Period): voi
 }
 
 /** AFR-007: what is sold leaves the stock. */
-function verifyDischarge(run: Run, { debited, revenue }: AccountSums): void {
-  const sold = revenue('707');
+function verifyDischarge(run: Run, { debited, credited }: AccountSums): void {
+  const sold = credited('707');
   report(run, riskRules['AFR-007'], {
     findings: sold > 0 &&
       debited('607') === 0 && {
@@ -150,14 +156,19 @@ interface Fee {
   amount: number;
 }
 
-/** AFR-009: a bank's fee is small; a large one may be something else. */
+/** AFR-009: a bank's fee is small beside the money that came in; a large one may be something else. */
 async function verifyBankFees(run: Run): Promise<void> {
+  const income = (await run.books.turnover.of('512')).debit;
   for await (const fees of run.books.slices<Fee>({
     select: `line.tranzactie_id, line.transaction_id, entry.transaction_date AS date,
       COALESCE(NULLIF(line.description, ''), entry.description) AS text, line.debit_amount AS amount`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
-    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= 500`,
+    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ?
+      AND line.debit_amount > 0.05 * (
+        SELECT SUM(debit_amount) FROM transaction_lines WHERE tranzactie_id = line.tranzactie_id
+      )`,
+    parameters: [Math.max(500, 0.01 * income)],
   })) {
     report(run, riskRules['AFR-009'], {
       findings: fees.map(({ tranzactie_id, transaction_id, date, text, amount }) => ({
@@ -173,9 +184,9 @@ async function verifyBankFees(run: Run): Promise<void> {
 }
 
 /** AFR-013: sponsorship is deductible up to a part of the turnover. */
-function verifySponsorship(run: Run, { debited, revenue }: AccountSums, { end }: Period): void {
-  const [given, turnover] = [debited('6582'), revenue('70')];
-  const share = inForce(legalLimits.sponsorship, end) ?? 0;
+function verifySponsorship(run: Run, { debited, credited }: AccountSums, period: Period): void {
+  const [given, turnover] = [debited('6582'), credited('70')];
+  const share = inForce(legalLimits.sponsorship, period.end) ?? 0;
   const most = round2((turnover * share) / 100);
   const percent = String(share).replace('.', ',');
   report(run, riskRules['AFR-013'], {
@@ -186,7 +197,7 @@ function verifySponsorship(run: Run, { debited, revenue }: AccountSums, { end }:
           escaped`Cheltuieli sponsorizare (RD 6582): ${given} RON. Cifra de afaceri (RC 70x): ${turnover} RON. ` +
           escaped`Limita deductibilă (${percent}% din CA): ${most} RON. ` +
           escaped`Depășire: ${round2(given - most)} RON nedeductibilă fiscal. ` +
-          'Alternativ, limita se calculează ca 20% din impozitul pe profit datorat.',
+          `Alternativ, limita se calculează ca 20% din impozitul pe profit datorat.${untilYearEnds(period)}`,
         expected: most,
         found: given,
       },

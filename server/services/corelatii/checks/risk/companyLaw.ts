@@ -59,7 +59,7 @@ export function verifyShareCapital(run: Run, sums: AccountSums, { months, end }:
   const least = inForce(legalLimits.shareCapital, end);
   const size = inForce(legalLimits.shareCapitalTurnover, end);
   if (least === undefined || size === undefined || capital <= 0 || capital >= least || months < 6) return;
-  const turnover = sums.revenue('70');
+  const turnover = sums.credited('70');
   const estimate = round2((turnover / months) * 12);
   const common = { expected: least, found: capital };
   report(run, riskRules['AFR-015'], {

@@ -2,20 +2,20 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, report, type Notice, type Run, type Turnover } from '../shared.ts';
-import { periodOf } from './figures.ts';
+import { periodOf, untilYearEnds, type Period } from './figures.ts';
 
 /** CDL-001 to CDL-006: expenses that taxes recognise in part or not at all. */
 export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise<void> {
   const { of } = run.books.turnoverWithoutClosing;
-  const { end } = await periodOf(run);
+  const period = await periodOf(run);
   const spent = async (...accounts: string[]) => round2((await of(...accounts)).debit);
 
   const protocol = await spent('6231');
   if (protocol > 0) {
     const profit = round2(-net(await of('7')) - net(await of('6')));
-    verifyProtocol(run, { protocol, profit, profitTax: await spent('691'), end });
+    verifyProtocol(run, { protocol, profit, profitTax: await spent('691'), period });
   }
-  verifySponsorship(run, await spent('6582'), round2((await of('70')).credit), end);
+  verifySponsorship(run, await spent('6582'), round2((await of('70')).credit), period);
 
   const fines = await spent('6581');
   report(run, riskRules['CDL-003'], {
@@ -73,14 +73,14 @@ interface Protocol {
   protocol: number;
   profit: number;
   profitTax: number;
-  end: string;
+  period: Period;
 }
 
 /** CDL-001: protocol, 6231, is deductible up to a part of the profit before tax and protocol. */
-function verifyProtocol(run: Run, { protocol, profit, profitTax, end }: Protocol): void {
+function verifyProtocol(run: Run, { protocol, profit, profitTax, period }: Protocol): void {
   const rule = riskRules['CDL-001'];
   const base = round2(profit + profitTax + protocol);
-  const share = inForce(legalLimits.protocol, end) ?? 0;
+  const share = inForce(legalLimits.protocol, period.end) ?? 0;
   const most = base > 0 ? round2((base * share) / 100) : 0;
   if (base <= 0) {
     return report(run, rule, {
@@ -88,7 +88,7 @@ function verifyProtocol(run: Run, { protocol, profit, profitTax, end }: Protocol
         title: `Protocol: ${protocol} RON (bază ≤ 0 - integral nedeductibil)`,
         details:
           escaped`Cheltuieli protocol (6231): ${protocol} RON. Baza de calcul (profit contabil + impozit pe profit + ` +
-          escaped`protocol) = ${base} RON ≤ 0, deci protocolul este integral nedeductibil.`,
+          escaped`protocol) = ${base} RON ≤ 0, deci protocolul este integral nedeductibil.${untilYearEnds(period)}`,
         expected: 0,
         found: protocol,
       },
@@ -102,7 +102,7 @@ function verifyProtocol(run: Run, { protocol, profit, profitTax, end }: Protocol
       details:
         escaped`Cheltuieli protocol (6231): ${protocol} RON. Plafon deductibil = ${share}% × bază (${base} = profit ` +
         escaped`contabil + impozit profit ${profitTax} + protocol ${protocol}) = ${most} RON. ` +
-        escaped`Nedeductibil: ${round2(protocol - most)} RON.`,
+        escaped`Nedeductibil: ${round2(protocol - most)} RON.${untilYearEnds(period)}`,
     },
     allClear: {
       ...values,
@@ -113,8 +113,8 @@ function verifyProtocol(run: Run, { protocol, profit, profitTax, end }: Protocol
 }
 
 /** CDL-002 */
-function verifySponsorship(run: Run, given: number, turnover: number, end: string): void {
-  const share = inForce(legalLimits.sponsorship, end) ?? 0;
+function verifySponsorship(run: Run, given: number, turnover: number, period: Period): void {
+  const share = inForce(legalLimits.sponsorship, period.end) ?? 0;
   const most = round2((turnover * share) / 100);
   const isOver = given > most;
   const outcome: Notice = {
@@ -124,7 +124,7 @@ function verifySponsorship(run: Run, given: number, turnover: number, end: strin
       escaped`Cheltuieli sponsorizare (6582): ${given} RON. ` +
       escaped`Plafon ${String(share).replace('.', ',')}% × CA (${turnover}): ${most} RON. ` +
       (isOver
-        ? escaped`Depășire: ${round2(given - most)} RON nedeductibil. Se poate reporta pe 7 ani.`
+        ? escaped`Depășire: ${round2(given - most)} RON nedeductibil. Se poate reporta pe 7 ani.${untilYearEnds(period)}`
         : 'În limita plafonului.'),
     expected: most,
     found: given,

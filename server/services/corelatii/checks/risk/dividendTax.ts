@@ -1,38 +1,51 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
-import { escaped, report, type Run } from '../shared.ts';
+import { escaped, prefixCondition, report, type Run } from '../shared.ts';
 import type { AccountSums, Period } from './figures.ts';
 
-/** AFR-014: who distributes dividends withholds their tax. Only what the period itself distributes counts. */
-export function verifyDividendTax(run: Run, sums: AccountSums, { year, end }: Period): void {
-  const { balance, debited, credited } = sums;
-  const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
-  const [settled, interim] = [credited('457'), debited('463')];
-  const dividends = round2(settled + interim);
-  if (dividends === 0) {
-    const earlier = round2(balance('457', 'sic') - balance('457', 'sid'));
-    return report(run, riskRules['AFR-014'], {
-      findings: earlier > 0 && {
-        status: 'info',
-        law,
-        title: 'Dividende din perioade anterioare, neridicate (sold 457)',
-        details:
-          escaped`Contul 457 are sold creditor din perioade anterioare: ${earlier} RON — dividende distribuite anterior ` +
-          'și încă neplătite asociaților. Impozitul aferent trebuia reținut la data distribuirii ' +
-          `(${rates()}); dacă a fost reținut și virat atunci, nu mai e nimic de făcut. ` +
-          'Verificarea nu se repetă ca eroare pentru acest sold.',
-        found: earlier,
-      },
-    });
-  }
-  if (dividends < 0) return;
+const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
+
+/** AFR-014: who pays dividends withholds their tax. Only what the period itself distributes counts. */
+export async function verifyDividendTax(run: Run, sums: AccountSums, period: Period): Promise<void> {
+  const dividends = await distributed(run);
+  if (dividends > 0) verifyWithheld(run, sums, period, dividends);
+  else verifyUnpaid(run, sums);
+}
+
+/**
+ * Interim dividends wait on 463 until those of the whole year are decided, which then settle them. An entry
+ * that debits 463 and credits 457 distributes once.
+ */
+async function distributed({ db, importId }: Run): Promise<number> {
+  const [payable, interim] = ['457', '463'].map((account) => prefixCondition('account_id', [account]));
+  // Of the bare column, SQLite would walk an index of all lines.
+  const entries = await db.all<Record<'payable' | 'interim' | 'settled', number>>(
+    `SELECT SUM(CASE WHEN ${payable} THEN credit_amount ELSE 0 END) AS payable,
+       SUM(CASE WHEN ${interim} THEN debit_amount ELSE 0 END) AS interim,
+       SUM(CASE WHEN ${interim} THEN credit_amount ELSE 0 END) AS settled
+     FROM transaction_lines WHERE import_id = ? AND (${payable} OR ${interim}) GROUP BY tranzactie_id + 0`,
+    [importId],
+  );
+  return round2(entries.reduce((sum, one) => sum + Math.max(one.payable, one.interim) - one.settled, 0));
+}
+
+/** The tax is withheld when the money leaves, at the latest: what owners are still owed may wait for it. */
+function verifyWithheld(run: Run, sums: AccountSums, { year, end }: Period, dividends: number): void {
+  const { balance, debited, credited, netCredit } = sums;
+  const owed = ['457', '456'].reduce(
+    (sum, account) => sum + netCredit(account) - balance(account, 'sic') + balance(account, 'sid'),
+    0,
+  );
+  const paid = round2(dividends - Math.max(owed, 0));
+  if (paid <= 0) return;
 
   const rate = inForce(legalLimits.dividendTax, end) ?? 0;
-  const due = round2((dividends * rate) / 100);
+  const due = round2((paid * rate) / 100);
   const withheld = credited('446');
   const common = { law: `${law} ${rate}% (${year})`, expected: due, found: withheld };
   const isMissing = withheld === 0 && balance('446', 'sfc') === 0;
+  const interim = debited('463');
   const alsoInterim = interim > 0 ? escaped`, rulaj debitor 463: ${interim}` : '';
   report(run, riskRules['AFR-014'], {
     findings: isMissing
@@ -40,10 +53,11 @@ export function verifyDividendTax(run: Run, sums: AccountSums, { year, end }: Pe
           ...common,
           title: 'Dividende distribuite fără impozit reținut la sursă',
           details:
-            escaped`Dividende distribuite în perioada raportată: ${dividends} RON (rulaj creditor 457: ${settled}` +
+            escaped`Dividende distribuite în perioada raportată: ${dividends} RON (rulaj creditor 457: ` +
+            escaped`${credited('457')}` +
             `${alsoInterim}). ` +
             escaped`Impozit așteptat (${rate}%): ${due} RON, dar nu s-a reținut impozit (446 = 0). ` +
-            'Impozitul pe dividende trebuie reținut la distribuire și virat la buget până pe 25 ale lunii următoare plății.',
+            'Impozitul pe dividende trebuie reținut cel târziu la plată și virat la buget până pe 25 ale lunii următoare plății.',
         }
       : withheld > 0 &&
         withheld < round2(0.8 * due) && {
@@ -56,6 +70,23 @@ export function verifyDividendTax(run: Run, sums: AccountSums, { year, end }: Pe
             'Verificați dacă cota aplicată este corectă. ' +
             'Notă: rulajul 446 poate include și alte impozite reținute la sursă.',
         },
+  });
+}
+
+function verifyUnpaid(run: Run, { balance, debited }: AccountSums): void {
+  const earlier = round2(balance('457', 'sic') - balance('457', 'sid') - debited('457'));
+  report(run, riskRules['AFR-014'], {
+    findings: earlier > 0 && {
+      status: 'info',
+      law,
+      title: 'Dividende din perioade anterioare, neridicate (sold 457)',
+      details:
+        escaped`Contul 457 are sold creditor din perioade anterioare: ${earlier} RON — dividende distribuite anterior ` +
+        `și încă neplătite asociaților. Impozitul are cota de la data distribuirii (${rates()}) și se reține cel ` +
+        'târziu la plată; dacă a fost reținut și virat, nu mai e nimic de făcut. ' +
+        'Verificarea nu se repetă ca eroare pentru acest sold.',
+      found: earlier,
+    },
   });
 }
 

@@ -1,6 +1,14 @@
 import { romanianDate } from '../../../../../contract/calendar.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { noTurnover, type Account, type Balances, type Books, type Run, type Turnover } from '../shared.ts';
+import {
+  noTurnover,
+  startsWithAny,
+  type Account,
+  type Balances,
+  type Books,
+  type Run,
+  type Turnover,
+} from '../shared.ts';
 
 /** Sums over the accounts of the chart whose codes begin with a prefix, synthetic and analytic ones alike. */
 export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutClosing }: Books) {
@@ -10,8 +18,11 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
   const earned = await turnoverWithoutClosing.byAccount();
   const under = (prefix: string) => (id: string) => id.startsWith(prefix);
   const sum = (amounts: number[]) => round2(amounts.reduce((total, amount) => total + amount, 0));
-  const sumOf = (turnovers: Map<string, Turnover>, prefix: string, side: keyof Turnover) =>
-    sum(ids.filter(under(prefix)).map((id) => (turnovers.get(id) ?? noTurnover)[side]));
+  // Closing entries credit discounts, which would count as revenue, and stand in red with some programs.
+  const sumOf = (prefix: string, side: keyof Turnover) => {
+    const turnovers = startsWithAny(prefix, ['6', '7']) ? earned : moved;
+    return sum(ids.filter(under(prefix)).map((id) => (turnovers.get(id) ?? noTurnover)[side]));
+  };
   const balance = (prefix: string, field: keyof Balances) =>
     sum(accounts.filter(({ account_id }) => under(prefix)(account_id)).map((account) => account[field]));
 
@@ -21,10 +32,9 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
     balance,
     /** The closing balance, above zero on the credit side. */
     netCredit: (prefix: string) => round2(balance(prefix, 'sfc') - balance(prefix, 'sfd')),
-    debited: (prefix: string) => sumOf(moved, prefix, 'debit'),
-    credited: (prefix: string) => sumOf(moved, prefix, 'credit'),
-    /** Closing entries credit discounts, which would count as revenue. */
-    revenue: (prefix: string) => sumOf(earned, prefix, 'credit'),
+    /** Turnover; that of expenses and revenues without closing entries. */
+    debited: (prefix: string) => sumOf(prefix, 'debit'),
+    credited: (prefix: string) => sumOf(prefix, 'credit'),
   };
 }
 
@@ -39,6 +49,11 @@ export interface Period {
   year: number;
   /** By which day's law its books are judged. */
   end: string;
+}
+
+/** Remark on yearly limits, of which a shorter period shows a part. */
+export function untilYearEnds({ months }: Period): string {
+  return months === 12 ? '' : ' Plafonul se aplică cumulat, de la începutul anului.';
 }
 
 export async function periodOf({ db, importId }: Run): Promise<Period> {

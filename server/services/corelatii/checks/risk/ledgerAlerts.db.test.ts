@@ -58,7 +58,7 @@ const families: { check: Check; cases: Case[] }[] = [
       { rule: 'ALR-004', of: {}, says: ['avertisment', null, null], notOf: { closing: { '1012': -200 } } },
       {
         rule: 'ALR-005',
-        of: { header: year },
+        of: { header: year, opening: { '121': -5 } },
         says: ['avertisment', null, null],
         notOf: { header: { start_date: '2025-02-01' } },
       },
@@ -167,7 +167,7 @@ const families: { check: Check; cases: Case[] }[] = [
       },
       {
         rule: 'AFR-006',
-        of: { closing: { '1012': -1000, '1061': -199, '121': -5 } },
+        of: { closing: { '1012': -1000, '1061': -199, '1171': -5 } },
         says: ['avertisment', 200, 199],
         notOf: { closing: { '1012': -1000, '1061': -199, '1171': 5 } },
       },
@@ -471,9 +471,108 @@ describe.each(families)('$check.name', ({ check, cases }) => {
   });
 });
 
+describe('sound books are not suspected', () => {
+  const [alerts, stocks, fraud] = [verifyAlerteContabile, verifyCorelatiiStocuri, verifyAlerteAntifrauda];
+
+  test.each<{ name: string; check: Check; rule: string; of: Ledger }>([
+    {
+      name: 'capital is subscribed, and paid in later',
+      ...{ check: alerts, rule: 'ALR-004' },
+      of: { closing: { '1011': -200 } },
+    },
+    {
+      name: 'a company founded in January had no result before',
+      ...{ check: alerts, rule: 'ALR-005' },
+      of: { header: year },
+    },
+    {
+      name: 'intangible assets lose value too',
+      ...{ check: alerts, rule: 'ALR-008' },
+      of: { entries: [['6813', '2908', 50]] },
+    },
+    {
+      name: 'what is bought for use at once was never in store',
+      ...{ check: stocks, rule: 'CRS-001' },
+      of: { entries: [['603', '401', 50]] },
+    },
+    {
+      name: 'a shop puts its margin and its VAT on the shelf',
+      ...{ check: fraud, rule: 'AFR-003' },
+      of: {
+        entries: [
+          ['371', '401', 1300],
+          ['371', '378', 390],
+          ['371', '4428', 355],
+          ['5311', '707', 1000],
+        ],
+      },
+    },
+    {
+      name: 'a company in its first year has no profit to set aside yet',
+      ...{ check: fraud, rule: 'AFR-006' },
+      of: { closing: { '1012': -1000, '121': -5 } },
+    },
+    {
+      name: 'fees grow with the money that comes in',
+      ...{ check: fraud, rule: 'AFR-009' },
+      of: {
+        entries: [
+          ['5121', '4111', 90_000],
+          ['627', '5121', 899],
+        ],
+      },
+    },
+    {
+      name: 'interim dividends are distributed once, on whichever accounts',
+      ...{ check: fraud, rule: 'AFR-014' },
+      of: {
+        entries: [
+          ['463', '457', 1000],
+          ['457', '446', 100],
+        ],
+      },
+    },
+    {
+      name: 'the dividends of the year settle the interim ones',
+      ...{ check: fraud, rule: 'AFR-014' },
+      of: {
+        entries: [
+          ['1171', '457', 1000],
+          ['457', '463', 1000],
+        ],
+      },
+    },
+    {
+      name: 'the tax is withheld when dividends are paid',
+      ...{ check: fraud, rule: 'AFR-014' },
+      of: { entries: [['1171', '457', 1000]], closing: { '457': -1000 } },
+    },
+    {
+      name: 'dividends of earlier periods are paid now',
+      ...{ check: fraud, rule: 'AFR-014' },
+      of: { opening: { '457': -1000 }, entries: [['457', '5121', 1000]] },
+    },
+  ])('$rule: $name', async ({ check, rule, of }) => {
+    expect(await said(check, rule, ledgerFile(of))).toEqual([]);
+  });
+
+  test('AFR-009: a fee comes with the card payments that it was taken from', async () => {
+    const file = emptyBooks();
+    file.post([debit('5121', 14_580), debit('627', 584), credit('5125', 15_164)]);
+    expect(await said(verifyAlerteAntifrauda, 'AFR-009', file)).toEqual([]);
+  });
+
+  test('ALR-011: guarantees bear no interest', async () => {
+    const file = ledgerFile({ closing: { '167.2': -900 } });
+    file.account('167.2').account_description = 'Garanții de bună execuție';
+    expect(await said(verifyAlerteContabile, 'ALR-011', file)).toEqual([]);
+  });
+});
+
 test('ALR-010: what is held in euro is valued anew, once anything was booked in euro', async () => {
   const file = (currency_code: string) => {
-    const books = ledgerFile({ closing: { '5124': 1500.5, '5314': 1 } });
+    // Card payments on their way (5125) are in lei.
+    const books = ledgerFile({ closing: { '5124': 1500.5, '5125': 700, '5314': 1 } });
     books.post([debit('5124', 10, { currency_code }), credit('4111', 10)]);
     books.account('4111').closing_debit_balance = 0;
     return books;
