@@ -42,8 +42,8 @@ test('the record of an import', async () => {
   const { company, f10, f20, summary, entityTypeLabel } = await generateBilant(importId);
   expect(company).toMatchObject({ periodLabel: '03.2025 - 03.2025', hasFullYear: false, coveredMonths: [3] });
   expect(f10).toMatchObject({
-    dateLabel: 'la data de 03.2025',
-    columnHeaders: { c1: '01.03.2025', c2: '03.2025' },
+    dateLabel: 'la data de 31.03.2025',
+    columnHeaders: { c1: '01.03.2025', c2: '31.03.2025' },
   });
   expect(f20.columnHeaders).toEqual({ c1: 'Sold inițial', c2: '03.2025' });
   expect(entityTypeLabel).toBe('Microentități');
@@ -69,7 +69,7 @@ test('months that the imports of a company cover together', async () => {
   await importFixture(db, half('2025-07-01', '2025-12-31'), { userId });
   const { company: whole, f10 } = await generateBilant(importId);
   expect(whole).toMatchObject({ hasFullYear: true, periodLabel: '01.01.2025 - 31.12.2025' });
-  expect(f10.dateLabel).toBe('la data de 06.2025');
+  expect(f10.dateLabel).toBe('la data de 30.06.2025');
   const across = await importFixture(db, half('2024-11-01', '2025-01-31'));
   expect((await generateBilant(across.importId)).company).toMatchObject({
     periodLabel: '11.2024 - 01.2025',

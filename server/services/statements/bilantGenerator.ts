@@ -16,7 +16,7 @@ import { openBooks, type Books } from '../books/index.ts';
 import { importRecord, isKept } from '../books/views/record.ts';
 import { F10_ROWS } from './f10Rows.ts';
 import { F20_ROWS } from './f20Rows.ts';
-import { firstDayOf, monthOf, perYear, resultHeadings } from './period.ts';
+import { firstDayOf, lastDayOf, monthOf, perYear, resultHeadings } from './period.ts';
 import {
   buildAccountsMap,
   buildProfitAndLossMap,
@@ -32,7 +32,7 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
   const { f10, f20 } = await statementsOf(books);
   const describe = await descriptions(books);
   const year = record.period_end_year;
-  const end = monthOf(record.period_end, year);
+  const end = lastDayOf(record);
 
   const f10Rows = [...f10.values()].map((row) => balanceRow(row, describe));
   const f20Rows = [...f20.values()].map((row) => resultRow(row, describe));

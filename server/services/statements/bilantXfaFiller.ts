@@ -10,6 +10,7 @@ import { escHtml } from '../../utils/html.ts';
 import { sumOf } from '../../utils/money.ts';
 import { startsWithAny } from '../books/index.ts';
 import { wholeLei } from './bilantGenerator.ts';
+import { lastDayOf } from './period.ts';
 import type { SaftReportData } from './report/reportData.ts';
 import type { Statement } from './statementRows.ts';
 import { fillRegion, fillTable, setSimpleField, type RowValues } from './xmlPacket.ts';
@@ -79,15 +80,14 @@ function filled(packet: string, data: SaftReportData, imp: ImportRow): string {
   return fillTable(xml, '<Table7', '</Table7>', f40Place, depreciation(data));
 }
 
-function identification({ company_name, cui, period_end, period_end_year }: ImportRow) {
-  const year = period_end_year || currentYear();
-  const month = period_end || 12;
-  const lastDay = new Date(year, month, 0).getDate();
+function identification({ company_name, cui, ...imp }: ImportRow) {
+  const year = imp.period_end_year || currentYear();
+  const month = imp.period_end || 12;
   return {
     DENI: company_name ?? '',
     cif: (cui ?? '').replace(/^RO/i, ''),
     per1: `01.01.${year}`,
-    per2: `${lastDay}.${twoDigits(month)}.${year}`,
+    per2: lastDayOf({ ...imp, period_end: month, period_end_year: year }),
     per3: `31.12.${year - 1}`,
     an_r: String(year),
     anc: String(year),
@@ -98,8 +98,7 @@ function identification({ company_name, cui, period_end, period_end_year }: Impo
   };
 }
 
-const twoDigits = (number: number) => String(number).padStart(2, '0');
-const rowName = (number: number) => `R${twoDigits(number)}`;
+const rowName = (number: number) => `R${String(number).padStart(2, '0')}`;
 
 function rowsOf(statement: Statement): RowValues[] {
   return [...statement].map(([rd, { opening, closing }]) => ({

@@ -27,6 +27,11 @@ export function firstDayOf({ period_start, period_start_year, period_end_year }:
   return year ? `01.${monthOf(period_start || 1, year)}` : '-';
 }
 
+/** The day of the closing balances. */
+export function lastDayOf({ period_end: month, period_end_year: year }: Period): string {
+  return month && year ? `${new Date(Date.UTC(year, month, 0)).getUTCDate()}.${monthOf(month, year)}` : '-';
+}
+
 /** What stands above the columns of the profit-and-loss account: what its accounts open with, and its months. */
 export function resultHeadings(period: Period): { c1: string; c2: string } {
   const { period_start, period_start_year, period_end, period_end_year: year } = period;

@@ -1,15 +1,17 @@
 import {
-  drawBars,
+  drawBars as drawBarsOf,
   drawTable,
   ensureSpace,
   fmt,
   houseFooter,
   moveDown,
+  newPage,
   openPdf,
   pdfPalette,
   section,
   subtitle,
   trunc,
+  type Bar,
   type Pdf,
   type TableCell,
   type TableColumn,
@@ -121,8 +123,17 @@ export async function accountTable(
   );
 }
 
+/** What a table tells as bars; on a page of their own they take its title along. */
+export function drawBars({ pdf }: Report, title: string, bars: Bar[], colour: string, labelWidth: number) {
+  if (pdf.doc.y + 15 * bars.length + 1 > pdf.end) {
+    newPage(pdf);
+    subtitle(pdf, title);
+  }
+  drawBarsOf(pdf, bars, colour, labelWidth);
+}
+
 /** Amounts of accounts beside each other: of very many accounts, the largest. */
-export function drawAccountBars({ pdf }: Report, accounts: AccountSum[]): void {
+export function drawAccountBars(report: Report, title: string, accounts: AccountSum[]): void {
   const most = 15;
   const shown =
     accounts.length > most ? [...accounts].sort((a, b) => b.sold - a.sold).slice(0, most) : accounts;
@@ -132,7 +143,7 @@ export function drawAccountBars({ pdf }: Report, accounts: AccountSum[]): void {
     value: Math.max(0, sold),
     text: fmt(sold),
   }));
-  drawBars(pdf, bars, pdfPalette.primary, 180);
+  drawBars(report, title, bars, pdfPalette.primary, 180);
 }
 
 /** Accounts with what they open and close with, and the change between. */

@@ -80,6 +80,13 @@ it('settles totals that stand before their rows, and takes an empty field for 0'
   expect(simulate('f10', balance, 40, 300)).toBeNull();
 });
 
+it('takes no leu that a total was rounded by for a change', () => {
+  const rounded = [row(25, 501, [[9]]), row(9, 500), row(41, 21, [[39, 40]]), row(39, 10), row(40, 10)];
+  expect(simulate('f10', rounded, 40, 110)?.indicators).toEqual([
+    { name: 'Active Circulante - Total', actual: 21, simulated: 121 },
+  ]);
+});
+
 test.each([
   [
     'Venituri aferente costului producției în curs de execuție (ct. 711+712) Sold C',

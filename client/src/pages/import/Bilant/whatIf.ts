@@ -30,20 +30,30 @@ export function recomputeBilantTotals(
   if (change === 0) return null;
   const actual = new Map(rows.map(({ rd, now }) => [rd, now]));
   const simulated = new Map(actual).set(chosen.rd, newValue ?? 0);
-  const sum = (numbers: readonly number[] | null) =>
-    (numbers ?? []).reduce((total, rd) => total + (simulated.get(rd) ?? 0), 0);
+  const totals = rows.filter(({ totalRefs }) => totalRefs);
+  // Totals are rounded by themselves, and may lie some lei beside the sum of their rows: that is no change.
+  const roundings = new Map(totals.map((row) => [row.rd, row.now - totalOf(row, actual)]));
   // A total may stand before the rows that it adds: it settles in a later pass.
   for (let pass = 0; pass < 5; pass += 1) {
-    for (const { rd, totalRefs, subtractRefs, oneSided } of rows) {
-      if (!totalRefs) continue;
-      const total = sum(totalRefs) - sum(subtractRefs);
-      simulated.set(rd, Math.round(oneSided ? Math.max(total, 0) : total) + 0);
+    for (const row of totals) {
+      simulated.set(row.rd, Math.round(totalOf(row, simulated, roundings.get(row.rd))) + 0);
     }
   }
   const indicators = bilantWhatIfIndicators[statement]
     .map(([rd, name]) => ({ name, actual: actual.get(rd) ?? 0, simulated: simulated.get(rd) ?? 0 }))
     .filter((indicator) => indicator.actual !== indicator.simulated);
   return { statement, row: chosen, change, indicators, actual, simulated };
+}
+
+function totalOf(
+  { totalRefs, subtractRefs, oneSided }: Row,
+  values: ReadonlyMap<number, number>,
+  rounding = 0,
+): number {
+  const sum = (numbers: readonly number[] | null) =>
+    (numbers ?? []).reduce((total, rd) => total + (values.get(rd) ?? 0), 0);
+  const total = sum(totalRefs) - sum(subtractRefs) + rounding;
+  return oneSided ? Math.max(total, 0) : total;
 }
 
 const bilantWhatIfIndicators: Record<StatementKey, [rd: number, name: string][]> = {

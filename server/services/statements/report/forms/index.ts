@@ -10,7 +10,7 @@ import {
 import { currentYear } from '../../../../utils/clock.ts';
 import { startsWithAny, type Account, type Turnover } from '../../../books/index.ts';
 import { wholeLei } from '../../bilantGenerator.ts';
-import { firstDayOf, monthOf, resultHeadings } from '../../period.ts';
+import { firstDayOf, lastDayOf, resultHeadings } from '../../period.ts';
 import type { BalanceType, Statement } from '../../statementRows.ts';
 import type { SaftReportData } from '../reportData.ts';
 import {
@@ -213,12 +213,10 @@ function periodOf({ imp }: SaftReportData) {
     period_end_year: imp.period_end_year || currentYear(),
   };
   const { c1, c2 } = resultHeadings(period);
-  const { period_end: month, period_end_year: year } = period;
-  const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate();
   return {
-    year,
+    year: period.period_end_year,
     start: firstDayOf(period),
-    end: `${lastDay}.${monthOf(month, year)}`,
+    end: lastDayOf(period),
     headings: [c1, c2] satisfies FormHead['headings'],
   };
 }

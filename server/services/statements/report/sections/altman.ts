@@ -2,6 +2,7 @@ import type { AltmanYear } from '../../../../../contract/bilant.ts';
 import {
   drawStatBoxes,
   fmt,
+  moveDown,
   paragraph,
   pdfPalette as colours,
   type TableCell,
@@ -168,4 +169,5 @@ function drawLegend({ pdf, t }: Report, source: 'altmanSourceSaft' | 'altmanSour
   const small = { size: 6.5, colour: colours.gray400, after: 1 };
   paragraph(pdf, t('altmanLegend'), small);
   paragraph(pdf, t(source), small);
+  moveDown(pdf, 6);
 }

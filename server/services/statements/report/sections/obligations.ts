@@ -1,5 +1,4 @@
 import {
-  drawBars,
   drawIndicators,
   drawStatBoxes,
   ensureSpace,
@@ -16,6 +15,7 @@ import {
   balanceTable,
   caption,
   drawAccountBars,
+  drawBars,
   goodAbove,
   lei,
   openSection,
@@ -43,7 +43,7 @@ export async function drawTaxes(report: Report): Promise<void> {
       value: sold,
       text: fmt(sold),
     }));
-    if (bars.length > 1) drawBars(pdf, bars, colours.warning, 190);
+    if (bars.length > 1) drawBars(report, t('fiscalDetail'), bars, colours.warning, 190);
   }
   if (creanteStat.length > 0) {
     // With the box between.
@@ -205,6 +205,7 @@ export async function drawTreasury(report: Report): Promise<void> {
     moveDown(pdf, 3);
     drawAccountBars(
       report,
+      t('sec7Sub'),
       accounts.map((account) => ({ ...account, sold: account.closing })),
     );
   }

@@ -1,15 +1,10 @@
-import {
-  drawBars,
-  drawStatBoxes,
-  fmt,
-  fmtPct,
-  pdfPalette as colours,
-} from '../../../../base/documents/pdf.ts';
+import { drawStatBoxes, fmt, fmtPct, pdfPalette as colours } from '../../../../base/documents/pdf.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   accountTable,
   caption,
   drawAccountBars,
+  drawBars,
   goodAbove,
   lei,
   openSection,
@@ -46,6 +41,7 @@ export async function drawTurnover(report: Report): Promise<void> {
     if (data.cifraAfaceri.length > 1) {
       drawAccountBars(
         report,
+        t('revenueAccountsDetail'),
         data.cifraAfaceri.filter(({ sold }) => isAmount(sold)),
       );
     }
@@ -128,7 +124,7 @@ export async function drawProfitAndLoss(report: Report): Promise<void> {
       text: fmt(sold),
     };
   });
-  drawBars(pdf, bars, colours.danger, 160);
+  drawBars(report, t('expenseStructure'), bars, colours.danger, 160);
 }
 
 export async function drawEbitda(report: Report): Promise<void> {
@@ -181,7 +177,8 @@ export async function drawEbitda(report: Report): Promise<void> {
     .concat(ebitda === 0 ? [] : [{ label: 'EBITDA', value: ebitda }]);
   if (bars.length > 1) {
     drawBars(
-      pdf,
+      report,
+      t('ebitdaDecomposition'),
       bars.map(({ label, value }) => ({ label, value: Math.abs(value), text: fmt(value) })),
       colours.primary,
       160,
