@@ -37,8 +37,6 @@ const sound = [
         'BAL-002 Natură sold incorectă: cont 4411',
         'CNP-001 Concentrare ridicată furnizor: Distribuție Alimentară Nord SRL',
         nothingToCompare,
-        // The month ends on a Sunday, and not all that is posted on its last day has the name of a closing.
-        'WKD-001 3 tranzacții înregistrate în zile nelucrătoare',
       ],
       [
         'CNP-001 Dependență critică de furnizor: Distribuție Alimentară Nord SRL',
@@ -54,7 +52,6 @@ const sound = [
         'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
         'CNP-003 Concentrare ridicată client: Dezvoltări Urbane Nord SRL',
         nothingToCompare,
-        'WKD-001 5 tranzacții înregistrate în zile nelucrătoare',
       ],
       [
         'CNP-001 Dependență critică de furnizor: Auto Feleac SA',

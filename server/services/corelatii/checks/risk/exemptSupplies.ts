@@ -2,7 +2,7 @@ import { importPlaces } from '../../../../base/work/background.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { checkEuSuppliers } from '../../../registries/viesApi.ts';
 import { riskRules } from '../../rules/risk.ts';
-import { escaped, invoiceKinds, placeholders, plain, report, type Run } from '../shared.ts';
+import { escaped, invoiceKinds, placeholders, plain, report, signedAmount, type Run } from '../shared.ts';
 
 /** Supplies to other EU states that are exempt where the customer has a valid VAT number. */
 const SCUTITE_IC = ['310301', '310303', '310306', '310307'];
@@ -41,7 +41,7 @@ interface ExemptCustomer {
 async function exemptCustomers({ db, importId, books }: Run): Promise<ExemptCustomer[]> {
   const totals = new Map<string, number>();
   for await (const sums of books.slices<{ customer: string; total: number }>({
-    select: 'invoice.customer_id AS customer, SUM(line.amount) AS total',
+    select: `invoice.customer_id AS customer, SUM(${signedAmount('sales', 'amount')}) AS total`,
     from: 'sales_invoice_lines',
     join: invoiceKinds.sales.ofLine,
     where: `line.tax_code IN (${placeholders(SCUTITE_IC)})

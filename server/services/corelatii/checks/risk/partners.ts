@@ -3,10 +3,12 @@ import { riskRules } from '../../rules/risk.ts';
 import {
   escaped,
   htmlList,
+  noTurnover,
   optional,
   plain,
   report,
   type InvoiceKind,
+  type InvoiceTotal,
   type Notice,
   type Run,
 } from '../shared.ts';
@@ -60,14 +62,16 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
     kind === 'purchase'
       ? [await books.purchases.totalsByPartner(), await books.suppliers.names()]
       : [await books.sales.totalsByPartner(), await books.customers.names()];
-  const invoiced = [...totals.values()].reduce((sum, { amount }) => sum + amount, 0);
+  // A credit note to a customer may be told by its mark alone.
+  const valueOf = ({ amount, sold }: InvoiceTotal) => (kind === 'purchase' ? amount : sold);
+  const invoiced = [...totals.values()].reduce((sum, total) => sum + valueOf(total), 0);
   // A shop sells most without an invoice.
-  const sold = kind === 'sales' ? (await books.turnoverWithoutClosing.of('70')).credit : 0;
-  const whole = round2(Math.max(invoiced, sold));
-  const partners = [...totals].map(([id, { amount }]) => ({
+  const { debit, credit } = kind === 'sales' ? await books.turnoverWithoutClosing.of('70') : noTurnover;
+  const whole = round2(Math.max(invoiced, credit - debit));
+  const partners = [...totals].map(([id, total]) => ({
     id,
     name: names.get(id) ?? id,
-    amount: round2(amount),
+    amount: round2(valueOf(total)),
   }));
   partners.sort((one, other) => other.amount - one.amount);
   return {

@@ -175,6 +175,7 @@ describe('entries on weekends', () => {
       others: [
         ['2025-05-31', 'Închidere TVA'],
         ['2025-05-31', 'Stat de salarii'],
+        ['2025-05-31', 'Reevaluare cont în euro'],
       ],
       says: undefined,
     },
@@ -280,6 +281,11 @@ describe('partners', () => {
     file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: 100 }] });
     const rows = () => rowsOf({ check: verifyConcentrareParteneri }, file);
     expect((await rows()).map(([code]) => code)).toEqual(['CNP-003']);
+    // Taken back in part.
+    const returned = { account_id: '707', amount: 20, debit_credit_indicator: 'D' };
+    const entry = [debit('707', 20), credit('4111', 20)];
+    file.sale({ customer: 'Atelier Nord SRL', lines: [returned], entry });
+    expect((await rows())[0]?.[3]).toContain('100% din totalul vânzărilor (80 din 80 RON)');
     file.post([debit('5311', 100), credit('707', 100)]);
     expect(await rows()).toEqual([]);
   });

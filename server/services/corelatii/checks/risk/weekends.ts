@@ -55,7 +55,7 @@ interface Day {
   endsMonth: boolean;
 }
 
-/** Salaries, depreciation and the closing itself are posted on the last day, whichever it is. */
+/** Salaries, depreciation, what is put off and the closing itself are posted on the last day, whichever it is. */
 export function closesMonth(description: string | null): boolean {
   const text = (description ?? '').normalize('NFD').replace(/\p{M}/gu, '');
   return MONTH_END_CLOSING_RE.test(text);
@@ -64,8 +64,8 @@ export function closesMonth(description: string | null): boolean {
 const MONTH_END_CLOSING_RE = new RegExp(
   [
     ...['inchid', 'inch\\.', 'descarcare\\s+(de\\s+)?gestiune', 'regularizare', 'amortiz', 'depreci'],
-    ...['salari[iuz]', 'salarial', 'nota\\s+salar', 'impozit(\\s+pe)?\\s+salar'],
-    ...['contributii', 'concedi', 'indemnizati'],
+    ...['salari[iuz]', 'salarial', 'nota\\s+salar', 'impozit', 'contributii', 'concedi', 'indemnizati'],
+    ...['reevalu', 'diferente\\s+de\\s+curs', 'doband', 'consum', 'nesosit', 'de\\s+intocmit', 'in\\s+avans'],
   ].join('|'),
   'i',
 );
