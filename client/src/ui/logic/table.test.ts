@@ -27,23 +27,24 @@ const rows: Account[] = [
   { code: '401.10', name: 'Șantier', debit: 5 },
   { code: '401.9', name: null, debit: null },
   { code: '371', name: 'Amortizare', debit: -20 },
-  { code: '5121', name: 'Trezorerie', debit: 3 },
+  { code: '1012', name: 'Trezorerie', debit: 3 },
 ];
 const codes = (sort: Sort | null) => sortRows(rows, columns, sort).map(({ code }) => code);
 
 it('sorts figures by size and texts as a Romanian reader does, what is missing last', () => {
-  expect(codes(null)).toEqual(['401.10', '401.9', '371', '5121']);
-  expect(codes({ key: 'code', direction: 'ascending' })).toEqual(['371', '401.9', '401.10', '5121']);
-  expect(codes({ key: 'name', direction: 'ascending' })).toEqual(['371', '401.10', '5121', '401.9']);
-  expect(codes({ key: 'debit', direction: 'ascending' })).toEqual(['371', '5121', '401.10', '401.9']);
-  expect(codes({ key: 'debit', direction: 'descending' })).toEqual(['401.10', '5121', '371', '401.9']);
+  expect(codes(null)).toEqual(['401.10', '401.9', '371', '1012']);
+  expect(codes({ key: 'code', direction: 'ascending' })).toEqual(['1012', '371', '401.10', '401.9']);
+  expect(codes({ key: 'name', direction: 'ascending' })).toEqual(['371', '401.10', '1012', '401.9']);
+  expect(codes({ key: 'debit', direction: 'ascending' })).toEqual(['371', '1012', '401.10', '401.9']);
+  expect(codes({ key: 'debit', direction: 'descending' })).toEqual(['401.10', '1012', '371', '401.9']);
 
   const first = nextSort(null, 'code');
-  expect([first, nextSort(first, 'code'), nextSort(nextSort(first, 'code'), 'code')]).toEqual([
+  const second = nextSort(first, 'code');
+  expect([first, second]).toEqual([
     { key: 'code', direction: 'ascending' },
     { key: 'code', direction: 'descending' },
-    null,
   ]);
+  expect(nextSort(second, 'code')).toEqual(first);
 });
 
 it('spans the first cell of subtotals and totals up to their figures', () => {

@@ -139,10 +139,10 @@ export function sortRows<Row>(
     .map(({ row }) => row);
 }
 
-/** A click on a head: ascending, descending, then the order in which the rows came. */
-export function nextSort(sort: Sort | null, key: string): Sort | null {
-  if (sort?.key !== key) return { key, direction: 'ascending' };
-  return sort.direction === 'ascending' ? { key, direction: 'descending' } : null;
+/** A click on a head sorts by its column, the next one the other way round. */
+export function nextSort(sort: Sort | null, key: string): Sort {
+  const isSorted = sort?.key === key && sort.direction === 'ascending';
+  return { key, direction: isSorted ? 'descending' : 'ascending' };
 }
 
 /**
@@ -164,7 +164,8 @@ export function widestTexts<Row>(rows: readonly Row[], columns: Column<Row>[]): 
 }
 
 const isAbsent = (value: unknown) => value === null || value === undefined || value === '';
-const romanian = new Intl.Collator('ro', { numeric: true, sensitivity: 'base' });
+/** Digit by digit, as a chart of accounts is ordered: 1012, 121, 4111, 419. */
+const romanian = new Intl.Collator('ro', { sensitivity: 'base' });
 
 function compare(a: unknown, b: unknown): number {
   return typeof a === 'number' && typeof b === 'number' ? a - b : romanian.compare(String(a), String(b));
