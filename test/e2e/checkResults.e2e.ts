@@ -133,7 +133,8 @@ test('from a result down to the journal lines behind it', async () => {
 
   // "Back" finds the filter and what was open.
   await page.waitForURL(/status=eroare/);
-  await page.getByRole('link', { name: '← Înapoi la detalii' }).click();
+  expect(await page.getByText('← Înapoi').count()).toBe(1);
+  await page.getByRole('link', { name: 'Import', exact: true }).click();
   await page.getByRole('heading', { name: 'Sumar import' }).waitFor();
   await page.goBack();
   await row('Materiale').waitFor();

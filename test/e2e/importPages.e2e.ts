@@ -102,7 +102,7 @@ test('"back" returns to the same search, page and place of a list', async () => 
   await page.getByRole('heading', { name: 'Jurnal (pagina 1 / 3)' }).waitFor();
   await page.getByRole('button', { name: 'Următor ›' }).click();
   await page.waitForURL(/pagina=2/);
-  await page.getByRole('link', { name: '← Înapoi' }).click();
+  await page.getByRole('link', { name: 'Import', exact: true }).click();
   await page.getByRole('heading', { name: 'Sumar import' }).waitFor();
   await back(/pagina=2/);
   await page.getByRole('heading', { name: 'Jurnal (pagina 2 / 3)' }).waitFor();
