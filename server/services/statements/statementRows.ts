@@ -47,20 +47,22 @@ export function evaluateStatement(rows: readonly StatementRow[], accounts: Accou
   const statement: Statement = new Map(
     rows.map((row) => [row.rd, { row, opening: 0, closing: 0, accounts: new Map() }]),
   );
-  const takersOf = rowFinder(rows);
+  const rowOf = rowFinder(rows);
   for (const column of ['opening', 'closing'] as const) {
-    const shares = new Map<StatementRow, [accountId: string, amount: number][]>();
-    for (const [accountId, balances] of accounts) {
-      const balance = round2(balances[column]);
-      const amountIn = ({ sign }: StatementRow) => (sign === 'C' ? -balance : balance);
-      const takers = takersOf(accountId);
-      const row = takers.find((taker) => amountIn(taker) > 0) ?? takers[0];
-      if (!row || balance === 0) continue;
-      const share = shares.get(row);
-      if (share) share.push([accountId, amountIn(row)]);
-      else shares.set(row, [[accountId, amountIn(row)]]);
+    const sums = new Map<StatementRow, number>();
+    for (const [accountId, { [column]: balance }] of accounts) {
+      const row = rowOf(accountId, balance);
+      if (row) sums.set(row, (sums.get(row) ?? 0) + amountIn(row, balance));
     }
-    for (const [row, share] of shares) place(statement, column, row, share);
+    const places = new Map(
+      [...sums].map(([row, sum]) => [row, statement.get((round2(sum) < 0 && row.otherSide) || row.rd)]),
+    );
+    for (const [accountId, { [column]: balance }] of accounts) {
+      const row = rowOf(accountId, balance);
+      const place = row && places.get(row);
+      if (place) add(place, column, accountId, amountIn(place.row, balance));
+    }
+    for (const evaluated of statement.values()) evaluated[column] = round2(evaluated[column]);
     for (const evaluated of statement.values()) {
       if (evaluated.row.total) evaluated[column] = computeTotal(evaluated.row, statement, column);
     }
@@ -68,22 +70,14 @@ export function evaluateStatement(rows: readonly StatementRow[], accounts: Accou
   return statement;
 }
 
-/** Puts what a row's accounts come to into the row, or into the one of the other side. */
-function place(
-  statement: Statement,
-  column: BalanceType,
-  row: StatementRow,
-  share: [accountId: string, amount: number][],
-): void {
-  const together = round2(share.reduce((sum, [, amount]) => sum + amount, 0));
-  const opposite = together < 0 && row.otherSide ? statement.get(row.otherSide) : undefined;
-  const shown = opposite ?? statement.get(row.rd);
-  if (!shown) return;
-  shown[column] = round2(shown[column] + (opposite ? -together : together));
-  for (const [accountId, amount] of share) {
-    const amounts = shown.accounts.get(accountId) ?? { opening: 0, closing: 0 };
-    shown.accounts.set(accountId, { ...amounts, [column]: opposite ? -amount : amount });
-  }
+/** Above zero on the row's side; the row of the other side has the other sign. */
+const amountIn = ({ sign }: StatementRow, balance: number) => (sign === 'C' ? -balance : balance);
+
+function add(place: EvaluatedRow, column: BalanceType, accountId: string, amount: number): void {
+  place[column] += amount;
+  let amounts = place.accounts.get(accountId);
+  if (!amounts) place.accounts.set(accountId, (amounts = { opening: 0, closing: 0 }));
+  amounts[column] = round2(amount);
 }
 
 /** Totals add rows of accounts, and totals that stand before them. */
@@ -97,19 +91,22 @@ function computeTotal(
   return profitOnly || lossOnly ? Math.max(value, 0) : value;
 }
 
-/** Finds the row of an account, or its two rows. */
-function rowFinder(rows: readonly StatementRow[]): (accountId: string) => StatementRow[] {
+/** Finds the row of an account with that balance; nothing takes an account without one. */
+function rowFinder(rows: readonly StatementRow[]) {
   const takers = new Map<string, StatementRow[]>();
   for (const row of rows) {
     for (const start of row.accounts?.split(' ') ?? [])
       takers.set(start, [...(takers.get(start) ?? []), row]);
   }
-  return (accountId) => {
-    for (let length = 4; length > 0; length -= 1) {
-      const found = takers.get(accountId.slice(0, length));
-      if (found) return found;
-    }
-    return [];
+  const known = new Map<string, StatementRow[]>();
+  const takersOf = (start: string): StatementRow[] =>
+    takers.get(start) ?? (start === '' ? [] : takersOf(start.slice(0, -1)));
+  return (accountId: string, balance: number): StatementRow | undefined => {
+    if (round2(balance) === 0) return undefined;
+    const start = accountId.slice(0, 4);
+    let found = known.get(start);
+    if (!found) known.set(start, (found = takersOf(start)));
+    return found.find((row) => amountIn(row, balance) > 0) ?? found[0];
   };
 }
 

@@ -328,7 +328,7 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
     'capital and operational profitability.',
   recAssociateBalances: 'Significant associate balances',
   recAssociateBalancesText: (amount) =>
-    `Associates owe the company ${amount} RON. If these represent unjustified withdrawals, be aware of tax ` +
+    `Associate accounts have a balance of ${amount} RON. If these represent unjustified withdrawals, be aware of tax ` +
     'implications (dividend tax, lending conditions). Regularize the situation with your tax consultant.',
   recTreasuryDrop: 'Significant treasury decline',
   recTreasuryDropText: (from, to, pct) =>

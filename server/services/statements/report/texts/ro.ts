@@ -332,7 +332,7 @@ export const ro = {
     'capitalului de lucru și profitabilității operaționale.',
   recAssociateBalances: 'Solduri semnificative asociați',
   recAssociateBalancesText: (amount: string) =>
-    `Asociații datorează firmei ${amount} RON. Dacă reprezintă sume retrase nejustificate, atenție la ` +
+    `Conturile de asociați au sold de ${amount} RON. Dacă reprezintă sume retrase nejustificate, atenție la ` +
     'implicațiile fiscale (impozit pe dividende, condiții de creditare). Reglementați situația cu consultantul fiscal.',
   recTreasuryDrop: 'Scădere semnificativă a trezoreriei',
   recTreasuryDropText: (from: string, to: string, pct: string) =>
