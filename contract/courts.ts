@@ -36,6 +36,13 @@ export interface DosarCaleAtac {
   data: string | null;
 }
 
+/** As people read it: the portal writes "CurteadeApelCLUJ" and "JudecatoriaSECTORUL1BUCURESTI". */
+export function courtName(institutie: string | null | undefined): string {
+  return (institutie ?? '')
+    .replace(/(?<=[a-z\d])(?=[A-Z])|(?<=[A-Z])(?=\d)/g, ' ')
+    .replace(/(?<=[a-z])de(?= Apel)/, ' de');
+}
+
 /** The cases in which a firm or a person is a party. */
 export interface DosarSearch {
   /** What was searched. */

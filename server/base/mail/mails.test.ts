@@ -87,10 +87,23 @@ test.each<{
   },
   {
     name: 'a court case without a number',
-    mail: () => courtCaseUpdate({ institutie: 'Tribunalul Cluj' }, ['Termen nou']),
+    mail: () => courtCaseUpdate({ institutie: 'CurteadeApelCLUJ' }, ['Termen nou']),
     subject: 'Actualizare dosar -',
-    shows: ['modificări la dosarul - (Tribunalul Cluj):'],
+    shows: ['modificări la dosarul - (Curtea de Apel CLUJ):'],
     hides: ['urmărit pentru'],
+  },
+  {
+    name: 'a court case of a firm, on whose sheet it stands',
+    mail: () => courtCaseUpdate({ numar: '1/2/2026', nume_cautat: 'Țiglă & Fier' }, ['Termen nou']),
+    subject: 'Actualizare dosar 1/2/2026',
+    shows: ['urmărit pentru Țiglă & Fier:'],
+    html: ['href="https://cont.test/app/onrc?q=%C8%9Aigl%C4%83+%26+Fier"'],
+  },
+  {
+    name: 'what a load of the trade register has changed',
+    mail: () => anafAlert('Alfa', '12345674', ['Sediu social schimbat la ONRC'], 'Alertă ONRC'),
+    subject: 'Alertă ONRC: Alfa (12345674)',
+    shows: ['Sediu social schimbat la ONRC'],
   },
   {
     name: 'a quiet week',
@@ -122,8 +135,24 @@ test.each<{
         partners: [{ cui: '12345674', alerta: 'Inactiv' }],
       }),
     subject: 'Raport zilnic — 3 parteneri cu alerte din 44 monitorizați',
-    shows: ['Modificări de la raportul de ieri', '… și încă 12,', '… și încă 2,'],
+    shows: [
+      'Modificări de la ultimul raport',
+      '… și încă 12 modificări.',
+      '… și încă 2 parteneri cu alerte, în pagina de monitorizare.',
+    ],
   },
+  ...(
+    [
+      [1, 1, '1 partener cu alerte din 1 monitorizat'],
+      [20, 200, '20 de parteneri cu alerte din 200 monitorizați'],
+      [119, 200, '119 parteneri cu alerte din 200 monitorizați'],
+    ] as const
+  ).map(([withAlerts, total, counts]) => ({
+    name: `${withAlerts} alerts`,
+    mail: () => monitoringDigest(null, { ...digest, withAlerts, total }),
+    subject: `Raport săptămânal — ${counts}`,
+    shows: [],
+  })),
   {
     name: 'an answered ticket',
     mail: () => ticketReply('Import <lent>'),

@@ -28,14 +28,16 @@ export async function sendDigests(frequency: Exclude<DigestFrequency, 'none'>): 
   }
 }
 
-/** The next one begins where this one was read, unless its mail was not taken. */
+/** The worst alerts first, for a mail has room for some only. The next digest begins where this one was read. */
 async function sendDigest(reader: Reader, frequency: Exclude<DigestFrequency, 'none'>): Promise<void> {
   const db = getDatabase();
   const now = Date.now();
   const until = databaseTime(new Date(now));
   const since = reader.last_digest_sent ?? databaseTime(new Date(now - days[frequency] * 86_400_000));
   const partners = await db.all<MonitoredPartner>(
-    'SELECT * FROM monitorizare_parteneri WHERE user_id = ? ORDER BY alerta DESC, company_name, id',
+    `SELECT * FROM monitorizare_parteneri WHERE user_id = ?
+     ORDER BY CASE WHEN status_activ = 0 THEN 0 WHEN status_inactiv = 1 THEN 1 WHEN onrc_alerta IS NOT NULL THEN 2
+       ELSE 3 END, alerta DESC, company_name, id`,
     [reader.id],
   );
   if (partners.length === 0) return;

@@ -1,3 +1,4 @@
+import { courtName } from '../../../contract/courts.ts';
 import type { DigestFrequency } from '../../../contract/monitoring.ts';
 import { escHtml } from '../../utils/html.ts';
 import { sendMail } from '../../base/mail/emailService.ts';
@@ -23,8 +24,15 @@ export interface MonitoringDigest {
   moreChanges?: number;
 }
 
-export function sendAnafAlertEmail(email: string, partnerName: string, cui: string, changes: string[]) {
-  return sendMail(email, anafAlert(partnerName, cui, changes));
+/** `title` names the register that tells the changes. */
+export function sendAnafAlertEmail(
+  email: string,
+  partnerName: string,
+  cui: string,
+  changes: string[],
+  title?: string,
+) {
+  return sendMail(email, anafAlert(partnerName, cui, changes, title));
 }
 
 export function sendDosarUpdateEmail(email: string, dosar: CourtCase, changes: string[]) {
@@ -35,27 +43,30 @@ export function sendMonitorizareDigest(email: string, userName: string | null, d
   return sendMail(email, monitoringDigest(userName, data));
 }
 
-export function anafAlert(partnerName: string, cui: string, changes: string[]): Mail {
+export function anafAlert(partnerName: string, cui: string, changes: string[], title = 'Alertă ANAF'): Mail {
   return {
-    subject: `Alertă ANAF: ${partnerName} (${cui})`,
+    subject: `${title}: ${partnerName} (${cui})`,
     html: wrapTemplate(`<h2>🔔 Alertă partener monitorizat</h2>
       <p>Am detectat modificări pentru partenerul <strong>${escHtml(partnerName)}</strong> (CUI: ${escHtml(cui)}):</p>
       ${bullets(changes)}
-      <p class="action">${button('Vezi detalii →', appPage(`/app/partener/${encodeURIComponent(cui)}`))}</p>`),
+      <p class="action">${button('Vezi detalii →', appPage(`/app/partener/${encodeURIComponent(cui)}`))}</p>
+      <p class="note">Primești acest email pentru că monitorizezi partenerul. Îl poți scoate din listă în Monitorizare Parteneri.</p>`),
   };
 }
 
 export function courtCaseUpdate(dosar: CourtCase, changes: string[]): Mail {
   const number = dosar.numar || '-';
+  // The case stands on the sheet of the firm for whose name it is followed.
+  const search = dosar.nume_cautat ? `?${new URLSearchParams({ q: dosar.nume_cautat })}` : '';
   const followed = dosar.nume_cautat
     ? ` — urmărit pentru <strong>${escHtml(dosar.nume_cautat)}</strong>`
     : '';
   return {
     subject: `Actualizare dosar ${number}`,
     html: wrapTemplate(`<h2>⚖️ Actualizare dosar urmărit</h2>
-      <p>Au apărut modificări la dosarul <strong>${escHtml(number)}</strong> (${escHtml(dosar.institutie || '-')})${followed}:</p>
+      <p>Au apărut modificări la dosarul <strong>${escHtml(number)}</strong> (${escHtml(courtName(dosar.institutie) || '-')})${followed}:</p>
       ${bullets(changes)}
-      <p class="action">${button('Deschide platforma →', publicPage('/app/onrc'))}</p>
+      <p class="action">${button('Deschide platforma →', publicPage(`/app/onrc${search}`))}</p>
       <p class="note">Primești acest email pentru că urmărești dosarul. Îl poți opri cu butonul „Nu mai urmări” de lângă dosar.</p>`),
   };
 }
@@ -63,8 +74,9 @@ export function courtCaseUpdate(dosar: CourtCase, changes: string[]): Mail {
 export function monitoringDigest(userName: string | null | undefined, data: MonitoringDigest): Mail {
   const { total, withAlerts, noAlerts, unchecked = 0, partners, changes, moreChanges = 0 } = data;
   const [kind, period, nothing] = digestWords[data.frequency];
+  const moreAlerts = withAlerts - partners.length;
   return {
-    subject: `Raport ${kind} — ${withAlerts} parteneri cu alerte din ${total} monitorizați`,
+    subject: `Raport ${kind} — ${alerted(withAlerts)} din ${total} ${total === 1 ? 'monitorizat' : 'monitorizați'}`,
     html: wrapTemplate(`<h2>📊 Raport ${kind} — Monitorizare Parteneri</h2>
       <p>${greet(userName)} Iată situația partenerilor monitorizați:</p>
       <table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="margin:0 0 20px"><tr>
@@ -81,7 +93,7 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
       ${table(
         'Modificare',
         changes.map((change) => [change.company_name || change.cui, change.cui, escHtml(change.change_type)]),
-      )}${andMore(moreChanges)}`
+      )}${andMore(moreChanges, counted(moreChanges, 'modificare', 'modificări'))}`
           : `<p class="note">${nothing}</p>`
       }
       ${
@@ -94,23 +106,32 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
           partner.cui,
           `<span style="color:#991B1B">${escHtml(partner.alerta)}</span>`,
         ]),
-      )}${andMore(withAlerts - partners.length)}`
+      )}${andMore(moreAlerts, `${alerted(moreAlerts)}, în pagina de monitorizare`)}`
           : ''
       }
       <p class="action">${button('Deschide Monitorizarea →', appPage('/app/monitorizare'))}</p>
-      <p class="note">Poți dezactiva acest email din Setări → Monitorizare Parteneri.</p>`),
+      <p class="note">Poți dezactiva acest email din Monitorizare Parteneri → Adăugare automată parteneri → Notificări email.</p>`),
   };
 }
 
 /** Which report it is, of which time, and what it says when nothing has changed. */
 const digestWords = {
-  daily: ['zilnic', 'de la raportul de ieri', 'Nicio modificare de status de la raportul de ieri.'],
+  daily: ['zilnic', 'de la ultimul raport', 'Nicio modificare de status de la ultimul raport.'],
   weekly: ['săptămânal', 'săptămâna aceasta', 'Nicio modificare de status în această săptămână.'],
   monthly: ['lunar', 'în ultima lună', 'Nicio modificare de status în ultima lună.'],
 } as const;
 
-function andMore(count: number): string {
-  return count > 0 ? `<p class="note">… și încă ${count}, în pagina de monitorizare.</p>` : '';
+function andMore(count: number, what: string): string {
+  return count > 0 ? `<p class="note">… și încă ${what}.</p>` : '';
+}
+
+const alerted = (partners: number) => `${counted(partners, 'partener', 'parteneri')} cu alerte`;
+
+/** "1 partener", "3 parteneri", "20 de parteneri", "101 parteneri". */
+function counted(count: number, one: string, many: string): string {
+  if (count === 1) return `1 ${one}`;
+  const last = count % 100;
+  return `${count} ${count > 0 && (last === 0 || last > 19) ? 'de ' : ''}${many}`;
 }
 
 function bullets(items: string[]): string {

@@ -22,7 +22,7 @@ export interface SeenPartner {
   changes: string[];
 }
 
-/** How a register's changes are told in the application. */
+/** How a register's changes are told; the title also opens the subjects of the mails. */
 export interface Notice {
   tag: string;
   type: string;
@@ -55,7 +55,8 @@ export async function tellChanges(
         if (!now) continue;
         const name = String(now.values.company_name ?? partner.company_name ?? '') || partner.cui;
         await record(partner, name, now);
-        if (now.changes.length > 0) mails.push([partner.email, name, partner.cui, now.changes]);
+        if (now.changes.length === 0) continue;
+        mails.push([partner.email, name, partner.cui, now.changes, notice.title]);
       } catch (error) {
         console.error(`[${notice.tag}] ${partner.cui}, user ${userId}:`, messageOf(error));
       }

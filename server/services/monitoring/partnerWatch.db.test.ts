@@ -150,11 +150,11 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
   expect(mailed()).toEqual([]);
   await sendDigests('weekly');
   // Dan watches nobody.
-  expect(mailed()).toEqual(['ana@exemplu.ro: Raport săptămânal — 1 parteneri cu alerte din 3 monitorizați']);
+  expect(mailed()).toEqual(['ana@exemplu.ro: Raport săptămânal — 1 partener cu alerte din 3 monitorizați']);
   const text = smtp.mails[0]?.text ?? '';
   expect(text.match(/Schimbarea \d+/g)).toHaveLength(30);
   expect(text).toContain('Schimbarea 45.');
-  expect(text).toContain('și încă 15,');
+  expect(text).toContain('și încă 15 modificări');
   expect(text).toContain('Neverificați: 1.');
   expect(smtp.mails[0]?.html).toMatch(/>1<\/strong><span[^>]*>Fără probleme/);
 
@@ -163,6 +163,18 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
   await sendDigests('weekly');
   expect(smtp.mails[1]?.text).toMatch(/Nouă/);
   expect(smtp.mails[1]?.text).not.toMatch(/Schimbarea/);
+});
+
+it('opens a digest with the worst alerts', async () => {
+  await saveAutoWatchSettings(ana, usualAutoWatch);
+  anaf.firms = [
+    firm(1001, { cashVatFrom: '2025-01-01' }),
+    firm(1002, { inactiveFrom: '2025-01-01' }),
+    firm(1003, { struckOff: '2025-01-01' }),
+  ];
+  await watch(ana, 1001, 1002, 1003);
+  await sendDigests('weekly');
+  expect(String(smtp.mails[0]?.html).match(/FIRMA \d+/g)).toEqual(['FIRMA 1003', 'FIRMA 1002', 'FIRMA 1001']);
 });
 
 it('asks new users how they get along, each once, when their mail goes out', async () => {

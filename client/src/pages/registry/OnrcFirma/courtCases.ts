@@ -25,8 +25,3 @@ function normalizeNameForMatch(name: string): string {
     .toLowerCase()
     .replace(/[^a-z\d]/g, '');
 }
-
-/** "TribunalulBUCURESTI" */
-export function courtName(institutie: string | null): string {
-  return (institutie ?? '').replace(/([a-z])([A-Z])/g, '$1 $2');
-}
