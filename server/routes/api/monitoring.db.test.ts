@@ -139,7 +139,7 @@ it('adds the partners of audit files and declarations', async () => {
       [ana.id, kind],
     );
     const insert =
-      "INSERT INTO d394_operatiuni (import_id, tip, cui_partener, den_partener, baza, tva) VALUES (?, 'L', ?, 'Din declarație', ?, -100)";
+      "INSERT INTO d394_operatiuni (import_id, tip, cui_partener, den_partener, baza, tva) VALUES (?, 'L', ?, 'Fier &amp; Țiglă', ?, -100)";
     await db.run(insert, [lastInsertRowid, cui, baza]);
   };
   await declare('L', troubled.code, -12_400.6);
@@ -160,6 +160,7 @@ it('adds the partners of audit files and declarations', async () => {
       'Am scanat 3 parteneri din importuri. 1 parteneri noi adăugați la monitorizare (1 cu alerte fiscale). 2 nu au corespuns criteriilor.',
   });
   expect(await notes()).toEqual([[code(1003), '[Auto] D394 — 150 RON']]);
+  expect(await watched()).toMatchObject([{ company_name: 'Fier & Țiglă' }]);
   expect(await run(none)).toMatchObject({ added: 2, scanned: 3 });
   expect(await notes()).toEqual([
     [sound.code, '[Auto] SAF-T Furnizor — 11.000 RON'],

@@ -9,6 +9,7 @@ import { getDatabase, type Row } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
+import { withShownTexts } from '../../utils/shownTexts.ts';
 import { buildAlerta, flagsOf, nameOf, standingsOf, unknownFlags } from './standing.ts';
 import { addPartner, watchedCodes } from './watchlist.ts';
 
@@ -125,7 +126,7 @@ async function partnersOfFiles(
     const rows = await getDatabase().all<{ code: string; name: string | null; amount: number }>(sql, [
       userId,
     ]);
-    for (const { code, name, amount } of rows) {
+    for (const { code, name, amount } of withShownTexts(rows, 'name')) {
       const cui = romanianCode(code);
       if (cui === null) continue;
       const known = partners.get(Number(cui));

@@ -43,7 +43,7 @@ export function buildAlerta(flags: TaxFlags, onrcAlerta: string | null = null): 
 
 /** As the columns for names hold it. */
 export function nameOf(entry: AnafEntry | undefined, otherwise: string | null): string | null {
-  return entry?.date_generale?.denumire?.slice(0, 255) || otherwise;
+  return (entry?.date_generale?.denumire || otherwise)?.slice(0, 255) ?? null;
 }
 
 /** What the tax authority says today of many companies. */
