@@ -91,7 +91,13 @@ it('adds a firm once, with what the tax authority says of it', async () => {
   expect(await add(`000${code}`)).toEqual({ error: 'Această firmă este deja adăugată.' });
 
   // Unknown there, and nobody there: the firm is added all the same, and nothing is said to come from there.
-  const unknown = { denumire: 'Dată de mine', is_default: 0, platitor_tva: null, anaf_updated_at: null };
+  const unknown = {
+    denumire: 'Dată de mine',
+    is_default: 0,
+    adresa: '',
+    platitor_tva: null,
+    anaf_updated_at: null,
+  };
   expect(await add(other, 'Dată de mine')).toMatchObject(unknown);
   anaf.fault = 'error page';
   expect(await add(companyCode(4003), 'Dată de mine')).toMatchObject(unknown);

@@ -38,9 +38,9 @@ export async function addFirm(userId: number, cui: string, name: string): Promis
   });
   const id = await insertFirm(userId, {
     cui,
-    denumire: name,
     is_default: firms.length === 0 ? 1 : 0,
-    ...(entry && { ...detailsOf(entry, { denumire: name }), anaf_updated_at: databaseTime() }),
+    ...detailsOf(entry, { denumire: name }),
+    anaf_updated_at: entry ? databaseTime() : null,
   });
   if (id === null) throw alreadyAdded();
   return ownFirm(userId, id);
@@ -199,8 +199,8 @@ async function entryOf(cui: string): Promise<AnafEntry | undefined> {
 }
 
 /** What the tax authority says of a firm; where it says nothing, what was known before. */
-function detailsOf(entry: AnafEntry, before: Partial<Firma>): Record<string, Value> {
-  const general = entry.date_generale;
+function detailsOf(entry: AnafEntry | undefined, before: Partial<Firma>): Record<string, Value> {
+  const general = entry?.date_generale;
   const { judet, oras } = placeIn(general?.adresa ?? '');
   const texts: Partial<Record<FirmField, string | null | undefined>> = {
     denumire: general?.denumire || before.denumire,
@@ -219,8 +219,8 @@ function detailsOf(entry: AnafEntry, before: Partial<Firma>): Record<string, Val
         (text ?? '').slice(0, firmFields[field as FirmField].limit),
       ]),
     ),
-    platitor_tva: entry.inregistrare_scop_Tva?.scpTVA === true ? 1 : 0,
-    stare_inactiv: entry.stare_inactiv?.statusInactivi === true ? 1 : 0,
+    platitor_tva: entry ? Number(entry.inregistrare_scop_Tva?.scpTVA === true) : null,
+    stare_inactiv: entry ? Number(entry.stare_inactiv?.statusInactivi === true) : null,
   };
 }
 
