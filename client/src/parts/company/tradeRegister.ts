@@ -30,6 +30,11 @@ export function rowStateClass({ stari = [], stare_cod }: ShownStates): { status?
   return codes.some((code) => onrcStateClass(code) === 'eroare') ? { status: 'eroare' } : {};
 }
 
+/** What a warning calls a firm. One that goes on trading under a seizure has a headline that is no warning. */
+export function negativeStanding({ stare_cod, stare_denumire }: OnrcHeadline): string {
+  return (onrcStateClass(stare_cod) === 'eroare' && stare_denumire) || 'cu statut negativ';
+}
+
 /** By its company code, or by its registration number when it has none. */
 export function firmSheet(firm: { cui: string | null; cod_inmatriculare: string }): RouteLocationRaw {
   return firm.cui
@@ -53,6 +58,11 @@ const addressParts = [
   ['localitate', ''],
   ['judet', ''],
 ] as const;
+
+/** A sentence of a registry with its days as people write them: "INREGISTRAT din data 10.10.2016". */
+export function withDays(text: string): string {
+  return text.replace(/\b(\d{4})-(\d\d)-(\d\d)\b/g, '$3.$2.$1');
+}
 
 /** Registries write days as "2026-03-01", with or without a time, and as "01/03/2026". */
 export function dayText(text: string | null | undefined): string {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { OnrcRepFirmRow, OnrcReprezentantLegal } from '../../../../../contract/tradeRegister.ts';
-import { networkSummary, representativeKey, type Lookups } from './network.ts';
+import { networkSummary, otherFirms, representativeKey, type Lookups } from './network.ts';
 
 const person = (persoana_imputernicita: string, data_nastere: string | null = null) =>
   ({ persoana_imputernicita, data_nastere, localitate_nastere: null }) as OnrcReprezentantLegal;
@@ -27,4 +27,11 @@ it('counts a firm once, however many people lead to it', () => {
   });
   lookups[representativeKey(people[3]!)] = found();
   expect(networkSummary(people, lookups)).toMatchObject({ persoaneConectate: 3, inProgress: false });
+});
+
+it('lists a firm once, whatever somebody is in it, and not the one in view', () => {
+  expect(otherFirms([firm('J1'), firm('J2'), firm('J1'), firm('J3')], 'J2')).toEqual([
+    firm('J1'),
+    firm('J3'),
+  ]);
 });

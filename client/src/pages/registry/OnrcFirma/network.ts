@@ -17,6 +17,13 @@ export function representativeKey(person: OnrcReprezentantLegal): string {
     .join('|');
 }
 
+/** Each once: who has two capacities in a firm stands there twice. */
+export function otherFirms(rows: OnrcRepFirmRow[], firm: string): OnrcRepFirmRow[] {
+  const byNumber = new Map(rows.map((row) => [row.cod_inmatriculare, row]));
+  byNumber.delete(firm);
+  return [...byNumber.values()];
+}
+
 export function networkSummary(people: OnrcReprezentantLegal[], lookups: Lookups) {
   const named = people
     .filter((person) => person.persoana_imputernicita)
