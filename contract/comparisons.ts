@@ -212,7 +212,8 @@ export interface CorrelationIndicator {
   diff_tva: number | null;
   d394_nr: number | null;
   saft_nr: number | null;
-  status: GradedStatus;
+  /** "info" where the books hold more than the declaration tells. */
+  status: ResultStatus;
 }
 
 export interface CorrelationRate {
@@ -223,6 +224,9 @@ export interface CorrelationRate {
   d394_tva: number;
   saft_tva: number;
   diff_tva: number;
+  /** Invoices. */
+  saft_nr: number;
+  status: GradedStatus;
 }
 
 export interface D394CorrelationResult {

@@ -47,6 +47,7 @@ export interface DerivedD390 {
 export const TIP_OPERATIE_LABELS = {
   L: 'Livrări',
   A: 'Achiziții',
+  AI: 'Achiziții cu TVA la încasare',
   V: 'Vânzări taxare inversă',
   C: 'Cumpărări taxare inversă',
   N: 'Neexigibil',
@@ -76,8 +77,6 @@ export interface DerivedD394 {
   rezumat1: D394Rates[];
   informatii: D394Information;
   totals: D394Totals;
-  /** Bases among the purchases of type A that the tax authority wants under a type of their own. */
-  deMutat: { AI: number; C: number };
 }
 
 /** What the operations of one kind of partner come to at one rate. */

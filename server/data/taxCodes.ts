@@ -190,7 +190,7 @@ export const CASH_VAT_CODES: ReadonlySet<string> = new Set(
   [...taxCodes.keys()].filter((code) => /^3[0-79]13(01|02|03|05|06)$/.test(code)),
 );
 
-/** Domestic purchases on which the buyer owes the VAT. */
+/** Domestic trade, and purchases from abroad but for the Union's, on which the buyer owes the VAT. */
 export function isReverseCharge(code: string): boolean {
-  return /^3[0-79]09/.test(code) && taxCodes.has(code);
+  return code === '310312' || (/^3[0-79]0[59]/.test(code) && taxCodes.has(code));
 }

@@ -11,6 +11,7 @@ export const importTabs: { icon: string; label: string; route: RouteName }[] = [
   { icon: '💰', label: 'Cash-Flow', route: 'CashFlow' },
   { icon: '🏢', label: 'Furnizori', route: 'RaportFurnizori' },
   { icon: '👥', label: 'Clienți', route: 'RaportClienti' },
+  { icon: '🔗', label: 'Comparare', route: 'ComparareDeclaratii' },
   { icon: '🇪🇺', label: 'D390', route: 'GenerareD390' },
   { icon: '📑', label: 'D394', route: 'GenerareD394' },
 ];

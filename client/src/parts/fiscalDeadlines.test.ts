@@ -8,8 +8,8 @@ const quarterly25 = 'D100 D112 D300 D301 D307 D311 D390 D208 D224 D114';
 const published = `
 05-15 Declarații
 05-25 ${monthly25} D212 D200
-05-30 D394 D222
-05-31 Bilanț D398 D406
+05-30 D394 D222 Bilanț D406
+05-31 D398 D406
 06-15 Declarații
 06-25 ${monthly25}
 06-30 D394 D222 D398 D406
@@ -57,6 +57,12 @@ it('gives the deadlines that the tax authority has published', () => {
   );
 });
 
+it('knows that a leap year has its 150th day earlier', () => {
+  const balanceSheet = (year: number) =>
+    buildFiscalDeadlines(year).find(({ name }) => name === 'Bilanț contabil')?.originalDate;
+  expect([2027, 2028].map(balanceSheet)).toEqual(['2027-05-30', '2028-05-29']);
+});
+
 it('names the period that is declared', () => {
   const told = buildFiscalDeadlines(2027)
     .filter(({ name, date }) => /^D(300|398|395|101)/.test(name) && date < '2027-05')
@@ -64,7 +70,7 @@ it('names the period that is declared', () => {
       ({ name, description, frequency }) => `${name.slice(0, 4)} ${frequency} ${description.split(' — ')[1]}`,
     );
   expect(told).toEqual([
-    'D300 lunar dec. 2026',
+    'D300 lunar dec. 2026 / T4 2026',
     'D398 trimestrial T4 2026',
     'D395 semestrial sem. II 2026',
     'D300 lunar ian. 2027',

@@ -56,7 +56,7 @@ interface Rule {
   /** In every month unless told otherwise. */
   months?: number[];
   /** 31 is the last of any month. */
-  day: number;
+  day: number | ((year: number) => number);
   /** What is declared, in a month in which it is due. */
   period?: (month: number, year: number) => string;
   common?: boolean;
@@ -75,9 +75,12 @@ const lastHalf = (month: number, year: number) => (month < 7 ? `sem. II ${year -
 const lastYear = (_month: number, year: number) => `an ${year - 1}`;
 /** Some file by month, others by quarter. */
 const monthOrQuarter = (month: number, year: number) =>
-  [4, 7, 10].includes(month)
+  afterQuarter.includes(month)
     ? `${lastMonth(month, year)} / ${lastQuarter(month, year)}`
     : lastMonth(month, year);
+
+/** 150 days after the end of the year. */
+const withBalanceSheet = (year: number) => (year % 4 === 0 ? 29 : 30);
 
 const monthly = { frequency: 'lunar', period: lastMonth } as const;
 const quarterly = { frequency: 'trimestrial', months: afterQuarter, period: lastQuarter } as const;
@@ -106,7 +109,7 @@ const rules: Rule[] = [
     day: 15,
   },
   {
-    name: 'D089 — APIA',
+    name: 'D089 — Taxare inversă',
     subject: 'Declarația pe propria răspundere pentru aplicarea taxării inverse',
     frequency: 'anual',
     months: [1],
@@ -114,9 +117,10 @@ const rules: Rule[] = [
   },
   {
     ...monthly,
-    name: 'D100 — Impozit pe venit',
-    subject: 'Obligațiile de plată la bugetul de stat',
+    name: 'D100 — Obligații la bugetul de stat',
+    subject: 'Impozitele pe profit, pe venit și pe dividende',
     day: 25,
+    period: monthOrQuarter,
     common: true,
   },
   {
@@ -149,20 +153,20 @@ const rules: Rule[] = [
   },
   {
     ...monthly,
-    name: 'D307 — TVA neplătitori',
+    name: 'D307 — Ajustări de TVA',
     subject: 'TVA datorată de persoanele al căror cod de TVA a fost anulat, din ajustări',
     day: 25,
   },
   {
     ...quarterly,
-    name: 'D311 — TVA trimestrial',
+    name: 'D311 — TVA cu codul anulat',
     subject: 'TVA colectată de persoanele al căror cod de TVA a fost anulat',
     day: 25,
     common: true,
   },
   {
     ...monthly,
-    name: 'D311 — TVA trimestrial',
+    name: 'D311 — TVA cu codul anulat',
     subject: 'TVA colectată de persoanele al căror cod de TVA a fost anulat',
     months: [2, 3],
     day: 25,
@@ -176,13 +180,13 @@ const rules: Rule[] = [
   },
   {
     ...monthly,
-    name: 'D208 — Venituri din străinătate',
+    name: 'D208 — Transferuri imobiliare',
     subject: 'Declarația informativă a impozitului pe transferul proprietăților imobiliare',
     day: 25,
   },
   {
     ...monthly,
-    name: 'D224 — Impozit specific',
+    name: 'D224 — Salarii din străinătate',
     subject: 'Declarația veniturilor din salarii obținute din străinătate',
     day: 25,
   },
@@ -246,7 +250,7 @@ const rules: Rule[] = [
     period: lastHalf,
   },
   {
-    name: 'D401 — Declarație informativă',
+    name: 'D401 — Imobile ale rezidenților altor state',
     subject: 'Declarația informativă a bunurilor imobile deținute de rezidenți ai altor state',
     frequency: 'anual',
     months: [4],
@@ -261,7 +265,7 @@ const rules: Rule[] = [
     common: true,
   },
   {
-    name: 'D222 — Impozit pe dividende',
+    name: 'D222 — Începerea și încetarea activității',
     subject: 'Declarația informativă privind începerea și încetarea activității',
     frequency: 'lunar',
     months: [1],
@@ -269,7 +273,7 @@ const rules: Rule[] = [
   },
   {
     ...monthly,
-    name: 'D222 — Impozit pe dividende',
+    name: 'D222 — Începerea și încetarea activității',
     subject: 'Declarația informativă privind începerea și încetarea activității',
     months: everyMonth.slice(1),
     day: 30,
@@ -283,33 +287,46 @@ const rules: Rule[] = [
     common: true,
   },
   {
-    name: 'D120 — Impozit pe profit',
+    name: 'D120 — Decont accize',
     subject: 'Decontul anual privind accizele',
     frequency: 'anual',
     months: [4],
     day: 30,
   },
-  { ...yearly, name: 'Bilanț contabil', subject: 'Situațiile financiare anuale', months: [5], day: 31 },
+  {
+    ...yearly,
+    name: 'Bilanț contabil',
+    subject: 'Situațiile financiare anuale',
+    months: [5],
+    day: withBalanceSheet,
+  },
+  {
+    ...yearly,
+    name: 'D406 — SAF-T Active',
+    subject: 'Fișierul standard de control fiscal, secțiunea activelor',
+    months: [5],
+    day: withBalanceSheet,
+  },
   {
     ...quarterly,
-    name: 'D398 — Decont TVA achiziții IC',
+    name: 'D398 — Decont special TVA în UE',
     subject: 'Decontul special de TVA pentru operațiuni în Uniunea Europeană',
     day: 31,
   },
   {
     ...monthly,
-    name: 'D398 — Decont TVA achiziții IC',
+    name: 'D398 — Decont special TVA în UE',
     subject: 'Decontul special de TVA pentru operațiuni în Uniunea Europeană',
     months: withinQuarter,
     day: 31,
   },
-  { ...monthly, name: 'D406 — SAF-T', subject: 'Fișierul standard de control fiscal', day: 31, common: true },
   {
-    ...yearly,
+    ...monthly,
     name: 'D406 — SAF-T',
-    subject: 'Fișierul standard de control fiscal, cu activele',
-    months: [1],
+    subject: 'Fișierul standard de control fiscal',
     day: 31,
+    period: monthOrQuarter,
+    common: true,
   },
   {
     ...yearly,
@@ -327,28 +344,29 @@ const rules: Rule[] = [
   },
   {
     ...yearly,
-    name: 'D204 — Venituri PFA',
+    name: 'D204 — Venituri din asocieri',
     subject: 'Declarația anuală a veniturilor asocierilor fără personalitate juridică',
     months: [2],
     day: 31,
   },
   {
     ...yearly,
-    name: 'D402 — Impozit profit nerezidenți',
+    name: 'D402 — Venituri ale rezidenților altor state',
     subject: 'Declarația informativă a veniturilor plătite rezidenților altor state',
     months: [2],
     day: 31,
   },
   {
     ...yearly,
-    name: 'D403 — Impozit pe profit microîntreprinderi',
+    name: 'D403 — Asigurări de viață',
     subject: 'Declarația informativă a produselor de asigurări de viață',
     months: [2],
     day: 31,
   },
 ];
 
-function dayIn(month: number, year: number, day: number): number {
+function dayIn(month: number, year: number, rule: Rule['day']): number {
+  const day = typeof rule === 'number' ? rule : rule(year);
   if (day === 31) return new Date(Date.UTC(year, month, 0)).getUTCDate();
   return month === 2 ? Math.min(day, 28) : day;
 }

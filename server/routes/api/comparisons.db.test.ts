@@ -284,32 +284,33 @@ describe('a declaration and an import side by side', () => {
     ]);
     expect(d394Imports).toHaveLength(3);
 
-    // By hand from the journal: one sale at 11%, less the advance, and one abroad.
+    // By hand from the journal: one sale at 11%, less the advance. The honey went abroad, the rest to the till.
     await db.bulkInsert(
       'd394_operatiuni',
       ['import_id', 'tip', 'cota', 'nr_fact', 'baza', 'tva'],
-      [[id, 'L', 11, 2, 4610, 112]],
+      [[id, 'L', 11, 1, 1020, 112]],
     );
     const reply = await correlate(`${id}/${saft.importId}`, saft.userId);
     const { comparatie, cotaBreakdown, summary } = reply.body as D394CorrelationResult;
     expect(comparatie[0]).toEqual({
       categorie: 'Vânzări (Livrări)',
-      d394_baza: 4610,
-      saft_baza: 4610.41,
-      diff_baza: 0.41,
+      d394_baza: 1020,
+      saft_baza: 1020,
+      diff_baza: 0,
       d394_tva: 112,
       saft_tva: 112.2,
       diff_tva: 0.2,
-      d394_nr: 2,
-      saft_nr: 2,
+      d394_nr: 1,
+      saft_nr: 1,
       status: 'ok',
     });
+    expect(comparatie[2]).toMatchObject({ d394_baza: 112, saft_baza: 112.2 });
     expect(comparatie.at(-1)).toMatchObject({ categorie: 'TVA de plată (4423)', d394_baza: 112 });
-    expect(comparatie.map(({ status }) => status)).toEqual(['ok', 'eroare', 'eroare', 'eroare', 'eroare']);
-    expect(summary).toMatchObject({ ok: 1, erori: 4, status: 'eroare' });
-    expect(cotaBreakdown.map(({ cota, d394_baza }) => [cota, d394_baza])).toEqual([
-      [21, 0],
-      [11, 4610],
+    expect(comparatie.map(({ status }) => status)).toEqual(['ok', 'eroare', 'ok', 'eroare', 'info']);
+    expect(summary).toMatchObject({ ok: 2, erori: 2, status: 'eroare' });
+    expect(cotaBreakdown.map(({ cota, d394_baza, saft_nr }) => [cota, d394_baza, saft_nr])).toEqual([
+      [21, 0, 3],
+      [11, 1020, 4],
     ]);
   });
 

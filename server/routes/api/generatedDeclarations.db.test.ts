@@ -13,6 +13,8 @@ import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { parseD390 } from '../../services/declarations/d390Parser.ts';
 import { parseD394 } from '../../services/declarations/d394Parser.ts';
+import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
+import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
 
 const db = getDatabase();
 let base: string;
@@ -43,8 +45,8 @@ async function preview<Declaration>(file: AuditFile, type: 'd390' | 'd394') {
 /** The operations of a generated file as an upload of it is stored. */
 async function readBack(xml: string, parse: typeof parseD390) {
   const { lastInsertRowid: id } = await db.run(
-    "INSERT INTO d394_imports (user_id, filename, data_import, tip_declaratie) VALUES (?, 'd.xml', '', 'D394')",
-    [userId],
+    "INSERT INTO d394_imports (user_id, filename, data_import, tip_declaratie) VALUES (?, 'd.xml', '', ?)",
+    [userId, parse === parseD390 ? 'D390' : 'D394'],
   );
   const path = join(testFolder, `${randomUUID()}.xml`);
   writeFileSync(path, xml);
@@ -53,7 +55,7 @@ async function readBack(xml: string, parse: typeof parseD390) {
     'SELECT * FROM d394_operatiuni WHERE import_id = ? ORDER BY id',
     [id],
   );
-  return { head: await db.get('SELECT * FROM d394_imports WHERE id = ?', [id]), rows };
+  return { id, head: await db.get('SELECT * FROM d394_imports WHERE id = ?', [id]), rows };
 }
 
 test.each([
@@ -93,18 +95,18 @@ test('the D394 of sound books has every domestic invoice once, credit notes take
   expect(
     rows.map((row) => [row.tip, row.cota, row.cui_partener, row.nr_fact, row.baza, row.tva].join(' ')),
   ).toEqual([
-    'A 21 57402362 1 2400 504',
-    'A 11 57188626 2 5880 647',
-    'A 11 57108457 2 48141 5295',
-    'A 11 57314074 2 2804 308',
     'A 21 57299756 1 277 58',
-    'A 11 57377102 1 380 42',
-    'A 21 57245195 1 6930 1455',
     'A 21 57513280 1 740 155',
+    'A 21 57245195 1 6930 1455',
+    'A 11 57108457 2 48141 5295',
+    'A 21 57402362 1 2400 504',
+    'A 11 57314074 2 2804 308',
+    'A 11 57377102 1 380 42',
+    'A 11 57188626 2 5880 647',
     'L 11 57084579 2 977 107',
-    'L 11 57377102 1 1260 139',
-    'L 11 57455820 2 2067 227',
     'L 21 57455820 1 1217 255',
+    'L 11 57455820 2 2067 227',
+    'L 11 57377102 1 1260 139',
   ]);
   expect(head).toMatchObject({ total_plata_a: 728 - 8464, sistem_tva: '1', tip_d394: 'L' });
   expect(text).toContain('nrFacturi="17" ');
@@ -113,9 +115,25 @@ test('the D394 of sound books has every domestic invoice once, credit notes take
   expect(text).toContain('caen="4711"');
 });
 
-test('purchases that have a type of their own in the form are told', async () => {
-  const { deMutat } = await preview<DerivedD394>(soundFile('services', '2025-08'), 'd394');
-  expect(deMutat).toEqual({ AI: 3500, C: 24_600 });
+test.each([
+  ['trading', '2025-08'],
+  ['trading', '2025-09'],
+  ['services', '2025-08'],
+  ['services', '2025-09'],
+] as const)('what sound books make agrees with them: %s, %s', async (company, month) => {
+  const { importId } = await importFixture(db, soundFile(company, month), { userId });
+  for (const [path, parse] of [
+    ['d390/xml', parseD390],
+    ['d394gen/xml', parseD394],
+  ] as const) {
+    const { text } = await ask(`${importId}/${path}`, {});
+    const compared = await compareDeclarationWithSaft(text, importId);
+    const correlated = await correlateD394Saft((await readBack(text, parse)).id, importId);
+    for (const { comparatii } of [compared, { comparatii: correlated.comparatie }]) {
+      expect(comparatii.length).toBeGreaterThan(0);
+      expect(comparatii.filter(({ status }) => status === 'avertisment' || status === 'eroare')).toEqual([]);
+    }
+  }
 });
 
 test('partners on two accounts, repeated numbers and codes written in several ways count once', async () => {
@@ -243,7 +261,8 @@ test('the previews as PDFs', async () => {
       '3. Detaliu operațiuni (2 parteneri)',
       'U77192547 — Baustudio Linz GmbH',
       'Someș Proiect SRL — 08/2025',
-      'A — Achiziții (3)',
+      'AI — Achiziții cu TVA la încasare (1)',
+      'C — Cumpărări taxare inversă (1)',
     ]),
   );
 });

@@ -1,3 +1,4 @@
+import { prefixCondition } from './accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
 
@@ -11,8 +12,14 @@ export interface InvoicedSum {
   vat: number;
 }
 
-/** Lines that state VAT and sell nothing. */
-export const isVatLine = "UPPER(COALESCE(line.description, '')) LIKE '%TVA%'";
+const isOn = (...accounts: string[]) => prefixCondition("COALESCE(line.account_id, '')", accounts);
+
+/**
+ * Some programs write the VAT as a line of its own, whose amount is no base. What stands on stocks, assets,
+ * expenses or revenues is sold, although its text may speak of VAT.
+ */
+export const isVatLine = `(${isOn('4426', '4427', '4428')}
+  OR (UPPER(COALESCE(line.description, '')) LIKE '%TVA%' AND NOT ${isOn('2', '3', '6', '7')}))`;
 
 /**
  * Credit notes of sales count against sales, whether their lines are marked "D" or stand below zero; on
@@ -34,10 +41,10 @@ export async function invoicedByPartner(
   for await (const rows of slices<InvoiceSum>(importId, {
     select: `line.invoice_id AS invoice, COALESCE(invoice.${partner}, '') AS partner,
       COALESCE(line.tax_code, '') AS code,
-      SUM(${signedAmount(kind, 'amount')}) AS base, SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
+      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
+      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
     from: lines,
     join: `LEFT JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    where: `NOT ${isVatLine}`,
     groupBy: `line.invoice_id, invoice.${partner}, line.tax_code`,
   })) {
     for (const { invoice, partner, code, base, vat } of rows) {

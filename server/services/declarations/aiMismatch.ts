@@ -5,11 +5,11 @@ import type {
   VatClass,
 } from '../../../contract/comparisons.ts';
 import { getDatabase } from '../../config/database.ts';
-import { CASH_VAT_CODES } from '../../data/taxCodes.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
-import { comparedRates, domesticInvoices, ratesOfCodes } from './declarationComparison.ts';
-import { findD394ImportId, normCif, partnersOf } from './partnerBreakdown.ts';
+import { comparedRates } from './declarationComparison.ts';
+import { bookedTypes, domesticTrade } from './domesticTrade.ts';
+import { findD394ImportId, normCif, partnersOf, tellsReverseCharge } from './partnerBreakdown.ts';
 import { isImportOnCashVat } from './storedComparisons.ts';
 
 /**
@@ -29,14 +29,15 @@ export async function aiMismatchReport(
     return { items: [], summary: summaryOf([]), company_on_cash_vat: true, note };
   }
   const suppliers = new Map<string, AiMismatchItem>();
-  for (const { cif, name, tip, nr, baza, tva } of await declaredPurchases(userId, header)) {
+  const declarationId = await findD394ImportId(userId, 'D394', header);
+  for (const { cif, name, tip, nr, baza, tva } of await declaredPurchases(declarationId)) {
     const supplier = supplierOf(cif, name);
     if (!supplier) continue;
     supplier.d394[`${tip}_nr`] += nr;
     supplier.d394[`${tip}_baza`] += baza;
     supplier.d394[`${tip}_tva`] += tva;
   }
-  for (const { cif, partener, part, nr, base, vat } of await bookedPurchases(importId)) {
+  for (const { cif, partener, part, nr, base, vat } of await bookedPurchases(importId, declarationId)) {
     const supplier = supplierOf(cif, partener);
     if (!supplier) continue;
     supplier.saft[`${part}_nr`] += nr;
@@ -68,8 +69,7 @@ interface DeclaredPurchase {
   tva: number;
 }
 
-async function declaredPurchases(userId: number, header: DeclarationHeader): Promise<DeclaredPurchase[]> {
-  const declarationId = await findD394ImportId(userId, 'D394', header);
+async function declaredPurchases(declarationId: number | null): Promise<DeclaredPurchase[]> {
   if (!declarationId) return [];
   return getDatabase().all<DeclaredPurchase>(
     `SELECT COALESCE(cui_partener, '') AS cif, COALESCE(MAX(den_partener), '') AS name, tip,
@@ -80,21 +80,19 @@ async function declaredPurchases(userId: number, header: DeclarationHeader): Pro
   );
 }
 
-async function bookedPurchases(importId: number) {
+async function bookedPurchases(importId: number, declarationId: number | null) {
   const books = openBooks(importId);
-  const rateOf = await ratesOfCodes(books);
   const supplierOf = await partnersOf(books, 'purchase');
-  const sums = await domesticInvoices(books, 'purchase', (code) => {
-    if (!comparedRates.includes(rateOf(code) ?? 0)) return null;
-    return CASH_VAT_CODES.has(code) ? 'cashvat' : 'normal';
-  });
-  return sums.map(({ partner, part, invoices, base, vat }) => ({
-    ...supplierOf(partner),
-    part: part as 'cashvat' | 'normal',
-    nr: invoices.size,
-    base,
-    vat,
-  }));
+  const types = bookedTypes(['A', 'AI'], await tellsReverseCharge(declarationId));
+  return (await domesticTrade(books, 'purchase'))
+    .filter(({ tip, cota }) => types.includes(tip) && comparedRates.includes(cota))
+    .map(({ partner, tip, invoices, base, vat }) => ({
+      ...supplierOf(partner),
+      part: tip === 'AI' ? ('cashvat' as const) : ('normal' as const),
+      nr: invoices.size,
+      base,
+      vat,
+    }));
 }
 
 function emptyItem(cif: string): AiMismatchItem {

@@ -8,9 +8,9 @@ import {
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import {
   invoiceTables,
+  isVatLine,
   openBooks,
   signedAmount,
-  startsWithAny,
   type Books,
   type InvoiceKind,
 } from '../books/index.ts';
@@ -57,9 +57,6 @@ async function operationsOf(books: Books, kind: InvoiceKind): Promise<D390Operat
   });
 }
 
-/** Some programs write the VAT as a line of its own, whose amount is no base. */
-export const VAT_ACCOUNTS = ['4426', '4427', '4428'];
-
 interface AccountSum {
   partner: string;
   account: string;
@@ -76,11 +73,10 @@ async function invoicedTo(books: Books, kind: InvoiceKind) {
       SUM(${signedAmount(kind, 'amount')}) AS base`,
     from: lines,
     join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    where: `invoice.${partner} <> ''`,
+    where: `invoice.${partner} <> '' AND NOT ${isVatLine}`,
     groupBy: `invoice.${partner}, line.account_id`,
   })) {
     for (const sum of sums) {
-      if (startsWithAny(sum.account, VAT_ACCOUNTS)) continue;
       const known = totals.get(sum.partner);
       const base = sum.base + (known?.base ?? 0);
       totals.set(sum.partner, { ...(known && known.first < sum.first ? known : sum), base });

@@ -8,18 +8,14 @@ import type {
   MatchingImports,
 } from '../../../contract/comparisons.ts';
 import { getDatabase } from '../../config/database.ts';
-import { round2 } from '../../utils/money.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { invoiceTables, openBooks, signedAmount, type Books, type InvoiceKind } from '../books/index.ts';
+import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport, isKept } from '../books/views/record.ts';
-import { gradeOf, summaryOf } from './checkRows.ts';
-import { ratesOfCodes } from './declarationComparison.ts';
-
-interface Amounts {
-  base: number;
-  vat: number;
-  count: number;
-}
+import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
+import { generateD390FromSaft } from './d390Generator.ts';
+import { bookedTypes, domesticTrade, vatOfInvoices, type DomesticSum } from './domesticTrade.ts';
+import { isImportOnCashVat } from './storedComparisons.ts';
 
 /** Five totals of a declaration beside those of an import, and both by VAT rate. */
 export async function correlateD394Saft(d394Id: number, saftId: number): Promise<D394CorrelationResult> {
@@ -29,35 +25,19 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
   const saftImport = await findImport(saftId);
   if (!saftImport) throw new Error('Import SAF-T negăsit');
 
-  const operations = await db.all<Amounts & { tip: string; cota: number | null }>(
-    `SELECT tip, cota, SUM(baza) AS base, SUM(tva) AS vat, SUM(nr_fact) AS count
+  const operations = await db.all<Operations>(
+    `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS base, SUM(tva) AS vat, SUM(nr_fact) AS count, COUNT(*) AS operations
      FROM d394_operatiuni WHERE import_id = ? GROUP BY tip, cota`,
     [d394Id],
   );
-  const declared = (tip: string) => totalOf(operations.filter((operation) => operation.tip === tip));
-  const books = openBooks(saftId);
-  const sales = await invoicedByRate(books, 'sales');
-  const purchases = await invoicedByRate(books, 'purchase');
-  const count = async (kind: 'sales' | 'purchases') => (await books[kind].totals()).size;
-  const due = (await books.chartOfAccounts()).find(({ account_id }) => account_id.startsWith('4423'));
-
-  const comparatie = [
-    invoicesRow('Vânzări (Livrări)', declared('L'), { ...totalOf(sales), count: await count('sales') }),
-    invoicesRow('Cumpărări (Achiziții)', declared('A'), {
-      ...totalOf(purchases),
-      count: await count('purchases'),
-    }),
-    accountRow('TVA Colectat (4427)', declared('L').vat, (await books.turnover.of('4427')).credit),
-    accountRow('TVA Deductibil (4426)', declared('A').vat, (await books.turnover.of('4426')).debit),
-    // The declaration's own "total" adds up bases and VAT to catch slips of the pen: nobody owes it.
-    accountRow('TVA de plată (4423)', declared('L').vat - declared('A').vat, due ? due.sfc - due.sfd : 0),
-  ];
+  const compare = d394Import.tip_declaratie === 'D390' ? compareUnionTrade : compareDomesticTrade;
+  const { comparatie, cotaBreakdown } = await compare(openBooks(saftId), operations);
   const { ok, avertismente, erori } = summaryOf(comparatie);
   return {
     d394Import: shown(d394Import),
     saftImport,
     comparatie,
-    cotaBreakdown: ratesBeside(operations, [...sales, ...purchases, ...(await listedRates(books))]),
+    cotaBreakdown,
     summary: {
       totalDiferente: round2(comparatie.reduce((sum, { diff_baza }) => sum + diff_baza, 0)),
       erori,
@@ -68,62 +48,150 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
   };
 }
 
-type RateAmounts = Amounts & { cota: number | null };
-
-/** Every line once, whoever the partner is. */
-async function invoicedByRate(books: Books, kind: InvoiceKind): Promise<RateAmounts[]> {
-  const rateOf = await ratesOfCodes(books);
-  const amounts: RateAmounts[] = [];
-  for await (const sums of books.slices<Amounts & { code: string | null }>({
-    select: `line.tax_code AS code, SUM(${signedAmount(kind, 'amount')}) AS base,
-      SUM(${signedAmount(kind, 'tax_amount')}) AS vat, 0 AS count`,
-    from: invoiceTables[kind].lines,
-    groupBy: 'line.tax_code',
-  })) {
-    for (const { code, ...sum } of sums) amounts.push({ ...sum, cota: rateOf(code ?? '') });
-  }
-  return amounts;
+interface Amounts {
+  base: number;
+  vat: number;
+  /** Invoices; null where nobody counts them. */
+  count: number | null;
 }
 
-/** Rates that the import's tax table lists show although nobody used them. */
-async function listedRates({ importId }: Books): Promise<RateAmounts[]> {
-  return getDatabase().all<RateAmounts>(
-    'SELECT DISTINCT tax_percentage AS cota, 0 AS base, 0 AS vat, 0 AS count FROM tax_table WHERE import_id = ?',
-    [importId],
+/** How many operations were declared in whole lei each. */
+type Declared = Amounts & { operations: number };
+
+/** What is declared of one type at one rate. */
+type Operations = Declared & { tip: string; cota: number };
+
+type Compared = Pick<D394CorrelationResult, 'comparatie' | 'cotaBreakdown'>;
+
+/** A D394 has the invoices with VAT to and from partners in the country: neither exports nor the cash register. */
+async function compareDomesticTrade(books: Books, operations: Operations[]): Promise<Compared> {
+  const [sales, purchases] = [await domesticTrade(books, 'sales'), await domesticTrade(books, 'purchase')];
+  const tellsReverseCharge = operations.some(({ tip }) => tip === 'C');
+  const declared = (...tips: string[]) =>
+    totalOf(operations.filter(({ tip, cota }) => tips.includes(tip) && cota > 0));
+  const booked = (sums: DomesticSum[], ...tips: string[]) =>
+    invoiced(sums.filter(({ tip, cota }) => bookedTypes(tips, tellsReverseCharge).includes(tip) && cota > 0));
+  // Else the VAT was booked when it was paid, or twice over.
+  const isDueAtOnce = !(await isImportOnCashVat(books.importId));
+  const isPlain = tellsReverseCharge || purchases.every(({ tip }) => tip !== 'C');
+  return {
+    comparatie: [
+      invoicesRow('Vânzări (Livrări)', declared('L'), booked(sales, 'L')),
+      invoicesRow('Cumpărări (Achiziții)', declared('A', 'AI'), booked(purchases, 'A', 'AI')),
+      await vatRow(books, 'sales', declared('L'), isDueAtOnce),
+      await vatRow(books, 'purchase', declared('A'), isDueAtOnce && isPlain),
+      // The declaration's own "total" adds up bases and VAT to catch slips of the pen: nobody owes it.
+      accountRow(
+        'TVA de plată (4423)',
+        { ...noAmounts, vat: declared('L').vat - declared('A').vat },
+        await vatToPay(books),
+        false,
+      ),
+    ],
+    cotaBreakdown: ratesBeside(operations, [...sales, ...purchases], await listedRates(books)),
+  };
+}
+
+/** A D390 has the trade with the Union, without VAT. */
+async function compareUnionTrade(books: Books, operations: Operations[]): Promise<Compared> {
+  const { bazaL, bazaP, bazaT, bazaA, bazaS, bazaR } = (await generateD390FromSaft(books.importId)).rezumat;
+  const declared = (tips: string) => totalOf(operations.filter(({ tip }) => tip && tips.includes(tip)));
+  const booked = (base: number) => ({ base, vat: 0, count: null });
+  return {
+    comparatie: [
+      invoicesRow('Vânzări (Livrări)', declared('LPT'), booked(bazaL + bazaP + bazaT)),
+      invoicesRow('Cumpărări (Achiziții)', declared('ASR'), booked(bazaA + bazaS + bazaR)),
+      await vatRow(books, 'sales', noAmounts, false),
+      await vatRow(books, 'purchase', noAmounts, false),
+      accountRow('TVA de plată (4423)', noAmounts, await vatToPay(books), false),
+    ],
+    cotaBreakdown: [],
+  };
+}
+
+/** The VAT that was booked for invoices; all of it where they do not name their entries. */
+async function vatRow(
+  books: Books,
+  kind: InvoiceKind,
+  declared: Declared,
+  isComparable: boolean,
+): Promise<CorrelationIndicator> {
+  const ofInvoices = (await vatOfInvoices(books, kind)).filter(({ count }) => count > 0);
+  const all = await books.turnover.of(kind === 'sales' ? '4427' : '4426');
+  return accountRow(
+    kind === 'sales' ? 'TVA Colectat (4427)' : 'TVA Deductibil (4426)',
+    declared,
+    ofInvoices.length > 0 ? sumOf(ofInvoices, 'vat') : kind === 'sales' ? all.credit : all.debit,
+    isComparable && ofInvoices.length > 0,
   );
 }
 
-function totalOf(amounts: Amounts[]): Amounts {
-  const sum = (key: keyof Amounts) => amounts.reduce((total, one) => total + one[key], 0);
-  return { base: round2(sum('base')), vat: round2(sum('vat')), count: sum('count') };
+async function vatToPay(books: Books): Promise<number> {
+  const account = (await books.chartOfAccounts()).find(({ account_id }) => account_id.startsWith('4423'));
+  return account ? account.sfc - account.sfd : 0;
+}
+
+/** Rates that the import's tax table lists show although nobody used them. */
+async function listedRates({ importId }: Books): Promise<number[]> {
+  const rows = await getDatabase().all<{ cota: number | null }>(
+    'SELECT DISTINCT tax_percentage AS cota FROM tax_table WHERE import_id = ?',
+    [importId],
+  );
+  return rows.map(({ cota }) => cota ?? 0);
+}
+
+function totalOf(operations: Declared[]): Declared {
+  const sum = (key: keyof Declared) => operations.reduce((total, one) => total + (one[key] ?? 0), 0);
+  const [base, vat] = [round2(sum('base')), round2(sum('vat'))];
+  return { base, vat, count: sum('count'), operations: sum('operations') };
+}
+
+const noAmounts: Declared = { base: 0, vat: 0, count: 0, operations: 0 };
+
+/** An invoice with several rates is one. */
+function invoiced(sums: DomesticSum[]): Amounts {
+  const invoices = new Set(sums.flatMap((sum) => [...sum.invoices]));
+  return { base: sumOf(sums, 'base'), vat: sumOf(sums, 'vat'), count: invoices.size };
 }
 
 const difference = (a: number, b: number) => round2(Math.abs(a - b));
 
-function invoicesRow(categorie: string, declared: Amounts, booked: Amounts): CorrelationIndicator {
-  const diff_baza = difference(declared.base, booked.base);
-  const diff_tva = difference(declared.vat, booked.vat);
-  const status = gradeOf(diff_baza);
+/** Bases and VAT of both sides, and how much their differences weigh. */
+function besides(declared: Declared, booked: Amounts) {
+  const [diff_baza, diff_tva] = [
+    difference(declared.base, booked.base),
+    difference(declared.vat, booked.vat),
+  ];
+  const tolerance = roundingOf(declared.operations);
+  const status = gradeOf(diff_baza, { tolerance });
   return {
-    categorie,
     d394_baza: declared.base,
     saft_baza: booked.base,
     diff_baza,
     d394_tva: declared.vat,
     saft_tva: booked.vat,
     diff_tva,
-    d394_nr: declared.count,
-    saft_nr: booked.count,
     // The VAT alone warns at most.
-    status: status === 'ok' && gradeOf(diff_tva) !== 'ok' ? 'avertisment' : status,
-  };
+    status: status === 'ok' && gradeOf(diff_tva, { tolerance }) !== 'ok' ? 'avertisment' : status,
+  } as const;
 }
 
-function accountRow(categorie: string, declared: number, booked: number): CorrelationIndicator {
-  const diff_baza = difference(declared, booked);
+function invoicesRow(categorie: string, declared: Declared, booked: Amounts): CorrelationIndicator {
+  return { categorie, ...besides(declared, booked), d394_nr: declared.count, saft_nr: booked.count };
+}
+
+/** What is not comparable informs, unless it happens to agree. */
+function accountRow(
+  categorie: string,
+  { vat, operations }: Declared,
+  booked: number,
+  isComparable: boolean,
+): CorrelationIndicator {
+  const diff_baza = difference(vat, booked);
+  const status = gradeOf(diff_baza, { tolerance: roundingOf(operations) });
   return {
     categorie,
-    d394_baza: round2(declared),
+    d394_baza: round2(vat),
     saft_baza: round2(booked),
     diff_baza,
     d394_tva: null,
@@ -131,27 +199,19 @@ function accountRow(categorie: string, declared: number, booked: number): Correl
     diff_tva: null,
     d394_nr: null,
     saft_nr: null,
-    status: gradeOf(diff_baza),
+    status: isComparable || status === 'ok' ? status : 'info',
   };
 }
 
-function ratesBeside(declared: RateAmounts[], booked: RateAmounts[]): CorrelationRate[] {
-  const rates = new Set([...declared, ...booked].map(({ cota }) => cota ?? 0));
+function ratesBeside(declared: Operations[], booked: DomesticSum[], listed: number[]): CorrelationRate[] {
+  const rates = new Set([...[...declared, ...booked].map(({ cota }) => cota), ...listed]);
   rates.delete(0);
   return [...rates]
     .sort((a, b) => b - a)
     .map((cota) => {
-      const ofRate = (side: RateAmounts[]) => totalOf(side.filter((one) => one.cota === cota));
-      const [d394, saft] = [ofRate(declared), ofRate(booked)];
-      return {
-        cota,
-        d394_baza: d394.base,
-        saft_baza: saft.base,
-        diff_baza: difference(d394.base, saft.base),
-        d394_tva: d394.vat,
-        saft_tva: saft.vat,
-        diff_tva: difference(d394.vat, saft.vat),
-      };
+      const ofRate = <One extends { cota: number }>(side: One[]) => side.filter((one) => one.cota === cota);
+      const found = invoiced(ofRate(booked));
+      return { cota, ...besides(totalOf(ofRate(declared)), found), saft_nr: found.count ?? 0 };
     });
 }
 

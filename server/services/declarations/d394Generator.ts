@@ -9,18 +9,9 @@ import {
 } from '../../../contract/generatedDeclarations.ts';
 import { round2 } from '../../../contract/money.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
-import {
-  invoiceTables,
-  openBooks,
-  prefixCondition,
-  signedAmount,
-  type Books,
-  type InvoiceKind,
-} from '../books/index.ts';
+import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
-import { VAT_ACCOUNTS } from './d390Generator.ts';
-import { ratesOfCodes } from './declarationComparison.ts';
+import { d394TypeOf, ratesOfCodes } from './domesticTrade.ts';
 
 export { TIP_OPERATIE_LABELS };
 
@@ -30,13 +21,12 @@ export async function generateD394FromSaft(importId: number): Promise<DerivedD39
   if (!file) throw new Error('Import SAF-T negăsit');
   const books = openBooks(importId);
   const rateOf = await ratesOfCodes(books);
-  const purchases = await operationsOf(books, 'purchase', rateOf);
-  const operations = merged([...purchases, ...(await operationsOf(books, 'sales', rateOf))]);
-  const baseAt = (isMeant: (taxCode: string) => boolean) =>
-    purchases.reduce((total, { taxCode, baza }) => total + (isMeant(taxCode) ? baza : 0), 0);
-  const sum = (tips: string, key: 'nrFact' | 'baza' | 'tva') =>
-    operations.reduce((total, operation) => total + (tips.includes(operation.tip) ? operation[key] : 0), 0);
-  const [collected, deductible] = [sum('L', 'tva'), sum('AC', 'tva')];
+  const operations = merged([
+    ...(await operationsOf(books, 'purchase', rateOf)),
+    ...(await operationsOf(books, 'sales', rateOf)),
+  ]);
+  const sales = totalOf(operations.filter(({ tip }) => tip === 'L'));
+  const purchases = totalOf(operations.filter(isPurchase));
   return {
     import: file,
     operations,
@@ -44,99 +34,67 @@ export async function generateD394FromSaft(importId: number): Promise<DerivedD39
     informatii: informationOn(operations),
     totals: {
       totalOps: operations.length,
-      totalPlata: collected - deductible,
-      totalTvaCol: collected,
-      totalTvaDed: deductible,
-      totalFacturiL: sum('L', 'nrFact'),
-      totalFacturiA: sum('AC', 'nrFact'),
-      totalBazaL: sum('L', 'baza'),
-      totalBazaA: sum('AC', 'baza'),
+      totalPlata: sales.tva - purchases.tva,
+      totalTvaCol: sales.tva,
+      totalTvaDed: purchases.tva,
+      totalFacturiL: sales.nrFact,
+      totalFacturiA: purchases.nrFact,
+      totalBazaL: sales.baza,
+      totalBazaA: purchases.baza,
       nrParteneri: partnersOf(operations),
     },
-    deMutat: { AI: baseAt((taxCode) => CASH_VAT_CODES.has(taxCode)), C: baseAt(isReverseCharge) },
   };
+}
+
+const isPurchase = ({ tip }: D394Operation) => tip === 'A' || tip === 'AI' || tip === 'C';
+
+function totalOf(operations: D394Operation[]) {
+  const sum = (key: 'nrFact' | 'baza' | 'tva') =>
+    operations.reduce((total, operation) => total + operation[key], 0);
+  return { nrFact: sum('nrFact'), baza: sum('baza'), tva: sum('tva') };
 }
 
 /** The members of the Union as this declaration names them: Greece goes by "GR". */
 const EU_COUNTRIES: readonly string[] =
   'AT BE BG CZ CY DK EE DE GR FI FR IE IT LV LU LT MT NL PL PT SI SK ES SE HU HR'.split(' ');
 
-type OperationAtCode = D394Operation & { taxCode: string };
-
 async function operationsOf(
   books: Books,
   kind: InvoiceKind,
   rateOf: (taxCode: string) => number | null,
-): Promise<OperationAtCode[]> {
-  const partners = kind === 'purchase' ? books.suppliers : books.customers;
+): Promise<D394Operation[]> {
+  const [partners, invoices] =
+    kind === 'purchase' ? [books.suppliers, books.purchases] : [books.customers, books.sales];
   const [names, countries] = [await partners.names(), await partners.countries()];
   const [codes, vatNumbers] = [await partners.codes(), await partners.vatNumbers()];
-  return (await invoicedAtCodes(books, kind)).flatMap((invoiced): OperationAtCode[] => {
-    const { partner, taxCode, invoices } = invoiced;
+  const operations = (await invoices.byPartner((taxCode) => taxCode)).flatMap((sum): D394Operation[] => {
+    const { partner, part: taxCode } = sum;
     const country = countries.get(partner)?.trim().toUpperCase() || 'RO';
     const isRomanian = country === 'RO';
     // Exports stand in neither declaration.
-    if (!isRomanian && (kind === 'sales' || EU_COUNTRIES.includes(country))) return [];
-    const [baza, tva] = [lei(invoiced.base), lei(invoiced.vat)];
+    if (partner === '' || (!isRomanian && (kind === 'sales' || EU_COUNTRIES.includes(country)))) return [];
+    const [baza, tva] = [lei(sum.base), lei(sum.vat)];
     if (baza === 0 && tva === 0) return [];
     const code = codes.get(partner) ?? vatNumbers.get(partner) ?? partner;
     const cuiP = isRomanian ? romanianCode(code) : cleanCui(code);
     return [
       {
-        taxCode,
-        tip: kind === 'sales' ? 'L' : 'A',
+        tip: d394TypeOf(kind, taxCode),
         tip_partener: detectTipPartener(cuiP),
         cota: normCota(rateOf(taxCode)),
         cuiP,
         denP: decodeXmlReferences(names.get(partner) ?? '').slice(0, 200),
         ...(isRomanian ? {} : { taraP: country }),
-        nrFact: invoices.size,
+        nrFact: sum.invoices.size,
         baza,
         tva,
       },
     ];
   });
+  return operations.sort((a, b) => romanian.compare(a.denP, b.denP) || b.cota - a.cota);
 }
 
-interface Invoiced {
-  partner: string;
-  taxCode: string;
-  invoices: Set<number>;
-  /** The first line, by which they are ordered. */
-  first: number;
-  base: number;
-  vat: number;
-}
-
-async function invoicedAtCodes(books: Books, kind: InvoiceKind): Promise<Invoiced[]> {
-  const { invoices, lines, partner } = invoiceTables[kind];
-  const sums = new Map<string, Invoiced>();
-  for await (const rows of books.slices<Omit<Invoiced, 'invoices'> & { invoice: number }>({
-    select: `line.invoice_id AS invoice, invoice.${partner} AS partner, COALESCE(line.tax_code, '') AS taxCode,
-      MIN(line.id) AS first,
-      SUM(CASE WHEN ${prefixCondition('line.account_id', VAT_ACCOUNTS)} THEN 0
-        ELSE ${signedAmount(kind, 'amount')} END) AS base,
-      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
-    from: lines,
-    join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    where: `invoice.${partner} <> ''`,
-    groupBy: `line.invoice_id, invoice.${partner}, line.tax_code`,
-  })) {
-    for (const { invoice, ...row } of rows) {
-      const key = `${row.partner}\0${row.taxCode}`;
-      const known = sums.get(key);
-      if (!known) {
-        sums.set(key, { ...row, invoices: new Set([invoice]) });
-        continue;
-      }
-      known.invoices.add(invoice);
-      known.first = Math.min(known.first, row.first);
-      known.base += row.base;
-      known.vat += row.vat;
-    }
-  }
-  return [...sums.values()].sort((a, b) => a.first - b.first);
-}
+const romanian = new Intl.Collator('ro');
 
 /** The rates of the form. Of two that are equally near the first counts. */
 const VALID_COTE = [0, 5, 9, 19, 11, 20, 21, 24];
@@ -171,9 +129,9 @@ function detectTipPartener(code: string): number {
   return /^[1-8]\d{12}$/.test(code) ? 3 : 1;
 }
 
-function merged(operations: OperationAtCode[]): D394Operation[] {
+function merged(operations: D394Operation[]): D394Operation[] {
   const byPartner = new Map<string, D394Operation>();
-  for (const { taxCode: _, ...operation } of operations) {
+  for (const operation of operations) {
     const { tip, tip_partener, cota, cuiP, nrFact, baza, tva } = operation;
     const key = [tip, tip_partener, cota, cuiP].join(' ');
     const known = byPartner.get(key);
@@ -204,6 +162,7 @@ function byPartnerTypeAndRate(operations: D394Operation[]): D394Rates[] {
 const noFigures = {
   ...{ facturiL: 0, bazaL: 0, tvaL: 0 },
   ...{ facturiA: 0, bazaA: 0, tvaA: 0 },
+  ...{ facturiAI: 0, bazaAI: 0, tvaAI: 0 },
   ...{ facturiV: 0, bazaV: 0 },
   ...{ facturiC: 0, bazaC: 0, tvaC: 0 },
   ...{ facturiN: 0, bazaN: 0 },
@@ -216,13 +175,12 @@ export function hasVat(tip: D394Type): tip is Exclude<D394Type, 'V' | 'N'> {
 
 function informationOn(operations: D394Operation[]): D394Information {
   const partners = (type: number) => partnersOf(operations.filter((one) => one.tip_partener === type));
-  const vat = (tips: string) => {
+  const vatByRate = (counted: D394Operation[]) => {
     const byRate: Record<number, number> = {};
-    for (const { tip, cota, tva } of operations) {
-      if (tips.includes(tip)) byRate[cota] = (byRate[cota] ?? 0) + tva;
-    }
+    for (const { cota, tva } of counted) byRate[cota] = (byRate[cota] ?? 0) + tva;
     return byRate;
   };
+  const [sales, purchases] = [operations.filter(({ tip }) => tip === 'L'), operations.filter(isPurchase)];
   return {
     nrCui1: partners(1),
     nrCui2: partners(2),
@@ -233,13 +191,13 @@ function informationOn(operations: D394Operation[]): D394Information {
     incasari_i2: 0,
     nrFacturi_terti: 0,
     nrFacturi_benef: 0,
-    nrFacturi: operations.reduce((sum, { tip, nrFact }) => sum + ('LAC'.includes(tip) ? nrFact : 0), 0),
+    nrFacturi: totalOf([...sales, ...purchases]).nrFact,
     nrFacturiL_PF: 0,
     nrFacturiLS_PF: 0,
     val_LS_PF: 0,
     solicit: 0,
-    tvaCol: vat('L'),
-    tvaDed: vat('AC'),
+    tvaCol: vatByRate(sales),
+    tvaDed: vatByRate(purchases),
   };
 }
 

@@ -125,6 +125,30 @@ test('a D394 agrees with sound books, reverse charge apart', async () => {
   });
 });
 
+test('whole lei leave no difference in a D394, nor do goods whose text speaks of VAT', async () => {
+  const file = emptyBooks();
+  const customers = Array.from({ length: 16 }, (_, i) => `Client ${i} SRL`);
+  for (const customer of customers) {
+    const line = { account_id: '707', amount: 100.15, tax_amount: 19.03, description: 'Marfă, TVA 19%' };
+    file.sale({ customer, lines: [line] });
+  }
+  const declared = customers.map(() => ({ tip: 'L', cota: 19, baza: 100, tva: 19 }));
+  const rowOf = async (operations: object[]) =>
+    (await compare(d394({ operations }), file)).comparatii.map(({ valoare_saft, diferenta, status }) => [
+      valoare_saft,
+      diferenta,
+      status,
+    ]);
+  expect(await rowOf(declared)).toEqual([
+    [1602.4, -2.4, 'ok'],
+    [304.48, -0.48, 'ok'],
+  ]);
+  expect(await rowOf([{ tip: 'L', cota: 19, baza: 1600, tva: 304 }])).toMatchObject([
+    [1602.4, -2.4, 'avertisment'],
+    [304.48, -0.48, 'ok'],
+  ]);
+});
+
 test('a D390 agrees with sound books, whatever the case of its root', async () => {
   const declaration = d390({
     luna: 8,

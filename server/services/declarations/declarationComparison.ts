@@ -2,17 +2,17 @@ import type { ComparisonCheck, DeclarationComparisonResult } from '../../../cont
 import { readDeclarationHead } from '../../../contract/declarationHead.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
-import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
 import { toldMessage } from '../../utils/errors.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
-import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
-import { makeCheck, summaryOf } from './checkRows.ts';
+import { openBooks } from '../books/index.ts';
+import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { correlateD300WithSaft } from './d300Correlation.ts';
 import { parseD300Xml } from './d300Parser.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
 import { filedBy, readDeclaration, type Attributes } from './declarationParser.ts';
+import { bookedTypes, domesticTrade } from './domesticTrade.ts';
 
 /**
  * Sets a declaration beside an import. What goes wrong comes back as a result of its own, which is stored and
@@ -75,26 +75,9 @@ export const comparedRates = [21, 11, 19, 9];
 export async function compareD394WithSaft(xmlContent: string, importId: number) {
   const file = await comparedImport(importId);
   const { root, operations } = await readDeclaration(piecesOf(xmlContent), d394);
-  const declared = (tips: string[], cota: number) => {
-    const wanted = operations.filter((one) => tips.includes(one.tip) && Math.round(one.cota) === cota);
-    return { base: total(wanted, 'baza'), vat: total(wanted, 'tva') };
-  };
   const books = openBooks(importId);
-  const rateOf = await ratesOfCodes(books);
-  const sales = await domesticInvoices(books, 'sales', (code) => `L ${rateOf(code)}`);
-  // A purchase under reverse charge is declared apart, by programs that tell it from others.
+  const booked = [...(await domesticTrade(books, 'sales')), ...(await domesticTrade(books, 'purchase'))];
   const tellsReverseCharge = operations.some(({ tip }) => tip === 'C');
-  const purchases = await domesticInvoices(books, 'purchase', (code) =>
-    tellsReverseCharge && isReverseCharge(code)
-      ? null
-      : `${CASH_VAT_CODES.has(code) ? 'AI' : 'A'} ${rateOf(code)}`,
-  );
-  const found = (tips: string[], cota: number) => {
-    const wanted = [...sales, ...purchases].filter(({ part }) =>
-      tips.some((tip) => part === `${tip} ${cota}`),
-    );
-    return { base: total(wanted, 'base'), vat: total(wanted, 'vat') };
-  };
 
   const onCashVat = isOnCashVat(file.company_tax_type);
   const kinds: [name: string, tips: string[]][] = [
@@ -103,11 +86,16 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
   ];
   const comparatii = comparedRates.flatMap((cota) =>
     kinds.flatMap(([name, tips]) => {
-      const [ofDeclaration, ofImport] = [declared(tips, cota), found(tips, cota)];
-      if (Math.abs(ofDeclaration.base) < 1 && Math.abs(ofImport.base) < 1) return [];
+      const declared = operations.filter((one) => tips.includes(one.tip) && Math.round(one.cota) === cota);
+      const types = bookedTypes(tips, tellsReverseCharge);
+      const found = booked.filter((one) => types.includes(one.tip) && one.cota === cota);
+      const [base, vat] = [total(declared, 'baza'), total(declared, 'tva')];
+      const [saftBase, saftVat] = [total(found, 'base'), total(found, 'vat')];
+      if (Math.abs(base) < 1 && Math.abs(saftBase) < 1) return [];
+      const tolerance = roundingOf(declared.length);
       return [
-        makeCheck(`${name} cota ${cota}% — Bază`, ofDeclaration.base, ofImport.base),
-        makeCheck(`${name} cota ${cota}% — TVA`, ofDeclaration.vat, ofImport.vat),
+        makeCheck(`${name} cota ${cota}% — Bază`, base, saftBase, tolerance),
+        makeCheck(`${name} cota ${cota}% — TVA`, vat, saftVat, tolerance),
       ];
     }),
   );
@@ -191,32 +179,6 @@ async function comparedImport(importId: number): Promise<ComparedImport> {
 
 export function isOnCashVat(companyTaxType: string | null | undefined): boolean {
   return companyTaxType?.trim() === '100040';
-}
-
-/** The rate of a code as the import's tax table gives it; null where it lists none. */
-export async function ratesOfCodes(books: Books): Promise<(code: string) => number | null> {
-  const rates = new Map<string, number>();
-  for await (const rows of books.slices<{ code: string; rate: number | null }>({
-    select: 'tax_code AS code, MAX(tax_percentage) AS rate',
-    from: 'tax_table',
-    groupBy: 'tax_code',
-  })) {
-    for (const { code, rate } of rows) rates.set(code, Math.max(rate ?? 0, rates.get(code) ?? 0));
-  }
-  return (code) => rates.get(code) ?? null;
-}
-
-/** What is invoiced to or by Romanian partners; one without a country counts as Romanian. */
-export async function domesticInvoices(
-  books: Books,
-  kind: InvoiceKind,
-  partOf: (taxCode: string) => string | null,
-): Promise<InvoicedSum[]> {
-  const countries = await (kind === 'sales' ? books.customers : books.suppliers).countries();
-  const isDomestic = (partner: string) => /^\s*(RO)?\s*$/i.test(countries.get(partner) ?? '');
-  return (await books[kind === 'sales' ? 'sales' : 'purchases'].byPartner(partOf)).filter(({ partner }) =>
-    isDomestic(partner),
-  );
 }
 
 /** By which the uploaded declaration is found again. */

@@ -7,13 +7,12 @@ import type {
 } from '../../../contract/comparisons.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
-import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
-import { placeholders } from '../../utils/lists.ts';
-import { round2 } from '../../utils/money.ts';
+import { groupedBy, placeholders } from '../../utils/lists.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
-import { invoiceTables, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
-import { domesticInvoices, ratesOfCodes } from './declarationComparison.ts';
+import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
 import { isFromUnion } from './d390Generator.ts';
+import { bookedTypes, domesticTrade, vatOfInvoices } from './domesticTrade.ts';
 
 /** A declaration carries whole lei: a partner's difference below this is what rounding leaves. */
 export const PARTNER_TOLERANCE = 5;
@@ -39,11 +38,17 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
   const sides: Sides = sidesOf[detected.kind];
   const declarationId = await findD394ImportId(userId, declType, header);
   const declared = declarationId ? await d394PartnersByCif(declarationId, sides.tips, detected.rate) : [];
-  const tellsReverseCharge = declarationId !== null && (await hasOperations(declarationId, 'C'));
   const books = openBooks(importId);
+  const partnerOf = await partnersOf(books, sides.invoices);
   const found = sides.account
-    ? await saftGleByCif(books, sides.account, sides.invoices)
-    : await saftInvoicesByCif(books, sides, { declType, rate: detected.rate, tellsReverseCharge });
+    ? await saftGleByCif(books, sides.invoices, partnerOf)
+    : declType === 'D390'
+      ? await unionTrade(books, sides.invoices, partnerOf)
+      : await saftInvoicesByCif(books, sides, {
+          rate: detected.rate,
+          partnerOf,
+          types: bookedTypes(sides.tips, await tellsReverseCharge(declarationId)),
+        });
   return { ...head, ...mergeByCif(declared, found), note: null };
 }
 
@@ -54,20 +59,18 @@ interface Sides {
   /** The declared types of operations. */
   tips: readonly string[];
   invoices: InvoiceKind;
-  /** Only purchases that are on cash VAT, or only those that are not. */
-  cashVat?: boolean;
-  /** The VAT on this account, in place of invoices. */
-  account?: '4426' | '4427';
+  /** The VAT that the journal has for them, in place of the invoices themselves. */
+  account?: true;
 }
 
 const sidesOf = {
   d394_sales: { tips: ['L'], invoices: 'sales' },
   d394_purchase_total: { tips: ['A', 'AI'], invoices: 'purchase' },
   d394_purchase: { tips: ['A', 'AI'], invoices: 'purchase' },
-  d394_purchase_normal: { tips: ['A'], invoices: 'purchase', cashVat: false },
-  d394_purchase_cashvat: { tips: ['AI'], invoices: 'purchase', cashVat: true },
-  gle_4427_vs_d394: { tips: ['L'], invoices: 'sales', account: '4427' },
-  gle_4426_vs_d394: { tips: ['A', 'AI'], invoices: 'purchase', account: '4426' },
+  d394_purchase_normal: { tips: ['A'], invoices: 'purchase' },
+  d394_purchase_cashvat: { tips: ['AI'], invoices: 'purchase' },
+  gle_4427_vs_d394: { tips: ['L'], invoices: 'sales', account: true },
+  gle_4426_vs_d394: { tips: ['A', 'AI'], invoices: 'purchase', account: true },
   d390_achiz: { tips: ['A', 'S', 'R'], invoices: 'purchase' },
   d390_livr: { tips: ['L', 'P', 'T'], invoices: 'sales' },
 } as const satisfies Record<string, Sides>;
@@ -116,9 +119,10 @@ export async function findD394ImportId(
   return found?.id ?? null;
 }
 
-export async function hasOperations(declarationId: number, tip: string): Promise<boolean> {
-  const sql = 'SELECT id FROM d394_operatiuni WHERE import_id = ? AND tip = ? LIMIT 1';
-  return (await getDatabase().get(sql, [declarationId, tip])) !== null;
+/** Whether the declaration has purchases under reverse charge apart from others. */
+export async function tellsReverseCharge(declarationId: number | null): Promise<boolean> {
+  const sql = "SELECT id FROM d394_operatiuni WHERE import_id = ? AND tip = 'C' LIMIT 1";
+  return (await getDatabase().get(sql, [declarationId])) !== null;
 }
 
 /** What one side has of a partner. */
@@ -145,71 +149,49 @@ async function d394PartnersByCif(
   );
 }
 
+type Partners = Awaited<ReturnType<typeof partnersOf>>;
+
 async function saftInvoicesByCif(
   books: Books,
-  { invoices, cashVat }: Sides,
-  {
-    declType,
-    rate,
-    tellsReverseCharge,
-  }: { declType: string; rate: number | null; tellsReverseCharge: boolean },
+  { invoices, tips }: Sides,
+  { rate, types, partnerOf }: { rate: number | null; types: readonly string[]; partnerOf: Partners },
 ): Promise<PartnerEntry[]> {
-  const partnerOf = await partnersOf(books, invoices);
-  const entries =
-    declType === 'D390'
-      ? (await books[invoices === 'sales' ? 'sales' : 'purchases'].byPartner(() => '')).filter(
-          ({ partner }) => partnerOf(partner).isFromUnion(),
-        )
-      : await domesticInvoices(books, invoices, await partOfRow());
-  return entries
-    .filter(({ base, vat }) => round2(base) !== 0 || round2(vat) !== 0)
-    .map(({ partner, invoices: documents, base, vat }) => {
-      const { cif, partener } = partnerOf(partner);
-      // A D390 declares no VAT.
-      const tva = declType === 'D390' ? 0 : vat;
-      return { cif, partener, nr_facturi: documents.size, baza: base, tva, partner_id: partner };
-    });
-
-  async function partOfRow() {
-    const rateOf = await ratesOfCodes(books);
-    const rates = rate ? [rate] : cashVat ? null : [19, 21];
-    return (code: string) => {
-      if (cashVat !== undefined && CASH_VAT_CODES.has(code) !== cashVat) return null;
-      if (tellsReverseCharge && isReverseCharge(code)) return null;
-      return !rates || rates.includes(rateOf(code) ?? -1) ? '' : null;
-    };
-  }
+  // Rows of older comparisons that name no rate mean the usual one.
+  const isMeant = (cota: number) => (rate ? cota === rate : tips[0] === 'AI' || [19, 21].includes(cota));
+  return (await domesticTrade(books, invoices))
+    .filter(({ tip, cota }) => types.includes(tip) && isMeant(cota))
+    .map((sum) => entryOf(partnerOf, sum))
+    .filter(hasAmounts);
 }
 
-/** The VAT that the journal has on an account, under the partner whose invoice it belongs to. */
-async function saftGleByCif(books: Books, account: string, kind: InvoiceKind): Promise<PartnerEntry[]> {
-  const { invoices, partner } = invoiceTables[kind];
-  const partnerOfEntry = new Map<string, string>();
-  for await (const rows of books.slices<{ entry: string; partner: string }>({
-    select: `transaction_id AS entry, COALESCE(${partner}, '') AS partner`,
-    from: invoices,
-    where: "transaction_id <> ''",
-  })) {
-    for (const { entry, partner } of rows) if (!partnerOfEntry.has(entry)) partnerOfEntry.set(entry, partner);
-  }
-  const partnerOf = await partnersOf(books, kind);
-  const entries = new Map<string, PartnerEntry>();
-  const side = kind === 'sales' ? 'credit_amount' : 'debit_amount';
-  for await (const sums of books.slices<{ entry: string; lines: number; vat: number }>({
-    select: `line.transaction_id AS entry, COUNT(*) AS lines, SUM(ABS(line.${side})) AS vat`,
-    from: 'transaction_lines',
-    where: `${prefixCondition('line.account_id', [account])} AND line.${side} <> 0`,
-    groupBy: 'line.transaction_id',
-  })) {
-    for (const { entry, lines, vat } of sums) {
-      const partner = partnerOfEntry.get(entry);
-      if (partner === undefined) continue;
-      const known = entries.get(partner) ?? { ...partnerOf(partner), nr_facturi: 0, baza: 0, tva: 0 };
-      const { nr_facturi, tva } = known;
-      entries.set(partner, { ...known, nr_facturi: nr_facturi + lines, tva: tva + vat, partner_id: partner });
-    }
-  }
-  return [...entries.values()];
+/** A D390 declares no VAT. */
+async function unionTrade(books: Books, kind: InvoiceKind, partnerOf: Partners): Promise<PartnerEntry[]> {
+  return (await (kind === 'sales' ? books.sales : books.purchases).byPartner(() => ''))
+    .filter(({ partner }) => partnerOf(partner).isFromUnion())
+    .map((sum) => entryOf(partnerOf, { ...sum, vat: 0 }))
+    .filter(hasAmounts);
+}
+
+function entryOf(
+  partnerOf: Partners,
+  { partner, invoices, base, vat }: Omit<InvoicedSum, 'part'>,
+): PartnerEntry {
+  const { cif, partener } = partnerOf(partner);
+  return { cif, partener, nr_facturi: invoices.size, baza: base, tva: vat, partner_id: partner };
+}
+
+const hasAmounts = ({ baza, tva }: PartnerEntry) => round2(baza) !== 0 || round2(tva) !== 0;
+
+/** The VAT that the journal has for the invoices of each partner. */
+async function saftGleByCif(books: Books, kind: InvoiceKind, partnerOf: Partners): Promise<PartnerEntry[]> {
+  const entries = groupedBy(await vatOfInvoices(books, kind), ({ partner }) => partner);
+  return Array.from(entries, ([partner, ofPartner]) => ({
+    ...partnerOf(partner),
+    nr_facturi: sumOf(ofPartner, 'count'),
+    baza: 0,
+    tva: sumOf(ofPartner, 'vat'),
+    partner_id: partner,
+  })).filter(hasAmounts);
 }
 
 /** How the import names and numbers its partners. */

@@ -145,5 +145,5 @@ const purchasesApart =
 function sumOfBoth(name: string, check: ComparisonCheck, known?: ComparisonCheck): ComparisonCheck {
   const sum = (key: 'valoare_declaratie' | 'valoare_saft') => (check[key] ?? 0) + (known?.[key] ?? 0);
   const merged = makeCheck(name, sum('valoare_declaratie'), sum('valoare_saft'));
-  return { ...merged, status: gradeOf(round2(merged.diferenta ?? 0), 10) };
+  return { ...merged, status: gradeOf(round2(merged.diferenta ?? 0), { error: 10 }) };
 }
