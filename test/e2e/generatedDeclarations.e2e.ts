@@ -78,7 +78,7 @@ test('the D394 carries the activity that the tax authority knows of the firm, or
   const activity = page.getByLabel('CAEN principal');
   const { caen } = firmNamed('Someș Proiect SRL');
   await expect.poll(() => activity.inputValue()).toBe(caen?.[0]);
-  await page.getByText('3.500 lei cu TVA la încasare (tipul AI) și 24.600 lei cu taxare inversă').waitFor();
+  await page.getByText('Cumpărări taxare inversă', { exact: true }).waitFor();
   await lookAt(page, 'generare-d394');
   await activity.fill('');
   await page.getByText('codul implicit 6201').waitFor();

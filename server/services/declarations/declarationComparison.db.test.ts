@@ -133,17 +133,17 @@ test('whole lei leave no difference in a D394, nor do goods whose text speaks of
     file.sale({ customer, lines: [line] });
   }
   const declared = customers.map(() => ({ tip: 'L', cota: 19, baza: 100, tva: 19 }));
-  const rowOf = async (operations: object[]) =>
+  const rowsOf = async (operations: Record<string, string | number>[]) =>
     (await compare(d394({ operations }), file)).comparatii.map(({ valoare_saft, diferenta, status }) => [
       valoare_saft,
       diferenta,
       status,
     ]);
-  expect(await rowOf(declared)).toEqual([
+  expect(await rowsOf(declared)).toEqual([
     [1602.4, -2.4, 'ok'],
     [304.48, -0.48, 'ok'],
   ]);
-  expect(await rowOf([{ tip: 'L', cota: 19, baza: 1600, tva: 304 }])).toMatchObject([
+  expect(await rowsOf([{ tip: 'L', cota: 19, baza: 1600, tva: 304 }])).toMatchObject([
     [1602.4, -2.4, 'avertisment'],
     [304.48, -0.48, 'ok'],
   ]);
