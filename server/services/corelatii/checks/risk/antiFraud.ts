@@ -156,7 +156,7 @@ interface Fee {
   amount: number;
 }
 
-/** AFR-009: a bank's fee is small beside the money that came in; a large one may be something else. */
+/** AFR-009: bank fees, those of card payments too, are small beside what came in; a large one may be something else. */
 async function verifyBankFees(run: Run): Promise<void> {
   const income = (await run.books.turnover.of('512')).debit;
   for await (const fees of run.books.slices<Fee>({
@@ -164,11 +164,8 @@ async function verifyBankFees(run: Run): Promise<void> {
       COALESCE(NULLIF(line.description, ''), entry.description) AS text, line.debit_amount AS amount`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
-    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ?
-      AND line.debit_amount > 0.05 * (
-        SELECT SUM(debit_amount) FROM transaction_lines WHERE tranzactie_id = line.tranzactie_id
-      )`,
-    parameters: [Math.max(500, 0.01 * income)],
+    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ?`,
+    parameters: [Math.max(500, 0.02 * income)],
   })) {
     report(run, riskRules['AFR-009'], {
       findings: fees.map(({ tranzactie_id, transaction_id, date, text, amount }) => ({
