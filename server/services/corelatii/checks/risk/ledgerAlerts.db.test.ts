@@ -456,7 +456,7 @@ const families: { check: Check; cases: Case[] }[] = [
         rule: 'CIP-001',
         of: { entries: [['658', '401', 6000]] },
         says: ['avertisment', 0, 0],
-        notOf: { entries: [['108', '5121', 40]] },
+        notOf: { entries: [['6583', '2133', 6000]] },
       },
     ],
   },

@@ -62,7 +62,8 @@ async function indicators({ books }: Run, total: number): Promise<Sign[]> {
     await debited('612'),
     await debited('641'),
     await debited('108'),
-    await debited('658'),
+    // Not what was left of assets that are sold.
+    round2((await debited('658')) - (await debited('6583'))),
   ];
   const half = round2(fuel * 0.5);
   const possible: (Sign & { applies: boolean })[] = [
