@@ -2,11 +2,11 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { anomalyRules } from '../../rules/anomalies.ts';
 import { escaped, placeholders, plainNumber, plain, report, slicesOf, type Run } from '../shared.ts';
-import { periodOf } from '../risk/figures.ts';
+import { periodOf, resultTurnover } from '../risk/figures.ts';
 
 /** FPS-001: somebody does the work that is sold. */
 export async function verifyFaraSalariati(run: Run): Promise<void> {
-  const { credited, debited } = resultAccounts(run);
+  const { credited, debited } = resultTurnover(run);
   const turnover = await credited('70');
   const operating = round2(turnover - (await credited('706')));
   const outsourced = await debited('621', '628');
@@ -27,7 +27,7 @@ export async function verifyFaraSalariati(run: Run): Promise<void> {
 
 /** DIU-001: travel allowances do not stand in for salaries. */
 export async function verifyDiurne(run: Run): Promise<void> {
-  const { debited } = resultAccounts(run);
+  const { debited } = resultTurnover(run);
   const [travel, salaries] = [await debited('625'), await debited('641')];
   const ratio = salaries > 0 ? escaped`${round2(travel / salaries)}× față de` : 'mari raportat la';
   report(run, anomalyRules['DIU-001'], {
@@ -44,15 +44,6 @@ export async function verifyDiurne(run: Run): Promise<void> {
         found: travel,
       },
   });
-}
-
-/** What moved on expenses and revenues but for their closing, which some programs post in red. */
-function resultAccounts({ books }: Run) {
-  const turnover = books.turnoverWithoutClosing;
-  return {
-    debited: async (...prefixes: string[]) => round2((await turnover.of(...prefixes)).debit),
-    credited: async (...prefixes: string[]) => round2((await turnover.of(...prefixes)).credit),
-  };
 }
 
 /** CHF-001: a company withholds the tax on the rent that it pays to a person. */

@@ -2,21 +2,20 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, report, type Run } from '../shared.ts';
-import { periodOf } from './figures.ts';
+import { periodOf, resultTurnover } from './figures.ts';
 
 /** Lei of expenses or of revenue from which a company counts as active. */
 const PRAG_ACTIVITATE = 10_000;
 
 /** CAB-001 and CAB-002: expenses that every active company has; without them, documents are missing. */
 export async function verifyCompletitudineContabilitate(run: Run): Promise<void> {
-  const { of } = run.books.turnoverWithoutClosing;
-  const debited = async (...accounts: string[]) => round2((await of(...accounts)).debit);
+  const { debited, credited } = resultTurnover(run);
   const areAbsent = async (...accounts: string[]) => {
     for (const account of accounts) if ((await debited(account)) !== 0) return false;
     return true;
   };
   const expenses = await debited('6');
-  const revenue = round2((await of('70')).credit);
+  const revenue = await credited('70');
   if (expenses < PRAG_ACTIVITATE && revenue < PRAG_ACTIVITATE) {
     return report(run, riskRules['CAB-001'], {
       allClear: {
@@ -28,8 +27,7 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
     });
   }
 
-  const { debit, credit } = await of('512');
-  const bank = round2(debit + credit);
+  const bank = round2((await debited('512')) + (await credited('512')));
   const signs = [
     bank >= PRAG_ACTIVITATE &&
       (await areAbsent('627')) &&

@@ -1,23 +1,27 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
-import { escaped, report, type Notice, type Run, type Turnover } from '../shared.ts';
-import { periodOf, untilYearEnds, type Period } from './figures.ts';
+import { escaped, report, type Notice, type Run } from '../shared.ts';
+import { periodOf, resultTurnover, untilYearEnds, type Period } from './figures.ts';
 
 /** CDL-001 to CDL-006: expenses that taxes recognise in part or not at all. */
 export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise<void> {
-  const { of } = run.books.turnoverWithoutClosing;
+  const { debited, credited } = resultTurnover(run);
   const period = await periodOf(run);
-  const spent = async (...accounts: string[]) => round2((await of(...accounts)).debit);
 
-  const protocol = await spent('6231');
+  const protocol = await debited('6231');
   if (protocol > 0) {
-    const profit = round2(-net(await of('7')) - net(await of('6')));
-    verifyProtocol(run, { protocol, profit, profitTax: await spent('691'), period });
+    const { debit, credit } = await run.books.turnoverWithoutClosing.of('6', '7');
+    verifyProtocol(run, {
+      protocol,
+      profit: round2(credit - debit),
+      profitTax: await debited('691'),
+      period,
+    });
   }
-  verifySponsorship(run, await spent('6582'), round2((await of('70')).credit), period);
+  verifySponsorship(run, await debited('6582'), await credited('70'), period);
 
-  const fines = await spent('6581');
+  const fines = await debited('6581');
   report(run, riskRules['CDL-003'], {
     findings: fines > 0 && {
       title: `Amenzi și penalități: ${fines} RON`,
@@ -28,7 +32,7 @@ export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise
       found: fines,
     },
   });
-  const travel = await spent('625');
+  const travel = await debited('625');
   report(run, riskRules['CDL-004'], {
     findings: travel > 5000 && {
       title: `Cheltuieli deplasări/diurnă: ${travel} RON`,
@@ -39,9 +43,9 @@ export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise
     },
   });
 
-  const expenses = await spent('6');
+  const expenses = await debited('6');
   const share = (amount: number) => (expenses > 0 ? round2((amount / expenses) * 100) : 0);
-  const management = await spent('617', '618');
+  const management = await debited('617', '618');
   report(run, riskRules['CDL-005'], {
     findings: share(management) > 15 && {
       title: `Cheltuieli consultanță/management: ${share(management)}% din total cheltuieli`,
@@ -52,7 +56,7 @@ export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise
       found: management,
     },
   });
-  const services = await spent('628');
+  const services = await debited('628');
   report(run, riskRules['CDL-006'], {
     findings: share(services) > 35 && {
       title: `Alte servicii executate de terți: ${share(services)}% din total cheltuieli`,
@@ -65,9 +69,6 @@ export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise
     },
   });
 }
-
-/** Discounts and corrections stand on the other side of their class. */
-const net = ({ debit, credit }: Turnover) => debit - credit;
 
 interface Protocol {
   protocol: number;

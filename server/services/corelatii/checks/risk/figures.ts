@@ -40,6 +40,15 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
 
 export type AccountSums = Awaited<ReturnType<typeof accountSums>>;
 
+/** What the journal posts on expenses and revenues but for their closing, on whatever accounts it has. */
+export function resultTurnover({ books }: Run) {
+  const { of } = books.turnoverWithoutClosing;
+  return {
+    debited: async (...prefixes: string[]) => round2((await of(...prefixes)).debit),
+    credited: async (...prefixes: string[]) => round2((await of(...prefixes)).credit),
+  };
+}
+
 /** The months that a file covers; it may leave them out. */
 export interface Period {
   firstMonth: number;

@@ -2,11 +2,12 @@ import { messageOf } from '../../../../utils/errors.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, optional, report, type Run } from '../shared.ts';
+import { resultTurnover } from './figures.ts';
 import { detectCipRetail, type RetailHit } from './retailPurchases.ts';
 
 /** CIP-001 to CIP-003: what a company pays for its owners' own benefit is not deductible. */
 export async function verifyCheltuieliInteresPersonal(run: Run): Promise<void> {
-  const total = round2((await run.books.turnoverWithoutClosing.of('6')).debit);
+  const total = await resultTurnover(run).debited('6');
   if (total === 0) return;
   await verifyIndicators(run, total);
   try {
@@ -48,9 +49,8 @@ async function verifyIndicators(run: Run, total: number): Promise<void> {
   });
 }
 
-async function indicators({ books }: Run, total: number): Promise<Sign[]> {
-  const { of } = books.turnoverWithoutClosing;
-  const debited = async (account: string) => round2((await of(account)).debit);
+async function indicators(run: Run, total: number): Promise<Sign[]> {
+  const { debited, credited } = resultTurnover(run);
   const share = (amount: number) => round2((amount / total) * 100);
   const [fuel, repairs, phones, inventory] = [
     await debited('6022'),
@@ -68,7 +68,7 @@ async function indicators({ books }: Run, total: number): Promise<Sign[]> {
   const half = round2(fuel * 0.5);
   const possible: (Sign & { applies: boolean })[] = [
     {
-      applies: fuel > 5000 && (await of('704')).credit === 0,
+      applies: fuel > 5000 && (await credited('704')) === 0,
       text: escaped`Combustibil (6022): ${fuel} RON fără activitate de transport. Deductibil max 50%: ${half} RON.`,
       estimate: half,
     },
