@@ -5,7 +5,7 @@ import { escaped, report, type Run } from '../shared.ts';
 import { periodOf, resultTurnover } from './figures.ts';
 
 /** Lei of expenses or of revenue from which a company counts as active. */
-const PRAG_ACTIVITATE = 10_000;
+export const PRAG_ACTIVITATE = 10_000;
 
 /** CAB-001 and CAB-002: expenses that every active company has; without them, documents are missing. */
 export async function verifyCompletitudineContabilitate(run: Run): Promise<void> {

@@ -1,5 +1,6 @@
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
+import { PRAG_ACTIVITATE } from './completeness.ts';
 import {
   escaped,
   htmlList,
@@ -52,7 +53,7 @@ export async function verifyConcentrareParteneri(run: Run): Promise<void> {
 
 interface Shares {
   kind: 'supplier' | 'customer';
-  /** The largest first; none where they come to nothing. */
+  /** The largest first; none where they come to little. */
   partners: { id: string; name: string; amount: number }[];
   whole: number;
 }
@@ -76,7 +77,8 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
   partners.sort((one, other) => other.amount - one.amount);
   return {
     kind: kind === 'purchase' ? 'supplier' : 'customer',
-    partners: whole > 0 ? partners : [],
+    // Whoever buys nothing but bookkeeping depends on no supplier.
+    partners: whole >= PRAG_ACTIVITATE ? partners : [],
     whole,
   };
 }

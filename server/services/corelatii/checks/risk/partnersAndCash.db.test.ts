@@ -268,25 +268,29 @@ describe('partners', () => {
     { amounts: [71, 9, 9, 11], says: ['CNP-001 avertisment', 'CNP-002 avertisment'] },
     { amounts: [40, 25, 20, 15], says: [] },
   ])('CNP: suppliers with shares of $amounts', async ({ amounts, says }) => {
-    const file = emptyBooks();
-    amounts.forEach((amount, i) => buys(file, `Furnizor ${i}`, amount, 'same number'));
-    // A second account of his is no second supplier.
-    file.supplier('Furnizor 0', { account_id: '408' });
-    const rows = await rowsOf({ check: verifyConcentrareParteneri }, file);
-    expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual(says);
+    const rows = async (lei: number) => {
+      const file = emptyBooks();
+      amounts.forEach((amount, i) => buys(file, `Furnizor ${i}`, amount * lei, 'same number'));
+      // A second account of his is no second supplier.
+      file.supplier('Furnizor 0', { account_id: '408' });
+      return (await rowsOf({ check: verifyConcentrareParteneri }, file)).map((row) => row.slice(0, 2));
+    };
+    expect((await rows(100)).map((row) => row.join(' '))).toEqual(says);
+    // Whoever buys that little depends on nobody.
+    expect(await rows(99)).toEqual([]);
   });
 
   test('CNP-003: what a shop sells without invoices counts among its sales', async () => {
     const file = emptyBooks();
-    file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: 100 }] });
+    file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: 20_000 }] });
     const rows = () => rowsOf({ check: verifyConcentrareParteneri }, file);
     expect((await rows()).map(([code]) => code)).toEqual(['CNP-003']);
     // Taken back in part.
-    const returned = { account_id: '707', amount: 20, debit_credit_indicator: 'D' };
-    const entry = [debit('707', 20), credit('4111', 20)];
+    const returned = { account_id: '707', amount: 500, debit_credit_indicator: 'D' };
+    const entry = [debit('707', 500), credit('4111', 500)];
     file.sale({ customer: 'Atelier Nord SRL', lines: [returned], entry });
-    expect((await rows())[0]?.[3]).toContain('100% din totalul vânzărilor (80 din 80 RON)');
-    file.post([debit('5311', 100), credit('707', 100)]);
+    expect((await rows())[0]?.[3]).toContain('100% din totalul vânzărilor (19500 din 19500 RON)');
+    file.post([debit('5311', 20_000), credit('707', 20_000)]);
     expect(await rows()).toEqual([]);
   });
 
