@@ -1,4 +1,5 @@
 /** The component kit: everything that pages and layout are made of. */
+export { default as ActionCard } from './ActionCard.vue';
 export { default as Badge } from './Badge.vue';
 export { default as BarChart } from './BarChart.vue';
 export { default as Breadcrumbs } from './Breadcrumbs.vue';
