@@ -68,17 +68,17 @@ export const revenueOrExpense: LineRule = {
   rule: invoiceRules['CNT-019'],
   purchases: noItems({
     prefix: '7',
-    discounts: '709',
+    except: ['709', '767'],
     kind: 'venituri',
     document: 'achiziție',
-    right: 'cheltuieli (cls 6)',
+    right: 'cheltuieli (cls 6), iar reducerile stau pe 609 sau 767',
   }),
   sales: noItems({
     prefix: '6',
-    discounts: '609',
+    except: ['609', '667'],
     kind: 'cheltuieli',
     document: 'vânzare',
-    right: 'venituri (cls 7)',
+    right: 'venituri (cls 7), iar reducerile stau pe 709 sau 667',
   }),
   allClear: {
     details:
@@ -88,22 +88,23 @@ export const revenueOrExpense: LineRule = {
 
 interface Items {
   prefix: string;
-  discounts: string;
+  /** Discounts, also those for early payment. */
+  except: string[];
   kind: string;
   document: string;
   right: string;
 }
 
-function noItems({ prefix, discounts, kind, document, right }: Items): Objection<InvoiceLine> {
+function noItems({ prefix, except, kind, document, right }: Items): Objection<InvoiceLine> {
   return {
-    where: `${prefixCondition('line.account_id', [prefix])} AND NOT ${prefixCondition('line.account_id', [discounts])}`,
+    where: `${prefixCondition('line.account_id', [prefix])} AND NOT ${prefixCondition('line.account_id', except)}`,
     once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
     finding: (line) => ({
       title: plain`Cont ${kind} pe factură ${document}: ${invoiceOf(line)}`,
       details:
         escaped`Factura de ${document} ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
         escaped`contul de ${kind} ${line.account_id} (${line.description}). Pe facturile de ${document} se ` +
-        `folosesc conturi de ${right} sau ${discounts} (reduceri). Verificați dacă s-a folosit contul corect.`,
+        `folosesc conturi de ${right}. Verificați dacă s-a folosit contul corect.`,
     }),
   };
 }

@@ -237,6 +237,7 @@ describe('accounts of invoice lines', () => {
         { account_id: '709', amount: 20 },
         { account_id: '707', amount: 30, debit_credit_indicator: 'C', description: '' },
         { account_id: '707', amount: -40, description: 'Storno' },
+        { account_id: '767', amount: -5 },
       ],
     });
     file.sale({
@@ -245,6 +246,7 @@ describe('accounts of invoice lines', () => {
       lines: [
         { account_id: '628', amount: 10, description: 'Transport' },
         { account_id: '609', amount: 20 },
+        { account_id: '667', amount: -5 },
       ],
     });
 
@@ -263,8 +265,8 @@ describe('accounts of invoice lines', () => {
       'eroare',
       'Cont venituri pe factură achiziție: F1/2025-03-01',
       `Factura de achiziție F1 (A SRL) — linia folosește contul de venituri 707 (${description}). Pe facturile ` +
-        'de achiziție se folosesc conturi de cheltuieli (cls 6) sau 709 (reduceri). Verificați dacă s-a folosit ' +
-        'contul corect.',
+        'de achiziție se folosesc conturi de cheltuieli (cls 6), iar reducerile stau pe 609 sau 767. Verificați ' +
+        'dacă s-a folosit contul corect.',
     ];
     expect(await errorsIn(file)).toEqual([
       debited(1, '707', 10.5),
@@ -277,8 +279,8 @@ describe('accounts of invoice lines', () => {
         'eroare',
         'Cont cheltuieli pe factură vânzare: V1/2025-03-01',
         'Factura de vânzare V1 (B SRL) — linia folosește contul de cheltuieli 628 (Transport). Pe facturile de ' +
-          'vânzare se folosesc conturi de venituri (cls 7) sau 609 (reduceri). Verificați dacă s-a folosit ' +
-          'contul corect.',
+          'vânzare se folosesc conturi de venituri (cls 7), iar reducerile stau pe 709 sau 667. Verificați dacă ' +
+          's-a folosit contul corect.',
       ],
     ]);
   });
