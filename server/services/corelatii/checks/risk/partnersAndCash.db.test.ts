@@ -356,6 +356,17 @@ test('SRD-002: rents and subscriptions are the same every month', async () => {
   expect(await rows()).toEqual(['SRD-001', 'SRD-002']);
 });
 
+test('CIP-001: a rent with VAT is for no dwelling', async () => {
+  const rented = async (tax_code: string) => {
+    const file = emptyBooks();
+    file.post([debit('641', 4000), credit('421', 4000)]);
+    file.purchase({ supplier, lines: [{ account_id: '612', amount: 2500, tax_code }] });
+    return (await rowsOf({ check: verifyCheltuieliInteresPersonal }, file))[0]?.slice(0, 2);
+  };
+  expect(await rented('000000')).toEqual(['CIP-001', 'avertisment']);
+  expect(await rented('301104')).toEqual(['CIP-001', 'ok']);
+});
+
 describe('CIP-003: purchases for a person', () => {
   test.each([
     ['TRICOU DAMA BUMBAC', '6028', supplier, 'Îmbrăcăminte damă/copii'],

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../utils/errors.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
-import { escaped, optional, report, type Run } from '../shared.ts';
+import { escaped, optional, prefixCondition, report, type Run } from '../shared.ts';
 import { resultTurnover } from './figures.ts';
 import { detectCipRetail, type RetailHit } from './retailPurchases.ts';
 
@@ -94,7 +94,11 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
       estimate: 0,
     },
     {
-      applies: salaries > 0 && salaries < 100_000 && rent > salaries * 0.5,
+      applies:
+        salaries > 0 &&
+        salaries < 100_000 &&
+        rent > salaries * 0.5 &&
+        rent - (await rentWithVat(run)) > salaries * 0.5,
       text:
         escaped`Chirii (612): ${rent} RON, cheltuieli salarii (641): ${salaries} RON. ` +
         'Chiriile > 50% din salarii – posibil locuință personală.',
@@ -114,6 +118,20 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
     },
   ];
   return possible.filter(({ applies }) => applies);
+}
+
+/** Nobody pays VAT on a dwelling. */
+async function rentWithVat({ books }: Run): Promise<number> {
+  let rent = 0;
+  for await (const sums of books.slices<{ amount: number }>({
+    select: 'SUM(amount) AS amount',
+    from: 'purchase_invoice_lines',
+    where: `${prefixCondition('account_id', ['612'])} AND tax_amount <> 0`,
+    groupBy: 'line.import_id',
+  })) {
+    for (const { amount } of sums) rent += amount;
+  }
+  return rent;
 }
 
 /** CIP-003 */
