@@ -102,7 +102,7 @@ test('a visitor reads the same without being sent to sign in, also on a phone', 
   await page.getByRole('button', { name: '4672' }).waitFor();
   await lookAt(page, 'onrc-caen-390');
   await page.getByRole('link', { name: 'Firme cu acest CAEN' }).first().click();
-  await page.getByText('firme găsite').waitFor();
+  await page.getByText('firmă găsită').waitFor();
   await lookAt(page, 'onrc-caen-firme-390');
   await page.getByRole('link', { name: 'Detalii METAL GLOBAL IMPEX SRL' }).click();
   await page.getByRole('heading', { name: 'METAL GLOBAL IMPEX SRL' }).waitFor();
