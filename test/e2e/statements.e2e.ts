@@ -92,11 +92,14 @@ test('the flows of money end at the balances of the treasury accounts', async ()
 });
 
 test('on a phone, and why there is nothing to see', async () => {
-  const { page } = await open('bilant-contabil', soundFile('trading', '2025-09'), narrow);
+  const file = soundFile('trading', '2025-09');
+  file.account('5121').closing_debit_balance = 70_000;
+  const { page } = await open('bilant-contabil', file, narrow);
   await page.getByText('An parțial').waitFor();
   await lookAt(page, 'bilant-telefon');
   await page.getByRole('link', { name: 'Cash-Flow' }).click();
   await page.getByText('Total numerar').waitFor();
+  await page.getByText('contul al cărui sold final nu vine din soldul inițial și din rulaje').waitFor();
   await lookAt(page, 'cash-flow-telefon');
   const failure = { status: 500, json: { error: 'Baza de date nu răspunde' } };
   await page.route(/cash-flow$/, (route) =>

@@ -291,3 +291,7 @@ function outside(pdf: kit.Pdf, texts: DrawnText[]): string[] {
     })
     .map(({ text }) => text);
 }
+
+test('a percentage that comes to nothing has no sign', () => {
+  expect([-0.04, -0.06, 12.34, null].map(kit.fmtPct)).toEqual(['0.0%', '-0.1%', '12.3%', '-']);
+});

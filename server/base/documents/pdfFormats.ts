@@ -5,9 +5,10 @@ export function fmt(amount: number | null | undefined): string {
   return amount === null || amount === undefined ? '-' : fmtNum(amount);
 }
 
-/** "12.5%"; "-" when there is no value. */
+/** "12.5%", never "-0.0%"; "-" when there is no value. */
 export function fmtPct(value: number | null | undefined): string {
-  return value === null || value === undefined || Number.isNaN(value) ? '-' : `${value.toFixed(1)}%`;
+  if (value === null || value === undefined || Number.isNaN(value)) return '-';
+  return `${value.toFixed(1).replace(/^-0\.0$/, '0.0')}%`;
 }
 
 /** At most this many characters, the last one "…" when something was cut. */
