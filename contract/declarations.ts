@@ -15,7 +15,7 @@ export interface DeclarationImport {
   total_parteneri: number | null;
   /** ISO time. */
   data_import: string;
-  /** "verified" once its checks have ended. */
+  /** "imported" once it has been read, "verified" once its checks have ended. */
   status: string;
   errors_count: number;
   warnings_count: number;
@@ -25,6 +25,11 @@ export interface DeclarationImport {
   tip_declaratie: 'D394' | 'D390' | null;
   /** ISO time of the last check; a D390 has none. */
   verified_at: string | null;
+}
+
+/** A file that could not be read leaves a row without anything of the declaration. */
+export function wasRead({ status }: Pick<DeclarationImport, 'status'>): boolean {
+  return status === 'imported' || status === 'verified';
 }
 
 /** One declared operation. Of a D390, `tip_partener` is the partner's country and `cui_partener` his operator code. */

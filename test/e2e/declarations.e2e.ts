@@ -106,6 +106,10 @@ test('a list that cannot be read says why, and a file that is none is refused in
 
   await page.unroute('**/api/d394/imports');
   await page.reload();
+  await page.getByText('Fișierul nu a putut fi citit').waitFor();
+  expect(await page.getByRole('button', { name: 'Verifică din nou' }).count()).toBe(0);
+  await getDatabase().run("UPDATE d394_imports SET status = 'imported' WHERE user_id = ?", [userId]);
+  await page.reload();
   await page.getByText('Neverificat — apasă 🔄').waitFor();
   await lookAt(page, 'd394-neverificat');
   await page.getByRole('button', { name: 'Verifică din nou' }).click();

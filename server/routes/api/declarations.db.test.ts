@@ -276,6 +276,9 @@ describe('an uploaded declaration', () => {
       status: 500,
       body: { error: 'Fișierul nu conține un element declaratie394 valid' },
     });
+    const [unread] = await read<DeclarationImport[]>('/imports');
+    const again = await server.ask('POST', `/api/d394/imports/${unread?.id}/reverify`, { token });
+    expect(again).toMatchObject({ status: 409, body: { error: expect.stringContaining('citit') } });
     const second = await upload(d394({ operations: [] }));
     const prefixed = await upload(d394({ cui: `RO${companyCode(1234567)}`, operations: [] }));
     const list = await read<DeclarationImport[]>('/imports');

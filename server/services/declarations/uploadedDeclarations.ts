@@ -1,14 +1,16 @@
-import type {
-  DeclarationCheckResult,
-  DeclarationImport,
-  DeclarationOperation,
-  StoredDeclarationResult,
-  UploadedDeclaration,
+import {
+  wasRead,
+  type DeclarationCheckResult,
+  type DeclarationImport,
+  type DeclarationOperation,
+  type StoredDeclarationResult,
+  type UploadedDeclaration,
 } from '../../../contract/declarations.ts';
 import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
 import { xmlFileParts } from '../../base/files/xmlFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { parseD390 } from './d390Parser.ts';
 import { verifyD390 } from './d390Verify.ts';
 import { parseD394 } from './d394Parser.ts';
@@ -40,10 +42,14 @@ export async function importDeclaration(
 
 /** Asks the registries about the declaration's partners; its results replace the earlier ones. */
 export async function verifyDeclaration(declarationId: number): Promise<DeclarationCheckResult[]> {
-  const row = await getDatabase().get<Pick<DeclarationImport, 'tip_declaratie'>>(
-    'SELECT tip_declaratie FROM d394_imports WHERE id = ?',
+  const row = await getDatabase().get<Pick<DeclarationImport, 'tip_declaratie' | 'status'>>(
+    'SELECT tip_declaratie, status FROM d394_imports WHERE id = ?',
     [declarationId],
   );
+  // Else it would be told that it has no operations.
+  if (row && !wasRead(row)) {
+    throw new Refusal(409, 'Fișierul declarației nu a putut fi citit. Încărcați-l din nou.');
+  }
   return row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
 }
 
