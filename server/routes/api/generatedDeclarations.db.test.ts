@@ -196,12 +196,15 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
   const bought = [
     ['Maschinen GmbH', '111111111', '2131', 900],
     ['Beratung GmbH', '222222222', '628', 80],
+    // One supplier of both: the code of the service says so, the first line speaks for the rest.
+    ['Maschinen GmbH', '111111111', '628', 40, '300701'],
+    ['Maschinen GmbH', '111111111', '628', 5],
     ['Handel GmbH', '333333333', '371', 100],
     ['Handel GmbH Filiale', '333333333', '371', -100],
   ] as const;
-  for (const [supplier, code, account_id, amount] of bought) {
+  for (const [supplier, code, account_id, amount, tax_code] of bought) {
     file.supplier(supplier, abroad(code));
-    file.purchase({ supplier, lines: [{ account_id, amount }] });
+    file.purchase({ supplier, lines: [{ account_id, amount, ...(tax_code ? { tax_code } : {}) }] });
   }
   const sold = [
     ['Kunde GmbH', '444444444', '707', 70],
@@ -213,12 +216,13 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
   }
   const { operations, rezumat } = await preview<DerivedD390>(file, 'd390');
   expect(operations.map(({ tip, codO, baza }) => [tip, codO, baza])).toEqual([
-    ['A', '111111111', 900],
+    ['A', '111111111', 905],
+    ['S', '111111111', 40],
     ['S', '222222222', 80],
     ['L', '444444444', 70],
     ['P', '555555555', 60],
   ]);
-  expect(rezumat).toMatchObject({ nrOPI: 4, total_baza: 1110 });
+  expect(rezumat).toMatchObject({ nrOPI: 5, total_baza: 1155 });
 });
 
 test('an import without such trade makes an empty D390, and other people none', async () => {

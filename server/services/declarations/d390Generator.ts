@@ -15,6 +15,8 @@ import {
   type InvoiceKind,
 } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
+import { groupedBy } from '../../utils/lists.ts';
+import { sumOf } from '../../utils/money.ts';
 import { wholeLei } from '../statements/bilantGenerator.ts';
 
 export { TIP_LABELS };
@@ -45,48 +47,58 @@ async function operationsOf(books: Books, kind: InvoiceKind): Promise<D390Operat
   const partners = kind === 'purchase' ? books.suppliers : books.customers;
   const [names, countries] = [await partners.names(), await partners.countries()];
   const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
-  const totals = await invoicedTo(books, kind);
-  return [...countries].flatMap(([partner, country]): D390Operation[] => {
+  const sums = groupedBy(await invoicedSums(books, kind), ({ partner }) => partner);
+  return [...countries].flatMap(([partner, country]) => {
     const tara = toD390Country(country);
-    const total = totals.get(partner);
-    const baza = wholeLei(total?.base ?? 0);
-    if (!EU_COUNTRIES.includes(tara) || !total || baza === 0) return [];
+    const ofPartner = sums.get(partner);
+    if (!EU_COUNTRIES.includes(tara) || !ofPartner) return [];
     const codO = extractVatNumber(vatNumbers.get(partner) ?? codes.get(partner) ?? '');
     const denO = decodeXmlReferences(names.get(partner) ?? '').slice(0, 200);
-    return [{ tip: typeOf(kind, total.account), tara, codO, denO, baza }];
+    const [first] = ofPartner.toSorted((a, b) => a.first - b.first);
+    const usual = typeOfAccount(kind, first?.account ?? '');
+    return Array.from(
+      groupedBy(ofPartner, ({ code }) => typeOfCode(code) ?? usual),
+      ([tip, ofType]): D390Operation => ({ tip, tara, codO, denO, baza: wholeLei(sumOf(ofType, 'base')) }),
+    );
   });
 }
 
-interface AccountSum {
+interface InvoicedSum {
   partner: string;
   account: string;
+  code: string;
+  /** The first line, in the order of the file. */
   first: number;
   base: number;
 }
 
-/** Per partner: the base of all lines, and the account of the first. */
-async function invoicedTo(books: Books, kind: InvoiceKind) {
+/** In parts: the same partner, account and code may stand there more than once. */
+async function invoicedSums(books: Books, kind: InvoiceKind): Promise<InvoicedSum[]> {
   const { invoices, lines, partner } = invoiceTables[kind];
-  const totals = new Map<string, AccountSum>();
-  for await (const sums of books.slices<AccountSum>({
-    select: `invoice.${partner} AS partner, COALESCE(line.account_id, '') AS account, MIN(line.id) AS first,
-      SUM(${signedAmount(kind, 'amount')}) AS base`,
+  const all: InvoicedSum[] = [];
+  for await (const sums of books.slices<InvoicedSum>({
+    select: `invoice.${partner} AS partner, COALESCE(line.account_id, '') AS account,
+      COALESCE(line.tax_code, '') AS code, MIN(line.id) AS first, SUM(${signedAmount(kind, 'amount')}) AS base`,
     from: lines,
     join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
     where: `invoice.${partner} <> '' AND NOT ${isVatLine}`,
-    groupBy: `invoice.${partner}, line.account_id`,
+    groupBy: `invoice.${partner}, line.account_id, line.tax_code`,
   })) {
-    for (const sum of sums) {
-      const known = totals.get(sum.partner);
-      const base = sum.base + (known?.base ?? 0);
-      totals.set(sum.partner, { ...(known && known.first < sum.first ? known : sum), base });
-    }
+    for (const sum of sums) all.push(sum);
   }
-  return totals;
+  return all;
+}
+
+/** The codes of trade within the Union tell goods from services. */
+function typeOfCode(code: string): D390Type | null {
+  if (/^31030[123]$/.test(code)) return 'L';
+  if (/^31030[678]$/.test(code)) return 'P';
+  if (/^3[02-79]0[1-4]/.test(code)) return 'A';
+  return /^3[02-79](0[78]|8303)/.test(code) ? 'S' : null;
 }
 
 /** Goods stand on stocks and tangible assets, or on revenues other than those of services. */
-function typeOf(kind: InvoiceKind, account: string): D390Type {
+function typeOfAccount(kind: InvoiceKind, account: string): D390Type {
   if (kind === 'purchase') return /^(3|2[12])/.test(account) ? 'A' : 'S';
   return /^(3|7(?!0[4568]))/.test(account) ? 'L' : 'P';
 }

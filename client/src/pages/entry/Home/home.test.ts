@@ -19,6 +19,7 @@ it.each([
   ['D394 — Declarație informativă', '2028-02-28', '2028-02-28'],
   ['D406 — SAF-T', '2028-02-29', '2028-02-29'],
   ['D311 — TVA cu codul anulat', '2026-10-25', '2026-10-26'],
+  ['D114 — Impozit microîntreprinderi', '2026-04-25', '2026-04-27'],
 ])('%s of %s falls on %s', (name, originalDate, date) => {
   const deadlines = buildFiscalDeadlines(Number(originalDate.slice(0, 4)));
   expect(deadlines).toContainEqual(
