@@ -43,6 +43,7 @@ const odd = [
   village('J38/1/2015', 'Construct Bujor SRL'),
   village('J38/2/2015', 'A.B. Construct SRL', { code: '0' }),
   village('J38/3/2015', 'Alfa Com S.R.L.', { code: '0' }),
+  village('J38/9/2015', 'X.Y. S.R.L.'),
   village('J38/4/2015', 'Unelte \\', { led: [{ name: 'Popa Ana - Maria', born }] }),
   village('J38/5/2015', 'Mutata SRL', { code: '33445566', since: '2015-12-05', states: [1097, 1049] }),
   village('J39/6/2015', 'Mutata SRL', { code: '33445566', since: '2015-02-20', states: [1097, 1049] }),
@@ -76,6 +77,8 @@ describe('a search', () => {
   test.each<[string, Parameters<typeof searchFirme>[0], string[]]>([
     ['by a part of the name, however marked', { q: 'băcania dealul' }, ['BACANIA DEALUL VERDE SRL']],
     ['by code with its prefix', { q: 'RO 57120345' }, ['BACANIA DEALUL VERDE SRL']],
+    ['by code as audit files pad it', { q: '0057120345' }, ['BACANIA DEALUL VERDE SRL']],
+    ['fills its list with different firms', { q: 'mutata srl', limit: 1 }, ['MUTATA SRL']],
     ['finds a firm that moved once', { q: 'prahova lemn' }, ['PRAHOVA LEMN SRL']],
     [
       'puts the whole phrase first',
@@ -83,7 +86,13 @@ describe('a search', () => {
       ['A.B. CONSTRUCT SRL', 'CONSTRUCT BUJOR SRL', 'RAPID CONSTRUCT SUD SRL'],
     ],
     ['knows words that are common in English', { q: 'alfa com srl' }, ['ALFA COM S.R.L.']],
+    [
+      'whatever is written before and after the name',
+      { q: 'S.C. „AB-Construct" S.R.L.', limit: 1 },
+      ['A.B. CONSTRUCT SRL'],
+    ],
     ['by short words alone', { q: 'a.' }, ['A.B. CONSTRUCT SRL']],
+    ['by a short name, wherever it has its points', { q: 'SC XY SRL' }, ['X.Y. S.R.L.']],
     ['takes no placeholder', { q: '%e' }, []],
     [
       "by a representative and the county's beginning",

@@ -48,6 +48,7 @@ test.each([
     ['IONESCU ANA-MARIA', 'ANA-MARIA PERSOANA FIZICA AUTORIZATA'],
   ],
   ['Pop Ion Întreprindere  Individuală', 'Pop Ion', ['Pop Ion', 'Ion INTREPRINDERE INDIVIDUALA']],
+  ['S.C.ALFA S.R.L.', 'ALFA', ['ALFA']],
   ['SC AB SRL', 'AB', []],
 ])('%s is looked for as %s', (denumire, name, candidates) => {
   expect(buildQueryName(denumire)).toBe(name);

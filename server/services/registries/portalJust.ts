@@ -7,6 +7,7 @@ import { settings } from '../../config/settings.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { escHtml } from '../../utils/html.ts';
 import { recordOf } from '../../utils/records.ts';
+import { withoutPrefix } from './onrc/folding.ts';
 
 /** The supreme court as its cases name it, with the cedillas of old: followed cases are stored with it. */
 export const ICCJ_INSTITUTIE = 'Înalta Curte de Casa\u0163ie \u015fi Justi\u0163ie';
@@ -164,9 +165,7 @@ export function diffSnapshots(old: DosarSnapshot | null, now: DosarSnapshot | nu
 /** The name by which courts know a firm: without its legal form, marks and initials. */
 export function buildQueryName(denumire: string): string {
   return (
-    stripDiacritics(denumire)
-      .trim()
-      .replace(/^(?:s\.?\s*c\.?|societatea(?:\s+comerciala)?)\s+/i, '')
+    withoutPrefix(stripDiacritics(denumire))
       .replace(soleTrader, ' ')
       // Written together, or "S. A." would pass for initials.
       .replace(legalForm, ' SRL')

@@ -5,12 +5,12 @@ import type {
   OnrcFirmaRow,
   OnrcTopAdresa,
 } from '../../../../contract/tradeRegister.ts';
+import { literally } from '../../../base/textSearch.ts';
 import type { Value } from '../../../config/database.ts';
 import { codeOf, messageOf } from '../../../utils/errors.ts';
 import { keptAnswers } from '../../../utils/keptAnswers.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { readPersons } from './batch.ts';
-import { literally } from './folding.ts';
 import { adrValoareKey, stradaKey } from './keys.ts';
 import { grouped, limitOf, read } from './reading.ts';
 import { streetParts } from './sheet.ts';

@@ -1,6 +1,7 @@
 import type { OnrcCaenFirmRow, OnrcCaenNote, OnrcCaenRow } from '../../../../contract/tradeRegister.ts';
+import { literally } from '../../../base/textSearch.ts';
 import { placeholders } from '../../../utils/lists.ts';
-import { buildFulltextQuery, literally } from './folding.ts';
+import { buildFulltextQuery } from './folding.ts';
 import { withHeadline } from './people.ts';
 import { limitOf, read } from './reading.ts';
 

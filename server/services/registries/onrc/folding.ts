@@ -42,21 +42,42 @@ export function cuiDigits(code: string | number | null | undefined): string {
   return /[1-9]/.test(digits) ? digits : '';
 }
 
-/**
- * Every word of three letters or more as a required beginning; null when there is none. The legal form is asked for
- * only when it stands alone: many firms are registered as "S.R.L.", which has no such word.
- */
-export function buildFulltextQuery(term: string): string | null {
-  const words = term
-    // What the index reads as no letter can be an operator of the query, or break it.
-    .split(/[^\p{L}\p{M}\p{N}_]+/u)
-    .filter((word) => word.length >= 3);
-  const names = words.filter((word) => !/^srl$/i.test(word));
-  const asked = names.length > 0 ? names : words;
-  return asked.length === 0 ? null : asked.map((word) => `+${word}*`).join(' ');
+/** A code as it is written, and as the register has it when it was copied from a file that pads codes with zeros. */
+export function withoutZeros(cui: string): [string, string] {
+  return [cui, cui.replace(/^0+/, '')];
 }
 
-/** For LIKE: what stands for itself. */
-export function literally(text: string): string {
-  return text.replace(/[\\%_]/g, '\\$&');
+/** What people write before the name of a company ("S.C.", "Societatea comercială"); the registers leave it out. */
+export function withoutPrefix(name: string): string {
+  return name.trim().replace(companyPrefix, '');
+}
+
+const companyPrefix =
+  /^(?:s\.?\s*c\.?\s+|s\.?\s*c\.(?=[\p{L}\d]{2})|societatea(?:\s+comercial[aă])?\s+)(?=\S)/iu;
+
+/** A name as it is typed, without what differs from one writer to the next; `normNameSql` brings the names there. */
+export function phraseOf(term: string): string {
+  return normNameJs(withoutPrefix(term).replace(/["„”“«»,]/g, '')) || term.trim();
+}
+
+/** Names are registered with these as "SRL", as "S.R.L." and in full, so nobody is found by them. */
+const legalForm = /^(srl|snc|scs|sca|pfa)$/i;
+
+/** The words by which a name is looked for: of three letters or more, as the full-text indexes hold them. */
+export function nameWords(term: string): string[] {
+  return (
+    withoutPrefix(term)
+      // What the index reads as no letter can be an operator of the query, or break it.
+      .split(/[^\p{L}\p{M}\p{N}_]+/u)
+      .filter((word) => word.length >= 3 && !legalForm.test(word))
+  );
+}
+
+/** Each word as a required beginning; null when there is none. */
+export function buildFulltextQuery(term: string): string | null {
+  return requiredWords(nameWords(term));
+}
+
+export function requiredWords(words: string[]): string | null {
+  return words.length === 0 ? null : words.map((word) => `+${word}*`).join(' ');
 }

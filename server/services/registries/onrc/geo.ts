@@ -1,9 +1,14 @@
-import type { OnrcGeoFirma, OnrcGeoFirme, OnrcGeoJudet } from '../../../../contract/tradeRegister.ts';
-import type { OnrcFirmaRow } from '../../../../contract/tradeRegister.ts';
+import type {
+  OnrcFirmaRow,
+  OnrcGeoFirma,
+  OnrcGeoFirme,
+  OnrcGeoJudet,
+} from '../../../../contract/tradeRegister.ts';
+import { literally } from '../../../base/textSearch.ts';
 import { keptAnswers } from '../../../utils/keptAnswers.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { addressConditions, type AdresaFilter } from './address.ts';
-import { buildFulltextQuery, literally, normNameJs, normNameSql } from './folding.ts';
+import { buildFulltextQuery, normNameSql, phraseOf } from './folding.ts';
 import { grouped, limitOf, read } from './reading.ts';
 import { caenNameSql, streetParts } from './sheet.ts';
 
@@ -85,7 +90,7 @@ export async function getGeoFirme(search: GeoFirmeSearch): Promise<OnrcGeoFirme>
        f.adr_scara, f.adr_etaj, f.adr_apartament, f.adr_sector
      FROM onrc_firme f WHERE ${where} ${q ? `AND ${name}` : ''} AND f.activa
      LIMIT ${(page - 1) * limit}, ${limit + 1}`,
-    q ? [...values, query ?? `%${literally(normNameJs(q))}%`] : values,
+    q ? [...values, query ?? `%${literally(phraseOf(q))}%`] : values,
   );
   return { firme: await withActivities(rows.slice(0, limit)), hasMore: rows.length > limit, page };
 }

@@ -5,9 +5,10 @@ import type {
   OnrcRepFirmRow,
   OnrcReprezentantLegal,
 } from '../../../../contract/tradeRegister.ts';
+import { literally } from '../../../base/textSearch.ts';
 import type { Value } from '../../../config/database.ts';
 import { personKey } from './batch.ts';
-import { buildFulltextQuery, cuiDigits, dobDateOnly, literally, normNameJs, normNameSql } from './folding.ts';
+import { buildFulltextQuery, cuiDigits, dobDateOnly, normNameJs, normNameSql } from './folding.ts';
 import { limitOf, read } from './reading.ts';
 import { attachPrimaryStates, isActiveCode, isNegativeCode } from './states.ts';
 

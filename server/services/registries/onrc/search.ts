@@ -1,6 +1,14 @@
 import type { OnrcSearchRow, OnrcSearchType } from '../../../../contract/tradeRegister.ts';
+import { literally } from '../../../base/textSearch.ts';
 import type { Value } from '../../../config/database.ts';
-import { buildFulltextQuery, cuiDigits, literally, normNameJs, normNameSql } from './folding.ts';
+import {
+  buildFulltextQuery,
+  cuiDigits,
+  normNameSql,
+  phraseOf,
+  withoutPrefix,
+  withoutZeros,
+} from './folding.ts';
 import { limitOf, read } from './reading.ts';
 import { attachPrimaryStates, collapseRelocations, sortableDate } from './states.ts';
 
@@ -22,21 +30,26 @@ export async function searchFirme(search: OnrcSearch): Promise<OnrcSearchRow[]> 
   const q = (search.q ?? '').trim();
   if (q.length < 2) return [];
   const limit = limitOf(search.limit);
+  // Enough to fill the list after firms that moved have become one.
+  const most = limit * 2;
   const { type = 'auto' } = search;
   const isCode = /^(RO)?[\d\s]+$/i.test(q);
   const found =
     type === 'cui' || (type === 'auto' && isCode)
-      ? await byCode(q, limit)
+      ? await byCode(q, most)
       : type === 'reprezentant'
-        ? await byRepresentative(q, search.judet?.trim(), limit)
-        : await byName(q, limit);
-  return collapseRelocations(await attachPrimaryStates(found));
+        ? await byRepresentative(q, search.judet?.trim(), most)
+        : await byName(q, most);
+  return collapseRelocations(await attachPrimaryStates(found)).slice(0, limit);
 }
 
 async function byCode(q: string, limit: number): Promise<Found[]> {
   const cui = cuiDigits(q);
   if (!cui) return [];
-  const found = await read<Found>(`SELECT ${columns} FROM onrc_firme f WHERE f.cui = ?`, [cui]);
+  const found = await read<Found>(
+    `SELECT ${columns} FROM onrc_firme f WHERE f.cui IN (?, ?)`,
+    withoutZeros(cui),
+  );
   const dateOf = (row: Found) => sortableDate(row.data_inmatriculare);
   return found
     .sort((a, b) => b.is_active_flag - a.is_active_flag || dateOf(b).localeCompare(dateOf(a)))
@@ -46,19 +59,29 @@ async function byCode(q: string, limit: number): Promise<Found[]> {
 /** Names that hold the whole phrase as typed come first, with the short words that the index leaves out. */
 async function byName(q: string, limit: number): Promise<Found[]> {
   const query = buildFulltextQuery(q);
-  if (!query) {
-    return read(
-      `SELECT ${columns} FROM onrc_firme f WHERE f.denumire LIKE ?
-       ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
-      [`${literally(q)}%`],
-    );
-  }
+  if (!query) return byBeginning(q, limit);
   return read(
     `SELECT ${columns}, ${normNameSql('f.denumire')} LIKE ? AS exact_boost,
        MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE) AS score
      FROM onrc_firme f WHERE MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE)
      ORDER BY exact_boost DESC, is_active_flag DESC, score DESC, f.denumire LIMIT ${limit}`,
-    [`%${literally(normNameJs(q))}%`, query, query],
+    [`%${literally(phraseOf(q))}%`, query, query],
+  );
+}
+
+/** Short names, which no full-text index holds: "AB SRL" is also "A.B. S.R.L.". */
+async function byBeginning(q: string, limit: number): Promise<Found[]> {
+  const phrase = phraseOf(q);
+  const [first = '', second = ''] = phrase;
+  // The index of names leads to these few, whose punctuation is then left out of account.
+  const beginnings = second === '' ? [] : ['', '.', ' ', '-', '. '].map((gap) => first + gap + second);
+  const starting = (texts: string[]) => texts.map((text) => `${literally(text)}%`);
+  return read(
+    `SELECT ${columns} FROM onrc_firme f WHERE f.denumire LIKE ?
+       OR (${['FALSE', ...beginnings.map(() => 'f.denumire LIKE ?')].join(' OR ')})
+         AND ${normNameSql('f.denumire')} LIKE ?
+     ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
+    starting([withoutPrefix(q), ...beginnings, phrase]),
   );
 }
 

@@ -8,7 +8,7 @@ import type {
   OnrcStates,
   OnrcSucursala,
 } from '../../../../contract/tradeRegister.ts';
-import { cuiDigits } from './folding.ts';
+import { cuiDigits, withoutZeros } from './folding.ts';
 import { read } from './reading.ts';
 import { attachPrimaryStates, compareFirmaRecency, isNegativeCode, isTransferCode } from './states.ts';
 
@@ -38,7 +38,7 @@ export async function getFirmaByCodInm(codInm: string): Promise<OnrcFirmaDetail 
 async function registrationsOf(cui: string): Promise<(OnrcFirmaRow & OnrcStates)[]> {
   if (!cui) return [];
   return attachPrimaryStates(
-    await read<OnrcFirmaRow>(`SELECT ${columns} FROM onrc_firme WHERE cui = ?`, [cui]),
+    await read<OnrcFirmaRow>(`SELECT ${columns} FROM onrc_firme WHERE cui IN (?, ?)`, withoutZeros(cui)),
   );
 }
 

@@ -39,6 +39,10 @@ it('keeps of each code its active or latest registration, at the place of the fi
 
 test.each([
   ['A.B. Construct, "Sud"-', '+Construct* +Sud*'],
+  ['S.C. Alfa S.R.L.', '+Alfa*'],
+  ['S.C.ALFA SNC', '+ALFA*'],
+  ['Societatea comercială Alfa', '+Alfa*'],
+  ['SC AB SRL', null],
   ['ab cd', null],
   ['%%% uni\0rii', '+uni* +rii*'],
   ['%%%', null],

@@ -117,22 +117,49 @@ test('years come as words and ranges, each once', () => {
   expect(() => yearsOf(['toate'])).toThrow('Nu este un an: toate');
 });
 
-test('a name is found by the beginnings of its words, a short term anywhere in it', async () => {
-  await db.exec(`INSERT INTO sf_situatii (cui, an, tip, denumire) VALUES (1, 2023, 'ong', 'ALFA BETA CONSTRUCT SRL'),
-    (2, 2023, 'ong', 'BETALINK SA'), (3, 2023, 'ong', 'AB 100% SRL')`);
-  const found = async (term: string) => {
+describe('a name is found', () => {
+  const names = [
+    'ALFA BETA CONSTRUCT SRL',
+    'BETALINK SA',
+    'AB 100% SRL',
+    'ALFA S.R.L.',
+    'X.Y. S.R.L.',
+    'GAMA COM SRL',
+    'ŞTEFAN & FIII SRL',
+    'IONESCU V. ANA-MARIA PERSOANĂ FIZICĂ AUTORIZATĂ',
+  ];
+  beforeEach(() =>
+    db.bulkInsert(
+      'sf_situatii',
+      ['cui', 'an', 'tip', 'denumire'],
+      names.map((name, place) => [place + 1, 1999, 'ong', name]),
+    ),
+  );
+
+  test.each<[string, number[]]>([
+    ['beta', [1, 2]],
+    ['constr +alfa', [1]],
+    ['ab', [3]],
+    ['0%', [3]],
+    ['ALFA S.R.L.', [1, 4]],
+    ['S.C. Alfa SRL', [1, 4]],
+    ['SC „Alfa-Beta" S.R.L.', [1]],
+    ['societatea comercială alfa', [1, 4]],
+    ['XY SRL', [5]],
+    ['gama com', [6]],
+    ['Ștefan și Fiii', [7]],
+    ['stefan & fiii s.r.l.', [7]],
+    ['Ionescu Ana Maria P.F.A.', [8]],
+    ['ionescu ana pfa', [8]],
+    ['  ', [1, 2, 3, 4, 5, 6, 7, 8]],
+  ])('by "%s"', async (term, found) => {
     const cond = ['an = ?'];
-    const params: Value[] = [2023];
+    const params: Value[] = [1999];
     addDenumireCond(term, cond, params);
     const rows = await db.all<{ cui: number }>(
       `SELECT cui FROM sf_situatii WHERE ${cond.join(' AND ')} ORDER BY cui`,
       params,
     );
-    return rows.map(({ cui }) => cui);
-  };
-  expect(await found('beta')).toEqual([1, 2]);
-  expect(await found('ab')).toEqual([3]);
-  expect(await found('0%')).toEqual([3]);
-  expect(await found('  ')).toEqual([1, 2, 3]);
-  if (isMysql) expect(await found('constr +alfa')).toEqual([1]);
+    expect(rows.map(({ cui }) => cui)).toEqual(found);
+  });
 });
