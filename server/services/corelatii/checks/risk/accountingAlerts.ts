@@ -119,18 +119,17 @@ function verifyUnpaidCapital(run: Run, sums: AccountSums): void {
 
 /** ALR-010: what is held in other currencies is valued anew each month. */
 async function verifyRevaluation(run: Run, { accountsOn, debited, credited }: AccountSums): Promise<void> {
-  if (debited('665') !== 0 || credited('765') !== 0) return;
-  const inForeignCurrency = await accountsInForeignCurrency(run);
-  if (inForeignCurrency.size === 0) return;
-  const held = accountsOn('5124', '5125', '5126', '5127', '5314')
-    // What is on its way (5125) is mostly paid by card, in lei.
-    .filter(
-      ({ account_id }) => startsWithAny(account_id, ['5124', '5314']) || inForeignCurrency.has(account_id),
-    )
+  const open = accountsOn('5124', '5125', '5126', '5127', '5314')
     .map((account) => ({ ...account, net: round2(account.sfd - account.sfc) }))
     .filter(({ net }) => Math.abs(net) > 1);
+  if (open.length === 0 || debited('665') !== 0 || credited('765') !== 0) return;
+  const inForeignCurrency = await accountsInForeignCurrency(run);
+  // What is on its way (5125) is mostly paid by card, in lei.
+  const held = open.filter(
+    ({ account_id }) => startsWithAny(account_id, ['5124', '5314']) || inForeignCurrency.has(account_id),
+  );
+  if (inForeignCurrency.size === 0 || held.length === 0) return;
   const total = round2(held.reduce((sum, { net }) => sum + Math.abs(net), 0));
-  if (total === 0) return;
   const accounts = held.map(
     ({ account_id, description, net }) => escaped`${account_id} (${description}): ${net}`,
   );
