@@ -10,7 +10,11 @@ export class JournalSums {
   /** An entry with a line on account 121 closes a period, unless its lines may belong to several. */
   add(entry: JournalLine[], isWhole = true): void {
     const closes = isWhole && entry.some(({ account }) => account.startsWith('121'));
-    for (const line of entry) add(closes ? this.closing : this.others, line.account, line);
+    // Some programs write all notes of a day as one entry.
+    const isMixed = closes && entry.some(({ account }) => !/^(121|6|7)/.test(account));
+    for (const line of entry) {
+      add(closes && (!isMixed || closesAccount(line)) ? this.closing : this.others, line.account, line);
+    }
     this.treasury.add(entry);
   }
 
@@ -25,6 +29,14 @@ export class JournalSums {
     }
     return { all, withoutClosing };
   }
+}
+
+/** Expenses are closed by a credit or a debit in red, revenues and discounts from suppliers the other way. */
+function closesAccount({ account, debit, credit }: JournalLine): boolean {
+  if (account.startsWith('121')) return true;
+  if (!/^[67]/.test(account)) return false;
+  const isDebited = /^(6(?!09)|709)/.test(account);
+  return isDebited ? credit > 0 || debit < 0 : debit > 0 || credit < 0;
 }
 
 function add(sums: Map<string, Turnover>, account: string, turnover: Turnover): void {

@@ -75,6 +75,17 @@ function closeInRed({ transactions }: AuditFile): void {
   }
 }
 
+function joinNotes(file: AuditFile): void {
+  const notes = new Map<string, AuditFile['transactions'][number]>();
+  file.transactions = file.transactions.filter((transaction) => {
+    if (transaction.journal_id !== 'NOTE') return true;
+    const first = notes.get(transaction.transaction_date);
+    if (first) first.lines.push(...transaction.lines);
+    else notes.set(transaction.transaction_date, transaction);
+    return !first;
+  });
+}
+
 describe.each(sound)(
   'of the sound books of a $company company nothing untrue is said',
   ({ company, says }) => {
@@ -88,6 +99,7 @@ describe.each(sound)(
         },
       },
       { name: 'with months that are closed in red', change: closeInRed },
+      { name: 'with all notes of a day in one entry', change: joinNotes },
     ])('$name', async ({ change }) => {
       const userId = await createUser(db);
       for (const [i, month] of soundMonths.entries()) {
