@@ -2,6 +2,7 @@ import { inflateSync } from 'node:zlib';
 import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib';
 import { beforeAll, expect, test } from 'vitest';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
+import { ledgerFile } from '../../../test/fixtures/ledgerFile.ts';
 import { soundFigures, soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { parseXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -59,6 +60,15 @@ test('the official form gets the company, its statements and its fixed assets', 
       String(Math.round(amount) || ''),
     ),
   );
+});
+
+test('an advance for a machine comes and stays: its row adds up', async () => {
+  const file = ledgerFile({ closing: { 4093: 900, 5121: -900 }, entries: [['4093', '5121', 900]] });
+  const { importId } = await importFixture(db, file);
+  const xdp = parseXmlTree((await bilantXdp(importId)).toString());
+  const at = (column: string) =>
+    textAt(xdp, 'xfa:datasets', 'xfa:data', 'form1', 'F40', 'Table6', 'R18', column);
+  expect(['C1', 'C2', 'C3', 'C5'].map(at)).toEqual(['', '900', '', '900']);
 });
 
 test('the completed form is the blank one with other data', async () => {

@@ -7,11 +7,9 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { settings } from '../../config/settings.ts';
 import { currentYear } from '../../utils/clock.ts';
 import { escHtml } from '../../utils/html.ts';
-import { sumOf } from '../../utils/money.ts';
-import { startsWithAny } from '../books/index.ts';
 import { wholeLei } from './bilantGenerator.ts';
 import { lastDayOf } from './period.ts';
-import type { SaftReportData } from './report/reportData.ts';
+import { movementsOf, type SaftReportData } from './report/reportData.ts';
 import type { Statement } from './statementRows.ts';
 import { fillRegion, fillTable, setSimpleField, type RowValues } from './xmlPacket.ts';
 
@@ -119,30 +117,16 @@ function shortResult(f20: Statement): RowValues[] {
 /** Fixed assets: what the year opens with, what comes and goes, what is left. */
 function grossValues(data: SaftReportData): RowValues[] {
   return Object.entries(grossRows).map(([row, prefixes]) => {
-    const { opening, debit, credit, closing } = movements(data, prefixes, 'debit');
+    const { opening, debit, credit, closing } = movementsOf(data, prefixes, 'debit');
     return { row, columns: { C1: opening, C2: debit, C3: credit, C5: closing } };
   });
 }
 
 function depreciation(data: SaftReportData): RowValues[] {
   return Object.entries(depreciationRows).map(([row, prefixes]) => {
-    const { opening, debit, credit, closing } = movements(data, prefixes, 'credit');
+    const { opening, debit, credit, closing } = movementsOf(data, prefixes, 'credit');
     return { row, columns: { C6: opening, C7: credit, C8: debit, C9: closing } };
   });
-}
-
-/** Balances of one side. The journal counts for class 2 alone: advances have a balance only. */
-function movements({ allAccounts, rulaje }: SaftReportData, prefixes: string[], side: 'debit' | 'credit') {
-  const accounts = allAccounts.filter(({ account_id }) => startsWithAny(account_id, prefixes));
-  const turnovers = [...rulaje]
-    .filter(([accountId]) => accountId.startsWith('2') && startsWithAny(accountId, prefixes))
-    .map(([, turnover]) => turnover);
-  return {
-    opening: sumOf(accounts, side === 'debit' ? 'sid' : 'sic'),
-    debit: sumOf(turnovers, 'debit'),
-    credit: sumOf(turnovers, 'credit'),
-    closing: sumOf(accounts, side === 'debit' ? 'sfd' : 'sfc'),
-  };
 }
 
 const intangible = ['201', '203', '205', '206', '2071', '208', '4094'];

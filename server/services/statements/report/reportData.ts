@@ -1,7 +1,7 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { round2 } from '../../../utils/money.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
 import { openBooks, startsWithAny, type Account, type Balances, type Turnover } from '../../books/index.ts';
 import { importRecord } from '../../books/views/record.ts';
 import { statementsOf } from '../bilantGenerator.ts';
@@ -86,6 +86,24 @@ export async function gatherReportData(importId: number) {
     forms,
     /** What the journal debits and credits, closing entries included. */
     rulaje: await books.turnover.byAccount(),
+  };
+}
+
+/** How accounts went over the period: their balances of one side, and what the journal brought to either. */
+export function movementsOf(
+  { allAccounts, rulaje }: Pick<SaftReportData, 'allAccounts' | 'rulaje'>,
+  prefixes: string[],
+  side: 'debit' | 'credit',
+) {
+  const accounts = allAccounts.filter(({ account_id }) => startsWithAny(account_id, prefixes));
+  const turnovers = [...rulaje]
+    .filter(([accountId]) => startsWithAny(accountId, prefixes))
+    .map(([, turnover]) => turnover);
+  return {
+    opening: sumOf(accounts, side === 'debit' ? 'sid' : 'sic'),
+    debit: sumOf(turnovers, 'debit'),
+    credit: sumOf(turnovers, 'credit'),
+    closing: sumOf(accounts, side === 'debit' ? 'sfd' : 'sfc'),
   };
 }
 

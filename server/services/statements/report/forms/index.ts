@@ -8,11 +8,10 @@ import {
   type Pdf,
 } from '../../../../base/documents/pdf.ts';
 import { currentYear } from '../../../../utils/clock.ts';
-import { startsWithAny, type Account, type Turnover } from '../../../books/index.ts';
 import { wholeLei } from '../../bilantGenerator.ts';
 import { firstDayOf, lastDayOf, resultHeadings } from '../../period.ts';
 import type { BalanceType, Statement } from '../../statementRows.ts';
-import type { SaftReportData } from '../reportData.ts';
+import { movementsOf, type SaftReportData } from '../reportData.ts';
 import {
   drawFormHeader,
   drawFormRow,
@@ -124,22 +123,11 @@ export async function drawF40(pdf: Pdf, data: SaftReportData): Promise<void> {
     subtitle: subtitleOf(data),
   });
   const rows = fixedAssets.map(({ name, gross, lowered }) => {
-    const balance = (prefixes: string[], side: 'sid' | 'sic' | 'sfd' | 'sfc') =>
-      accountsOf(data, prefixes).reduce((sum, account) => sum + account[side], 0);
-    const moved = (prefixes: string[], side: keyof Turnover) =>
-      [...data.rulaje].reduce(
-        (sum, [accountId, turnover]) => sum + (startsWithAny(accountId, prefixes) ? turnover[side] : 0),
-        0,
-      );
+    const [value, wear] = [movementsOf(data, gross, 'debit'), movementsOf(data, lowered, 'credit')];
     return {
       name,
-      gross: [balance(gross, 'sid'), moved(gross, 'debit'), moved(gross, 'credit'), balance(gross, 'sfd')],
-      lowered: [
-        balance(lowered, 'sic'),
-        moved(lowered, 'credit'),
-        moved(lowered, 'debit'),
-        balance(lowered, 'sfc'),
-      ],
+      gross: [value.opening, value.debit, value.credit, value.closing],
+      lowered: [wear.opening, wear.credit, wear.debit, wear.closing],
     };
   });
   const netOf = ({ gross, lowered }: (typeof rows)[number]) =>
@@ -200,10 +188,6 @@ function sumOfRows(statement: Statement, rows: number[], side: BalanceType): num
     (sum, rd) => sum + Math.sign(rd) * wholeLei(statement.get(Math.abs(rd))?.[side] ?? 0),
     0,
   );
-}
-
-function accountsOf({ allAccounts }: SaftReportData, prefixes: string[]): Account[] {
-  return allAccounts.filter(({ account_id }) => startsWithAny(account_id, prefixes));
 }
 
 function periodOf({ imp }: SaftReportData) {
