@@ -105,7 +105,9 @@ test.each<[Record<string, number>, Record<number, number>]>([
   ],
   // More depreciation than there ever was to depreciate: the books are wrong, and it shows.
   [{ 2133: 10, 2813: -15 }, { 9: -5 }],
-  [{ 121: -100, 704: -80, 641: 50 }, { 80: 130 }],
+  // Nobody has closed the month; in the other file 121 holds it already.
+  [{ 5121: 130, 121: -100, 704: -80, 641: 50 }, { 80: 130 }],
+  [{ 5121: 130, 121: -130, 704: -80, 641: 50 }, { 80: 130 }],
   [{ '0512': 9, 8035: 9 }, { 41: 0 }],
 ])('balances %o', (balances, expected) => {
   const sheet = balanceSheet(balances);

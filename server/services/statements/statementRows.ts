@@ -76,7 +76,7 @@ const amountIn = ({ sign }: StatementRow, balance: number) => (sign === 'C' ? -b
 function add(place: EvaluatedRow, column: BalanceType, accountId: string, amount: number): void {
   place[column] += amount;
   let amounts = place.accounts.get(accountId);
-  if (!amounts) place.accounts.set(accountId, (amounts = { opening: 0, closing: 0 }));
+  if (!amounts) place.accounts.set(accountId, (amounts = noAmounts()));
   amounts[column] = round2(amount);
 }
 
@@ -113,12 +113,25 @@ function rowFinder(rows: readonly StatementRow[]) {
 /** The balances of the chart of accounts, for the balance sheet. */
 export function buildAccountsMap(accounts: readonly Account[]): AccountsMap {
   const map: AccountsMap = new Map();
+  const [balances, results] = [noAmounts(), noAmounts()];
   for (const { account_id, sid, sic, sfd, sfc } of accounts) {
-    const { opening, closing } = map.get(account_id) ?? { opening: 0, closing: 0 };
+    const { opening, closing } = map.get(account_id) ?? noAmounts();
     map.set(account_id, { opening: opening + sid - sic, closing: closing + sfd - sfc });
+    const sum = isResult(account_id) ? results : /^[1-5]/.test(account_id) ? balances : noAmounts();
+    sum.opening += sid - sic;
+    sum.closing += sfd - sfc;
+  }
+  // Some files show expenses and revenues beside an account 121 that holds them already.
+  for (const column of ['opening', 'closing'] as const) {
+    const areOpen = Math.abs(balances[column] + results[column]) < Math.abs(balances[column]);
+    if (areOpen) continue;
+    for (const [accountId, amounts] of map) if (isResult(accountId)) amounts[column] = 0;
   }
   return map;
 }
+
+const isResult = (accountId: string) => startsWithAny(accountId, ['6', '7']);
+const noAmounts = (): Amounts => ({ opening: 0, closing: 0 });
 
 /**
  * The expenses and revenues, for the profit-and-loss account: what they open with, and in place of a closing
@@ -129,12 +142,11 @@ export function buildProfitAndLossMap(
   turnovers: ReadonlyMap<string, Turnover>,
 ): AccountsMap {
   const map: AccountsMap = new Map();
-  const counts = (accountId: string) => startsWithAny(accountId, ['6', '7']);
   for (const { account_id, sid, sic } of accounts) {
-    if (counts(account_id)) map.set(account_id, { opening: sid - sic, closing: 0 });
+    if (isResult(account_id)) map.set(account_id, { opening: sid - sic, closing: 0 });
   }
   for (const [accountId, { debit, credit }] of turnovers) {
-    if (!counts(accountId)) continue;
+    if (!isResult(accountId)) continue;
     map.set(accountId, { opening: map.get(accountId)?.opening ?? 0, closing: debit - credit });
   }
   return map;
