@@ -43,7 +43,9 @@ export function checkInBulk(
         signal.throwIfAborted();
         const batch = slice.map(({ cui }) => cui);
         try {
-          const { found, notFound, _missing: missing = [] } = await queryAnaf(batch, date);
+          // What was last known of a company says nothing of an earlier day.
+          const answer = await queryAnaf(batch, date, { noFallback: date !== today });
+          const { found, notFound, _missing: missing = [] } = answer;
           results.push(...found.map((entry) => rowOf(entry, date)));
           results.push(...notFound.map((cui) => rejected(String(cui), 'CIF inexistent', date)));
           if (missing.length > 0) {

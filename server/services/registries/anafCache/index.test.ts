@@ -7,6 +7,7 @@ import { closeDatabase, getDatabase } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { checkInBulk } from '../../monitoring/bulkCheck.ts';
 import { checkSuppliers, queryAnaf, queryAnafRaw } from '../anafApi.ts';
 import {
   getCached,
@@ -81,6 +82,15 @@ describe('while the service is down', () => {
     expect(check.errors).toMatchObject([{ batch: [never] }]);
     await expect(queryAnaf([never], '2025-03-31')).rejects.toThrow('ANAF nu răspunde');
     await expect(queryAnaf([known], '2025-03-31', { noFallback: true })).rejects.toThrow('ANAF nu răspunde');
+  });
+
+  it('a list is told what was last known, but not as of an earlier day', async () => {
+    await upsertBatch([known], await queryAnafRaw([known], '2025-03-31'), '2025-03-31');
+    anaf.fault = 'closed';
+    const entries = [null, '2014-12-31'].map((data) => ({ cui: known, data }));
+    const { results, errors } = await checkInBulk(entries, false, new AbortController().signal);
+    expect(results).toMatchObject([{ cui: known, scpTVA: true }]);
+    expect(errors).toMatchObject([{ batch: known }]);
   });
 
   it('there is none on the desktop', async () => {

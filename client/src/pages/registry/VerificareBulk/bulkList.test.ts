@@ -1,8 +1,8 @@
 import { utils, write } from '@e965/xlsx';
 import { expect, it } from 'vitest';
 import type { BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
-import { parseBulkEntries, readBulkListFile } from './bulkList.ts';
-import { filterBulkResults, noFilters, normalizeAddressKey, type BulkFilters } from './filters.ts';
+import { parseBulkEntries, readBulkListFile, unreadDates } from './bulkList.ts';
+import { filterBulkResults, isSameAddress, noFilters, type BulkFilters } from './filters.ts';
 
 it('finds codes and dates in a typed list', () => {
   const list =
@@ -14,6 +14,7 @@ it('finds codes and dates in a typed list', () => {
     { cui: '66', data: '2025-02-01' },
     { cui: '77', data: null },
   ]);
+  expect(unreadDates(`${list}\n88,31.12.2025\n99,Alfa SRL`)).toEqual(['31.12.2025']);
 });
 
 it('reads a workbook, dates too, and leaves other files alone', async () => {
@@ -47,7 +48,7 @@ it('keeps the companies that every filter lets through', () => {
       ...base,
       cui: '3',
       adresa: 'JUD. CLUJ, STR. HOREA, NR.7',
-      onrc_sediu: 'Str. Horea, nr. 7, Cluj',
+      onrc_sediu: 'Str. Horea, nr. 9, Cluj',
       onrc_judet: 'Cluj',
     },
     { ...base, cui: '4', _invalid: true, denumire: '' },
@@ -71,5 +72,17 @@ it('keeps the companies that every filter lets through', () => {
     const shown = filterBulkResults(rows, { ...noFilters, ...filters });
     expect(shown.map(({ cui }) => cui).join(''), JSON.stringify(filters)).toBe(kept);
   }
-  expect(normalizeAddressKey('Mun. Târgu Mureș, Str. Ștefan, nr. 2')).toBe('TARGUMURESSTEFAN2');
+});
+
+it.each([
+  ['JUD. CLUJ, MUN. TURDA, STR. HOREA, NR.7', 'Str. Horea, nr. 7, bl. 2, Turda, Cluj, 401087', true],
+  [
+    'MUNICIPIUL BUCUREŞTI, SECTOR 3, BLD. UNIRII, NR.68',
+    'Str. Bulevardul Unirii, nr. 68, București Sectorul 3',
+    true,
+  ],
+  ['JUD. CLUJ, MUN. TURDA, STR. HOREA, NR.7', 'Str. Horea, nr. 17, Turda, Cluj', false],
+  ['JUD. CLUJ, MUN. DEJ, STR. HOREA, NR.7', 'Str. Horea, nr. 7, Turda, Cluj', false],
+])('"%s" and "%s" are one address: %s', (domicile, office, same) => {
+  expect(isSameAddress(domicile, office)).toBe(same);
 });

@@ -2,10 +2,21 @@ import type { BulkEntry } from '../../../../../contract/bulkCheck.ts';
 
 /** The codes of a list, one a line; a date may follow after a comma, a semicolon or a tab. */
 export function parseBulkEntries(text: string): BulkEntry[] {
+  return entriesIn(text).map(({ cui, date }) => ({ cui, data: parseEntryDate(date) }));
+}
+
+/** Dates written otherwise, "31.12.2025", by which nobody is checked. */
+export function unreadDates(text: string): string[] {
+  return entriesIn(text).flatMap(({ date }) =>
+    /^\d+\D\d+\D\d+$/.test(date) && !parseEntryDate(date) ? date : [],
+  );
+}
+
+function entriesIn(text: string): { cui: string; date: string }[] {
   return text.split('\n').flatMap((line) => {
     const [code = '', date = ''] = line.trim().split(/[,;\t]/);
     const cui = code.replace(/\D/g, '');
-    return cui.length < 2 || cui.length > 10 ? [] : { cui, data: parseEntryDate(date.trim()) };
+    return cui.length < 2 || cui.length > 10 ? [] : { cui, date: date.trim() };
   });
 }
 

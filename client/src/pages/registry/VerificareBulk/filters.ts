@@ -57,18 +57,35 @@ export function zoneKey(zone = ''): BulkFilters['zone'] {
 }
 
 function hasOtherOffice({ adresa, onrc_sediu: office }: BulkCheckRow): boolean {
-  return Boolean(adresa && office) && normalizeAddressKey(adresa) !== normalizeAddressKey(office ?? '');
+  return Boolean(adresa && office) && !isSameAddress(adresa, office ?? '');
 }
 
-/** An address without the words that registers write or leave out. */
-export function normalizeAddressKey(address: string): string {
-  return address
-    .toUpperCase()
-    .replaceAll('.', ' ')
-    .replace(
-      /MUNICIPIUL|MUN|ORAȘ|ORAS|ORS|JUDEȚUL|JUDETUL|JUD|STRADA|STR|NR|BLOC|BL|SCARA|SC|ETAJ|ET|APARTAMENT|AP|SAT|COMUNA|COM/g,
-      '',
-    )
-    .normalize('NFD')
-    .replace(/[^A-Z0-9]/g, '');
+/**
+ * The tax authority begins with the county, the trade register with the street, and each leaves out what the other
+ * writes: two addresses are one when all that the shorter says stands in the longer.
+ */
+export function isSameAddress(one: string, other: string): boolean {
+  const [shorter, longer] = [wordsOf(one), wordsOf(other)].sort((a, b) => a.size - b.size) as [
+    Set<string>,
+    Set<string>,
+  ];
+  return [...shorter].every((word) => longer.has(word));
 }
+
+function wordsOf(address: string): Set<string> {
+  const words =
+    address
+      .normalize('NFD')
+      .replace(/\p{M}/gu, '')
+      .toUpperCase()
+      .match(/\d+|[A-Z]+/g) ?? [];
+  return new Set(words.filter((word) => !addressWords.has(word) && !/^\d{6}$/.test(word)));
+}
+
+/** They say what follows, and stand in one register or the other; so does a postal code. */
+const addressWords = new Set(
+  (
+    'MUNICIPIUL MUN ORASUL ORAS ORS JUDETUL JUD STRADA STR NR BLOC BL SCARA SC ETAJ ET APARTAMENT AP SAT COMUNA COM ' +
+    'SECTORUL SECTOR SECT BULEVARDUL BULEVARD BLD BD B DUL COD POSTAL'
+  ).split(' '),
+);
