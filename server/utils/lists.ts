@@ -11,11 +11,12 @@ export function placeholders(values: readonly unknown[]): string {
 /** The items under what they have in common, in their order. */
 export function groupedBy<T, Key>(list: readonly T[], keyOf: (item: T) => Key): Map<Key, T[]> {
   const groups = new Map<Key, T[]>();
-  for (const item of list) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
+  for (const item of list) addTo(groups, keyOf(item), item);
   return groups;
+}
+
+export function addTo<T, Key>(groups: Map<Key, T[]>, key: Key, item: T): void {
+  const group = groups.get(key);
+  if (group) group.push(item);
+  else groups.set(key, [item]);
 }

@@ -93,16 +93,22 @@ describe('a workbook says what the database holds', () => {
     expect(rows[0]).toMatchObject({ Data: '2025-08-01', Cont: expect.any(String) });
   });
 
+  // A credit note to a customer is marked so and lessens the sales.
   test.each([
-    ['export/facturi', 'Cumpărări', 'purchase_invoice'],
-    ['export/facturi?tip=sales', 'Vânzări', 'sales_invoice'],
-  ])('%s', async (path, kind, table) => {
+    ['export/facturi', 'Cumpărări', 'purchase_invoice', '1'],
+    [
+      'export/facturi?tip=sales',
+      'Vânzări',
+      'sales_invoice',
+      "CASE debit_credit_indicator WHEN 'D' THEN -1 ELSE 1 END",
+    ],
+  ])('%s', async (path, kind, table, sign) => {
     const { name, content } = await load(path);
     expect(name).toBe(`Facturi_${kind}_${company}.xlsx`);
     const rows = rowsOf(read(content), `Facturi ${kind}`);
     expect([rows.length]).toEqual(await stored('COUNT(*) AS a', `${table}s`));
     expect([sum(rows, 'Valoare'), sum(rows, 'TVA')]).toEqual(
-      await stored('SUM(amount) AS a, SUM(tax_amount) AS b', `${table}_lines`),
+      await stored(`SUM(amount * ${sign}) AS a, SUM(tax_amount * ${sign}) AS b`, `${table}_lines`),
     );
   });
 

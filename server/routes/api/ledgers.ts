@@ -6,7 +6,7 @@ import * as ledgers from '../../services/books/views/ledgers.ts';
 import { taxBreakdown } from '../../services/books/views/taxes.ts';
 import { textOf } from '../../utils/records.ts';
 import { wholeNumberOf } from '../frame/fields.ts';
-import { longList, withLongList } from '../frame/lists.ts';
+import { longList, withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
@@ -32,7 +32,7 @@ async function showLedger(
   const all = 1_000_000_000;
   const wanted = pageWanted(1, query.limit, { usual: all, least: 1, most: all });
   const account = await ledgers.ledgerAccount(importId, params.accountId);
-  return withLongList({ account }, 'lines', ledgers.ledgerLines(importId, params.accountId, wanted));
+  return withLongLists({ account }, { lines: ledgers.ledgerLines(importId, params.accountId, wanted) });
 }
 
 function listTransactions(importId: number) {

@@ -4,7 +4,7 @@ import type {
   PartnerDetails,
   SupplierReportRow,
 } from '../../../contract/partnerReports.ts';
-import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
@@ -34,6 +34,11 @@ beforeAll(async () => {
     const lines = [{ account_id: '704', amount }];
     file.sale({ customer: 'Librăria Veche SRL', invoice_no: '9', invoice_date: '2025-03-05', lines });
   }
+  const returned = { account_id: '704', amount: 40, debit_credit_indicator: 'D' };
+  file.sale({
+    ...{ customer: 'Librăria Veche SRL', invoice_no: '10', invoice_date: '2025-03-06', lines: [returned] },
+    entry: [debit('704', 40), debit('4427', 7.6), credit('4111', 47.6)],
+  });
   const imported = await importFixture(db, file);
   importId = imported.importId;
   token = generateToken({ id: imported.userId, email: 'ana@exemplu.ro', role: 'user' });
@@ -98,12 +103,16 @@ describe('the partner reports', () => {
     expect(await read('/clienti/nimeni%2F1/detalii')).toEqual({ facturi: [], plati: [], gle: [] });
   });
 
-  it('show an invoice once that the file writes as several', async () => {
+  it('show an invoice once that the file writes as several; a credit note lessens the sales', async () => {
     const customers = await read<CustomerReportRow[]>('/clienti-raport');
-    const { customer_id } = customers.find(({ name }) => name === 'Librăria Veche SRL') ?? {};
-    const { facturi } = await read<PartnerDetails>(`/clienti/${customer_id}/detalii`);
-    expect(facturi).toHaveLength(2);
-    expect(facturi[0]).toMatchObject({ invoice_no: '9', baza: 300, total_tva: 57, total: 357 });
+    const customer = customers.find(({ name }) => name === 'Librăria Veche SRL');
+    const { facturi } = await read<PartnerDetails>(`/clienti/${customer?.customer_id}/detalii`);
+    expect(facturi.map(({ invoice_no, baza, total }) => [invoice_no, baza, total])).toEqual([
+      ['9', 300, 357],
+      ['10', -40, -47.6],
+      ['EX-1010', 2000, 2380],
+    ]);
+    expect(customer).toMatchObject({ vanzari: 2260, vanzari_note: 3 });
   });
 
   it('take a journal line whose transaction alone names the partner', async () => {

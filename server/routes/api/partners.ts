@@ -5,26 +5,24 @@ import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
 import { paymentDetails } from '../../services/books/views/documents.ts';
 import * as reports from '../../services/books/views/partnerReports.ts';
 import { customers, suppliers } from '../../services/books/views/partners.ts';
-import { withLongList } from '../frame/lists.ts';
+import { longList, withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The suppliers and customers of an import. */
 export const partnersRoutes = routesOf<PartnerRoutes & PartnerReportRoutes>({
-  'GET /imports/:id/furnizori': [compression({ level: 1 }), ofImport((importId) => suppliers(importId))],
-  'GET /imports/:id/clienti': [compression({ level: 1 }), ofImport((importId) => customers(importId))],
+  'GET /imports/:id/furnizori': listed(suppliers),
+  'GET /imports/:id/clienti': listed(customers),
   'GET /imports/:id/payment-details/:supplierId': ofImport(showPayments),
-  'GET /imports/:id/furnizori-raport': [
-    compression({ level: 1 }),
-    ofImport((id) => reports.suppliersReport(id)),
-  ],
-  'GET /imports/:id/clienti-raport': [
-    compression({ level: 1 }),
-    ofImport((id) => reports.customersReport(id)),
-  ],
+  'GET /imports/:id/furnizori-raport': listed(reports.suppliersReport),
+  'GET /imports/:id/clienti-raport': listed(reports.customersReport),
   'GET /imports/:id/furnizori/:supplierId/detalii': [compression({ level: 1 }), ofImport(showSupplier)],
   'GET /imports/:id/clienti/:customerId/detalii': [compression({ level: 1 }), ofImport(showCustomer)],
 });
+
+function listed<Row>(slicesOf: (importId: number) => AsyncIterable<Row[]>) {
+  return [compression({ level: 1 }), ofImport((importId) => longList(slicesOf(importId)))] as const;
+}
 
 function showPayments(
   importId: number,
@@ -47,8 +45,13 @@ function showCustomer(
   return partnerDetails(importId, 'sales', params.customerId);
 }
 
-async function partnerDetails(importId: number, kind: InvoiceKind, code: string) {
-  const facturi = await reports.partnerInvoices(importId, kind, code);
-  const plati = await reports.partnerPayments(importId, kind, code);
-  return withLongList({ facturi, plati }, 'gle', reports.partnerEntries(importId, kind, code));
+function partnerDetails(importId: number, kind: InvoiceKind, code: string) {
+  return withLongLists(
+    {},
+    {
+      facturi: reports.partnerInvoices(importId, kind, code),
+      plati: reports.partnerPayments(importId, kind, code),
+      gle: reports.partnerEntries(importId, kind, code),
+    },
+  );
 }

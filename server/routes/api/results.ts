@@ -10,7 +10,7 @@ import { countResults } from '../../services/intake/uploadPipeline.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from '../frame/fields.ts';
-import { withLongList } from '../frame/lists.ts';
+import { withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
@@ -31,8 +31,8 @@ async function listResults(importId: number, { query }: RequestTo<'GET /imports/
   const counts = await resultCounts(importId, filters);
   const rows = resultRows(importId, filters);
   return query.compact === 'true'
-    ? withLongList(counts, 'data', compact(rows))
-    : withLongList(counts, 'data', rows);
+    ? withLongLists(counts, { data: compact(rows) })
+    : withLongLists(counts, { data: rows });
 }
 
 /** Runs every check again; the reply comes with the last of them. */

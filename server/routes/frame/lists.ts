@@ -10,15 +10,15 @@ export function longList<Row>(slices: AsyncIterable<Row[]>): ReplyWriter<Row[]> 
   return (response) => send(response, listText(slices));
 }
 
-/** The same for a record that ends with such a list. */
-export function withLongList<Head extends object, Field extends string, Row>(
+/** The same for a record that ends with such lists, by their names. */
+export function withLongLists<Head extends object, Lists extends Record<string, AsyncIterable<unknown[]>>>(
   record: Head,
-  field: Field,
-  slices: AsyncIterable<Row[]>,
-): ReplyWriter<Head & Record<Field, Row[]>> {
-  const start = `${JSON.stringify(record, replyValue).slice(0, -1)},${JSON.stringify(field)}:`;
-  return (response) => send(response, listText(slices, start, '}'));
+  lists: Lists,
+): ReplyWriter<Head & { [Name in keyof Lists]: RowsOf<Lists[Name]> }> {
+  return (response) => send(response, recordText(record, lists));
 }
+
+type RowsOf<Slices> = Slices extends AsyncIterable<infer Rows> ? Rows : never;
 
 async function send(response: Response, text: AsyncGenerator<string>): Promise<void> {
   // What fails at once is answered like any failure; later ones can only break the reply off.
@@ -33,12 +33,24 @@ async function send(response: Response, text: AsyncGenerator<string>): Promise<v
   }
 }
 
-async function* listText(slices: AsyncIterable<unknown[]>, start = '', end = ''): AsyncGenerator<string> {
+async function* recordText(
+  record: object,
+  lists: Record<string, AsyncIterable<unknown[]>>,
+): AsyncGenerator<string> {
+  let before = JSON.stringify(record, replyValue).slice(0, -1);
+  for (const [name, slices] of Object.entries(lists)) {
+    yield* listText(slices, `${before}${before === '{' ? '' : ','}${JSON.stringify(name)}:`);
+    before = '';
+  }
+  yield '}';
+}
+
+async function* listText(slices: AsyncIterable<unknown[]>, start = ''): AsyncGenerator<string> {
   let before = `${start}[`;
   for await (const slice of slices) {
     if (slice.length === 0) continue;
     yield before + JSON.stringify(slice, replyValue).slice(1, -1);
     before = ',';
   }
-  yield `${before === ',' ? '' : before}]${end}`;
+  yield before === ',' ? ']' : `${before}]`;
 }

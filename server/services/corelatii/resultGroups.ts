@@ -5,7 +5,7 @@ import { textOfHtml } from '../../utils/html.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
-import { byName } from '../books/views/order.ts';
+import { sortedByName } from '../books/views/order.ts';
 import { suggestionStart } from './suggestions.ts';
 
 /** The results of one category that have the same status: a document reads them when their turn comes. */
@@ -42,7 +42,7 @@ export async function resultGroups(importId: number): Promise<ResultGroup[]> {
     }
   }
   const rank = ({ status }: ResultGroup) => severity.indexOf(status);
-  return [...groups.values()].sort(byName(({ categorie }) => categorie)).sort((a, b) => rank(a) - rank(b));
+  return sortedByName([...groups.values()], ({ categorie }) => categorie).sort((a, b) => rank(a) - rank(b));
 }
 
 interface Head extends Pick<ResultGroup, 'categorie' | 'status'> {

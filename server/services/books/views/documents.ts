@@ -9,7 +9,8 @@ import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
-import { inSlices } from './slices.ts';
+import { signedAmount } from '../invoicedByPartner.ts';
+import { idsByDate, inSlices } from './slices.ts';
 import { containing } from './search.ts';
 
 /**
@@ -46,23 +47,26 @@ export async function invoicesPage(
 
 /** All invoices by date, in slices: a large file has a hundred thousand. */
 export async function* allInvoices(importId: number, kind: InvoiceKind): AsyncGenerator<InvoiceRow[]> {
-  const invoices = `${invoiceTables[kind].invoices} invoice`;
-  const inOrder = await getDatabase().all<{ id: number }>(
-    `SELECT id FROM ${invoices} WHERE import_id = ? ${invoiceOrder}`,
-    [importId],
+  const { invoices } = invoiceTables[kind];
+  yield* inSlices(await idsByDate(importId, invoices, 'invoice_date'), (these, ids) =>
+    invoiceRows(kind, `${invoices} invoice WHERE invoice.id ${these}`, ids),
   );
-  yield* inSlices(inOrder, (these, ids) => invoiceRows(kind, `${invoices} WHERE invoice.id ${these}`, ids));
 }
 
 const invoiceOrder = 'ORDER BY invoice.invoice_date, invoice.id';
 
+/** What the lines of `invoice` come to, as a column of a statement. */
+export function sumOfLines(kind: InvoiceKind, column: 'amount' | 'tax_amount'): string {
+  return `(SELECT COALESCE(SUM(${signedAmount(kind, column)}), 0)
+    FROM ${invoiceTables[kind].lines} line WHERE line.invoice_id = invoice.id)`;
+}
+
 /** With the partner's name and what the lines come to. */
 async function invoiceRows(kind: InvoiceKind, from: string, values: Value[]): Promise<InvoiceRow[]> {
-  const { lines, partner } = invoiceTables[kind];
+  const { partner } = invoiceTables[kind];
   const rows = await getDatabase().all<InvoiceRow>(
     `SELECT invoice.*, ${partnerName(partner, 'invoice.import_id', `invoice.${partner}`)} AS partner_name,
-       (SELECT COALESCE(SUM(amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_amount,
-       (SELECT COALESCE(SUM(tax_amount), 0) FROM ${lines} WHERE invoice_id = invoice.id) AS total_tax
+       ${sumOfLines(kind, 'amount')} AS total_amount, ${sumOfLines(kind, 'tax_amount')} AS total_tax
      FROM ${from} ${invoiceOrder}`,
     values,
   );
@@ -86,11 +90,7 @@ export async function invoiceLines(
 
 /** By date, in slices: a large file has tens of thousands. */
 export async function* payments(importId: number): AsyncGenerator<PaymentRow[]> {
-  const inOrder = await getDatabase().all<{ id: number }>(
-    'SELECT id FROM payments WHERE import_id = ? ORDER BY transaction_date, id',
-    [importId],
-  );
-  yield* inSlices(inOrder, (these, ids) => paymentRows(these, ids));
+  yield* inSlices(await idsByDate(importId, 'payments', 'transaction_date'), paymentRows);
 }
 
 async function paymentRows(these: string, ids: number[]): Promise<PaymentRow[]> {

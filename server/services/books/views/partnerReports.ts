@@ -7,29 +7,34 @@ import type {
 } from '../../../../contract/partnerReports.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { groupedBy, placeholders } from '../../../utils/lists.ts';
+import { addTo, groupedBy, placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { openBooks } from '../index.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
+import { sumOfLines } from './documents.ts';
 import { customers, suppliers } from './partners.ts';
-import { inSlices } from './slices.ts';
+import { inParts, inSlices } from './slices.ts';
 
-export async function suppliersReport(importId: number): Promise<SupplierReportRow[]> {
+export async function* suppliersReport(importId: number): AsyncGenerator<SupplierReportRow[]> {
   const [invoiced, paid] = [await invoicedBy(importId, 'purchase'), await paidBy(importId, 'purchase')];
-  return (await suppliers(importId)).map((supplier) => {
-    const { amount: cumparari, count: cumparari_note } = figuresOf(invoiced, supplier.supplier_id);
-    const { amount: plati_total, count: plati_note } = figuresOf(paid, supplier.supplier_id);
-    return { ...supplier, cumparari, cumparari_note, plati_total, plati_note };
-  });
+  for await (const rows of suppliers(importId)) {
+    yield rows.map((supplier) => {
+      const { amount: cumparari, count: cumparari_note } = figuresOf(invoiced, supplier.supplier_id);
+      const { amount: plati_total, count: plati_note } = figuresOf(paid, supplier.supplier_id);
+      return { ...supplier, cumparari, cumparari_note, plati_total, plati_note };
+    });
+  }
 }
 
-export async function customersReport(importId: number): Promise<CustomerReportRow[]> {
+export async function* customersReport(importId: number): AsyncGenerator<CustomerReportRow[]> {
   const [invoiced, paid] = [await invoicedBy(importId, 'sales'), await paidBy(importId, 'sales')];
-  return (await customers(importId)).map((customer) => {
-    const { amount: vanzari, count: vanzari_note } = figuresOf(invoiced, customer.customer_id);
-    const { amount: incasari_total, count: incasari_note } = figuresOf(paid, customer.customer_id);
-    return { ...customer, vanzari, vanzari_note, incasari_total, incasari_note };
-  });
+  for await (const rows of customers(importId)) {
+    yield rows.map((customer) => {
+      const { amount: vanzari, count: vanzari_note } = figuresOf(invoiced, customer.customer_id);
+      const { amount: incasari_total, count: incasari_note } = figuresOf(paid, customer.customer_id);
+      return { ...customer, vanzari, vanzari_note, incasari_total, incasari_note };
+    });
+  }
 }
 
 /** What a partner's documents come to, and their numbers: some files write one document as several. */
@@ -65,7 +70,7 @@ async function invoicedBy(importId: number, kind: InvoiceKind): Promise<Document
     where: `${partner} <> ''`,
   })) {
     for (const { id, ...invoice } of rows) {
-      add(documents, { ...invoice, amount: totals.get(id)?.amount ?? 0 });
+      add(documents, { ...invoice, amount: totals.get(id)?.sold ?? 0 });
     }
   }
   return documents;
@@ -85,86 +90,92 @@ async function paidBy(importId: number, kind: InvoiceKind): Promise<Documents> {
   return documents;
 }
 
-/** A partner's invoices by date. */
-export async function partnerInvoices(
+/** A partner's invoices by date, in slices: one code may stand for all customers of a shop. */
+export function partnerInvoices(
   importId: number,
   kind: InvoiceKind,
   code: string,
-): Promise<PartnerInvoice[]> {
-  const db = getDatabase();
-  const { invoices, lines, partner } = invoiceTables[kind];
-  const sumOf = (column: string) =>
-    `(SELECT COALESCE(SUM(${column}), 0) FROM ${lines} WHERE invoice_id = invoice.id)`;
-  const inOrder = await db.all<{ id: number }>(
-    `SELECT id FROM ${invoices} WHERE import_id = ? AND ${partner} = ? ORDER BY invoice_date, id`,
-    [importId, code],
-  );
-  const slices = inSlices(inOrder, async (these, ids) => {
-    const rows = await db.all<Omit<PartnerInvoice, 'total'>>(
+): AsyncGenerator<PartnerInvoice[]> {
+  const { invoices, partner } = invoiceTables[kind];
+  const found = rowsNaming(invoices, importId, partner, code, async (these, ids) => {
+    const rows = await getDatabase().all<Omit<PartnerInvoice, 'total'>>(
       `SELECT invoice_no, invoice_date, invoice_type, account_id,
-         ${sumOf('amount')} AS baza, ${sumOf('tax_amount')} AS total_tva
-       FROM ${invoices} invoice WHERE id ${these} ORDER BY invoice_date, id`,
+         ${sumOfLines(kind, 'amount')} AS baza, ${sumOfLines(kind, 'tax_amount')} AS total_tva
+       FROM ${invoices} invoice WHERE id ${these} ORDER BY id`,
       ids,
     );
     return rows.map((invoice) => ({ ...invoice, total: invoice.baza + invoice.total_tva }));
   });
-  return joined(slices, ['baza', 'total_tva', 'total'], (invoice) => [
-    invoice.invoice_no,
+  return joinedByDate(found, ['baza', 'total_tva', 'total'], (invoice) => [
     invoice.invoice_date,
+    invoice.invoice_no,
     invoice.invoice_type,
     invoice.account_id,
   ]);
 }
 
-/** What a supplier was paid or a customer paid, by date. */
-export async function partnerPayments(
+/** What a supplier was paid or a customer paid, in the same way. */
+export function partnerPayments(
   importId: number,
   kind: InvoiceKind,
   code: string,
-): Promise<PartnerPayment[]> {
-  const db = getDatabase();
+): AsyncGenerator<PartnerPayment[]> {
   const { partner } = invoiceTables[kind];
-  const inOrder = await db.all<{ id: number }>(
-    `SELECT id FROM payments
-     WHERE id IN (SELECT payment_id FROM payment_lines WHERE import_id = ? AND ${partner} = ?)
-     ORDER BY transaction_date, id`,
-    [importId, code],
-  );
-  const slices = inSlices(inOrder, (these, ids) =>
-    db.all<PartnerPayment>(
-      `SELECT payment_ref_no, transaction_date, description,
-         (SELECT SUM(amount) FROM payment_lines WHERE payment_id = payment.id AND ${partner} = ?) AS suma_platita
-       FROM payments payment WHERE id ${these} ORDER BY transaction_date, id`,
-      [code, ...ids],
-    ),
-  );
-  const found = await joined(slices, ['suma_platita'], (payment) => [
-    payment.payment_ref_no,
+  const found = rowsNaming('payment_lines', importId, partner, code, async (these, ids) => {
+    const rows = await getDatabase().all<PartnerPayment>(
+      `SELECT payment.payment_ref_no, payment.transaction_date, payment.description,
+         line.amount AS suma_platita
+       FROM payment_lines line JOIN payments payment ON payment.id = line.payment_id
+       WHERE line.id ${these} ORDER BY line.id`,
+      ids,
+    );
+    return withShownTexts(rows, 'description');
+  });
+  return joinedByDate(found, ['suma_platita'], (payment) => [
     payment.transaction_date,
+    payment.payment_ref_no,
     payment.description,
   ]);
-  return withShownTexts(found, 'description');
 }
 
-/** Some files write one document as several: those with the same head are one. */
-async function joined<Amount extends string, Row extends Record<Amount, number>>(
+/**
+ * Some files write one document as several: those with the same head are one. The head begins with the date,
+ * by which they come; a back end would sort all of them in one go.
+ */
+async function* joinedByDate<Amount extends string, Row extends Record<Amount, number>>(
   slices: AsyncIterable<Row[]>,
   amounts: Amount[],
-  headOf: (row: Row) => unknown[],
-): Promise<Row[]> {
-  const documents = new Map<string, Row>();
+  headOf: (row: Row) => [date: string | null, ...(string | null)[]],
+): AsyncGenerator<Row[]> {
+  const days = new Map<string, Map<string, Row>>();
   for await (const rows of slices) {
     for (const row of rows) {
-      const head = headOf(row).join('\0');
+      const [date, ...rest] = headOf(row);
+      const documents = days.get(date ?? '') ?? new Map<string, Row>();
+      days.set(date ?? '', documents);
+      const head = rest.join('\0');
       const known: Record<Amount, number> | undefined = documents.get(head);
       if (!known) documents.set(head, row);
       else for (const amount of amounts) known[amount] += row[amount];
     }
   }
-  return [...documents.values()];
+  for (const date of [...days.keys()].sort()) {
+    yield* inParts([...(days.get(date)?.values() ?? [])]);
+  }
 }
 
-/** By date, in slices: one code may stand for all customers of a shop. */
+/** The rows of a table that name a partner, in file order. */
+async function* rowsNaming<Row>(
+  table: string,
+  importId: number,
+  partner: string,
+  code: string,
+  read: (these: string, ids: number[]) => Promise<Row[]>,
+): AsyncGenerator<Row[]> {
+  for await (const named of idsNaming(table, importId, partner, code)) yield* inSlices(named, read);
+}
+
+/** The journal lines that name a partner, or whose entry does, in the same way. */
 export async function* partnerEntries(
   importId: number,
   kind: InvoiceKind,
@@ -229,9 +240,7 @@ async function partnerLines(importId: number, partner: string, code: string): Pr
       )) {
         for (const line of rows) {
           seen.add(line.id);
-          const day = days.get(line.day ?? '');
-          if (day) day.push(line);
-          else days.set(line.day ?? '', [line]);
+          addTo(days, line.day ?? '', line);
         }
       }
     }

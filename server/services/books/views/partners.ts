@@ -1,22 +1,20 @@
 import type { CustomerRow, SupplierRow } from '../../../../contract/importViews.ts';
-import { getDatabase } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { byName } from './order.ts';
+import { slices } from '../slices.ts';
+import { sortedByName } from './order.ts';
+import { inParts } from './slices.ts';
 
-export function suppliers(importId: number): Promise<SupplierRow[]> {
-  return partners<SupplierRow>(importId, 'suppliers');
-}
+/** By name, in slices: a shop may have tens of thousands of customers. */
+export const suppliers = (importId: number) => partners<SupplierRow>(importId, 'suppliers');
+export const customers = (importId: number) => partners<CustomerRow>(importId, 'customers');
 
-export function customers(importId: number): Promise<CustomerRow[]> {
-  return partners<CustomerRow>(importId, 'customers');
-}
-
-async function partners<T extends SupplierRow | CustomerRow>(
+async function* partners<Row extends SupplierRow | CustomerRow>(
   importId: number,
   table: 'suppliers' | 'customers',
-): Promise<T[]> {
-  const rows = await getDatabase().all<T>(`SELECT * FROM ${table} WHERE import_id = ? ORDER BY id`, [
-    importId,
-  ]);
-  return withShownTexts(rows, 'name', 'address_city', 'address_region').sort(byName(({ name }) => name));
+): AsyncGenerator<Row[]> {
+  const all: Row[] = [];
+  for await (const rows of slices<Row>(importId, { select: '*', from: table, length: 5000 })) {
+    all.push(...withShownTexts(rows, 'name', 'address_city', 'address_region'));
+  }
+  yield* inParts(sortedByName(all, ({ name }) => name));
 }

@@ -5,7 +5,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals } from '../journalTotals.ts';
-import { byName } from './order.ts';
+import { sortedByName } from './order.ts';
 
 /** An import that is being deleted, which may take minutes, has gone for everybody. */
 export const isKept = "COALESCE(unfinished, '') <> 'deletion'";
@@ -19,7 +19,7 @@ export async function companiesOf(userId: number): Promise<SwitcherCompany[]> {
        WHERE user_id = ? AND cui IS NOT NULL AND cui <> '' AND status IN ('imported', 'verified') GROUP BY cui)`,
     [userId],
   );
-  return withShownTexts(latest, 'company_name').sort(byName((company) => company.company_name));
+  return sortedByName(withShownTexts(latest, 'company_name'), ({ company_name }) => company_name);
 }
 
 export async function importRecord(importId: number): Promise<ImportRow> {
