@@ -105,8 +105,8 @@ export function isBuilt(route: RouteName | RoutePath): boolean {
 }
 
 /** A page is built anew when its address names something else: another import, partner or firm. */
-export function pageKey({ params }: Pick<RouteLocation, 'params'>): string {
-  return Object.values(params).join('/');
+export function pageKey({ name, params }: Pick<RouteLocation, 'name' | 'params'>): string {
+  return [String(name), ...Object.values(params)].join('/');
 }
 
 export function createClientRouter() {

@@ -55,6 +55,11 @@ test('a pasted list becomes a table and a workbook', async () => {
     'Stare ONRC': expect.stringMatching(/func/i),
   });
 
+  await table.getByRole('link', { name: 'Vezi date complete' }).first().click();
+  await page.waitForURL(/onrc\/firma/);
+  await page.goBack();
+  await table.getByText('BISTRO PIATA MICA SRL').waitFor();
+
   await page.getByLabel('Stare', { exact: true }).selectOption('Inactiv fiscal');
   await table.getByText('BISTRO PIATA MICA SRL').waitFor({ state: 'detached' });
   await lookAt(page, 'verificare-bulk-filtrat');

@@ -112,14 +112,6 @@ describe('registration', () => {
     expect(replies).toContainEqual(taken);
     await smtp.mailTo('dan@exemplu.ro');
   });
-
-  it('works without a mail server', async () => {
-    const { host } = settings.smtp;
-    settings.smtp.host = null;
-    const body = { email: 'ion@exemplu.ro', password };
-    expect(await ask('POST', '/api/auth/register', { body })).toMatchObject({ status: 200 });
-    settings.smtp.host = host;
-  });
 });
 
 describe('sign-in', () => {
@@ -318,17 +310,6 @@ describe('a forgotten password', () => {
     });
   });
 
-  it('cannot be replaced where no mail is sent, and the page hears it', async () => {
-    const { host } = settings.smtp;
-    settings.smtp.host = null;
-    const reply = await ask('POST', '/api/auth/forgot-password', { body: { email: 'ion@exemplu.ro' } });
-    settings.smtp.host = host;
-    expect(reply).toEqual({
-      status: 503,
-      body: { error: expect.stringContaining('nu trimite emailuri') },
-    });
-  });
-
   async function mailedToken(address: string): Promise<string | null> {
     await ask('POST', '/api/auth/forgot-password', { body: { email: address } });
     const mail = await smtp.mailTo(address.toLowerCase());
@@ -338,6 +319,19 @@ describe('a forgotten password', () => {
 
 describe('mails to whatever address a stranger types', () => {
   const post = (path: string, body: object) => ask('POST', `/api/auth/${path}`, { body });
+
+  it('are not promised where none is sent: nothing is begun that only a mail could end', async () => {
+    const { host } = settings.smtp;
+    settings.smtp.host = null;
+    for (const route of ['register', 'resend-verification', 'forgot-password']) {
+      expect(await post(route, { email: 'nou@exemplu.ro', password })).toEqual({
+        status: 503,
+        body: { error: expect.stringMatching(/nu trimite emailuri.* Adresați-vă administratorului ei\.$/) },
+      });
+    }
+    settings.smtp.host = host;
+    expect(await db.get('SELECT id FROM users WHERE email = ?', ['nou@exemplu.ro'])).toBeNull();
+  });
 
   it('are five an hour for each mailbox, from wherever they are asked for', async () => {
     const flooded = 'radu@exemplu.ro';
@@ -359,6 +353,8 @@ describe('mails to whatever address a stranger types', () => {
   });
 
   it('are nothing that the reply waits for: its time would tell who has an account', async () => {
+    await post('register', { email: 'ion@exemplu.ro', password });
+    await smtp.mailTo('ion@exemplu.ro');
     faults.slow = 2000;
     const started = performance.now();
     expect((await post('forgot-password', { email: 'ion@exemplu.ro' })).status).toBe(200);

@@ -37,6 +37,7 @@ async function registerAccount(request: RequestTo<'POST /register'>) {
     );
   }
   const { email, password } = credentialsOf(request);
+  requireMail('adresa unui cont nou nu poate fi confirmată');
   if (password.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
   const fields = fieldsOf(request);
   return register({
@@ -63,18 +64,14 @@ async function signIn(request: RequestTo<'POST /login'>) {
 
 async function sendConfirmationAgain(request: RequestTo<'POST /resend-verification'>) {
   const email = addressOf(request);
+  requireMail('adresa nu poate fi confirmată');
   await refusingFailures(400, () => resendVerification(email));
   return { ...done, message: 'Email de verificare retrimis. Verifică inbox-ul.' };
 }
 
 async function mailResetLink(request: RequestTo<'POST /forgot-password'>) {
   const email = addressOf(request);
-  if (!isDefaultSmtpAvailable()) {
-    throw new Refusal(
-      503,
-      'Această instalare nu trimite emailuri, așa că parola nu poate fi resetată de aici. Adresați-vă administratorului ei.',
-    );
-  }
+  requireMail('parola nu poate fi resetată de aici');
   await refusingFailures(500, () => forgotPassword(email), 'Eroare internă');
   return { ...done, message: 'Dacă adresa există, vei primi un email cu instrucțiuni.' };
 }
@@ -89,6 +86,15 @@ async function setForgottenPassword(request: RequestTo<'POST /reset-password'>) 
 
 function enterFromPortal(request: RequestTo<'GET /sso-exchange'>) {
   return exchangeSsoToken(request.query.token);
+}
+
+/** What only a mail can bring to its end is not begun where none is sent. */
+function requireMail(consequence: string): void {
+  if (isDefaultSmtpAvailable()) return;
+  throw new Refusal(
+    503,
+    `Această instalare nu trimite emailuri, așa că ${consequence}. Adresați-vă administratorului ei.`,
+  );
 }
 
 function credentialsOf(request: Request) {

@@ -11,7 +11,7 @@ import { getDatabase } from '../../config/database.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
-import { findImport, isKept } from '../books/views/record.ts';
+import { findImport, isStored } from '../books/views/record.ts';
 import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { bookedTypes, domesticTrade, vatOfInvoices, type DomesticSum } from './domesticTrade.ts';
@@ -225,7 +225,7 @@ export async function matchingImports(userId: number): Promise<MatchingImports> 
   );
   const saftImports = await db.all<CorrelatedImport>(
     `SELECT id, cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year
-     FROM imports WHERE user_id = ? AND ${isKept} ORDER BY data_import DESC, id DESC`,
+     FROM imports WHERE user_id = ? AND ${isStored} ORDER BY data_import DESC, id DESC`,
     [userId],
   );
   for (const one of [...d394Imports, ...saftImports]) shown(one);

@@ -13,7 +13,7 @@ import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks, type Books } from '../books/index.ts';
-import { importRecord, isKept } from '../books/views/record.ts';
+import { importRecord, isStored } from '../books/views/record.ts';
 import { F10_ROWS } from './f10Rows.ts';
 import { F20_ROWS } from './f20Rows.ts';
 import { firstDayOf, lastDayOf, monthOf, perYear, resultHeadings } from './period.ts';
@@ -125,7 +125,7 @@ async function periodOf(record: ImportRow) {
   const { cui, user_id, period_end_year: year } = record;
   const periods = await getDatabase().all<{ first: number; last: number }>(
     `SELECT period_start AS first, period_end AS last FROM imports
-     WHERE user_id = ? AND cui = ? AND cui <> '' AND period_end_year = ? AND ${isKept}`,
+     WHERE user_id = ? AND cui = ? AND cui <> '' AND period_end_year = ? AND ${isStored}`,
     [user_id, cui, year],
   );
   const coveredMonths = months.filter((month) =>

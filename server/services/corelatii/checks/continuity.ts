@@ -1,6 +1,7 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
+import { isStored } from '../../books/views/record.ts';
 import { hasLedger } from '../partsOfFile.ts';
 import { ledgerRules } from '../rules/ledger.ts';
 import {
@@ -107,7 +108,7 @@ async function importEndingIn(
   const imports = await db.all<ImportRow>(
     `SELECT * FROM imports
      WHERE user_id = ? AND cui = ? AND period_end = ? AND period_end_year = ? AND id <> ?
-       AND status IN ('imported', 'verified')
+       AND ${isStored}
      ORDER BY data_import DESC, id DESC`,
     [user_id, cui, month, year, id],
   );

@@ -56,6 +56,7 @@ export async function importSaftData(
       );
       await storeJournalTotals(importId, sums);
       await storeCompany(importId, company);
+      await addFirm(importId, company);
       return await storeStats(importId, counts);
     } catch (error) {
       await removeStored(importId);
@@ -94,6 +95,7 @@ async function storeSections(rows: RowStore, filePath: string, onProgress: OnPro
   const counts: Counts = new Map();
   const sums = new JournalSums();
   let company = absentRow(header);
+  let toldCompany = company;
 
   const reader = new RecordReader(sections, {
     enter: steps.entered,
@@ -121,6 +123,8 @@ async function storeSections(rows: RowStore, filePath: string, onProgress: OnPro
       length += part.length;
       if (reader.records > fewRecords + length / shortestRecord) throw new Error(emptyRecords);
     });
+    // Of an import that is cut off while it is read, this is all that tells what the next one replaces.
+    if (toldCompany !== company) await storeCompany(importId, (toldCompany = company));
     await turnOfEventLoop();
   }
   elements.end();
@@ -147,17 +151,23 @@ function contentsOf(section: string, counts: Counts): string | null {
   return records > 1000 ? `${records} facturi, ${lines} linii` : null;
 }
 
-/** The company and period of the file, on the import's own row; the company joins its user's firms. */
+/** The company and period of the file, on the import's own row. */
 async function storeCompany(importId: number, row: Row): Promise<void> {
-  const db = getDatabase();
   const { import_id, country, ...columns } = valuesOf(header, row);
   const assignments = Object.keys(columns).map((name) => `${name} = ?`);
-  await db.run(`UPDATE imports SET ${assignments.join(', ')} WHERE id = ?`, [
+  await getDatabase().run(`UPDATE imports SET ${assignments.join(', ')} WHERE id = ?`, [
     ...Object.values(columns),
     importId,
   ]);
-  const owner = await db.get<{ user_id: number }>('SELECT user_id FROM imports WHERE id = ?', [importId]);
-  if (owner) await addFirmOfFile(owner.user_id, String(columns.cui), String(columns.company_name));
+}
+
+/** The company joins its user's firms. */
+async function addFirm(importId: number, row: Row): Promise<void> {
+  const { cui, company_name } = valuesOf(header, row);
+  const owner = await getDatabase().get<{ user_id: number }>('SELECT user_id FROM imports WHERE id = ?', [
+    importId,
+  ]);
+  if (owner) await addFirmOfFile(owner.user_id, String(cui), String(company_name));
 }
 
 function valuesOf(mapping: Mapping, row: Row): Record<string, Value> {

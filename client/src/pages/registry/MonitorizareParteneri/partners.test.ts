@@ -19,11 +19,11 @@ const partner = (changes: Partial<MonitoredPartner>) =>
 it('searches codes, names and notes from two letters on', () => {
   const partners = [
     partner({ cui: '77' }),
-    partner({ company_name: 'ALFA SRL' }),
+    partner({ company_name: 'Alfa Construcții SRL' }),
     partner({ nota: '[Auto] x' }),
   ];
   const found = (text: string) => foundPartners(partners, text).map((one) => partners.indexOf(one));
-  expect([found('7'), found('77'), found('alfa'), found('[auto]'), found('zz')]).toEqual([
+  expect([found('7'), found('77'), found('constructii'), found('[auto]'), found('zz')]).toEqual([
     [0, 1, 2],
     [0],
     [1],

@@ -1,5 +1,6 @@
 import type { Flag, MonitoredPartner } from '../../../../../contract/monitoring.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
+import { holdsText } from '../../../../../contract/searchText.ts';
 
 /** The columns of flags: what yes and no mean for who buys from the partner. */
 export const flagColumns = [
@@ -15,9 +16,6 @@ export function flagText(flag: Flag): string {
 
 /** One letter finds nearly everybody, so it does not search yet. */
 export function foundPartners(partners: readonly MonitoredPartner[], text: string): MonitoredPartner[] {
-  const wanted = text.toLowerCase();
-  if (wanted.length < 2) return [...partners];
-  return partners.filter(({ cui, company_name, nota }) =>
-    [cui, company_name, nota].some((field) => field?.toLowerCase().includes(wanted)),
-  );
+  if (text.length < 2) return [...partners];
+  return partners.filter(({ cui, company_name, nota }) => holdsText(text, [cui, company_name, nota]));
 }

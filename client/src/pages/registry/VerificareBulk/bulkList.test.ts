@@ -66,7 +66,7 @@ it('keeps the companies that every filter lets through', () => {
     [{ result: 'pierdere' }, '2'],
     [{ result: 'profit' }, ''],
     [{ zone: 'pericol' }, '2'],
-    [{ search: 'ALFA' }, '123'],
+    [{ search: 'ÁLFA' }, '123'],
   ];
   for (const [filters, kept] of cases) {
     const shown = filterBulkResults(rows, { ...noFilters, ...filters });

@@ -1,4 +1,5 @@
 import type { BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
+import { holdsText } from '../../../../../contract/searchText.ts';
 
 export interface BulkFilters {
   search: string;
@@ -35,8 +36,7 @@ export const statusFilters = {
 type BulkStatus = keyof typeof statusFilters;
 
 export function filterBulkResults(rows: BulkCheckRow[], filters: BulkFilters): BulkCheckRow[] {
-  const { status, county, turnover, result, zone } = filters;
-  const search = filters.search.toLowerCase();
+  const { search, status, county, turnover, result, zone } = filters;
   return rows.filter(
     (row) =>
       (!status || (status === 'invalid' ? row._invalid : !row._invalid && statusFilters[status][1](row))) &&
@@ -44,7 +44,7 @@ export function filterBulkResults(rows: BulkCheckRow[], filters: BulkFilters): B
       (turnover === null || (row.cifra_afaceri ?? 0) >= turnover) &&
       (!result || Math.sign(row.profit_pierdere ?? 0) === (result === 'profit' ? 1 : -1)) &&
       (!zone || (isKnown(row.scor_z_altman) && zoneKey(row.scor_z_zona) === zone)) &&
-      (row.cui.toLowerCase().includes(search) || row.denumire.toLowerCase().includes(search)),
+      holdsText(search, [row.cui, row.denumire]),
   );
 }
 
