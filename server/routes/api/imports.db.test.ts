@@ -517,7 +517,13 @@ describe('the companies of a user', () => {
   it('stand once each, with their latest whole upload', async () => {
     const userId = await createUser(db);
     const token = generateToken({ id: userId, email: 'z@exemplu.ro', role: 'user' });
-    const row = (cui: string | null, name: string, period: string, status = 'verified') => [
+    const row = (
+      cui: string | null,
+      name: string,
+      period: string,
+      status = 'verified',
+      unfinished: string | null = null,
+    ) => [
       userId,
       'f.xml',
       '2025-04-01',
@@ -525,10 +531,11 @@ describe('the companies of a user', () => {
       name,
       period,
       status,
+      unfinished,
     ];
     await db.bulkInsert(
       'imports',
-      ['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada', 'status'],
+      ['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada', 'status', 'unfinished'],
       [
         row('1', 'Zimbrul SRL', 'mai'),
         row('2', 'Șoimul &amp; Fiii', 'mai'),
@@ -537,6 +544,7 @@ describe('the companies of a user', () => {
         row(null, 'Fără cod', 'mai'),
         row('3', 'Tei SRL', 'mai'),
         row('3', 'Tei SRL', 'iunie', 'error'),
+        row('3', 'Tei SRL', 'iulie', 'imported', 'run'),
         row('4', 'Ulmul SRL', 'mai', 'error'),
       ],
     );

@@ -377,6 +377,16 @@ it('writes an entry of more lines than go at once in its order, before the next 
   expect(lines.findIndex(({ record_id, entry }, i) => `${entry}${record_id}` !== expected[i])).toBe(-1);
 });
 
+it('knows its company while the rest is still being read', async () => {
+  const xml = auditFile().xml().replace('</Header>', `$&${' '.repeat(200_000)}`);
+  await expect(importFixture(db, xml.slice(0, -500))).rejects.toThrow('incomplet');
+  expect(await db.get('SELECT cui, period_end, status FROM imports ORDER BY id DESC')).toEqual({
+    cui: '12345674',
+    period_end: 3,
+    status: 'processing',
+  });
+});
+
 describe('a bad file is refused in plain words and leaves nothing', () => {
   const whole = auditFile().xml();
   const notAnAuditFile = 'Fișierul nu conține un element AuditFile valid';

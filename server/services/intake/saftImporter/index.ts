@@ -52,7 +52,7 @@ export async function importSaftData(
   return db.manyWrites(async () => {
     try {
       const { company, counts, sums } = await storingRows(db, importId, (rows) =>
-        storeSections(rows, filePath, onProgress),
+        storeSections(rows, importId, filePath, onProgress),
       );
       await storeJournalTotals(importId, sums);
       await storeCompany(importId, company);
@@ -90,7 +90,7 @@ function countOf(counts: Counts, mapping: Mapping | undefined) {
 }
 
 /** Reads the file piece by piece and writes its rows as they come. */
-async function storeSections(rows: RowStore, filePath: string, onProgress: OnProgress) {
+async function storeSections(rows: RowStore, importId: number, filePath: string, onProgress: OnProgress) {
   const steps = importSteps(onProgress);
   const counts: Counts = new Map();
   const sums = new JournalSums();
