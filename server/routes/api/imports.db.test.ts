@@ -523,16 +523,7 @@ describe('the companies of a user', () => {
       period: string,
       status = 'verified',
       unfinished: string | null = null,
-    ) => [
-      userId,
-      'f.xml',
-      '2025-04-01',
-      cui,
-      name,
-      period,
-      status,
-      unfinished,
-    ];
+    ) => [userId, 'f.xml', '2025-04-01', cui, name, period, status, unfinished];
     await db.bulkInsert(
       'imports',
       ['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada', 'status', 'unfinished'],

@@ -378,7 +378,9 @@ it('writes an entry of more lines than go at once in its order, before the next 
 });
 
 it('knows its company while the rest is still being read', async () => {
-  const xml = auditFile().xml().replace('</Header>', `$&${' '.repeat(200_000)}`);
+  const xml = auditFile()
+    .xml()
+    .replace('</Header>', `$&${' '.repeat(200_000)}`);
   await expect(importFixture(db, xml.slice(0, -500))).rejects.toThrow('incomplet');
   expect(await db.get('SELECT cui, period_end, status FROM imports ORDER BY id DESC')).toEqual({
     cui: '12345674',
