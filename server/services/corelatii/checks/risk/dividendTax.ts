@@ -30,19 +30,19 @@ async function distributed({ db, importId }: Run): Promise<number> {
   return round2(entries.reduce((sum, one) => sum + Math.max(one.payable, one.interim) - one.settled, 0));
 }
 
-/** The tax is withheld when the money leaves, at the latest: what owners are still owed may wait for it. */
+/** The tax is withheld from all that is distributed, or from what is paid of it, when the money leaves. */
 function verifyWithheld(run: Run, sums: AccountSums, { year, end }: Period, dividends: number): void {
   const { balance, debited, credited, netCredit } = sums;
   const owed = ['457', '456'].reduce(
     (sum, account) => sum + netCredit(account) - balance(account, 'sic') + balance(account, 'sid'),
     0,
   );
-  const paid = round2(dividends - Math.max(owed, 0));
-  if (paid <= 0) return;
+  const withheld = credited('446');
+  const settled = round2(dividends - Math.max(owed, 0));
+  if (settled <= 0) return;
 
   const rate = inForce(legalLimits.dividendTax, end) ?? 0;
-  const due = round2((paid * rate) / 100);
-  const withheld = credited('446');
+  const due = round2(((settled > withheld ? settled : dividends) * rate) / 100);
   const common = { law: `${law} ${rate}% (${year})`, expected: due, found: withheld };
   const isMissing = withheld === 0 && balance('446', 'sfc') === 0;
   const interim = debited('463');

@@ -252,6 +252,26 @@ const families: { check: Check; cases: Case[] }[] = [
       },
       {
         rule: 'AFR-014',
+        of: {
+          entries: [
+            ['1171', '457', 10_000],
+            ['457', '446', 500],
+          ],
+          closing: { '457': -9500 },
+        },
+        says: ['avertisment', 1000, 500],
+        // Half is paid, with the tax on it.
+        notOf: {
+          entries: [
+            ['1171', '457', 10_000],
+            ['457', '446', 500],
+            ['457', '5121', 4500],
+          ],
+          closing: { '457': -5000 },
+        },
+      },
+      {
+        rule: 'AFR-014',
         of: { opening: { '457': -30 } },
         says: ['info', null, 30],
         notOf: {
