@@ -1,13 +1,15 @@
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, exceeds, plain, report, startsWithAny, type Run } from '../shared.ts';
+import { isNonOnrcRequiredEntity } from '../registry/registeredElsewhere.ts';
 import { accountSums, periodOf, type AccountSums, type Period } from './figures.ts';
 
 /** ALR-001 to ALR-011: steps of bookkeeping that a month commonly lacks. */
 export async function verifyAlerteContabile(run: Run): Promise<void> {
   const sums = await accountSums(run.books);
   verifySalaries(run, sums);
-  verifyCapital(run, sums, await periodOf(run));
+  await verifyCapital(run, sums);
+  verifyYear(run, sums, await periodOf(run));
   verifyDepreciation(run, sums);
   verifyUnpaidCapital(run, sums);
   await verifyRevaluation(run, sums);
@@ -40,13 +42,23 @@ function verifySalaries(run: Run, { balance, debited }: AccountSums): void {
   });
 }
 
-function verifyCapital(run: Run, { balance, debited, credited }: AccountSums, period: Period): void {
+/** ALR-004: a company has a capital; associations and the like have none. */
+async function verifyCapital(run: Run, { balance }: AccountSums): Promise<void> {
+  // What is subscribed but not paid in yet is another matter.
+  if (balance('101', 'sfc') !== 0) return;
+  const owner = await run.db.get<{ name: string | null }>(
+    'SELECT company_name AS name FROM imports WHERE id = ?',
+    [run.importId],
+  );
   report(run, riskRules['ALR-004'], {
-    // What is subscribed but not paid in yet is another matter.
-    findings: balance('101', 'sfc') === 0 && {
+    findings: !isNonOnrcRequiredEntity(owner?.name) && {
       details: 'Contul 1012 - Capital subscris vărsat nu are sold',
     },
   });
+}
+
+/** ALR-005 and ALR-006: what the first and the last month of a year have to settle. */
+function verifyYear(run: Run, { balance, debited, credited }: AccountSums, period: Period): void {
   report(run, riskRules['ALR-005'], {
     findings: period.firstMonth === 1 &&
       balance('121', 'sid') + balance('121', 'sic') > 0 &&

@@ -501,6 +501,11 @@ describe('sound books are not suspected', () => {
       of: { closing: { '1011': -200 } },
     },
     {
+      name: 'an association has no share capital',
+      ...{ check: alerts, rule: 'ALR-004' },
+      of: { header: { company_name: 'Asociația Apicultorilor Cluj' } },
+    },
+    {
       name: 'a company founded in January had no result before',
       ...{ check: alerts, rule: 'ALR-005' },
       of: { header: year },
