@@ -261,5 +261,5 @@ function labelOf(d394: CorrelatedDeclaration, saft: CorrelatedImport): string {
     saft.perioada ||
     `${saft.period_start}/${saft.period_start_year} – ${saft.period_end}/${saft.period_end_year}`;
   const company = d394.company_name || digitsOf(d394.cui);
-  return `${company} — D394 ${d394.luna}/${d394.an} ↔ SAF-T ${period}`;
+  return `${company} — ${d394.tip_declaratie || 'D394'} ${d394.luna}/${d394.an} ↔ SAF-T ${period}`;
 }
