@@ -272,6 +272,7 @@ function plantMistakes(file: AuditFile): AuditFile {
     transaction_date: '2025-03-31',
     description: 'Dividende din profitul anului 2024',
   });
+  file.post([debit('457', 12_000), credit('5121', 12_000)], bankEntry('31', 'Plată dividende'));
 
   file.purchase({
     supplier: 'Telefonia Ardeal SA',
