@@ -194,3 +194,8 @@ export const CASH_VAT_CODES: ReadonlySet<string> = new Set(
 export function isReverseCharge(code: string): boolean {
   return code === '310312' || (/^3[0-79]0[59]/.test(code) && taxCodes.has(code));
 }
+
+/** Purchases within the Union and imports of goods. */
+export function isFromAbroad(code: string): boolean {
+  return /^3[0-79](0[1-4678]|12|8303)/.test(code) && taxCodes.has(code);
+}

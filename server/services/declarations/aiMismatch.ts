@@ -7,9 +7,10 @@ import type {
 import { getDatabase } from '../../config/database.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
+import { normCif, partnersOf } from './bookedPartners.ts';
 import { comparedRates } from './declarationComparison.ts';
-import { bookedTypes, domesticTrade } from './domesticTrade.ts';
-import { findD394ImportId, normCif, partnersOf, tellsReverseCharge } from './partnerBreakdown.ts';
+import { bookedTypes, domesticTrade, scopeOfDeclaration } from './domesticTrade.ts';
+import { findD394ImportId } from './partnerBreakdown.ts';
 import { isImportOnCashVat } from './storedComparisons.ts';
 
 /**
@@ -83,8 +84,9 @@ async function declaredPurchases(declarationId: number | null): Promise<Declared
 async function bookedPurchases(importId: number, declarationId: number | null) {
   const books = openBooks(importId);
   const supplierOf = await partnersOf(books, 'purchase');
-  const types = bookedTypes(['A', 'AI'], await tellsReverseCharge(declarationId));
-  return (await domesticTrade(books, 'purchase'))
+  const scope = await scopeOfDeclaration(declarationId);
+  const types = bookedTypes(['A', 'AI'], scope);
+  return (await domesticTrade(books, 'purchase', scope))
     .filter(({ tip, cota }) => types.includes(tip) && comparedRates.includes(cota))
     .map(({ partner, tip, invoices, base, vat }) => ({
       ...supplierOf(partner),

@@ -7,7 +7,7 @@ const leastDifference = 1;
 
 /** What is left in a sum of amounts that were declared in whole lei each: it grows with the root of their number. */
 export function roundingOf(amounts: number): number {
-  return Math.max(leastDifference, Math.floor(Math.sqrt(amounts)));
+  return Math.max(leastDifference, Math.ceil(Math.sqrt(amounts)));
 }
 
 export function makeCheck(

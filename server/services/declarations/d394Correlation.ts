@@ -10,11 +10,18 @@ import type {
 import { getDatabase } from '../../config/database.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
+import { openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport, isStored } from '../books/views/record.ts';
 import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
-import { bookedTypes, domesticTrade, vatOfInvoices, type DomesticSum } from './domesticTrade.ts';
+import { hasVat } from './d394Generator.ts';
+import {
+  bookedTypes,
+  domesticTrade,
+  scopeOfDeclaration,
+  vatOfInvoices,
+  type DomesticSum,
+} from './domesticTrade.ts';
 import { isImportOnCashVat } from './storedComparisons.ts';
 
 /** Five totals of a declaration beside those of an import, and both by VAT rate. */
@@ -31,7 +38,7 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
     [d394Id],
   );
   const compare = d394Import.tip_declaratie === 'D390' ? compareUnionTrade : compareDomesticTrade;
-  const { comparatie, cotaBreakdown } = await compare(openBooks(saftId), operations);
+  const { comparatie, cotaBreakdown } = await compare(openBooks(saftId), operations, d394Id);
   const { ok, avertismente, erori } = summaryOf(comparatie);
   return {
     d394Import: shown(d394Import),
@@ -64,22 +71,28 @@ type Operations = Declared & { tip: string; cota: number };
 type Compared = Pick<D394CorrelationResult, 'comparatie' | 'cotaBreakdown'>;
 
 /** A D394 has the invoices with VAT to and from partners in the country: neither exports nor the cash register. */
-async function compareDomesticTrade(books: Books, operations: Operations[]): Promise<Compared> {
-  const [sales, purchases] = [await domesticTrade(books, 'sales'), await domesticTrade(books, 'purchase')];
-  const tellsReverseCharge = operations.some(({ tip }) => tip === 'C');
+async function compareDomesticTrade(
+  books: Books,
+  operations: Operations[],
+  declarationId: number,
+): Promise<Compared> {
+  const scope = await scopeOfDeclaration(declarationId);
+  const sales = await domesticTrade(books, 'sales', scope);
+  const purchases = await domesticTrade(books, 'purchase', scope);
   const declared = (...tips: string[]) =>
     totalOf(operations.filter(({ tip, cota }) => tips.includes(tip) && cota > 0));
   const booked = (sums: DomesticSum[], ...tips: string[]) =>
-    invoiced(sums.filter(({ tip, cota }) => bookedTypes(tips, tellsReverseCharge).includes(tip) && cota > 0));
-  // Else the VAT was booked when it was paid, or twice over.
+    sums.filter(({ tip, cota }) => bookedTypes(tips, scope).includes(tip) && cota > 0);
+  // Else the VAT was booked when it was paid, twice over or only in part.
   const isDueAtOnce = !(await isImportOnCashVat(books.importId));
-  const isPlain = tellsReverseCharge || purchases.every(({ tip }) => tip !== 'C');
+  const isPlain = scope.tellsReverseCharge || purchases.every(({ tip }) => tip !== 'C');
+  const isDeducted = isPlain && !(await hasLimitedDeduction(books));
   return {
     comparatie: [
-      invoicesRow('Vânzări (Livrări)', declared('L'), booked(sales, 'L')),
-      invoicesRow('Cumpărări (Achiziții)', declared('A', 'AI'), booked(purchases, 'A', 'AI')),
-      await vatRow(books, 'sales', declared('L'), isDueAtOnce),
-      await vatRow(books, 'purchase', declared('A'), isDueAtOnce && isPlain),
+      invoicesRow('Vânzări (Livrări)', declared('L'), invoiced(booked(sales, 'L'))),
+      invoicesRow('Cumpărări (Achiziții)', declared('A', 'AI'), invoiced(booked(purchases, 'A', 'AI'))),
+      await vatRow(books, 'sales', declared('L'), isDueAtOnce, booked(sales, 'L')),
+      await vatRow(books, 'purchase', declared('A'), isDueAtOnce && isDeducted, booked(purchases, 'A')),
       // The declaration's own "total" adds up bases and VAT to catch slips of the pen: nobody owes it.
       accountRow(
         'TVA de plată (4423)',
@@ -90,6 +103,13 @@ async function compareDomesticTrade(books: Books, operations: Operations[]): Pro
     ],
     cotaBreakdown: ratesBeside(operations, [...sales, ...purchases], await listedRates(books)),
   };
+}
+
+/** The VAT of some purchases, of a car for example, is an expense in whole or in part. */
+async function hasLimitedDeduction({ importId }: Books): Promise<boolean> {
+  const isLimited = prefixCondition('tax_code', ['32', '33', '34', '35', '36', '37', '39']);
+  const sql = `SELECT id FROM purchase_invoice_lines WHERE import_id = ? AND ${isLimited} LIMIT 1`;
+  return (await getDatabase().get(sql, [importId])) !== null;
 }
 
 /** A D390 has the trade with the Union, without VAT. */
@@ -109,14 +129,16 @@ async function compareUnionTrade(books: Books, operations: Operations[]): Promis
   };
 }
 
-/** The VAT that was booked for invoices; all of it where they do not name their entries. */
+/** The VAT that was booked for these invoices; all of it where they do not name their entries. */
 async function vatRow(
   books: Books,
   kind: InvoiceKind,
   declared: Declared,
   isComparable: boolean,
+  sums?: DomesticSum[],
 ): Promise<CorrelationIndicator> {
-  const ofInvoices = (await vatOfInvoices(books, kind)).filter(({ count }) => count > 0);
+  const invoices = sums && new Set(sums.flatMap((sum) => [...sum.invoices]));
+  const ofInvoices = (await vatOfInvoices(books, kind, invoices)).filter(({ count }) => count > 0);
   const all = await books.turnover.of(kind === 'sales' ? '4427' : '4426');
   return accountRow(
     kind === 'sales' ? 'TVA Colectat (4427)' : 'TVA Deductibil (4426)',
@@ -203,7 +225,10 @@ function accountRow(
   };
 }
 
-function ratesBeside(declared: Operations[], booked: DomesticSum[], listed: number[]): CorrelationRate[] {
+function ratesBeside(operations: Operations[], sums: DomesticSum[], listed: number[]): CorrelationRate[] {
+  // Some programs give sales under reverse charge a rate, others none; nobody charges it.
+  const declared = operations.filter(({ tip }) => hasVat(tip));
+  const booked = sums.filter(({ tip }) => hasVat(tip));
   const rates = new Set([...[...declared, ...booked].map(({ cota }) => cota), ...listed]);
   rates.delete(0);
   return [...rates]

@@ -4,7 +4,6 @@ import {
   type D394Information,
   type D394Operation,
   type D394Rates,
-  type D394Type,
   type DerivedD394,
 } from '../../../contract/generatedDeclarations.ts';
 import { round2 } from '../../../contract/money.ts';
@@ -61,7 +60,7 @@ const EU_COUNTRIES: readonly string[] =
 async function operationsOf(
   books: Books,
   kind: InvoiceKind,
-  rateOf: (taxCode: string) => number | null,
+  rateOf: (taxCode: string) => number,
 ): Promise<D394Operation[]> {
   const [partners, invoices] =
     kind === 'purchase' ? [books.suppliers, books.purchases] : [books.customers, books.sales];
@@ -71,17 +70,19 @@ async function operationsOf(
     const { partner, part: taxCode } = sum;
     const country = countries.get(partner)?.trim().toUpperCase() || 'RO';
     const isRomanian = country === 'RO';
+    const tip = d394TypeOf(kind, taxCode);
+    if (partner === '' || !tip) return [];
     // Exports stand in neither declaration.
-    if (partner === '' || (!isRomanian && (kind === 'sales' || EU_COUNTRIES.includes(country)))) return [];
+    if (!isRomanian && (kind === 'sales' || EU_COUNTRIES.includes(country))) return [];
     const [baza, tva] = [lei(sum.base), lei(sum.vat)];
     if (baza === 0 && tva === 0) return [];
     const code = codes.get(partner) ?? vatNumbers.get(partner) ?? partner;
     const cuiP = isRomanian ? romanianCode(code) : cleanCui(code);
     return [
       {
-        tip: d394TypeOf(kind, taxCode),
+        tip,
         tip_partener: detectTipPartener(cuiP),
-        cota: normCota(rateOf(taxCode)),
+        cota: rateOf(taxCode),
         cuiP,
         denP: decodeXmlReferences(names.get(partner) ?? '').slice(0, 200),
         ...(isRomanian ? {} : { taraP: country }),
@@ -95,15 +96,6 @@ async function operationsOf(
 }
 
 const romanian = new Intl.Collator('ro');
-
-/** The rates of the form. Of two that are equally near the first counts. */
-const VALID_COTE = [0, 5, 9, 19, 11, 20, 21, 24];
-
-export function normCota(percentage: number | null): number {
-  const rate = Math.round(percentage ?? 0);
-  const distance = (one: number) => Math.abs(one - rate);
-  return VALID_COTE.reduce((nearest, one) => (distance(one) < distance(nearest) ? one : nearest));
-}
 
 /** Whole lei, halves away from zero; never minus zero. */
 function lei(amount: number): number {
@@ -169,7 +161,7 @@ const noFigures = {
 };
 
 /** The form has no VAT of the others. */
-export function hasVat(tip: D394Type): tip is Exclude<D394Type, 'V' | 'N'> {
+export function hasVat<Tip extends string>(tip: Tip): tip is Exclude<Tip, 'V' | 'N'> {
   return tip !== 'V' && tip !== 'N';
 }
 

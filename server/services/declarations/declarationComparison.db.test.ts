@@ -149,6 +149,38 @@ test('whole lei leave no difference in a D394, nor do goods whose text speaks of
   ]);
 });
 
+test('a D394 has no imports and no farmers, and of partners abroad those whom it names', async () => {
+  const file = emptyBooks();
+  const sample = file.taxes[1]!;
+  for (const [tax_code, tax_percentage] of [
+    ['301204', 19],
+    ['300104', 19],
+    ['308301', 8],
+  ] as const) {
+    file.taxes.push({ ...sample, tax_code, tax_percentage });
+  }
+  const buy = (supplier: string, tax_code: string, amount: number) =>
+    file.purchase({ supplier, lines: [{ account_id: '371', amount, tax_code }] });
+  // The customs office, and a supplier from the Union whom somebody entered without his country.
+  buy('Biroul Vamal Constanța', '301204', 8000);
+  buy('Holz GmbH', '300104', 2500);
+  buy('Ion Lup', '308301', 700);
+  buy('Papetărie SRL', '301104', 500);
+  const guest = file.customer('Gast GmbH', { address_country: 'DE', tax_registration_number: 'DE129273398' });
+  file.sale({ customer: guest.name, lines: [{ account_id: '704', amount: 300 }] });
+  const purchase = { tip: 'A', cota: 19, baza: 500, tva: 95 };
+  const stay = { tip: 'L', cota: 19, tip_partener: 3, cuiP: '129273398', baza: 300, tva: 57 };
+  for (const [operations, total] of [
+    [[purchase], 2],
+    [[purchase, stay], 4],
+  ] as const) {
+    expect((await compare(d394({ operations: [...operations] }), file)).summary).toMatchObject({
+      total,
+      ok: total,
+    });
+  }
+});
+
 test('a D390 agrees with sound books, whatever the case of its root', async () => {
   const declaration = d390({
     luna: 8,

@@ -12,7 +12,7 @@ import { generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
 import { filedBy, readDeclaration, type Attributes } from './declarationParser.ts';
-import { bookedTypes, domesticTrade } from './domesticTrade.ts';
+import { bookedTypes, domesticTrade, scopeOf } from './domesticTrade.ts';
 
 /**
  * Sets a declaration beside an import. What goes wrong comes back as a result of its own, which is stored and
@@ -76,8 +76,11 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
   const file = await comparedImport(importId);
   const { root, operations } = await readDeclaration(piecesOf(xmlContent), d394);
   const books = openBooks(importId);
-  const booked = [...(await domesticTrade(books, 'sales')), ...(await domesticTrade(books, 'purchase'))];
-  const tellsReverseCharge = operations.some(({ tip }) => tip === 'C');
+  const scope = scopeOf(operations);
+  const booked = [
+    ...(await domesticTrade(books, 'sales', scope)),
+    ...(await domesticTrade(books, 'purchase', scope)),
+  ];
 
   const onCashVat = isOnCashVat(file.company_tax_type);
   const kinds: [name: string, tips: string[]][] = [
@@ -87,7 +90,7 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
   const comparatii = comparedRates.flatMap((cota) =>
     kinds.flatMap(([name, tips]) => {
       const declared = operations.filter((one) => tips.includes(one.tip) && Math.round(one.cota) === cota);
-      const types = bookedTypes(tips, tellsReverseCharge);
+      const types = bookedTypes(tips, scope);
       const found = booked.filter((one) => types.includes(one.tip) && one.cota === cota);
       const [base, vat] = [total(declared, 'baza'), total(declared, 'tva')];
       const [saftBase, saftVat] = [total(found, 'base'), total(found, 'vat')];

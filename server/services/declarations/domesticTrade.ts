@@ -1,5 +1,6 @@
 import type { D394Type } from '../../../contract/generatedDeclarations.ts';
-import { CASH_VAT_CODES, isReverseCharge } from '../../data/taxCodes.ts';
+import { getDatabase } from '../../config/database.ts';
+import { CASH_VAT_CODES, isFromAbroad, isReverseCharge } from '../../data/taxCodes.ts';
 import {
   addTurnover,
   invoiceTables,
@@ -10,6 +11,7 @@ import {
   type InvoiceKind,
   type Turnover,
 } from '../books/index.ts';
+import { normCif, partnersOf } from './bookedPartners.ts';
 
 /** An import's domestic trade as a D394 declares it, for whoever sets one beside the other. */
 
@@ -19,34 +21,69 @@ export interface DomesticSum extends Omit<InvoicedSum, 'part'> {
   cota: number;
 }
 
-/** What is invoiced to or by Romanian partners; one without a country counts as Romanian. */
-export async function domesticTrade(books: Books, kind: InvoiceKind): Promise<DomesticSum[]> {
+/** What programs declare differently: the books are read as the declaration beside them was made. */
+export interface Scope {
+  /** Codes of the partners whom it names. */
+  partners: ReadonlySet<string>;
+  /** Whether it has purchases under reverse charge apart from others. */
+  tellsReverseCharge: boolean;
+}
+
+export function scopeOf(operations: readonly { tip: string; cui_partener: string | null }[]): Scope {
+  const partners = new Set(operations.map(({ cui_partener }) => normCif(cui_partener)));
+  partners.delete('');
+  return { partners, tellsReverseCharge: operations.some(({ tip }) => tip === 'C') };
+}
+
+/** The scope of an uploaded declaration. */
+export async function scopeOfDeclaration(declarationId: number | null): Promise<Scope> {
+  const rows = await getDatabase().all<{ tip: string; cui_partener: string | null }>(
+    'SELECT DISTINCT tip, cui_partener FROM d394_operatiuni WHERE import_id = ?',
+    [declarationId],
+  );
+  return scopeOf(rows);
+}
+
+/**
+ * What is invoiced to or by Romanian partners. Those from abroad count where the declaration names them: they may
+ * be registered here, or have paid Romanian VAT.
+ */
+export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<DomesticSum[]> {
   const rateOf = await ratesOfCodes(books);
-  const countries = await (kind === 'sales' ? books.customers : books.suppliers).countries();
+  const partnerOf = await partnersOf(books, kind);
   const invoices = kind === 'sales' ? books.sales : books.purchases;
-  const sums = await invoices.byPartner((code) => `${d394TypeOf(kind, code)} ${rateOf(code) ?? 0}`);
+  const sums = await invoices.byPartner((code) => {
+    const tip = d394TypeOf(kind, code);
+    return tip && `${tip} ${rateOf(code)}`;
+  });
   return sums
-    .filter(({ partner }) => /^\s*(RO)?\s*$/i.test(countries.get(partner) ?? ''))
+    .filter(({ partner }) => {
+      const { cif, isRomanian } = partnerOf(partner);
+      return isRomanian() || scope.partners.has(normCif(cif));
+    })
     .map(({ part, ...sum }) => {
       const [tip, cota] = part.split(' ');
       return { ...sum, tip: tip as D394Type, cota: Number(cota) };
     });
 }
 
-/** The type of operation under which an invoice line is declared. */
-export function d394TypeOf(kind: InvoiceKind, taxCode: string): D394Type {
+/** The type of operation under which an invoice line is declared; null for what is no domestic trade. */
+export function d394TypeOf(kind: InvoiceKind, taxCode: string): D394Type | null {
   if (isReverseCharge(taxCode)) return kind === 'sales' ? 'V' : 'C';
   if (kind === 'sales') return 'L';
+  if (isFromAbroad(taxCode)) return null;
+  // Farmers on the flat-rate scheme charge a compensation, which is no VAT.
+  if (/^3[0-79]830[17]$/.test(taxCode)) return 'N';
   return CASH_VAT_CODES.has(taxCode) ? 'AI' : 'A';
 }
 
 /** Programs that do not tell reverse charge apart declare it among the ordinary purchases. */
-export function bookedTypes(declared: readonly string[], tellsReverseCharge: boolean): readonly string[] {
+export function bookedTypes(declared: readonly string[], { tellsReverseCharge }: Scope): readonly string[] {
   return declared.includes('A') && !tellsReverseCharge ? [...declared, 'C'] : declared;
 }
 
-/** The rate of a code as the import's tax table gives it; null where it lists none. */
-export async function ratesOfCodes(books: Books): Promise<(code: string) => number | null> {
+/** The rate at which a code is declared, by the import's tax table; 0 where it lists none. */
+export async function ratesOfCodes(books: Books): Promise<(code: string) => number> {
   const rates = new Map<string, number>();
   for await (const rows of books.slices<{ code: string; rate: number | null }>({
     select: 'tax_code AS code, MAX(tax_percentage) AS rate',
@@ -55,7 +92,16 @@ export async function ratesOfCodes(books: Books): Promise<(code: string) => numb
   })) {
     for (const { code, rate } of rows) rates.set(code, Math.max(rate ?? 0, rates.get(code) ?? 0));
   }
-  return (code) => rates.get(code) ?? null;
+  return (code) => normCota(rates.get(code) ?? 0);
+}
+
+/** The rates of the form. Of two that are equally near the first counts. */
+const VALID_COTE = [0, 5, 9, 19, 11, 20, 21, 24];
+
+export function normCota(percentage: number): number {
+  const rate = Math.round(percentage);
+  const distance = (one: number) => Math.abs(one - rate);
+  return VALID_COTE.reduce((nearest, one) => (distance(one) < distance(nearest) ? one : nearest));
 }
 
 interface BookedVat {
@@ -66,20 +112,24 @@ interface BookedVat {
 }
 
 /**
- * The VAT that the journal collects (4427) or deducts (4426) in the entries of invoices. What a buyer owes for
- * his supplier is both at once and counts as neither.
+ * The VAT that the journal collects (4427) or deducts (4426) in the entries of invoices, or of some of them. What a
+ * buyer owes for his supplier is both at once and counts as neither.
  */
-export async function vatOfInvoices(books: Books, kind: InvoiceKind): Promise<BookedVat[]> {
+export async function vatOfInvoices(
+  books: Books,
+  kind: InvoiceKind,
+  wantedInvoices?: ReadonlySet<number>,
+): Promise<BookedVat[]> {
   const { invoices, partner } = invoiceTables[kind];
   const wanted = kind === 'sales' ? '4427' : '4426';
   const entries = new Map<string, { partner: string; count: number } & Record<VatAccount, Turnover>>();
-  for await (const rows of books.slices<{ entry: string; partner: string }>({
-    select: `transaction_id AS entry, COALESCE(${partner}, '') AS partner`,
+  for await (const rows of books.slices<{ id: number; entry: string; partner: string }>({
+    select: `id, transaction_id AS entry, COALESCE(${partner}, '') AS partner`,
     from: invoices,
     where: "transaction_id <> ''",
   })) {
-    for (const { entry, partner } of rows) {
-      if (entries.has(entry)) continue;
+    for (const { id, entry, partner } of rows) {
+      if (entries.has(entry) || wantedInvoices?.has(id) === false) continue;
       entries.set(entry, { partner, count: 0, 4426: { ...noTurnover }, 4427: { ...noTurnover } });
     }
   }

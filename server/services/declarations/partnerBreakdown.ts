@@ -5,14 +5,19 @@ import type {
   PartnerBreakdownResult,
   PartnerBreakdownTotals,
 } from '../../../contract/comparisons.ts';
-import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
-import { isFromUnion } from './d390Generator.ts';
-import { bookedTypes, domesticTrade, vatOfInvoices } from './domesticTrade.ts';
+import { normCif, partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
+import {
+  bookedTypes,
+  domesticTrade,
+  scopeOfDeclaration,
+  vatOfInvoices,
+  type Scope,
+} from './domesticTrade.ts';
 
 /** A declaration carries whole lei: a partner's difference below this is what rounding leaves. */
 export const PARTNER_TOLERANCE = 5;
@@ -47,7 +52,7 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
       : await saftInvoicesByCif(books, sides, {
           rate: detected.rate,
           partnerOf,
-          types: bookedTypes(sides.tips, await tellsReverseCharge(declarationId)),
+          scope: await scopeOfDeclaration(declarationId),
         });
   return { ...head, ...mergeByCif(declared, found), note: null };
 }
@@ -119,12 +124,6 @@ export async function findD394ImportId(
   return found?.id ?? null;
 }
 
-/** Whether the declaration has purchases under reverse charge apart from others. */
-export async function tellsReverseCharge(declarationId: number | null): Promise<boolean> {
-  const sql = "SELECT id FROM d394_operatiuni WHERE import_id = ? AND tip = 'C' LIMIT 1";
-  return (await getDatabase().get(sql, [declarationId])) !== null;
-}
-
 /** What one side has of a partner. */
 interface PartnerEntry {
   cif: string;
@@ -154,11 +153,12 @@ type Partners = Awaited<ReturnType<typeof partnersOf>>;
 async function saftInvoicesByCif(
   books: Books,
   { invoices, tips }: Sides,
-  { rate, types, partnerOf }: { rate: number | null; types: readonly string[]; partnerOf: Partners },
+  { rate, scope, partnerOf }: { rate: number | null; scope: Scope; partnerOf: Partners },
 ): Promise<PartnerEntry[]> {
   // Rows of older comparisons that name no rate mean the usual one.
   const isMeant = (cota: number) => (rate ? cota === rate : tips[0] === 'AI' || [19, 21].includes(cota));
-  return (await domesticTrade(books, invoices))
+  const types = bookedTypes(tips, scope);
+  return (await domesticTrade(books, invoices, scope))
     .filter(({ tip, cota }) => types.includes(tip) && isMeant(cota))
     .map((sum) => entryOf(partnerOf, sum))
     .filter(hasAmounts);
@@ -192,27 +192,6 @@ async function saftGleByCif(books: Books, kind: InvoiceKind, partnerOf: Partners
     tva: sumOf(ofPartner, 'vat'),
     partner_id: partner,
   })).filter(hasAmounts);
-}
-
-/** How the import names and numbers its partners. */
-export async function partnersOf(books: Books, kind: InvoiceKind) {
-  const partners = kind === 'sales' ? books.customers : books.suppliers;
-  const [names, countries] = [await partners.names(), await partners.countries()];
-  const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
-  return (partner: string) => {
-    const written = vatNumbers.get(partner) ?? codes.get(partner) ?? partner;
-    // "01" and the like before a country's letters or a personal code say what kind of partner it is.
-    const cif = written.trim().replace(/^\d+(?=[a-z]{2})|^\d\d(?=[1-8]\d{12}$)/i, '');
-    const partener = decodeXmlReferences(names.get(partner) ?? partner) || unknown;
-    return { cif, partener, isFromUnion: () => isFromUnion(countries.get(partner) ?? cif.slice(0, 2)) };
-  };
-}
-
-const unknown = '(necunoscut)';
-
-/** For joining both sides: digits without leading zeros. Zeros alone stay. */
-export function normCif(cif: string | null | undefined): string {
-  return (cif ?? '').replace(/\D/g, '').replace(/^0+(?=.*[1-9])/, '');
 }
 
 /** As a reader knows it; the codes that programs give to partners without one are none. */

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
-import { normCota } from './d394Generator.ts';
+import { normCota } from './domesticTrade.ts';
 
 test.each([
-  [null, 0],
   [-3, 0],
   [2, 0],
   [7, 5],

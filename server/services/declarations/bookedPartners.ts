@@ -1,0 +1,31 @@
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import type { Books, InvoiceKind } from '../books/index.ts';
+import { isFromUnion } from './d390Generator.ts';
+
+/** How an import names and numbers its partners, for whoever looks for them in a declaration. */
+export async function partnersOf(books: Books, kind: InvoiceKind) {
+  const partners = kind === 'sales' ? books.customers : books.suppliers;
+  const [names, countries] = [await partners.names(), await partners.countries()];
+  const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
+  return (partner: string) => {
+    const written = vatNumbers.get(partner) ?? codes.get(partner) ?? partner;
+    // "01" and the like before a country's letters or a personal code say what kind of partner it is.
+    const cif = written.trim().replace(/^\d+(?=[a-z]{2})|^\d\d(?=[1-8]\d{12}$)/i, '');
+    const partener = decodeXmlReferences(names.get(partner) ?? partner) || unknownPartner;
+    const country = countries.get(partner) ?? '';
+    return {
+      cif,
+      partener,
+      isFromUnion: () => isFromUnion(country || cif.slice(0, 2)),
+      /** One without a country counts as Romanian. */
+      isRomanian: () => /^\s*(RO)?\s*$/i.test(country),
+    };
+  };
+}
+
+export const unknownPartner = '(necunoscut)';
+
+/** For joining both sides: digits without leading zeros. Zeros alone stay. */
+export function normCif(cif: string | null | undefined): string {
+  return (cif ?? '').replace(/\D/g, '').replace(/^0+(?=.*[1-9])/, '');
+}
