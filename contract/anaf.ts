@@ -7,6 +7,8 @@ export interface AnafAnswer {
   notFound: number[];
   /** Answered from the mirror, because the service is down. */
   _source?: 'cache';
+  /** By code, of which day the mirror tells ("YYYY-MM-DD"). */
+  _days?: Record<string, string>;
   /** Codes that the mirror does not hold either: nothing is known of them. */
   _missing?: string[];
 }
@@ -30,8 +32,10 @@ type AddressPart =
   | 'cod_Postal'
   | 'detalii_Adresa';
 
-/** What the lookup of one code replies. */
-export type AnafLookup = ({ found: true } & AnafEntry) | { found: false; cui: string };
+/** What the lookup of one code replies; `verificat_la` is of which day it is known while the service is silent. */
+export type AnafLookup = (({ found: true } & AnafEntry) | { found: false; cui: string }) & {
+  verificat_la?: string;
+};
 
 export interface AnafGeneral {
   cui: number;

@@ -99,7 +99,7 @@ export type AskedAddress = Record<
   string | null
 >;
 
-/** How the tax authority sees a firm today. */
+/** How the tax authority sees a firm: today, or on the last day of which its mirror tells while it is silent. */
 export type AnafState = { verificat_la: string } & (
   | ({ found: true } & AnafEntry)
   /** With `error` nothing is known: the tax authority did not answer. */

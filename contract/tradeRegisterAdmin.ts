@@ -35,7 +35,7 @@ export interface OnrcImportState extends OnrcImportJob {
   log: string;
 }
 
-/** When the mirror is filled by itself. */
+/** When the mirror is filled by itself; hours are local, and a window may go past midnight. */
 export interface AnafMirrorSettings {
   enabled: boolean;
   startHour: number;
@@ -50,16 +50,19 @@ export interface AnafMirrorStats {
   onrc_total_cui: number;
   last_sync: string | null;
   is_running: boolean;
-  recent_runs: {
-    id: number;
-    started_at: string;
-    finished_at: string | null;
-    batches: number;
-    cuis_queried: number;
-    found: number;
-    not_found: number;
-    errors: number;
-    status: string;
-    note: string | null;
-  }[];
+  recent_runs: AnafSyncRun[];
+}
+
+/** A run of the synchronisation, as it is recorded. */
+export interface AnafSyncRun {
+  id: number;
+  started_at: string;
+  finished_at: string | null;
+  batches: number;
+  cuis_queried: number;
+  found: number;
+  not_found: number;
+  errors: number;
+  status: string;
+  note: string | null;
 }

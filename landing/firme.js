@@ -118,10 +118,11 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
         ['Formă juridică', current?.forma_juridica || general.forma_juridica],
         ['Înregistrări anterioare', firm.history.filter((one) => one.id !== current?.id).map((one) => `${one.cod_inmatriculare}, ${place({ localitate: one.adr_localitate, judet: one.adr_judet })}`)],
         ['Perioadă TVA', vat(anaf)],
+        ['Verificat la ANAF', anaf.found && day(anaf.verificat_la)],
         ['Reprezentanți', firm.reprezentanti_legali.map((one) => one.persoana_imputernicita + (one.calitate ? ` (${one.calitate})` : ''))],
         ['Activități autorizate', firm.caen.map((one) => `${one.cod_caen} ${one.denumire_caen ?? ''}`)],
       ]),
-      element('div', {}, ...parts({ cui, name, number: current?.cod_inmatriculare })),
+      element('div', {}, ...parts({ cui, name, number: current?.cod_inmatriculare, people: firm.reprezentanti_legali.length })),
     ];
   }
 
@@ -168,9 +169,9 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
 
   // ---------- Its parts, each loaded when it is unfolded ----------
 
-  function parts({ cui, name, number }) {
+  function parts({ cui, name, number, people }) {
     return [
-      number && part('Firme legate', `/onrc/firma/conexiuni/${encodeURIComponent(number)}`, connections),
+      number && part('Firme legate', `/onrc/firma/conexiuni/${encodeURIComponent(number)}`, (found) => connections(found, people)),
       cui && part('Situații financiare', `/anaf/bilant/${cui}`, statements),
       name.length > 2 && part('Dosare la instanțe', `/just/dosare?nume=${encodeURIComponent(name)}`, courtCases),
       cui && part('Monitorul Oficial', `/mo/firma/${cui}`, announcements),
@@ -195,14 +196,16 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     return whole;
   }
 
-  function connections({ persoane, skipped_fara_dob: skipped }) {
+  /** Of so many people; those without a birth date could not be told from namesakes. */
+  function connections({ persoane, skipped_fara_dob: skipped }, people) {
     const linked = persoane.filter(({ firme }) => firme.length > 0);
     return [
       ...linked.flatMap((person) => [
         note(`Prin ${person.nume}${person.calitate ? ` (${person.calitate})` : ''}`),
         firmList(person.firme),
       ]),
-      linked.length === 0 ? note('Reprezentanții ei nu conduc alte firme.') : '',
+      people === 0 ? note('Registrul nu numește reprezentanți legali ai firmei.') : '',
+      linked.length === 0 && people > skipped ? note('Reprezentanții ei nu conduc alte firme.') : '',
       skipped > 0 ? note(`Fără data nașterii, ${skipped === 1 ? 'un reprezentant nu a putut fi căutat' : `${skipped} reprezentanți nu au putut fi căutați`} la alte firme.`) : '',
     ];
   }
@@ -233,10 +236,12 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     ];
   }
 
-  function courtCases({ query, total, results }) {
-    if (total === 0) return [note('Niciun dosar găsit pe portalul instanțelor.')];
+  function courtCases({ query, total, results, surse_fara_raspuns: unanswered }) {
+    const missing = unanswered.length > 0 ? note(`Nu au răspuns: ${unanswered.join(', ')}.`, 'warned') : '';
+    if (total === 0) return [note('Niciun dosar găsit pe portalul instanțelor.'), missing];
     const shown = results.slice(0, 12);
     return [
+      missing,
       note(`Instanțele caută doar după nume, așa că pot fi și dosarele altcuiva. Căutat: „${query}”.`),
       element('ul', {}, ...shown.map((one) =>
         element('li', {},

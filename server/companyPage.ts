@@ -1,7 +1,7 @@
 import type { Request, Response } from 'express';
 import type { OnrcFirmaDetail } from '../contract/tradeRegister.ts';
 import { settings } from './config/settings.ts';
-import { anafEntryOf } from './services/registries/firmSheets.ts';
+import { askAnaf } from './services/registries/firmSheets.ts';
 import { getFirmaByCui } from './services/registries/onrcDb.ts';
 import { messageOf } from './utils/errors.ts';
 import { escHtml } from './utils/html.ts';
@@ -69,8 +69,8 @@ async function companyOf(code: string): Promise<Company | null> {
 
 async function nameAtTaxAuthority(cui: string): Promise<string> {
   // Without a name the page is the search page, which asks again.
-  const entry = await anafEntryOf(cui).catch(() => null);
-  return entry?.date_generale?.denumire ?? '';
+  const answer = await askAnaf(cui).catch(() => null);
+  return answer?.entry?.date_generale?.denumire ?? '';
 }
 
 /** The template with what it says of this company; an element that it lacks stays absent. */

@@ -33,3 +33,8 @@ const romanianTimes = new Intl.DateTimeFormat('ro-RO', {
   dateStyle: 'short',
   timeStyle: 'medium',
 });
+
+/** "2025-03-31" as people read it, "31.03.2025". */
+export function shownDay(date: string): string {
+  return date.split('-').reverse().join('.');
+}

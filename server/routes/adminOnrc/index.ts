@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { Router, type Request, type RequestHandler } from 'express';
 import multer from 'multer';
-import type { TradeRegisterAdminRoutes } from '../../../contract/tradeRegisterAdmin.ts';
+import type { AnafMirrorSettings, TradeRegisterAdminRoutes } from '../../../contract/tradeRegisterAdmin.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { settings } from '../../config/settings.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
@@ -11,7 +11,6 @@ import {
   getSyncStats,
   runNightlySync,
   setSyncSettings,
-  type SyncSettings,
 } from '../../services/registries/anafCache/index.ts';
 import {
   EXPECTED_FILES,
@@ -125,7 +124,7 @@ async function deleteFile({ query }: RequestTo<'DELETE /files'>) {
 
 async function changeSchedule(request: RequestTo<'PUT /anaf/settings'>) {
   const fields = fieldsOf(request);
-  const changes: Partial<SyncSettings> = {};
+  const changes: Partial<AnafMirrorSettings> = {};
   if (typeof fields.enabled === 'boolean') changes.enabled = fields.enabled;
   for (const hour of ['startHour', 'endHour'] as const) {
     if (fields[hour] === undefined) continue;

@@ -45,9 +45,10 @@ export function checkInBulk(
         try {
           // What was last known of a company says nothing of an earlier day.
           const answer = await queryAnaf(batch, date, { noFallback: date !== today });
-          const { found, notFound, _missing: missing = [] } = answer;
-          results.push(...found.map((entry) => rowOf(entry, date)));
-          results.push(...notFound.map((cui) => rejected(String(cui), 'CIF inexistent', date)));
+          const { found, notFound, _missing: missing = [], _days: days = {} } = answer;
+          const dayOf = (cui: number | undefined) => days[Number(cui)] ?? date;
+          results.push(...found.map((entry) => rowOf(entry, dayOf(entry.date_generale?.cui))));
+          results.push(...notFound.map((cui) => rejected(String(cui), 'CIF inexistent', dayOf(cui))));
           if (missing.length > 0) {
             const error = 'ANAF nu răspunde, iar despre aceste coduri nu există date salvate.';
             errors.push({ batch: missing.join(','), error });

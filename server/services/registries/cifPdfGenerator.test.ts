@@ -7,6 +7,8 @@ import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
 import { settings } from '../../config/settings.ts';
+import { queryAnafRaw } from './anafApi.ts';
+import { upsertBatch } from './anafCache/index.ts';
 import { generateCifPdf } from './cifPdfGenerator.ts';
 
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
@@ -80,6 +82,15 @@ it('goes on without a source that does not answer, and names it', async () => {
   expect(sectionsOf(told)).toEqual(sections.filter((section) => !/ONRC|Conexiuni/.test(section)));
   expect(told).toContain('Datele din Registrul Comerțului nu au putut fi citite.');
   expect(told).toMatch(/Serviciul de bilanțuri nu a răspuns pentru: \d{4}\./);
+});
+
+it('says of which day it tells while the tax authority is silent', async () => {
+  const { code } = firmNamed('Nova Agro Cereale SRL');
+  await upsertBatch([code], await queryAnafRaw([code], '2026-03-31'), '2026-03-31');
+  anaf.nextFaults = ['closed'];
+  expect(await report('Nova Agro Cereale SRL')).toContain(
+    'ANAF nu a răspuns: datele sale sunt cele din 31.03.2026.',
+  );
 });
 
 it('is not made of a code that the tax authority does not know', async () => {

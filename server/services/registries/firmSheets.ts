@@ -13,33 +13,44 @@ export async function firmSheet(code: string): Promise<RegisteredFirm | Unregist
   return firm ? enrichWithAnaf(firm) : unregisteredFirm(code);
 }
 
-/** Adds how the tax authority sees the firm today. While it is silent, the sheet goes out and says so. */
+/**
+ * Adds how the tax authority sees the firm today. While it is silent, the sheet says of which day that is known, or
+ * that nothing is.
+ */
 export async function enrichWithAnaf(firm: OnrcFirmaDetail): Promise<RegisteredFirm> {
   const cui = digitsOf(firm.current.cui);
   if (!cui) return firm;
-  const verificat_la = romanianDate();
+  const today = romanianDate();
   try {
-    const entry = await anafEntryOf(cui);
+    const { entry, lastKnown: verificat_la = today } = await askAnaf(cui);
     return {
       ...firm,
       anaf: entry ? { found: true, ...entry, verificat_la } : { found: false, verificat_la },
     };
   } catch (error) {
     console.warn('[ONRC firma ANAF enrich failed]', messageOf(error));
-    return { ...firm, anaf: { found: false, error: 'ANAF indisponibil', verificat_la } };
+    return { ...firm, anaf: { found: false, error: 'ANAF indisponibil', verificat_la: today } };
   }
 }
 
 /** What a lookup of one code replies. */
 export async function lookUpAnaf(cui: string, date?: string): Promise<AnafLookup> {
-  const entry = await anafEntryOf(cui, date);
-  return entry ? { found: true, ...entry } : { found: false, cui };
+  const { entry, lastKnown } = await askAnaf(cui, date);
+  const of = lastKnown ? { verificat_la: lastKnown } : {};
+  return entry ? { found: true, ...entry, ...of } : { found: false, cui, ...of };
 }
 
-/** What the tax authority, or its mirror, knows of a code: today, or on another day. */
-export async function anafEntryOf(cui: string, date = romanianDate()): Promise<AnafEntry | null> {
-  const { found } = await queryAnaf([cui], date);
-  if (!found[0]) return null;
+/**
+ * What the tax authority knows of a code: today, or on another day. While it is silent its mirror answers, and
+ * `lastKnown` is the day of which it tells.
+ */
+export async function askAnaf(
+  cui: string,
+  date = romanianDate(),
+): Promise<{ entry: AnafEntry | null; lastKnown?: string }> {
+  const { found, _days: days = {} } = await queryAnaf([cui], date);
+  const lastKnown = days[Number(cui)];
+  if (!found[0]) return { entry: null, lastKnown };
   const {
     date_generale,
     inregistrare_scop_Tva,
@@ -49,7 +60,7 @@ export async function anafEntryOf(cui: string, date = romanianDate()): Promise<A
     adresa_sediu_social,
     adresa_domiciliu_fiscal,
   } = found[0];
-  return {
+  const entry = {
     date_generale,
     inregistrare_scop_Tva,
     inregistrare_RTVAI,
@@ -58,23 +69,25 @@ export async function anafEntryOf(cui: string, date = romanianDate()): Promise<A
     adresa_sediu_social,
     adresa_domiciliu_fiscal,
   };
+  return { entry, lastKnown };
 }
 
 async function unregisteredFirm(code: string): Promise<UnregisteredFirm> {
   const told = 'CUI negăsit nici în ONRC, nici în ANAF.';
   const cui = digitsOf(code);
   if (!/^\d{2,10}$/.test(cui)) throw new Refusal(404, told);
-  let entry: AnafEntry | null;
+  let answer: Awaited<ReturnType<typeof askAnaf>>;
   try {
-    entry = await anafEntryOf(cui);
+    answer = await askAnaf(cui);
   } catch (error) {
     console.warn('[ONRC fallback ANAF]', messageOf(error));
     // Pages then don't say that the tax authority has no such company.
     throw new Refusal(404, told, { anaf_indisponibil: true });
   }
+  const { entry, lastKnown: verificat_la = romanianDate() } = answer;
   if (!entry) throw new Refusal(404, told);
   const { inregistrare_SplitTVA: _unused, ...known } = entry;
-  const anaf: AnafState = { found: true, ...known, verificat_la: romanianDate() };
+  const anaf: AnafState = { found: true, ...known, verificat_la };
   return {
     current: null,
     history: [],

@@ -157,6 +157,7 @@ describe('a list of firms', () => {
       '12345678901',
       moved,
       codeOf('Nova Agro Cereale SRL'),
+      '99999999',
     ];
     const entries = await verifyCuiBatch(codes);
     expect(entries).toMatchObject([
@@ -165,9 +166,10 @@ describe('a list of firms', () => {
         found: true,
         reprezentanti: [{ nume: 'ARDELEAN CRISTINA', calitate: 'administrator' }],
       },
-      { cui: '0057120345', found: false, denumire: null, stari: [] },
+      { cui: '0057120345', found: true, denumire: 'BACANIA DEALUL VERDE SRL' },
       { cui: moved, cod_inmatriculare: 'J40/5210/2021', is_active: true, caen: [{ cod: '4673' }] },
       { stare_cod: 1107, stare_onrc: 'insolvenţă, procedura insolvenţei', has_negative_status: true },
+      { cui: '99999999', found: false, denumire: null, stari: [] },
     ]);
     expect(await verifyCuiBatch(['55667788'])).toMatchObject([
       { found: true, stare_cod: null, is_active: false },

@@ -65,7 +65,7 @@ export async function searchDosare(denumire: string, opts: { raw?: boolean } = {
   const rawCandidates = plain.length >= shortestQuery ? [plain] : [];
   const candidates = opts.raw ? rawCandidates : buildQueryCandidates(typed);
   const query = filterBase || candidates[0] || '';
-  const unasked = supremeCourt.configured ? [] : [supremeCourt.name];
+  const unasked = supremeCourt.configured ? [] : [`${supremeCourt.name} (serviciu neconfigurat)`];
   if (candidates.length === 0) return { query, total: 0, dosare: [], surse_fara_raspuns: [] };
 
   const key = candidates.join('|').toUpperCase();

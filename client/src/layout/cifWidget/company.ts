@@ -1,6 +1,7 @@
-import type { AnafEntry } from '../../../../contract/anaf.ts';
+import type { AnafLookup } from '../../../../contract/anaf.ts';
 import type { BilantIndicators } from '../../../../contract/bilant.ts';
 import type { ResultStatus } from '../../../../contract/results.ts';
+import { formatDateRo } from '../../ui/index.ts';
 import { inactiveStatusText, vatOnCollectionStatusText, vatStatusText } from '../../api/taxStatus.ts';
 
 export interface Company {
@@ -10,8 +11,8 @@ export interface Company {
   facts: [label: string, value: string][];
 }
 
-/** A company as the tax authority answers it. */
-export function companyOf(entry: AnafEntry, searched: string): Company {
+/** A company as the tax authority answers it, or as it was last known while that is silent. */
+export function companyOf(entry: Extract<AnafLookup, { found: true }>, searched: string): Company {
   const { date_generale: general, inregistrare_scop_Tva: vat, inregistrare_RTVAI: cashVat } = entry;
   const yesNo = (value: boolean | undefined, yes: ResultStatus, no?: ResultStatus) => ({
     value: value ? 'DA' : 'NU',
@@ -30,6 +31,9 @@ export function companyOf(entry: AnafEntry, searched: string): Company {
       { label: 'e-Factura', ...yesNo(general?.statusRO_e_Factura, 'ok') },
     ],
     facts: [
+      ...(entry.verificat_la
+        ? [['ANAF nu răspunde', `date din ${formatDateRo(entry.verificat_la)}`] as [string, string]]
+        : []),
       ['Adresa', general?.adresa || '-'],
       ['Reg. Comerț', general?.nrRegCom || '-'],
       ['CAEN', general?.cod_CAEN || '-'],

@@ -9,6 +9,7 @@ import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
 import { migrate } from '../../../migrate/index.ts';
 import { checkInBulk } from '../../monitoring/bulkCheck.ts';
 import { checkSuppliers, queryAnaf, queryAnafRaw } from '../anafApi.ts';
+import { lookUpAnaf } from '../firmSheets.ts';
 import {
   getCached,
   getSyncSettings,
@@ -72,8 +73,11 @@ describe('while the service is down', () => {
     expect(await queryAnaf([known, unknown, never], '2025-03-31')).toEqual({
       ...live,
       _source: 'cache',
+      _days: { [known]: '2025-03-31', [unknown]: '2025-03-31' },
       _missing: [never],
     });
+    // Whoever asks about today hears of which day this is.
+    expect(await lookUpAnaf(known)).toMatchObject({ found: true, verificat_la: '2025-03-31' });
     const check = await checkSuppliers(
       [known, unknown, never].map((code) => ({ supplier_id: `00${code}` })),
       '2025-03-31',
@@ -89,7 +93,7 @@ describe('while the service is down', () => {
     anaf.fault = 'closed';
     const entries = [null, '2014-12-31'].map((data) => ({ cui: known, data }));
     const { results, errors } = await checkInBulk(entries, false, new AbortController().signal);
-    expect(results).toMatchObject([{ cui: known, scpTVA: true }]);
+    expect(results).toMatchObject([{ cui: known, scpTVA: true, data_interogare: '2025-03-31' }]);
     expect(errors).toMatchObject([{ batch: known }]);
   });
 

@@ -1,10 +1,4 @@
 /** The mirror of the tax authority's VAT payers: what it holds, how it is filled at night, and when. */
 export { ensureAnafTables, getCached, hasMirror, upsertBatch } from './mirror.ts';
-export {
-  getSyncSettings,
-  isWithinWindow,
-  minutesUntilWindowEnd,
-  setSyncSettings,
-  type SyncSettings,
-} from './schedule.ts';
+export { getSyncSettings, isWithinWindow, minutesUntilWindowEnd, setSyncSettings } from './schedule.ts';
 export { getPendingCuis, getSyncStats, runNightlySync, syncInWindow } from './sync.ts';

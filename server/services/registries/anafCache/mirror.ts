@@ -128,17 +128,18 @@ export async function upsertBatch(
 /** The service's last known answers; codes that nobody has asked about yet are `_missing`. */
 export async function getCached(
   cuiList: readonly (string | number)[],
-): Promise<AnafAnswer & Required<Pick<AnafAnswer, '_source' | '_missing'>>> {
+): Promise<AnafAnswer & Required<Pick<AnafAnswer, '_source' | '_days' | '_missing'>>> {
   const db = await ensureAnafTables();
   const answer = {
     found: [] as AnafEntry[],
     notFound: [] as number[],
     _source: 'cache' as const,
+    _days: {} as Record<string, string>,
     _missing: [] as string[],
   };
   for (const slice of slicesOf(canonicalCodes(cuiList), 500)) {
-    const rows = await db.all<{ cui: number; found: number; raw_json: string | null }>(
-      `SELECT cui, found, raw_json FROM anaf_companii WHERE cui IN (${placeholders(slice)})`,
+    const rows = await db.all<{ cui: number; found: number; raw_json: string | null; day: string | null }>(
+      `SELECT cui, found, raw_json, data_interogare AS day FROM anaf_companii WHERE cui IN (${placeholders(slice)})`,
       slice,
     );
     const known = new Map(rows.map((row) => [row.cui, row]));
@@ -148,6 +149,7 @@ export async function getCached(
       if (row?.found && entry) answer.found.push(entry);
       else if (row && !row.raw_json) answer.notFound.push(cui);
       else answer._missing.push(String(cui));
+      if (row?.day) answer._days[cui] = row.day;
     }
   }
   return answer;

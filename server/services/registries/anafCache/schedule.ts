@@ -1,11 +1,5 @@
+import type { AnafMirrorSettings } from '../../../../contract/tradeRegisterAdmin.ts';
 import { getDatabase } from '../../../config/database.ts';
-
-/** When the mirror is synchronised; hours are local, and a window may go past midnight. */
-export interface SyncSettings {
-  enabled: boolean;
-  startHour: number;
-  endHour: number;
-}
 
 const keys = {
   enabled: ['anaf_sync_enabled', 'Sincronizare ANAF activă (oglindă fallback)'],
@@ -13,7 +7,7 @@ const keys = {
   endHour: ['anaf_sync_end_hour', 'Oră sfârșit sincronizare ANAF (0-23)'],
 } as const;
 
-export async function getSyncSettings(): Promise<SyncSettings> {
+export async function getSyncSettings(): Promise<AnafMirrorSettings> {
   const rows = await getDatabase().all<{ key: string; value: string | null }>(
     "SELECT `key`, value FROM setari WHERE `key` IN ('anaf_sync_enabled', 'anaf_sync_start_hour', 'anaf_sync_end_hour')",
   );
@@ -26,7 +20,7 @@ export async function getSyncSettings(): Promise<SyncSettings> {
 }
 
 /** Changes only what is given. */
-export async function setSyncSettings(partial: Partial<SyncSettings>): Promise<SyncSettings> {
+export async function setSyncSettings(partial: Partial<AnafMirrorSettings>): Promise<AnafMirrorSettings> {
   const { enabled, startHour, endHour } = partial;
   const values = {
     enabled: enabled === undefined ? undefined : enabled ? '1' : '0',

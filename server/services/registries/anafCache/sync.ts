@@ -1,3 +1,4 @@
+import type { AnafMirrorStats, AnafSyncRun } from '../../../../contract/tradeRegisterAdmin.ts';
 import { asLongRun, outsidePause } from '../../../base/outside/outsideService.ts';
 import type { Database } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
@@ -29,19 +30,6 @@ interface SyncCounters {
 export interface SyncSummary extends SyncCounters {
   runId: number;
   status: 'done' | 'aborted' | 'error';
-  note: string | null;
-}
-
-interface SyncRun {
-  id: number;
-  started_at: string;
-  finished_at: string | null;
-  batches: number;
-  cuis_queried: number;
-  found: number;
-  not_found: number;
-  errors: number;
-  status: string;
   note: string | null;
 }
 
@@ -197,7 +185,7 @@ async function stalest(limit: number, refreshDays: number): Promise<string[]> {
 }
 
 /** What the mirror covers, and the last runs. */
-export async function getSyncStats() {
+export async function getSyncStats(): Promise<AnafMirrorStats> {
   const db = await ensureAnafTables();
   const cached = await db.get<{ total: number; found: number | null; last: string | null }>(
     'SELECT COUNT(*) AS total, SUM(found) AS found, MAX(synced_at) AS last FROM anaf_companii',
@@ -205,7 +193,7 @@ export async function getSyncStats() {
   const register = await db.get<{ total: number }>(
     "SELECT COUNT(DISTINCT cui) AS total FROM onrc_firme WHERE cui REGEXP '^[0-9]+$'",
   );
-  const runs = await db.all<SyncRun>('SELECT * FROM anaf_sync_runs ORDER BY id DESC LIMIT 10');
+  const runs = await db.all<AnafSyncRun>('SELECT * FROM anaf_sync_runs ORDER BY id DESC LIMIT 10');
   const total = cached?.total ?? 0;
   const found = cached?.found ?? 0;
   return {

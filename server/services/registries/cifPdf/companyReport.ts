@@ -6,7 +6,7 @@ import type {
   OnrcFirmaDetail,
   OnrcReprezentantLegal,
 } from '../../../../contract/tradeRegister.ts';
-import { currentYear, romanianDate } from '../../../utils/clock.ts';
+import { currentYear, romanianDate, shownDay } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { formatInactivStatus, formatTvaIncasareStatus, formatTvaStatus, queryAnaf } from '../anafApi.ts';
 import {
@@ -66,9 +66,12 @@ export interface ConnectionsSummary {
 }
 
 export async function companyReport(cui: string): Promise<CompanyReport> {
-  const { found } = await queryAnaf([cui], romanianDate());
+  const { found, _days: days = {} } = await queryAnaf([cui], romanianDate());
   if (!found[0]) throw new Error(`CUI-ul ${cui} nu a fost găsit în baza ANAF.`);
-  const unanswered: string[] = [];
+  const lastKnown = days[Number(cui)];
+  const unanswered = lastKnown
+    ? [`ANAF nu a răspuns: datele sale sunt cele din ${shownDay(lastKnown)}.`]
+    : [];
   const [years, registered] = await Promise.all([filedYears(cui, unanswered), registerOf(cui, unanswered)]);
   return {
     company: companyOf(found[0], cui),

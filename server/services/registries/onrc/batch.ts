@@ -8,7 +8,7 @@ import type {
 } from '../../../../contract/tradeRegister.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';
-import { cuiDigits, dobDateOnly, normPersonName } from './folding.ts';
+import { cuiDigits, dobDateOnly, normPersonName, withoutZeros } from './folding.ts';
 import { grouped, read } from './reading.ts';
 import { caenNameSql, officeAddress } from './sheet.ts';
 import { compareFirmaRecency, distinctStates, statesOf } from './states.ts';
@@ -17,12 +17,14 @@ import { compareFirmaRecency, distinctStates, statesOf } from './states.ts';
 export async function verifyCuiBatch(cuiList: (string | number)[]): Promise<OnrcBatchEntry[]> {
   const codes = [...new Set(cuiList.map(cuiDigits))].filter((code) => /^\d{2,10}$/.test(code));
   if (codes.length === 0) return [];
-  const current = await currentRegistrations(codes);
+  const current = await currentRegistrations([...new Set(codes.flatMap(withoutZeros))]);
   const numbers = [...current.values()].map((firm) => firm.cod_inmatriculare);
   const [activities, people] = await Promise.all([readActivities(numbers), readRepresentatives(numbers)]);
 
   return codes.map((cui) => {
-    const firm = current.get(cui);
+    const firm = withoutZeros(cui)
+      .map((code) => current.get(code))
+      .find(Boolean);
     if (!firm) return missing(cui);
     const { stari, stare_cod, stare_denumire, is_active, is_negative } = firm;
     return {
