@@ -98,7 +98,8 @@ test('others have their turn while a long report is drawn', async () => {
 
 test('a page of everything, to look at: nothing leaves its page, none is empty', async () => {
   const drawn = watchPdfs();
-  const pdf = await kit.openPdf({ title: 'Galerie', footer: 'SC Alfa & Beta SRL — 01/2025 — 03/2025' });
+  const footer = 'SC Țesătura Românească de Înaltă Calitate SRL — 01/2025 — 03/2025';
+  const pdf = await kit.openPdf({ title: 'Galerie', footer });
   kit.drawCoverHead(pdf, 'RAPORT FINANCIAR', 'Analiză pentru administrator');
   kit.drawCompanyCard(pdf, 'SC Țesătura Românească de Înaltă Calitate SRL', [
     'CUI: RO12345678',
@@ -277,6 +278,8 @@ test('a page of everything, to look at: nothing leaves its page, none is empty',
 
   expect(outside(pdf, drawn.texts)).toEqual([]);
   for (const texts of drawn.pages()) expect(texts.length).toBeGreaterThan(3);
+  const below = drawn.texts.filter(({ y }) => y > pdf.end + 8).map(({ text }) => text);
+  expect(below.join(' ')).toContain(footer);
 
   mkdirSync('test/e2e/pictures', { recursive: true });
   writeFileSync('test/e2e/pictures/documents.pdf', await buffer(bytesOf(pdf.doc)));

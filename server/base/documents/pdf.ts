@@ -13,6 +13,7 @@ export {
   closingNote,
   fittingSize,
   heading,
+  heightOfAdvice,
   hLine,
   roundRect,
   section,

@@ -202,24 +202,39 @@ export function drawNotice(pdf: Pdf, text: string, colour = pdfPalette.success):
   doc.y = top + height + 14;
 }
 
-/** A piece of advice: a coloured title with its sign, and what it means. */
-export function drawAdvice(
-  pdf: Pdf,
-  advice: { icon: string; title: string; body: string; colour: string },
-): void {
-  const { doc, left, width } = pdf;
-  const title: TextStyle = { face: 'Bold', size: 8, colour: advice.colour, width: width - 24 };
-  const body: TextStyle = { size: 7, colour: pdfPalette.gray700, width: width - 24 };
-  const titleHeight = lineHeight(pdf, title);
-  const height = Math.max(42, titleHeight + heightOf(pdf, advice.body, body) + 18);
+interface Advice {
+  icon: string;
+  title: string;
+  body: string;
+  colour: string;
+}
+
+/** A coloured title with its sign, and what it means. */
+export function drawAdvice(pdf: Pdf, advice: Advice): void {
+  const { doc, left } = pdf;
+  const { title, body, titleHeight, height } = adviceLook(pdf, advice);
   ensureSpace(pdf, height + 8);
   const top = doc.y;
-  roundRect(pdf, left, top, width, height, 4, pdfPalette.altRow);
+  roundRect(pdf, left, top, pdf.width, height, 4, pdfPalette.altRow);
   doc.rect(left, top + 4, 3, height - 8).fill(advice.colour);
   write(pdf, `${advice.icon}  ${advice.title}`, left + 12, top + 6, title);
   doc.y = top + 6 + titleHeight + 4;
   paragraph(pdf, advice.body, { ...body, indent: 12 });
   doc.y = top + height + 6;
+}
+
+/** What pieces of advice take below each other. */
+export function heightOfAdvice(pdf: Pdf, advice: Advice[]): number {
+  return advice.reduce((sum, one) => sum + adviceLook(pdf, one).height + 6, 2);
+}
+
+function adviceLook(pdf: Pdf, advice: Advice) {
+  const width = pdf.width - 24;
+  const title: TextStyle = { face: 'Bold', size: 8, colour: advice.colour, width };
+  const body: TextStyle = { size: 7, colour: pdfPalette.gray700, width };
+  const titleHeight = lineHeight(pdf, title);
+  const height = Math.max(42, titleHeight + heightOf(pdf, advice.body, body) + 18);
+  return { title, body, titleHeight, height };
 }
 
 /** Texts under each other, each with a sign before it; further lines of a text stand under its first. */

@@ -1,6 +1,6 @@
 import type { Pdf } from './pdfPage.ts';
 import { pdfPalette } from './pdfPalette.ts';
-import { type TextStyle, write } from './pdfText.ts';
+import { lineHeight, linesOf, type TextStyle, write } from './pdfText.ts';
 
 export interface Footer {
   cells: (page: number) => FooterCell[];
@@ -61,7 +61,12 @@ export function drawFooter(pdf: Pdf, footer: string | Footer): void {
   for (const { text, align = 'left', share = 1 / 3 } of cells(pdf.page)) {
     const width = pdf.width * share;
     const x = pdf.left + { left: 0, center: (pdf.width - width) / 2, right: pdf.width - width }[align];
-    write(pdf, text, x, top + gap, { size: 7, colour: pdfPalette.gray400, ...style, width, align });
+    const look = { size: 7, colour: pdfPalette.gray400, ...style, width, align };
+    // A long company name goes on below, with the period that stands behind it.
+    const lines = align === 'left' ? linesOf(pdf, text, look) : [text];
+    for (const [place, line] of lines.slice(0, 2).entries()) {
+      write(pdf, line, x, top + gap + place * lineHeight(pdf, look), look);
+    }
   }
 
   doc.page.margins.bottom = bottom;

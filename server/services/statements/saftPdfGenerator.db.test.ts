@@ -121,7 +121,7 @@ test('a company in trouble: discounts, loans, dividends, and what to do', async 
     /609x\nReduceri comerciale primite\n-500,00/,
   );
   // VAT to recover has grown; nobody has paid it.
-  expect(after('Taxe achitate (scăderea soldurilor în perioadă)')).toBe('250,00 RON');
+  expect(after('Scăderea datoriilor fiscale în perioadă')).toBe('250,00 RON');
   expect(told).toContain('Cont 644x');
   expect(told).toContain('✓ În această perioadă s-au rambursat 4.000,00 RON din împrumuturi.');
 
@@ -145,6 +145,12 @@ test('a short credit is a debt of the company, and no less money', async () => {
   expect(after('Trezorerie (cls. 5, fără 519)')).toBe('1.000,00');
   expect(after('= TOTAL ACTIVE')).toBe('1.000,00');
   expect(after('= TOTAL PASIVE')).toBe('1.000,00');
+});
+
+test('what a month earned belongs to the owners before anybody closes it', async () => {
+  const file = ledgerFile({ closing: { 5121: 1000, 1012: -200, 704: -900, 628: 100 } });
+  const { after } = await report(file, 'ro', 'deschis');
+  expect(after('Capitaluri proprii (cls. 1, fără 16x)')).toBe('1.000,00');
 });
 
 test('filed statements: a year without an answer is named, one without figures scores nothing', async () => {

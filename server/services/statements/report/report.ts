@@ -10,7 +10,6 @@ import {
   pdfPalette,
   section,
   subtitle,
-  trunc,
   type Bar,
   type Pdf,
   type TableCell,
@@ -138,7 +137,7 @@ export function drawAccountBars(report: Report, title: string, accounts: Account
   const shown =
     accounts.length > most ? [...accounts].sort((a, b) => b.sold - a.sold).slice(0, most) : accounts;
   const bars = shown.map(({ account_id, account_description, sold }) => ({
-    label: `${account_id} ${trunc(account_description, 35)}`,
+    label: `${account_id} ${account_description ?? ''}`,
     // One below zero shows a stub beside its amount.
     value: Math.max(0, sold),
     text: fmt(sold),

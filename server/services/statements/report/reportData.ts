@@ -5,6 +5,7 @@ import { round2, sumOf } from '../../../utils/money.ts';
 import { openBooks, startsWithAny, type Account, type Balances, type Turnover } from '../../books/index.ts';
 import { importRecord } from '../../books/views/record.ts';
 import { statementsOf } from '../bilantGenerator.ts';
+import type { Statement } from '../statementRows.ts';
 
 /** What an account's turnover or balance comes to. */
 export interface AccountSum {
@@ -41,8 +42,6 @@ export async function gatherReportData(importId: number) {
   const among = (sums: AccountSum[], ...prefixes: string[]) =>
     sums.filter(({ account_id }) => startsWithAny(account_id, prefixes));
   await turnOfEventLoop();
-  const balantaAltman = altmanBalance(allAccounts);
-  await turnOfEventLoop();
 
   const byStart = groupedByStart(allAccounts);
   const balancesOf = (...prefixes: string[]) =>
@@ -60,6 +59,8 @@ export async function gatherReportData(importId: number) {
 
   await turnOfEventLoop();
   const forms = await statementsOf(books);
+  await turnOfEventLoop();
+  const balantaAltman = altmanBalance(allAccounts, forms.f10);
   await turnOfEventLoop();
   return {
     imp,
@@ -175,7 +176,7 @@ function byGroup(cheltuieli: AccountSum[]): { grupa: string; sold: number }[] {
 }
 
 /** The closing balances as the Altman score reads them. */
-function altmanBalance(accounts: Account[]) {
+function altmanBalance(accounts: Account[], f10: Statement) {
   const assets = (...prefixes: string[]) => round2(net(accounts, prefixes));
   const liabilities = (...prefixes: string[]) => round2(-net(accounts, prefixes));
   return {
@@ -184,7 +185,7 @@ function altmanBalance(accounts: Account[]) {
     // What the banks lend for a short time is a debt, and counts there.
     trezorerie: round2(assets('5') - assets('519')),
     creante: assets('411', '413', '461', '4424', '409'),
-    capitaluri_proprii: round2(liabilities('1') - liabilities('16')),
+    capitaluri_proprii: round2(liabilities('1') - liabilities('16') + unclosedResult(f10)),
     capital_social: liabilities('101'),
     rezultat_reportat: liabilities('117'),
     datorii_lt: liabilities('16'),
@@ -193,6 +194,17 @@ function altmanBalance(accounts: Account[]) {
       ...['441', '4423', '444', '446', '447', '448', '462', '519'],
     ),
   };
+}
+
+/** What expenses and revenues come to that nobody has closed yet: it belongs to the owners all the same. */
+function unclosedResult(f10: Statement): number {
+  const [profit = 0, loss = 0] = [80, 81].map((rd) =>
+    [...(f10.get(rd)?.accounts ?? [])].reduce(
+      (sum, [accountId, { closing }]) => sum + (startsWithAny(accountId, ['6', '7']) ? closing : 0),
+      0,
+    ),
+  );
+  return profit - loss;
 }
 
 /** Closing balances added up, above zero on the debit side. */

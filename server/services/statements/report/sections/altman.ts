@@ -19,7 +19,8 @@ export async function drawSaftAltman(report: Report, altman: SaftAltman): Promis
   const { balantaAltman: balance } = data;
   const { parts, score, zone, totalAssets, totalDebts, equity } = altman;
   const zoneText = t(zoneTexts[zone.zona]);
-  openSection(report, t('sec81Title'), t('sec81Sub'), 8);
+  // With the formula between.
+  openSection(report, t('sec81Title'), t('sec81Sub'), 6);
   drawStatBoxes(pdf, [
     { label: "Z' Score", value: `${score.toFixed(2)} — ${zoneText}`, colour: zoneColours[zone.color] },
     { label: t('totalAssets'), value: lei(totalAssets), colour: colours.primary },

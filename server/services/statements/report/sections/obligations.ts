@@ -6,7 +6,6 @@ import {
   moveDown,
   paragraph,
   pdfPalette as colours,
-  trunc,
   type TableCell,
 } from '../../../../base/documents/pdf.ts';
 import { round2 } from '../../../../utils/money.ts';
@@ -39,7 +38,7 @@ export async function drawTaxes(report: Report): Promise<void> {
     caption(report, t('fiscalDetail'), taxeDePlata.length);
     await accountTable(report, 'toPayRON', taxeDePlata, [t('totalFiscalObligations'), totalTaxeDePlata]);
     const bars = taxeDePlata.slice(0, 8).map(({ account_id, account_description, sold }) => ({
-      label: trunc(account_description || account_id, 45),
+      label: account_description || account_id,
       value: sold,
       text: fmt(sold),
     }));

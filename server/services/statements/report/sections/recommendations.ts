@@ -1,9 +1,10 @@
 import {
   drawAdvice,
+  ensureSpace,
   fmt,
   fmtPct,
+  heightOfAdvice,
   moveDown,
-  newPage,
   pdfPalette as colours,
   section,
   subtitle,
@@ -13,16 +14,19 @@ import type { Report } from '../report.ts';
 import { percent, type ReportFigures } from '../reportFigures.ts';
 import type { Texts } from '../texts/index.ts';
 
-/** What the figures advise to do, on pages of their own. */
+/** What the figures advise to do: on one page, be it the current one. */
 export function drawRecommendations(report: Report, altman: SaftAltman | null): void {
   const { pdf, t, figures } = report;
-  newPage(pdf);
+  const advice = [...recommendations(t, figures, altman)].map(([look, title, body]) => ({
+    ...looks[look],
+    title: t(title),
+    body,
+  }));
+  ensureSpace(pdf, 46 + heightOfAdvice(pdf, advice));
   section(pdf, t('sec9Title'));
   subtitle(pdf, t('sec9Sub'));
   moveDown(pdf, 4);
-  for (const [look, title, body] of recommendations(t, figures, altman)) {
-    drawAdvice(pdf, { ...looks[look], title: t(title), body });
-  }
+  for (const one of advice) drawAdvice(pdf, one);
 }
 
 const looks = {

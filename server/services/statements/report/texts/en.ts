@@ -101,7 +101,7 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
 
   sec3Title: '3. Fiscal Obligations',
   sec3Sub: 'Taxes, contributions and VAT — end of period status',
-  taxesPaidInPeriod: 'Taxes paid (decrease of balances in the period)',
+  taxesPaidInPeriod: 'Decrease in tax liabilities in the period',
   fiscalObligations: 'Tax liabilities outstanding',
   fiscalDetail: 'Tax liabilities by account',
   toPayRON: 'Payable (RON)',

@@ -100,7 +100,7 @@ export const ro = {
 
   sec3Title: '3. Obligații Fiscale de Plată',
   sec3Sub: 'Taxe, contribuții și TVA — situația la sfârșitul perioadei',
-  taxesPaidInPeriod: 'Taxe achitate (scăderea soldurilor în perioadă)',
+  taxesPaidInPeriod: 'Scăderea datoriilor fiscale în perioadă',
   fiscalObligations: 'Obligații fiscale de plată',
   fiscalDetail: 'Obligații fiscale pe conturi',
   toPayRON: 'De plată (RON)',
