@@ -232,6 +232,15 @@ describe('a sound case is no finding', () => {
       },
     },
     {
+      rules: 'CNT-017',
+      name: 'one entry closes the month and values what customers owe',
+      write(file) {
+        const { customer_id } = file.customer(customer);
+        const closing = [debit('704', 5000), credit('121', 5000), debit('121', 1500), credit('628', 1500)];
+        file.post([debit('4111', 12), credit('765', 12), ...closing], { customer_id });
+      },
+    },
+    {
       rules: 'CHV-001',
       name: 'an expense is left to later months',
       write: (file) => file.post([debit('471', 300), credit('628', 300)]),

@@ -450,6 +450,8 @@ describe('persons who are paid', () => {
 
   test('COL-001: again and again, they are employees', async () => {
     expect(await said('COL-001', paid('628', [1500, 1500, 1500]))).toEqual([['avertisment', null, 4500]]);
+    // With the kind of partner before it, as audit files prescribe.
+    expect(await said('COL-001', paid('628', [1500, 1500, 1500], '031800101123456'))).toHaveLength(1);
     expect(await said('COL-001', paid('628', [2500, 2500]))).toEqual([]);
     expect(await said('COL-001', paid('612', [1500, 1500, 1500]))).toEqual([]);
     expect(await said('COL-001', paid('628', [1500, 1500, 1500], 'RO1800101123456'))).toEqual([]);

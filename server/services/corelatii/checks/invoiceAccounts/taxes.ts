@@ -67,13 +67,16 @@ export function debtWithoutTax(run: Run): LineRule {
 export function postedWithTax(run: Run, isExempt: boolean): LineRule {
   const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']), 'tranzactie_id');
   const movesVat = transactionsWith(run, `${prefixCondition('account_id', ['4426'])} AND credit_amount > 0`);
+  const closesMonth = transactionsWith(run, prefixCondition('account_id', ['121']), 'tranzactie_id');
   const journal: Objection<JournalLine> = {
     where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
       AND NOT ${prefixCondition('account_id', outsideVat)}`,
     async explained(lines) {
       const [isInvoiced, isVat] = [await isInvoice(lines), await movesVat(lines.filter(isExpense))];
-      // VAT that may not be deducted becomes an expense, which bears no code.
-      return (line) => !isInvoiced(line) || (isExpense(line) && isVat(line));
+      const isClosed = await closesMonth(lines.filter(isTakenOff));
+      // VAT that may not be deducted becomes an expense, which bears no code; nor does the closing of the month.
+      return (line) =>
+        !isInvoiced(line) || (isExpense(line) && isVat(line)) || (isTakenOff(line) && isClosed(line));
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
     finding: (line) => ({
@@ -170,6 +173,12 @@ export const typeFitsAccount: LineRule = {
   },
   allClear: { details: 'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424' },
 };
+
+/** Whether the line lessens its expense or revenue. */
+function isTakenOff(line: JournalLine): boolean {
+  const net = line.debit_amount - line.credit_amount;
+  return isExpense(line) ? net < 0 : net > 0;
+}
 
 function isExpense({ account_id }: { account_id: string }): boolean {
   return account_id.startsWith('6');

@@ -79,10 +79,16 @@ function verifyYear(run: Run, { balance, debited, credited }: AccountSums, perio
   });
 }
 
+/** What few companies have (`rare`) is named where it moved. */
 const worn = [
-  { expense: '6811', credits: ['280', '281'], text: 'Amortizarea imobilizărilor (necorporale + corporale)' },
-  { expense: '6813', credits: ['290', '291', '293'], text: 'Ajustări depreciere imobilizări' },
-  { expense: '6812', credits: ['151'], text: 'Provizioane' },
+  {
+    expense: '6811',
+    credits: ['280', '281'],
+    rare: [],
+    text: 'Amortizarea imobilizărilor (necorporale + corporale)',
+  },
+  { expense: '6813', credits: ['291'], rare: ['290', '293'], text: 'Ajustări depreciere imobilizări' },
+  { expense: '6812', credits: ['151'], rare: [], text: 'Provizioane' },
 ];
 
 /** ALR-007 and ALR-008: assets wear out, and what is charged for it stands on the accounts that gather it. */
@@ -100,10 +106,11 @@ function verifyDepreciation(run: Run, { balance, debited, credited }: AccountSum
         found: left,
       },
   });
-  for (const { expense, credits, text } of worn) {
+  for (const { expense, credits, rare, text } of worn) {
     const charged = debited(expense);
-    const gathered = round2(credits.reduce((total, account) => total + credited(account), 0));
-    const accounts = credits.join('+');
+    const moved = [...credits, ...rare.filter((account) => credited(account) !== 0)];
+    const gathered = round2(moved.reduce((total, account) => total + credited(account), 0));
+    const accounts = moved.join('+');
     report(run, riskRules['ALR-008'], {
       findings: charged > 0 &&
         exceeds(charged - gathered, run.tolerance) && {
