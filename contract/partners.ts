@@ -1,3 +1,5 @@
+import type { Done } from './replies.ts';
+
 /** A company that the user has looked up. */
 export interface CompanySearch {
   id: number;
@@ -25,7 +27,10 @@ export interface CompanySearchRoutes {
 
 /** Partners whose balance the user expects to be zero at the end of every month, below /api. */
 export interface ZeroBalanceRoutes {
+  /** By name. */
+  'GET /parteneri-sold-zero': (ZeroBalancePartner & { created_at: string })[];
   'POST /parteneri-sold-zero': ZeroBalancePartner;
+  'DELETE /parteneri-sold-zero/:id': Done;
 }
 
 export interface ZeroBalancePartner {

@@ -147,4 +147,14 @@ it('a partner goes once into the list of those who close at zero, however the co
   for (const cui of ['123456', '00123456', 123456, '01 IE9825613N']) expect(await add(cui)).toEqual(listed);
   const invalid = { status: 400, body: { error: 'CUI/cod de înregistrare invalid' } };
   for (const cui of ['1', '', undefined, {}, 'x'.repeat(51)]) expect(await add(cui)).toEqual(invalid);
+
+  const list = async () => (await ask('GET', '/api/parteneri-sold-zero', { token })).body as { id: number }[];
+  const [foreign, domestic] = await list();
+  expect([foreign, domestic]).toMatchObject([{ cui: 'IE9825613N', denumire: null }, { cui: 'RO123456' }]);
+  const remove = (as: string) => ask('DELETE', `/api/parteneri-sold-zero/${foreign?.id}`, { token: as });
+  const stranger = generateToken({ id: await createUser(db), email: 'y@exemplu.ro', role: 'user' });
+  expect(await remove(stranger)).toEqual({ status: 200, body: { success: true } });
+  expect(await list()).toHaveLength(2);
+  await remove(token);
+  expect(await list()).toEqual([domestic]);
 });

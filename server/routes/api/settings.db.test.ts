@@ -91,6 +91,22 @@ it('keeps report pages under a name and tells the user', async () => {
   expect(await list()).toHaveLength(count - 1);
 });
 
+it('lists the questions that a user has asked, the latest change first', async () => {
+  const open = (owner: number, subject: string, updated: string) =>
+    db.run('INSERT INTO support_tickets (user_id, subject, updated_at) VALUES (?, ?, ?)', [
+      owner,
+      subject,
+      updated,
+    ]);
+  await open(userId, 'Răspuns ieri', '2026-03-04 10:00:00');
+  await open(userId, 'Fără răspuns', '2026-03-01 10:00:00');
+  await open(await createUser(db), 'Al altcuiva', '2026-03-05 10:00:00');
+  expect((await ask('GET', '/api/tickets', { token })).body).toMatchObject([
+    { subject: 'Răspuns ieri', status: 'open', priority: 'normal', updated_at: '2026-03-04T10:00:00Z' },
+    { subject: 'Fără răspuns' },
+  ]);
+});
+
 function tokenOf(id: number): string {
   return generateToken({ id, email: `${id}@exemplu.ro`, role: 'user' });
 }
