@@ -199,3 +199,12 @@ export function isReverseCharge(code: string): boolean {
 export function isFromAbroad(code: string): boolean {
   return /^3[0-79](0[1-4678]|12|8303)/.test(code) && taxCodes.has(code);
 }
+
+/**
+ * Sales and purchases with Romanian VAT. A partner abroad may have them too: a guest of a hotel, or a supplier who is
+ * registered here.
+ */
+export function isTaxedHere(code: string): boolean {
+  const known = taxCodes.get(code);
+  return known?.kind === 'sales' ? known.rate > 0 : /^3[0-79]1[13]/.test(code) && Boolean(known?.rate);
+}

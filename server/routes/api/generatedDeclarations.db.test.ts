@@ -176,9 +176,16 @@ test('VAT that stands as a line of its own is no base', async () => {
   [file.purchases, file.sales] = [[], []];
   const vatLine = { account_id: '4427', description: 'TVA 19%', amount: 19, tax_amount: 19 };
   const goods = { account_id: '707', amount: 100, tax_amount: 0 };
+  const untaxed = { tax_code: '000000' };
   file.customer('Kunde GmbH', { address_country: 'DE', tax_registration_number: 'DE444444444' });
   file.sale({ customer: 'Atelier Nord SRL', lines: [vatLine, goods] });
-  file.sale({ customer: 'Kunde GmbH', lines: [vatLine, goods] });
+  file.sale({
+    customer: 'Kunde GmbH',
+    lines: [
+      { ...vatLine, ...untaxed },
+      { ...goods, ...untaxed },
+    ],
+  });
   const { importId, operations } = await preview<DerivedD394>(file, 'd394');
   expect(operations).toMatchObject([{ tip: 'L', nrFact: 1, baza: 100, tva: 19 }]);
   const { text } = await ask(`${importId}/d390/preview`);
@@ -202,9 +209,9 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
     ['Handel GmbH', '333333333', '371', 100],
     ['Handel GmbH Filiale', '333333333', '371', -100],
   ] as const;
-  for (const [supplier, code, account_id, amount, tax_code] of bought) {
+  for (const [supplier, code, account_id, amount, tax_code = '000000'] of bought) {
     file.supplier(supplier, abroad(code));
-    file.purchase({ supplier, lines: [{ account_id, amount, ...(tax_code ? { tax_code } : {}) }] });
+    file.purchase({ supplier, lines: [{ account_id, amount, tax_code }] });
   }
   const sold = [
     ['Kunde GmbH', '444444444', '707', 70],
@@ -212,7 +219,7 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
   ] as const;
   for (const [customer, code, account_id, amount] of sold) {
     file.customer(customer, abroad(code));
-    file.sale({ customer, lines: [{ account_id, amount }] });
+    file.sale({ customer, lines: [{ account_id, amount, tax_code: '000000' }] });
   }
   const { operations, rezumat } = await preview<DerivedD390>(file, 'd390');
   expect(operations.map(({ tip, codO, baza }) => [tip, codO, baza])).toEqual([
@@ -223,6 +230,29 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
     ['P', '555555555', 60],
   ]);
   expect(rezumat).toMatchObject({ nrOPI: 5, total_baza: 1155 });
+});
+
+test('what bears Romanian VAT stands in the D394, although the partner is abroad', async () => {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  file.customer('Gast GmbH', { address_country: 'DE', registration_number: '01DE129273398' });
+  file.sale({ customer: 'Gast GmbH', lines: [{ account_id: '704', amount: 300 }] });
+  file.sale({ customer: 'Gast GmbH', lines: [{ account_id: '707', amount: 80, tax_code: '310301' }] });
+  const registered = { registration_number: `00${companyCode(88)}`, tax_registration_number: '' };
+  file.supplier('Tankkarte GmbH', { address_country: 'DE', ...registered });
+  file.purchase({ supplier: 'Tankkarte GmbH', lines: [{ account_id: '6022', amount: 500 }] });
+  const { importId, operations } = await preview<DerivedD394>(file, 'd394');
+  expect(operations.map(({ tip, cuiP, taraP, baza, tva }) => [tip, cuiP, taraP, baza, tva])).toEqual([
+    ['A', companyCode(88), 'DE', 500, 95],
+    ['L', '129273398', 'DE', 300, 57],
+  ]);
+  const { text } = await ask(`${importId}/d390/xml`, {});
+  expect((await readBack(text, parseD390)).rows).toMatchObject([{ tip: 'L', baza: 80 }]);
+  for (const type of ['d390/xml', 'd394gen/xml']) {
+    const xml = (await ask(`${importId}/${type}`, {})).text;
+    const { total, ok } = (await compareDeclarationWithSaft(xml, importId)).summary;
+    expect(total - ok).toBe(type === 'd390/xml' ? 1 : 0);
+  }
 });
 
 test('an import without such trade makes an empty D390, and other people none', async () => {

@@ -8,19 +8,25 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
   const [names, countries] = [await partners.names(), await partners.countries()];
   const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
   return (partner: string) => {
-    const written = vatNumbers.get(partner) ?? codes.get(partner) ?? partner;
-    // "01" and the like before a country's letters or a personal code say what kind of partner it is.
-    const cif = written.trim().replace(/^\d+(?=[a-z]{2})|^\d\d(?=[1-8]\d{12}$)/i, '');
-    const partener = decodeXmlReferences(names.get(partner) ?? partner) || unknownPartner;
+    const written = [vatNumbers.get(partner), codes.get(partner), partner].flatMap((code) => code ?? []);
+    const [cif = ''] = written.map(withoutKind);
     const country = countries.get(partner) ?? '';
     return {
       cif,
-      partener,
+      partener: decodeXmlReferences(names.get(partner) ?? partner) || unknownPartner,
       isFromUnion: () => isFromUnion(country || cif.slice(0, 2)),
       /** One without a country counts as Romanian. */
       isRomanian: () => /^\s*(RO)?\s*$/i.test(country),
+      /** Whether one of his codes is among these, as `normCif` has them. */
+      isNamedIn: (codes: ReadonlySet<string>) =>
+        written.some((code) => codes.has(normCif(withoutKind(code)))),
     };
   };
+}
+
+/** "01" and the like before a country's letters or a personal code say what kind of partner it is. */
+function withoutKind(code: string): string {
+  return code.trim().replace(/^\d+(?=[a-z]{2})|^\d\d(?=[1-8]\d{12}$)/i, '');
 }
 
 export const unknownPartner = '(necunoscut)';

@@ -6,6 +6,7 @@ import {
   type DerivedD390,
 } from '../../../contract/generatedDeclarations.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { isTaxedHere } from '../../data/taxCodes.ts';
 import {
   invoiceTables,
   isVatLine,
@@ -16,7 +17,7 @@ import {
 } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { groupedBy } from '../../utils/lists.ts';
-import { sumOf } from '../../utils/money.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 import { wholeLei } from '../statements/bilantGenerator.ts';
 
 export { TIP_LABELS };
@@ -67,26 +68,38 @@ interface InvoicedSum {
   partner: string;
   account: string;
   code: string;
-  /** The first line, in the order of the file. */
-  first: number;
+  /** The first line, in the order of the file; null where all of them are VAT. */
+  first: number | null;
   base: number;
+  vat: number;
 }
 
 /** In parts: the same partner, account and code may stand there more than once. */
-async function invoicedSums(books: Books, kind: InvoiceKind): Promise<InvoicedSum[]> {
+async function invoicedSums(books: Books, kind: InvoiceKind) {
   const { invoices, lines, partner } = invoiceTables[kind];
   const all: InvoicedSum[] = [];
   for await (const sums of books.slices<InvoicedSum>({
     select: `invoice.${partner} AS partner, COALESCE(line.account_id, '') AS account,
-      COALESCE(line.tax_code, '') AS code, MIN(line.id) AS first, SUM(${signedAmount(kind, 'amount')}) AS base`,
+      COALESCE(line.tax_code, '') AS code, MIN(CASE WHEN ${isVatLine} THEN NULL ELSE line.id END) AS first,
+      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
+      SUM(line.tax_amount) AS vat`,
     from: lines,
     join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    where: `invoice.${partner} <> '' AND NOT ${isVatLine}`,
+    where: `invoice.${partner} <> ''`,
     groupBy: `invoice.${partner}, line.account_id, line.tax_code`,
   })) {
     for (const sum of sums) all.push(sum);
   }
-  return all;
+  const ofCodes = groupedBy(all, ({ partner, code }) => `${partner} ${code}`);
+  return [...ofCodes.values()].flatMap((sums) => {
+    const isAtHome = isDomestic(sums[0]?.code ?? '', sumOf(sums, 'vat'));
+    return isAtHome ? [] : sums.flatMap(({ first, ...sum }) => (first === null ? [] : { ...sum, first }));
+  });
+}
+
+/** What bears Romanian VAT is domestic trade, wherever the partner lives. */
+export function isDomestic(taxCode: string, vat: number): boolean {
+  return round2(vat) !== 0 && isTaxedHere(taxCode);
 }
 
 /** The codes of trade within the Union tell goods from services. */

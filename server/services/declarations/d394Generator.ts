@@ -10,6 +10,7 @@ import { round2 } from '../../../contract/money.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
+import { isDomestic } from './d390Generator.ts';
 import { d394TypeOf, ratesOfCodes } from './domesticTrade.ts';
 
 export { TIP_OPERATIE_LABELS };
@@ -73,7 +74,8 @@ async function operationsOf(
     const tip = d394TypeOf(kind, taxCode);
     if (partner === '' || !tip) return [];
     // Exports stand in neither declaration.
-    if (!isRomanian && (kind === 'sales' || EU_COUNTRIES.includes(country))) return [];
+    const isAbroad = kind === 'sales' || EU_COUNTRIES.includes(country);
+    if (!isRomanian && isAbroad && !isDomestic(taxCode, sum.vat)) return [];
     const [baza, tva] = [lei(sum.base), lei(sum.vat)];
     if (baza === 0 && tva === 0) return [];
     const code = codes.get(partner) ?? vatNumbers.get(partner) ?? partner;
@@ -107,10 +109,9 @@ function romanianCode(code: string): string {
   return cuiCanonic(code.trim().replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-8]\d{12}$)/, '');
 }
 
-/** A code from abroad without the kind of partner and the country before it. */
+/** A code from abroad without the kind of partner and the country before it; or the one that he has here. */
 function cleanCui(code: string): string {
-  return code
-    .trim()
+  return cuiCanonic(code.trim())
     .replace(/^\d{1,2}(?=[a-z]{2})/i, '')
     .replace(/^[a-z]{2}/i, '')
     .slice(0, 13);

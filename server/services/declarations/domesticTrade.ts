@@ -58,8 +58,8 @@ export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scop
   });
   return sums
     .filter(({ partner }) => {
-      const { cif, isRomanian } = partnerOf(partner);
-      return isRomanian() || scope.partners.has(normCif(cif));
+      const { isRomanian, isNamedIn } = partnerOf(partner);
+      return isRomanian() || isNamedIn(scope.partners);
     })
     .map(({ part, ...sum }) => {
       const [tip, cota] = part.split(' ');

@@ -6,11 +6,13 @@ import type {
   PartnerBreakdownTotals,
 } from '../../../contract/comparisons.ts';
 import { getDatabase } from '../../config/database.ts';
+import { isTaxedHere } from '../../data/taxCodes.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
 import { normCif, partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
+import { isDomestic } from './d390Generator.ts';
 import {
   bookedTypes,
   domesticTrade,
@@ -166,8 +168,9 @@ async function saftInvoicesByCif(
 
 /** A D390 declares no VAT. */
 async function unionTrade(books: Books, kind: InvoiceKind, partnerOf: Partners): Promise<PartnerEntry[]> {
-  return (await (kind === 'sales' ? books.sales : books.purchases).byPartner(() => ''))
-    .filter(({ partner }) => partnerOf(partner).isFromUnion())
+  const invoices = kind === 'sales' ? books.sales : books.purchases;
+  return (await invoices.byPartner((code) => (isTaxedHere(code) ? code : '')))
+    .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && !isDomestic(code, vat))
     .map((sum) => entryOf(partnerOf, { ...sum, vat: 0 }))
     .filter(hasAmounts);
 }
