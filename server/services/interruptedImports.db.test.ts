@@ -44,7 +44,13 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
   await db.bulkInsert(
     'd394_imports',
     ['user_id', 'filename', 'data_import', 'status'],
-    ['processing', 'verified'].map((status) => [userId, 'd394.xml', '2025-01-01', status]),
+    ['processing', 'verified', 'deletion'].map((status) => [userId, 'd394.xml', '2025-01-01', status]),
+  );
+  const operations = await db.all<{ id: number }>('SELECT id FROM d394_imports ORDER BY id');
+  await db.bulkInsert(
+    'd394_operatiuni',
+    ['import_id', 'tip'],
+    operations.map(({ id }) => [id, 'L']),
   );
 
   await recoverInterruptedImports();
@@ -55,10 +61,16 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
   for (const { file, keepsFile } of cases) if (file) expect(existsSync(file)).toBe(keepsFile);
   expect(existsSync(leftOver)).toBe(false);
   expect(existsSync(named)).toBe(true);
-  expect(await db.all('SELECT status FROM d394_imports ORDER BY id')).toEqual([
-    { status: 'error' },
-    { status: 'verified' },
-  ]);
+  // Half a declaration would be compared as if it were whole.
+  await expect
+    .poll(() =>
+      db.all(`SELECT status, (SELECT COUNT(*) FROM d394_operatiuni WHERE import_id = d394_imports.id) AS operations
+        FROM d394_imports ORDER BY id`),
+    )
+    .toEqual([
+      { status: 'error', operations: 0 },
+      { status: 'verified', operations: 1 },
+    ]);
 });
 
 it('finishes the replacement of an older import', async () => {

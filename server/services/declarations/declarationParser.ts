@@ -2,6 +2,8 @@ import { getDatabase, type Value } from '../../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
+import { runInBackground } from '../../base/work/background.ts';
+import { tryLater } from '../../base/work/laterTries.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
 import { addFirmOfFile } from '../firms/firms.ts';
@@ -149,10 +151,37 @@ async function insertOperations(importId: number, operations: OperationRow[]): P
   }
 }
 
-/** The one way to delete a stored D394 or D390. */
+/**
+ * The one way to delete a stored D394 or D390. From its mark on it has gone for everybody; what a stop cuts
+ * off is finished by the next start.
+ */
 export async function deleteDeclaration(importId: number): Promise<void> {
-  await deleteOperations(importId);
-  await getDatabase().run('DELETE FROM d394_imports WHERE id = ?', [importId]);
+  const db = getDatabase();
+  // Without company and period no report takes it for a declaration of theirs.
+  await db.run(
+    "UPDATE d394_imports SET status = 'deletion', cui = NULL, luna = NULL, an = NULL WHERE id = ?",
+    [importId],
+  );
+  try {
+    await deleteOperations(importId);
+    await db.run('DELETE FROM d394_imports WHERE id = ?', [importId]);
+  } catch (error) {
+    tryLater(`declaration ${importId}`, () => deleteDeclaration(importId));
+    throw error;
+  }
+}
+
+/** At the start: deletions come to their end, and of what was being read nothing stays but its name. */
+export async function recoverInterruptedDeclarations(): Promise<void> {
+  const db = getDatabase();
+  const cutOff = await db.all<{ id: number; status: string }>(
+    "SELECT id, status FROM d394_imports WHERE status IN ('processing', 'deletion')",
+  );
+  await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
+  runInBackground('Declaration', async () => {
+    for (const { id, status } of cutOff)
+      await (status === 'deletion' ? deleteDeclaration : deleteOperations)(id);
+  });
 }
 
 function deleteOperations(importId: number): Promise<void> {

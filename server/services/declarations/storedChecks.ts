@@ -29,7 +29,8 @@ export async function saveChecks(
 ): Promise<DeclarationCheckResult[]> {
   return getDatabase().runTransaction(async (statements) => {
     // Its user can delete a declaration, or upload a newer one, while its partners are looked up.
-    if (!(await statements.get('SELECT id FROM d394_imports WHERE id = ?', [importId]))) throw missing(type);
+    const isThere = "SELECT id FROM d394_imports WHERE id = ? AND status <> 'deletion'";
+    if (!(await statements.get(isThere, [importId]))) throw missing(type);
     const kept = typeof results === 'function' ? await results(statements) : results;
     await statements.run('DELETE FROM d394_verificari WHERE import_id = ?', [importId]);
     await insertRows(

@@ -56,7 +56,7 @@ export async function verifyDeclaration(declarationId: number): Promise<Declarat
 /** Newest first. */
 export async function declarationsOf(userId: number): Promise<DeclarationImport[]> {
   return getDatabase().all<DeclarationImport>(
-    'SELECT * FROM d394_imports WHERE user_id = ? ORDER BY data_import DESC, id DESC',
+    "SELECT * FROM d394_imports WHERE user_id = ? AND status <> 'deletion' ORDER BY data_import DESC, id DESC",
     [userId],
   );
 }
@@ -65,10 +65,10 @@ export async function findDeclaration(
   declarationId: number,
   userId: number,
 ): Promise<DeclarationImport | null> {
-  return getDatabase().get<DeclarationImport>('SELECT * FROM d394_imports WHERE id = ? AND user_id = ?', [
-    declarationId,
-    userId,
-  ]);
+  return getDatabase().get<DeclarationImport>(
+    "SELECT * FROM d394_imports WHERE id = ? AND user_id = ? AND status <> 'deletion'",
+    [declarationId, userId],
+  );
 }
 
 export async function operationsOf(declarationId: number): Promise<DeclarationOperation[]> {

@@ -6,6 +6,7 @@ import { settings } from '../../config/settings.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
+import { recoverInterruptedDeclarations } from '../declarations/declarationParser.ts';
 import { deleteSurely, removeRows } from './importDeletion.ts';
 import { replaceOlderImport } from './uploadPipeline.ts';
 
@@ -34,7 +35,7 @@ export async function recoverInterruptedImports(): Promise<void> {
     await remove(file_path);
     await db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);
   }
-  await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
+  await recoverInterruptedDeclarations();
   await removeLeftUploads();
   runInBackground('Import', async () => {
     for (const work of later) await work();
