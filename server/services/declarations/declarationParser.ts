@@ -2,8 +2,6 @@ import { getDatabase, type Value } from '../../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
-import { runInBackground } from '../../base/work/background.ts';
-import { tryLater } from '../../base/work/laterTries.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
 import { addFirmOfFile } from '../firms/firms.ts';
@@ -162,28 +160,10 @@ export async function deleteDeclaration(importId: number): Promise<void> {
     "UPDATE d394_imports SET status = 'deletion', cui = NULL, luna = NULL, an = NULL WHERE id = ?",
     [importId],
   );
-  try {
-    await deleteOperations(importId);
-    await db.run('DELETE FROM d394_imports WHERE id = ?', [importId]);
-  } catch (error) {
-    tryLater(`declaration ${importId}`, () => deleteDeclaration(importId));
-    throw error;
-  }
+  await deleteOperations(importId);
+  await db.run('DELETE FROM d394_imports WHERE id = ?', [importId]);
 }
 
-/** At the start: deletions come to their end, and of what was being read nothing stays but its name. */
-export async function recoverInterruptedDeclarations(): Promise<void> {
-  const db = getDatabase();
-  const cutOff = await db.all<{ id: number; status: string }>(
-    "SELECT id, status FROM d394_imports WHERE status IN ('processing', 'deletion')",
-  );
-  await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
-  runInBackground('Declaration', async () => {
-    for (const { id, status } of cutOff)
-      await (status === 'deletion' ? deleteDeclaration : deleteOperations)(id);
-  });
-}
-
-function deleteOperations(importId: number): Promise<void> {
+export function deleteOperations(importId: number): Promise<void> {
   return deleteInSlices('d394_operatiuni', 'import_id', importId);
 }

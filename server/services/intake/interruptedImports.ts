@@ -6,7 +6,7 @@ import { settings } from '../../config/settings.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
-import { recoverInterruptedDeclarations } from '../declarations/declarationParser.ts';
+import { deleteDeclaration, deleteOperations } from '../declarations/declarationParser.ts';
 import { deleteSurely, removeRows } from './importDeletion.ts';
 import { replaceOlderImport } from './uploadPipeline.ts';
 
@@ -35,10 +35,23 @@ export async function recoverInterruptedImports(): Promise<void> {
     await remove(file_path);
     await db.run('UPDATE imports SET file_path = NULL WHERE id = ?', [id]);
   }
-  await recoverInterruptedDeclarations();
+  later.push(...(await interruptedDeclarations()));
   await removeLeftUploads();
   runInBackground('Import', async () => {
     for (const work of later) await work();
+  });
+}
+
+/** Half a declaration would be compared as if it were whole. */
+async function interruptedDeclarations(): Promise<(() => Promise<unknown>)[]> {
+  const db = getDatabase();
+  const cutOff = await db.all<{ id: number; status: string }>(
+    "SELECT id, status FROM d394_imports WHERE status IN ('processing', 'deletion')",
+  );
+  await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
+  return cutOff.map(({ id, status }) => {
+    const finish = () => (status === 'deletion' ? deleteDeclaration(id) : deleteOperations(id));
+    return () => finish().catch(() => tryLater(`declaration ${id}`, finish));
   });
 }
 
