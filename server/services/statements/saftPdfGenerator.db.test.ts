@@ -194,6 +194,13 @@ test('filed statements: a year without an answer is named, one without figures s
   expect(told).not.toContain('calculation detail');
 });
 
+test('an installation that asks no such service says nothing of it', async () => {
+  settings.outside.anaf = '';
+  const { told } = await report(troubled(), 'en', 'nedeclarat');
+  settings.outside.anaf = anaf.url;
+  expect(told).not.toContain('did not answer');
+});
+
 test('an import without accounts has no forms, but a report', async () => {
   const { told } = await report(ledgerFile({ header: { company_name: '' } }), 'ro', 'gol');
   expect(told).toContain('Nu au fost identificate conturi de împrumuturi');
