@@ -241,6 +241,26 @@ describe('a sound case is no finding', () => {
       },
     },
     {
+      rules: 'CNT-017 CNT-018',
+      name: 'the company registers for VAT in the middle of the quarter',
+      write(file) {
+        file.header.end_date = '2025-04-30';
+        file.transactions = [];
+        for (const tax_code of ['000000', '301104']) {
+          const invoice_date = tax_code === '000000' ? '2025-03-04' : '2025-04-04';
+          file.purchase({ supplier, invoice_date, lines: [{ account_id: '628', amount: 500, tax_code }] });
+        }
+      },
+    },
+    {
+      rules: 'CNT-017 CNT-018',
+      name: 'the company is not taxable',
+      write(file) {
+        file.header.company_tax_type = '100050';
+        file.purchase({ supplier, lines: [{ account_id: '628', amount: 500, tax_code: '000000' }] });
+      },
+    },
+    {
       rules: 'CHV-001',
       name: 'an expense is left to later months',
       write: (file) => file.post([debit('471', 300), credit('628', 300)]),

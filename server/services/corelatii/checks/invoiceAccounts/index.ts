@@ -3,6 +3,7 @@ import type { Run } from '../shared.ts';
 import { accountInChart, accountNotPartners, noRevenueDebited, revenueOrExpense } from './accounts.ts';
 import { debitRate, lineValue, noRateForLei, purchaseRate } from './amounts.ts';
 import { partnerIsAnother, partnerNamed, supplierPrefix } from './partnerCodes.ts';
+import { registrationOf } from './registration.ts';
 import {
   codeFitsType,
   debtWithoutTax,
@@ -16,7 +17,7 @@ import {
 export async function verifyConturiEronateInFacturi(run: Run): Promise<void> {
   const { db, importId } = run;
   const company = await db.get<Company>('SELECT cui, company_tax_type FROM imports WHERE id = ?', [importId]);
-  const isExempt = company?.company_tax_type?.trim() === '100020';
+  const registration = registrationOf(run, company?.company_tax_type?.trim() ?? '');
   await applyRules(run, [
     accountInChart(importId),
     accountNotPartners,
@@ -30,8 +31,8 @@ export async function verifyConturiEronateInFacturi(run: Run): Promise<void> {
     ...revenueTaxStated,
     debitRate(),
     debtWithoutTax(run),
-    postedWithTax(run, isExempt),
-    invoicedWithTax(isExempt),
+    postedWithTax(run, registration),
+    invoicedWithTax(registration),
     revenueOrExpense,
     codeFitsType,
     typeFitsAccount,

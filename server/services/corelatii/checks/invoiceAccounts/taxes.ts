@@ -13,6 +13,7 @@ import {
   type Run,
 } from '../shared.ts';
 import { entryOf, invoiceOf } from './naming.ts';
+import type { Registration } from './registration.ts';
 
 const withoutTax = "tax_code IN ('0', '000000')";
 const withTax = "tax_code NOT IN ('', '0', '000000')";
@@ -63,8 +64,8 @@ export function debtWithoutTax(run: Run): LineRule {
   };
 }
 
-/** What an invoice posts on expenses and revenues has a tax code, unless the company is exempt from VAT. */
-export function postedWithTax(run: Run, isExempt: boolean): LineRule {
+/** What an invoice posts on expenses and revenues has a tax code, unless the company has no VAT. */
+export function postedWithTax(run: Run, { exemption, before }: Registration): LineRule {
   const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']), 'tranzactie_id');
   const movesVat = transactionsWith(run, `${prefixCondition('account_id', ['4426'])} AND credit_amount > 0`);
   const closesMonth = transactionsWith(run, prefixCondition('account_id', ['121']), 'tranzactie_id');
@@ -74,9 +75,13 @@ export function postedWithTax(run: Run, isExempt: boolean): LineRule {
     async explained(lines) {
       const [isInvoiced, isVat] = [await isInvoice(lines), await movesVat(lines.filter(isExpense))];
       const isClosed = await closesMonth(lines.filter(isTakenOff));
+      const { entries: withoutVat } = await before();
       // VAT that may not be deducted becomes an expense, which bears no code; nor does the closing of the month.
       return (line) =>
-        !isInvoiced(line) || (isExpense(line) && isVat(line)) || (isTakenOff(line) && isClosed(line));
+        !isInvoiced(line) ||
+        (isExpense(line) && isVat(line)) ||
+        (isTakenOff(line) && isClosed(line)) ||
+        withoutVat.has(line.tranzactie_id);
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
     finding: (line) => ({
@@ -89,11 +94,11 @@ export function postedWithTax(run: Run, isExempt: boolean): LineRule {
   };
   return {
     rule: invoiceRules['CNT-017'],
-    journal: isExempt ? undefined : journal,
+    journal: exemption ? undefined : journal,
     allClear: {
-      details: isExempt
-        ? 'Firma este scutită de TVA (TaxRegistration TaxType 100020) — codul de taxă 000000 pe conturile de ' +
-          'venituri/cheltuieli este corect, verificarea nu se aplică.'
+      details: exemption
+        ? `${exemption} — codul de taxă 000000 pe conturile de venituri/cheltuieli este corect, ` +
+          'verificarea nu se aplică.'
         : 'Toate liniile de jurnal pe conturi de venituri (cls 7) și cheltuieli (cls 6) au un TaxCode valid ' +
           '(diferit de 000000)',
     },
@@ -106,11 +111,15 @@ const outsideVat = [
   ...['71', '72', '73', '74', '75', '76', '77', '78', '79'],
 ];
 
-/** The expenses and revenues of an invoice have a tax code; those of a company exempt from VAT where they state a tax. */
-export function invoicedWithTax(isExempt: boolean): LineRule {
+/** The expenses and revenues of an invoice have a tax code; those of a company without VAT where they state a tax. */
+export function invoicedWithTax({ exemption, before }: Registration): LineRule {
   const untaxedItems = (...outside: string[]): Objection<InvoiceLine> => ({
     where: `${withoutTax} AND ${prefixCondition('line.account_id', ['6', '7'])}
-      AND NOT ${prefixCondition('line.account_id', outside)} ${isExempt ? 'AND tax_amount <> 0' : ''}`,
+      AND NOT ${prefixCondition('line.account_id', outside)} ${exemption ? 'AND tax_amount <> 0' : ''}`,
+    async explained() {
+      const { month } = await before();
+      return ({ invoice_date, tax_amount }) => tax_amount === 0 && invoice_date < month;
+    },
     finding: untaxedItem,
   });
   return {
@@ -118,8 +127,8 @@ export function invoicedWithTax(isExempt: boolean): LineRule {
     purchases: untaxedItems('607'),
     sales: untaxedItems('607', '71', '72'),
     allClear: {
-      details: isExempt
-        ? 'Firma este scutită de TVA: codul de taxă 000000 este corect pe liniile de facturi fără taxă'
+      details: exemption
+        ? 'Firma nu are TVA: codul de taxă 000000 este corect pe liniile de facturi fără taxă'
         : 'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
     },
   };
