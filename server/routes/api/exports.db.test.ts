@@ -23,7 +23,7 @@ beforeAll(async () => {
   file.account('5121').closing_debit_balance = 7;
   // An entry longer than what is read in one go.
   file.post(
-    Array.from({ length: 1200 }, (_none, line) => (line % 2 ? credit('5121', 1.5) : debit('5311', 1.5))),
+    Array.from({ length: 6000 }, (_none, line) => (line % 2 ? credit('5121', 1.5) : debit('5311', 1.5))),
     { transaction_date: '2025-08-14' },
   );
   ({ importId, userId } = await importFixture(db, file));

@@ -146,16 +146,31 @@ export async function journalPage(
   return { rows: withShownTexts(rows, 'description'), ...paging(total, wanted) };
 }
 
-/** The whole journal by date, in slices of few milliseconds. */
+/** The whole journal by date, in slices of few milliseconds. A long entry is put in order once. */
 export async function* journalLines(importId: number): AsyncGenerator<JournalLine[]> {
-  const limit = 500;
-  for (let page = 1; ; page += 1) {
-    const { rows } = await wholeJournal(importId, { page, limit });
-    yield withShownTexts(rows, 'description');
-    if (rows.length < limit) return;
-    await turnOfEventLoop();
+  const db = getDatabase();
+  await ensureJournalTotals(importId);
+  for (let start = 0, inOrder; ; start += inOrder.length) {
+    inOrder = await db.all<{ id: number }>(
+      `SELECT line.id ${orderedJournal} ORDER BY place.first_line, ${lineOrder}`,
+      [importId, start, start + 5000],
+    );
+    if (inOrder.length === 0) return;
+    yield* inSlices(inOrder, async (these, ids) => {
+      const rows = await db.all<JournalLine>(
+        `SELECT ${journalLine} FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+         WHERE line.id ${these} ORDER BY ${journalByDate}`,
+        ids,
+      );
+      return withShownTexts(rows, 'description');
+    });
   }
 }
+
+/** The entries that begin within a range of lines. */
+const orderedJournal = `FROM journal_order place
+  JOIN transaction_lines line ON line.tranzactie_id = place.tranzactie_id
+  WHERE place.import_id = ? AND place.first_line >= ? AND place.first_line < ?`;
 
 /** Without a search the stored order tells where a page begins, however far back it lies. */
 async function wholeJournal(importId: number, { page, limit }: PageWanted) {
@@ -174,13 +189,12 @@ async function wholeJournal(importId: number, { page, limit }: PageWanted) {
     [importId, start],
   );
   const firstLine = transaction?.first_line ?? 0;
+  // First the page's ids: an entry may have more lines than can be put in order whole without a pause.
+  const wanted = `(SELECT line.id ${orderedJournal}
+    ORDER BY place.first_line, ${lineOrder} LIMIT ${limit} OFFSET ${start - firstLine}) wanted`;
   const rows = await db.all<JournalLine>(
-    `SELECT ${journalLine}
-     FROM journal_order place
-     JOIN tranzactii entry ON entry.id = place.tranzactie_id
-     JOIN transaction_lines line ON line.tranzactie_id = place.tranzactie_id
-     WHERE place.import_id = ? AND place.first_line >= ? AND place.first_line < ?
-     ORDER BY place.first_line, ${lineOrder} LIMIT ${limit} OFFSET ${start - firstLine}`,
+    `SELECT ${journalLine} FROM ${wanted} JOIN transaction_lines line ON line.id = wanted.id
+     JOIN tranzactii entry ON entry.id = line.tranzactie_id ORDER BY ${journalByDate}`,
     [importId, firstLine, start + limit],
   );
   return { rows, total: counted?.total ?? 0 };
