@@ -21,6 +21,7 @@ beforeAll(async () => {
   ({ base } = await startTestServer());
   const file = soundFile('trading', '2025-08');
   file.account('5121').closing_debit_balance = 7;
+  for (const invoice of [file.purchases[0], file.sales[0]]) if (invoice) invoice.invoice_no = 'C&A 1';
   // An entry longer than what is read in one go.
   file.post(
     Array.from({ length: 6000 }, (_none, line) => (line % 2 ? credit('5121', 1.5) : debit('5311', 1.5))),
@@ -107,6 +108,7 @@ describe('a workbook says what the database holds', () => {
     expect(name).toBe(`Facturi_${kind}_${company}.xlsx`);
     const rows = rowsOf(read(content), `Facturi ${kind}`);
     expect([rows.length]).toEqual(await stored('COUNT(*) AS a', `${table}s`));
+    expect(rows.map((row) => row['Nr. Factură'])).toContain('C&A 1');
     expect([sum(rows, 'Valoare'), sum(rows, 'TVA')]).toEqual(
       await stored(`SUM(amount * ${sign}) AS a, SUM(tax_amount * ${sign}) AS b`, `${table}_lines`),
     );

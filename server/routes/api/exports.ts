@@ -62,7 +62,7 @@ async function sendAll(importId: number, request: Request) {
   return zipDownload(
     `${prefix}_rapoarte.zip`,
     (gone) => bundle(allReports(importId, `${prefix}_raport_audit.pdf`), gone),
-    { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP') },
+    { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP'), compressionLevel: 9 },
   );
 }
 

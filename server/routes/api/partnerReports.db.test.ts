@@ -27,7 +27,7 @@ beforeAll(async () => {
   ] as const) {
     const lines = [{ account_id: '604', amount }];
     file.purchase({ supplier, invoice_no: '77', invoice_date: '2025-03-28', lines });
-    const paid = { payment_ref_no: 'OP 1', transaction_date: '2025-03-29' };
+    const paid = { payment_ref_no: 'OP&1', transaction_date: '2025-03-29' };
     file.pay({ supplier, amount: amount / 2, ...paid, description: `Avans & rest ${amount}` });
   }
   for (const amount of [100, 200]) {
@@ -86,7 +86,7 @@ describe('the partner reports', () => {
     expect(details.plati).toEqual([
       expect.objectContaining({ suma_platita: 1190 }),
       {
-        payment_ref_no: 'OP 1',
+        payment_ref_no: 'OP&1',
         transaction_date: '2025-03-29',
         description: 'Avans & rest 100',
         suma_platita: 50,

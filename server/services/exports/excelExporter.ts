@@ -27,14 +27,15 @@ export function exportBalanta(importId: number): Promise<ExcelExport> {
 
 /** Every line of the journal, by date. */
 export function exportJurnal(importId: number): Promise<ExcelExport> {
-  return ofImport(importId, 'Jurnal', [sheetOf('Jurnal', journalColumns, each(journalLines(importId)))]);
+  const lines = each(journalLines(importId), 'transaction_id', 'source_document_id');
+  return ofImport(importId, 'Jurnal', [sheetOf('Jurnal', journalColumns, lines)]);
 }
 
 /** The purchases, unless "sales" is asked for. */
 export function exportFacturi(importId: number, tip = 'purchase'): Promise<ExcelExport> {
   const kind: InvoiceKind = tip === 'sales' ? 'sales' : 'purchase';
   const name = { purchase: 'Cumpărări', sales: 'Vânzări' }[kind];
-  const invoices = each(allInvoices(importId, kind));
+  const invoices = each(allInvoices(importId, kind), 'invoice_no');
   return ofImport(importId, `Facturi_${name}`, [sheetOf(`Facturi ${name}`, invoiceColumns, invoices)]);
 }
 
@@ -62,6 +63,7 @@ export async function exportD394(declarationId: number): Promise<ExcelExport> {
      ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 ELSE 3 END, id`,
     [declarationId],
   );
+  withShownTexts([declaration], 'company_name');
   const { tip_declaratie, company_name, cui, luna, an } = declaration;
   const name = [tip_declaratie || 'D394', company_name || cui || declarationId, luna, an];
   return {
@@ -79,8 +81,12 @@ async function ofImport(importId: number, prefix: string, sheets: Workbook['shee
   return { wb: { sheets }, filename: buildFilename(prefix, await importRecord(importId), 'xlsx') };
 }
 
-async function* each<T>(slices: AsyncIterable<T[]>): AsyncGenerator<T> {
-  for await (const rows of slices) yield* rows;
+/** Row by row, with these numbers of documents as they stand on paper. */
+async function* each<T extends object>(
+  slices: AsyncIterable<T[]>,
+  ...numbers: (keyof T)[]
+): AsyncGenerator<T> {
+  for await (const rows of slices) yield* withShownTexts(rows, ...numbers);
 }
 
 function amount<Key extends string>(header: string, value: Key) {

@@ -112,7 +112,7 @@ test('recommendations follow from what was found', () => {
 test('an uploaded declaration: its operations and findings', async () => {
   const { lastInsertRowid: id } = await db.run(
     `INSERT INTO d394_imports (user_id, filename, tip_declaratie, company_name, cui, luna, an, data_import, status)
-     VALUES (?, 'd390.xml', 'D390', 'Alfa SRL', '123', 3, 2025, '2025-04-10', 'verified')`,
+     VALUES (?, 'd390.xml', 'D390', 'Alfa &amp; Fiii SRL', '123', 3, 2025, '2025-04-10', 'verified')`,
     [await createUser(db)],
   );
   await db.bulkInsert(
@@ -133,7 +133,7 @@ test('an uploaded declaration: its operations and findings', async () => {
     ],
   );
   const { wb, filename } = await exportD394(id);
-  expect(filename).toBe('D390_Alfa SRL_3_2025.xlsx');
+  expect(filename).toBe('D390_Alfa & Fiii SRL_3_2025.xlsx');
   const book = read(await buffer(workbookStream(wb)));
   expect(utils.sheet_to_json(book.Sheets['Operațiuni D394'] ?? {})).toMatchObject([
     { 'Denumire Partener': 'Beta & Co', Baza: 50.5, TVA: 4.55 },

@@ -10,7 +10,6 @@ import type {
 import { pageClause, paging, readPage, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { inSlices } from './slices.ts';

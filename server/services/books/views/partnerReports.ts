@@ -104,7 +104,10 @@ export function partnerInvoices(
        FROM ${invoices} invoice WHERE id ${these} ORDER BY id`,
       ids,
     );
-    return rows.map((invoice) => ({ ...invoice, total: invoice.baza + invoice.total_tva }));
+    return withShownTexts(rows, 'invoice_no').map((invoice) => ({
+      ...invoice,
+      total: invoice.baza + invoice.total_tva,
+    }));
   });
   return joinedByDate(found, ['baza', 'total_tva', 'total'], (invoice) => [
     invoice.invoice_date,
@@ -129,7 +132,7 @@ export function partnerPayments(
        WHERE line.id ${these} ORDER BY line.id`,
       ids,
     );
-    return withShownTexts(rows, 'description');
+    return withShownTexts(rows, 'payment_ref_no', 'description');
   });
   return joinedByDate(found, ['suma_platita'], (payment) => [
     payment.transaction_date,
@@ -204,7 +207,7 @@ export async function* partnerEntries(
       );
       return { ...entry, account_id_cre: others.map(({ account }) => account).join(',') || null };
     });
-    return withShownTexts(entries, 'explicatia');
+    return withShownTexts(entries, 'transaction_id', 'explicatia');
   });
 }
 
@@ -262,6 +265,8 @@ async function* idsNaming(table: string, importId: number, partner: string, code
       [importId, code, ids.at(-1)?.id ?? 0],
     );
     yield ids;
+    // Whoever knows them all already asks for the next at once.
+    await turnOfEventLoop();
   } while (ids.length === length);
 }
 

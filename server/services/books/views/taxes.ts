@@ -2,6 +2,7 @@ import type { TaxBreakdown, TaxBreakdownRow } from '../../../../contract/importV
 import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
+import { leadingWholeNumber } from '../../../utils/numbers.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { slices } from '../slices.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
@@ -60,7 +61,7 @@ async function breakdownOf(
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(([, sum]) => sum)
     .filter(({ base, tax }) => base !== 0 || tax !== 0)
-    .sort((a, b) => (Number(a.tax_code) || 0) - (Number(b.tax_code) || 0))
+    .sort((a, b) => (leadingWholeNumber(a.tax_code) ?? 0) - (leadingWholeNumber(b.tax_code) ?? 0))
     .map(({ tax_type, tax_code, base, tax }) => {
       const known = ofFile.get(tax_code);
       const ownDescription = known?.description ? decodeXmlReferences(known.description) : null;
