@@ -55,7 +55,7 @@ test('a user changes company and theme, reads a notification, and signs out', as
   await page.reload();
   await page.getByRole('button', { name: 'Mod luminos' }).waitFor();
 
-  await page.getByRole('button', { name: '1 notificări necitite' }).click();
+  await page.getByRole('button', { name: '1 notificare necitită' }).click();
   await page.getByRole('button', { name: 'Partener inactiv' }).waitFor();
   await lookAt(page, 'cadru-notificari');
   await page.getByRole('button', { name: 'Partener inactiv' }).click();

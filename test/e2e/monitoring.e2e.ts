@@ -48,7 +48,7 @@ test('a partner is watched, and its watcher hears when it becomes inactive', asy
   anaf.firms = before;
   await page.reload();
   await row.getByText('Contribuabil INACTIV fiscal; NU este plătitor de TVA').waitFor();
-  await page.getByRole('button', { name: '1 notificări necitite' }).click();
+  await page.getByRole('button', { name: '1 notificare necitită' }).click();
   await page.getByText('Status modificat pentru 1 partener(i) monitorizat(i).').waitFor();
   await page.keyboard.press('Escape');
 

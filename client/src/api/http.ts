@@ -36,9 +36,11 @@ export function bearer(token: string | null): string {
   return `Bearer ${token ?? ''}`;
 }
 
+export const serverSilent = 'Serverul nu a răspuns. Verificați conexiunea și încercați din nou.';
+
 /** What a page shows when the reply brings no `error` of its own. */
 function ownWords({ response }: AxiosError): string {
-  if (!response) return 'Serverul nu a răspuns. Verificați conexiunea și încercați din nou.';
+  if (!response) return serverSilent;
   const limitReached = response.status === 429 && typeof response.data === 'string';
   return limitReached ? String(response.data) : `Serverul a răspuns cu eroarea ${response.status}.`;
 }

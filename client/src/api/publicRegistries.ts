@@ -5,6 +5,7 @@ import type {
   PublicTradeRegisterRoutes,
 } from '../../../contract/publicRegistries.ts';
 import { publicServiceBase } from './desktop.ts';
+import { serverSilent } from './http.ts';
 import { encoded } from './requests.ts';
 
 /**
@@ -60,7 +61,7 @@ export const publicRegistries = {
     atService('/mo/page-image', { doc, subfolder, page: page ?? 1 }),
 };
 
-/** A refusal; the message is the server's own when it brought one, else empty. */
+/** A refusal; the message is the server's own when it brought one, else empty. Silence has the status 0. */
 export class RegistryRefusal extends Error {
   readonly status: number;
 
@@ -92,7 +93,9 @@ async function ask<Reply>(address: string, request?: RequestInit): Promise<Reply
 }
 
 async function reply(address: string, request?: RequestInit): Promise<Response> {
-  const answer = await fetch(address, request);
+  const answer = await fetch(address, request).catch(() => {
+    throw new RegistryRefusal(0, serverSilent);
+  });
   if (answer.ok) return answer;
   const body = (await answer.json().catch(() => null)) as { error?: string } | null;
   throw new RegistryRefusal(answer.status, body?.error ?? '');

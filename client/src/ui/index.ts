@@ -47,6 +47,7 @@ export { default as Tooltip } from './Tooltip.vue';
 export { confirm, type Question } from './logic/confirm.ts';
 export { apiErrorText } from './logic/errors.ts';
 export {
+  countRo,
   formatAmountRo,
   formatDateRo,
   formatDateTimeRo,

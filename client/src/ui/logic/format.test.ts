@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest';
-import { formatAmountRo, formatDateRo, formatDateTimeRo, formatNumberRo, readDateTime } from './format.ts';
+import {
+  countRo,
+  formatAmountRo,
+  formatDateRo,
+  formatDateTimeRo,
+  formatNumberRo,
+  readDateTime,
+} from './format.ts';
 
 it.each([
   [formatAmountRo(1234.5), '1.234,50'],
@@ -13,6 +20,11 @@ it.each([
   [formatNumberRo(20000), '20.000'],
   [formatNumberRo(2.5), '2,5'],
   [formatNumberRo(undefined), '-'],
+  [countRo(1, 'partener', 'parteneri'), '1 partener'],
+  [countRo(0, 'partener', 'parteneri'), '0 parteneri'],
+  [countRo(119, 'partener', 'parteneri'), '119 parteneri'],
+  [countRo(20, 'partener', 'parteneri'), '20 de parteneri'],
+  [countRo(1100, 'partener', 'parteneri'), '1.100 de parteneri'],
 ])('writes %s', (text, expected) => {
   expect(text).toBe(expected);
 });

@@ -23,6 +23,14 @@ export function formatNumberRo(number: number | null | undefined, absent = '-'):
   return number === null || number === undefined ? absent : numbers.format(number);
 }
 
+/** A count with its noun: "1 partener", "2 parteneri", "1.020 de parteneri". */
+export function countRo(count: number, one: string, many: string): string {
+  if (count === 1) return `1 ${one}`;
+  const ending = count % 100;
+  const link = count > 0 && (ending === 0 || ending > 19) ? ' de ' : ' ';
+  return formatNumberRo(count) + link + many;
+}
+
 /** "22 apr. 2025, 14:05" in Romanian time; other parts of the moment through `options`. */
 export function formatDateTimeRo(
   text: string | null | undefined,
