@@ -138,5 +138,6 @@ export const tourSteps: TourStep[] = [
     tip: 'Dacă uiți unde este ceva, poți relua turul oricând din butonul ✨.',
     anchor: 'top-actions',
     placement: 'bottom',
+    needs: 'Setari',
   },
 ];
