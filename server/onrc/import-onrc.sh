@@ -28,6 +28,8 @@ tables=(onrc_stari_firma onrc_reprezentanti_legali onrc_reprezentanti_if onrc_ca
   onrc_sucursale_alte_state onrc_firme onrc_nomenclator_stari onrc_nomenclator_caen
   onrc_nomenclator_versiune_caen onrc_meta onrc_localitati)
 aggregates=(onrc_geo_localitati onrc_top_adrese)
+# Those that take their place at the end: an aggregate only when it could be gathered.
+ready=("${tables[@]}")
 
 main() {
   work_base=${WORK_BASE:-/root/onrc-work}
@@ -53,7 +55,8 @@ main() {
   apply_schema || fail 'Tabelele noi nu au putut fi create.'
   echo '[3/4] Loading data (LOCAL INFILE)...'
   load_data || fail 'Datele nu au putut fi încărcate.'
-  is_filled || fail 'Nu s-a citit niciun rând despre firme, reprezentanți, stări sau denumirile stărilor.'
+  is_sound || fail 'Fișierele nu au forma așteptată: firmele nu au stări, denumiri de stări sau reprezentanți.'
+  is_whole || fail 'Sunt mult mai puține firme, stări, reprezentanți sau activități decât în registrul de acum.'
   echo '[4/4] Statistici import:'
   show_counts || true
   echo '[5/5] Agregate geografice (firme active pe localitate)...'
@@ -100,6 +103,11 @@ copy_files() {
       iconv -f CP1250 -t UTF-8 -- "$file" >"$work/$name" || return 1
       echo "  ✓ $name (CP1250 → UTF-8)"
     else
+      # In another code page every ă would become a question mark, and the database would say nothing.
+      if ! head -n 5000 -- "$file" | iconv -f UTF-8 -t UTF-8 >/dev/null; then
+        echo "  ✗ $name nu este UTF-8" >&2
+        return 1
+      fi
       sed $'1s/^\xEF\xBB\xBF//' -- "$file" >"$work/$name" || return 1
       echo "  ✓ $name ($(du -h -- "$work/$name" | cut -f1), UTF-8 BOM stripped)"
     fi
@@ -157,10 +165,19 @@ load_data() {
   } | "${client[@]}" "$DB"
 }
 
-# A file with other line ends is one long header to the database, which reports no error.
-is_filled() {
-  [ "$(value 'SELECT rows_firme > 0 AND rows_stari > 0 AND rows_repr > 0
-    AND EXISTS (SELECT 1 FROM onrc_nomenclator_stari_new) FROM onrc_meta_new')" = 1 ]
+# The database reports no error about files with other separators or line ends: it reads rows that belong to nobody.
+is_sound() {
+  [ "$(value 'SELECT EXISTS (SELECT 1 FROM onrc_firme_new WHERE activa = 1)
+    AND EXISTS (SELECT 1 FROM onrc_nomenclator_stari_new WHERE cod = 1048)
+    AND EXISTS (SELECT 1 FROM onrc_reprezentanti_legali_new r STRAIGHT_JOIN onrc_firme_new f
+      ON f.cod_inmatriculare = r.cod_inmatriculare)')" = 1 ]
+}
+
+# Firms stay in the register when they are struck off, so a much smaller one comes from a file that was cut.
+is_whole() {
+  sql 'CREATE TABLE IF NOT EXISTS onrc_meta LIKE onrc_meta_new' || return 1
+  [ "$(value 'SELECT COUNT(*) FROM onrc_meta a JOIN onrc_meta_new n ON n.rows_firme < a.rows_firme * 0.8
+    OR n.rows_stari < a.rows_stari * 0.8 OR n.rows_repr < a.rows_repr * 0.8 OR n.rows_caen < a.rows_caen * 0.8')" = 0 ]
 }
 
 show_counts() {
@@ -194,7 +211,7 @@ gather_localities() {
       WHERE f.adr_judet <> '' AND f.adr_localitate <> '' AND f.activa = 1
       GROUP BY f.adr_judet, f.adr_localitate"; then
     echo "  onrc_geo_localitati: $(value 'SELECT COUNT(*) FROM onrc_geo_localitati_new') localitati"
-    tables+=(onrc_geo_localitati)
+    ready+=(onrc_geo_localitati)
   else
     echo '  ATENTIE: agregarea geo a esuat (necritic)'
   fi
@@ -205,7 +222,7 @@ gather_addresses() {
     local count most
     read -r count most <<<"$(value 'SELECT COUNT(*), COALESCE(MAX(nr_firme), 0) FROM onrc_top_adrese_new')"
     echo "  onrc_top_adrese: $count adrese (max $most firme)"
-    tables+=(onrc_top_adrese)
+    ready+=(onrc_top_adrese)
   else
     echo '  ATENTIE: agregarea top adrese a esuat (necritic)'
   fi
@@ -218,12 +235,12 @@ value() {
 # All tables change places in one step. An aggregate that could not be gathered keeps its table.
 take_over() {
   local table missing='' moves=()
-  for table in "${tables[@]}"; do
+  for table in "${ready[@]}"; do
     missing+="CREATE TABLE IF NOT EXISTS $table LIKE ${table}_new;"
     moves+=("$table TO ${table}_old" "${table}_new TO $table")
   done
   local old
-  old=$(listed "${tables[@]/%/_old}")
+  old=$(listed "${ready[@]/%/_old}")
   sql "DROP TABLE IF EXISTS $old; $missing" && sql "RENAME TABLE $(listed "${moves[@]}")" || return 1
   sql "DROP TABLE IF EXISTS $old" || echo '  ATENTIE: tabelele vechi nu au putut fi șterse (necritic)'
 }

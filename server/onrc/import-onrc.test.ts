@@ -63,15 +63,25 @@ it('loads nothing when anything is missing or unreadable', async () => {
     Buffer.from([0x31, 0x7c, 0x81, 0x0d, 0x0a]),
   );
   await expect(register.load('2026.07')).rejects.toMatchObject({ code: 1 });
-  // Saved by an editor, with other line ends.
-  for (const [month, name] of [
-    ['2026.08', 'od_firme.csv'],
-    ['2026.09', '5nomenclator_stari_firma.csv'],
-  ] as const) {
+  // Saved by an editor: with other line ends, separators or letters. And a download that broke off.
+  const spoilt: [name: string, spoil: (text: string) => string][] = [
+    ['od_firme.csv', (text) => text.replaceAll('\r\n', '\n')],
+    ['5nomenclator_stari_firma.csv', (text) => text.replaceAll('\r\n', '\n')],
+    ['od_firme.csv', (text) => text.replaceAll('^', ';')],
+    ['od_reprezentanti_legali.csv', (text) => text.replaceAll('^', ';')],
+    ['od_firme.csv', (text) => text.replaceAll('\xc5\x9f', '\xba')],
+    ['od_firme.csv', (text) => text.slice(0, text.length / 2)],
+  ];
+  for (const [place, [name, spoil]] of spoilt.entries()) {
+    const month = `2027.0${place + 1}`;
     const file = join(nextMonth(month), name);
-    writeFileSync(file, readFileSync(file, 'latin1').replaceAll('\r\n', '\n'), 'latin1');
-    await expect(register.load(month)).rejects.toMatchObject({ code: 1 });
+    writeFileSync(file, spoil(readFileSync(file, 'latin1')), 'latin1');
+    await expect(register.load(month), name).rejects.toMatchObject({ code: 1 });
   }
+  // In the way of the last step.
+  await getOnrcPool().exec('CREATE VIEW onrc_firme_old AS SELECT 1');
+  await expect(register.load()).rejects.toMatchObject({ code: 1 });
+  await getOnrcPool().exec('DROP VIEW onrc_firme_old');
   await expect(register.load('iunie')).rejects.toMatchObject({ code: 1 });
   expect(await answers()).toEqual(april);
   expect((await tables()).filter((name) => name.endsWith('_new'))).toEqual([]);

@@ -88,7 +88,7 @@ it('tells what a load has changed in the companies that are watched', async () =
     { user_id: dan, type: 'onrc_alert', message: 'Modificări ONRC pentru 1 partener(i) monitorizat(i).' },
   ]);
 
-  await load('2026.06', firm(1001, { states: [1052] }), firm(1003));
+  await load('2026.06', firm(1001, { states: [1052] }), firm(1003), firm(1004));
   await checkOnrcPartnerEvents();
   expect((await told()).map(([, change]) => String(change).split(':')[0])).toEqual([
     'Stare ONRC modificată',
