@@ -69,7 +69,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
 
   function resultList(text, found) {
     if (found.length === 0) {
-      return [note(`Nicio firmă nu are „${text.trim()}” în denumire. Încercați cu mai puține cuvinte sau cu CUI-ul.`)];
+      return [note(`Nicio firmă găsită după „${text.trim()}”. Încercați cu un cuvânt întreg din denumire sau cu CUI-ul.`)];
     }
     const count = found.length === 50 ? 'Primele 50 de firme găsite' : found.length === 1 ? 'O firmă găsită' : `${found.length} firme găsite`;
     return [note(count), firmList(found.map((firm) => ({ ...firm, stare: firm.stare_denumire, localitate: firm.adr_localitate, judet: firm.adr_judet })))];

@@ -100,7 +100,7 @@ test('the widget does the same on a site of somebody else', async () => {
     ['x', 'Scrieți cel puțin două caractere'],
     ['99', 'CUI-ul 99 nu a fost găsit nici în Registrul Comerțului, nici la ANAF.'],
     ['12345678901', 'Introduceți un CUI valid (2-10 cifre).'],
-    ['firma <b>', 'Nicio firmă nu are „firma <b>” în denumire.'],
+    ['firma <b>', 'Nicio firmă găsită după „firma <b>”.'],
     ['metal', 'O firmă găsită'],
   ] as const) {
     await search(widget, text);
