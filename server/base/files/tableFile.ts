@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createRequire } from 'node:module';
 import { Worker } from 'node:worker_threads';
 import { messageOf } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { zipEntries } from '../documents/zip.ts';
 
@@ -17,16 +18,22 @@ export async function readTable(bytes: Uint8Array): Promise<TableCell[][] | null
   const isPage = /^(?:\xef\xbb\xbf)?\s*</.test(start);
   // Compressed, of the older kind, or of the oldest.
   const isWorkbook = /^(?:PK|\xd0\xcf)/.test(start) || (bytes[0] === 9 && Number(bytes[1]) < 9);
-  if (!isPage && !isWorkbook) return separatedRows(decoded(bytes));
   try {
+    if (!isPage && !isWorkbook) return await separatedRows(decoded(bytes));
     if (start.startsWith('PK')) await expectOrdinarySize(Buffer.from(bytes));
     const rows = await firstSheet(isPage ? decoded(bytes) : bytes);
+    if (rows && rows.length > mostRows) throw tooManyRows();
     return rows && rows.map((row) => row.map(valueOf));
   } catch (error) {
+    if (error instanceof Refusal) throw error;
     console.error('[Table]', messageOf(error));
     throw new Refusal(400, 'Fișierul nu poate fi citit. Salvați-l din nou ca .xlsx sau .csv, fără parolă.');
   }
 }
+
+/** Whoever works on the table does so at once, and everybody else waits. */
+const mostRows = 100_000;
+const tooManyRows = () => new Refusal(413, 'Lista are mai mult de 100.000 de rânduri.');
 
 /** A small archive can unpack to more than the server has room for. */
 async function expectOrdinarySize(archive: Buffer): Promise<void> {
@@ -41,7 +48,7 @@ async function expectOrdinarySize(archive: Buffer): Promise<void> {
 async function firstSheet(content: Uint8Array | string): Promise<unknown[][] | null> {
   const worker = new Worker(reader, {
     eval: true,
-    workerData: { content, library: createRequire(import.meta.url).resolve('@e965/xlsx') },
+    workerData: { content, mostRows, library: createRequire(import.meta.url).resolve('@e965/xlsx') },
     resourceLimits: { maxOldGenerationSizeMb: 1024 },
   });
   const ended = new AbortController();
@@ -59,7 +66,7 @@ async function firstSheet(content: Uint8Array | string): Promise<unknown[][] | n
 // Amounts of a page stay as it writes them (raw).
 const reader = `
   const { parentPort, workerData } = require('node:worker_threads');
-  const { content, library } = workerData;
+  const { content, mostRows, library } = workerData;
   const isPage = typeof content === 'string';
   const { Sheets, SheetNames } = require(library).read(isPage ? content : Buffer.from(content), {
     type: isPage ? 'string' : 'buffer', raw: isPage, dense: true, sheets: 0,
@@ -67,7 +74,7 @@ const reader = `
   const sheet = Sheets[SheetNames[0]];
   const valueIn = (cell) => (cell && cell.t !== 'e' ? cell.v : null);
   const rowOf = (row) => Array.from(row ?? [], valueIn);
-  parentPort.postMessage(sheet ? Array.from(sheet['!data'] ?? [], rowOf) : null);
+  parentPort.postMessage(sheet ? Array.from((sheet['!data'] ?? []).slice(0, mostRows + 1), rowOf) : null);
 `;
 
 function valueOf(value: unknown): TableCell {
@@ -86,23 +93,28 @@ function decoded(bytes: Uint8Array): string {
 }
 
 /** Quotes hold a cell together that has separators or line breaks of its own. */
-function separatedRows(text: string): TableCell[][] {
+async function separatedRows(text: string): Promise<TableCell[][]> {
   const told = /^sep=([;,\t])\r?\n/.exec(text);
   const content = told ? text.slice(told[0].length) : text;
   const separator = told?.[1] ?? separatorOf(content);
   const rest = `[^${separator}\\r\\n]*`;
-  const cell = new RegExp(`(?:"((?:[^"]|"")*)"${rest}|(${rest}))(${separator}|\\r\\n?|\\n|$)`, 'y');
+  const cell = new RegExp(`(?:"([^"]*(?:""[^"]*)*)"${rest}|(${rest}))(${separator}|\\r\\n?|\\n|$)`, 'y');
   const rows: TableCell[][] = [];
   let row: TableCell[] = [];
+  let cells = 0;
   while (cell.lastIndex < content.length) {
     const [, quoted, bare = '', end] = cell.exec(content) ?? [];
     row.push((quoted?.replaceAll('""', '"') ?? bare) || null);
+    if ((cells += 1) % cellsInOneGo === 0) await turnOfEventLoop();
     if (end === separator && cell.lastIndex < content.length) continue;
+    if (rows.length === mostRows) throw tooManyRows();
     rows.push(row);
     row = [];
   }
   return rows;
 }
+
+const cellsInOneGo = 50_000;
 
 /** Whichever stands most often in the first lines; a comma may also be in names and amounts. */
 function separatorOf(text: string): string {

@@ -217,6 +217,7 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
     [400, 'Nu am detectat coloanele. ', compare('b.csv', '')],
     [400, 'Nu am găsit date valide în fișier. ', compare('b.csv', `${header};;\n`)],
     [400, 'Fișierul nu poate fi citit. ', compare('b.xlsx', 'PK\x03\x04 nothing')],
+    [413, 'Lista are mai mult de 100.000 de rânduri.', compare('b.csv', header + '1;A\n'.repeat(100_000))],
   ];
   for (const [status, error, reply] of refusals) {
     const { status: answered, body } = await reply;
