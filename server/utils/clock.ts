@@ -23,16 +23,15 @@ export function isoFromDatabase(time: string): string {
 }
 
 /** "10.04.2025, 11:00:00" by the Romanian clock, wherever the server stands; a text that is no time as it is. */
-export function shownTime(moment: Date | string): string {
+export function shownTime(moment: Date | string, { seconds = true } = {}): string {
   const time = new Date(moment);
-  return Number.isNaN(time.getTime()) ? String(moment) : romanianTimes.format(time);
+  if (Number.isNaN(time.getTime())) return String(moment);
+  return (seconds ? romanianTimes : romanianMinutes).format(time);
 }
 
-const romanianTimes = new Intl.DateTimeFormat('ro-RO', {
-  timeZone: 'Europe/Bucharest',
-  dateStyle: 'short',
-  timeStyle: 'medium',
-});
+const byRomanianClock = { timeZone: 'Europe/Bucharest', dateStyle: 'short' } as const;
+const romanianTimes = new Intl.DateTimeFormat('ro-RO', { ...byRomanianClock, timeStyle: 'medium' });
+const romanianMinutes = new Intl.DateTimeFormat('ro-RO', { ...byRomanianClock, timeStyle: 'short' });
 
 /** "2025-03-31" as people read it, "31.03.2025". */
 export function shownDay(date: string): string {

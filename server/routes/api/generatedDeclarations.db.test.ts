@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import type { ComparisonCheck } from '../../../contract/comparisons.ts';
 import type { DerivedD390, DerivedD394 } from '../../../contract/generatedDeclarations.ts';
 import { auditFile, companyCode, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
@@ -15,6 +16,7 @@ import { parseD390 } from '../../services/declarations/d390Parser.ts';
 import { parseD394 } from '../../services/declarations/d394Parser.ts';
 import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
 import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
+import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
 
 const db = getDatabase();
 let base: string;
@@ -252,6 +254,41 @@ test('what bears Romanian VAT stands in the D394, although the partner is abroad
     const xml = (await ask(`${importId}/${type}`, {})).text;
     const { total, ok } = (await compareDeclarationWithSaft(xml, importId)).summary;
     expect(total - ok).toBe(type === 'd390/xml' ? 1 : 0);
+  }
+});
+
+test('of a quarter the D390 has the month that is declared', async () => {
+  const quarter = auditFile({ start_date: '2025-01-01' });
+  quarter.customer('Kunde GmbH', { address_country: 'DE', registration_number: '01DE444444444' });
+  for (const month of [1, 2, 3]) {
+    quarter.sale({
+      customer: 'Kunde GmbH',
+      invoice_date: `2025-0${month}-10`,
+      lines: [{ account_id: '704', amount: month * 100, tax_code: '310307' }],
+    });
+  }
+  const { importId, rezumat } = await preview<DerivedD390>(quarter, 'd390');
+  expect(rezumat.total_baza).toBe(600);
+  for (const [form, name, total] of [
+    [{ luna: 2, an: 2025 }, 'D390_12345674_2025_2.xml', 200],
+    [{}, 'D390_12345674_2025_3.xml', 300],
+  ] as const) {
+    const { headers, text } = await ask(`${importId}/d390/xml`, form);
+    expect(headers.get('content-disposition')).toContain(name);
+    expect(text).toContain(`totalPlata_A="${total}"`);
+    const { id } = await readBack(text, parseD390);
+    const { comparatii, d390_data: header = {} } = await compareDeclarationWithSaft(text, importId);
+    const [row] = comparatii;
+    expect(row).toMatchObject({ valoare_declaratie: total, valoare_saft: total, status: 'ok' });
+    const compared = { declType: 'D390', row: row as ComparisonCheck, importId, userId, header };
+    expect((await partnerBreakdownForRow(compared)).totals).toMatchObject({
+      baza_decl: total,
+      baza_saft: total,
+    });
+    expect((await correlateD394Saft(id, importId)).comparatie[0]).toMatchObject({
+      d394_baza: total,
+      saft_baza: total,
+    });
   }
 });
 

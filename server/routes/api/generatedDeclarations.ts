@@ -2,7 +2,7 @@ import type { Request } from 'express';
 import type { GeneratedDeclarationRoutes } from '../../../contract/generatedDeclarations.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { importRecord } from '../../services/books/views/record.ts';
-import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
+import { generateD390FromSaft, monthWithin } from '../../services/declarations/d390Generator.ts';
 import { generateD394FromSaft } from '../../services/declarations/d394Generator.ts';
 import { generateD390Xml, generateD394Xml, xmlFilename } from '../../services/declarations/declarationXml.ts';
 import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
@@ -15,8 +15,10 @@ import { routesOf } from '../frame/routes.ts';
 export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>({
   'GET /imports/:id/d390/preview': ofImport((importId) => generateD390FromSaft(importId)),
   'POST /imports/:id/d390/xml': ofImport(async (importId, request) => {
-    const declaration = await generateD390FromSaft(importId);
-    return sendXml(xmlFilename('D390', declaration.import), generateD390Xml(declaration, formOf(request)));
+    const form = formOf(request);
+    const declaration = await generateD390FromSaft(importId, form);
+    const name = xmlFilename('D390', declaration.import, monthWithin(declaration.import, form));
+    return sendXml(name, generateD390Xml(declaration, form));
   }),
   'POST /imports/:id/d390/pdf': ofImport((importId, request) =>
     showPdf(importId, 'D390', () => generateD390Pdf(importId, formOf(request))),

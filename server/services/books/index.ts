@@ -12,7 +12,7 @@ export { prefixCondition, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-export { isVatLine, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
+export { isVatLine, ofMonth, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
@@ -88,7 +88,8 @@ function invoices(importId: number, kind: InvoiceKind) {
     /** The same under the partner's code, "" for invoices without one. */
     totalsByPartner: once(async () => partnerTotals(importId, kind, await totals())),
     /** Base and VAT per partner, in parts that `partOf` tells by the tax code; what has none stays out. */
-    byPartner: (partOf: (taxCode: string) => string | null) => invoicedByPartner(importId, kind, partOf),
+    byPartner: (partOf: (taxCode: string) => string | null, month?: string | null) =>
+      invoicedByPartner(importId, kind, partOf, month),
   };
 }
 

@@ -30,11 +30,15 @@ export function signedAmount(kind: InvoiceKind, column: 'amount' | 'tax_amount')
   return `CASE WHEN line.debit_credit_indicator = 'D' THEN -ABS(line.${column}) ELSE line.${column} END`;
 }
 
-/** Sums the lines partner by partner; `partOf` tells parts by the tax code and leaves out what has none. */
+/**
+ * Sums the lines partner by partner; `partOf` tells parts by the tax code and leaves out what has none. With a month
+ * ("2025-03") only its invoices count.
+ */
 export async function invoicedByPartner(
   importId: number,
   kind: InvoiceKind,
   partOf: (taxCode: string) => string | null,
+  month?: string | null,
 ): Promise<InvoicedSum[]> {
   const { invoices, lines, partner } = invoiceTables[kind];
   const sums = new Map<string, InvoicedSum>();
@@ -45,6 +49,7 @@ export async function invoicedByPartner(
       SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
     from: lines,
     join: `LEFT JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
+    ...(month && ofMonth(month)),
     groupBy: `line.invoice_id, invoice.${partner}, line.tax_code`,
   })) {
     for (const { invoice, partner, code, base, vat } of rows) {
@@ -59,6 +64,11 @@ export async function invoicedByPartner(
     }
   }
   return [...sums.values()];
+}
+
+/** For statements that join the invoices of their lines. */
+export function ofMonth(month: string) {
+  return { where: 'invoice.invoice_date LIKE ?', parameters: [`${month}%`] };
 }
 
 interface InvoiceSum {

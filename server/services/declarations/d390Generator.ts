@@ -5,11 +5,13 @@ import {
   type D390Type,
   type DerivedD390,
 } from '../../../contract/generatedDeclarations.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { isTaxedHere } from '../../data/taxCodes.ts';
 import {
   invoiceTables,
   isVatLine,
+  ofMonth,
   openBooks,
   signedAmount,
   type Books,
@@ -26,14 +28,18 @@ export { TIP_LABELS };
 export const EU_COUNTRIES: readonly string[] =
   'AT BE BG CZ CY DK EE DE EL FI FR IE IT LV LU LT MT XI NL PL PT SI SK ES SE HU HR'.split(' ');
 
-/** What the import's purchases from the Union and sales to it come to, partner by partner. */
-export async function generateD390FromSaft(importId: number): Promise<DerivedD390> {
+/**
+ * What the import's purchases from the Union and sales to it come to, partner by partner; of a quarter only the month
+ * that is declared.
+ */
+export async function generateD390FromSaft(importId: number, declared?: DeclaredMonth): Promise<DerivedD390> {
   const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
   const books = openBooks(importId);
+  const month = declared ? monthWithin(file, declared) : null;
   const operations = merged([
-    ...(await operationsOf(books, 'purchase')),
-    ...(await operationsOf(books, 'sales')),
+    ...(await operationsOf(books, 'purchase', month)),
+    ...(await operationsOf(books, 'sales', month)),
   ]);
   const rezumat = { nrOPI: operations.length, total_baza: 0 } as DerivedD390['rezumat'];
   for (const tip of d390Types) rezumat[`baza${tip}`] = 0;
@@ -44,11 +50,27 @@ export async function generateD390FromSaft(importId: number): Promise<DerivedD39
   return { import: file, operations, rezumat };
 }
 
-async function operationsOf(books: Books, kind: InvoiceKind): Promise<D390Operation[]> {
+type DeclaredMonth = Partial<Record<'luna' | 'an', string | number | null>>;
+type Period = Pick<ImportRow, 'period_start' | 'period_start_year' | 'period_end' | 'period_end_year'>;
+
+/**
+ * The month of a D390 ("2025-03") where the import has others beside it, its last one where none is named; null where
+ * all of the import counts.
+ */
+export function monthWithin(file: Period, declared: DeclaredMonth): string | null {
+  const year = Number(declared.an || file.period_end_year);
+  const month = Number(declared.luna || file.period_end);
+  const first = Number(file.period_start_year) * 12 + Number(file.period_start);
+  const last = Number(file.period_end_year) * 12 + Number(file.period_end);
+  const isWithin = first < last && first <= year * 12 + month && year * 12 + month <= last;
+  return isWithin ? `${year}-${String(month).padStart(2, '0')}` : null;
+}
+
+async function operationsOf(books: Books, kind: InvoiceKind, month: string | null): Promise<D390Operation[]> {
   const partners = kind === 'purchase' ? books.suppliers : books.customers;
   const [names, countries] = [await partners.names(), await partners.countries()];
   const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
-  const sums = groupedBy(await invoicedSums(books, kind), ({ partner }) => partner);
+  const sums = groupedBy(await invoicedSums(books, kind, month), ({ partner }) => partner);
   return [...countries].flatMap(([partner, country]) => {
     const tara = toD390Country(country);
     const ofPartner = sums.get(partner);
@@ -75,7 +97,7 @@ interface InvoicedSum {
 }
 
 /** In parts: the same partner, account and code may stand there more than once. */
-async function invoicedSums(books: Books, kind: InvoiceKind) {
+async function invoicedSums(books: Books, kind: InvoiceKind, month: string | null) {
   const { invoices, lines, partner } = invoiceTables[kind];
   const all: InvoicedSum[] = [];
   for await (const sums of books.slices<InvoicedSum>({
@@ -85,10 +107,10 @@ async function invoicedSums(books: Books, kind: InvoiceKind) {
       SUM(line.tax_amount) AS vat`,
     from: lines,
     join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    where: `invoice.${partner} <> ''`,
+    ...(month && ofMonth(month)),
     groupBy: `invoice.${partner}, line.account_id, line.tax_code`,
   })) {
-    for (const sum of sums) all.push(sum);
+    for (const sum of sums) if (sum.partner) all.push(sum);
   }
   const ofCodes = groupedBy(all, ({ partner, code }) => `${partner} ${code}`);
   return [...ofCodes.values()].flatMap((sums) => {

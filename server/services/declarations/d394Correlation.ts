@@ -38,7 +38,7 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
     [d394Id],
   );
   const compare = d394Import.tip_declaratie === 'D390' ? compareUnionTrade : compareDomesticTrade;
-  const { comparatie, cotaBreakdown } = await compare(openBooks(saftId), operations, d394Id);
+  const { comparatie, cotaBreakdown } = await compare(openBooks(saftId), operations, d394Import);
   const { ok, avertismente, erori } = summaryOf(comparatie);
   return {
     d394Import: shown(d394Import),
@@ -74,9 +74,9 @@ type Compared = Pick<D394CorrelationResult, 'comparatie' | 'cotaBreakdown'>;
 async function compareDomesticTrade(
   books: Books,
   operations: Operations[],
-  declarationId: number,
+  { id }: CorrelatedDeclaration,
 ): Promise<Compared> {
-  const scope = await scopeOfDeclaration(declarationId);
+  const scope = await scopeOfDeclaration(id);
   const sales = await domesticTrade(books, 'sales', scope);
   const purchases = await domesticTrade(books, 'purchase', scope);
   const declared = (...tips: string[]) =>
@@ -113,8 +113,13 @@ async function hasLimitedDeduction({ importId }: Books): Promise<boolean> {
 }
 
 /** A D390 has the trade with the Union, without VAT. */
-async function compareUnionTrade(books: Books, operations: Operations[]): Promise<Compared> {
-  const { bazaL, bazaP, bazaT, bazaA, bazaS, bazaR } = (await generateD390FromSaft(books.importId)).rezumat;
+async function compareUnionTrade(
+  books: Books,
+  operations: Operations[],
+  declaration: CorrelatedDeclaration,
+): Promise<Compared> {
+  const { rezumat } = await generateD390FromSaft(books.importId, declaration);
+  const { bazaL, bazaP, bazaT, bazaA, bazaS, bazaR } = rezumat;
   const declared = (tips: string) => totalOf(operations.filter(({ tip }) => tip && tips.includes(tip)));
   const booked = (base: number) => ({ base, vat: 0, count: null });
   return {

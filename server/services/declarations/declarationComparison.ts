@@ -132,7 +132,7 @@ export async function compareD390WithSaft(xmlContent: string, importId: number) 
       baza: leadingNumber(operation.baza) || leadingNumber(operation.valoare),
     }),
   });
-  const derived = await generateD390FromSaft(importId);
+  const derived = await generateD390FromSaft(importId, headerOf(root));
   const { bazaA, bazaS, bazaR, bazaL, bazaP, bazaT } = derived.rezumat;
   const declared = (tips: string) =>
     total(

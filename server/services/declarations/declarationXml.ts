@@ -135,10 +135,11 @@ function ratesOf(entry: D394Rates): Attributes {
   return attributes;
 }
 
-/** "D390_12345674_2025_3.xml" */
-export function xmlFilename(prefix: 'D390' | 'D394', file: ImportRow): string {
+/** "D390_12345674_2025_3.xml", by the import's last month or by the one of its months that is meant ("2025-02"). */
+export function xmlFilename(prefix: 'D390' | 'D394', file: ImportRow, month: string | null = null): string {
   const code = cuiCanonic(file.cui).replace(/[^A-Za-z0-9]/g, '');
-  return `${prefix}_${code}_${file.period_end_year ?? ''}_${file.period_end ?? ''}.xml`;
+  const [year, number] = month?.split('-').map(Number) ?? [file.period_end_year, file.period_end];
+  return `${prefix}_${code}_${year ?? ''}_${number ?? ''}.xml`;
 }
 
 function thisYear(): number {

@@ -1,5 +1,4 @@
 import type PDFDocument from 'pdfkit';
-import { romanianDate } from '../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import {
   d390Types,
@@ -28,6 +27,7 @@ import {
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
+import { romanianDate, shownDay } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
@@ -37,7 +37,7 @@ type Document = InstanceType<typeof PDFDocument>;
 
 /** The D390 of an import to be read before it is filed. */
 export async function generateD390Pdf(importId: number, form: D390FormData = {}): Promise<Document> {
-  const { import: file, operations, rezumat } = await generateD390FromSaft(importId);
+  const { import: file, operations, rezumat } = await generateD390FromSaft(importId, form);
   const pdf = await openPreview('D390', 'DECLARAȚIE RECAPITULATIVĂ D390', file, form);
   const hasDeclarant = Boolean(form.nume_declar || form.prenume_declar);
   if (hasDeclarant) {
@@ -184,8 +184,7 @@ async function openPreview(
   const style = { width: width - 110 };
   paragraph(pdf, title, { ...style, face: 'Bold', size: 18, after: 2 });
   paragraph(pdf, company || 'N/A', { ...style, size: 11, after: 3 });
-  const today = romanianDate().split('-').toReversed().join('.');
-  const facts = `CUI: ${cuiCanonic(file.cui)}  ·  Perioada: ${period}  ·  Generat: ${today}`;
+  const facts = `CUI: ${cuiCanonic(file.cui)}  ·  Perioada: ${period}  ·  Generat: ${shownDay(romanianDate())}`;
   paragraph(pdf, facts, { size: 8, colour: pdfPalette.gray500, after: 8 });
   hLine(pdf);
   return pdf;

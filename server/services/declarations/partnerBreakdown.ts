@@ -11,8 +11,9 @@ import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
+import { findImport } from '../books/views/record.ts';
 import { normCif, partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
-import { isDomestic } from './d390Generator.ts';
+import { isDomestic, monthWithin } from './d390Generator.ts';
 import {
   bookedTypes,
   domesticTrade,
@@ -50,7 +51,7 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
   const found = sides.account
     ? await saftGleByCif(books, sides.invoices, partnerOf)
     : declType === 'D390'
-      ? await unionTrade(books, sides.invoices, partnerOf)
+      ? await unionTrade(books, sides.invoices, partnerOf, header)
       : await saftInvoicesByCif(books, sides, {
           rate: detected.rate,
           partnerOf,
@@ -167,9 +168,16 @@ async function saftInvoicesByCif(
 }
 
 /** A D390 declares no VAT. */
-async function unionTrade(books: Books, kind: InvoiceKind, partnerOf: Partners): Promise<PartnerEntry[]> {
+async function unionTrade(
+  books: Books,
+  kind: InvoiceKind,
+  partnerOf: Partners,
+  header: DeclarationHeader,
+): Promise<PartnerEntry[]> {
   const invoices = kind === 'sales' ? books.sales : books.purchases;
-  return (await invoices.byPartner((code) => (isTaxedHere(code) ? code : '')))
+  const file = await findImport(books.importId);
+  const month = file && monthWithin(file, header);
+  return (await invoices.byPartner((code) => (isTaxedHere(code) ? code : ''), month))
     .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && !isDomestic(code, vat))
     .map((sum) => entryOf(partnerOf, { ...sum, vat: 0 }))
     .filter(hasAmounts);

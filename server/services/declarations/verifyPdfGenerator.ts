@@ -126,7 +126,7 @@ async function drawOthers(pdf: Pdf, problems: StoredDeclarationResult[]): Promis
     await drawTable(pdf, {
       columns: [
         { header: 'Status', width: 62 },
-        { header: 'Cod', width: 55, style: { colour: pdfPalette.gray700 } },
+        { header: 'Cod', width: 72, style: { colour: pdfPalette.gray700 } },
         { header: 'Regulă / Mesaj', wrap: true, style: { size: 7.5 } },
         { header: 'Detalii', width: 360, wrap: true, style: { colour: pdfPalette.gray600 } },
       ],
@@ -172,7 +172,7 @@ async function drawHistory(pdf: Pdf, history: ViesHistoryEntry[]): Promise<void>
         entry.nr_operatiuni,
         fmt(entry.baza_totala),
         { text: result, face: 'Bold', colour },
-        shownTime(entry.data_verificare || '-'),
+        shownTime(entry.data_verificare || '-', { seconds: false }),
       ];
     }),
     rowHeight: 16,

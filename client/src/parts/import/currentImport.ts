@@ -50,6 +50,14 @@ export function periodText(perioada: string | null): string {
   return /\d/.test(perioada ?? '') ? [...new Set(perioada?.split(' - '))].join(' – ') : '';
 }
 
+type Period = Record<'period_start' | 'period_start_year' | 'period_end' | 'period_end_year', number | null>;
+
+/** How many months it covers; no number for an import without a period. */
+export function monthsOf({ period_start, period_start_year, period_end, period_end_year }: Period): number {
+  if (!period_start || !period_start_year || !period_end || !period_end_year) return Number.NaN;
+  return (period_end_year - period_start_year) * 12 + period_end - period_start + 1;
+}
+
 /** Whose file it is, of which period, and when it came. */
 export function aboutImport({ cui, perioada, data_import }: ImportRow): string {
   return [cui && `CUI ${cui}`, periodText(perioada), formatDateTimeRo(data_import)]
