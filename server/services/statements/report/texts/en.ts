@@ -241,8 +241,8 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   altmanYearly: (months, factor) =>
     `The data cover ${months === '1' ? 'a single month' : `${months} months`}: EBIT and turnover are scaled to a whole year (× ${factor}).`,
   altmanOthers: (amount) =>
-    `The model leaves out some accounts (associates, prepayments, deferred income and others): hence the difference of ` +
-    `${amount} RON between the two totals. The full balance sheet is in the annex.`,
+    'The model leaves out some accounts (settlements with associates and the group, prepayments, deferred income ' +
+    `and others): hence the difference of ${amount} RON between the two totals. The full balance sheet is in the annex.`,
   altmanUnanswered: (years) =>
     `The ANAF balance sheet service did not answer for ${years}: these years are missing from the report.`,
 

@@ -242,8 +242,8 @@ export const ro = {
   altmanYearly: (months: string, factor: string) =>
     `Datele acoperă ${months === '1' ? 'o singură lună' : `${months} luni`}: EBIT și cifra de afaceri sunt raportate la un an întreg (× ${factor}).`,
   altmanOthers: (amount: string) =>
-    `Modelul nu cuprinde toate conturile balanței (asociați, cheltuieli și venituri în avans și altele): de aici ` +
-    `diferența de ${amount} RON dintre cele două totaluri. Bilanțul întreg este în anexă.`,
+    'Modelul nu cuprinde toate conturile balanței (decontări cu asociații și cu grupul, cheltuieli și venituri în ' +
+    `avans și altele): de aici diferența de ${amount} RON dintre cele două totaluri. Bilanțul întreg este în anexă.`,
   altmanUnanswered: (years: string) =>
     `Serviciul de bilanțuri ANAF nu a răspuns pentru ${years}: acești ani lipsesc din raport.`,
 
