@@ -19,6 +19,8 @@ export const legalLimits = {
   protocol: limit('Cod Fiscal art.25 alin.3', ['2016', 2]),
   /** Deductible sponsorship, in percent of the turnover. */
   sponsorship: limit('Cod Fiscal art.25 alin.4 lit.i', ['2016', 0.5], ['2019', 0.75]),
+  /** Lei from which a thing that lasts is a fixed asset; below, an inventory item. */
+  fixedAsset: limit('OMFP 1802/2014', ['1990', 2500], ['2026', 5000]),
   /** Withheld from the rent that a company pays to a person, in percent of the rent: 10 % of four fifths of it. */
   rentTax: limit('Cod Fiscal art.84, art.115', ['2024', 8]),
   /** The employer's contribution, in percent of the salaries. */

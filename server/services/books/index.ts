@@ -124,18 +124,18 @@ async function turnovers(table: TurnoverTable, importId: number): Promise<Map<st
 export interface InvoiceTotal {
   amount: number;
   tax: number;
-  /** Without what stands on accounts of class 4: advances and VAT. */
-  supplied: number;
-  /** Above zero what is invoiced, below what is taken back: lines marked "D" count against the others. */
+  /** Above zero what is invoiced, below what is taken back: sales lines marked "D" count against the others. */
   sold: number;
+  /** The same without what stands on accounts of class 4: advances and VAT. */
+  supplied: number;
 }
 
 async function invoiceTotals(importId: number, kind: InvoiceKind): Promise<Map<number, InvoiceTotal>> {
   const totals = new Map<number, InvoiceTotal>();
+  const signed = signedAmount(kind, 'amount');
   for await (const sums of slices<InvoiceTotal & { invoice_id: number }>(importId, {
-    select: `invoice_id, SUM(amount) AS amount, SUM(tax_amount) AS tax,
-      SUM(CASE WHEN account_id LIKE '4%' THEN 0 ELSE amount END) AS supplied,
-      SUM(${signedAmount(kind, 'amount')}) AS sold`,
+    select: `invoice_id, SUM(amount) AS amount, SUM(tax_amount) AS tax, SUM(${signed}) AS sold,
+      SUM(CASE WHEN account_id LIKE '4%' THEN 0 ELSE ${signed} END) AS supplied`,
     from: invoiceTables[kind].lines,
     where: 'invoice_id IS NOT NULL',
     groupBy: 'invoice_id',

@@ -1,23 +1,24 @@
-import { currentYear } from '../../../utils/clock.ts';
+import { inForce, legalLimits } from '../../../data/legalLimits.ts';
 import { round2 } from '../../../utils/money.ts';
 import { invoiceRules } from '../rules/invoices.ts';
 import { applyRules, type InvoiceLine, type LineRule } from './lineRules.ts';
-import { escaped, placeholders, plain, prefixCondition, slicesOf, type Run } from './shared.ts';
+import { periodOf } from './risk/figures.ts';
+import { escaped, grouped, placeholders, plain, prefixCondition, slicesOf, type Run } from './shared.ts';
 
 /**
- * PLF-001 and PLF-002: what is bought from the threshold of the year up is a fixed asset (21), what costs
+ * PLF-001 and PLF-002: what is bought from the threshold of the period's end up is a fixed asset (21), what costs
  * less an inventory item (303).
  */
 export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<void> {
-  const threshold = await thresholdOf(run);
+  const threshold = inForce(legalLimits.fixedAsset, (await periodOf(run)).end) ?? 0;
   const lineRules = rules.map(({ rule, account, isOff, parts, title, side, advice }): LineRule => ({
     rule,
     purchases: {
       where: `${prefixCondition('line.account_id', [account])} AND ${isOff}`,
-      parameters: [threshold.amount],
+      parameters: [threshold],
       // Equal lines of a supplier are one item.
       once: ['invoice_no', 'invoice_date', 'partner', 'description', 'unit_price', 'account_id'],
-      explained: parts ? (lines) => partsOfAssets(run, lines, threshold.amount) : undefined,
+      explained: parts ? (lines) => partsOfAssets(run, lines, threshold) : undefined,
       finding(line) {
         const { invoice_no, invoice_date, description, account_id } = line;
         const inLei = round2(priceOf(line));
@@ -25,10 +26,10 @@ export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<voi
           title: plain`${title}: ${description || invoice_no}`,
           details:
             escaped`Fact. ${invoice_no}/${invoice_date}: ${description}, preț ${inLei} RON ` +
-            escaped`pe cont ${account_id}. ${side} plafonul de ${threshold.text} RON => ${advice}`,
-          expected: threshold.amount,
+            escaped`pe cont ${account_id}. ${side} plafonul de ${grouped(threshold)} RON => ${advice}`,
+          expected: threshold,
           found: inLei,
-          law: rule.laws?.[threshold.law],
+          law: rule.laws?.[threshold],
         };
       },
     },
@@ -81,15 +82,3 @@ const rules = [
     advice: 'ar trebui încadrat ca obiect de inventar (303)',
   },
 ];
-
-/** The end of the period decides, not the day of the verification. */
-async function thresholdOf({ db, importId }: Run) {
-  const period = await db.get<{ period_end_year: number | null }>(
-    'SELECT period_end_year FROM imports WHERE id = ?',
-    [importId],
-  );
-  return (period?.period_end_year || currentYear()) >= 2026 ? from2026 : until2025;
-}
-
-const until2025 = { amount: 2500, text: '2.500', law: 'until2025' };
-const from2026 = { amount: 5000, text: '5.000', law: 'from2026' };

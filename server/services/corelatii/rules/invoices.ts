@@ -5,10 +5,10 @@ const purchase = 'D.406 ANAF - Structura PurchaseInvoices';
 const sales = 'D.406 ANAF - Structura SalesInvoices';
 
 const recordedTwice = 'Risc fiscal - înregistrare dublă';
-/** What the threshold between inventory items and fixed assets rests on, by the end of the period. */
+/** What each threshold between inventory items and fixed assets rests on. */
 const assetThreshold = {
-  until2025: 'OMFP 1802/2014 - Definiție imobilizări corporale',
-  from2026: 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994) — plafon 5.000 RON din 2026',
+  2500: 'OMFP 1802/2014 - Definiție imobilizări corporale',
+  5000: 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994) — plafon 5.000 RON din 2026',
 };
 
 /** The accounts, codes, taxes and amounts of invoice lines and of the journal lines that book them. */

@@ -9,7 +9,6 @@ import {
   plain,
   report,
   type InvoiceKind,
-  type InvoiceTotal,
   type Notice,
   type Run,
 } from '../shared.ts';
@@ -63,16 +62,15 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
     kind === 'purchase'
       ? [await books.purchases.totalsByPartner(), await books.suppliers.names()]
       : [await books.sales.totalsByPartner(), await books.customers.names()];
-  // A credit note to a customer may be told by its mark alone.
-  const valueOf = ({ amount, sold }: InvoiceTotal) => (kind === 'purchase' ? amount : sold);
-  const invoiced = [...totals.values()].reduce((sum, total) => sum + valueOf(total), 0);
+  // An advance is no sale yet, and the invoice that settles it is one in full.
+  const invoiced = [...totals.values()].reduce((sum, { supplied }) => sum + supplied, 0);
   // A shop sells most without an invoice.
   const { debit, credit } = kind === 'sales' ? await books.turnoverWithoutClosing.of('70') : noTurnover;
   const whole = round2(Math.max(invoiced, credit - debit));
-  const partners = [...totals].map(([id, total]) => ({
+  const partners = [...totals].map(([id, { supplied }]) => ({
     id,
     name: names.get(id) ?? id,
-    amount: round2(valueOf(total)),
+    amount: round2(supplied),
   }));
   partners.sort((one, other) => other.amount - one.amount);
   return {

@@ -292,6 +292,9 @@ describe('partners', () => {
     expect((await rows())[0]?.[3]).toContain('100% din totalul vânzărilor (19500 din 19500 RON)');
     file.post([debit('5311', 20_000), credit('707', 20_000)]);
     expect(await rows()).toEqual([]);
+    // Half of all sales, whatever else they pay in advance.
+    file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '419', amount: 90_000 }] });
+    expect(await rows()).toEqual([]);
   });
 
   test('SRD-001: 5 round amounts and more than 40 % of all', async () => {
