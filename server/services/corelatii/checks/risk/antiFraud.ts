@@ -156,16 +156,17 @@ interface Fee {
   amount: number;
 }
 
-/** AFR-009: bank fees, those of card payments too, are small beside what came in; a large one may be something else. */
+/** AFR-009: bank fees are small beside what came in, if less so for card payments. A large one may be something else. */
 async function verifyBankFees(run: Run): Promise<void> {
-  const income = (await run.books.turnover.of('512')).debit;
+  const { turnover } = run.books;
+  const [income, byCard] = [(await turnover.of('512')).debit, (await turnover.of('5125')).debit];
   for await (const fees of run.books.slices<Fee>({
     select: `line.tranzactie_id, line.transaction_id, entry.transaction_date AS date,
       COALESCE(NULLIF(line.description, ''), entry.description) AS text, line.debit_amount AS amount`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
     where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ?`,
-    parameters: [Math.max(500, 0.02 * income)],
+    parameters: [Math.max(500, 0.003 * income + 0.02 * byCard)],
   })) {
     report(run, riskRules['AFR-009'], {
       findings: fees.map(({ tranzactie_id, transaction_id, date, text, amount }) => ({

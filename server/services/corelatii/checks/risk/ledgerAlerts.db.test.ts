@@ -195,6 +195,17 @@ const families: { check: Check; cases: Case[] }[] = [
         notOf: { entries: [['627', '5121', 499.99]] },
       },
       {
+        rule: 'AFR-009',
+        of: {
+          entries: [
+            ['5121', '4111', 300_000],
+            ['627', '5121', 5000],
+          ],
+        },
+        says: ['avertisment', null, 5000],
+        notOf: { entries: [['401', '5121', 5000]] },
+      },
+      {
         rule: 'AFR-010',
         of: { closing: { '1012': -200, '1171': 100.01, '1621': -900 } },
         says: ['eroare', 100, 99.99],
@@ -542,7 +553,17 @@ describe('sound books are not suspected', () => {
       ...{ check: fraud, rule: 'AFR-009' },
       of: {
         entries: [
-          ['5121', '4111', 90_000],
+          ['5121', '4111', 300_000],
+          ['627', '5121', 899],
+        ],
+      },
+    },
+    {
+      name: 'banks take more for card payments',
+      ...{ check: fraud, rule: 'AFR-009' },
+      of: {
+        entries: [
+          ['5125', '707', 90_000],
           ['627', '5121', 1799],
         ],
       },
