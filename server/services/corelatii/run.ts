@@ -14,7 +14,7 @@ export interface Run {
   /** The import's figures, each worked out once for all families. */
   books: Books;
   /** Codes of suppliers that the tax authority has confirmed as VAT payers in this run. */
-  vatPayers: Set<string>;
+  anafVatCuis: Set<string>;
   /** For families that tell how far they are, under the step that stands before them in the run order. */
   onProgress: OnProgress;
 }
@@ -26,7 +26,7 @@ export function startRun(importId: number, tolerance: number, onProgress: OnProg
     tolerance,
     results: new Results(),
     books: openBooks(importId),
-    vatPayers: new Set(),
+    anafVatCuis: new Set(),
     onProgress,
   };
 }

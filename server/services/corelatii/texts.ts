@@ -14,7 +14,7 @@ function template(write: (text: string | null) => string) {
   return (parts: TemplateStringsArray, ...values: (string | number | null)[]): string =>
     parts.reduce((text, part, i) => {
       const value = values[i - 1] ?? null;
-      return text + (typeof value === 'number' ? plainNumber(value) : write(value)) + part;
+      return text + (typeof value === 'number' ? plainAmount(value) : write(value)) + part;
     });
 }
 
@@ -32,7 +32,7 @@ function shown(text: string | null): string {
 }
 
 /** The shortest decimal form: 190, 19.5, -1234.56; never "-0". */
-export function plainNumber(amount: number | null): string {
+export function plainAmount(amount: number | null): string {
   return String(amount || 0);
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { exceeds, fixedNumber, plainNumber } from './shared.ts';
+import { exceeds, fixedNumber, plainAmount } from './shared.ts';
 
 test('a difference of one ban is none, whatever the amount; noise is none either', () => {
   const off = (more: number, less: number, tolerance = 0.01) => exceeds(more - less, tolerance);
@@ -13,7 +13,7 @@ test('a difference of one ban is none, whatever the amount; noise is none either
 });
 
 test('numbers in texts', () => {
-  expect([190, 19.5, -1234.56, -0, null].map(plainNumber)).toEqual(['190', '19.5', '-1234.56', '0', '0']);
+  expect([190, 19.5, -1234.56, -0, null].map(plainAmount)).toEqual(['190', '19.5', '-1234.56', '0', '0']);
   expect([1.005, -0.001, 2, null].map((amount) => fixedNumber(amount, 2))).toEqual([
     '1.00',
     '0.00',

@@ -6,7 +6,7 @@ export { report, reportFinding, type Notice } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
 export type { Rule } from '../rules/rule.ts';
 export type { Run } from '../run.ts';
-export { escaped, fixedNumber, grouped, htmlList, optional, plain, plainNumber } from '../texts.ts';
+export { escaped, fixedNumber, grouped, htmlList, optional, plain, plainAmount } from '../texts.ts';
 
 /**
  * Whether a difference is more than rounding. Doubles carry some noise: compared bare, one ban is above a

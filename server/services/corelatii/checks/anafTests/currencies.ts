@@ -1,6 +1,6 @@
 import { anafTestRules } from '../../rules/anafTests.ts';
 import { toInvoices, type InvoiceLine, type JournalLine, type LineRule } from '../lineRules.ts';
-import { escaped, exceedsCondition, fixedNumber, plainNumber, type Notice } from '../shared.ts';
+import { escaped, exceedsCondition, fixedNumber, plainAmount, type Notice } from '../shared.ts';
 import { amountOf, entryOf, itemOf, journalAmount } from './naming.ts';
 
 /** ANAF-018 and ANAF-019: a line's amount is in lei, its currency amount in the currency of the document. */
@@ -52,7 +52,7 @@ function toEveryLine(where: (amount: string) => string, finding: (line: NamedLin
   const ofItem = (line: InvoiceLine) => ({
     ...line,
     name: itemOf(line),
-    written: plainNumber(line.amount),
+    written: plainAmount(line.amount),
     advice: '',
   });
   return {

@@ -9,8 +9,8 @@ import { accountSums } from '../risk/figures.ts';
 
 /** CAV-001: what was paid in advance becomes an expense in time. */
 export async function verifyCheltuieliInAvans(run: Run): Promise<void> {
-  const { balance } = await accountSums(run.books);
-  const [opening, closing] = [balance('471', 'sid'), balance('471', 'sfd')];
+  const { sumSold } = await accountSums(run.books);
+  const [opening, closing] = [sumSold('471', 'sid'), sumSold('471', 'sfd')];
   const released = round2((await run.books.turnover.of('471')).credit);
   report(run, anomalyRules['CAV-001'], {
     findings: closing > 10_000 &&
@@ -30,8 +30,8 @@ export async function verifyCheltuieliInAvans(run: Run): Promise<void> {
 
 /** RMB-001: a large refund of VAT that rests on one supplier is looked into before it is paid. */
 export async function verifyRambursareTVA(run: Run): Promise<void> {
-  const { balance } = await accountSums(run.books);
-  const refund = balance('4424', 'sfd');
+  const { sumSold } = await accountSums(run.books);
+  const refund = sumSold('4424', 'sfd');
   if (refund <= 50_000) return;
   const { suppliers, purchases: invoices } = run.books;
   const [names, codes] = [await suppliers.names(), await suppliers.codes()];
@@ -84,8 +84,8 @@ async function ageOf(code: string): Promise<{ months: number; date: string } | n
 export async function verifyAmortizare(run: Run): Promise<void> {
   const depreciation = round2((await run.books.turnoverWithoutClosing.of('6811')).debit);
   if (depreciation <= 1000) return;
-  const { balance } = await accountSums(run.books);
-  const gross = (side: 'sid' | 'sfd') => balance('2', side) - balance('28', side) - balance('29', side);
+  const { sumSold } = await accountSums(run.books);
+  const gross = (side: 'sid' | 'sfd') => sumSold('2', side) - sumSold('28', side) - sumSold('29', side);
   // What was sold during the period wore out until then.
   const assets = round2(Math.max(gross('sid'), gross('sfd')));
   const months = await monthsOf(run);
@@ -129,8 +129,8 @@ async function monthsOf({ db, importId }: Run): Promise<number> {
 
 /** STK-001: no more goods leave the store than were there. */
 export async function verifyStocMarfa(run: Run): Promise<void> {
-  const { balance } = await accountSums(run.books);
-  const opening = balance('371', 'sid');
+  const { sumSold } = await accountSums(run.books);
+  const opening = sumSold('371', 'sid');
   const inflows = round2((await run.books.turnover.of('371')).debit);
   if (opening <= 0 && inflows <= 0) return;
   const goods = await run.books.turnoverWithoutClosing.of('607');
@@ -150,8 +150,8 @@ export async function verifyStocMarfa(run: Run): Promise<void> {
 
 /** CSH-001: much cash that nobody touches may be there on paper alone. */
 export async function verifyCasaImobila(run: Run): Promise<void> {
-  const { balance } = await accountSums(run.books);
-  const cash = balance('5311', 'sfd');
+  const { sumSold } = await accountSums(run.books);
+  const cash = sumSold('5311', 'sfd');
   const { debit, credit } = await run.books.turnover.of('5311');
   const movement = round2(debit + credit);
   report(run, anomalyRules['CSH-001'], {

@@ -18,7 +18,7 @@ export async function verifyDatare(run: Run): Promise<void> {
   })) {
     read += rows.length;
     for (const row of rows) {
-      const [document, entry] = [dateOf(row.document), dateOf(row.entry)];
+      const [document, entry] = [toYMD(row.document), toYMD(row.entry)];
       if (!document || !entry || entry === document) continue;
       // The last day of a month may be a Sunday: what closes it is entered before.
       if (entry < document && closesMonth(row.description) && endsMonth(document)) continue;
@@ -79,6 +79,6 @@ function endsMonth(date: string): boolean {
 }
 
 /** The calendar date of a date or a date with time. */
-function dateOf(text: string): string | undefined {
+function toYMD(text: string): string | undefined {
   return /^\d{4}-\d\d-\d\d/.exec(text)?.[0];
 }

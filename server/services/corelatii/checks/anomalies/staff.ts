@@ -1,7 +1,7 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { anomalyRules } from '../../rules/anomalies.ts';
-import { escaped, placeholders, plainNumber, plain, report, slicesOf, type Run } from '../shared.ts';
+import { escaped, placeholders, plainAmount, plain, report, slicesOf, type Run } from '../shared.ts';
 import { periodOf, resultTurnover } from '../risk/figures.ts';
 
 /** FPS-001: somebody does the work that is sold. */
@@ -82,7 +82,7 @@ export async function verifyColaboratori(run: Run): Promise<void> {
     findings: persons.length > 0 && {
       title: `${persons.length} persoane fizice plătite recurent pe cheltuieli, fără raport salarial`,
       details:
-        `${texts.join('; ')}. Total: ${plainNumber(total)} RON. Plățile recurente către aceleași persoane fizice (identificate prin ` +
+        `${texts.join('; ')}. Total: ${plainAmount(total)} RON. Plățile recurente către aceleași persoane fizice (identificate prin ` +
         'CNP) pe conturi de cheltuieli pot indica activitate dependentă nedeclarată — risc de recalificare în raport ' +
         'de muncă, cu contribuții aferente.',
       found: total,

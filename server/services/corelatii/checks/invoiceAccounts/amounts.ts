@@ -8,7 +8,7 @@ import {
   fixedNumber,
   optional,
   plain,
-  plainNumber,
+  plainAmount,
   prefixCondition,
   type Notice,
 } from '../shared.ts';
@@ -115,7 +115,7 @@ export function tolerantaLinie(quantity: number, price: number): number {
 
 /** The step of a price's last decimal, at most the fourth: 0.01 for 8.61, 1 for 9. */
 export function pasPret(price: number): number {
-  const text = plainNumber(price);
+  const text = plainAmount(price);
   if (text.includes('e')) return 0.01;
   const decimals = text.split('.')[1]?.length ?? 0;
   return 1 / 10 ** Math.min(decimals, 4);

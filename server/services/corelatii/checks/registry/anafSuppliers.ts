@@ -32,7 +32,7 @@ export async function verifyAnafSuppliers(run: Run): Promise<void> {
     const answer = await checkSuppliers(suppliers, date, (done, total) =>
       run.onProgress('verify_anaf', `Interogare ANAF ${done}/${total} furnizori...`),
     );
-    for (const { cui, scpTVA } of answer.found) if (scpTVA === true) run.vatPayers.add(cui);
+    for (const { cui, scpTVA } of answer.found) if (scpTVA === true) run.anafVatCuis.add(cui);
     await reportAnswer(run, answer, date);
   } catch (error) {
     report(run, registryRules['ANAF-ERR'], {

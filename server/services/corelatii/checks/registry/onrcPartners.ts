@@ -98,7 +98,7 @@ const problems = {
 
 /** Branches of foreign firms pay VAT here and stand in no trade register. */
 async function withoutVatPayers(run: Run, missing: LegalPartner[]) {
-  const rest = missing.filter(({ cui }) => !run.vatPayers.has(cui));
+  const rest = missing.filter(({ cui }) => !run.anafVatCuis.has(cui));
   const [payers, asked] = [new Set<string>(), new Set<string>()];
   if (rest.length > 0) {
     const listed = rest.map(({ cui, name }) => ({ supplier_id: cui, registration_number: cui, name }));

@@ -16,14 +16,14 @@ export async function verifyAlerteContabile(run: Run): Promise<void> {
   verifyLeasing(run, sums);
 }
 
-function verifySalaries(run: Run, { balance, debited }: AccountSums): void {
+function verifySalaries(run: Run, { sumSold, debited }: AccountSums): void {
   report(run, riskRules['ALR-001'], {
     findings: debited('641') === 0 && {
       details:
         'Dacă nu aveți salariați, ignorați. Altfel, verificați înregistrarea cheltuielilor cu salariile.',
     },
   });
-  const [owed, paid] = [balance('421', 'sic'), debited('421')];
+  const [owed, paid] = [sumSold('421', 'sic'), debited('421')];
   report(run, riskRules['ALR-002'], {
     findings: owed > 0 &&
       owed > paid && {
@@ -32,7 +32,7 @@ function verifySalaries(run: Run, { balance, debited }: AccountSums): void {
         found: paid,
       },
   });
-  const advances = balance('425', 'sfd');
+  const advances = sumSold('425', 'sfd');
   report(run, riskRules['ALR-003'], {
     findings: advances > 0 && {
       details: escaped`Sold final debitor 425: ${advances}`,
@@ -43,9 +43,9 @@ function verifySalaries(run: Run, { balance, debited }: AccountSums): void {
 }
 
 /** ALR-004: a company has a capital; associations and the like have none. */
-async function verifyCapital(run: Run, { balance }: AccountSums): Promise<void> {
+async function verifyCapital(run: Run, { sumSold }: AccountSums): Promise<void> {
   // What is subscribed but not paid in yet is another matter.
-  if (balance('101', 'sfc') !== 0) return;
+  if (sumSold('101', 'sfc') !== 0) return;
   const owner = await run.db.get<{ name: string | null }>(
     'SELECT company_name AS name FROM imports WHERE id = ?',
     [run.importId],
@@ -58,15 +58,15 @@ async function verifyCapital(run: Run, { balance }: AccountSums): Promise<void> 
 }
 
 /** ALR-005 and ALR-006: what the first and the last month of a year have to settle. */
-function verifyYear(run: Run, { balance, debited, credited }: AccountSums, period: Period): void {
+function verifyYear(run: Run, { sumSold, debited, credited }: AccountSums, period: Period): void {
   report(run, riskRules['ALR-005'], {
     findings: period.firstMonth === 1 &&
-      balance('121', 'sid') + balance('121', 'sic') > 0 &&
+      sumSold('121', 'sid') + sumSold('121', 'sic') > 0 &&
       debited('1171') + credited('1171') === 0 && {
         details: 'În ianuarie ar trebui să transferați rezultatul exercițiului precedent pe contul 1171',
       },
   });
-  const advances = balance('542', 'sfd');
+  const advances = sumSold('542', 'sfd');
   report(run, riskRules['ALR-006'], {
     findings: period.lastMonth === 12 &&
       advances > 0 && {
@@ -92,9 +92,9 @@ const worn = [
 ];
 
 /** ALR-007 and ALR-008: assets wear out, and what is charged for it stands on the accounts that gather it. */
-function verifyDepreciation(run: Run, { balance, debited, credited }: AccountSums): void {
-  const gross = round2(balance('21', 'sfd') - balance('211', 'sfd'));
-  const depreciated = balance('281', 'sfc');
+function verifyDepreciation(run: Run, { sumSold, debited, credited }: AccountSums): void {
+  const gross = round2(sumSold('21', 'sfd') - sumSold('211', 'sfd'));
+  const depreciated = sumSold('281', 'sfc');
   const left = round2(gross - depreciated);
   report(run, riskRules['ALR-007'], {
     findings: left > 1000 &&
@@ -201,10 +201,10 @@ const consumed = [
 
 /** CRS-001: what is consumed leaves the stock. */
 export async function verifyCorelatiiStocuri(run: Run): Promise<void> {
-  const { balance, debited, credited } = await accountSums(run.books);
+  const { sumSoldInitial, debited, credited } = await accountSums(run.books);
   for (const { expense, stock, text, fromOpeningStock } of consumed) {
-    const hadStock =
-      exceeds(balance(stock, 'sid'), run.tolerance) || exceeds(balance(stock, 'sic'), run.tolerance);
+    const { sid, sic } = sumSoldInitial(stock);
+    const hadStock = exceeds(sid, run.tolerance) || exceeds(sic, run.tolerance);
     if (fromOpeningStock && hadStock) continue;
     const [used, released] = [debited(expense), credited(stock)];
     // Small firms keep no such stock: what they buy is an expense at once.

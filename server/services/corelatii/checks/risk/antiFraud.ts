@@ -44,8 +44,8 @@ function verifyCashDesk(run: Run, { accountsOn }: AccountSums, { end }: Period):
 }
 
 /** AFR-002: owners lend much to a company that loses money. */
-function verifyLoans(run: Run, { balance, netCredit }: AccountSums): void {
-  const [loans, result] = [balance('455', 'sfc'), netCredit('121')];
+function verifyLoans(run: Run, { sumSold, netCredit }: AccountSums): void {
+  const [loans, result] = [sumSold('455', 'sfc'), netCredit('121')];
   report(run, riskRules['AFR-002'], {
     findings: loans > 100_000 &&
       result < 0 && {
@@ -75,7 +75,7 @@ function verifyGoods(run: Run, { debited, credited }: AccountSums): void {
 }
 
 /** AFR-004 and AFR-005: large sums wait for an explanation or a debtor. */
-function verifyUnclear(run: Run, { accountsOn, balance }: AccountSums): void {
+function verifyUnclear(run: Run, { accountsOn, sumSold }: AccountSums): void {
   report(run, riskRules['AFR-004'], {
     findings: accountsOn('473')
       .filter(({ sfd, sfc }) => Math.max(sfd, sfc) > 10_000)
@@ -89,7 +89,7 @@ function verifyUnclear(run: Run, { accountsOn, balance }: AccountSums): void {
         subject: { kind: 'account', code: account_id },
       })),
   });
-  const debtors = balance('461', 'sfd');
+  const debtors = sumSold('461', 'sfd');
   report(run, riskRules['AFR-005'], {
     findings: debtors > 10_000 && {
       details: escaped`Sold final debitor 461: ${debtors} RON`,
@@ -99,11 +99,11 @@ function verifyUnclear(run: Run, { accountsOn, balance }: AccountSums): void {
 }
 
 /** AFR-006: a profitable company sets aside a reserve, when its year ends. */
-function verifyReserve(run: Run, { balance }: AccountSums, { end, lastMonth }: Period): void {
-  const [capital, reserve] = [balance('1012', 'sfc'), balance('1061', 'sfc')];
+function verifyReserve(run: Run, { sumSold }: AccountSums, { end, lastMonth }: Period): void {
+  const [capital, reserve] = [sumSold('1012', 'sfc'), sumSold('1061', 'sfc')];
   const least = round2((capital * (inForce(legalLimits.legalReserve, end) ?? 0)) / 100);
-  const hadProfit = balance('117', 'sfc') > 0 || lastMonth === 12;
-  const hasLoss = balance('117', 'sfd') + balance('121', 'sfd') !== 0;
+  const hadProfit = sumSold('117', 'sfc') > 0 || lastMonth === 12;
+  const hasLoss = sumSold('117', 'sfd') + sumSold('121', 'sfd') !== 0;
   report(run, riskRules['AFR-006'], {
     findings: capital > 0 &&
       hadProfit &&
@@ -133,8 +133,8 @@ function verifyDischarge(run: Run, { debited, credited }: AccountSums): void {
 }
 
 /** AFR-008: owners get no more during the year than was earned. */
-function verifyInterimDividends(run: Run, { balance, netCredit }: AccountSums): void {
-  const [dividends, profit] = [balance('463', 'sfd'), round2(netCredit('121') + netCredit('117'))];
+function verifyInterimDividends(run: Run, { sumSold, netCredit }: AccountSums): void {
+  const [dividends, profit] = [sumSold('463', 'sfd'), round2(netCredit('121') + netCredit('117'))];
   report(run, riskRules['AFR-008'], {
     findings: dividends > 0 &&
       profit < dividends && {

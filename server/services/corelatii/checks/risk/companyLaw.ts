@@ -38,7 +38,7 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end }: Period): 
     },
   });
 
-  const dividends = sums.balance('463', 'sfd');
+  const dividends = sums.sumSold('463', 'sfd');
   report(run, riskRules['AFR-011'], {
     findings: netAssets < capital &&
       dividends > 0 && {

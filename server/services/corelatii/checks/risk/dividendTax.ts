@@ -32,9 +32,9 @@ async function distributed({ db, importId }: Run): Promise<number> {
 
 /** The tax is withheld from all that is distributed, or from what is paid of it, when the money leaves. */
 function verifyWithheld(run: Run, sums: AccountSums, { year, end }: Period, dividends: number): void {
-  const { balance, debited, credited, netCredit } = sums;
+  const { sumSold, debited, credited, netCredit } = sums;
   const owed = ['457', '456'].reduce(
-    (sum, account) => sum + netCredit(account) - balance(account, 'sic') + balance(account, 'sid'),
+    (sum, account) => sum + netCredit(account) - sumSold(account, 'sic') + sumSold(account, 'sid'),
     0,
   );
   const withheld = credited('446');
@@ -44,7 +44,7 @@ function verifyWithheld(run: Run, sums: AccountSums, { year, end }: Period, divi
   const rate = inForce(legalLimits.dividendTax, end) ?? 0;
   const due = round2(((settled > withheld ? settled : dividends) * rate) / 100);
   const common = { law: `${law} ${rate}% (${year})`, expected: due, found: withheld };
-  const isMissing = withheld === 0 && balance('446', 'sfc') === 0;
+  const isMissing = withheld === 0 && sumSold('446', 'sfc') === 0;
   const interim = debited('463');
   const alsoInterim = interim > 0 ? escaped`, rulaj debitor 463: ${interim}` : '';
   report(run, riskRules['AFR-014'], {
@@ -73,8 +73,8 @@ function verifyWithheld(run: Run, sums: AccountSums, { year, end }: Period, divi
   });
 }
 
-function verifyUnpaid(run: Run, { balance, debited }: AccountSums): void {
-  const earlier = round2(balance('457', 'sic') - balance('457', 'sid') - debited('457'));
+function verifyUnpaid(run: Run, { sumSold, debited }: AccountSums): void {
+  const earlier = round2(sumSold('457', 'sic') - sumSold('457', 'sid') - debited('457'));
   report(run, riskRules['AFR-014'], {
     findings: earlier > 0 && {
       status: 'info',

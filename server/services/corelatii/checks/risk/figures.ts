@@ -19,22 +19,23 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
   const under = (prefix: string) => (id: string) => id.startsWith(prefix);
   const sum = (amounts: number[]) => round2(amounts.reduce((total, amount) => total + amount, 0));
   // Closing entries credit discounts, which would count as revenue, and stand in red with some programs.
-  const sumOf = (prefix: string, side: keyof Turnover) => {
+  const sumRulaj = (prefix: string, side: keyof Turnover) => {
     const turnovers = startsWithAny(prefix, ['6', '7']) ? earned : moved;
     return sum(ids.filter(under(prefix)).map((id) => (turnovers.get(id) ?? noTurnover)[side]));
   };
-  const balance = (prefix: string, field: keyof Balances) =>
+  const sumSold = (prefix: string, field: keyof Balances) =>
     sum(accounts.filter(({ account_id }) => under(prefix)(account_id)).map((account) => account[field]));
 
   return {
     accountsOn: (...prefixes: string[]): Account[] =>
       accounts.filter(({ account_id }) => prefixes.some((prefix) => account_id.startsWith(prefix))),
-    balance,
+    sumSold,
+    sumSoldInitial: (prefix: string) => ({ sid: sumSold(prefix, 'sid'), sic: sumSold(prefix, 'sic') }),
     /** The closing balance, above zero on the credit side. */
-    netCredit: (prefix: string) => round2(balance(prefix, 'sfc') - balance(prefix, 'sfd')),
+    netCredit: (prefix: string) => round2(sumSold(prefix, 'sfc') - sumSold(prefix, 'sfd')),
     /** Turnover; that of expenses and revenues without closing entries. */
-    debited: (prefix: string) => sumOf(prefix, 'debit'),
-    credited: (prefix: string) => sumOf(prefix, 'credit'),
+    debited: (prefix: string) => sumRulaj(prefix, 'debit'),
+    credited: (prefix: string) => sumRulaj(prefix, 'credit'),
   };
 }
 
