@@ -17,12 +17,16 @@ import { makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
 import { bucketsForRow, d300RowMeta, hasNoCertainRow, type Buckets } from './d300SaftMapping.ts';
 
-/** Every row of a VAT return beside what the import has under the row's tax codes. */
+/**
+ * Every row of a VAT return beside what the import has under the row's tax codes. A firm that is on cash VAT itself
+ * deducts the VAT of all its domestic purchases when it pays them.
+ */
 export async function correlateD300WithSaft(
   d300: D300Record,
   importId: number,
+  { onCashVat = false } = {},
 ): Promise<{ comparatii: ComparisonCheck[]; summary: ResultCounts }> {
-  const saft = await taxedAmounts(openBooks(importId));
+  const saft = await taxedAmounts(openBooks(importId), onCashVat);
   const rows = Object.entries(d300.rows).sort(([a], [b]) => leadingNumber(a) - leadingNumber(b));
   const inReturn = hasNewRates(d300) ? new Set(Object.keys(d300.rows)) : undefined;
   const comparatii: ComparisonCheck[] = [];
@@ -141,7 +145,7 @@ interface Due {
 }
 
 /** One pass over each table of lines, whatever the number of rows. */
-async function taxedAmounts(books: Books): Promise<TaxedAmounts> {
+async function taxedAmounts(books: Books, onCashVat: boolean): Promise<TaxedAmounts> {
   const amounts = new Map<string, Amounts>();
   const add = (code: string, { base, vat }: Amounts) => {
     const known = amounts.get(code);
@@ -154,7 +158,9 @@ async function taxedAmounts(books: Books): Promise<TaxedAmounts> {
   let moved: Promise<MovedVat[]> | undefined;
   return {
     amounts,
-    isCashVat: (code) => /la\s+incasare/.test(plainText(`${nameOf(code)} ${table.get(code)?.text ?? ''}`)),
+    isCashVat: (code) =>
+      (onCashVat && /^3[0-79]11/.test(code)) ||
+      /la\s+incasare/.test(plainText(`${nameOf(code)} ${table.get(code)?.text ?? ''}`)),
     async closestPeriod(codes, account, vat) {
       const periods = new Map<number, number>();
       for (const line of await (moved ??= movedVat(books))) {

@@ -62,13 +62,16 @@ test('a VAT return drawn up from sound books agrees with them, row by row', asyn
 });
 
 test('a row with purchases on cash VAT informs, one whose cash codes are only listed is judged', async () => {
-  const statusOf = async (company: 'trading' | 'services') => {
-    const { comparatii } = await compare(returnOf({ 22: [0, 0] }), soundFile(company, '2025-08'));
+  const statusOf = async (company: 'trading' | 'services', company_tax_type = '100010') => {
+    const file = soundFile(company, '2025-08');
+    Object.assign(file.header, { company_tax_type });
+    const { comparatii } = await compare(returnOf({ 22: [0, 0] }), file);
     const [row] = comparatii.filter(({ d300_element }) => d300_element === '22');
     return [row?.status, /\(informativ — TVA la încasare\)$/.test(row?.verificare ?? '')];
   };
   expect(await statusOf('services')).toEqual(['info', true]);
   expect(await statusOf('trading')).toEqual(['eroare', false]);
+  expect(await statusOf('trading', '100040')).toEqual(['info', true]);
 });
 
 test('a reversed sale reduces its row, and a code without a certain row is named', async () => {

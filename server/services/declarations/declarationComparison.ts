@@ -65,7 +65,8 @@ const comparisons = new Map<
 export async function compareD300WithSaft(xmlContent: string, importId: number) {
   const file = await comparedImport(importId);
   const record = parseD300Xml(xmlContent);
-  const compared = await correlateD300WithSaft(record, importId);
+  const onCashVat = isOnCashVat(file.company_tax_type);
+  const compared = await correlateD300WithSaft(record, importId, { onCashVat });
   return { tip: 'D300', d300_data: record, saft_cui: file.cui, saft_perioada: file.perioada, ...compared };
 }
 
