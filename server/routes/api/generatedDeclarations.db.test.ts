@@ -245,11 +245,13 @@ test('what bears Romanian VAT stands in the D394, although the partner is abroad
   file.purchase({ supplier: 'Tankkarte GmbH', lines: [{ account_id: '6022', amount: 500 }] });
   const { importId, operations } = await preview<DerivedD394>(file, 'd394');
   expect(operations.map(({ tip, cuiP, taraP, baza, tva }) => [tip, cuiP, taraP, baza, tva])).toEqual([
-    ['A', companyCode(88), 'DE', 500, 95],
+    ['A', companyCode(88), undefined, 500, 95],
     ['L', '129273398', 'DE', 300, 57],
   ]);
   const { text } = await ask(`${importId}/d390/xml`, {});
   expect((await readBack(text, parseD390)).rows).toMatchObject([{ tip: 'L', baza: 80 }]);
+  const declared = (await readBack((await ask(`${importId}/d394gen/xml`, {})).text, parseD394)).rows;
+  expect(declared.map(({ cui_partener }) => cui_partener)).toEqual([companyCode(88), 'DE129273398']);
   for (const type of ['d390/xml', 'd394gen/xml']) {
     const xml = (await ask(`${importId}/${type}`, {})).text;
     const { total, ok } = (await compareDeclarationWithSaft(xml, importId)).summary;

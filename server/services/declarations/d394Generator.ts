@@ -79,7 +79,9 @@ async function operationsOf(
     const [baza, tva] = [lei(sum.base), lei(sum.vat)];
     if (baza === 0 && tva === 0) return [];
     const code = codes.get(partner) ?? vatNumbers.get(partner) ?? partner;
-    const cuiP = isRomanian ? romanianCode(code) : cleanCui(code);
+    // Firms from abroad may be registered here.
+    const hasRomanianCode = isRomanian || /^\s*(00|RO)\d/i.test(code);
+    const cuiP = hasRomanianCode ? romanianCode(code) : cleanCui(code);
     return [
       {
         tip,
@@ -87,7 +89,7 @@ async function operationsOf(
         cota: rateOf(taxCode),
         cuiP,
         denP: decodeXmlReferences(names.get(partner) ?? '').slice(0, 200),
-        ...(isRomanian ? {} : { taraP: country }),
+        ...(hasRomanianCode ? {} : { taraP: country }),
         nrFact: sum.invoices.size,
         baza,
         tva,
@@ -109,9 +111,10 @@ function romanianCode(code: string): string {
   return cuiCanonic(code.trim().replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-8]\d{12}$)/, '');
 }
 
-/** A code from abroad without the kind of partner and the country before it; or the one that he has here. */
+/** A code from abroad without the kind of partner and the country before it. */
 function cleanCui(code: string): string {
-  return cuiCanonic(code.trim())
+  return code
+    .trim()
     .replace(/^\d{1,2}(?=[a-z]{2})/i, '')
     .replace(/^[a-z]{2}/i, '')
     .slice(0, 13);

@@ -14,7 +14,7 @@ export const d394: DeclarationForm = {
     tip: operation.tip ?? '',
     tip_partener: operation.tip_partener ?? '',
     cota: leadingNumber(operation.cota),
-    cui_partener: operation.cuiP ?? '',
+    cui_partener: withCountry(operation.cuiP, operation.taraP),
     den_partener: operation.denP?.slice(0, 255) ?? '',
     nr_fact: leadingWholeNumber(operation.nrFact) ?? 0,
     baza: leadingNumber(operation.baza),
@@ -22,3 +22,8 @@ export const d394: DeclarationForm = {
     tip_document: operation.tip_document ?? '',
   }),
 };
+
+/** A number from abroad keeps its country: else it would pass for that of a Romanian company. */
+function withCountry(code = '', country = ''): string {
+  return /^\d/.test(code) && /^(?!RO)[A-Z]{2}$/.test(country) ? country + code : code;
+}
