@@ -2,7 +2,7 @@ import type { ComparisonCheck, DeclarationComparisonResult } from '../../../cont
 import { readDeclarationHead } from '../../../contract/declarationHead.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
-import { toldMessage } from '../../utils/errors.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
@@ -31,7 +31,7 @@ export async function compareDeclarationWithSaft(
     return await compare(xmlContent, importId);
   } catch (error) {
     console.error('[Declaration comparison]', error);
-    const message = `Eroare la comparare: ${toldMessage(error)}`;
+    const message = failureText(error);
     const row: ComparisonCheck = {
       verificare: 'Eroare internă',
       valoare_declaratie: null,
@@ -42,6 +42,13 @@ export async function compareDeclarationWithSaft(
     };
     return { tip, error: message, comparatii: [row], summary: summaryOf([]) };
   }
+}
+
+function failureText(error: unknown): string {
+  const [, column] = /(?:unknown column|no such column:) (.*)/is.exec(messageOf(error)) ?? [];
+  return column
+    ? `Eroare structură bază de date — coloana inexistentă: ${column}. Reimportați fișierul SAF-T.`
+    : `Eroare la comparare: ${toldMessage(error)}`;
 }
 
 export const unknownType = 'Nu s-a putut detecta tipul declarației. Tipuri suportate: D300, D390, D394.';
