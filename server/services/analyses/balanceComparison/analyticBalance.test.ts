@@ -40,6 +40,14 @@ describe('an analytic balance', () => {
     ['one balance closes', ['CUI', 'Nume', 'Sold'], ['1', 'X', 5], ['1', 'X', '', 0, 5]],
     ['of two the first opens', ['CUI', 'Sold mai', 'Sold iunie'], ['1', 4, 5], ['1', '', '', 4, 5]],
     ['unless they are two sides', ['CUI', 'Sold debitor', 'Sold creditor'], ['1', 2, 5], ['1', '', '', 0, 3]],
+    [
+      'so with two pairs',
+      ['C.U.I.', 'Sold vechi D', 'Sold vechi C', 'Sold nou D', 'Sold nou C'],
+      ['1', 1, 5, 9, 2],
+      ['1', '', '', 4, -7],
+    ],
+    ['headers may be short', ['Nume', 'SID', 'SIC', 'Sold fin. C'], ['X', 1, 3, 4], ['', 'X', '', 2, 4]],
+    ['the side may come first', ['CIF', 'Sold\nCreditor Inițial'], ['1', 3], ['1', '', '', 3, 0]],
     ['the side of one column alone says nothing', ['CUI', 'Sold final C'], ['1', 5], ['1', '', '', 0, 5]],
     ['a partner code is no name', ['Cod partener', 'Denumire', 'SF'], ['P1', 'X', 1], ['', 'X', 'P1', 0, 1]],
     ['a contractor is no account', ['CUI', 'Contractor'], ['1', '4111'], ['1', '', '', 0, 0]],
@@ -51,6 +59,7 @@ describe('an analytic balance', () => {
     const header = ['CUI', 'Denumire', 'Sold final'];
     expect(read(header, ['RO12', 'Fără sold', null])).toHaveLength(1);
     expect(read(header, [null, 'Fără cod', '0,00'])).toHaveLength(1);
+    expect(read(header, [null, 'Fără cod', '1.200,00 lei'])).toHaveLength(1);
     expect(read(header, [null, null, 'lei'], ['RO12', 'Cu sold', '7'])).toEqual([
       ['RO12', 'Cu sold', '', 0, 7],
     ]);
@@ -64,7 +73,20 @@ describe('an analytic balance', () => {
       [null, null, 'Total Energie SRL', 3],
       [null, null, 'Total general', 6],
       ['401', null, 'TOTAL 401', 6],
+      [null, 'Total pagină', null, 6],
+      ['Cont', 'CUI', 'Denumire', 'SF'],
+      [null, null, 'Report', 6],
     );
     expect(partners.map(([, denumire]) => denumire)).toEqual(['Total Distribuție SRL', 'Total Energie SRL']);
+  });
+
+  it('takes the accounts of single partners, not the one that sums them', () => {
+    const partners = read(
+      ['Cont', 'Denumire', 'SF'],
+      ['401', 'Furnizori', 5],
+      ['401.1', 'X', 2],
+      ['401.2', 'Y', 3],
+    );
+    expect(partners.map(([, denumire]) => denumire)).toEqual(['X', 'Y']);
   });
 });

@@ -23,8 +23,10 @@ export function readAnalyticBalance(
   accountId: string,
   isOwed: boolean,
 ): ListedPartner[] {
-  const { columns, dataFrom } = findColumns(table);
-  const rows = table.slice(dataFrom);
+  const { columns, from, dataFrom } = findColumns(table);
+  // Printed lists have their header on every page.
+  const headers = new Set(table.slice(from, dataFrom).map(String));
+  const rows = table.slice(dataFrom).filter((row) => !headers.has(String(row)));
   const textsOf = (column = -1) => rows.map((row) => textOf(row[column]));
   const balancesOf = ({ single, debit, credit }: BalanceColumns) => {
     const read = (column = -1) => amountsOf(rows.map((row) => row[column] ?? null));
@@ -47,14 +49,20 @@ export function readAnalyticBalance(
     return (partner.cif === '' && partner.denumire === '') || isTotal(partner) ? [] : [partner];
   });
   const ofAccount = listed.filter(({ account }) => account === '' || account === accountId);
-  if (ofAccount.length > 0) return ofAccount;
-  // Some programs give every partner an account of his own: 401.00012.
-  return listed.filter(({ account }) => account.startsWith(`${accountId}.`));
+  if (ofAccount.some(({ cif, cod }) => cif !== '' || cod !== '')) return ofAccount;
+  // Some programs give every partner an account of his own, 401.00012, below one that sums them.
+  const ownAccounts = listed.filter(({ account }) => account.startsWith(`${accountId}.`));
+  return ownAccounts.length > 0 ? ownAccounts : ofAccount;
 }
 
+/** It names no partner, whatever column its word stands in. */
 function isTotal({ cif, cod, denumire }: ListedPartner): boolean {
-  return cif === '' && cod === '' && /^total(?: general|:|\s+(?:cont\s+)?[\d.]+|$)/i.test(denumire);
+  const [text = '', ...others] = [cif, cod, denumire].filter(Boolean);
+  return others.length === 0 && totals.test(plainText(text));
 }
+
+const totals =
+  /^(?:(?:sub)?total(?: (?:general|pagina|furnizori|clienti|parteneri))?:?$|total (?:cont )?[\d.]+|(?:de )?report(?:at)?:?$)/;
 
 function textOf(cell: TableCell | undefined): string {
   return cell === null || cell === undefined ? '' : String(cell).trim();
@@ -108,20 +116,29 @@ function headerAt(table: TableCell[][], index: number) {
   const isDouble = isSecondHeader(upper, below);
   const lower = isDouble ? below.map(textOf) : [];
   const headers = Array.from({ length: Math.max(upper.length, lower.length) }, (_, column) =>
-    plainText(`${titleOver(upper, lower, column)} ${lower[column] ?? ''}`).trim(),
+    plainHeader(`${titleOver(upper, lower, column)} ${lower[column] ?? ''}`),
   );
-  return { columns: columnsOf(headers), isDouble, dataFrom: index + (isDouble ? 2 : 1) };
+  return { columns: columnsOf(headers), isDouble, from: index, dataFrom: index + (isDouble ? 2 : 1) };
+}
+
+/** "C.I.F." as "cif", "Sold_inițial" as "sold initial". */
+function plainHeader(text: string): string {
+  return plainText(text)
+    .replaceAll('.', '')
+    .replace(/[\s_]+/g, ' ')
+    .trim();
 }
 
 function isSecondHeader(upper: string[], below: TableCell[]): boolean {
   const filled = below.filter((cell) => textOf(cell) !== '');
-  const cif = textOf(below[upper.findIndex((header) => isCif.test(plainText(header)))]);
+  const cif = textOf(below[upper.findIndex((header) => isCif.test(plainHeader(header)))]);
   const isTitle = upper.filter(Boolean).length < 2;
   return !isTitle && filled.length > 0 && !filled.some(isNumber) && !/\d/.test(cif);
 }
 
 function isNumber(cell: TableCell): boolean {
-  return typeof cell === 'number' || /^[+-]?\d[\d.,]*$/.test(textOf(cell).replace(/\s/g, ''));
+  const text = textOf(cell).replace(/\s/g, '');
+  return typeof cell === 'number' || /^[+-]?\d[\d.,]*(?:lei|ron)?$/i.test(text);
 }
 
 /** A title over several columns stands in the first of them. */
@@ -132,10 +149,11 @@ function titleOver(upper: string[], lower: string[], column: number): string {
 }
 
 const isCif = /fiscal|cif|cui/;
-const isPartnerCode = /cod[ _]partener|^cod intern$/;
+const isPartnerCode = /cod partener|^cod intern$/;
+/** "Sold inițial", "Sold creditor inițial", "Sold init. C", "SI", "SIC". */
 const balanceHeaders = [
-  { role: 'si', header: /sold(?:uri)?[ _]initial|^si$/ },
-  { role: 'sf', header: /sold(?:uri)?[ _]final|^sf$/ },
+  { role: 'si', header: /sold(?:uri)? (?:(?:debit|credit)\w* )?init(?:ial|\b)|^si(?:[dc]| [dc]\w*)?$/ },
+  { role: 'sf', header: /sold(?:uri)? (?:(?:debit|credit)\w* )?fin(?:al|\b)|^sf(?:[dc]| [dc]\w*)?$/ },
 ] as const;
 
 /** Every column has one role at most, and each role goes to the first column that fits. */
@@ -159,31 +177,38 @@ function addBalance(columns: Columns, header: string, column: number): boolean {
   if (!found) return false;
   const balance = columns[found.role];
   const side = sideOf(header);
-  const isOpposite =
-    side !== null && (balance.debit ?? balance.credit) !== undefined && balance[side] === undefined;
-  if (balance.single !== undefined && !isOpposite) return false;
+  if (balance.single !== undefined && !isOtherSide(balance, side)) return false;
   balance.single ??= column;
   if (side) balance[side] = column;
   return true;
 }
 
-/** "Sold" alone closes the period; of two, the first opens it unless they are its two sides. */
+/** "Sold" alone closes the period; of two, the first opens it. The two sides of a balance count as one. */
 function addOtherBalances(columns: Columns, headers: string[]): void {
-  const [first, second] = headers.flatMap((header, column) =>
-    /sold/.test(header) && !/initial|final/.test(header) ? [{ column, side: sideOf(header) }] : [],
-  );
-  if (!first) return;
-  if (!second) columns.sf.single = first.column;
-  else if (first.side && second.side && first.side !== second.side) {
-    columns.sf = { single: first.column, [first.side]: first.column, [second.side]: second.column };
-  } else {
-    columns.si.single = first.column;
-    columns.sf.single = second.column;
+  const balances: BalanceColumns[] = [];
+  for (const [column, header] of headers.entries()) {
+    if (!/sold/.test(header) || /initial|final/.test(header)) continue;
+    const side = sideOf(header);
+    const last = balances.at(-1);
+    if (last && side && isOtherSide(last, side)) last[side] = column;
+    else balances.push({ single: column, ...(side && { [side]: column }) });
   }
+  const [first, second] = balances;
+  if (first && second) [columns.si, columns.sf] = [first, second];
+  else if (first) columns.sf = first;
 }
 
-function sideOf(header: string): 'debit' | 'credit' | null {
-  const [isDebit, isCredit] = [/\bd(?:ebit\w*)?\b/.test(header), /\bc(?:redit\w*)?\b/.test(header)];
+type Side = 'debit' | 'credit';
+
+function isOtherSide({ debit, credit }: BalanceColumns, side: Side | null): boolean {
+  return side === 'debit'
+    ? credit !== undefined && debit === undefined
+    : side === 'credit' && debit !== undefined && credit === undefined;
+}
+
+function sideOf(header: string): Side | null {
+  const isDebit = /\bd(?:ebit\w*)?\b|^s[if]d\b/.test(header);
+  const isCredit = /\bc(?:redit\w*)?\b|^s[if]c\b/.test(header);
   if (isDebit === isCredit) return null;
   return isDebit ? 'debit' : 'credit';
 }
