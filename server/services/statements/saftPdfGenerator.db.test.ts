@@ -147,6 +147,14 @@ test('a short credit is a debt of the company, and no less money', async () => {
   expect(after('= TOTAL PASIVE')).toBe('1.000,00');
 });
 
+test('fixed assets come to the same in the balance sheet and in their own form', async () => {
+  const file = ledgerFile({ closing: { 2133: 1000, 2813: -300, 4093: 50, 205: 20, 1012: -770 } });
+  const { texts, after } = await report(file, 'ro', 'imobilizari');
+  expect(after('ACTIVE IMOBILIZATE - TOTAL (rd. 01 + 02 + 03)', 2)).toBe('770');
+  const last = texts.findLastIndex(({ text }) => text === 'TOTAL');
+  expect(texts[last + 2]?.text).toBe('770,00');
+});
+
 test('what a month earned belongs to the owners before anybody closes it', async () => {
   const file = ledgerFile({ closing: { 5121: 1000, 1012: -200, 704: -900, 628: 100 } });
   const { after } = await report(file, 'ro', 'deschis');

@@ -101,17 +101,17 @@ export async function drawF30(pdf: Pdf, data: SaftReportData): Promise<void> {
   );
 }
 
-/** What stands on the fixed assets' accounts, and on those that lower them. */
+/** What stands on the fixed assets' accounts, and on those that lower them: their net values are the balance sheet's. */
 const fixedAssets: { name: string; gross: string[]; lowered: string[] }[] = [
   {
     name: 'Imobilizări necorporale',
-    gross: ['201', '203', '205', '206', '207', '208'],
-    lowered: ['280', '290'],
+    gross: ['201', '203', '205', '206', '207', '208', '4094'],
+    lowered: ['280', '290', '4904'],
   },
   {
     name: 'Imobilizări corporale',
-    gross: ['211', '212', '213', '214', '215', '216', '217', '223', '224', '227', '231', '235'],
-    lowered: ['281', '291', '293'],
+    gross: ['211', '212', '213', '214', '215', '216', '217', '223', '224', '227', '231', '235', '4093'],
+    lowered: ['281', '291', '293', '4903'],
   },
   { name: 'Imobilizări financiare', gross: ['261', '262', '263', '265', '266', '267'], lowered: ['296'] },
 ];
