@@ -70,6 +70,7 @@ describe.each([
     for (const form of ['BILANȚ prescurtat', 'CONTUL DE PROFIT ȘI PIERDERE', 'F30 —', 'F40 —']) {
       expect(told).toContain(form);
     }
+    expect(told).toMatch(new RegExp(`: ${Number(month.slice(5))}/2025   ·`));
     // A sound company is told so.
     expect(told).not.toMatch(/insolvență|Insolvency|Deficit de lichiditate|Liquidity deficit/);
   });

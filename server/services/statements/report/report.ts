@@ -47,9 +47,9 @@ export async function openReport(data: SaftReportData, lang: Language): Promise<
   return { pdf, lang, t: text, data, figures: reportFigures(data), period };
 }
 
-/** As the file tells it, else from its months; what is missing shows as "?". */
+/** As the file tells it, a single month once; else from its months, where "?" stands for what is missing. */
 export function periodLabel(imp: SaftReportData['imp']): string {
-  if (imp.perioada && imp.perioada !== '/ - /') return imp.perioada;
+  if (imp.perioada && imp.perioada !== '/ - /') return [...new Set(imp.perioada.split(' - '))].join(' - ');
   const month = (number: number | null, year: number | null) =>
     `${number ? String(number).padStart(2, '0') : '?'}/${year || '?'}`;
   return `${month(imp.period_start, imp.period_start_year)} — ${month(imp.period_end, imp.period_end_year)}`;
