@@ -29,6 +29,7 @@ describe('advice', () => {
     [{ marjaProfit: 20 }, usual],
     [{ marjaProfit: 20.1 }, ['recExcellentProfit', 'recGoodLiquidity']],
     [{ marjaProfit: 2.9 }, ['recLowMargin', 'recGoodLiquidity']],
+    [{ profit: 0, marjaProfit: 0, totalVenituri: 0 }, ['recGoodLiquidity']],
     [{ ebitda: 0, marjaEbitda: 0 }, usual],
     [{ ebitda: -1 }, ['recAdequateProfit', 'recNegativeEbitda', 'recGoodLiquidity']],
     [{ totalCashSF: 299 }, ['recAdequateProfit', 'recLowCashReserve']],

@@ -53,9 +53,10 @@ export function* recommendations(
   const margin = fmtPct(marjaProfit);
 
   if (profit < 0) yield ['danger', 'recNetLoss', t('recNetLossText')(fmt(-profit))];
-  else if (marjaProfit < 3) yield ['low', 'recLowMargin', t('recLowMarginText')(margin)];
   else if (marjaProfit > 20) yield ['good', 'recExcellentProfit', t('recExcellentProfitText')(margin)];
-  else yield ['good', 'recAdequateProfit', t('recAdequateProfitText')(margin)];
+  else if (marjaProfit >= 3) yield ['good', 'recAdequateProfit', t('recAdequateProfitText')(margin)];
+  // A company that rests has no margin.
+  else if (totalVenituri > 0) yield ['low', 'recLowMargin', t('recLowMarginText')(margin)];
 
   if (ebitda < 0) yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
   else if (ebitda > 0 && marjaEbitda < 10) {
