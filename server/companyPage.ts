@@ -20,7 +20,7 @@ export function companyPages(template: () => Promise<string | null>) {
     const { slug } = params;
     const [, bareCode] = /^(?:RO)?(\d{2,10})$/i.exec(slug) ?? [];
     if (bareCode) return sendToFullAddress(response, bareCode);
-    const [, code] = /-cui-(\d+)$/i.exec(slug) ?? [];
+    const [, code] = /-cui-(\d{2,10})$/i.exec(slug) ?? [];
     const company = code ? await companyOf(code) : null;
     response.type('html').send(company ? filled(page, company, slug) : page);
   };

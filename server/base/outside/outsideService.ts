@@ -18,8 +18,13 @@ export interface OutsideServiceOptions {
   atOnce?: number;
 }
 
-/** What a single call says of itself; a time-out or limit of its own goes before the service's. */
-export type ServiceRequest = Partial<Omit<OutsideRequest, 'service'>>;
+/**
+ * What a single call says of itself; a time-out or limit of its own goes before the service's. A body that is made by
+ * a function is made when the call's turn has come.
+ */
+export type ServiceRequest = Partial<Omit<OutsideRequest, 'service' | 'body'>> & {
+  body?: OutsideRequest['body'] | (() => object);
+};
 
 /** One object per service outside, shared by everybody who asks it. */
 export type OutsideService = ReturnType<typeof outsideService>;
@@ -56,7 +61,8 @@ export function outsideService(options: OutsideServiceOptions) {
     await turns.next(run ? 'long run' : 'single', anyOf(signal, patience?.over.signal));
     try {
       const url = /^https?:\/\//i.test(path) ? path : address() + path;
-      const reply = await send(url, { timeout, sizeLimit, ...request, signal, service: name });
+      const body = typeof request.body === 'function' ? (request.body() as object) : request.body;
+      const reply = await send(url, { timeout, sizeLimit, ...request, body, signal, service: name });
       patience?.note('status' in reply && gatewayFailures.includes(Number(reply.status)));
       return reply;
     } catch (error) {
@@ -78,6 +84,11 @@ export function outsideService(options: OutsideServiceOptions) {
 export async function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
   const outer = runs.getStore();
   return runs.run({ patience: outer?.patience ?? new Map(), signal: anyOf(outer?.signal, signal) }, work);
+}
+
+/** Whether somebody is waiting for this work alone, and not for a long run that it belongs to. */
+export function isSingle(): boolean {
+  return runs.getStore() === undefined;
 }
 
 /** A pause that a client makes by itself, as before a second try. */

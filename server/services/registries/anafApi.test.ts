@@ -133,6 +133,21 @@ test.each<[PeerFault, string]>([
   await expect(queryAnaf([123453], '2024-06-30')).rejects.toThrow(told);
 });
 
+it('lookups that wait for their turn share a call, and each gets its own answer', async () => {
+  await queryAnaf([13540], '2024-06-30');
+  anaf.nextFaults = [null, 'closed'];
+  const asked = ['123453', '10080', '13540', '123453'].map((code) => queryAnaf([code], '2024-06-30'));
+  const names = (await Promise.all(asked)).map(({ found }) =>
+    found.map((one) => one.date_generale?.denumire),
+  );
+  expect(names).toEqual([['ALFA SRL'], ['BETA SRL'], [], ['ALFA SRL']]);
+  expect(anaf.asked).toHaveLength(2);
+  // A failure is everybody's, and the next one asks again.
+  const failed = await Promise.allSettled(['123453', '10080'].map((code) => queryAnaf([code], '2024-06-30')));
+  expect(failed.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  expect((await queryAnaf(['10080'], '2024-06-30')).found).toHaveLength(1);
+});
+
 describe('texts', () => {
   const periods = (...dates: [string, string?][]) =>
     dates.map(([from, to = '']) => ({ data_inceput_ScpTVA: from, data_sfarsit_ScpTVA: to }));

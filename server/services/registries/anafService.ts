@@ -1,6 +1,7 @@
 import type { AnafAnswer } from '../../../contract/anaf.ts';
+import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
-import { outsideService } from '../../base/outside/outsideService.ts';
+import { isSingle, outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { recordOf } from '../../utils/records.ts';
@@ -21,16 +22,56 @@ export async function queryAnafRaw(
   cuiList: readonly (string | number)[],
   dataInterogare: string,
 ): Promise<AnafAnswer> {
+  const [cui] = cuiList;
+  if (cuiList.length === 1 && isSingle() && canShare(cui)) return askTogether(Number(cui), dataInterogare);
   const whole: AnafAnswer = { found: [], notFound: [] };
   for (const slice of slicesOf([...cuiList], BATCH_SIZE)) {
-    const answer = await ask(slice.map((cui) => ({ cui: Number(cui), data: dataInterogare })));
+    const answer = await ask(() => slice.map(Number), dataInterogare);
     whole.found.push(...answer.found);
     whole.notFound.push(...answer.notFound);
   }
   return whole;
 }
 
-async function ask(body: { cui: number; data: string }[]): Promise<AnafAnswer> {
+/** A code that is none, or too large a number, could make the service refuse everybody's call. */
+function canShare(cui: string | number | undefined): boolean {
+  return isValidRoCui(String(cui)) && Number(cui) < 2 ** 31;
+}
+
+interface SharedCall {
+  codes: Set<number>;
+  answer: Promise<AnafAnswer>;
+}
+
+/** By date, the call that waits for its turn. */
+const sharedCalls = new Map<string, SharedCall>();
+
+/** Whoever looks up one company joins those who wait already: at a call a second, thirty would else wait half a minute. */
+async function askTogether(cui: number, date: string): Promise<AnafAnswer> {
+  let call = sharedCalls.get(date);
+  if (!call || call.codes.size >= BATCH_SIZE) {
+    const codes = new Set<number>();
+    const close = () => {
+      if (sharedCalls.get(date)?.codes === codes) sharedCalls.delete(date);
+    };
+    const answer = ask(() => {
+      close();
+      return [...codes];
+    }, date).finally(close);
+    call = { codes, answer };
+    sharedCalls.set(date, call);
+  }
+  call.codes.add(cui);
+  const { found, notFound } = await call.answer;
+  return {
+    found: found.filter((entry) => Number(entry.date_generale?.cui) === cui),
+    notFound: notFound.filter((code) => Number(code) === cui),
+  };
+}
+
+/** The codes are read when the turn has come. */
+async function ask(codes: () => number[], data: string): Promise<AnafAnswer> {
+  const body = () => codes().map((cui) => ({ cui, data }));
   const reply = await vatPayers.call('/api/PlatitorTvaRest/v9/tva', { method: 'POST', body });
   const { found, notFound } = recordOf(acceptedJson(reply, 'ANAF API'));
   if (!Array.isArray(found) && !Array.isArray(notFound)) {
