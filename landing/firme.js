@@ -118,7 +118,6 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
         ['Formă juridică', current?.forma_juridica || general.forma_juridica],
         ['Înregistrări anterioare', firm.history.filter((one) => one.id !== current?.id).map((one) => `${one.cod_inmatriculare}, ${place({ localitate: one.adr_localitate, judet: one.adr_judet })}`)],
         ['Perioadă TVA', vat(anaf)],
-        ['Verificat la ANAF', anaf.found && day(anaf.verificat_la)],
         ['Reprezentanți', firm.reprezentanti_legali.map((one) => one.persoana_imputernicita + (one.calitate ? ` (${one.calitate})` : ''))],
         ['Activități autorizate', firm.caen.map((one) => `${one.cod_caen} ${one.denumire_caen ?? ''}`)],
       ]),
@@ -134,6 +133,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
           anaf.inregistrare_RTVAI?.statusTvaIncasare && badge('TVA la încasare', 'warned'),
           anaf.stare_inactiv?.statusInactivi ? badge('Inactiv fiscal', 'bad') : badge('Activ fiscal', 'good'),
           anaf.date_generale?.statusRO_e_Factura && badge('e-Factura', 'good'),
+          anaf.verificat_la && anaf.verificat_la !== today() && badge(`ANAF nu răspunde; date din ${day(anaf.verificat_la)}`, 'warned'),
         ]
       : [anaf.error ? badge('ANAF nu răspunde acum', 'warned') : anaf.verificat_la && badge('Necunoscut la ANAF', '')];
     return [current ? state({ ...current, stare: current.stare_denumire }) : '', ...known].filter(Boolean);
@@ -306,6 +306,11 @@ function state({ stare, is_active: isActive, is_negative: isNegative }) {
 
 function place({ localitate, judet }) {
   return [...new Set([localitate, judet])].filter(Boolean).join(', ');
+}
+
+/** As the service writes it, by the Romanian clock. */
+function today() {
+  return new Date().toLocaleDateString('sv-SE', { timeZone: 'Europe/Bucharest' });
 }
 
 /** Dates come as "2026-03-01" and as "01/03/2026". */
