@@ -132,6 +132,7 @@ const steps: Step[] = [
   columns('monitorizare_parteneri', firms.tradeRegisterState),
   tables(firms.monitorizareHistory),
   index('CREATE INDEX idx_monit_hist_user ON monitorizare_history(user_id, created_at)'),
+  columns('monitorizare_history', firms.newsToMail),
   columns('imports', imports.riskAndTaxType),
   columns('payment_lines', { tax_base: 'DOUBLE' }),
   columns('users', accounts.ownMailServer),

@@ -1,5 +1,5 @@
 import { asLongRun, outsidePause } from '../../base/outside/outsideService.ts';
-import { getDatabase, type Value } from '../../config/database.ts';
+import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
@@ -14,6 +14,7 @@ import {
   type MoDocument,
   type MoIssue,
 } from '../registries/moPiv.ts';
+import { newsOfRun, type NoticeText } from './news.ts';
 
 /** What one run over a day's issues of the Official Gazette, Part IV, has brought. */
 export interface MoRun {
@@ -62,7 +63,7 @@ export function runMoCheck(
 
     let numere = 0;
     const failed: string[] = [];
-    const news = new Map<number, number>();
+    const news = newsOfRun(notice);
     for (const issue of issues) {
       try {
         if (!force && (await isProcessed(issue))) continue;
@@ -78,9 +79,9 @@ export function runMoCheck(
       await outsidePause(delayMs);
     }
 
-    for (const [userId, count] of news) await notify(userId, count);
-    const publicatii = [...news.values()].reduce((sum, count) => sum + count, 0);
-    return { date, numere, publicatii, useri: news.size, numere_fara_raspuns: failed };
+    const found = news.counts();
+    const publicatii = found.reduce((sum, [, count]) => sum + count, 0);
+    return { date, numere, publicatii, useri: found.length, numere_fara_raspuns: failed };
   });
 }
 
@@ -94,8 +95,7 @@ interface IssueRun {
   issue: MoIssue;
   document: MoDocument;
   watchers: Map<string, Watcher[]>;
-  /** New announcements of each user, counted as they are written. */
-  news: Map<number, number>;
+  news: ReturnType<typeof newsOfRun>;
 }
 
 async function watchersByCode(): Promise<Map<string, Watcher[]>> {
@@ -118,14 +118,17 @@ async function processIssue({ date, issue, document, watchers, news }: IssueRun)
     for (const cui of announcement.cuis) {
       const company_name = `${announcement.firma} ${announcement.forma}`.trim();
       const row = rowOf(announcement, cui, { date, issue, document });
-      await insertOnce('mo_anunturi', { ...row, company_name: company_name.slice(0, 255) });
+      await unlessThere(() => insert('mo_anunturi', { ...row, company_name: company_name.slice(0, 255) }));
       for (const { user_id, company_name } of watchers.get(cui) ?? []) {
-        const isNew = await insertOnce('mo_publicatii', { ...row, user_id, company_name });
-        if (isNew) news.set(user_id, (news.get(user_id) ?? 0) + 1);
+        const publication = { ...row, user_id, company_name };
+        await unlessThere(() =>
+          news.keep(user_id, (statements) => insert('mo_publicatii', publication, statements)),
+        );
       }
     }
   }
-  await insertOnce('mo_numere_procesate', { ...issue, data_mo: date, anunturi: announcements.length });
+  const processed = { ...issue, data_mo: date, anunturi: announcements.length };
+  await unlessThere(() => insert('mo_numere_procesate', processed));
 }
 
 /** What both tables hold, cut to their columns. */
@@ -154,18 +157,24 @@ function rowOf(
   };
 }
 
-/** False when the row is there already. */
-async function insertOnce(table: string, row: Record<string, Value>): Promise<boolean> {
+async function insert(
+  table: string,
+  row: Record<string, Value>,
+  statements: Statements = getDatabase(),
+): Promise<void> {
   const columns = Object.keys(row);
+  await statements.run(
+    `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${placeholders(columns)})`,
+    Object.values(row),
+  );
+}
+
+/** A row that an earlier run has written stays as it is. */
+async function unlessThere(write: () => Promise<unknown>): Promise<void> {
   try {
-    await getDatabase().run(
-      `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${placeholders(columns)})`,
-      Object.values(row),
-    );
-    return true;
+    await write();
   } catch (error) {
-    if (isDuplicateKey(error)) return false;
-    throw error;
+    if (!isDuplicateKey(error)) throw error;
   }
 }
 
@@ -174,17 +183,11 @@ async function isProcessed({ nr, an }: MoIssue): Promise<boolean> {
   return row !== null;
 }
 
-/** The announcements stand in the user's list, told or not. */
-async function notify(userId: number, count: number): Promise<void> {
-  try {
-    await getDatabase().run(
-      `INSERT INTO notifications (user_id, type, title, message, link)
-       VALUES (?, 'mo_alert', 'Apariție în Monitorul Oficial', ?, '/monitorizare')`,
-      [userId, `${count} publicație(i) noi în Monitorul Oficial Partea a IV-a pentru firmele monitorizate.`],
-    );
-  } catch (error) {
-    console.error('[MO]', messageOf(error));
-  }
-}
+const notice: NoticeText = {
+  type: 'mo_alert',
+  title: 'Apariție în Monitorul Oficial',
+  message: (count) =>
+    `${count} publicație(i) noi în Monitorul Oficial Partea a IV-a pentru firmele monitorizate.`,
+};
 
 const day = 24 * 60 * 60 * 1000;

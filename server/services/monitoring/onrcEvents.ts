@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { singleRuns } from '../../base/work/background.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { getFirmaByCui, getMeta, NEGATIVE_STATE_CODES } from '../registries/onrcDb.ts';
@@ -21,8 +22,17 @@ const onrcNotice: Notice = {
   message: (partners) => `Modificări ONRC pentru ${partners} partener(i) monitorizat(i).`,
 };
 
-/** For after a load of the trade register, which changes with nothing else. `changed` counts partners with news. */
-export async function checkOnrcPartnerEvents(): Promise<{ checked: number; changed: number }> {
+/**
+ * For after a load of the trade register, which changes with nothing else. `changed` counts partners with news. Whoever
+ * asks while a check is running gets what that one finds, or both would tell it.
+ */
+export function checkOnrcPartnerEvents(): Promise<{ checked: number; changed: number }> {
+  return runs.run('onrc', compareAll);
+}
+
+const runs = singleRuns<{ checked: number; changed: number }>();
+
+async function compareAll(): Promise<{ checked: number; changed: number }> {
   console.log('[ONRC] Verificare evenimente ONRC pentru parteneri monitorizați...');
   const partners = await partnersOfActiveUsers();
   // Fails here, once, when the register is away.

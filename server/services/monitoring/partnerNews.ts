@@ -1,10 +1,11 @@
 import type { MonitoredPartner } from '../../../contract/monitoring.ts';
 import { runInBackground } from '../../base/work/background.ts';
-import { getDatabase, type Value } from '../../config/database.ts';
+import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { groupedBy } from '../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { sendAnafAlertEmail } from './mails.ts';
+import { newsOfRun, type NoticeText } from './news.ts';
 import { updatePartner } from './watchlist.ts';
 
 /** A partner as one of its watchers has it. */
@@ -23,11 +24,8 @@ export interface SeenPartner {
 }
 
 /** How a register's changes are told; the title also opens the subjects of the mails. */
-export interface Notice {
+export interface Notice extends NoticeText {
   tag: string;
-  type: string;
-  title: string;
-  message: (partners: number) => string;
 }
 
 export async function partnersOfActiveUsers(): Promise<WatchedPartner[]> {
@@ -46,61 +44,80 @@ export async function tellChanges(
   notice: Notice,
   seen: (partner: WatchedPartner) => SeenPartner | null | Promise<SeenPartner | null>,
 ): Promise<number> {
-  const mails: Parameters<typeof sendAnafAlertEmail>[] = [];
-  for (const [userId, own] of groupedBy(partners, ({ user_id }) => user_id)) {
-    const before = mails.length;
-    for (const partner of own) {
-      try {
-        const now = await seen(partner);
-        if (!now) continue;
-        const name = String(now.values.company_name ?? partner.company_name ?? '') || partner.cui;
-        await record(partner, name, now);
-        if (now.changes.length === 0) continue;
-        mails.push([partner.email, name, partner.cui, now.changes, notice.title]);
-      } catch (error) {
-        console.error(`[${notice.tag}] ${partner.cui}, user ${userId}:`, messageOf(error));
-      }
+  const news = newsOfRun(notice);
+  for (const partner of partners) {
+    try {
+      const now = await seen(partner);
+      if (!now) continue;
+      if (now.changes.length === 0) await updatePartner(partner.id, now.values);
+      else await news.keep(partner.user_id, (statements) => record(partner, now, notice, statements));
+    } catch (error) {
+      console.error(`[${notice.tag}] ${partner.cui}, user ${partner.user_id}:`, messageOf(error));
     }
-    if (mails.length > before) await notify(userId, mails.length - before, notice);
   }
-  // The history and the notifications hold the changes: nobody waits for a mail server.
-  runInBackground(notice.tag, async () => {
-    for (const mail of mails) await sendAnafAlertEmail(...mail);
-  });
-  return mails.length;
+  for (const [userId, changed] of news.counts()) {
+    console.log(`[${notice.tag}] ${notice.title}, user ${userId}: ${changed} partners changed`);
+  }
+  // The notifications are there: nobody waits for a mail server.
+  runInBackground(notice.tag, mailNews);
+  return news.counts().reduce((sum, [, changed]) => sum + changed, 0);
 }
 
-/** Both or neither: a change whose history could not be written would never be told. */
 async function record(
   partner: WatchedPartner,
-  name: string,
   { values, changes }: SeenPartner,
+  { title }: Notice,
+  statements: Statements,
 ): Promise<void> {
-  if (changes.length === 0) return updatePartner(partner.id, values);
-  await getDatabase().runTransaction(async (statements) => {
-    await updatePartner(partner.id, values, statements);
-    for (const change of changes) {
-      await statements.run(
-        `INSERT INTO monitorizare_history (user_id, cui, company_name, change_type, created_at)
-         VALUES (?, ?, ?, ?, ?)`,
-        [partner.user_id, partner.cui, name, change.slice(0, 100), databaseTime()],
-      );
-    }
-  });
+  const name = String(values.company_name ?? partner.company_name ?? '') || partner.cui;
+  await updatePartner(partner.id, values, statements);
+  for (const change of changes) {
+    await statements.run(
+      `INSERT INTO monitorizare_history (user_id, cui, company_name, change_type, mail_title, created_at)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      [partner.user_id, partner.cui, name, change.slice(0, 100), title, databaseTime()],
+    );
+  }
 }
 
-async function notify(
-  userId: number,
-  partners: number,
-  { tag, type, title, message }: Notice,
-): Promise<void> {
-  try {
-    await getDatabase().run(
-      "INSERT INTO notifications (user_id, type, title, message, link) VALUES (?, ?, ?, ?, '/monitorizare')",
-      [userId, type, title, message(partners)],
-    );
-    console.log(`[${tag}] ${title}, user ${userId}: ${partners} partners changed`);
-  } catch (error) {
-    console.error(`[${tag}] user ${userId}:`, messageOf(error));
+interface Waiting {
+  id: number;
+  user_id: number;
+  cui: string;
+  company_name: string;
+  change_type: string;
+  mail_title: string;
+  email: string;
+}
+
+/** News older than these days are left to the digest. */
+const mailedFor = 7;
+
+/** Mails what no run has mailed yet: one may have been cut off, or have met a dead mail server. */
+async function mailNews(): Promise<void> {
+  const waiting = await getDatabase().all<Waiting>(
+    `SELECT h.id, h.user_id, h.cui, h.company_name, h.change_type, h.mail_title, u.email
+     FROM monitorizare_history h JOIN users u ON u.id = h.user_id
+     WHERE h.mail_title IS NOT NULL AND h.created_at >= ? AND u.is_active = 1 ORDER BY h.id`,
+    [databaseTime(new Date(Date.now() - mailedFor * 86_400_000))],
+  );
+  const mails = groupedBy(waiting, ({ user_id, cui, mail_title }) => `${user_id} ${cui} ${mail_title}`);
+  for (const news of mails.values()) {
+    const [{ email, company_name, cui, mail_title }] = news as [Waiting, ...Waiting[]];
+    const changes = news.map(({ change_type }) => change_type);
+    // Taken before it is sent: two runs that mail at once must not both tell it.
+    if (!(await setMailTitle(news, null))) continue;
+    const sent = await sendAnafAlertEmail(email, company_name, cui, changes, mail_title);
+    if (!sent) await setMailTitle(news, mail_title);
   }
+}
+
+/** False when another run was quicker. */
+async function setMailTitle(news: Waiting[], title: string | null): Promise<boolean> {
+  const { changes } = await getDatabase().run(
+    `UPDATE monitorizare_history SET mail_title = ?
+     WHERE id IN (${placeholders(news)}) AND mail_title IS ${title === null ? 'NOT NULL' : 'NULL'}`,
+    [title, ...news.map(({ id }) => id)],
+  );
+  return changes > 0;
 }
