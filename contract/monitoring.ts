@@ -98,7 +98,7 @@ export interface AutoWatchResult {
 export interface MonitoringRoutes {
   'GET /monitorizare': MonitoredPartner[];
   'POST /monitorizare': MonitoredPartner;
-  /** `checked` counts all, also the `unanswered`, about whom nobody could say anything. */
+  /** `checked` counts all, also the `unanswered`, about whom the tax authority said nothing now. */
   'POST /monitorizare/check': { checked: number; unanswered: number; results: MonitoredPartner[] };
   'GET /monitorizare/auto-settings': AutoWatchSettings;
   'POST /monitorizare/auto-settings': Done;

@@ -111,8 +111,11 @@ it('remembers a case of any length', async () => {
 it('tells a change again until its mail was taken', async () => {
   await ana('POST', '', { ...key, dosar: await shown() });
   inCourt({ stadiu: 'Apel' });
+  courts.fault = 'error page';
+  await expect(checkDosareUrmarite()).rejects.toThrow('Instanțele nu au răspuns despre niciun dosar.');
+  courts.fault = null;
   faults.refuseRecipient = 'ana@exemplu.ro';
-  await checkDosareUrmarite();
+  await expect(checkDosareUrmarite()).rejects.toThrow('Niciun e-mail nu a putut fi trimis.');
   expect(told()).toEqual([]);
   expect(await followed(ana)).toMatchObject([{ rezumat: 'Apel' }]);
   faults.refuseRecipient = undefined;

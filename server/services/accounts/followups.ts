@@ -1,3 +1,4 @@
+import { requireSent } from '../../base/mail/emailService.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime, isoFromDatabase } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -30,19 +31,23 @@ export async function sendFollowups(): Promise<void> {
        AND created_at > ? ORDER BY id`,
     [oldest],
   );
+  let [sent, wanted] = [0, 0];
   for (const user of users) {
     const age = Math.floor((Date.now() - Date.parse(isoFromDatabase(user.created_at))) / day);
     const due = followups.find(({ column, from, to }) => !user[column] && from <= age && age <= to);
     if (!due) continue;
+    wanted += 1;
     try {
       const [firstName] = (user.name ?? '').trim().split(/\s+/);
       if (!(await due.send(user.email, firstName))) throw new Error('mail not sent');
+      sent += 1;
       await getDatabase().run(`UPDATE users SET ${due.column} = ? WHERE id = ?`, [databaseTime(), user.id]);
       console.log(`[Cron] ${due.name} sent to ${user.email} (age ${age}d)`);
     } catch (error) {
       console.error(`[Cron] Follow-up failed for ${user.email}:`, messageOf(error));
     }
   }
+  requireSent(sent, wanted);
 }
 
 const day = 86_400_000;

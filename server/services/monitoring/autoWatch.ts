@@ -71,7 +71,7 @@ export async function addPartnersOfFiles(
   );
   const counts = { added: 0, withAlerts: 0, leftOut: 0 };
   for (const { cui, name, source, amount } of partners) {
-    const entry = entryOf(cui);
+    const entry = entryOf({ cui });
     const flags = entry ? flagsOf(entry) : unknownFlags;
     if (flags.status_activ === 0 || flags.status_inactiv === 1) counts.withAlerts += 1;
     if (entry && threshold <= 0 && !meets(flags, wanted)) {

@@ -1,4 +1,5 @@
 import { countPartners, type DigestFrequency, type MonitoredPartner } from '../../../contract/monitoring.ts';
+import { requireSent } from '../../base/mail/emailService.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -19,17 +20,24 @@ export async function sendDigests(frequency: Exclude<DigestFrequency, 'none'>): 
      WHERE u.is_active = 1 AND s.email_digest = ? ORDER BY u.id`,
     [frequency],
   );
+  let [sent, wanted] = [0, 0];
   for (const reader of readers) {
     try {
-      await sendDigest(reader, frequency);
+      const outcome = await sendDigest(reader, frequency);
+      if (outcome !== 'nothing') wanted += 1;
+      if (outcome === 'sent') sent += 1;
     } catch (error) {
       console.error(`[Cron] Digest failed for ${reader.email}:`, messageOf(error));
     }
   }
+  requireSent(sent, wanted);
 }
 
 /** The worst alerts first, for a mail has room for some only. The next digest begins where this one was read. */
-async function sendDigest(reader: Reader, frequency: Exclude<DigestFrequency, 'none'>): Promise<void> {
+async function sendDigest(
+  reader: Reader,
+  frequency: Exclude<DigestFrequency, 'none'>,
+): Promise<'nothing' | 'refused' | 'sent'> {
   const db = getDatabase();
   const now = Date.now();
   const until = databaseTime(new Date(now));
@@ -40,7 +48,7 @@ async function sendDigest(reader: Reader, frequency: Exclude<DigestFrequency, 'n
        ELSE 3 END, alerta DESC, company_name, id`,
     [reader.id],
   );
-  if (partners.length === 0) return;
+  if (partners.length === 0) return 'nothing';
   const changes = await db.all<{ cui: string; company_name: string | null; change_type: string }>(
     `SELECT cui, company_name, change_type FROM monitorizare_history
      WHERE user_id = ? AND created_at >= ? AND created_at < ? ORDER BY created_at DESC, id DESC`,
@@ -62,13 +70,14 @@ async function sendDigest(reader: Reader, frequency: Exclude<DigestFrequency, 'n
   });
   if (!sent) {
     console.error(`[Cron] Digest failed for ${reader.email}: mail not sent`);
-    return;
+    return 'refused';
   }
   await db.run('UPDATE monitorizare_auto_settings SET last_digest_sent = ? WHERE user_id = ?', [
     until,
     reader.id,
   ]);
   console.log(`[Cron] Digest sent to ${reader.email}`);
+  return 'sent';
 }
 
 /** What the first digest looks back on. */

@@ -1,4 +1,5 @@
 import type { DosarRecord, FollowedDosar } from '../../../contract/courts.ts';
+import { requireSent } from '../../base/mail/emailService.ts';
 import { OutsideError } from '../../base/outside/httpClient.ts';
 import { outsidePause } from '../../base/outside/outsideService.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
@@ -64,7 +65,7 @@ export async function checkDosareUrmarite(): Promise<void> {
   );
   if (rows.length === 0) return;
   let checked = 0;
-  let told = 0;
+  const mails = { sent: 0, refused: 0 };
   for (const followers of sameCase(rows)) {
     const [{ numar, institutie, sursa }] = followers;
     try {
@@ -74,7 +75,10 @@ export async function checkDosareUrmarite(): Promise<void> {
         await outsidePause(500);
         continue;
       }
-      for (const follower of followers) told += await compare(follower, dosar);
+      for (const follower of followers) {
+        const mail = await compare(follower, dosar);
+        if (mail) mails[mail] += 1;
+      }
     } catch (error) {
       console.error(`[Cron dosare] eroare la ${numar} (${institutie}):`, messageOf(error));
       // Nobody was asked, so nobody needs a rest.
@@ -82,7 +86,9 @@ export async function checkDosareUrmarite(): Promise<void> {
     }
     await outsidePause(800);
   }
-  console.log(`[Cron dosare] verificate ${checked} dosare, ${told} notificări trimise.`);
+  console.log(`[Cron dosare] verificate ${checked} dosare, ${mails.sent} notificări trimise.`);
+  if (checked === 0) throw new Error('Instanțele nu au răspuns despre niciun dosar.');
+  requireSent(mails.sent, mails.sent + mails.refused);
 }
 
 interface Follower extends Pick<FollowedDosar, 'id' | 'numar' | 'institutie' | 'sursa' | 'nume_cautat'> {
@@ -101,8 +107,8 @@ function sameCase(rows: Follower[]): [Follower, ...Follower[]][] {
   return [...cases.values()];
 }
 
-/** The number of mails sent. What could not be mailed is compared, and told, again next time. */
-async function compare(follower: Follower, dosar: DosarRecord): Promise<0 | 1> {
+/** What became of the mail, when there was one to send. What was refused is compared, and told, again next time. */
+async function compare(follower: Follower, dosar: DosarRecord): Promise<'sent' | 'refused' | null> {
   const { id, numar, institutie, nume_cautat, email } = follower;
   try {
     const now = dosarSnapshot(dosar);
@@ -119,10 +125,11 @@ async function compare(follower: Follower, dosar: DosarRecord): Promise<0 | 1> {
         .join(', ')} WHERE id = ?`,
       [...Object.values(seen), id],
     );
-    return sent ? 1 : 0;
+    if (changes.length === 0) return null;
+    return sent ? 'sent' : 'refused';
   } catch (error) {
     console.error(`[Cron dosare] ${numar} (${institutie}), ${email}:`, messageOf(error));
-    return 0;
+    return null;
   }
 }
 

@@ -160,7 +160,7 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
   for (let i = 1; i <= 45; i += 1) await change(`Schimbarea ${i}.`, daysAgo(6));
 
   faults.refuseRecipient = 'ana@exemplu.ro';
-  await sendDigests('weekly');
+  await expect(sendDigests('weekly')).rejects.toThrow('Niciun e-mail nu a putut fi trimis.');
   faults.refuseRecipient = undefined;
   await sendDigests('daily');
   expect(mailed()).toEqual([]);

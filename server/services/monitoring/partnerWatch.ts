@@ -1,5 +1,4 @@
 import type { TaxFlags } from '../../../contract/monitoring.ts';
-import { databaseTime } from '../../utils/clock.ts';
 import { partnersOfActiveUsers, tellChanges, type Notice } from './partnerNews.ts';
 import { standingsOf } from './standing.ts';
 import { standingIn } from './watchlist.ts';
@@ -16,12 +15,12 @@ export async function checkPartnerStatuses(): Promise<void> {
   const partners = await partnersOfActiveUsers();
   if (partners.length === 0) return;
   const codes = partners.map(({ cui }) => cui);
-  const { entryOf, unanswered } = await standingsOf(codes, 'Cron ANAF Batch');
+  const { entryOf, checkOf, unanswered } = await standingsOf(codes, 'Cron ANAF Batch');
   await tellChanges(partners, anafNotice, (partner) => {
-    const entry = entryOf(partner.cui);
+    const entry = entryOf(partner);
     if (!entry) return null;
     const now = standingIn(entry, partner);
-    return { values: { ...now, last_check: databaseTime() }, changes: changesBetween(partner, now) };
+    return { values: { ...now, ...checkOf(partner.cui) }, changes: changesBetween(partner, now) };
   });
   console.log(`[Cron] ANAF check complete. ${partners.length} partners checked, ${unanswered} unanswered.`);
   if (unanswered >= new Set(codes.map(Number)).size)

@@ -1,7 +1,7 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import type { Flag, TaxFlags } from '../../../contract/monitoring.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
-import { romanianDate } from '../../utils/clock.ts';
+import { databaseTime, romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { anafStareActiva, queryAnaf } from '../registries/anafApi.ts';
@@ -46,29 +46,44 @@ export function nameOf(entry: AnafEntry | undefined, otherwise: string | null): 
   return (entry?.date_generale?.denumire || otherwise)?.slice(0, 255) ?? null;
 }
 
-/** What the tax authority says today of many companies. */
+/** What the tax authority says today of many companies; while it is silent, what it last said. */
 export interface Standings {
-  entryOf: (cui: string) => AnafEntry | undefined;
-  /** Of so many codes nobody could say anything; those that the tax authority doesn't know are not among them. */
+  /** Nothing for a company that has been asked about later than on the day of which the answer tells. */
+  entryOf: (partner: { cui: string; last_check?: string | null }) => AnafEntry | undefined;
+  /** The column that says when it was last asked, for companies about which it has answered now. */
+  checkOf: (cui: string) => { last_check?: string };
+  /** About so many codes it has not answered; those that it doesn't know are not among them. */
   unanswered: number;
 }
 
 /** Asks about each code once. A call that fails is logged under the tag. */
 export async function standingsOf(codes: readonly string[], tag: string): Promise<Standings> {
-  const entries = new Map<number, AnafEntry>();
-  let unanswered = 0;
+  const today = romanianDate();
+  const entries = new Map<number, { entry: AnafEntry; day: string }>();
+  const answered = new Set<number>();
+  // By number: the service answers 12345 for 0012345.
+  const asked = [...new Set(codes.map(Number))];
   await asLongRun(async () => {
-    for (const slice of slicesOf([...new Set(codes.map(Number))], BATCH_SIZE)) {
+    for (const slice of slicesOf(asked, BATCH_SIZE)) {
       try {
-        const { found, _missing: missing = [] } = await queryAnaf(slice, romanianDate());
-        for (const entry of found) entries.set(Number(entry.date_generale?.cui), entry);
-        unanswered += missing.length;
+        const { found, _source: mirror, _days: days = {} } = await queryAnaf(slice, today);
+        for (const entry of found) {
+          const cui = Number(entry.date_generale?.cui);
+          entries.set(cui, { entry, day: days[cui] ?? today });
+        }
+        if (!mirror) for (const cui of slice) answered.add(cui);
       } catch (error) {
         console.error(`[${tag}]`, messageOf(error));
-        unanswered += slice.length;
       }
     }
   });
-  // By number: the service answers 12345 for 0012345.
-  return { entryOf: (cui) => entries.get(Number(cui)), unanswered };
+  const last_check = databaseTime();
+  return {
+    entryOf: ({ cui, last_check: before }) => {
+      const known = entries.get(Number(cui));
+      return known && known.day >= (before ?? '').slice(0, 10) ? known.entry : undefined;
+    },
+    checkOf: (cui) => (answered.has(Number(cui)) ? { last_check } : {}),
+    unanswered: asked.length - answered.size,
+  };
 }

@@ -37,15 +37,15 @@ export async function watchPartner(userId: number, cui: string, nota: string): P
 /** Asks about all partners of the user now; those about whom nobody answers stay as they are. */
 export async function recheckPartners(userId: number) {
   const partners = await listWatched(userId);
-  const { entryOf, unanswered } = await standingsOf(
+  const { entryOf, checkOf, unanswered } = await standingsOf(
     partners.map(({ cui }) => cui),
     'Monitorizare Batch Error',
   );
   const results: MonitoredPartner[] = [];
   for (const partner of partners) {
-    const entry = entryOf(partner.cui);
+    const entry = entryOf(partner);
     const seen = entry && standingIn(entry, partner);
-    if (seen) await updatePartner(partner.id, { ...seen, last_check: databaseTime() });
+    if (seen) await updatePartner(partner.id, { ...seen, ...checkOf(partner.cui) });
     results.push({ ...partner, ...seen });
   }
   return { checked: results.length, unanswered, results };

@@ -189,7 +189,12 @@ test('a case is found again by its number, at its own court if it can be', async
 test('what changed in a case is told in lines', async () => {
   const before = await getDosarByNumar('4521/3/2024', 'TribunalulBUCURESTI', 'portal');
   if (!before) throw new Error('The case is not there');
-  const [first, ...rest] = before.sedinte;
+  expect(before.sedinte.map(({ data }) => data?.slice(0, 10))).toEqual([
+    '2027-02-17',
+    '2026-11-18',
+    '2024-02-28',
+  ]);
+  const [first, ...rest] = before.sedinte.toReversed();
   if (!first) throw new Error('The case has no hearing');
   const after = {
     ...before,

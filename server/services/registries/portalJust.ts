@@ -381,12 +381,14 @@ async function askIccj(query: Record<string, string>): Promise<DosarRecord[]> {
   );
 }
 
-/** Without the entries that say nothing. */
+/** Without the entries that say nothing; the latest hearing first. */
 function whole(dosar: DosarRecord): DosarRecord {
   return {
     ...dosar,
     parti: dosar.parti.filter(({ nume }) => nume !== ''),
-    sedinte: dosar.sedinte.filter(({ data, solutie }) => data !== null || solutie !== null),
+    sedinte: dosar.sedinte
+      .filter(({ data, solutie }) => data !== null || solutie !== null)
+      .sort((a, b) => (b.data ?? '').localeCompare(a.data ?? '')),
     caiAtac: dosar.caiAtac.filter(({ tip, parte }) => tip !== null || parte !== null),
   };
 }

@@ -1,6 +1,7 @@
 import mysql from 'mysql2/promise';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { companyCode } from '../../../../test/fixtures/auditFile.ts';
+import { createUser } from '../../../../test/fixtures/importFixture.ts';
 import { type AnafFirm, startAnaf } from '../../../../test/peers/anaf.ts';
 import startMariadb from '../../../../test/setup/mariadbServer.ts';
 import { closeDatabase, getDatabase } from '../../../config/database.ts';
@@ -8,6 +9,7 @@ import { settings } from '../../../config/settings.ts';
 import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
 import { migrate } from '../../../migrate/index.ts';
 import { checkInBulk } from '../../monitoring/bulkCheck.ts';
+import { listWatched, recheckPartners, watchPartner } from '../../monitoring/watchlist.ts';
 import { checkSuppliers, queryAnaf, queryAnafRaw } from '../anafApi.ts';
 import { lookUpAnaf } from '../firmSheets.ts';
 import {
@@ -95,6 +97,25 @@ describe('while the service is down', () => {
     const { results, errors } = await checkInBulk(entries, false, new AbortController().signal);
     expect(results).toMatchObject([{ cui: known, scpTVA: true, data_interogare: '2025-03-31' }]);
     expect(errors).toMatchObject([{ batch: known }]);
+  });
+
+  it('who is watched keeps what was heard later, and is not taken for asked', async () => {
+    const user = await createUser(getDatabase());
+    const { last_check } = await watchPartner(user, known, '');
+    await expect.poll(async () => (await getCached([known]))._missing).toEqual([]);
+    const older = { ...firms[0]!, inactiveFrom: '2020-01-01' };
+    anaf.firms = [older];
+    await getOnrcPool().exec('DELETE FROM anaf_companii');
+    await upsertBatch([known], await queryAnafRaw([known], '2025-03-31'), '2025-03-31');
+    anaf.firms = firms;
+    anaf.fault = 'closed';
+    expect(await recheckPartners(user)).toMatchObject({
+      unanswered: 1,
+      results: [{ last_check, status_inactiv: 0 }],
+    });
+    await getOnrcPool().exec("UPDATE anaf_companii SET data_interogare = '2099-01-01'");
+    expect(await recheckPartners(user)).toMatchObject({ unanswered: 1, results: [{ status_inactiv: 1 }] });
+    expect(await listWatched(user)).toMatchObject([{ last_check, status_inactiv: 1 }]);
   });
 
   it('there is none on the desktop', async () => {
