@@ -15,7 +15,10 @@ export function flagText(flag: Flag): string {
 }
 
 /** One letter finds nearly everybody, so it does not search yet. */
-export function foundPartners(partners: readonly MonitoredPartner[], text: string): MonitoredPartner[] {
+export function foundPartners<Partner extends Pick<MonitoredPartner, 'cui' | 'company_name' | 'nota'>>(
+  partners: readonly Partner[],
+  text: string,
+): Partner[] {
   if (text.length < 2) return [...partners];
   return partners.filter(({ cui, company_name, nota }) => holdsText(text, [cui, company_name, nota]));
 }
