@@ -51,12 +51,12 @@ it('shows a registration once, with every state of its rows', () => {
 
 it('finds a code at the tax authority when the register lacks it', async () => {
   const asked: string[] = [];
+  let status = 200;
   vi.stubGlobal('fetch', (address: string) => {
     asked.push(address);
-    const reply = address.includes('/onrc/')
-      ? { results: [] }
-      : { found: true, date_generale: { denumire: 'ASOCIATIA ALFA' } };
-    return Promise.resolve(Response.json(reply));
+    if (address.includes('/onrc/')) return Promise.resolve(Response.json({ results: [] }));
+    const reply = { found: true, date_generale: { denumire: 'ASOCIATIA ALFA' } };
+    return Promise.resolve(Response.json(reply, { status }));
   });
   expect(await searchRegister('RO 123', 'auto', '')).toMatchObject([
     { cui: '123', denumire: 'ASOCIATIA ALFA', cod_inmatriculare: '—', _anafOnly: true },
@@ -66,6 +66,10 @@ it('finds a code at the tax authority when the register lacks it', async () => {
     '/api/public/anaf/lookup/123',
   ]);
   expect(await searchRegister('alfa', 'auto', '')).toEqual([]);
+  status = 400;
+  expect(await searchRegister('12345678901', 'cui', '')).toEqual([]);
+  status = 500;
+  await expect(searchRegister('123', 'cui', '')).rejects.toThrow('ANAF nu a răspuns');
 });
 
 it('asks the tax authority about five firms at a time, and about none once the list is gone', async () => {

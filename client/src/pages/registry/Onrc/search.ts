@@ -1,6 +1,6 @@
 import type { OnrcSearchRow, OnrcState } from '../../../../../contract/tradeRegister.ts';
 import type { BilantIndicators } from '../../../../../contract/bilant.ts';
-import { publicRegistries } from '../../../api/publicRegistries.ts';
+import { publicRegistries, RegistryRefusal } from '../../../api/publicRegistries.ts';
 import type { ShownStates } from '../../../parts/company/tradeRegister.ts';
 
 /* Finds firms in the trade register; the tax authority then tells more about each. */
@@ -48,8 +48,16 @@ export async function searchRegister(q: string, type: string, judet: string): Pr
   const { results } = await publicRegistries.searchFirme({ q, type, limit: 50, judet });
   if (results.length > 0) return mergeRegistryRows(results);
   const code = isCuiQuery(q, type) ? bareCode(q).replace(/\D/g, '') : '';
-  const known = code && (await publicRegistries.lookupAnaf(code).catch(() => null));
-  if (!known || !known.found) return [];
+  if (!code) return [];
+  const known = await publicRegistries.lookupAnaf(code).catch((failure: unknown) => {
+    // A code that is none. Any other failure does not mean that nobody has the code.
+    if (failure instanceof RegistryRefusal && failure.status === 400) return { found: false as const };
+    throw new RegistryRefusal(
+      503,
+      `CUI-ul ${code} nu este în Registrul Comerțului, iar ANAF nu a răspuns. Încercați din nou.`,
+    );
+  });
+  if (!known.found) return [];
   const { date_generale: general, adresa_sediu_social: seat } = known;
   return [
     {
