@@ -12,13 +12,16 @@ interface Reader {
   last_digest_sent: string | null;
 }
 
-/** Mails each user who wants it this often his partners with alerts, and what has changed since his last digest. */
+/**
+ * Mails each user who wants it this often his partners with alerts, and what has changed since his last digest. A run
+ * that was cut off can be started again: who has had his digest is left out.
+ */
 export async function sendDigests(frequency: Exclude<DigestFrequency, 'none'>): Promise<void> {
   const readers = await getDatabase().all<Reader>(
     `SELECT u.id, u.email, u.name, s.last_digest_sent
      FROM monitorizare_auto_settings s JOIN users u ON u.id = s.user_id
-     WHERE u.is_active = 1 AND s.email_digest = ? ORDER BY u.id`,
-    [frequency],
+     WHERE u.is_active = 1 AND s.email_digest = ? AND COALESCE(s.last_digest_sent, '') < ? ORDER BY u.id`,
+    [frequency, databaseTime(new Date(Date.now() - (days[frequency] / 2) * 86_400_000))],
   );
   let [sent, wanted] = [0, 0];
   for (const reader of readers) {

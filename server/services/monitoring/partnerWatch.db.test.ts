@@ -165,6 +165,7 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
   await sendDigests('daily');
   expect(mailed()).toEqual([]);
   await sendDigests('weekly');
+  await sendDigests('weekly');
   // Dan watches nobody.
   expect(mailed()).toEqual(['ana@exemplu.ro: Raport săptămânal — 1 partener cu alerte din 3 monitorizați']);
   const text = smtp.mails[0]?.text ?? '';
