@@ -69,6 +69,10 @@ it('watches a company once, with what the tax authority says of it', async () =>
   const twice = await Promise.all([watch(troubled.code), watch(troubled.code)]);
   expect(twice).toContainEqual({ error: 'Acest CUI este deja monitorizat.' });
   expect(twice).toContainEqual(expect.objectContaining({ alerta: allAlerts }));
+  const long = { name: 'L'.repeat(300), code: code(1004), vat };
+  anaf.firms = [...anaf.firms, long];
+  expect(await watch(long.code)).toMatchObject({ company_name: 'L'.repeat(255) });
+  await db.run('DELETE FROM monitorizare_parteneri WHERE cui = ?', [long.code]);
   expect(await watch('99')).toMatchObject({ company_name: '', status_tva: null, alerta: null });
   expect((await watched()).map(({ cui }) => cui)).toEqual(['99', troubled.code, sound.code]);
 });

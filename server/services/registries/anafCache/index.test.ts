@@ -94,9 +94,10 @@ describe('while the service is down', () => {
     await upsertBatch([known], await queryAnafRaw([known], '2025-03-31'), '2025-03-31');
     anaf.fault = 'closed';
     const entries = [null, '2014-12-31'].map((data) => ({ cui: known, data }));
+    entries.push({ cui: never, data: null });
     const { results, errors } = await checkInBulk(entries, false, new AbortController().signal);
     expect(results).toMatchObject([{ cui: known, scpTVA: true, data_interogare: '2025-03-31' }]);
-    expect(errors).toMatchObject([{ batch: known }]);
+    expect(errors.map(({ batch }) => batch)).toEqual([never, known]);
   });
 
   it('who is watched keeps what was heard later, and is not taken for asked', async () => {
