@@ -1,4 +1,3 @@
-import { backgroundEnded } from '../base/work/background.ts';
 import { runJob } from '../base/work/scheduler.ts';
 import { closeDatabase } from '../config/database.ts';
 import { closeOnrcPool } from '../config/tradeRegister.ts';
@@ -22,8 +21,6 @@ async function run(name: string): Promise<void> {
   const job = jobs.find((line) => line.name === name);
   if (!job) throw new Error(`Nu există lucrarea ${name}. Fără nume, comanda le înșiră pe toate.`);
   const outcome = await runJob(job);
-  // Such as mails that the job does not wait for.
-  await backgroundEnded();
   if (outcome === 'running') throw new Error(`Lucrarea ${name} rulează deja.`);
   if (outcome === 'failed') throw new Error(`Lucrarea ${name} a eșuat.`);
   console.log(`Lucrarea ${name} s-a încheiat.`);

@@ -3,18 +3,9 @@ import { messageOf } from '../../utils/errors.ts';
 
 /** Work that a request starts and does not wait for. A failure is logged under the tag, never lost. */
 export function runInBackground(tag: string, work: () => Promise<unknown>): void {
-  const running = Promise.resolve()
+  Promise.resolve()
     .then(work)
-    .catch((error: unknown) => console.error(`[${tag}]`, messageOf(error)))
-    .finally(() => inBackground.delete(running));
-  inBackground.add(running);
-}
-
-const inBackground = new Set<Promise<unknown>>();
-
-/** For a command that ends with its work: nothing must be cut off with it. */
-export async function backgroundEnded(): Promise<void> {
-  while (inBackground.size > 0) await Promise.all(inBackground);
+    .catch((error: unknown) => console.error(`[${tag}]`, messageOf(error)));
 }
 
 /** The places in which audit files are imported and checked, whatever road they came by. */

@@ -1,9 +1,14 @@
 import { createHash } from 'node:crypto';
-import { singleRuns } from '../../base/work/background.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { getFirmaByCui, getMeta, NEGATIVE_STATE_CODES } from '../registries/onrcDb.ts';
-import { partnersOfActiveUsers, tellChanges, type Notice, type WatchedPartner } from './partnerNews.ts';
+import {
+  mailNewsLater,
+  partnersOfActiveUsers,
+  tellChanges,
+  type Notice,
+  type WatchedPartner,
+} from './partnerNews.ts';
 import { buildAlerta } from './standing.ts';
 
 /** What the trade register holds of a company, as far as it is watched. Texts are cut to their columns. */
@@ -27,10 +32,11 @@ const onrcNotice: Notice = {
  * asks while a check is running gets what that one finds, or both would tell it.
  */
 export function checkOnrcPartnerEvents(): Promise<{ checked: number; changed: number }> {
-  return runs.run('onrc', compareAll);
+  running ??= compareAll().finally(() => (running = null));
+  return running;
 }
 
-const runs = singleRuns<{ checked: number; changed: number }>();
+let running: ReturnType<typeof compareAll> | null = null;
 
 async function compareAll(): Promise<{ checked: number; changed: number }> {
   console.log('[ONRC] Verificare evenimente ONRC pentru parteneri monitorizați...');
@@ -53,6 +59,7 @@ async function compareAll(): Promise<{ checked: number; changed: number }> {
     };
     return { values, changes: eventsBetween(partner, now) };
   });
+  mailNewsLater();
   console.log(`[ONRC] Verificare completă: ${partners.length} parteneri, ${changed} cu modificări.`);
   return { checked: partners.length, changed };
 }

@@ -1,5 +1,6 @@
 import type { MonitoredPartner } from '../../../contract/monitoring.ts';
 import { runInBackground } from '../../base/work/background.ts';
+import { requireSent } from '../../base/mail/emailService.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -36,8 +37,8 @@ export async function partnersOfActiveUsers(): Promise<WatchedPartner[]> {
 }
 
 /**
- * Stores what each partner has become and tells its watcher what changed: one notification for each user, one mail
- * for each partner. A partner that fails is logged, and compared again by the next run. Answers how many changed.
+ * Stores what each partner has become, with one notification for each user; `mailNews` tells the rest. A partner that
+ * fails is logged, and compared again by the next run. Answers how many changed.
  */
 export async function tellChanges(
   partners: WatchedPartner[],
@@ -58,8 +59,6 @@ export async function tellChanges(
   for (const [userId, changed] of news.counts()) {
     console.log(`[${notice.tag}] ${notice.title}, user ${userId}: ${changed} partners changed`);
   }
-  // The notifications are there: nobody waits for a mail server.
-  runInBackground(notice.tag, mailNews);
   return news.counts().reduce((sum, [, changed]) => sum + changed, 0);
 }
 
@@ -93,8 +92,11 @@ interface Waiting {
 /** News older than these days are left to the digest. */
 const mailedFor = 7;
 
-/** Mails what no run has mailed yet: one may have been cut off, or have met a dead mail server. */
-async function mailNews(): Promise<void> {
+/**
+ * One mail for each partner that changed, also for what earlier runs could not mail: one may have been cut off, or have
+ * met a dead mail server.
+ */
+export async function mailNews(): Promise<void> {
   const waiting = await getDatabase().all<Waiting>(
     `SELECT h.id, h.user_id, h.cui, h.company_name, h.change_type, h.mail_title, u.email
      FROM monitorizare_history h JOIN users u ON u.id = h.user_id
@@ -102,14 +104,22 @@ async function mailNews(): Promise<void> {
     [databaseTime(new Date(Date.now() - mailedFor * 86_400_000))],
   );
   const mails = groupedBy(waiting, ({ user_id, cui, mail_title }) => `${user_id} ${cui} ${mail_title}`);
+  const counts = { sent: 0, refused: 0 };
   for (const news of mails.values()) {
     const [{ email, company_name, cui, mail_title }] = news as [Waiting, ...Waiting[]];
     const changes = news.map(({ change_type }) => change_type);
     // Taken before it is sent: two runs that mail at once must not both tell it.
     if (!(await setMailTitle(news, null))) continue;
     const sent = await sendAnafAlertEmail(email, company_name, cui, changes, mail_title);
+    counts[sent ? 'sent' : 'refused'] += 1;
     if (!sent) await setMailTitle(news, mail_title);
   }
+  requireSent(counts.sent, counts.sent + counts.refused);
+}
+
+/** For a caller for whom somebody waits. */
+export function mailNewsLater(): void {
+  runInBackground('Email', mailNews);
 }
 
 /** False when another run was quicker. */

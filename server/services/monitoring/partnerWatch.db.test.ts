@@ -4,7 +4,6 @@ import { companyCode } from '../../../test/fixtures/auditFile.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf, type AnafFirm } from '../../../test/peers/anaf.ts';
 import { startSmtpServer, type SmtpServerFaults } from '../../../test/peers/smtpServer.ts';
-import { backgroundEnded } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
@@ -38,7 +37,6 @@ beforeAll(async () => {
   Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
 });
 beforeEach(async () => {
-  await backgroundEnded();
   vi.spyOn(console, 'error').mockReturnValue();
   await db.run('DELETE FROM users');
   ana = await createUser(db, 'ana@exemplu.ro');
@@ -89,7 +87,6 @@ it('tells each change once to everybody who watches the partner', async () => {
     { user_id: ana, type: 'anaf_alert', message: 'Status modificat pentru 2 partener(i) monitorizat(i).' },
     { user_id: dan, type: 'anaf_alert', message: 'Status modificat pentru 1 partener(i) monitorizat(i).' },
   ]);
-  await backgroundEnded();
   expect(mailed()).toEqual([
     `ana@exemplu.ro: Alertă ANAF: FIRMA 1001 SRL (${first})`,
     `ana@exemplu.ro: Alertă ANAF: FIRMA 1002 SRL (${second})`,
@@ -114,12 +111,10 @@ it('mails a change when the mail server takes it again, once, whoever else is ma
   await watch(ana, 1001, 1002);
   anaf.firms = [firm(1001, { vat: null }), firm(1002, { vat: null })];
   faults.refuseRecipient = 'ana@exemplu.ro';
-  await checkPartnerStatuses();
-  await backgroundEnded();
+  await expect(checkPartnerStatuses()).rejects.toThrow('Niciun e-mail nu a putut fi trimis.');
   expect(mailed()).toEqual([]);
   faults.refuseRecipient = undefined;
   await Promise.all([checkPartnerStatuses(), checkPartnerStatuses()]);
-  await backgroundEnded();
   expect(mailed()).toHaveLength(2);
   expect(await notices()).toMatchObject([{ message: expect.stringContaining('2 partener(i)') as string }]);
 });

@@ -1,5 +1,5 @@
 import type { TaxFlags } from '../../../contract/monitoring.ts';
-import { partnersOfActiveUsers, tellChanges, type Notice } from './partnerNews.ts';
+import { mailNews, partnersOfActiveUsers, tellChanges, type Notice } from './partnerNews.ts';
 import { standingsOf } from './standing.ts';
 import { standingIn } from './watchlist.ts';
 
@@ -23,6 +23,7 @@ export async function checkPartnerStatuses(): Promise<void> {
     return { values: { ...now, ...checkOf(partner.cui) }, changes: changesBetween(partner, now) };
   });
   console.log(`[Cron] ANAF check complete. ${partners.length} partners checked, ${unanswered} unanswered.`);
+  await mailNews();
   if (unanswered >= new Set(codes.map(Number)).size)
     throw new Error('ANAF nu a răspuns despre niciun partener.');
 }
