@@ -6,10 +6,10 @@ import {
   saveAutoWatchSettings,
   settingsFrom,
 } from '../../services/monitoring/autoWatch.ts';
+import { recheckPartners } from '../../services/monitoring/partnerWatch.ts';
 import {
   listWatched,
   noteOnPartner,
-  recheckPartners,
   unwatchPartner,
   watchPartner,
 } from '../../services/monitoring/watchlist.ts';

@@ -29,10 +29,12 @@ export interface Notice extends NoticeText {
   tag: string;
 }
 
-export async function partnersOfActiveUsers(): Promise<WatchedPartner[]> {
+/** Those of one user, or of all. */
+export async function partnersOfActiveUsers(userId?: number): Promise<WatchedPartner[]> {
   return getDatabase().all<WatchedPartner>(
     `SELECT m.*, u.email FROM monitorizare_parteneri m JOIN users u ON u.id = m.user_id
-     WHERE u.is_active = 1 ORDER BY m.user_id, m.id`,
+     WHERE u.is_active = 1 ${userId === undefined ? '' : 'AND m.user_id = ?'} ORDER BY m.user_id, m.id`,
+    userId === undefined ? [] : [userId],
   );
 }
 

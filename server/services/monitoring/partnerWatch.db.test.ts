@@ -11,7 +11,7 @@ import { databaseTime } from '../../utils/clock.ts';
 import { sendFollowups } from '../accounts/followups.ts';
 import { saveAutoWatchSettings } from './autoWatch.ts';
 import { sendDigests } from './digest.ts';
-import { checkPartnerStatuses } from './partnerWatch.ts';
+import { checkPartnerStatuses, recheckPartners } from './partnerWatch.ts';
 import { listWatched, watchPartner } from './watchlist.ts';
 
 const db = getDatabase();
@@ -93,6 +93,17 @@ it('tells each change once to everybody who watches the partner', async () => {
     `dan@exemplu.ro: Alertă ANAF: FIRMA 1001 SRL (${first})`,
   ]);
   expect(sentences(0)).toEqual(['Nu mai este platitor TVA', 'A devenit INACTIV fiscal']);
+});
+
+it('tells what a user finds out by asking himself, for no later run sees it', async () => {
+  await watch(ana, 1001);
+  await watch(dan, 1001);
+  anaf.firms = [firm(1001, { vat: null })];
+  expect(await recheckPartners(ana)).toMatchObject({ checked: 1, results: [{ status_tva: 0 }] });
+  await expect.poll(() => mailed()).toHaveLength(1);
+  await checkPartnerStatuses();
+  expect(await history()).toMatchObject([{ user_id: ana }, { user_id: dan }]);
+  expect(await notices()).toMatchObject([{ user_id: ana }, { user_id: dan }]);
 });
 
 it('goes on after a partner that cannot be stored, and tells of it the next time', async () => {

@@ -1,7 +1,14 @@
 import type { TaxFlags } from '../../../contract/monitoring.ts';
-import { mailNews, partnersOfActiveUsers, tellChanges, type Notice } from './partnerNews.ts';
+import {
+  mailNews,
+  mailNewsLater,
+  partnersOfActiveUsers,
+  tellChanges,
+  type Notice,
+  type WatchedPartner,
+} from './partnerNews.ts';
 import { standingsOf } from './standing.ts';
-import { standingIn } from './watchlist.ts';
+import { listWatched, standingIn } from './watchlist.ts';
 
 const anafNotice: Notice = {
   tag: 'Cron',
@@ -14,18 +21,33 @@ const anafNotice: Notice = {
 export async function checkPartnerStatuses(): Promise<void> {
   const partners = await partnersOfActiveUsers();
   if (partners.length === 0) return;
-  const codes = partners.map(({ cui }) => cui);
-  const { entryOf, checkOf, unanswered } = await standingsOf(codes, 'Cron ANAF Batch');
+  const { answered, unanswered } = await checkPartners(partners, 'Cron ANAF Batch');
+  console.log(`[Cron] ANAF check complete. ${partners.length} partners checked, ${unanswered} unanswered.`);
+  await mailNews();
+  if (answered === 0) throw new Error('ANAF nu a răspuns despre niciun partener.');
+}
+
+/** The same for the partners of one user, who waits for it. What he finds out so is news, too: no later run sees it. */
+export async function recheckPartners(userId: number) {
+  const partners = await partnersOfActiveUsers(userId);
+  const { unanswered } = await checkPartners(partners, 'Monitorizare Batch Error');
+  mailNewsLater();
+  return { checked: partners.length, unanswered, results: await listWatched(userId) };
+}
+
+/** Partners about whom nobody answers stay as they are. */
+async function checkPartners(partners: WatchedPartner[], tag: string) {
+  const { entryOf, checkOf, ...counts } = await standingsOf(
+    partners.map(({ cui }) => cui),
+    tag,
+  );
   await tellChanges(partners, anafNotice, (partner) => {
     const entry = entryOf(partner);
     if (!entry) return null;
     const now = standingIn(entry, partner);
     return { values: { ...now, ...checkOf(partner.cui) }, changes: changesBetween(partner, now) };
   });
-  console.log(`[Cron] ANAF check complete. ${partners.length} partners checked, ${unanswered} unanswered.`);
-  await mailNews();
-  if (unanswered >= new Set(codes.map(Number)).size)
-    throw new Error('ANAF nu a răspuns despre niciun partener.');
+  return counts;
 }
 
 /** What was unknown before is no change. */

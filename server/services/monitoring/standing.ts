@@ -52,7 +52,8 @@ export interface Standings {
   entryOf: (partner: { cui: string; last_check?: string | null }) => AnafEntry | undefined;
   /** The column that says when it was last asked, for companies about which it has answered now. */
   checkOf: (cui: string) => { last_check?: string };
-  /** About so many codes it has not answered; those that it doesn't know are not among them. */
+  /** About how many codes it has answered, if only that it doesn't know them. */
+  answered: number;
   unanswered: number;
 }
 
@@ -84,6 +85,7 @@ export async function standingsOf(codes: readonly string[], tag: string): Promis
       return known && known.day >= (before ?? '').slice(0, 10) ? known.entry : undefined;
     },
     checkOf: (cui) => (answered.has(Number(cui)) ? { last_check } : {}),
+    answered: answered.size,
     unanswered: asked.length - answered.size,
   };
 }

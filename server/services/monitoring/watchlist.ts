@@ -6,7 +6,7 @@ import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { queryAnaf } from '../registries/anafApi.ts';
-import { buildAlerta, flagsOf, nameOf, standingsOf, unknownFlags } from './standing.ts';
+import { buildAlerta, flagsOf, nameOf, unknownFlags } from './standing.ts';
 
 /** The partners that a user watches, newest first. */
 export async function listWatched(userId: number): Promise<MonitoredPartner[]> {
@@ -32,23 +32,6 @@ export async function watchPartner(userId: number, cui: string, nota: string): P
   // Somebody else of the same account was quicker.
   if (added === null) throw alreadyWatched();
   return ownPartner(userId, added);
-}
-
-/** Asks about all partners of the user now; those about whom nobody answers stay as they are. */
-export async function recheckPartners(userId: number) {
-  const partners = await listWatched(userId);
-  const { entryOf, checkOf, unanswered } = await standingsOf(
-    partners.map(({ cui }) => cui),
-    'Monitorizare Batch Error',
-  );
-  const results: MonitoredPartner[] = [];
-  for (const partner of partners) {
-    const entry = entryOf(partner);
-    const seen = entry && standingIn(entry, partner);
-    if (seen) await updatePartner(partner.id, { ...seen, ...checkOf(partner.cui) });
-    results.push({ ...partner, ...seen });
-  }
-  return { checked: results.length, unanswered, results };
 }
 
 export async function noteOnPartner(userId: number, id: number | null, nota: string) {

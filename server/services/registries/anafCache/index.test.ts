@@ -9,7 +9,8 @@ import { settings } from '../../../config/settings.ts';
 import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
 import { migrate } from '../../../migrate/index.ts';
 import { checkInBulk } from '../../monitoring/bulkCheck.ts';
-import { listWatched, recheckPartners, watchPartner } from '../../monitoring/watchlist.ts';
+import { recheckPartners } from '../../monitoring/partnerWatch.ts';
+import { watchPartner } from '../../monitoring/watchlist.ts';
 import { checkSuppliers, queryAnaf, queryAnafRaw } from '../anafApi.ts';
 import { lookUpAnaf } from '../firmSheets.ts';
 import {
@@ -115,8 +116,10 @@ describe('while the service is down', () => {
       results: [{ last_check, status_inactiv: 0 }],
     });
     await getOnrcPool().exec("UPDATE anaf_companii SET data_interogare = '2099-01-01'");
-    expect(await recheckPartners(user)).toMatchObject({ unanswered: 1, results: [{ status_inactiv: 1 }] });
-    expect(await listWatched(user)).toMatchObject([{ last_check, status_inactiv: 1 }]);
+    expect(await recheckPartners(user)).toMatchObject({
+      unanswered: 1,
+      results: [{ last_check, status_inactiv: 1 }],
+    });
   });
 
   it('there is none on the desktop', async () => {
