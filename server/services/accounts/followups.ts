@@ -24,6 +24,7 @@ type NewUser = { id: number; email: string; name: string | null; created_at: str
 
 /** Asks new users how they get along, after a few days, ten days and a month. */
 export async function sendFollowups(): Promise<void> {
+  console.log('[Cron] Sending onboarding follow-up emails...');
   const oldest = databaseTime(new Date(Date.now() - 38 * day));
   const users = await getDatabase().all<NewUser>(
     `SELECT id, email, name, created_at, ${followups.map(({ column }) => column).join(', ')} FROM users

@@ -17,6 +17,7 @@ interface Reader {
  * that was cut off can be started again: who has had his digest is left out.
  */
 export async function sendDigests(frequency: Exclude<DigestFrequency, 'none'>): Promise<void> {
+  console.log(`[Cron] Sending ${frequency} monitorizare digests...`);
   const readers = await getDatabase().all<Reader>(
     `SELECT u.id, u.email, u.name, s.last_digest_sent
      FROM monitorizare_auto_settings s JOIN users u ON u.id = s.user_id

@@ -58,6 +58,7 @@ export async function unfollowDosar(userId: number, { numar, institutie }: Dosar
 
 /** Asks once about each followed case and mails its followers what has changed since they were last told. */
 export async function checkDosareUrmarite(): Promise<void> {
+  console.log('[Cron] Checking dosare urmărite...');
   const rows = await getDatabase().all<Follower>(
     `SELECT d.id, d.numar, d.institutie, d.sursa, d.nume_cautat, d.snapshot, u.email
      FROM dosare_urmarite d JOIN users u ON u.id = d.user_id

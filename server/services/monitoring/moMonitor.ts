@@ -40,6 +40,7 @@ export interface MoRunOptions {
 
 /** An issue is at times completed only on the next day. */
 export async function runMoDaily(): Promise<{ ieri: MoRun; azi: MoRun }> {
+  console.log('[Cron] Verificare Monitorul Oficial Partea IV...');
   const now = Date.now();
   const ieri = await runMoCheck(romanianDate(new Date(now - day)));
   return { ieri, azi: await runMoCheck(romanianDate(new Date(now))) };

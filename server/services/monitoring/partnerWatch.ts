@@ -19,6 +19,7 @@ const anafNotice: Notice = {
 
 /** Asks the tax authority about every watched partner and tells the users what has changed since the last time. */
 export async function checkPartnerStatuses(): Promise<void> {
+  console.log('[Cron] Checking ANAF partner statuses...');
   const partners = await partnersOfActiveUsers();
   if (partners.length === 0) return;
   const { answered, unanswered } = await checkPartners(partners, 'Cron ANAF Batch');
