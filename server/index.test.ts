@@ -198,8 +198,10 @@ it('starts with a secret that can be guessed, and says how to replace it without
 });
 
 it('says when a public page is missing', async () => {
-  const reply = await fetch(`${base}/documentatie-api`);
-  expect([reply.status, await reply.text()]).toEqual([404, 'Pagina nu a fost găsită']);
+  for (const path of ['/documentatie-api', '/nicaieri']) {
+    const reply = await fetch(base + path);
+    expect([reply.status, await reply.text()], path).toEqual([404, 'Pagina nu a fost găsită']);
+  }
 });
 
 it('holds back failed sign-ins, and floods', async () => {

@@ -20,6 +20,7 @@ export async function serveSites(app: Express): Promise<void> {
   if (existsSync(folders.releases)) app.use('/releases', express.static(folders.releases, { index: false }));
   if (existsSync(folders.client)) serveClient(app);
   else await forwardToClientDevelopment(app);
+  app.get(/^\/(?!api\/)/, pageNotFound);
 }
 
 /** Each is a file of the landing folder: its title and description, then its content from `<main>` on. */
@@ -98,10 +99,13 @@ async function showFrontPage(_request: Request, response: Response) {
 }
 
 function showPublicPage(page: string) {
-  return async (_request: Request, response: Response) => {
-    if (!(await sendLandingPage(response, page)))
-      response.status(404).type('text').send('Pagina nu a fost găsită');
+  return async (request: Request, response: Response) => {
+    if (!(await sendLandingPage(response, page))) pageNotFound(request, response);
   };
+}
+
+function pageNotFound(_request: Request, response: Response): void {
+  response.status(404).type('text').send('Pagina nu a fost găsită');
 }
 
 async function sendLandingPage(response: Response, name: string): Promise<boolean> {
