@@ -125,7 +125,7 @@ test('a declaration and an import of the same month are found and set side by si
   await lookAt(page, 'corelatie-d394');
   await page.getByRole('button', { name: 'Verifică' }).click();
   await page.getByText('Defalcare pe cote TVA').waitFor();
-  await page.getByText('Someș Proiect SRL — D394 8/2025 ↔ SAF-T 8/2025 - 8/2025').waitFor();
+  await page.getByText('Someș Proiect SRL — D394 8/2025 ↔ SAF-T 8/2025', { exact: true }).waitFor();
   await lookAt(page, 'corelatie-d394-rezultat');
   await page.getByRole('button', { name: 'Înapoi la lista' }).click();
   expect(await page.getByRole('button', { name: 'Compară' }).isDisabled()).toBe(true);
