@@ -1,9 +1,10 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
-import type {
-  BulkCheckReply,
-  BulkCheckRow,
-  BulkEntry,
-  BulkTradeRegister,
+import {
+  onrcStateText,
+  type BulkCheckReply,
+  type BulkCheckRow,
+  type BulkEntry,
+  type BulkTradeRegister,
 } from '../../../contract/bulkCheck.ts';
 import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
@@ -138,7 +139,7 @@ function registered(entry: OnrcBatchEntry | undefined): BulkTradeRegister {
   const { caen = [], reprezentanti = [] } = firm ?? {};
   const joined = (texts: string[]) => texts.filter(Boolean).join(', ');
   return {
-    onrc_stare: firm && (firm.stare_onrc ?? ''),
+    onrc_stare: firm && onrcStateText(firm.stare_onrc, firm.stari, firm.has_negative_status),
     onrc_stare_cod: firm?.stare_cod ?? null,
     onrc_is_active: firm?.is_active ?? false,
     onrc_has_negative: firm?.has_negative_status ?? false,

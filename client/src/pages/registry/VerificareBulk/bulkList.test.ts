@@ -1,6 +1,6 @@
 import { utils, write } from '@e965/xlsx';
 import { expect, it } from 'vitest';
-import type { BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
+import { onrcStateText, type BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
 import { parseBulkEntries, readBulkListFile, unreadDates } from './bulkList.ts';
 import { filterBulkResults, isSameAddress, noFilters, type BulkFilters } from './filters.ts';
 
@@ -85,4 +85,13 @@ it.each([
   ['JUD. CLUJ, MUN. DEJ, STR. HOREA, NR.7', 'Str. Horea, nr. 7, Turda, Cluj', false],
 ])('"%s" and "%s" are one address: %s', (domicile, office, same) => {
   expect(isSameAddress(domicile, office)).toBe(same);
+});
+
+it('says of a firm that trades on that it is insolvent', () => {
+  const active = { cod: 1048, denumire: 'funcțiune' };
+  expect(onrcStateText('funcțiune', [active, { cod: 2001, denumire: 'mențiune' }], false)).toBe('funcțiune');
+  expect(onrcStateText('funcțiune', [active, { cod: 1107, denumire: null }], true)).toBe(
+    'funcțiune, cod 1107',
+  );
+  expect(onrcStateText(null, [], false)).toBe('');
 });

@@ -1,6 +1,6 @@
 import type { BulkCheckRow, BulkField } from '../../../../../contract/bulkCheck.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
-import { withDays } from '../../../parts/company/tradeRegister.ts';
+import { dayText, withDays } from '../../../parts/company/tradeRegister.ts';
 import { formatNumberRo } from '../../../ui/index.ts';
 import { isKnown, zoneKey } from './filters.ts';
 
@@ -75,7 +75,7 @@ export const bulkColumns: BulkColumn[] = [
     key: 'data_inregistrare',
     label: 'Data înreg. ANAF',
     field: 'data_inregistrare',
-    show: ({ data_inregistrare }) => plain(data_inregistrare),
+    show: ({ data_inregistrare }) => plain(dayText(data_inregistrare)),
   },
   {
     key: 'organ_fiscal',
@@ -192,7 +192,7 @@ function registerState(row: BulkCheckRow): Shown {
   // Absent when the trade register did not answer.
   if (state === undefined) return nothing;
   if (!state) return { text: '', small: 'negăsită ONRC' };
-  return badge(state, isActive ? 'ok' : isNegative ? 'eroare' : 'avertisment');
+  return badge(state, isNegative ? 'eroare' : isActive ? 'ok' : 'avertisment');
 }
 
 function debtRatio({ grad_indatorare: ratio }: BulkCheckRow): Shown {
