@@ -118,7 +118,7 @@ test('a seat is shown on a map among its neighbours, or on a map site when it ca
   await showMap('Tâmplăria Făget SRL');
   await page.getByText('Nu sunt alte firme înregistrate la această adresă.').waitFor();
   await page.getByRole('button', { name: 'Firme din apropiere' }).click();
-  await page.getByText('Făgetului nr. 12 — 1 firme').waitFor();
+  await page.getByText('Făgetului nr. 12 — 1 firmă').waitFor();
   await lookAt(page, 'onrc-harta');
   await page.getByRole('button', { name: 'Închide', exact: true }).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });

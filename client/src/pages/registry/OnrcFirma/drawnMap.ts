@@ -49,15 +49,20 @@ export function sameAddressPopup(firm: OnrcFirmaRecord, neighbours: OnrcAdresaRo
     element('strong', `★ ${firm.denumire}`),
     ...(firm.cui ? [element('div', `CUI ${firm.cui}`)] : []),
     ...(others.length > 0
-      ? [element('p', `Și alte ${others.length} firme la aceeași adresă:`), ...firmList(others, 50)]
+      ? [element('p', `${othersText(others.length)} la aceeași adresă:`), ...firmList(others, 50)]
       : [element('p', 'Nu sunt alte firme înregistrate la această adresă.')]),
   );
 }
 
 export function nearbyPopup(street: string, { number, firms }: NearbyGroup): HTMLElement {
-  const title = element('strong', `${street} nr. ${number} — ${firms.length} firme`);
+  const title = element(
+    'strong',
+    `${street} nr. ${number} — ${firms.length === 1 ? '1 firmă' : `${firms.length} firme`}`,
+  );
   return element('div', title, ...firmList(firms, 30));
 }
+
+const othersText = (count: number) => (count === 1 ? 'Și altă firmă' : `Și alte ${count} firme`);
 
 function firmList(firms: OnrcAdresaRow[], most: number): HTMLElement[] {
   const list = element('ul', ...firms.slice(0, most).map((firm) => element('li', ...linkTo(firm))));

@@ -6,6 +6,8 @@ export interface RepresentativeLookup {
   loading: boolean;
   error: string;
   results: OnrcRepFirmRow[];
+  /** There are more: a liquidator represents hundreds. */
+  isCut?: boolean;
 }
 
 export type Lookups = Record<string, RepresentativeLookup>;
