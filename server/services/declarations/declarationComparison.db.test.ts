@@ -227,8 +227,9 @@ test('the root tells the type, and what cannot be compared comes back as a resul
   }
   expect((await compareDeclarationWithSaft(d300(), 2 ** 30)).error).toContain('Import SAF-T negăsit');
 
+  const { importId } = await importFixture(getDatabase(), emptyBooks());
   await getDatabase().run('ALTER TABLE tax_table RENAME COLUMN tax_percentage TO rate');
-  const { error } = await compare(d394(), emptyBooks()).finally(() =>
+  const { error } = await compareDeclarationWithSaft(d394(), importId).finally(() =>
     getDatabase().run('ALTER TABLE tax_table RENAME COLUMN rate TO tax_percentage'),
   );
   expect(error).toMatch(
