@@ -1,7 +1,7 @@
 import type { Reporter, TestModule } from 'vitest/node';
 
 /**
- * Ends a run with one line of counts, after the names of tests that passed only on a second try.
+ * Ends a run with one line of counts, after the tests that passed only on a second try, with what the first one met.
  * On the build machine a skipped test is a failure, and is named.
  */
 export default class ClosingLine implements Reporter {
@@ -10,10 +10,14 @@ export default class ClosingLine implements Reporter {
     const counts = { passed: 0, failed: unhandledErrors.length, skipped: 0 };
     for (const module of modules) {
       for (const test of module.children.allTests()) {
-        const { state } = test.result();
+        const { state, errors = [] } = test.result();
         counts[state === 'pending' ? 'skipped' : state] += 1;
         if (isBuild && state === 'skipped') console.log(`\nSkipped, which fails the build: ${test.fullName}`);
-        if (test.diagnostic()?.flaky) console.log(`\nPassed only on a second try: ${test.fullName}`);
+        if (test.diagnostic()?.flaky) {
+          console.log(
+            `\nPassed only on a second try: ${test.fullName}\n${errors[0]?.stack ?? errors[0]?.message}`,
+          );
+        }
       }
       // A file that could not be read, or whose preparation failed, has no failed test to show for it.
       const isSilent = module.state() === 'failed' && module.children.allTests('failed').next().done;
