@@ -29,6 +29,8 @@ export interface MarketplaceMonth {
   totalOrders: number;
   withInvoice: number;
   withoutInvoice: number;
+  /** The month has more orders than were read: neither counts nor sums are those of the whole month. */
+  hasMore: boolean;
   orders: MarketplaceOrder[];
   totals: { net: number; vat: number; gross: number };
 }

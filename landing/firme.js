@@ -203,6 +203,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
       ...linked.flatMap((person) => [
         note(`Prin ${person.nume}${person.calitate ? ` (${person.calitate})` : ''}`),
         firmList(person.firme),
+        person.firme.length === 60 ? note('Sunt arătate primele 60 de firme.') : '',
       ]),
       people === 0 ? note('Registrul nu numește reprezentanți legali ai firmei.') : '',
       linked.length === 0 && people > skipped ? note('Reprezentanții ei nu conduc alte firme.') : '',

@@ -66,6 +66,11 @@ export class OutsideError extends Error {
   }
 }
 
+/** Trying again would not help, so this is always told in its own words. */
+export function isUnset(error: unknown): error is OutsideError {
+  return error instanceof OutsideError && error.failure === 'unset';
+}
+
 /**
  * The lowest layer of every call to the outside; services stand on `outsideService`, which paces them.
  * Answers of every status come back; the caller checks status and shape.

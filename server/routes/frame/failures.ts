@@ -1,10 +1,12 @@
 import type { Request, Response } from 'express';
+import { isUnset } from '../../base/outside/httpClient.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
 /**
  * A handler whose failures stand in the log under a tag of their own, and are told in `sentence` where
- * the failure's own words say nothing to the user. Refusals pass as they are.
+ * the failure's own words say nothing to the user. Refusals pass as they are, and a service that is not set
+ * up is named as such.
  */
 export function failingAs<Asked extends Request, Reply>(
   tag: string,
@@ -24,7 +26,8 @@ export function failingAs<Asked extends Request, Reply>(
     } catch (error) {
       if (error instanceof Refusal) throw error;
       console.error(`[${tag}]`, messageOf(error));
-      throw new Refusal(500, sentence ?? (toldMessage(error) || 'Eroare internă'));
+      const told = isUnset(error) ? undefined : sentence;
+      throw new Refusal(500, told ?? (toldMessage(error) || 'Eroare internă'));
     }
   }
 }

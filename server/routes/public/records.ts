@@ -1,5 +1,6 @@
 import type { PublicRecordRoutes } from '../../../contract/publicRegistries.ts';
 import type { Download } from '../../../contract/replies.ts';
+import { isUnset } from '../../base/outside/httpClient.ts';
 import { COUNTRIES, searchCompanies } from '../../services/registries/euRegistries.ts';
 import { publicationsOf } from '../../services/registries/moIndex.ts';
 import { fetchPageImage } from '../../services/registries/moPiv.ts';
@@ -107,6 +108,6 @@ async function orAway<Result>(
   } catch (error) {
     if (error instanceof Refusal) throw error;
     console.error(`[${tag}]`, messageOf(error));
-    throw new Refusal(502, told(error));
+    throw new Refusal(502, isUnset(error) ? error.message : told(error));
   }
 }

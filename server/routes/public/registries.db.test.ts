@@ -80,6 +80,22 @@ test.each([
   expect(await get(path)).toMatchObject({ status, body: { error: expected } });
 });
 
+it('says of a service without an address that it is not set up', async () => {
+  const addresses = { ...settings.outside };
+  Object.assign(settings.outside, { anaf: '', vies: '', gleif: '' });
+  for (const path of [
+    '/vies?cod=DE123456789',
+    '/eu/registries?country=DE&q=abc',
+    '/anaf/lookup/123453',
+    '/anaf/bilant/123453',
+  ]) {
+    expect(await get(path)).toMatchObject({
+      body: { error: expect.stringMatching(/: serviciu neconfigurat\.$/) as string },
+    });
+  }
+  Object.assign(settings.outside, addresses);
+});
+
 it('answers lists of codes up to their limits', async () => {
   const codes = (count: number) => Array.from({ length: count }, () => grocer);
   const verify = (cuis?: unknown) => post('/onrc/verify-cui-batch', { cuis });

@@ -24,6 +24,8 @@ export async function lookUpBilant(
   startYear = currentYear() - 4,
   endYear = currentYear(),
 ): Promise<BilantReply> {
+  // Refused as "neconfigurat"; a list of silent years would say that somebody was asked.
+  if (!statements.configured) await getBilant(cui, startYear);
   const { years, aniFaraRaspuns } = await getBilantMultiYear(cui, startYear, endYear);
   if (years.length === 0 && aniFaraRaspuns.length > 0) {
     // "No statements filed" would be said of a company that nobody could ask about.

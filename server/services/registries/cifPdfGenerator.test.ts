@@ -10,6 +10,7 @@ import { settings } from '../../config/settings.ts';
 import { queryAnafRaw } from './anafApi.ts';
 import { upsertBatch } from './anafCache/index.ts';
 import { generateCifPdf } from './cifPdfGenerator.ts';
+import { getFirmaByCui, getOnrcPool } from './onrcDb.ts';
 
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
 let register: Awaited<ReturnType<typeof startTradeRegister>>;
@@ -72,6 +73,19 @@ it('warns of linked firms in trouble, and draws no charts of a single year', asy
   expect(told).toContain('firma este legată de 1 altă firmă, prin 1 persoană.');
   expect(told).toContain('1 dintre firmele conectate au stare negativă');
   expect(told).toMatch(/RAPID CONSTRUCT SUD SRL\nradiată/);
+});
+
+it('says how many activities it leaves out', async () => {
+  const { current } = (await getFirmaByCui(firmNamed('Ceramică Corund SRL').code))!;
+  const rows = Array.from(
+    { length: 22 },
+    (_, place) => `('${current.cod_inmatriculare}', '${9000 + place}', '3')`,
+  );
+  await getOnrcPool().exec(
+    `INSERT INTO onrc_caen_autorizat (cod_inmatriculare, cod_caen, ver_caen) VALUES ${rows.join(', ')}`,
+  );
+  // Besides the two that it had.
+  expect(await report('Ceramică Corund SRL')).toContain('9017\n… și încă 4');
 });
 
 it('goes on without a source that does not answer, and names it', async () => {

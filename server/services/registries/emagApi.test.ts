@@ -53,6 +53,17 @@ it('reads a month to its end and lists the invoiced orders, newest first', async
   );
 });
 
+it('tells of a month that has more orders than it reads', async () => {
+  const orders = ordersOn(Array<string>(20_050).fill('2025-01-01 10:00:00'));
+  emag.ordersOf = () => orders;
+  expect(await fetchFinalizedOrders({ ...access, year: 2025, month: 1 })).toMatchObject({
+    totalOrders: 20_000,
+    hasMore: true,
+  });
+  emag.ordersOf = () => orders.slice(0, 150);
+  expect(await fetchFinalizedOrders({ ...access, year: 2025, month: 1 })).toMatchObject({ hasMore: false });
+});
+
 test('the amounts of an order are those of what was sold, discounted and shipped', () => {
   const products = [
     { status: 1, quantity: '2', sale_price: '25', vat: 19 },

@@ -41,7 +41,7 @@ export const BASE_URLS: Readonly<Record<MarketplacePlatform, string>> = {
   },
 };
 
-/** The finalised orders that were made in a month: all of them, or a failure. */
+/** The finalised orders that were made in a month, 20,000 at most, or a failure. */
 export async function fetchFinalizedOrders(wanted: MonthWanted): Promise<MarketplaceMonth> {
   requireAccess(wanted);
   const [year, month] = [wanted.year, wanted.month].map(wholeNumber) as [number, number];
@@ -56,10 +56,11 @@ export async function fetchFinalizedOrders(wanted: MonthWanted): Promise<Marketp
   };
 
   const all: MarketplaceOrder[] = [];
-  for (let page = 1; page <= mostPages; page += 1) {
+  let hasMore = true;
+  for (let page = 1; hasMore && page <= mostPages; page += 1) {
     const orders = await readOrders(wanted, { ...filter, currentPage: page, itemsPerPage: pageLength });
     all.push(...orders.map(normalizeOrder));
-    if (orders.length < pageLength) break;
+    hasMore = orders.length >= pageLength;
   }
 
   const invoiced = all.filter(({ hasInvoice }) => hasInvoice);
@@ -69,6 +70,7 @@ export async function fetchFinalizedOrders(wanted: MonthWanted): Promise<Marketp
     totalOrders: all.length,
     withInvoice: invoiced.length,
     withoutInvoice: all.length - invoiced.length,
+    hasMore,
     orders: orders.toSorted(newestFirst),
     totals: { net: sumOf(orders, 'net'), vat: sumOf(orders, 'vat'), gross: sumOf(orders, 'gross') },
   };

@@ -157,8 +157,8 @@ function registerSummary({ current, ...firm }: OnrcFirmaDetail): RegisterSummary
     form: current.forma_juridica,
     state: current.stare_denumire || `cod ${current.stare_cod ?? '-'}`,
     standing: standingOf(current),
-    people: firm.reprezentanti_legali.slice(0, 10),
-    activities: firm.caen.slice(0, 20),
+    people: firm.reprezentanti_legali,
+    activities: firm.caen,
   };
 }
 

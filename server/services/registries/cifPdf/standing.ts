@@ -76,11 +76,16 @@ export function drawRegister(pdf: Pdf, register: RegisterSummary): void {
   const people = register.people.map(
     ({ persoana_imputernicita: name, calitate }) => (name || '-') + (calitate ? ` (${calitate})` : ''),
   );
-  if (people.length > 0) drawRow(pdf, 'Reprezentanți', people);
+  if (people.length > 0) drawRow(pdf, 'Reprezentanți', firstOf(people, 10));
   const activities = register.activities.map(({ cod_caen, denumire_caen }) =>
     [cod_caen, denumire_caen].filter(Boolean).join(' - '),
   );
-  if (activities.length > 0) drawRow(pdf, 'Coduri CAEN autorizate', activities);
+  if (activities.length > 0) drawRow(pdf, 'Coduri CAEN autorizate', firstOf(activities, 20));
+}
+
+/** The first lines of a list, and how many it has besides. */
+function firstOf(lines: string[], most: number): string[] {
+  return lines.length > most ? [...lines.slice(0, most), `… și încă ${lines.length - most}`] : lines;
 }
 
 export async function drawConnections(pdf: Pdf, connections: ConnectionsSummary): Promise<void> {
