@@ -37,3 +37,10 @@ const romanianMinutes = new Intl.DateTimeFormat('ro-RO', { ...byRomanianClock, t
 export function shownDay(date: string): string {
   return date.split('-').reverse().join('.');
 }
+
+/** The same of every day in a text of a registry, which writes "2025-03-31" and "31/03/2025". */
+export function withShownDays(text: string): string {
+  return text
+    .replace(/\b(\d{4})-(\d\d)-(\d\d)\b/g, '$3.$2.$1')
+    .replace(/\b(\d\d)\/(\d\d)\/(\d{4})\b/g, '$1.$2.$3');
+}

@@ -56,6 +56,8 @@ it('tells all that the registries know of a firm', async () => {
   expect(sectionsOf(told)).toEqual(sections);
   for (const text of [
     'INREGISTRAT di',
+    'DA — din 08.09.1997',
+    '(din 08.09.1997)',
     'MOGA TUDOR (administrator)',
     'Prin administratorii comuni, firma este legată de 3 alte firme, prin 1 persoană.',
     '1.541.550 lei',

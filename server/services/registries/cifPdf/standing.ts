@@ -12,6 +12,7 @@ import {
   roundRect,
   write,
 } from '../../../base/documents/pdf.ts';
+import { withShownDays } from '../../../utils/clock.ts';
 import { type Company, type ConnectionsSummary, type RegisterSummary, standingOf } from './companyReport.ts';
 
 /* What a company is: its status, what the registries hold of it, whom it is linked with. */
@@ -55,7 +56,7 @@ export function drawStatus(pdf: Pdf, company: Company): void {
 
 export function drawDetails(pdf: Pdf, { details }: Company): void {
   title(pdf, 'Detalii firmă', details.length * 20 + 30);
-  for (const [label, value] of details) drawRow(pdf, label, [value]);
+  for (const [label, value] of details) drawRow(pdf, label, [withShownDays(value)]);
 }
 
 export function drawRegister(pdf: Pdf, register: RegisterSummary): void {
@@ -71,7 +72,9 @@ export function drawRegister(pdf: Pdf, register: RegisterSummary): void {
   );
 
   drawRow(pdf, 'Sediu social', [register.office || '-']);
-  drawRow(pdf, 'Cod ONRC', [register.number + (register.since ? `  (din ${register.since})` : '')]);
+  drawRow(pdf, 'Cod ONRC', [
+    register.number + (register.since ? `  (din ${withShownDays(register.since)})` : ''),
+  ]);
   if (register.form) drawRow(pdf, 'Forma juridică', [register.form]);
   const people = register.people.map(
     ({ persoana_imputernicita: name, calitate }) => (name || '-') + (calitate ? ` (${calitate})` : ''),
