@@ -256,14 +256,15 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
 
   function announcements({ items }) {
     if (items.length === 0) return [note('Nicio publicare găsită în Partea a IV-a.')];
-    return [element('ul', {}, ...items.map((one) => {
+    const list = element('ul', {}, ...items.map((one) => {
       const page = new URLSearchParams({ doc: one.doc, subfolder: one.subfolder, page: one.page });
       return element('li', {},
         element('strong', {}, [one.tip_act ?? 'Anunț', one.nr_hotarare && `nr. ${one.nr_hotarare}`].filter(Boolean).join(' ')),
         element('span', { className: 'muted' }, `MO ${one.nr_mo}/${one.an} · ${one.data_act || day(one.data_mo)}`),
         one.doc ? element('a', { href: `${home}/api/public/mo/page-image?${page}`, target: '_blank', rel: 'noopener' }, 'Vezi pagina') : '',
       );
-    }))];
+    }));
+    return [list, items.length === 100 ? note('Sunt arătate ultimele 100 de publicări.') : ''];
   }
 }
 
