@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { read, utils, type WorkBook } from '@e965/xlsx';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
-import { credit, debit } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
@@ -182,6 +182,24 @@ test('the printed reports', async () => {
     expect(report.content.toString('latin1', 0, 5)).toBe('%PDF-');
     writeFileSync(`test/e2e/pictures/${path.replace('/', '.')}`, report.content);
   }
+});
+
+test('half an import would pass for a whole one, and one without results for one in order', async () => {
+  const half = await importFixture(db, auditFile(), { userId });
+  const statuses = async (state: string) => {
+    await db.run(`UPDATE imports SET ${state} WHERE id = ?`, [half.importId]);
+    const paths = ['export/jurnal', 'export/verificari', 'export/zip', 'verificari/pdf', 'raport-audit/pdf'];
+    const replies = paths.map((path) =>
+      fetch(`${base}/api/imports/${half.importId}/${path}`, {
+        headers: { Authorization: `Bearer ${token}` },
+      }),
+    );
+    return (await Promise.all(replies)).map(({ status }) => status);
+  };
+  expect(await statuses("status = 'processing'")).toEqual([409, 409, 409, 409, 409]);
+  // Stored, while its first checks run.
+  expect(await statuses("status = 'imported', unfinished = 'run'")).toEqual([200, 409, 409, 409, 409]);
+  expect(await statuses("status = 'error', total_accounts = 0")).toEqual([409, 409, 409, 409, 409]);
 });
 
 test('only the owner gets them, and the trail says what was taken', async () => {

@@ -4,7 +4,7 @@ import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { importRecord } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import { generateAuditReportPdf } from '../../services/exports/auditReportPdf.ts';
 import * as excel from '../../services/exports/excelExporter.ts';
 import { generateSaftVerifyPdf } from '../../services/exports/saftVerifyPdfGenerator.ts';
@@ -22,7 +22,7 @@ export const exportsRoutes = routesOf<ExportRoutes>({
   'GET /imports/:id/export/jurnal': workbook('jurnal', excel.exportJurnal),
   'GET /imports/:id/export/facturi': ofImport((importId, request) => {
     const tip = textOf(request.query.tip) || 'purchase';
-    return sendWorkbook(importId, request, `facturi_${tip}`, excel.exportFacturi(importId, tip));
+    return sendWorkbook(importId, request, `facturi_${tip}`, () => excel.exportFacturi(importId, tip));
   }),
   'GET /imports/:id/export/verificari': workbook('verificari', excel.exportVerificari),
   'GET /imports/:id/export/taxe': workbook('taxe', excel.exportTaxe),
@@ -30,19 +30,19 @@ export const exportsRoutes = routesOf<ExportRoutes>({
 });
 
 async function sendCheckResults(importId: number) {
-  const name = buildFilename('Verificari_SAF-T', await importRecord(importId), 'pdf');
+  const name = buildFilename('Verificari_SAF-T', await wholeImport(importId, { checked: true }), 'pdf');
   return download(name, () => generateSaftVerifyPdf(importId));
 }
 
 async function sendAuditReport(importId: number, request: Request) {
-  const name = buildFilename('RaportAudit', await importRecord(importId), 'pdf');
+  const name = buildFilename('RaportAudit', await wholeImport(importId, { checked: true }), 'pdf');
   const sent = () => record(request, 'export_audit_pdf', importId);
   return download(name, () => generateAuditReportPdf(importId), { sent });
 }
 
 function workbook(name: string, make: (importId: number) => Promise<excel.ExcelExport>) {
   return ofImport((importId, request: Request<{ id: string }>) =>
-    sendWorkbook(importId, request, name, make(importId)),
+    sendWorkbook(importId, request, name, () => make(importId)),
   );
 }
 
@@ -50,14 +50,15 @@ async function sendWorkbook(
   importId: number,
   request: Request,
   name: string,
-  made: Promise<excel.ExcelExport>,
+  make: () => Promise<excel.ExcelExport>,
 ) {
-  const { wb, filename } = await made;
+  await wholeImport(importId, { checked: name === 'verificari' });
+  const { wb, filename } = await make();
   return download(filename, () => wb, { sent: () => record(request, 'export_excel', importId, name) });
 }
 
 async function sendAll(importId: number, request: Request) {
-  const row = await importRecord(importId);
+  const row = await wholeImport(importId, { checked: true });
   const prefix = `${safeName(row.company_name || 'export')}_${formatPeriod(row)}`;
   return zipDownload(
     `${prefix}_rapoarte.zip`,

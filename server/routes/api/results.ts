@@ -2,13 +2,12 @@ import compression from 'compression';
 import type { ResultRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { importRecord } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import { verifyAgain } from '../../services/corelatii/index.ts';
 import { resultFragment } from '../../services/corelatii/resultFragment.ts';
 import { compact, resultCounts, resultRows } from '../../services/corelatii/resultViews.ts';
 import { countResults } from '../../services/intake/uploadPipeline.ts';
 import { textOf } from '../../utils/records.ts';
-import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
@@ -37,20 +36,9 @@ async function listResults(importId: number, { query }: RequestTo<'GET /imports/
 
 /** Runs every check again; the reply comes with the last of them. */
 async function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
-  const isWhole = () => refuseUnfinished(importId);
+  const isWhole = () => wholeImport(importId);
   await isWhole();
   return countResults(await verifyAgain(importId, signedInUser(request).id, isWhole));
-}
-
-async function refuseUnfinished(importId: number): Promise<void> {
-  const { status, total_accounts } = await importRecord(importId);
-  if (status === 'processing') {
-    throw new Refusal(409, 'Importul este încă în lucru. Încercați din nou după ce se încheie.');
-  }
-  // Counted when the last row is stored: without it the checks would judge half a file.
-  if (status === 'error' && total_accounts === 0) {
-    throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
-  }
 }
 
 async function showFragment(request: RequestTo<'GET /verificari/:verificareId/xml-snippet'>) {

@@ -30,7 +30,7 @@ export function runAllVerifications(importId: number, onProgress?: OnProgress): 
 export function verifyAgain(
   importId: number,
   userId: number,
-  isWhole: () => Promise<void>,
+  isWhole: () => Promise<unknown>,
 ): Promise<Results> {
   if (runs.isRunning(importId)) return runAllVerifications(importId);
   return waiting.run(importId, () =>

@@ -32,6 +32,23 @@ export async function importRecord(importId: number): Promise<ImportRow> {
   return row;
 }
 
+/**
+ * The same for what is checked or taken along: half a file would pass for the books, and before the first checks
+ * have ended (`checked`) all would seem in order.
+ */
+export async function wholeImport(importId: number, { checked = false } = {}): Promise<ImportRow> {
+  const row = await importRecord(importId);
+  const { status, total_accounts, unfinished } = row;
+  if (status === 'processing' || (checked && status === 'imported' && unfinished)) {
+    throw new Refusal(409, 'Importul este încă în lucru. Încercați din nou după ce se încheie.');
+  }
+  // Counted when the last row is stored.
+  if (status === 'error' && total_accounts === 0) {
+    throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
+  }
+  return row;
+}
+
 /** Null when it has been deleted. */
 export async function findImport(importId: number): Promise<ImportRow | null> {
   const rows = await getDatabase().all<ImportRow>(`SELECT * FROM imports WHERE id = ? AND ${isKept}`, [
