@@ -46,7 +46,7 @@ test('errors first, texts without markup, laws once: in print and in the workboo
       regula: 'a'.repeat(85),
       referinta_legala: law,
     },
-    { categorie: 'TVA', status: 'avertisment', regula: 'Avertisment TVA' },
+    { categorie: 'TVA', status: 'avertisment', regula: 'Avertisment TVA', cod_regula: 'TAXTYPE-ERR' },
     { categorie: 'TVA', status: 'eroare', regula: 'Eroare TVA', detalii: table, diferenta: 1234.5 },
     { categorie: 'Jurnal', status: 'ok', regula: 'Jurnal în ordine', referinta_legala: law },
     { categorie: 'Jurnal', status: 'info', regula: 'De știut' },
@@ -58,7 +58,9 @@ test('errors first, texts without markup, laws once: in print and in the workboo
   expect(places.map((text) => texts.indexOf(text))).toEqual(
     places.map((text) => texts.indexOf(text)).toSorted((a, b) => a - b),
   );
-  expect(texts).toEqual(expect.arrayContaining([...places, '2 conturi: 5121 A & B', '1.234,50']));
+  expect(texts).toEqual(
+    expect.arrayContaining([...places, 'TAXTYPE-ERR', '2 conturi: 5121 A & B', '1.234,50']),
+  );
   expect(texts.filter((text) => text === law)).toHaveLength(1);
   expect(texts.join(' ')).not.toMatch(/De știut|-5,00|Sfat|a{80}/);
 

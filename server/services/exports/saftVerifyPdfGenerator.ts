@@ -86,7 +86,8 @@ async function drawProblems(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
 
 const problemColumns: TableColumn[] = [
   { header: 'Status', width: 50 },
-  { header: 'Cod', width: 45, style: { colour: pdfPalette.gray700 } },
+  // The longest is TAXTYPE-ERR: cut, its family would look alike.
+  { header: 'Cod', width: 57, style: { colour: pdfPalette.gray700 } },
   { header: 'Regulă / Mesaj', wrap: true },
   { header: 'Așteptat', width: 70, align: 'right', style: { colour: pdfPalette.gray700 } },
   { header: 'Găsit', width: 70, align: 'right', style: { colour: pdfPalette.gray700 } },
