@@ -148,6 +148,28 @@ test('a short credit is a debt of the company, and no less money', async () => {
   expect(after('= TOTAL PASIVE')).toBe('1.000,00');
 });
 
+test('a table that shows the largest amounts tells what the others come to', async () => {
+  const groups = '601 602 603 604 605 607 608 611 612 613 621 622 623 624 625 626 627 628 635 641 645 658';
+  const { told } = await report(
+    ledgerFile({
+      entries: [
+        ...groups.split(' ').map((group, place): [string, string, number] => [group, '401', 200 + place]),
+        ...Array.from({ length: 17 }, (_, place): [string, string, number] => [
+          '461',
+          `758.${10 + place}`,
+          100 + place,
+        ]),
+      ],
+    }),
+    'ro',
+    'multe-conturi',
+  );
+  expect(told.match(/Celelalte însumează .*/g)).toEqual([
+    'Celelalte însumează 201,00 RON.',
+    'Celelalte însumează 401,00 RON.',
+  ]);
+});
+
 test('fixed assets come to the same in the balance sheet and in their own form', async () => {
   const file = ledgerFile({ closing: { 2133: 1000, 2813: -300, 4093: 50, 205: 20, 1012: -770 } });
   const { texts, after } = await report(file, 'ro', 'imobilizari');

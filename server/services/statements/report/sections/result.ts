@@ -1,5 +1,11 @@
-import { drawStatBoxes, fmt, fmtPct, pdfPalette as colours } from '../../../../base/documents/pdf.ts';
-import { round2 } from '../../../../utils/money.ts';
+import {
+  drawStatBoxes,
+  fmt,
+  fmtPct,
+  paragraph,
+  pdfPalette as colours,
+} from '../../../../base/documents/pdf.ts';
+import { round2, sumOf } from '../../../../utils/money.ts';
 import {
   accountTable,
   caption,
@@ -68,7 +74,15 @@ export async function drawTurnover(report: Report): Promise<void> {
   if (others.length > 0) {
     caption(report, t('otherRevenuesDetail'), Math.min(15, others.length));
     await accountTable(report, 'valueRON', others.slice(0, 15));
+    tellRest(report, others.slice(15));
   }
+}
+
+/** What a table of the largest amounts has no row for. */
+function tellRest({ pdf, t }: Report, rest: { sold: number }[]): void {
+  if (rest.length === 0) return;
+  const text = t('othersLeftOut')(fmt(sumOf(rest, 'sold')));
+  paragraph(pdf, text, { size: 7, colour: colours.gray600, after: 3 });
 }
 
 export async function drawProfitAndLoss(report: Report): Promise<void> {
@@ -90,7 +104,8 @@ export async function drawProfitAndLoss(report: Report): Promise<void> {
 
   caption(report, t('expenseStructure'), cheltuieliGrupate.length);
   // Discounts received lower the total: without them the rows would not lead to it.
-  const shown = cheltuieliGrupate.filter(({ grupa }, place) => place < 20 || grupa === '609');
+  const isShown = ({ grupa }: { grupa: string }, place: number) => place < 20 || grupa === '609';
+  const shown = cheltuieliGrupate.filter(isShown);
   const shareOf = (sold: number, whole: number) => fmtPct(whole > 0 ? percent(sold, whole) : 0);
   await table(
     report,
@@ -115,6 +130,10 @@ export async function drawProfitAndLoss(report: Report): Promise<void> {
       '100%',
       totalCifraAfaceri > 0 ? fmtPct(percent(totalCheltuieli, totalCifraAfaceri)) : '-',
     ],
+  );
+  tellRest(
+    report,
+    cheltuieliGrupate.filter((group, place) => !isShown(group, place)),
   );
   const bars = cheltuieliGrupate.slice(0, 8).map(({ grupa, sold }) => {
     const label = getExpenseLabel(lang, grupa);

@@ -50,6 +50,7 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   valueRON: 'Amount (RON)',
   totalTurnover: 'TOTAL TURNOVER',
   otherRevenuesDetail: 'Other revenues (financial, extraordinary, etc.)',
+  othersLeftOut: (amount) => `The table shows the largest amounts. The others come to ${amount} RON.`,
 
   sec2Title: '2. Profit & Loss Statement',
   sec2Sub: 'Financial result for the period',

@@ -48,6 +48,7 @@ export const ro = {
   valueRON: 'Valoare (RON)',
   totalTurnover: 'TOTAL CIFRĂ DE AFACERI',
   otherRevenuesDetail: 'Alte venituri (financiare, extraordinare etc.)',
+  othersLeftOut: (amount: string) => `Tabelul arată sumele cele mai mari. Celelalte însumează ${amount} RON.`,
 
   sec2Title: '2. Situația Profit / Pierdere',
   sec2Sub: 'Rezultatul financiar al perioadei',
