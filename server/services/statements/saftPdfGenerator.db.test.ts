@@ -171,11 +171,11 @@ test('a table that shows the largest amounts tells what the others come to', asy
 });
 
 test('fixed assets come to the same in the balance sheet and in their own form', async () => {
-  const file = ledgerFile({ closing: { 2133: 1000, 2813: -300, 4093: 50, 205: 20, 1012: -770 } });
+  const file = ledgerFile({ closing: { 2133: 1000, 2813: -300, 4093: 50, 205: 20, 264: 30, 1012: -800 } });
   const { texts, after } = await report(file, 'ro', 'imobilizari');
-  expect(after('ACTIVE IMOBILIZATE - TOTAL (rd. 01 + 02 + 03)', 2)).toBe('770');
+  expect(after('ACTIVE IMOBILIZATE - TOTAL (rd. 01 + 02 + 03)', 2)).toBe('800');
   const last = texts.findLastIndex(({ text }) => text === 'TOTAL');
-  expect(texts[last + 2]?.text).toBe('770,00');
+  expect(texts[last + 2]?.text).toBe('800,00');
 });
 
 test('what a month earned belongs to the owners before anybody closes it', async () => {

@@ -113,7 +113,11 @@ const fixedAssets: { name: string; gross: string[]; lowered: string[] }[] = [
     gross: ['211', '212', '213', '214', '215', '216', '217', '223', '224', '227', '231', '235', '4093'],
     lowered: ['281', '291', '293', '4903'],
   },
-  { name: 'Imobilizări financiare', gross: ['261', '262', '263', '265', '266', '267'], lowered: ['296'] },
+  {
+    name: 'Imobilizări financiare',
+    gross: ['261', '262', '263', '264', '265', '266', '267'],
+    lowered: ['296'],
+  },
 ];
 
 /** How the fixed assets and their depreciation went over the period. */
