@@ -136,6 +136,7 @@ it('adds the partners of audit files and declarations', async () => {
   file.customer('Necăjita SRL', partner(troubled.code, 8000));
   file.customer('Bauhaus GmbH', partner('DE281397430', 90_000));
   file.supplier('Zagreb d.o.o.', partner('01HR12345678', 90_000));
+  file.customer('Pop Ioana', partner('0400017', 90_000));
   await importFixture(db, file, { userId: ana.id });
   const declare = async (kind: string, cui: string, baza: number) => {
     const { lastInsertRowid } = await db.run(

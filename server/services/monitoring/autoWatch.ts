@@ -1,3 +1,4 @@
+import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import {
   digestFrequencies,
   usualAutoWatch,
@@ -161,10 +162,12 @@ const ofD394 = [
 ];
 
 /** The digits of a Romanian company's code; null for a foreign one, and for what is none. */
-export function romanianCode(written: string): string | null {
+function romanianCode(written: string): string | null {
   const code = written.replace(/\s/g, '');
   if (/^(\d\d)?(?!RO)[A-Z]{2}/i.test(code)) return null;
   const digits = code.replace(/\D/g, '').replace(/^00+/, '');
+  // Audit files write 04 or 08 before an internal number of a private person: another company may have it as its code.
+  if (/^0[1-9]/.test(digits) && !isValidRoCui(digits)) return null;
   return digits.length >= 2 && digits.length <= 10 ? digits : null;
 }
 
