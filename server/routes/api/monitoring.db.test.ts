@@ -90,18 +90,18 @@ it('lets only its owner change a note or let a partner go', async () => {
 
 it('asks about all again, and leaves as they are those about whom nobody answers', async () => {
   const codes = Array.from({ length: 250 }, (_, i) => code(2000 + i));
-  // Some have been stored with zeros before them.
+  // Some have been stored with zeros before them; one is none, and would spoil a call.
   await db.bulkInsert(
     'monitorizare_parteneri',
     ['user_id', 'cui', 'onrc_alerta'],
-    codes.map((cui) => [ana.id, `00${cui}`, 'Stare ONRC: faliment']),
+    ['9999999999', ...codes.map((cui) => `00${cui}`)].map((cui) => [ana.id, cui, 'Stare ONRC: faliment']),
   );
   anaf.firms = codes.map((cui) => ({ name: `Firma ${cui} SRL`, code: cui }));
   anaf.nextFaults = [null, 'error page', null];
-  expect(await ana('POST', '/check')).toMatchObject({ checked: 250, unanswered: 100 });
+  expect(await ana('POST', '/check')).toMatchObject({ checked: 251, unanswered: 100 });
   expect(anaf.asked.map(({ body }) => (JSON.parse(body) as unknown[]).length)).toEqual([100, 100, 50]);
   const alerts = (await watched()).map(({ alerta }) => alerta);
-  expect(alerts.filter((alerta) => alerta === null)).toHaveLength(100);
+  expect(alerts.filter((alerta) => alerta === null)).toHaveLength(101);
   expect(alerts.filter((alerta) => alerta === 'NU este plătitor de TVA; Stare ONRC: faliment')).toHaveLength(
     150,
   );

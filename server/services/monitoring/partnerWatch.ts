@@ -25,7 +25,7 @@ export async function checkPartnerStatuses(): Promise<void> {
   const { answered, unanswered } = await checkPartners(partners, 'Cron ANAF Batch');
   console.log(`[Cron] ANAF check complete. ${partners.length} partners checked, ${unanswered} unanswered.`);
   await mailNews();
-  if (answered === 0) throw new Error('ANAF nu a răspuns despre niciun partener.');
+  if (answered === 0 && unanswered > 0) throw new Error('ANAF nu a răspuns despre niciun partener.');
 }
 
 /** The same for the partners of one user, who waits for it. What he finds out so is news, too: no later run sees it. */

@@ -5,7 +5,7 @@ import { databaseTime, romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { anafStareActiva, queryAnaf } from '../registries/anafApi.ts';
-import { BATCH_SIZE } from '../registries/anafService.ts';
+import { BATCH_SIZE, LARGEST_CODE } from '../registries/anafService.ts';
 
 /* The one rule by which the tax authority's answers become flags and alerts of watched partners. */
 
@@ -62,8 +62,8 @@ export async function standingsOf(codes: readonly string[], tag: string): Promis
   const today = romanianDate();
   const entries = new Map<number, { entry: AnafEntry; day: string }>();
   const answered = new Set<number>();
-  // By number: the service answers 12345 for 0012345.
-  const asked = [...new Set(codes.map(Number))];
+  // By number: the service answers 12345 for 0012345. What one user has mistyped must not spoil the others' call.
+  const asked = [...new Set(codes.map(Number))].filter((code) => code <= LARGEST_CODE);
   await asLongRun(async () => {
     for (const slice of slicesOf(asked, BATCH_SIZE)) {
       try {

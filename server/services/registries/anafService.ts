@@ -8,6 +8,8 @@ import { recordOf } from '../../utils/records.ts';
 
 /** The most codes that the service takes in one call. */
 export const BATCH_SIZE = 100;
+/** A greater number in a call, which no company has as its code, could make it refuse the call. */
+export const LARGEST_CODE = 2 ** 31 - 1;
 
 const vatPayers = outsideService({
   name: 'ANAF',
@@ -35,7 +37,7 @@ export async function queryAnafRaw(
 
 /** A code that is none, or too large a number, could make the service refuse everybody's call. */
 function canShare(cui: string | number | undefined): boolean {
-  return isValidRoCui(String(cui)) && Number(cui) < 2 ** 31;
+  return isValidRoCui(String(cui)) && Number(cui) <= LARGEST_CODE;
 }
 
 interface SharedCall {
