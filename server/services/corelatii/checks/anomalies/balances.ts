@@ -131,10 +131,12 @@ async function monthsOf({ db, importId }: Run): Promise<number> {
 export async function verifyStocMarfa(run: Run): Promise<void> {
   const { sumSold } = await accountSums(run.books);
   const opening = sumSold('371', 'sid');
-  const inflows = round2((await run.books.turnover.of('371')).debit);
+  const stock = await run.books.turnover.of('371');
+  const inflows = round2(stock.debit);
   if (opening <= 0 && inflows <= 0) return;
   const goods = await run.books.turnoverWithoutClosing.of('607');
-  const released = round2(goods.debit - goods.credit);
+  // What goes straight to the customer is an expense at once, and never was in stock.
+  const released = round2(Math.min(goods.debit - goods.credit, stock.credit));
   const available = round2(opening + inflows);
   report(run, anomalyRules['STK-001'], {
     findings: released > round2(available * 1.02 + 100) && {

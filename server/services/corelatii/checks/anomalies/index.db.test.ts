@@ -132,6 +132,13 @@ describe('balances and turnover', () => {
       },
     },
     {
+      rule: 'STK-001',
+      of: { opening: { '371': 50 }, entries: [['607', '371', 1000]] },
+      says: ['avertisment', 50, 1000],
+      // Bought for one customer, and sent to him at once.
+      notOf: { opening: { '371': 50 }, entries: [['607', '401', 1000]] },
+    },
+    {
       rule: 'CSH-001',
       of: { closing: { '5311': 80_000 }, entries: [['5311', '5121', 7999]] },
       says: ['info', null, 80_000],
