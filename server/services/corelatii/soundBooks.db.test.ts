@@ -266,6 +266,11 @@ describe('a sound case is no finding', () => {
       write: (file) => file.post([debit('471', 300), credit('628', 300)]),
     },
     {
+      rules: 'CHV-001',
+      name: 'goods come back, or are counted at the end of the month',
+      write: (file) => file.post([debit('371', 300), credit('607', 300)]),
+    },
+    {
       rules: 'PLF-002',
       name: 'an asset is bought in euro',
       write(file) {

@@ -117,7 +117,7 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'avertisment',
         'Cheltuială pe credit fără cont 121: 612',
         'Contul 612 (Stornare &lt;chirie&gt;) este pe credit cu 50 RON, dar nota nici nu îl închide prin 121, ' +
-          'nici nu corectează o factură de la furnizor (40) sau o cheltuială în avans (471).',
+          'nici nu corectează o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3).',
         null,
         50,
       ],

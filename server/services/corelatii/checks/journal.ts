@@ -136,7 +136,8 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
 
 /**
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
- * same transaction of the same journal; or to correct an invoice, or to leave them to later months.
+ * same transaction of the same journal; or to correct an invoice, to leave them to later months, or because
+ * something comes back to the stock.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
   const { lines, closed } = await closingLines(run);
@@ -172,8 +173,8 @@ const closings = [
     opposite: 'debit',
     accounts: '6',
     except: ['609'],
-    corrections: ['40', '471'],
-    corrects: 'o factură de la furnizor (40) sau o cheltuială în avans (471)',
+    corrections: ['40', '471', '3'],
+    corrects: 'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3)',
   },
   {
     rule: ledgerRules['CHV-002'],
