@@ -42,7 +42,7 @@ function verifySalaries(run: Run, { sumSold, debited }: AccountSums): void {
   });
 }
 
-/** ALR-004: a company has a capital; associations and the like have none. */
+/** ALR-004: a company has a capital; associations and the like have none, nor have branches of foreign firms. */
 async function verifyCapital(run: Run, { sumSold }: AccountSums): Promise<void> {
   // What is subscribed but not paid in yet is another matter.
   if (sumSold('101', 'sfc') !== 0) return;
@@ -51,9 +51,10 @@ async function verifyCapital(run: Run, { sumSold }: AccountSums): Promise<void> 
     [run.importId],
   );
   report(run, riskRules['ALR-004'], {
-    findings: !isNonOnrcRequiredEntity(owner?.name) && {
-      details: 'Contul 1012 - Capital subscris vărsat nu are sold',
-    },
+    findings: !isNonOnrcRequiredEntity(owner?.name) &&
+      !/\bsucursal/i.test(owner?.name ?? '') && {
+        details: 'Contul 1012 - Capital subscris vărsat nu are sold',
+      },
   });
 }
 

@@ -102,7 +102,7 @@ function verifyUnclear(run: Run, { accountsOn, sumSold }: AccountSums): void {
 function verifyReserve(run: Run, { sumSold }: AccountSums, { end, lastMonth }: Period): void {
   const [capital, reserve] = [sumSold('1012', 'sfc'), sumSold('1061', 'sfc')];
   const least = round2((capital * (inForce(legalLimits.legalReserve, end) ?? 0)) / 100);
-  const hadProfit = sumSold('117', 'sfc') > 0 || lastMonth === 12;
+  const hadProfit = sumSold('117', 'sfc') > 0 || (lastMonth === 12 && sumSold('121', 'sfc') > 0);
   const hasLoss = sumSold('117', 'sfd') + sumSold('121', 'sfd') !== 0;
   report(run, riskRules['AFR-006'], {
     findings: capital > 0 &&

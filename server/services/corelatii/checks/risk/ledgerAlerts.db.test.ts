@@ -517,6 +517,11 @@ describe('sound books are not suspected', () => {
       of: { header: { company_name: 'Asociația Apicultorilor Cluj' } },
     },
     {
+      name: 'nor has the branch of a foreign firm',
+      ...{ check: alerts, rule: 'ALR-004' },
+      of: { header: { company_name: 'Edilizia Nord SpA Torino - Sucursala București' } },
+    },
+    {
       name: 'a company founded in January had no result before',
       ...{ check: alerts, rule: 'ALR-005' },
       of: { header: year },
@@ -547,6 +552,11 @@ describe('sound books are not suspected', () => {
       name: 'a company in its first year has no profit to set aside yet',
       ...{ check: fraud, rule: 'AFR-006' },
       of: { closing: { '1012': -1000, '121': -5 } },
+    },
+    {
+      name: 'who earned nothing all year sets nothing aside',
+      ...{ check: fraud, rule: 'AFR-006' },
+      of: { header: year, closing: { '1012': -1000 } },
     },
     {
       name: 'fees grow with the money that comes in',
