@@ -51,6 +51,14 @@ export const invoiceKinds = {
   },
 } as const;
 
+/**
+ * Whether a code is that of one partner: the customers of a shop, whom nobody asks for a name, share "08" and
+ * zeros.
+ */
+export function isOnePartner(code: string): boolean {
+  return !/^(08)?0*$/.test(code);
+}
+
 /** Lets the first of those records pass that are equal in the fields; without fields, every one. */
 export function firstOf<T>(fields?: (keyof T)[]): (record: T) => boolean {
   if (!fields) return () => true;

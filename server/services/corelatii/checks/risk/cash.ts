@@ -69,8 +69,11 @@ function verifyDays(run: Run, { account_id, description, sid, sic }: Account, da
       continue;
     }
     const dates = window.length > 0 ? ` (${window.join(', ')})` : '';
+    // What is deposited in the next month stands in its file.
+    const goesOn = (window.at(-1) ?? '') > end;
     reportFinding(run, riskRules['CSZ-002'], {
       ...notice,
+      status: goesOn ? 'info' : undefined,
       subject,
       details:
         closing +
@@ -78,7 +81,8 @@ function verifyDays(run: Run, { account_id, description, sid, sic }: Account, da
         (deposited > 0
           ? escaped`Depuneri la bancă în următoarele 2 zile lucrătoare: doar ${deposited} RON (insuficient).`
           : `Nu s-au identificat depuneri la bancă (5311→5121) în următoarele 2 zile lucrătoare${dates}.`) +
-        ` Plafonul legal este ${grouped(most)} RON.`,
+        ` Plafonul legal este ${grouped(most)} RON.` +
+        (goesOn ? ' Termenul trece de sfârșitul fișierului: verificați depunerile din luna următoare.' : ''),
     });
   }
   report(run, riskRules['CSZ-001'], {

@@ -13,11 +13,12 @@ interface Entry {
 }
 
 /** A number such as "2025" stands in more descriptions than anybody reads. */
-const mostEntries = 20;
+export const mostEntries = 20;
 
 /**
  * The journal entries behind invoices, by `invoiceKey`: those whose description has the number as a whole,
- * with no letter or digit beside it. All descriptions are read once, however many invoices are wanted.
+ * with no letter or digit beside it. All descriptions are read once, however many invoices are wanted. One entry
+ * above `mostEntries` tells that there are more.
  */
 export async function entriesNaming(
   { books }: Run,
@@ -42,7 +43,7 @@ export async function entriesNaming(
             const key = invoiceKey({ invoice_no, partner });
             const ids = found.get(key);
             if (!ids) found.set(key, [id]);
-            else if (ids.length < mostEntries) ids.push(id);
+            else if (ids.length <= mostEntries) ids.push(id);
           }
         }
       }

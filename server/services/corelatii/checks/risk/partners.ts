@@ -4,6 +4,7 @@ import { PRAG_ACTIVITATE } from './completeness.ts';
 import {
   escaped,
   htmlList,
+  isOnePartner,
   noTurnover,
   optional,
   plain,
@@ -67,11 +68,9 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
   // A shop sells most without an invoice.
   const { debit, credit } = kind === 'sales' ? await books.turnoverWithoutClosing.of('70') : noTurnover;
   const whole = round2(Math.max(invoiced, credit - debit));
-  const partners = [...totals].map(([id, { supplied }]) => ({
-    id,
-    name: names.get(id) ?? id,
-    amount: round2(supplied),
-  }));
+  const partners = [...totals]
+    .filter(([id]) => isOnePartner(id))
+    .map(([id, { supplied }]) => ({ id, name: names.get(id) ?? id, amount: round2(supplied) }));
   partners.sort((one, other) => other.amount - one.amount);
   return {
     kind: kind === 'purchase' ? 'supplier' : 'customer',

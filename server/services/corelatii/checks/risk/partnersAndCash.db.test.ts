@@ -66,6 +66,11 @@ describe('the cash desk', () => {
       says: ['CSZ-002 avertisment'],
     },
     {
+      name: 'above it on the last day of the file',
+      moves: [['2025-03-31', 10_000.01]],
+      says: ['CSZ-002 info'],
+    },
+    {
       name: 'below zero for a day',
       moves: [
         ['2025-03-03', -40_001],
@@ -297,6 +302,25 @@ describe('partners', () => {
     expect(await rows()).toEqual([]);
   });
 
+  test('CNP-003 and SRD-002: customers without a name are many', async () => {
+    const file = emptyBooks();
+    const sellTo = (customer: string) => {
+      for (let i = 0; i < 3; i += 1) file.sale({ customer, lines: [{ account_id: '707', amount: 9000 }] });
+    };
+    const said = async () => [
+      ...(await rowsOf({ check: verifyConcentrareParteneri }, file)),
+      ...(await rowsOf({ check: verifySumeRotunde }, file)),
+    ];
+    const warned = async () => (await said()).map(([code]) => code).filter((code) => code !== 'SRD-001');
+    file.customer('Clienți diverși', { registration_number: '080000000000000' });
+    sellTo('Clienți diverși');
+    expect(await warned()).toEqual([]);
+    sellTo('Atelier Nord SRL');
+    expect(await warned()).toEqual(['SRD-002']);
+    sellTo('Atelier Nord SRL');
+    expect(await warned()).toEqual(['CNP-003', 'SRD-002']);
+  });
+
   test('SRD-001: 5 round amounts and more than 40 % of all', async () => {
     const file = emptyBooks();
     for (const amount of [1000, 2000, 300, 400, 12.5]) buys(file, supplier, amount);
@@ -345,6 +369,13 @@ describe('partners', () => {
       '     604 D: 500 (2025-03-01) — Factura 5',
     ]);
     expect(row?.[3]).toContain('Factura A-7');
+    // A number that everybody uses.
+    expect(row?.[3]).not.toContain('… și altele');
+    for (let i = 0; i < 20; i += 1) {
+      file.post([debit('604', 1), credit('401', 1)], { description: 'Factura A-7', supplier_id });
+    }
+    const [, again] = await rowsOf({ check: verifySumeRotunde }, file);
+    expect(String(again?.[3]).split('     … și altele')).toHaveLength(2);
   });
 });
 
@@ -368,6 +399,15 @@ test('CIP-001: a rent with VAT is for no dwelling', async () => {
   };
   expect(await rented('000000')).toEqual(['CIP-001', 'avertisment']);
   expect(await rented('301104')).toEqual(['CIP-001', 'ok']);
+});
+
+test('CIP-001: the figure of other expenses says what it leaves out', async () => {
+  const file = emptyBooks();
+  file.post([debit('6588', 6000), credit('401', 6000)]);
+  const details = async () => (await rowsOf({ check: verifyCheltuieliInteresPersonal }, file))[0]?.[3];
+  expect(await details()).toContain('Alte cheltuieli de exploatare (658): 6000 RON (100%)');
+  file.post([debit('6583', 2000), credit('2133', 2000)]);
+  expect(await details()).toContain('Alte cheltuieli de exploatare (658 fără 6583): 6000 RON (75%)');
 });
 
 describe('CIP-003: purchases for a person', () => {

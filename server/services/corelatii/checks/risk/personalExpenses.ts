@@ -58,13 +58,10 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
     await debited('626'),
     await debited('603'),
   ];
-  const [rent, salaries, owner, others] = [
-    await debited('612'),
-    await debited('641'),
-    await debited('108'),
-    // Not what was left of assets that are sold.
-    round2((await debited('658')) - (await debited('6583'))),
-  ];
+  const [rent, salaries, owner] = [await debited('612'), await debited('641'), await debited('108')];
+  // What was left of assets that are sold is no sign.
+  const disposed = await debited('6583');
+  const others = round2((await debited('658')) - disposed);
   const half = round2(fuel * 0.5);
   const possible: (Sign & { applies: boolean })[] = [
     {
@@ -112,7 +109,8 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
     {
       applies: share(others) > 10 && others > 5000,
       text:
-        escaped`Alte cheltuieli de exploatare (658): ${others} RON (${share(others)}%). ` +
+        `Alte cheltuieli de exploatare (658${disposed === 0 ? '' : ' fără 6583'}): ` +
+        escaped`${others} RON (${share(others)}%). ` +
         'Proporție ridicată – verificați natura acestora.',
       estimate: 0,
     },

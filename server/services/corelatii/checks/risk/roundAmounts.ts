@@ -5,13 +5,14 @@ import {
   escaped,
   groupedBy,
   invoiceKinds,
+  isOnePartner,
   optional,
   placeholders,
   report,
   type InvoiceKind,
   type Run,
 } from '../shared.ts';
-import { entriesNaming, invoiceKey, linesOfEntries, type JournalLine } from './entriesNaming.ts';
+import { entriesNaming, invoiceKey, linesOfEntries, mostEntries, type JournalLine } from './entriesNaming.ts';
 
 /** SRD-001 and SRD-002: real prices are seldom round, and seldom the same again and again. */
 export async function verifySumeRotunde(run: Run): Promise<void> {
@@ -41,6 +42,7 @@ async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<
         by1000 += 1;
         if (examples.length < 5) examples.push(escaped`${invoice_no} (${total} RON)`);
       }
+      if (!isOnePartner(partner)) continue;
       const key = `${partner}\0${total}`;
       const group = repeated.get(key) ?? new Map<string, Invoice>();
       // The same invoice may stand in the file twice.
@@ -106,7 +108,7 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
     await turnOfEventLoop();
     const shown = group.slice(0, mostInvoices);
     const lines = await linesOf(run, kind, shown);
-    const entriesOf = (invoice: Invoice) => booked.get(invoiceKey(invoice)) ?? [];
+    const entriesOf = (invoice: Invoice) => (booked.get(invoiceKey(invoice)) ?? []).slice(0, mostEntries);
     const entries = await linesOfEntries(run, [...new Set(shown.flatMap(entriesOf))]);
     const [{ partner, total }] = group as [Invoice, ...Invoice[]];
     const details = [
@@ -115,11 +117,15 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
     ];
     for (const invoice of shown) {
       const postings = entriesOf(invoice).flatMap((id) => entries.get(id) ?? []);
+      const isCut = (booked.get(invoiceKey(invoice)) ?? []).length > mostEntries;
       details.push(
         '',
         escaped`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
         ...listed('Conturi facturare:', (lines.get(invoice.id) ?? []).map(lineInWords)),
-        ...listed('Note contabile (GLE):', postings.map(entryInWords)),
+        ...listed('Note contabile (GLE):', [
+          ...postings.map(entryInWords),
+          ...(isCut ? ['… și altele'] : []),
+        ]),
       );
     }
     if (group.length > shown.length) details.push('', `… și încă ${group.length - shown.length} facturi`);
