@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type {
   DeclarationImport,
   StoredDeclarationResult,
@@ -50,6 +50,7 @@ beforeAll(async () => {
   Object.assign(settings.outside, { anaf: anaf.url, vies: vies.url });
 });
 beforeEach(async () => {
+  vi.restoreAllMocks();
   Object.assign(anaf, { fault: null, asked: [] });
   Object.assign(vies, { fault: null, asked: [], away: {} });
   settings.onrc.configured = false;
@@ -298,6 +299,16 @@ describe('an uploaded declaration', () => {
     });
     expect(await read<DeclarationImport[]>('/imports')).toHaveLength(1);
     expect(existsSync(settings.uploadsDir) ? readdirSync(settings.uploadsDir) : []).toEqual([]);
+  });
+
+  it('is not called faultless when its checks never ended', async () => {
+    await send(d300());
+    const [unread] = await read<DeclarationImport[]>('/imports');
+    const drawn = watchPdfs();
+    await fetch(`${server.base}/api/d394/imports/${unread?.id}/verificari/pdf?token=${token}`);
+    const texts = drawn.texts.map(({ text }) => text).join('\n');
+    expect(texts).toContain('Verificarea declarației nu s-a finalizat.');
+    expect(texts).not.toContain('Nicio problemă');
   });
 
   it('is for its owner alone', async () => {

@@ -61,7 +61,10 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
     { label: 'Avertismente', value: count('avertisment'), colour: pdfPalette.warning },
     { label: 'Verificări OK', value: count('ok'), colour: pdfPalette.success },
   ]);
-  if (problems.length === 0) {
+  if (declaration.status !== 'verified') {
+    section(pdf, 'Rezultat', 'bar');
+    drawNotice(pdf, '⚠  Verificarea declarației nu s-a finalizat.', pdfPalette.warning);
+  } else if (problems.length === 0) {
     section(pdf, 'Rezultat', 'bar');
     drawNotice(pdf, '✓  Nicio problemă detectată. Toate verificările au trecut cu succes.');
   }
