@@ -148,7 +148,7 @@ test('partners on two accounts, repeated numbers and codes written in several wa
   const written = { registration_number: `00${code}`, tax_registration_number: '' };
   file.customer('Alfa & "Fiii" <SRL>', written);
   file.customer('Alfa & "Fiii" <SRL>', { ...written, account_id: '419' });
-  file.customer('Alfa Filiala', { registration_number: `RO${code}` });
+  file.customer('Alfa Filiala', { registration_number: `RO ${code.slice(0, 3)} ${code.slice(3)}` });
   file.customer('Ion Pop', { registration_number: person });
   sell('Alfa & "Fiii" <SRL>', 100);
   sell('Alfa & "Fiii" <SRL>', 30, { debit_credit_indicator: 'D' });
@@ -216,7 +216,7 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
     file.purchase({ supplier, lines: [{ account_id, amount, tax_code }] });
   }
   const sold = [
-    ['Kunde GmbH', '444444444', '707', 70],
+    ['Kunde GmbH', ' 444 444 444', '707', 70],
     ['Auftrag GmbH', '555555555', '704', 60],
   ] as const;
   for (const [customer, code, account_id, amount] of sold) {

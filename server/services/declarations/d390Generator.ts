@@ -151,7 +151,7 @@ function toD390Country(country: string): string {
 /** Without the digits that say what kind of partner it is, and without the country's letters. */
 function extractVatNumber(code: string): string {
   return code
-    .trim()
+    .replace(/\s/g, '')
     .replace(/^\d+/, '')
     .replace(/^[a-z]{2}(?=.)/i, '')
     .slice(0, 20);

@@ -78,9 +78,9 @@ async function operationsOf(
     if (!isRomanian && isAbroad && !isDomestic(taxCode, sum.vat)) return [];
     const [baza, tva] = [lei(sum.base), lei(sum.vat)];
     if (baza === 0 && tva === 0) return [];
-    const code = codes.get(partner) ?? vatNumbers.get(partner) ?? partner;
+    const code = (codes.get(partner) ?? vatNumbers.get(partner) ?? partner).replace(/\s/g, '');
     // Firms from abroad may be registered here.
-    const hasRomanianCode = isRomanian || /^\s*(00|RO)\d/i.test(code);
+    const hasRomanianCode = isRomanian || /^(00|RO)\d/i.test(code);
     const cuiP = hasRomanianCode ? romanianCode(code) : cleanCui(code);
     return [
       {
@@ -108,13 +108,12 @@ function lei(amount: number): number {
 
 /** The company's code alone, or the personal one: audit files write the kind of partner before either. */
 function romanianCode(code: string): string {
-  return cuiCanonic(code.trim().replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-8]\d{12}$)/, '');
+  return cuiCanonic(code.replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-8]\d{12}$)/, '');
 }
 
 /** A code from abroad without the kind of partner and the country before it. */
 function cleanCui(code: string): string {
   return code
-    .trim()
     .replace(/^\d{1,2}(?=[a-z]{2})/i, '')
     .replace(/^[a-z]{2}/i, '')
     .slice(0, 13);
