@@ -75,6 +75,8 @@ test('a declaration is compared later, looked at again and deleted', async () =>
   const file = { name: 'd406.xml', content: soundXml('services', '2025-08') };
   const importId = (await uploadsTo(base, token).run('/api/upload', 'saftFile', file)).result?.import.id;
   const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/verificari?tab=declaratii`);
+  await page.getByText('Nu există corelații cu declarații pentru acest import.').waitFor();
   await page.goto(`${base}/app/import/${importId}/comparare-declaratii`);
   await page.getByText('Nicio comparație anterioară').waitFor();
   const compare = page.getByRole('button', { name: 'Compară cu SAF-T' });
