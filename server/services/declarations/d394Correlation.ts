@@ -250,7 +250,7 @@ export async function matchingImports(userId: number): Promise<MatchingImports> 
   const db = getDatabase();
   const d394Imports = await db.all<CorrelatedDeclaration>(
     `SELECT id, cui, company_name, luna, an, tip_declaratie FROM d394_imports
-     WHERE user_id = ? AND status <> 'deletion' ORDER BY an DESC, luna DESC, id DESC`,
+     WHERE user_id = ? AND status IN ('imported', 'verified') ORDER BY an DESC, luna DESC, id DESC`,
     [userId],
   );
   const saftImports = await db.all<CorrelatedImport>(
