@@ -92,7 +92,7 @@ export interface ComparisonDetail extends StoredComparison {
 /** With its place in the stored list, by which the breakdown is asked for. */
 export type ShownCheck = ComparisonCheck & { rowIndex: number };
 
-/** The partners behind one row; none where the row has none, and then a note says why. */
+/** The partners behind one row. A note says why there are none, or why the declared side is missing. */
 export interface PartnerBreakdownResult {
   kind: string | null;
   label: string;

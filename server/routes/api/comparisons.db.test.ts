@@ -199,6 +199,17 @@ describe('the partners behind a difference', () => {
     }
   });
 
+  it('are told to be missing on the side of a declaration that is not uploaded', async () => {
+    const declaration = d394({ cui: '57618731', luna: 7, operations });
+    await compare({ importId: String(importId) }, 'd394.xml', declaration);
+    const [newest] = (await ask('GET', `/comparisons/${importId}`)).body as ComparisonSummary[];
+    const path = `/comparison/${newest?.id}`;
+    const { note, totals } = (await ask('GET', `${path}/partners?rowIndex=0`)).body as ComparisonPartners;
+    expect([note, totals?.nr_decl]).toEqual([expect.stringContaining('nu este încărcată'), 0]);
+    const report = (await ask('GET', `${path}/ai-mismatch?mismatchOnly=1`)).body as AiMismatchResult;
+    expect([report.note, report.items]).toEqual([note, []]);
+  });
+
   it('are found by their personal codes, before which the import writes what kind of partner it is', async () => {
     const code = '1900101123457';
     const person = await importFixture(db, soundFile('services', '2025-08'), { userId });
@@ -278,6 +289,11 @@ describe('a declaration and an import side by side', () => {
     const id = await store(9, 'RO57120345');
     await store(8, 'RO57120345');
     await store(9, '0057120345');
+    // A file that could not be read has nothing to be compared.
+    await db.run(
+      "INSERT INTO d394_imports (filename, data_import, status, user_id) VALUES ('gol.xml', '', 'processing', ?)",
+      [saft.userId],
+    );
     const { perechi, d394Imports } = (await correlate('matching', saft.userId)).body as MatchingImports;
     expect(perechi.map(({ d394, label }) => [d394.id, label])).toEqual([
       [id, '57120345 — D394 9/2025 ↔ SAF-T 9/2025 - 9/2025'],

@@ -10,7 +10,7 @@ import { openBooks } from '../books/index.ts';
 import { normCif, partnersOf } from './bookedPartners.ts';
 import { comparedRates } from './declarationComparison.ts';
 import { bookedTypes, domesticTrade, scopeOfDeclaration } from './domesticTrade.ts';
-import { findD394ImportId } from './partnerBreakdown.ts';
+import { findD394ImportId, notUploaded } from './partnerBreakdown.ts';
 import { isImportOnCashVat } from './storedComparisons.ts';
 
 /**
@@ -49,7 +49,8 @@ export async function aiMismatchReport(
     .map(classed)
     .filter(({ mismatch }) => mismatch || !mismatchOnly)
     .sort((a, b) => Number(b.mismatch) - Number(a.mismatch) || sizeOf(b) - sizeOf(a));
-  return { items, summary: summaryOf(items), company_on_cash_vat: false };
+  const result = { items, summary: summaryOf(items), company_on_cash_vat: false };
+  return declarationId ? result : { ...result, note: notUploaded };
 
   function supplierOf(cif: string, name: string): AiMismatchItem | null {
     const code = normCif(cif);

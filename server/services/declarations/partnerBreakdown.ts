@@ -57,11 +57,16 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
           partnerOf,
           scope: await scopeOfDeclaration(declarationId),
         });
-  return { ...head, ...mergeByCif(declared, found), note: null };
+  return { ...head, ...mergeByCif(declared, found), note: declarationId ? null : notUploaded };
 }
 
 const d300Note =
   'D300 nu conține detalii pe parteneri. Consultă D394 sau jurnalele de TVA pentru identificarea sursei.';
+
+/** A comparison keeps no partners: those of the declaration are read from its own upload. */
+export const notUploaded =
+  'Declarația nu este încărcată la „Verificare D394 / D390”, de aceea partea ei lipsește de aici. Încărcați-o ' +
+  'acolo ca să vedeți diferențele pe parteneri.';
 
 interface Sides {
   /** The declared types of operations. */
