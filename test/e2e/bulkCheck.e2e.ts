@@ -41,7 +41,8 @@ test('a pasted list becomes a table and a workbook', async () => {
   await page.getByRole('button', { name: 'Verifică la ANAF' }).click();
 
   const table = page.getByRole('region', { name: 'Rezultate verificare' });
-  await table.getByText('BISTRO PIATA MICA SRL').waitFor();
+  // Three years of statements are asked for, firm after firm.
+  await table.getByText('BISTRO PIATA MICA SRL').waitFor({ timeout: 60_000 });
   await table.scrollIntoViewIfNeeded();
   await lookAt(page, 'verificare-bulk-rezultate');
 
@@ -70,8 +71,11 @@ test('a pasted list becomes a table and a workbook', async () => {
   await phone.page.getByLabel('Lista de CUI-uri').fill(`${firms[0]?.code}\n${firms[1]?.code}`);
   await lookAt(phone.page, 'verificare-bulk-telefon');
   await phone.page.getByRole('button', { name: 'Verifică la ANAF' }).click();
-  await phone.page.getByRole('region', { name: 'Rezultate verificare' }).scrollIntoViewIfNeeded();
+  const results = phone.page.getByRole('region', { name: 'Rezultate verificare' });
+  await results.scrollIntoViewIfNeeded();
   await lookAt(phone.page, 'verificare-bulk-telefon-rezultate');
+  await results.getByRole('link', { name: 'BACANIA DEALUL VERDE SRL' }).click();
+  await phone.page.getByRole('heading', { name: 'BACANIA DEALUL VERDE SRL' }).waitFor();
 });
 
 test('what has been answered stays when a later part of the list fails', async () => {
