@@ -48,10 +48,12 @@ export function chartsOf(years: BilantIndicators[]): FinancialChart[] {
   ];
 }
 
-export function chartOptions({ isCount }: FinancialChart): ChartOptions<'line'> {
+export function chartOptions({ isCount, series }: FinancialChart): ChartOptions<'line'> {
   if (isCount) return { scales: { y: { beginAtZero: true, ticks: { stepSize: 1 } } } };
+  // Around a single year the scale is so narrow that its steps all read the same.
+  const beginAtZero = series[0]?.data.length === 1;
   return {
-    scales: { y: { beginAtZero: false, ticks: { callback: (value) => shortAmount(Number(value)) } } },
+    scales: { y: { beginAtZero, ticks: { callback: (value) => shortAmount(Number(value)) } } },
     plugins: {
       tooltip: {
         callbacks: { label: ({ dataset, parsed }) => `${dataset.label}: ${formatNumberRo(parsed.y)} lei` },

@@ -15,7 +15,13 @@ export function drawMap(element: HTMLElement, { tiles, attribution }: MapService
     referrerPolicy: 'strict-origin-when-cross-origin',
   }).addTo(drawn);
   const seat = marker([lat, lon], {
-    icon: divIcon({ className: 'map-seat', html: '📍', iconSize: [32, 32], iconAnchor: [16, 30] }),
+    icon: divIcon({
+      className: 'map-seat',
+      html: '📍',
+      iconSize: [32, 32],
+      iconAnchor: [16, 30],
+      popupAnchor: [0, -26],
+    }),
     title: 'Sediul firmei',
   }).addTo(drawn);
   // The dialog may still be finding its size.
