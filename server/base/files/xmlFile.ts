@@ -1,20 +1,18 @@
-import { readFileSync } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 import { TextDecoder } from 'node:util';
 import { declaredCodePage } from '../../../contract/xmlCodePage.ts';
 
 /**
- * The text of an XML file that fits into memory. A byte-order mark decides the encoding, then the zero
- * bytes of UTF-16, else it is UTF-8; what the XML declaration claims is often wrong and never asked.
+ * The text of an XML file that fits into memory; others have their turn while it is read. A byte-order mark
+ * decides the encoding, then the zero bytes of UTF-16, else it is UTF-8; what the XML declaration claims is often
+ * wrong and never asked.
  */
-export function readXmlFile(filePath: string): string {
-  return decodeXml(readFileSync(filePath));
-}
-
-/** The same rule for bytes that are already in memory. */
-export function decodeXml(bytes: Uint8Array): string {
+export async function readXmlFile(filePath: string): Promise<string> {
   const decoder = xmlDecoder();
-  return decoder.write(bytes) + decoder.end();
+  let text = '';
+  for await (const part of fileParts(filePath))
+    for (const piece of decodedPieces(decoder, part)) text += piece;
+  return text + decoder.end();
 }
 
 /** The text of a file of any size, in parts that are read as they are asked for; their pieces come without waiting. */

@@ -1,4 +1,6 @@
 import type { DeclarationOperation } from '../../../contract/declarations.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { slices } from '../books/slices.ts';
 
@@ -49,13 +51,15 @@ export async function readPartners(importId: number) {
       tally.vat += row.tva ?? 0;
     }
   }
-  return {
-    operations,
-    partners: Array.from(partners.values(), (partner): DeclaredPartner => {
+  const complete: DeclaredPartner[] = [];
+  for (const slice of slicesOf([...partners.values()], 5000)) {
+    for (const partner of slice) {
       const types = partner.tallies.map(({ type }) => type);
-      return { ...partner, role: roleOf(types), total: volumeOf(partner.tallies) };
-    }),
-  };
+      complete.push({ ...partner, role: roleOf(types), total: volumeOf(partner.tallies) });
+    }
+    await turnOfEventLoop();
+  }
+  return { operations, partners: complete };
 }
 
 export function volumeOf(tallies: readonly Tally[], counts: (tally: Tally) => boolean = () => true): Volume {

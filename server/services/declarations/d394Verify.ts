@@ -1,6 +1,7 @@
 import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { isoTime } from '../../utils/clock.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { checkSuppliers, type AnafSupplierCheck } from '../registries/anafApi.ts';
 import { verifyOnrcPartnersD394, verifyRelatedPartiesByAdminD394 } from './d394Registers.ts';
 import { readPartners, type DeclaredPartner } from './d394Partners.ts';
@@ -36,12 +37,7 @@ async function checkPartners(
   month: Month,
   { cui, appliesCashVat }: Declarant,
 ): Promise<DeclarationCheckResult[]> {
-  const listed = partners.map((partner) => ({
-    partner,
-    supplier_id: partner.cui,
-    registration_number: partner.cui,
-    name: partner.name,
-  }));
+  const listed = partners.map((partner) => ({ partner, supplier_id: partner.cui }));
   type Answer = AnafSupplierCheck<(typeof listed)[number]>;
   let answers: [first: Answer, last: Answer];
   try {
@@ -56,7 +52,8 @@ async function checkPartners(
   const [unknownFirst, unknownLast] = answers.map(({ notFound }) => byPartner(notFound));
   const results: DeclarationCheckResult[] = [];
   const counts = { inactive: 0, unknown: 0, reverseCharge: 0 };
-  for (const partner of partners) {
+  for (const [i, partner] of partners.entries()) {
+    if (i % 5000 === 4999) await turnOfEventLoop();
     const standing = { partner, first: first.get(partner), last: last.get(partner), month, appliesCashVat };
     if (!standing.first && !standing.last) {
       // Whoever was not asked about, or asked about in vain, is not said to be missing.

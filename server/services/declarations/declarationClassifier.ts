@@ -29,7 +29,7 @@ const headLength = 16_384;
 async function openXml(filePath: string, name: string) {
   const extension = extname(name).toLowerCase();
   if (extension === '.xml') {
-    return { head: await headOf(xmlFileParts(filePath)), read: async () => readXmlFile(filePath) };
+    return { head: await headOf(xmlFileParts(filePath)), read: () => readXmlFile(filePath) };
   }
   if (extension !== '.pdf') throw new Error(`Format neacceptat: ${name}`);
 

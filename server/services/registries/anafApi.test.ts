@@ -119,6 +119,21 @@ describe('a list of partners', () => {
     // Two pauses of 110 ms; a request can be read a little late, the first one too.
     expect(third - first).toBeGreaterThan(130);
   });
+
+  it('holds nobody up over a long list, even when every slice is refused at once', async () => {
+    settings.outside.anaf = '';
+    let turns = 0;
+    let counting = setImmediate(function count() {
+      turns += 1;
+      counting = setImmediate(count);
+    });
+    const partners = Array.from({ length: 50_000 }, (_, i) => ({ supplier_id: `00${10_000 + i}` }));
+    const { errors } = await checkSuppliers(partners, '2024-06-30');
+    clearImmediate(counting);
+    settings.outside.anaf = anaf.url;
+    expect(errors.length).toBeGreaterThan(40);
+    expect(turns).toBeGreaterThan(errors.length);
+  });
 });
 
 test.each<[PeerFault, string]>([

@@ -12,6 +12,7 @@ import { OutsideError } from '../../base/outside/httpClient.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { getCached, hasMirror, upsertBatch } from './anafCache/index.ts';
 import { BATCH_SIZE, queryAnafRaw } from './anafService.ts';
@@ -106,12 +107,15 @@ export async function checkSuppliers<Partner extends AnafPartner>(
 ): Promise<AnafSupplierCheck<Partner>> {
   // By number: the service answers 123453 for 0123453.
   const byCode = new Map<number, { cui: string; suppliers: Partner[] }>();
-  for (const supplier of suppliers) {
-    const cui = codeOf(supplier, skipSaftPrefix);
-    if (!cui) continue;
-    const known = byCode.get(Number(cui));
-    if (known) known.suppliers.push(supplier);
-    else byCode.set(Number(cui), { cui, suppliers: [supplier] });
+  for (const slice of slicesOf(suppliers, 5000)) {
+    for (const supplier of slice) {
+      const cui = codeOf(supplier, skipSaftPrefix);
+      if (!cui) continue;
+      const known = byCode.get(Number(cui));
+      if (known) known.suppliers.push(supplier);
+      else byCode.set(Number(cui), { cui, suppliers: [supplier] });
+    }
+    await turnOfEventLoop();
   }
   const suppliersOf = (cui: number) => byCode.get(Number(cui))?.suppliers ?? [];
 
@@ -122,6 +126,8 @@ export async function checkSuppliers<Partner extends AnafPartner>(
       const batch = slice.map(({ cui }) => cui);
       done += batch.length;
       onProgress?.(done, byCode.size);
+      // A service that has been given up refuses thousands of slices without a pause.
+      await turnOfEventLoop();
       try {
         const answer = await queryAnaf(batch, dataInterogare);
         for (const entry of answer.found) {
