@@ -125,7 +125,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     ];
   }
 
-  function badges({ current, anaf = {} }) {
+  function badges({ current, anaf = {}, stari = [], has_negative_status: isNegative }) {
     const badge = (text, tone) => element('span', { className: `badge ${tone}` }, text);
     const known = anaf.found
       ? [
@@ -136,7 +136,10 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
           anaf.verificat_la && anaf.verificat_la !== today() && badge(`ANAF nu răspunde; date din ${day(anaf.verificat_la)}`, 'warned'),
         ]
       : [anaf.error ? badge('ANAF nu răspunde acum', 'warned') : anaf.verificat_la && badge('Necunoscut la ANAF', '')];
-    return [current ? state({ ...current, stare: current.stare_denumire }) : '', ...known].filter(Boolean);
+    // A firm that trades on while insolvent is in function too.
+    const others = isNegative && !current.is_negative ? stari.filter(({ cod }) => cod !== current.stare_cod) : [];
+    const names = others.map(({ cod, denumire }) => denumire || `cod ${cod}`).join(', ');
+    return [current ? state({ ...current, stare: current.stare_denumire }) : '', names && badge(names, 'bad'), ...known].filter(Boolean);
   }
 
   function vat({ found, inregistrare_scop_Tva: registration }) {

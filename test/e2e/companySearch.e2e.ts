@@ -5,6 +5,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { closeDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
+import { getOnrcPool } from '../../server/config/tradeRegister.ts';
 import { firmNamed } from '../fixtures/firms.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { startCourts } from '../peers/courts.ts';
@@ -25,6 +26,12 @@ const rapid = firmNamed('Rapid Construct Sud SRL').code;
 
 beforeAll(async () => {
   register = await startTradeRegister();
+  // Both trade on.
+  await getOnrcPool().run(
+    `INSERT INTO onrc_stari_firma (cod_inmatriculare, cod)
+     SELECT cod_inmatriculare, 1107 FROM onrc_firme WHERE cui IN (?, ?)`,
+    [metal, ironmonger],
+  );
   [anaf, courts] = await Promise.all([startAnaf(), startCourts()]);
   Object.assign(settings.outside, { anaf: anaf.url, just: courts.url, iccj: courts.url });
   ({ base } = await startTestServer());
@@ -51,6 +58,7 @@ test('a visitor finds a firm by part of its name, walks to one linked with it an
   await page.getByRole('heading', { name: 'METAL GLOBAL IMPEX SRL' }).waitFor();
   for (const told of [
     'Inactiv fiscal',
+    'insolvență',
     'GHITA LAURENTIU (administrator)',
     '18230/299/2023',
     'Risc financiar',
@@ -136,6 +144,7 @@ test('whoever is signed in looks a firm up beside their work, and finds it again
   await field.press('Enter');
   await panel.getByRole('heading', { name: 'FERONERIE NAPOCA SRL' }).waitFor();
   await panel.getByText('MOGA TUDOR (administrator)').waitFor();
+  await panel.getByText('insolvenţă').waitFor();
   await panel
     .getByRole('button', { name: '1 dosar' })
     .or(panel.getByRole('button', { name: '2 dosare' }))

@@ -77,7 +77,7 @@ it('warns of linked firms in trouble, and draws no charts of a single year', asy
   expect(told).toMatch(/RAPID CONSTRUCT SUD SRL\nradiată/);
 });
 
-it('says how many activities it leaves out', async () => {
+it('says that a firm in function is insolvent, and how many activities it leaves out', async () => {
   const { current } = (await getFirmaByCui(firmNamed('Ceramică Corund SRL').code))!;
   const rows = Array.from(
     { length: 22 },
@@ -86,8 +86,13 @@ it('says how many activities it leaves out', async () => {
   await getOnrcPool().exec(
     `INSERT INTO onrc_caen_autorizat (cod_inmatriculare, cod_caen, ver_caen) VALUES ${rows.join(', ')}`,
   );
+  await getOnrcPool().run('INSERT INTO onrc_stari_firma (cod_inmatriculare, cod) VALUES (?, 1107)', [
+    current.cod_inmatriculare,
+  ]);
+  const told = await report('Ceramică Corund SRL');
+  expect(told).toContain('FUNCŢIUNE, INSOLVENŢĂ');
   // Besides the two that it had.
-  expect(await report('Ceramică Corund SRL')).toContain('9017\n… și încă 4');
+  expect(told).toContain('9017\n… și încă 4');
 });
 
 it('goes on without a source that does not answer, and names it', async () => {

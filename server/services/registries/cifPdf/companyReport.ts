@@ -1,5 +1,6 @@
 import type { AnafEntry } from '../../../../contract/anaf.ts';
 import type { AltmanYear, BilantIndicators, FinancialRisk } from '../../../../contract/bilant.ts';
+import { onrcStateText } from '../../../../contract/bulkCheck.ts';
 import type {
   OnrcCaen,
   OnrcConnectedPerson,
@@ -155,8 +156,10 @@ function registerSummary({ current, ...firm }: OnrcFirmaDetail): RegisterSummary
     number: current.cod_inmatriculare,
     since: current.data_inmatriculare,
     form: current.forma_juridica,
-    state: current.stare_denumire || `cod ${current.stare_cod ?? '-'}`,
-    standing: standingOf(current),
+    state:
+      onrcStateText(current.stare_denumire, firm.stari, firm.has_negative_status) ||
+      `cod ${current.stare_cod ?? '-'}`,
+    standing: standingOf({ is_active: firm.is_active, is_negative: firm.has_negative_status }),
     people: firm.reprezentanti_legali,
     activities: firm.caen,
   };
