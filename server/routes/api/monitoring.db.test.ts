@@ -177,4 +177,12 @@ it('adds the partners of audit files and declarations', async () => {
     scanned: 3,
     message: 'Am scanat 3 parteneri, dar toți sunt deja monitorizați sau sub pragul de 10000 RON.',
   });
+
+  await db.run('DELETE FROM monitorizare_parteneri');
+  anaf.fault = 'error page';
+  expect(await run({})).toMatchObject({
+    added: 2,
+    message:
+      'Am scanat 3 parteneri din importuri. 2 parteneri noi adăugați la monitorizare. ANAF nu a răspuns pentru 2: statusul lor nu se știe încă.',
+  });
 });

@@ -66,14 +66,15 @@ export async function addPartnersOfFiles(
     return { added: 0, scanned, message };
   }
 
-  const { entryOf } = await standingsOf(
+  const { entryOf, checkOf } = await standingsOf(
     partners.map(({ cui }) => cui),
     'AutoAdd ANAF batch',
   );
-  const counts = { added: 0, withAlerts: 0, leftOut: 0 };
+  const counts = { added: 0, withAlerts: 0, leftOut: 0, unanswered: 0 };
   for (const { cui, name, source, amount } of partners) {
     const entry = entryOf({ cui });
     const flags = entry ? flagsOf(entry) : unknownFlags;
+    if (!entry && !checkOf(cui).last_check) counts.unanswered += 1;
     if (flags.status_activ === 0 || flags.status_inactiv === 1) counts.withAlerts += 1;
     if (entry && threshold <= 0 && !meets(flags, wanted)) {
       counts.leftOut += 1;
@@ -94,10 +95,12 @@ export async function addPartnersOfFiles(
     }
   }
 
-  const { added, withAlerts, leftOut } = counts;
+  const { added, withAlerts, leftOut, unanswered } = counts;
   const alerts = withAlerts > 0 ? ` (${withAlerts} cu alerte fiscale)` : '';
   const others = leftOut > 0 ? ` ${leftOut} nu au corespuns criteriilor.` : '';
-  const message = `Am scanat ${scanned} parteneri din importuri. ${added} parteneri noi adăugați la monitorizare${alerts}.${others}`;
+  const silence =
+    unanswered > 0 ? ` ANAF nu a răspuns pentru ${unanswered}: statusul lor nu se știe încă.` : '';
+  const message = `Am scanat ${scanned} parteneri din importuri. ${added} parteneri noi adăugați la monitorizare${alerts}.${others}${silence}`;
   return { added, scanned, withAlerts, message };
 }
 
