@@ -1,6 +1,6 @@
 import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { importRecord } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import { emailSaftReport } from '../../services/firms/reportMail.ts';
 import {
   generateSaftPdf,
@@ -21,10 +21,11 @@ export const companyReportRoutes = routesOf<CompanyReportRoutes>({
 
 async function downloadReport(importId: number, { query }: RequestTo<'GET /imports/:id/raport/pdf'>) {
   const lang = reportLanguage(query.lang);
-  const name = reportFilename(await importRecord(importId), lang);
+  const name = reportFilename(await wholeImport(importId), lang);
   return download(name, () => generateSaftPdf(importId, lang));
 }
 
 async function mailReport(importId: number, request: RequestTo<'POST /imports/:id/raport/email'>) {
+  await wholeImport(importId);
   return emailSaftReport(importId, signedInUser(request).id, reportLanguage(fieldsOf(request).lang));
 }

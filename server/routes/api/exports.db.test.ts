@@ -188,7 +188,15 @@ test('half an import would pass for a whole one, and one without results for one
   const half = await importFixture(db, auditFile(), { userId });
   const statuses = async (state: string) => {
     await db.run(`UPDATE imports SET ${state} WHERE id = ?`, [half.importId]);
-    const paths = ['export/jurnal', 'export/verificari', 'export/zip', 'verificari/pdf', 'raport-audit/pdf'];
+    const paths = [
+      'export/jurnal',
+      'raport/pdf',
+      'bilant/xdp',
+      'export/verificari',
+      'export/zip',
+      'verificari/pdf',
+      'raport-audit/pdf',
+    ];
     const replies = paths.map((path) =>
       fetch(`${base}/api/imports/${half.importId}/${path}`, {
         headers: { Authorization: `Bearer ${token}` },
@@ -196,10 +204,12 @@ test('half an import would pass for a whole one, and one without results for one
     );
     return (await Promise.all(replies)).map(({ status }) => status);
   };
-  expect(await statuses("status = 'processing'")).toEqual([409, 409, 409, 409, 409]);
+  expect(await statuses("status = 'processing'")).toEqual(Array(7).fill(409));
   // Stored, while its first checks run.
-  expect(await statuses("status = 'imported', unfinished = 'run'")).toEqual([200, 409, 409, 409, 409]);
-  expect(await statuses("status = 'error', total_accounts = 0")).toEqual([409, 409, 409, 409, 409]);
+  expect(await statuses("status = 'imported', unfinished = 'run'")).toEqual([
+    200, 200, 200, 409, 409, 409, 409,
+  ]);
+  expect(await statuses("status = 'error', total_accounts = 0")).toEqual(Array(7).fill(409));
 });
 
 test('only the owner gets them, and the trail says what was taken', async () => {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import compression from 'compression';
 import type { StatementRoutes } from '../../../contract/statements.ts';
-import { importRecord } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import {
   bilantFilename,
   bilantPdfCompletat,
@@ -36,14 +36,14 @@ export const statementsRoutes = routesOf<StatementRoutes>({
 });
 
 async function sendXdp(importId: number) {
-  return download(bilantFilename(await importRecord(importId), 'xdp'), () => bilantXdp(importId));
+  return download(bilantFilename(await wholeImport(importId), 'xdp'), () => bilantXdp(importId));
 }
 
 async function sendZip(importId: number) {
-  const record = await importRecord(importId);
+  const record = await wholeImport(importId);
   return zipDownload(bilantFilename(record, 'zip'), bilantZip(importId, record), { compressionLevel: 9 });
 }
 
 async function sendPdf(importId: number) {
-  return download(bilantFilename(await importRecord(importId), 'pdf'), () => bilantPdfCompletat(importId));
+  return download(bilantFilename(await wholeImport(importId), 'pdf'), () => bilantPdfCompletat(importId));
 }
