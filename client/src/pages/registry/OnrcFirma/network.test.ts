@@ -29,9 +29,9 @@ it('counts a firm once, however many people lead to it', () => {
   expect(networkSummary(people, lookups)).toMatchObject({ persoaneConectate: 3, inProgress: false });
 });
 
-it('lists a firm once, whatever somebody is in it, and not the one in view', () => {
-  expect(otherFirms([firm('J1'), firm('J2'), firm('J1'), firm('J3')], 'J2')).toEqual([
-    firm('J1'),
-    firm('J3'),
-  ]);
+it('lists a firm once, whatever somebody is in it, and not the one in view, wherever it was', () => {
+  const rows = [firm('J1'), firm('J2'), firm('J1'), firm('J3'), firm('J4', true)];
+  expect(otherFirms(rows, ['J2', 'J4'])).toEqual([firm('J1'), firm('J3')]);
+  const moved = [firm('J40'), firm('J29', true)].map((row) => ({ ...row, cui: '38752094' }));
+  expect(otherFirms(moved, [])).toEqual(moved.slice(0, 1));
 });

@@ -19,11 +19,17 @@ export function representativeKey(person: OnrcReprezentantLegal): string {
     .join('|');
 }
 
-/** Each once: who has two capacities in a firm stands there twice. */
-export function otherFirms(rows: OnrcRepFirmRow[], firm: string): OnrcRepFirmRow[] {
-  const byNumber = new Map(rows.map((row) => [row.cod_inmatriculare, row]));
-  byNumber.delete(firm);
-  return [...byNumber.values()];
+/**
+ * Each once, though somebody has two capacities in it or it moved to another county and was struck off where it was:
+ * the active registrations stand first. `own` are those of the firm in view.
+ */
+export function otherFirms(rows: OnrcRepFirmRow[], own: string[]): OnrcRepFirmRow[] {
+  const firms = new Map<string, OnrcRepFirmRow>();
+  for (const row of rows) {
+    const key = row.cui || row.cod_inmatriculare;
+    if (!own.includes(row.cod_inmatriculare) && !firms.has(key)) firms.set(key, row);
+  }
+  return [...firms.values()];
 }
 
 export function networkSummary(people: OnrcReprezentantLegal[], lookups: Lookups) {
