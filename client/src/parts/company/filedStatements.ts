@@ -48,12 +48,21 @@ export function chartsOf(years: BilantIndicators[]): FinancialChart[] {
   ];
 }
 
-export function chartOptions({ isCount, series }: FinancialChart): ChartOptions<'line'> {
+export function chartOptions({ isCount }: FinancialChart): ChartOptions<'line'> {
   if (isCount) return { scales: { y: { beginAtZero: true, ticks: { stepSize: 1 } } } };
-  // Around a single year the scale is so narrow that its steps all read the same.
-  const beginAtZero = series[0]?.data.length === 1;
   return {
-    scales: { y: { beginAtZero, ticks: { callback: (value) => shortAmount(Number(value)) } } },
+    scales: {
+      y: {
+        beginAtZero: false,
+        ticks: {
+          callback: (value, _index, [first, second]) =>
+            shortAmount(
+              Number(value),
+              (first && second && Math.abs(second.value - first.value)) || undefined,
+            ),
+        },
+      },
+    },
     plugins: {
       tooltip: {
         callbacks: { label: ({ dataset, parsed }) => `${dataset.label}: ${formatNumberRo(parsed.y)} lei` },
@@ -71,9 +80,11 @@ export const statusOf: Record<FinancialRisk['color'], ResultStatus | undefined> 
 
 export const altmanFactors = ['x1', 'x2', 'x3', 'x4', 'x5'] as const satisfies (keyof AltmanYear)[];
 
-/** "1.2M", "350K", or the number itself. */
-export function shortAmount(value: number): string {
+/** "1.2M", "350K", or the number itself; with more decimals where the next step of a scale would read the same. */
+export function shortAmount(value: number, step = Infinity): string {
   const size = Math.abs(value);
-  if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(1)}M`;
-  return size >= 1000 ? `${(value / 1000).toFixed(0)}K` : String(value);
+  const written = (unit: number, decimals: number) =>
+    (value / unit).toFixed(Math.max(decimals, Math.ceil(Math.log10(unit / step))));
+  if (size >= 1_000_000) return `${written(1_000_000, 1)}M`;
+  return size >= 1000 ? `${written(1000, 0)}K` : String(value);
 }

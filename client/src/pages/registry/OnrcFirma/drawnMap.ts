@@ -8,6 +8,8 @@ import type { NearbyGroup, Position } from './addressOnMap.ts';
 export function drawMap(element: HTMLElement, { tiles, attribution }: MapServices, { lat, lon }: Position) {
   const drawn: DrawnMap = createMap(element).setView([lat, lon], 17);
   drawn.attributionControl.setPrefix(false);
+  // The notes open upwards.
+  drawn.zoomControl.setPosition('bottomleft');
   tileLayer(tiles, {
     maxZoom: 19,
     attribution,
@@ -27,19 +29,21 @@ export function drawMap(element: HTMLElement, { tiles, attribution }: MapService
   // The dialog may still be finding its size.
   setTimeout(() => isOpen && drawn.invalidateSize(), 200);
   let isOpen = true;
+  /** With its margins, a note fits on a phone's map. */
+  const widthOf = (most: number) => Math.min(most, element.clientWidth - 56);
 
   return {
     isOpen: () => isOpen,
     /** Again when the list of neighbours has arrived. */
     tellSeat(content: HTMLElement) {
       if (seat.getPopup()) seat.setPopupContent(content);
-      else seat.bindPopup(content, { maxWidth: 360, maxHeight: 320 }).openPopup();
+      else seat.bindPopup(content, { maxWidth: widthOf(360), maxHeight: 320 }).openPopup();
     },
     addDot(place: Position, content: HTMLElement) {
       const icon = divIcon({ className: 'map-dot', iconSize: [14, 14], iconAnchor: [7, 7] });
       marker([place.lat, place.lon], { icon, title: 'Firme din apropiere' })
         .addTo(drawn)
-        .bindPopup(content, { maxWidth: 320, maxHeight: 280 });
+        .bindPopup(content, { maxWidth: widthOf(320), maxHeight: 280 });
     },
     close() {
       isOpen = false;
