@@ -3,6 +3,7 @@ import { readDeclarationHead } from '../../../contract/declarationHead.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
@@ -84,7 +85,7 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
   const file = await comparedImport(importId);
   const { root, operations } = await readDeclaration(piecesOf(xmlContent), d394);
   const books = openBooks(importId);
-  const scope = scopeOf(operations);
+  const scope = await scopeOf(operations);
   const booked = [
     ...(await domesticTrade(books, 'sales', scope)),
     ...(await domesticTrade(books, 'purchase', scope)),
@@ -95,8 +96,9 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
     ['Livrări (L)', ['L']],
     ...(onCashVat ? purchasesTogether : purchasesApart),
   ];
-  const comparatii = comparedRates.flatMap((cota) =>
-    kinds.flatMap(([name, tips]) => {
+  const comparatii: ComparisonCheck[] = [];
+  for (const cota of comparedRates) {
+    const ofRate = kinds.flatMap(([name, tips]) => {
       const declared = operations.filter((one) => tips.includes(one.tip) && Math.round(one.cota) === cota);
       const types = bookedTypes(tips, scope);
       const found = booked.filter((one) => types.includes(one.tip) && one.cota === cota);
@@ -108,8 +110,10 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
         makeCheck(`${name} cota ${cota}% — Bază`, base, saftBase, tolerance),
         makeCheck(`${name} cota ${cota}% — TVA`, vat, saftVat, tolerance),
       ];
-    }),
-  );
+    });
+    comparatii.push(...ofRate);
+    await turnOfEventLoop();
+  }
   return {
     tip: 'D394',
     d394_data: { ...headerOf(root), total_plata: root.totalPlata_A },

@@ -1,6 +1,8 @@
 import type { D394Type } from '../../../contract/generatedDeclarations.ts';
 import { getDatabase } from '../../config/database.ts';
 import { CASH_VAT_CODES, isFromAbroad, isReverseCharge } from '../../data/taxCodes.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { slicesOf } from '../../utils/lists.ts';
 import {
   addTurnover,
   invoiceTables,
@@ -29,8 +31,14 @@ export interface Scope {
   tellsReverseCharge: boolean;
 }
 
-export function scopeOf(operations: readonly { tip: string; cui_partener: string | null }[]): Scope {
-  const partners = new Set(operations.map(({ cui_partener }) => normCif(cui_partener)));
+export async function scopeOf(
+  operations: readonly { tip: string; cui_partener: string | null }[],
+): Promise<Scope> {
+  const partners = new Set<string>();
+  for (const slice of slicesOf(operations, 20_000)) {
+    for (const { cui_partener } of slice) partners.add(normCif(cui_partener));
+    await turnOfEventLoop();
+  }
   partners.delete('');
   return { partners, tellsReverseCharge: operations.some(({ tip }) => tip === 'C') };
 }
