@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, rmSync, statfsSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
@@ -15,7 +15,6 @@ declare module 'vitest' {
 /** A MariaDB server of the tests' own, on a free port and in a folder that goes with it. */
 export default async function startMariadb(project: Pick<TestProject, 'provide'>) {
   const folder = mkdtempSync(join(fastestFolder(), 'corvanta-mariadb-'));
-  const port = await freePort();
   const user = userInfo().username;
   execFileSync(
     'mariadb-install-db',
@@ -28,31 +27,7 @@ export default async function startMariadb(project: Pick<TestProject, 'provide'>
     ],
     { stdio: 'ignore' },
   );
-  const server = spawn(
-    'mariadbd',
-    [
-      '--no-defaults',
-      `--datadir=${folder}/data`,
-      // A starting server clears the temporary tables of all that share its folder.
-      `--tmpdir=${folder}`,
-      `--socket=${folder}/socket`,
-      `--port=${port}`,
-      `--user=${user}`,
-      '--bind-address=127.0.0.1',
-      // Its data need not outlive the tests.
-      '--innodb-flush-log-at-trx-commit=0',
-      '--innodb-flush-method=nosync',
-      '--innodb-doublewrite=0',
-      '--skip-sync-frm',
-      '--innodb-buffer-pool-size=512M',
-      '--max-connections=500',
-      // Neither UTC nor strict, so that a session that relies on its server's settings shows.
-      '--default-time-zone=+05:00',
-      '--sql-mode=ONLY_FULL_GROUP_BY',
-    ],
-    { stdio: 'ignore', env: { ...process.env, PATH: `${process.env.PATH}:/usr/sbin` } },
-  );
-  await untilReady(port);
+  const { server, port } = await serve(folder, user);
   project.provide('mariadbPort', port);
 
   return async () => {
@@ -63,6 +38,39 @@ export default async function startMariadb(project: Pick<TestProject, 'provide'>
   };
 }
 
+/** Others take ports too: a server that finds its own taken ends, and another one tries the next. */
+async function serve(folder: string, user: string) {
+  for (let attempt = 1; ; attempt += 1) {
+    const port = await freePort();
+    const server = spawn(
+      'mariadbd',
+      [
+        '--no-defaults',
+        `--datadir=${folder}/data`,
+        // A starting server clears the temporary tables of all that share its folder.
+        `--tmpdir=${folder}`,
+        `--socket=${folder}/socket`,
+        `--port=${port}`,
+        `--user=${user}`,
+        '--bind-address=127.0.0.1',
+        // Its data need not outlive the tests.
+        '--innodb-flush-log-at-trx-commit=0',
+        '--innodb-flush-method=nosync',
+        '--innodb-doublewrite=0',
+        '--skip-sync-frm',
+        '--innodb-buffer-pool-size=512M',
+        '--max-connections=500',
+        // Neither UTC nor strict, so that a session that relies on its server's settings shows.
+        '--default-time-zone=+05:00',
+        '--sql-mode=ONLY_FULL_GROUP_BY',
+      ],
+      { stdio: 'ignore', env: { ...process.env, PATH: `${process.env.PATH}:/usr/sbin` } },
+    );
+    if (await isReady(server, `${folder}/socket`)) return { server, port };
+    if (attempt === 5) throw new Error('mariadbd does not start.');
+  }
+}
+
 /** Every test file builds the whole schema, which takes six times as long on a disk as in memory. */
 function fastestFolder(): string {
   const memory = '/dev/shm';
@@ -71,17 +79,19 @@ function fastestFolder(): string {
   return bavail * bsize > 4e9 ? memory : tmpdir();
 }
 
-async function untilReady(port: number): Promise<void> {
-  for (let attempt = 0; ; attempt += 1) {
+/** Asks at the server's socket: at the port somebody else might answer. */
+async function isReady(server: ChildProcess, socketPath: string): Promise<boolean> {
+  for (let attempt = 0; server.exitCode === null; attempt += 1) {
     try {
-      const connection = await mysql.createConnection({ host: '127.0.0.1', port, user: 'root' });
+      const connection = await mysql.createConnection({ socketPath, user: 'root' });
       await connection.end();
-      return;
+      return true;
     } catch (error) {
       if (attempt === 150) throw error;
       await new Promise((resolve) => setTimeout(resolve, 200));
     }
   }
+  return false;
 }
 
 function freePort(): Promise<number> {
