@@ -80,6 +80,7 @@ test('the trial balance shows what is wrong, finds accounts, and opens what stan
     ['1.190,00', '-', '1.785,00', 'C'],
     ['1.190,00', '1.785,00', '1.785,00', 'C'],
   ]);
+  await ledger.getByText('05.03.2025').waitFor();
   await lookAt(page, 'balanta-fisa');
   await page.keyboard.press('Escape');
   await expect.poll(() => page.evaluate('document.activeElement.innerText')).toBe('401');
