@@ -110,6 +110,7 @@ test("a result about unequal balances takes the accountant's own list and tells 
   await send('balanta.csv', list.join('\n'));
   const found = page.getByRole('region', { name: 'Diferențe' });
   await found.getByText('Doar Excel').waitFor();
+  await page.getByText('Fișierul nu are solduri inițiale').waitFor();
   await found.scrollIntoViewIfNeeded();
   await lookAt(page, 'comparatie-balanta');
   await page.setViewportSize({ width: 390, height: 1400 });

@@ -9,13 +9,14 @@ import { round2 } from '../../../utils/money.ts';
 export function analysisOf(
   differences: BalanceDifference[],
   totals: BalanceComparison['totals'],
+  listsOpening: boolean,
 ): ComparisonFinding[] {
   return [
     verdict(differences),
     ...onOneSide(differences),
     ...onBothSides(differences.filter(({ _type }) => _type === 'diff')),
     ...besideLedger(totals),
-    ...ofTotals(totals),
+    ...ofTotals(totals, listsOpening),
   ];
 }
 
@@ -103,7 +104,7 @@ function besideLedger({
   );
 }
 
-function ofTotals(totals: BalanceComparison['totals']): ComparisonFinding[] {
+function ofTotals(totals: BalanceComparison['totals'], listsOpening: boolean): ComparisonFinding[] {
   const findings: ComparisonFinding[] = [];
   const closing = round2(totals.excelTotalSF - totals.saftTotalSF);
   const opening = round2(totals.excelTotalSI - totals.saftTotalSI);
@@ -118,6 +119,10 @@ function ofTotals(totals: BalanceComparison['totals']): ComparisonFinding[] {
   if (Math.abs(opening) > 0.02) {
     const text = `Diferența totală sold inițial: Excel − SAF-T = ${withSign(opening)} lei.`;
     findings.push({ type: 'summary', text });
+    if (!listsOpening) {
+      const hint = 'Fișierul nu are solduri inițiale: diferențele de sold inițial nu arată o greșeală.';
+      findings.push({ type: 'hint', text: hint });
+    }
   }
   return findings;
 }

@@ -54,7 +54,11 @@ export async function compareAnalyticBalance(
     saftCount: stored.length,
     differences,
     totals,
-    analysis: analysisOf(differences, totals),
+    analysis: analysisOf(
+      differences,
+      totals,
+      listed.some(({ si }) => si !== 0),
+    ),
   };
 }
 
