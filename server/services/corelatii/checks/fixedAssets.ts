@@ -2,7 +2,7 @@ import { inForce, legalLimits } from '../../../data/legalLimits.ts';
 import { round2 } from '../../../utils/money.ts';
 import { invoiceRules } from '../rules/invoices.ts';
 import { applyRules, type InvoiceLine, type LineRule } from './lineRules.ts';
-import { periodOf } from './risk/figures.ts';
+import { periodOf } from './figures.ts';
 import { escaped, grouped, placeholders, plain, prefixCondition, slicesOf, type Run } from './shared.ts';
 
 /**

@@ -5,7 +5,7 @@ import { round2 } from '../../../../utils/money.ts';
 import { getFirmaByCui } from '../../../registries/onrcDb.ts';
 import { anomalyRules } from '../../rules/anomalies.ts';
 import { escaped, plain, report, type Run } from '../shared.ts';
-import { accountSums } from '../risk/figures.ts';
+import { accountSums } from '../figures.ts';
 
 /** CAV-001: what was paid in advance becomes an expense in time. */
 export async function verifyCheltuieliInAvans(run: Run): Promise<void> {

@@ -1,7 +1,7 @@
 import { round2 } from '../../../../utils/money.ts';
 import { anomalyRules } from '../../rules/anomalies.ts';
 import { escaped, placeholders, report, type Run } from '../shared.ts';
-import { periodOf } from '../risk/figures.ts';
+import { periodOf } from '../figures.ts';
 
 /** STR-001: what is sold is seldom taken back. */
 export async function verifyStornariVanzari(run: Run): Promise<void> {

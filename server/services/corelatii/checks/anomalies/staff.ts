@@ -2,7 +2,7 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { anomalyRules } from '../../rules/anomalies.ts';
 import { escaped, placeholders, plainAmount, plain, report, slicesOf, type Run } from '../shared.ts';
-import { periodOf, resultTurnover } from '../risk/figures.ts';
+import { periodOf, resultTurnover } from '../figures.ts';
 
 /** FPS-001: somebody does the work that is sold. */
 export async function verifyFaraSalariati(run: Run): Promise<void> {

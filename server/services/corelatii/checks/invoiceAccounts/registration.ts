@@ -1,4 +1,4 @@
-import { periodOf } from '../risk/figures.ts';
+import { periodOf } from '../figures.ts';
 import { prefixCondition, type Run } from '../shared.ts';
 
 /** Companies whose expenses and revenues bear no tax code, by the tax type of their header. */

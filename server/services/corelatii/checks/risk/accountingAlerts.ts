@@ -2,7 +2,7 @@ import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, exceeds, plain, report, startsWithAny, type Run } from '../shared.ts';
 import { isNonOnrcRequiredEntity } from '../registry/registeredElsewhere.ts';
-import { accountSums, periodOf, type AccountSums, type Period } from './figures.ts';
+import { accountSums, periodOf, type AccountSums, type Period } from '../figures.ts';
 
 /** ALR-001 to ALR-011: steps of bookkeeping that a month commonly lacks. */
 export async function verifyAlerteContabile(run: Run): Promise<void> {

@@ -2,7 +2,7 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, grouped, plain, prefixCondition, report, type Run } from '../shared.ts';
-import { accountSums, periodOf, untilYearEnds, type AccountSums, type Period } from './figures.ts';
+import { accountSums, periodOf, untilYearEnds, type AccountSums, type Period } from '../figures.ts';
 import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
 import { verifyDividendTax } from './dividendTax.ts';
 

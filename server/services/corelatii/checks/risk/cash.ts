@@ -12,7 +12,7 @@ import {
   type CashBook,
   type Run,
 } from '../shared.ts';
-import { periodOf } from './figures.ts';
+import { periodOf } from '../figures.ts';
 
 /** CSZ-001 and CSZ-002: at the end of a day the cash desk holds something, but not more than the law allows. */
 export async function verifyAnalizaSolduriCasaZilnice(run: Run): Promise<void> {

@@ -2,7 +2,7 @@ import { inForce, legalLimits, SHARE_CAPITAL_DEADLINE } from '../../../../data/l
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, grouped, htmlList, report, startsWithAny, type Run } from '../shared.ts';
-import type { AccountSums, Period } from './figures.ts';
+import type { AccountSums, Period } from '../figures.ts';
 
 /** AFR-010 and AFR-011: what owners put in is still there before they take something out. */
 export function verifyCompanyLaw(run: Run, sums: AccountSums, { end }: Period): void {

@@ -2,7 +2,7 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, report, type Run } from '../shared.ts';
-import { periodOf, resultTurnover } from './figures.ts';
+import { periodOf, resultTurnover } from '../figures.ts';
 
 /** Lei of expenses or of revenue from which a company counts as active. */
 export const PRAG_ACTIVITATE = 10_000;

@@ -2,7 +2,7 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, report, type Notice, type Run } from '../shared.ts';
-import { periodOf, resultTurnover, untilYearEnds, type Period } from './figures.ts';
+import { periodOf, resultTurnover, untilYearEnds, type Period } from '../figures.ts';
 
 /** CDL-001 to CDL-006: expenses that taxes recognise in part or not at all. */
 export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise<void> {

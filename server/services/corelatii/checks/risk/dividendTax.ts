@@ -2,7 +2,7 @@ import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, prefixCondition, report, type Run } from '../shared.ts';
-import type { AccountSums, Period } from './figures.ts';
+import type { AccountSums, Period } from '../figures.ts';
 
 const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
 

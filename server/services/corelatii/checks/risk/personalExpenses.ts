@@ -2,7 +2,7 @@ import { messageOf } from '../../../../utils/errors.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { riskRules } from '../../rules/risk.ts';
 import { escaped, optional, prefixCondition, report, type Run } from '../shared.ts';
-import { resultTurnover } from './figures.ts';
+import { resultTurnover } from '../figures.ts';
 import { detectCipRetail, type RetailHit } from './retailPurchases.ts';
 
 /** CIP-001 to CIP-003: what a company pays for its owners' own benefit is not deductible. */

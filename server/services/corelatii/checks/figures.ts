@@ -1,5 +1,5 @@
-import { romanianDate } from '../../../../../contract/calendar.ts';
-import { round2 } from '../../../../utils/money.ts';
+import { romanianDate } from '../../../../contract/calendar.ts';
+import { round2 } from '../../../utils/money.ts';
 import {
   noTurnover,
   startsWithAny,
@@ -8,7 +8,7 @@ import {
   type Books,
   type Run,
   type Turnover,
-} from '../shared.ts';
+} from './shared.ts';
 
 /** Sums over the accounts of the chart whose codes begin with a prefix, synthetic and analytic ones alike. */
 export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutClosing }: Books) {
