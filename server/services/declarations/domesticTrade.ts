@@ -1,5 +1,4 @@
 import type { D394Type } from '../../../contract/generatedDeclarations.ts';
-import { getDatabase } from '../../config/database.ts';
 import { CASH_VAT_CODES, isFromAbroad, isReverseCharge } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
@@ -13,6 +12,7 @@ import {
   type InvoiceKind,
   type Turnover,
 } from '../books/index.ts';
+import { slices } from '../books/slices.ts';
 import { normCif, partnersOf } from './bookedPartners.ts';
 
 /** An import's domestic trade as a D394 declares it, for whoever sets one beside the other. */
@@ -31,25 +31,32 @@ export interface Scope {
   tellsReverseCharge: boolean;
 }
 
-export async function scopeOf(
-  operations: readonly { tip: string; cui_partener: string | null }[],
-): Promise<Scope> {
-  const partners = new Set<string>();
-  for (const slice of slicesOf(operations, 20_000)) {
-    for (const { cui_partener } of slice) partners.add(normCif(cui_partener));
-    await turnOfEventLoop();
-  }
-  partners.delete('');
-  return { partners, tellsReverseCharge: operations.some(({ tip }) => tip === 'C') };
+interface Declared {
+  tip: string;
+  cui_partener: string | null;
+}
+
+export function scopeOf(operations: readonly Declared[]): Promise<Scope> {
+  return scopeIn(slicesOf(operations, 20_000));
 }
 
 /** The scope of an uploaded declaration. */
-export async function scopeOfDeclaration(declarationId: number | null): Promise<Scope> {
-  const rows = await getDatabase().all<{ tip: string; cui_partener: string | null }>(
-    'SELECT DISTINCT tip, cui_partener FROM d394_operatiuni WHERE import_id = ?',
-    [declarationId],
-  );
-  return scopeOf(rows);
+export function scopeOfDeclaration(declarationId: number | null): Promise<Scope> {
+  const operations = { select: 'tip, cui_partener', from: 'd394_operatiuni' };
+  return scopeIn(declarationId === null ? [] : slices<Declared>(declarationId, operations));
+}
+
+async function scopeIn(parts: Iterable<Declared[]> | AsyncIterable<Declared[]>): Promise<Scope> {
+  const scope = { partners: new Set<string>(), tellsReverseCharge: false };
+  for await (const operations of parts) {
+    for (const { tip, cui_partener } of operations) {
+      scope.partners.add(normCif(cui_partener));
+      scope.tellsReverseCharge ||= tip === 'C';
+    }
+    await turnOfEventLoop();
+  }
+  scope.partners.delete('');
+  return scope;
 }
 
 /**
