@@ -79,6 +79,13 @@ describe('a declaration compared with an import', () => {
     const own = 'importId' in fields && fields.importId === 'own' ? { importId: String(importId) } : fields;
     expect(await compare(own, name, 'cod;suma')).toEqual({ status, body: { error } });
   });
+
+  it('waits for the import: beside half of it every declaration would be wrong', async () => {
+    const { importId: half } = await importFixture(db, soundFile('trading', '2025-08'), { userId });
+    await db.run("UPDATE imports SET status = 'processing' WHERE id = ?", [half]);
+    expect((await compare({ importId: String(half) }, 'd394.xml', d394())).status).toBe(409);
+    await db.run('DELETE FROM imports WHERE id = ?', [half]);
+  });
 });
 
 describe('older comparisons', () => {

@@ -3,6 +3,7 @@ import compression from 'compression';
 import type { ComparisonRoutes, CorrelationRoutes } from '../../../contract/comparisons.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import { aiMismatchReport } from '../../services/declarations/aiMismatch.ts';
 import { correlateD394Saft, matchingImports } from '../../services/declarations/d394Correlation.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
@@ -54,7 +55,9 @@ async function correlate(request: RequestTo<'GET /correlatie/:d394Id/:saftId'>) 
   if (!d394Id || !(await verifyD394ImportOwnership(getDatabase(), d394Id, signedInUser(request).id))) {
     throw new Refusal(404, 'Import D394 negăsit');
   }
-  return correlateD394Saft(d394Id, await ownImport(request, request.params.saftId));
+  const saftId = await ownImport(request, request.params.saftId);
+  await wholeImport(saftId);
+  return correlateD394Saft(d394Id, saftId);
 }
 
 /** The handler of a route over one comparison, which must be the user's own. */
@@ -79,6 +82,7 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const fields = fieldsOf(request);
     if (!idOf(fields.importId)) throw new Refusal(400, 'importId este obligatoriu');
     const importId = await ownImport(request, fields.importId);
+    await wholeImport(importId);
     if (!file) throw new Refusal(400, 'Fișierul declarației este obligatoriu');
     const { tip, xmlContent } = await readDeclaration(file);
     const type = textOf(fields.declarationType) || (tip === 'SAF-T' ? null : tip);

@@ -192,6 +192,8 @@ test('half an import would pass for a whole one, and one without results for one
       'export/jurnal',
       'raport/pdf',
       'bilant/xdp',
+      'd390/preview',
+      'd394/preview',
       'export/verificari',
       'export/zip',
       'verificari/pdf',
@@ -204,12 +206,12 @@ test('half an import would pass for a whole one, and one without results for one
     );
     return (await Promise.all(replies)).map(({ status }) => status);
   };
-  expect(await statuses("status = 'processing'")).toEqual(Array(7).fill(409));
+  expect(await statuses("status = 'processing'")).toEqual(Array(9).fill(409));
   // Stored, while its first checks run.
   expect(await statuses("status = 'imported', unfinished = 'run'")).toEqual([
-    200, 200, 200, 409, 409, 409, 409,
+    200, 200, 200, 200, 200, 409, 409, 409, 409,
   ]);
-  expect(await statuses("status = 'error', total_accounts = 0")).toEqual(Array(7).fill(409));
+  expect(await statuses("status = 'error', total_accounts = 0")).toEqual(Array(9).fill(409));
 });
 
 test('only the owner gets them, and the trail says what was taken', async () => {

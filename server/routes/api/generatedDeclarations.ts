@@ -1,7 +1,8 @@
 import type { Request } from 'express';
 import type { GeneratedDeclarationRoutes } from '../../../contract/generatedDeclarations.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
-import { importRecord } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft, monthWithin } from '../../services/declarations/d390Generator.ts';
 import { generateD394FromSaft } from '../../services/declarations/d394Generator.ts';
 import { generateD390Xml, generateD394Xml, xmlFilename } from '../../services/declarations/declarationXml.ts';
@@ -13,25 +14,34 @@ import { routesOf } from '../frame/routes.ts';
 
 /** The D390 and the D394 that an import makes: to look at, to file, to print. */
 export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>({
-  'GET /imports/:id/d390/preview': ofImport((importId) => generateD390FromSaft(importId)),
-  'POST /imports/:id/d390/xml': ofImport(async (importId, request) => {
+  'GET /imports/:id/d390/preview': ofWholeImport((importId) => generateD390FromSaft(importId)),
+  'POST /imports/:id/d390/xml': ofWholeImport(async (importId, request) => {
     const form = formOf(request);
     const declaration = await generateD390FromSaft(importId, form);
     const name = xmlFilename('D390', declaration.import, monthWithin(declaration.import, form));
     return sendXml(name, generateD390Xml(declaration, form));
   }),
-  'POST /imports/:id/d390/pdf': ofImport((importId, request) =>
-    showPdf(importId, 'D390', () => generateD390Pdf(importId, formOf(request))),
+  'POST /imports/:id/d390/pdf': ofWholeImport((importId, request, file) =>
+    showPdf(file, 'D390', () => generateD390Pdf(importId, formOf(request))),
   ),
-  'GET /imports/:id/d394/preview': ofImport((importId) => generateD394FromSaft(importId)),
-  'POST /imports/:id/d394gen/xml': ofImport(async (importId, request) => {
+  'GET /imports/:id/d394/preview': ofWholeImport((importId) => generateD394FromSaft(importId)),
+  'POST /imports/:id/d394gen/xml': ofWholeImport(async (importId, request) => {
     const declaration = await generateD394FromSaft(importId);
     return sendXml(xmlFilename('D394', declaration.import), generateD394Xml(declaration, formOf(request)));
   }),
-  'POST /imports/:id/d394gen/pdf': ofImport((importId, request) =>
-    showPdf(importId, 'D394', () => generateD394GenPdf(importId, formOf(request))),
+  'POST /imports/:id/d394gen/pdf': ofWholeImport((importId, request, file) =>
+    showPdf(file, 'D394', () => generateD394GenPdf(importId, formOf(request))),
   ),
 });
+
+/** Half a file would make a declaration that lacks the rest, and nobody would see it. */
+function ofWholeImport<Reply>(
+  answer: (importId: number, request: Request, file: ImportRow) => Reply | Promise<Reply>,
+) {
+  return ofImport(async (importId, request: Request<{ id: string }>) =>
+    answer(importId, request, await wholeImport(importId)),
+  );
+}
 
 /** What the declarant typed; values of any other shape count as absent. */
 function formOf(request: Request): Record<string, string> {
@@ -45,6 +55,6 @@ function sendXml(name: string, xml: string) {
   return download(name, () => Buffer.from(xml));
 }
 
-async function showPdf(importId: number, type: string, make: Parameters<typeof download>[1]) {
-  return download(buildFilename(type, await importRecord(importId), 'pdf'), make, { inline: true });
+function showPdf(file: ImportRow, type: string, make: Parameters<typeof download>[1]) {
+  return download(buildFilename(type, file, 'pdf'), make, { inline: true });
 }
