@@ -1,5 +1,4 @@
 import type { Download } from './replies.ts';
-import type { OnrcState } from './tradeRegister.ts';
 
 /** The most codes that are checked at once. */
 export const mostBulkEntries = 500;
@@ -95,12 +94,6 @@ export interface BulkTradeRegister {
   onrc_data_inmatriculare: string;
   onrc_judet: string;
   onrc_localitate: string;
-}
-
-/** One name stands for a firm in good order; one that trades on while insolvent is called by all its states. */
-export function onrcStateText(headline: string | null, stari: OnrcState[], hasNegative: boolean): string {
-  if (!hasNegative || stari.length === 0) return headline ?? '';
-  return stari.map(({ cod, denumire }) => denumire || `cod ${cod}`).join(', ');
 }
 
 /** Of the latest statement filed; amounts in lei. */

@@ -64,6 +64,13 @@ export function addDays(date: string, days: number): string {
   return new Date(Date.parse(date) + days * day).toISOString().slice(0, 10);
 }
 
+/** A text with its days as people read them, 31.03.2025; registries write "2025-03-31" and "31/03/2025". */
+export function withShownDays(text: string): string {
+  return text
+    .replace(/\b(\d{4})-(\d\d)-(\d\d)\b/g, '$3.$2.$1')
+    .replace(/\b(\d\d)\/(\d\d)\/(\d{4})\b/g, '$1.$2.$3');
+}
+
 const day = 86_400_000;
 // The Swedish form of a date is the one that sorts.
 const romanianCalendar = new Intl.DateTimeFormat('sv-SE', { timeZone: 'Europe/Bucharest' });

@@ -8,6 +8,12 @@ export interface OnrcState {
   denumire: Text;
 }
 
+/** One name stands for a firm in good order; one that trades on while insolvent is called by all its states. */
+export function onrcStateText(headline: string | null, stari: OnrcState[], hasNegative: boolean): string {
+  if (!hasNegative || stari.length === 0) return headline ?? '';
+  return stari.map(({ cod, denumire }) => denumire || `cod ${cod}`).join(', ');
+}
+
 /** The state that stands for all of a registration's. */
 export interface OnrcHeadline {
   stare_cod: number | null;

@@ -1,6 +1,6 @@
-import { romanianDate } from '../../contract/calendar.ts';
+import { romanianDate, withShownDays } from '../../contract/calendar.ts';
 
-export { romanianDate };
+export { romanianDate, withShownDays };
 
 /** The current year in Romania. */
 export function currentYear(): number {
@@ -32,15 +32,3 @@ export function shownTime(moment: Date | string, { seconds = true } = {}): strin
 const byRomanianClock = { timeZone: 'Europe/Bucharest', dateStyle: 'short' } as const;
 const romanianTimes = new Intl.DateTimeFormat('ro-RO', { ...byRomanianClock, timeStyle: 'medium' });
 const romanianMinutes = new Intl.DateTimeFormat('ro-RO', { ...byRomanianClock, timeStyle: 'short' });
-
-/** "2025-03-31" as people read it, "31.03.2025". */
-export function shownDay(date: string): string {
-  return date.split('-').reverse().join('.');
-}
-
-/** The same of every day in a text of a registry, which writes "2025-03-31" and "31/03/2025". */
-export function withShownDays(text: string): string {
-  return text
-    .replace(/\b(\d{4})-(\d\d)-(\d\d)\b/g, '$3.$2.$1')
-    .replace(/\b(\d\d)\/(\d\d)\/(\d{4})\b/g, '$1.$2.$3');
-}

@@ -28,7 +28,7 @@ import {
   trunc,
   write,
 } from '../../base/documents/pdf.ts';
-import { romanianDate, shownDay } from '../../utils/clock.ts';
+import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { getEvolutieData, getParteneriNouRecurenti, getReportData, periodLabel } from './d394Reports.ts';
 
 const { primary, success, warning, danger, purple } = pdfPalette;
@@ -49,7 +49,7 @@ export async function generateD394Pdf(importId: number): Promise<InstanceType<ty
     footer: houseFooter(`${company || type} — ${period}`, 'Raport generat de Corvanta'),
   });
   drawCoverHead(pdf, `RAPORT ANALITIC ${type}`, company || 'N/A');
-  const facts = [`CUI: ${cui || 'N/A'}`, `Perioada: ${period}`, `Generat: ${shownDay(romanianDate())}`];
+  const facts = [`CUI: ${cui || 'N/A'}`, `Perioada: ${period}`, `Generat: ${withShownDays(romanianDate())}`];
   paragraph(pdf, facts.join('  ·  '), { size: 8, colour: pdfPalette.gray500, after: 6 });
   hLine(pdf);
 

@@ -27,7 +27,7 @@ import {
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
-import { romanianDate, shownDay } from '../../utils/clock.ts';
+import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
@@ -184,7 +184,7 @@ async function openPreview(
   const style = { width: width - 110 };
   paragraph(pdf, title, { ...style, face: 'Bold', size: 18, after: 2 });
   paragraph(pdf, company || 'N/A', { ...style, size: 11, after: 3 });
-  const facts = `CUI: ${cuiCanonic(file.cui)}  ·  Perioada: ${period}  ·  Generat: ${shownDay(romanianDate())}`;
+  const facts = `CUI: ${cuiCanonic(file.cui)}  ·  Perioada: ${period}  ·  Generat: ${withShownDays(romanianDate())}`;
   paragraph(pdf, facts, { size: 8, colour: pdfPalette.gray500, after: 8 });
   hLine(pdf);
   return pdf;

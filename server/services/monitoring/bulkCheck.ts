@@ -1,12 +1,12 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import {
-  onrcStateText,
   type BulkCheckReply,
   type BulkCheckRow,
   type BulkEntry,
   type BulkTradeRegister,
 } from '../../../contract/bulkCheck.ts';
 import { isValidRoCui } from '../../../contract/companyCodes.ts';
+import { onrcStateText } from '../../../contract/tradeRegister.ts';
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';

@@ -9,7 +9,7 @@ import {
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
-import { romanianDate, shownDay } from '../../utils/clock.ts';
+import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { companyReport } from './cifPdf/companyReport.ts';
 import { drawAltman, drawCharts, drawFigures, drawRisk } from './cifPdf/figures.ts';
 import { drawConnections, drawDetails, drawRegister, drawStatus } from './cifPdf/standing.ts';
@@ -51,7 +51,7 @@ function drawHead(pdf: Pdf, name: string, code: string): void {
   doc.rect(0, 0, doc.page.width, 90).fill('#4f46e5');
   logoPdf(doc, 'white', left + width - 110, 28, 110);
   write(pdf, 'RAPORT FIRMĂ', left, 25, { face: 'Bold', size: 22, colour: '#ffffff' });
-  write(pdf, `Generat ${shownDay(romanianDate())}`, left, 55, { size: 11, colour: '#c7d2fe' });
+  write(pdf, `Generat ${withShownDays(romanianDate())}`, left, 55, { size: 11, colour: '#c7d2fe' });
   doc.y = 105;
   paragraph(pdf, name, { face: 'Bold', size: 18, after: 2 });
   paragraph(pdf, `CUI: ${code}`, { size: 11, colour: pdfPalette.gray500, after: 10 });

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { negativeStanding, withDays } from './tradeRegister.ts';
+import { withShownDays } from '../../../../contract/calendar.ts';
+import { negativeStanding } from './tradeRegister.ts';
 
 it.each([
   [1084, 'radiată', 'radiată'],
@@ -11,5 +12,5 @@ it.each([
 });
 
 it('writes the days in a sentence as people do', () => {
-  expect(withDays('2017-02-01 → 2024-07-01, J40/2016-10')).toBe('01.02.2017 → 01.07.2024, J40/2016-10');
+  expect(withShownDays('2017-02-01 → 2024-07-01, J40/2016-10')).toBe('01.02.2017 → 01.07.2024, J40/2016-10');
 });

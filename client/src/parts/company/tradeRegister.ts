@@ -1,4 +1,5 @@
 import type { RouteLocationRaw } from 'vue-router';
+import { withShownDays } from '../../../../contract/calendar.ts';
 import type { ResultStatus } from '../../../../contract/results.ts';
 import type { OnrcHeadline, OnrcState } from '../../../../contract/tradeRegister.ts';
 
@@ -59,15 +60,7 @@ const addressParts = [
   ['judet', ''],
 ] as const;
 
-/** A sentence of a registry with its days as people write them: "INREGISTRAT din data 10.10.2016". */
-export function withDays(text: string): string {
-  return text.replace(/\b(\d{4})-(\d\d)-(\d\d)\b/g, '$3.$2.$1');
-}
-
-/** Registries write days as "2026-03-01", with or without a time, and as "01/03/2026". */
+/** The day of a date with or without a time. */
 export function dayText(text: string | null | undefined): string {
-  return (text || '—')
-    .slice(0, 10)
-    .replace(/^(\d{4})-(\d\d)-(\d\d)$/, '$3.$2.$1')
-    .replace(/^(\d\d)\/(\d\d)\/(\d{4})$/, '$1.$2.$3');
+  return withShownDays((text || '—').slice(0, 10));
 }

@@ -1,13 +1,13 @@
 import type { AnafEntry } from '../../../../contract/anaf.ts';
 import type { AltmanYear, BilantIndicators, FinancialRisk } from '../../../../contract/bilant.ts';
-import { onrcStateText } from '../../../../contract/bulkCheck.ts';
-import type {
-  OnrcCaen,
-  OnrcConnectedPerson,
-  OnrcFirmaDetail,
-  OnrcReprezentantLegal,
+import {
+  onrcStateText,
+  type OnrcCaen,
+  type OnrcConnectedPerson,
+  type OnrcFirmaDetail,
+  type OnrcReprezentantLegal,
 } from '../../../../contract/tradeRegister.ts';
-import { currentYear, romanianDate, shownDay } from '../../../utils/clock.ts';
+import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { formatInactivStatus, formatTvaIncasareStatus, formatTvaStatus, queryAnaf } from '../anafApi.ts';
 import {
@@ -71,7 +71,7 @@ export async function companyReport(cui: string): Promise<CompanyReport> {
   if (!found[0]) throw new Error(`CUI-ul ${cui} nu a fost găsit în baza ANAF.`);
   const lastKnown = days[Number(cui)];
   const unanswered = lastKnown
-    ? [`ANAF nu a răspuns: datele sale sunt cele din ${shownDay(lastKnown)}.`]
+    ? [`ANAF nu a răspuns: datele sale sunt cele din ${withShownDays(lastKnown)}.`]
     : [];
   const [years, registered] = await Promise.all([filedYears(cui, unanswered), registerOf(cui, unanswered)]);
   return {

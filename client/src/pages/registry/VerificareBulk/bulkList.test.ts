@@ -1,6 +1,7 @@
 import { utils, write } from '@e965/xlsx';
 import { expect, it } from 'vitest';
-import { onrcStateText, type BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
+import type { BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
+import { onrcStateText } from '../../../../../contract/tradeRegister.ts';
 import { parseBulkEntries, readBulkListFile, unreadDates } from './bulkList.ts';
 import { filterBulkResults, isSameAddress, noFilters, type BulkFilters } from './filters.ts';
 

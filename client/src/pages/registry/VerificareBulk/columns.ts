@@ -1,6 +1,7 @@
 import type { BulkCheckRow, BulkField } from '../../../../../contract/bulkCheck.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
-import { dayText, withDays } from '../../../parts/company/tradeRegister.ts';
+import { withShownDays } from '../../../../../contract/calendar.ts';
+import { dayText } from '../../../parts/company/tradeRegister.ts';
 import { formatNumberRo } from '../../../ui/index.ts';
 import { isKnown, zoneKey } from './filters.ts';
 
@@ -183,7 +184,7 @@ const riskStatus: Record<string, ResultStatus> = {
 const zoneStatus = { pericol: 'eroare', gri: 'avertisment', sigura: 'ok' } as const;
 
 function anafState({ _status: status, stare_inregistrare }: BulkCheckRow): Shown {
-  if (status === 'ok') return plain(withDays(stare_inregistrare));
+  if (status === 'ok') return plain(withShownDays(stare_inregistrare));
   return badge(status, status === 'CIF incorect' ? 'eroare' : 'avertisment');
 }
 

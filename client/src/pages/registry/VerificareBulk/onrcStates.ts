@@ -1,8 +1,5 @@
-import {
-  onrcStateText,
-  type BulkCheckRow,
-  type BulkTradeRegister,
-} from '../../../../../contract/bulkCheck.ts';
+import type { BulkCheckRow, BulkTradeRegister } from '../../../../../contract/bulkCheck.ts';
+import { onrcStateText } from '../../../../../contract/tradeRegister.ts';
 import { publicRegistries, RegistryRefusal } from '../../../api/publicRegistries.ts';
 
 type StateFields = Pick<
