@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync, statfsSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync, statfsSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -14,13 +14,15 @@ declare module 'vitest' {
 
 /** A MariaDB server of the tests' own, on a free port and in a folder that goes with it. */
 export default async function startMariadb(project: Pick<TestProject, 'provide'>) {
-  const folder = mkdtempSync(join(fastestFolder(), 'corvanta-mariadb-'));
+  const folder = ownFolder();
   const user = userInfo().username;
   execFileSync(
     'mariadb-install-db',
     [
       '--no-defaults',
       `--datadir=${folder}/data`,
+      // It, too, starts a server for a moment, which clears the temporary tables of all that share its folder.
+      `--tmpdir=${folder}`,
       `--user=${user}`,
       '--auth-root-authentication-method=normal',
       '--skip-test-db',
@@ -68,6 +70,26 @@ async function serve(folder: string, user: string) {
     );
     if (await isReady(server, `${folder}/socket`)) return { server, port };
     if (attempt === 5) throw new Error('mariadbd does not start.');
+  }
+}
+
+/** Named after its process, so that what a killed run has left in memory goes at the next start. */
+function ownFolder(): string {
+  const parent = fastestFolder();
+  const name = 'corvanta-mariadb-';
+  for (const left of readdirSync(parent).filter((entry) => entry.startsWith(name))) {
+    const owner = Number(left.slice(name.length).split('-')[0]);
+    if (!isAlive(owner)) rmSync(join(parent, left), { recursive: true, force: true });
+  }
+  return mkdtempSync(join(parent, `${name}${process.pid}-`));
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    // A process of somebody else's lives, too.
+    return error instanceof Error && 'code' in error && error.code === 'EPERM';
   }
 }
 
