@@ -44,6 +44,9 @@ export const partOfPeriod = {
 /** While a run replaces results: the ids of those that count. The others are on their way in or out. */
 export const countingResults = { results_from: 'INT', results_to: 'INT' };
 
+/** The same for one category alone: its results up to this id are on their way out. */
+export const replacedCategory = { replaced_category: 'VARCHAR(100)', replaced_to: 'INT' };
+
 /**
  * `unfinished` is what a stop of the server would cut off: "run" until the upload has come to its end,
  * "deletion" from the moment the import is to go. `unread_declarations` names those that came along and were

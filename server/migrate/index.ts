@@ -184,6 +184,8 @@ const steps: Step[] = [
   tables(file.fluxuriTrezorerie),
   withoutIndexes('transaction_lines', 'idx_tl_journal_txn'),
   withoutIndexes('sales_invoices', 'idx_sales_invoices_customer'),
+
+  columns('imports', imports.replacedCategory),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -4,7 +4,7 @@ import { importFixture } from '../../test/fixtures/importFixture.ts';
 import { getDatabase, type Value } from '../config/database.ts';
 import { migrate } from '../migrate/index.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
-import { runAllVerifications } from './corelatii/index.ts';
+import { checkImport } from './intake/importChecks.ts';
 import { deleteImport, importTables } from './intake/importDeletion.ts';
 
 const db = getDatabase();
@@ -52,7 +52,7 @@ it('leaves nothing of the import and everything of others, while others are serv
 
 it('waits for the verification that is going on', async () => {
   const { importId } = await importFixture(db, auditFile());
-  const verification = runAllVerifications(importId);
+  const verification = checkImport(importId);
   let found: unknown;
   const { run } = db;
   vi.spyOn(db, 'run').mockImplementation(async (sql, parameters) => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
-import { verifyAgain } from '../../server/services/corelatii/index.ts';
+import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundXml } from '../fixtures/soundBooks/index.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
@@ -17,7 +17,7 @@ afterAll(closeDatabase);
 test('every page of an import has its files to take along', async () => {
   const { userId, browser } = await person(base);
   const { importId } = await importFixture(getDatabase(), soundXml('trading', '2025-08'), { userId });
-  await verifyAgain(importId, userId, async () => undefined);
+  await runAllVerifications(importId);
   const { page, faults } = await visit(browser);
 
   for (const [path, files] of Object.entries({

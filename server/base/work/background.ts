@@ -26,14 +26,31 @@ export function singleRuns<T>() {
     run(key: number | string, work: () => Promise<T>): Promise<T> {
       const existing = running.get(key);
       if (existing) return existing;
-      const started = Promise.resolve()
-        .then(work)
-        .finally(() => running.delete(key));
+      const started = (async () => work())().finally(() => running.delete(key));
       running.set(key, started);
       return started;
     },
   };
 }
+
+/**
+ * Work on one thing, in the order in which it was asked for, each with a run of its own. Who waits for others
+ * leaves the place among the imports to them.
+ */
+export function turnsOfEach() {
+  const latest = new Map<number | string, Promise<unknown>>();
+  return <T>(key: number | string, work: () => Promise<T>): Promise<T> => {
+    const before = latest.get(key);
+    const own = before ? importPlaces.away(() => before).then(work) : Promise.resolve().then(work);
+    const ended = own.then(nothing, nothing).then(() => {
+      if (latest.get(key) === ended) latest.delete(key);
+    });
+    latest.set(key, ended);
+    return own;
+  };
+}
+
+const nothing = () => undefined;
 
 /**
  * A queue with a few places. Users take turns with the work beyond them, so that nobody waits for all that

@@ -1,4 +1,4 @@
-import { getDatabase } from '../../config/database.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 
 /** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
@@ -7,11 +7,12 @@ export async function deleteInSlices(
   column: string,
   id: number,
   condition = '1 = 1',
+  values: Value[] = [],
 ): Promise<void> {
   const db = getDatabase();
   if (db._type === 'mysql') {
     const slice = `DELETE FROM ${table} WHERE ${column} = ? AND ${condition} LIMIT ${longestSlice}`;
-    while ((await db.run(slice, [id])).changes === longestSlice);
+    while ((await db.run(slice, [id, ...values])).changes === longestSlice);
     return;
   }
   // SQLite holds every other request up while it deletes: slices grow only as long as they stay short.
@@ -19,7 +20,7 @@ export async function deleteInSlices(
     const started = performance.now();
     const { changes } = await db.run(
       `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? AND ${condition} LIMIT ${length})`,
-      [id],
+      [id, ...values],
     );
     const took = performance.now() - started;
     await turnOfEventLoop();

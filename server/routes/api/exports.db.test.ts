@@ -8,7 +8,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { zipEntries } from '../../base/documents/zip.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
-import { verifyAgain } from '../../services/corelatii/index.ts';
+import { runAllVerifications } from '../../services/corelatii/index.ts';
 import { round2 } from '../../utils/money.ts';
 
 const db = getDatabase();
@@ -29,7 +29,7 @@ beforeAll(async () => {
   );
   ({ importId, userId } = await importFixture(db, file));
   await db.run("UPDATE imports SET company_name = 'Țesătoria &amp; Fiii SRL' WHERE id = ?", [importId]);
-  await verifyAgain(importId, userId, async () => undefined);
+  await runAllVerifications(importId);
   token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
 });
 

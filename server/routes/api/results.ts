@@ -2,11 +2,9 @@ import compression from 'compression';
 import type { ResultRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
-import { verifyAgain } from '../../services/corelatii/index.ts';
 import { resultFragment } from '../../services/corelatii/resultFragment.ts';
 import { compact, resultCounts, resultRows } from '../../services/corelatii/resultViews.ts';
-import { countResults } from '../../services/intake/uploadPipeline.ts';
+import { checkAgain } from '../../services/intake/importChecks.ts';
 import { textOf } from '../../utils/records.ts';
 import { idOf } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
@@ -35,10 +33,8 @@ async function listResults(importId: number, { query }: RequestTo<'GET /imports/
 }
 
 /** Runs every check again; the reply comes with the last of them. */
-async function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
-  const isWhole = () => wholeImport(importId);
-  await isWhole();
-  return countResults(await verifyAgain(importId, signedInUser(request).id, isWhole));
+function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
+  return checkAgain(importId, signedInUser(request).id);
 }
 
 async function showFragment(request: RequestTo<'GET /verificari/:verificareId/xml-snippet'>) {

@@ -17,7 +17,7 @@ import { importPlaces } from '../../base/work/background.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
 import { deleteImport } from '../../services/intake/importDeletion.ts';
 import { generateToken } from '../../base/tokens.ts';
-import { uploadAllowance } from '../frame/heldUploads.ts';
+import { uploadAllowance } from '../../base/files/heldUploads.ts';
 import { progressEmitters } from '../../services/intake/progress.ts';
 import { createImport, runImport } from '../../services/intake/uploadPipeline.ts';
 

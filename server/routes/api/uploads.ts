@@ -1,23 +1,17 @@
 import { stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { Request } from 'express';
-import type { ProgressEvent, RefusedFiles, UploadRoutes, UploadStarted } from '../../../contract/uploads.ts';
-import { getDatabase } from '../../config/database.ts';
+import type { ProgressEvent, RefusedFiles, UploadRoutes } from '../../../contract/uploads.ts';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { runInBackground } from '../../base/work/background.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
-import {
-  createProgressEmitter,
-  endsStream,
-  progressEmitters,
-  type ProgressEmitter,
-} from '../../services/intake/progress.ts';
-import { createImport, runImport, type ImportJob } from '../../services/intake/uploadPipeline.ts';
+import { endsStream, progressEmitters, type ProgressEmitter } from '../../services/intake/progress.ts';
+import { startImport } from '../../services/intake/startedImports.ts';
+import { createImport } from '../../services/intake/uploadPipeline.ts';
 import { checkSelection, type ClassifiedUpload } from '../../services/intake/uploadSelection.ts';
-import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { eventStream } from '../frame/eventStream.ts';
@@ -35,36 +29,13 @@ export const uploadsRoutes = routesOf<UploadRoutes>({
   'POST /upload-multi': [uploadArray('files', 6), failingAs('Upload-multi pre-error', uploadFiles)],
 });
 
-/** How the roads differ in what they tell the user and the log. */
-const roads = {
-  upload: {
-    tag: 'Upload Error',
-    uploaded: 'Fișier încărcat cu succes',
-    imported: 'Import date finalizat',
-    verifying: 'Pornire verificări...',
-  },
-  local: {
-    tag: 'Import Local Error',
-    uploaded: 'Fișier selectat cu succes',
-    imported: 'Import date finalizat',
-    verifying: 'Pornire verificări...',
-  },
-  multi: {
-    tag: 'Upload-multi Error',
-    uploaded: 'Fișiere încărcate',
-    imported: 'Import SAF-T finalizat',
-    verifying: 'Pornire verificări SAF-T...',
-  },
-};
-type Road = keyof typeof roads;
-
 /** One audit file; the importer says whether it is one. */
 function uploadAuditFile(request: RequestTo<'POST /upload'>) {
   return withUploads(request, async ([file]) => {
     if (!file) throw new Refusal(400, 'Niciun fișier încărcat');
     const job = await createImport(signedInUser(request).id, file.originalname, file.path);
     note(request, 'upload_saft', 'import', job.importId, file.originalname);
-    return start('upload', job);
+    return startImport('upload', job);
   });
 }
 
@@ -78,7 +49,7 @@ function uploadFiles(request: RequestTo<'POST /upload-multi'>) {
     const job = await createImport(signedInUser(request).id, audit.originalName, audit.path, companions);
     note(request, 'upload_saft_multi', 'import', job.importId, audit.originalName);
     job.onStored = (id, fileName) => note(request, 'upload_d394_multi', 'd394_import', id, fileName);
-    return start('multi', job);
+    return startImport('multi', job);
   });
 }
 
@@ -94,7 +65,7 @@ async function importLocalFile(request: RequestTo<'POST /import-local'>) {
   }
   const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
   note(request, 'upload_saft', 'import', job.importId, basename(filePath));
-  return start('local', job);
+  return startImport('local', job);
 }
 
 function classifyFile(request: RequestTo<'POST /classify-file'>) {
@@ -148,46 +119,4 @@ async function classifyUpload(
 
 function note(request: Request, action: string, entity: string, id: number, details: string): void {
   void logAction(signedInUser(request).id, action, entity, id, details, request.ip);
-}
-
-/** Answers with the import's id; the page follows the run on its progress stream. */
-function start(road: Road, job: ImportJob): UploadStarted {
-  const emitter = createProgressEmitter(job.userId);
-  progressEmitters.set(job.importId, emitter);
-  const companions = job.companions.map(({ tip, originalName }) => ({ tip, file: originalName }));
-  runInBackground(roads[road].tag, async () => {
-    const last = await run(road, job, emitter.send);
-    if (road !== 'local') await forgetUploads(job);
-    emitter.send(last);
-    setTimeout(() => progressEmitters.delete(job.importId), 5000).unref();
-  });
-  return { importId: job.importId, ...(road === 'multi' && { declaratii: companions }) };
-}
-
-async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => void): Promise<ProgressEvent> {
-  const { tag, uploaded, imported, verifying } = roads[road];
-  send({ step: 'upload_done', message: uploaded });
-  try {
-    const { declaratii, ...outcome } = await runImport(job, {
-      onProgress: (step, message) => send({ step, message }),
-      imported,
-      verifying,
-      onWait: (position) =>
-        send({ step: 'upload_done', message: `${uploaded}. În așteptare, locul ${position} la rând.` }),
-    });
-    const result = { success: true as const, ...outcome, ...(road === 'multi' && { declaratii }) };
-    return { step: 'done', message: 'Procesare completă!', result };
-  } catch (error) {
-    console.error(`[${tag}]`, messageOf(error));
-    return { step: 'error', message: toldMessage(error) || 'Eroare internă' };
-  }
-}
-
-async function forgetUploads(job: ImportJob): Promise<void> {
-  await removeUploads([{ path: job.filePath }, ...job.companions]);
-  try {
-    await getDatabase().run('UPDATE imports SET file_path = NULL WHERE id = ?', [job.importId]);
-  } catch (error) {
-    console.error('[Uploads]', messageOf(error));
-  }
 }

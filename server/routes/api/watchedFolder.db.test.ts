@@ -11,7 +11,7 @@ import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { generateToken } from '../../base/tokens.ts';
-import { uploadAllowance } from '../frame/heldUploads.ts';
+import { uploadAllowance } from '../../base/files/heldUploads.ts';
 import { runFolderScan } from '../../services/intake/watchedFolder.ts';
 
 const db = getDatabase();

@@ -1,14 +1,15 @@
 import { mkdirSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
+import { expectUpload, holdUploads, removeUploads } from '../../base/files/heldUploads.ts';
 import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { takeAnyTime } from '../../middleware/arrival.ts';
 import { knownCause, messageOf } from '../../utils/errors.ts';
-import { expectUpload, holdUploads, releaseUpload } from './heldUploads.ts';
 import { uploadStorage } from './uploadStorage.ts';
+
+export { removeUploads };
 
 /** Stores one file of a form field as `request.file`, or answers why not. */
 export function uploadSingle(field: string): RequestHandler {
@@ -43,14 +44,6 @@ export async function withUploads<Reply>(
 function filesOf(request: Request): Express.Multer.File[] {
   if (request.file) return [request.file];
   return Array.isArray(request.files) ? request.files : [];
-}
-
-/** Every route does this once the work on its uploads is done. */
-export async function removeUploads(files: { path: string }[]): Promise<void> {
-  for (const { path } of files) {
-    releaseUpload(path);
-    await rm(path, { force: true }).catch((error: unknown) => console.error('[Uploads]', messageOf(error)));
-  }
 }
 
 /** For replies that take long. Uploads have it by themselves: a slow line must not cut a large file off. */

@@ -70,13 +70,6 @@ describe('a run', () => {
     expect(steps).toEqual([...announced, 'save_results', 'risk_score']);
   });
 
-  test('is shared by all who ask while it goes on', async () => {
-    const importId = await imported();
-    const [first, second] = await Promise.all([runAllVerifications(importId), runAllVerifications(importId)]);
-    expect(second).toBe(first);
-    expect(await stored(importId)).toHaveLength(first.length);
-  });
-
   test('joins documents and journal whose transaction ids differ by blanks', async () => {
     const importId = await imported();
     const ids = 'SELECT DISTINCT transaction_id AS id FROM';

@@ -4,7 +4,6 @@ import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
-import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { askFamilies, tell } from './families.ts';
 import { groundsIn } from './partsOfFile.ts';
 import { Results, type VerificationResult } from './results.ts';
@@ -17,48 +16,17 @@ export { extractXmlBlock, getSearchTerms, locateFragment } from './xmlFragment.t
 
 /**
  * Questions an import with every check family and stores what they found. An import has one run at a
- * time: who asks for another gets the result of the one that goes on.
+ * time, for which `intake/importChecks` cares.
  */
 export function runAllVerifications(importId: number, onProgress?: OnProgress): Promise<Results> {
-  return runs.run(importId, () => asLongRun(() => verify(importId, onProgress)));
+  return asLongRun(() => verify(importId, onProgress));
 }
-
-/**
- * The same for an import that is stored already: it waits for a place among the uploads, and `isWhole`
- * fails if the import has been deleted by then. A run that goes on has its place.
- */
-export function verifyAgain(
-  importId: number,
-  userId: number,
-  isWhole: () => Promise<unknown>,
-): Promise<Results> {
-  if (runs.isRunning(importId)) return runAllVerifications(importId);
-  return waiting.run(importId, () =>
-    importPlaces.use(
-      async () => {
-        await isWhole();
-        return runAllVerifications(importId);
-      },
-      undefined,
-      userId,
-    ),
-  );
-}
-
-/** Settles once no run of the import goes on, however it ended: only then may the import be deleted. */
-export async function verificationEnded(importId: number): Promise<void> {
-  // Whoever waits needs no place among the imports; the run may.
-  if (runs.isRunning(importId)) await importPlaces.away(() => runs.ended(importId));
-}
-
-const runs = singleRuns<Results>();
-const waiting = singleRuns<Results>();
 
 async function verify(importId: number, onProgress?: OnProgress): Promise<Results> {
   const db = getDatabase();
   const run = startRun(importId, await getTolerance(db), onProgress);
   await stripBlanks(run);
-  await asLongRun(() => askFamilies(run));
+  await askFamilies(run);
 
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   const hasGrounds = file && groundsIn(file);

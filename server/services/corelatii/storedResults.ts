@@ -1,5 +1,5 @@
-import type { RiskLevel } from '../../../contract/results.ts';
-import type { Database, Value } from '../../config/database.ts';
+import type { ResultCounts, RiskLevel } from '../../../contract/results.ts';
+import { getDatabase, type Database, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
@@ -22,14 +22,7 @@ export async function saveResults(
     console.error(`[saveResults] Import ${importId} no longer exists, skipping save`);
     return counts;
   }
-  await removeHidden(db, importId);
-  const earlier = await db.get<{ last: number }>(
-    'SELECT COALESCE(MAX(id), 0) AS last FROM verificari WHERE import_id = ?',
-    [importId],
-  );
-  const last = earlier?.last ?? 0;
-  await db.run('UPDATE imports SET results_to = ? WHERE id = ?', [last, importId]);
-  try {
+  await besideEarlier(db, importId, async (last) => {
     let total = 0;
     let grave = 0;
     for (const part of parts) {
@@ -49,27 +42,82 @@ export async function saveResults(
          status = 'verified', results_from = ?, results_to = NULL WHERE id = ?`,
       [...Object.values(counts), score, level, last + 1, importId],
     );
+  });
+  return counts;
+}
+
+/** Replaces the import's stored results of one category alone, in the same way; risk and status stay. */
+export async function saveFindings(
+  importId: number,
+  category: string,
+  findings: VerificationResult[],
+): Promise<ResultCounts> {
+  const db = getDatabase();
+  const count = (status: ResultStatus) => findings.filter((finding) => finding.status === status).length;
+  const counts = { erori: count('eroare'), avertismente: count('avertisment'), ok: count('ok') };
+  await besideEarlier(db, importId, async (last) => {
+    await insertResults(db, importId, findings);
+    const earlier = (status: ResultStatus) =>
+      `(SELECT COUNT(*) FROM verificari WHERE import_id = ? AND id <= ${last} AND categorie = ? AND status = '${status}')`;
+    await db.run(
+      `UPDATE imports SET errors_count = errors_count + ? - ${earlier('eroare')},
+         warnings_count = warnings_count + ? - ${earlier('avertisment')},
+         ok_count = ok_count + ? - ${earlier('ok')},
+         results_to = NULL, replaced_category = ?, replaced_to = ? WHERE id = ?`,
+      [...Object.values(counts).flatMap((n) => [n, importId, category]), category, last, importId],
+    );
+  });
+  return { total: findings.length, ...counts };
+}
+
+/**
+ * Results written here count once the work has set `results_to` to NULL; what they replace, or what a failure
+ * leaves of them, goes afterwards. `last` is the latest earlier result.
+ */
+async function besideEarlier(
+  db: Database,
+  importId: number,
+  write: (last: number) => Promise<void>,
+): Promise<void> {
+  await removeHidden(db, importId);
+  const earlier = await db.get<{ last: number }>(
+    'SELECT COALESCE(MAX(id), 0) AS last FROM verificari WHERE import_id = ?',
+    [importId],
+  );
+  const last = earlier?.last ?? 0;
+  await db.run('UPDATE imports SET results_to = ? WHERE id = ?', [last, importId]);
+  try {
+    await write(last);
   } finally {
     await removeHidden(db, importId).catch((error: unknown) => {
       // They stay hidden, and the next run removes them.
       console.error('[saveResults]', messageOf(error));
     });
   }
-  return counts;
 }
 
 /** The results that newer ones have replaced, or those of a run that did not come to its end. */
 async function removeHidden(db: Database, importId: number): Promise<void> {
-  const counting = await db.get<{ results_from: number | null; results_to: number | null }>(
-    'SELECT results_from, results_to FROM imports WHERE id = ?',
-    [importId],
-  );
-  const { results_from: from = null, results_to: to = null } = counting ?? {};
-  if (from === null && to === null) return;
-  if (from !== null) await deleteInSlices('verificari', 'import_id', importId, `id < ${from}`);
-  if (to !== null) await deleteInSlices('verificari', 'import_id', importId, `id > ${to}`);
-  await db.run('UPDATE imports SET results_from = NULL, results_to = NULL WHERE id = ?', [importId]);
+  const counting = await db.get<{
+    results_from: number | null;
+    results_to: number | null;
+    replaced_category: string | null;
+    replaced_to: number | null;
+  }>('SELECT results_from, results_to, replaced_category, replaced_to FROM imports WHERE id = ?', [importId]);
+  const { results_from: from = null, results_to: to = null, replaced_to: replaced = null } = counting ?? {};
+  if (from === null && to === null && replaced === null) return;
+  const remove = (condition: string, values: Value[] = []) =>
+    deleteInSlices('verificari', 'import_id', importId, condition, values);
+  if (from !== null) await remove(`id < ${from}`);
+  if (to !== null) await remove(`id > ${to}`);
+  if (replaced !== null)
+    await remove(`id <= ${replaced} AND categorie = ?`, [counting?.replaced_category ?? '']);
+  await db.run(`UPDATE imports SET ${allCount} WHERE id = ?`, [importId]);
 }
+
+/** Nothing of the import's results is hidden. */
+export const allCount =
+  'results_from = NULL, results_to = NULL, replaced_category = NULL, replaced_to = NULL';
 
 /** 60 points for the share of errors, 25 for that of warnings, up to 15 for errors of the gravest kinds. */
 function riskOf(results: { total: number; errors: number; warnings: number; grave: number }): {

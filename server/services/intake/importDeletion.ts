@@ -3,7 +3,7 @@ import { getDatabase, type Statements } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
-import { verificationEnded } from '../corelatii/index.ts';
+import { inTurn } from './importChecks.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
 export const importTables = [
@@ -38,8 +38,7 @@ export async function deleteImport(importId: number): Promise<void> {
   deleted.add(importId);
   let isMarked = false;
   try {
-    await verificationEnded(importId);
-    await markDeleted(db, importId);
+    await inTurn(importId, () => markDeleted(db, importId));
     isMarked = true;
     await removeRows(importId);
     await db.run('DELETE FROM imports WHERE id = ?', [importId]);

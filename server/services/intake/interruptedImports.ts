@@ -6,6 +6,7 @@ import { settings } from '../../config/settings.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
+import { allCount } from '../corelatii/storedResults.ts';
 import { deleteDeclaration, deleteOperations } from '../declarations/declarationParser.ts';
 import { deleteSurely, removeRows } from './importDeletion.ts';
 import { replaceOlderImport } from './uploadPipeline.ts';
@@ -58,7 +59,7 @@ async function interruptedDeclarations(): Promise<(() => Promise<unknown>)[]> {
 /** Company and period stay, so that its owner knows which file to send again. */
 const emptied = `status = 'error', total_accounts = 0, total_journal_entries = 0, total_invoices = 0,
   total_payments = 0, errors_count = 0, warnings_count = 0, ok_count = 0, risk_score = NULL, risk_level = NULL,
-  results_from = NULL, results_to = NULL`;
+  ${allCount}`;
 
 async function clearSurely(importId: number): Promise<void> {
   try {

@@ -8,8 +8,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
-import { runAllVerifications } from '../corelatii/index.ts';
-import type { Results } from '../corelatii/results.ts';
+import { checkImport, countResults } from './importChecks.ts';
 import { deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
@@ -85,8 +84,8 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   onProgress('import_done', progress.imported);
 
   onProgress('verify_start', progress.verifying);
-  const results = await runAllVerifications(importId, onProgress);
-  // The cross-check with the user's e-invoices joins here, with its step "efactura".
+  const results = await checkImport(importId, onProgress);
+  // The cross-check with the user's e-invoices joins here, with its step "efactura", through `replaceFindings`.
 
   const row = await findImport(importId);
   if (!row) throw deleted();
@@ -225,13 +224,4 @@ async function successions(condition: string, importId: number): Promise<Success
 function isSamePart(pair: Succession): boolean {
   if (pair.older_segment === null || pair.newer_segment === null) return true;
   return pair.older_comment === pair.newer_comment && pair.older_segment === pair.newer_segment;
-}
-
-export function countResults(results: Results): ResultCounts {
-  return {
-    total: results.length,
-    erori: results.count('eroare'),
-    avertismente: results.count('avertisment'),
-    ok: results.count('ok'),
-  };
 }

@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises';
+import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
 /** The files on the server's disk that their users have sent: being received, waiting, or read. */
@@ -27,6 +29,10 @@ export function holdUploads(request: object, files: { path: string; size: number
   for (const { path, size } of files) held.set(path, { user, bytes: size });
 }
 
-export function releaseUpload(path: string): void {
-  held.delete(path);
+/** Whoever has taken uploads over does this once the work on them is done. */
+export async function removeUploads(files: { path: string }[]): Promise<void> {
+  for (const { path } of files) {
+    held.delete(path);
+    await rm(path, { force: true }).catch((error: unknown) => console.error('[Uploads]', messageOf(error)));
+  }
 }

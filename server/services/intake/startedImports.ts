@@ -1,0 +1,72 @@
+import type { ProgressEvent, UploadStarted } from '../../../contract/uploads.ts';
+import { removeUploads } from '../../base/files/heldUploads.ts';
+import { runInBackground } from '../../base/work/background.ts';
+import { getDatabase } from '../../config/database.ts';
+import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { createProgressEmitter, progressEmitters } from './progress.ts';
+import { runImport, type ImportJob } from './uploadPipeline.ts';
+
+/** How the roads differ in what they tell the user and the log. */
+const roads = {
+  upload: {
+    tag: 'Upload Error',
+    uploaded: 'Fișier încărcat cu succes',
+    imported: 'Import date finalizat',
+    verifying: 'Pornire verificări...',
+  },
+  local: {
+    tag: 'Import Local Error',
+    uploaded: 'Fișier selectat cu succes',
+    imported: 'Import date finalizat',
+    verifying: 'Pornire verificări...',
+  },
+  multi: {
+    tag: 'Upload-multi Error',
+    uploaded: 'Fișiere încărcate',
+    imported: 'Import SAF-T finalizat',
+    verifying: 'Pornire verificări SAF-T...',
+  },
+};
+type Road = keyof typeof roads;
+
+/** Answers with the import's id; the page follows the run on its progress stream. */
+export function startImport(road: Road, job: ImportJob): UploadStarted {
+  const emitter = createProgressEmitter(job.userId);
+  progressEmitters.set(job.importId, emitter);
+  const companions = job.companions.map(({ tip, originalName }) => ({ tip, file: originalName }));
+  runInBackground(roads[road].tag, async () => {
+    const last = await run(road, job, emitter.send);
+    if (road !== 'local') await forgetUploads(job);
+    emitter.send(last);
+    setTimeout(() => progressEmitters.delete(job.importId), 5000).unref();
+  });
+  return { importId: job.importId, ...(road === 'multi' && { declaratii: companions }) };
+}
+
+async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => void): Promise<ProgressEvent> {
+  const { tag, uploaded, imported, verifying } = roads[road];
+  send({ step: 'upload_done', message: uploaded });
+  try {
+    const { declaratii, ...outcome } = await runImport(job, {
+      onProgress: (step, message) => send({ step, message }),
+      imported,
+      verifying,
+      onWait: (position) =>
+        send({ step: 'upload_done', message: `${uploaded}. În așteptare, locul ${position} la rând.` }),
+    });
+    const result = { success: true as const, ...outcome, ...(road === 'multi' && { declaratii }) };
+    return { step: 'done', message: 'Procesare completă!', result };
+  } catch (error) {
+    console.error(`[${tag}]`, messageOf(error));
+    return { step: 'error', message: toldMessage(error) || 'Eroare internă' };
+  }
+}
+
+async function forgetUploads(job: ImportJob): Promise<void> {
+  await removeUploads([{ path: job.filePath }, ...job.companions]);
+  try {
+    await getDatabase().run('UPDATE imports SET file_path = NULL WHERE id = ?', [job.importId]);
+  } catch (error) {
+    console.error('[Uploads]', messageOf(error));
+  }
+}
