@@ -6,6 +6,7 @@ import {
   type ResultSubject,
 } from '../../server/services/corelatii/results.ts';
 import { buildContinuityTable } from '../../server/services/corelatii/resultTables.ts';
+import { findRule } from '../../server/services/corelatii/rules/index.ts';
 import { saveResults } from '../../server/services/corelatii/storedResults.ts';
 import { enrichResultsWithTips } from '../../server/services/corelatii/suggestions.ts';
 import { auditFile, credit, debit } from '../fixtures/auditFile.ts';
@@ -202,7 +203,14 @@ test('tens of thousands of results, and tables of thousands of rows, draw only w
     },
     ...{ diffDebit: 0, diffCredit: n },
   }));
-  const table = buildContinuityTable(partners, '02/2025', '03/2025', 'Furnizor');
+  const table = buildContinuityTable(
+    partners,
+    '2/2025',
+    '3/2025',
+    'Furnizor',
+    '5.000 de furnizori cu diferențe',
+    findRule('CSI-002') ?? expect.fail('CSI-002'),
+  );
   addResult(results, 'Continuitate solduri', 'Solduri diferite', 'CSI-002', 'eroare', table);
   for (let n = 0; n < 20_100; n += 1) {
     const title = `ID furnizor/client ambele 0: ${n}/2025-03-08`;
@@ -213,7 +221,7 @@ test('tens of thousands of results, and tables of thousands of rows, draw only w
   const { page, faults } = await visit(browser);
   await page.goto(`${base}/app/import/${importId}/verificari`);
   await page.getByText('Se arată primele 20.000 din 20.101 rezultate').waitFor();
-  await page.getByText('5000 furnizor cu diferențe').click();
+  await page.getByText('5.000 de furnizori cu diferențe').click();
   await page.getByRole('cell', { name: 'Partener 3', exact: true }).waitFor();
   const group = page.getByText('19.999 documente afectate');
   await group.scrollIntoViewIfNeeded();

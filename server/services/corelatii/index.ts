@@ -7,6 +7,7 @@ import { asLongRun } from '../../base/outside/outsideService.ts';
 import { askFamilies, tell } from './families.ts';
 import { groundsIn } from './partsOfFile.ts';
 import { Results, type VerificationResult } from './results.ts';
+import { findRule } from './rules/index.ts';
 import { startRun, type Run } from './run.ts';
 import { saveResults } from './storedResults.ts';
 import { enrichResultsWithTips } from './suggestions.ts';
@@ -30,7 +31,11 @@ async function verify(importId: number, onProgress?: OnProgress): Promise<Result
 
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   const hasGrounds = file && groundsIn(file);
-  const results = hasGrounds ? await filtered(run.results, hasGrounds) : run.results;
+  const results = hasGrounds
+    ? await filtered(run.results, ({ cod_regula, categorie }) =>
+        hasGrounds(findRule(cod_regula ?? '', categorie)),
+      )
+    : run.results;
   await tell(run, 'save_results', 'Salvare rezultate...');
   await saveResults(db, importId, withTips(results), () =>
     tell(run, 'risk_score', 'Calcul scor risc fiscal...'),

@@ -1,6 +1,5 @@
 import type { ImportRow } from '../../../contract/imports.ts';
-import type { VerificationResult } from './results.ts';
-import { findRule } from './rules/index.ts';
+import type { Rule } from './rules/rule.ts';
 
 /** Files of assets (A) and of stocks (C) come beside the books of their period, without a ledger. */
 export function hasLedger({ header_comment }: Pick<ImportRow, 'header_comment'>): boolean {
@@ -8,14 +7,12 @@ export function hasLedger({ header_comment }: Pick<ImportRow, 'header_comment'>)
 }
 
 /**
- * Tells the results for which the file holds enough: a segment may lack what a rule compares it with.
+ * Tells the rules for which the file holds enough: a segment may lack what a rule compares it with.
  * Null when it holds enough for all.
  */
 export function groundsIn(file: Pick<ImportRow, 'header_comment' | 'total_segments'>) {
   const isWhole = (file.total_segments ?? 1) <= 1;
   if (hasLedger(file) && isWhole) return null;
-  return ({ cod_regula, categorie }: VerificationResult): boolean => {
-    const needs = findRule(cod_regula ?? '', categorie)?.needs;
-    return needs === 'header' || (hasLedger(file) && needs !== 'all sections');
-  };
+  return ({ needs }: Pick<Rule, 'needs'> = {}): boolean =>
+    needs === 'header' || (hasLedger(file) && needs !== 'all sections');
 }

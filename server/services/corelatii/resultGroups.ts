@@ -6,7 +6,7 @@ import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
 import { sortedByName } from '../books/views/order.ts';
-import { suggestionStart } from './suggestions.ts';
+import { suggestionStart } from './advice.ts';
 
 /** The results of one category that have the same status: a document reads them when their turn comes. */
 export interface ResultGroup {

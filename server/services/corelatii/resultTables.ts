@@ -1,12 +1,13 @@
 import { fmtNum } from '../../utils/money.ts';
-import { buildSuggestions, type TableKind } from './suggestions.ts';
-import { shownInHtml } from './texts.ts';
+import { buildSuggestions } from './advice.ts';
+import type { Rule } from './rules/rule.ts';
+import { counted, markup } from './texts.ts';
 
 /** Accounts whose opening balance plus turnover does not give the closing balance; "" without rows. */
-export function buildBalanceEquationTable(rows: BalanceEquationRow[]): string {
+export function buildBalanceEquationTable(rows: BalanceEquationRow[], rule: Rule): string {
   const titles = ['SI net', 'Rulaj D', 'Rulaj C', 'SF așteptat', 'SF găsit', 'Diferență'];
   return collapsibleTable({
-    summary: `Există ${rows.length} conturi cu Sold inițial + Rulaj ≠ Sold final — click pentru detalii`,
+    summary: `Există ${counted(rows.length, 'cont', 'conturi')} cu Sold inițial + Rulaj ≠ Sold final — click pentru detalii`,
     head: `<th>Cont</th><th>Denumire</th>${titles.map((title) => `<th class="num">${title}</th>`).join('')}`,
     rows: rows.map((row) => {
       const amounts = [row.netOpening, row.rulajDebit, row.rulajCredit, row.expected, row.actual];
@@ -16,7 +17,7 @@ export function buildBalanceEquationTable(rows: BalanceEquationRow[]): string {
         `<td class="num diff">${fmtNum(row.diff)}</td>`
       );
     }),
-    suggestions: buildSuggestions('bal', rows),
+    suggestions: buildSuggestions(rule, rows),
   });
 }
 
@@ -26,17 +27,17 @@ export function buildContinuityTable(
   prevPeriod: string,
   currPeriod: string,
   firstColLabel: string,
-  summaryText?: string | null,
-  kind: TableKind = 'gla',
+  summaryText: string,
+  rule: Rule,
 ): string {
   const balanceHead = (title: string) => `<th class="num">${title}<br><small>(D / C)</small></th>`;
   const balances = (debit: number, credit: number) => `${fmtNum(debit)} D<br>${fmtNum(credit)} C`;
   return collapsibleTable({
-    summary: shownInHtml(summaryText ?? `${rows.length} ${firstColLabel.toLowerCase()} cu diferențe`),
+    summary: markup`${summaryText}`,
     head:
-      `<th>${shownInHtml(firstColLabel)}</th><th>Denumire</th>` +
-      balanceHead(`Sold final ${shownInHtml(prevPeriod)}`) +
-      balanceHead(`Sold inițial ${shownInHtml(currPeriod)}`) +
+      markup`<th>${firstColLabel}</th><th>Denumire</th>` +
+      balanceHead(markup`Sold final ${prevPeriod}`) +
+      balanceHead(markup`Sold inițial ${currPeriod}`) +
       balanceHead('Diferență'),
     rows: rows.map(
       (row) =>
@@ -45,7 +46,7 @@ export function buildContinuityTable(
         `<td class="num">${balances(row.siDebit, row.siCredit)}</td>` +
         `<td class="num diff">${balances(row.diffDebit, row.diffCredit)}</td>`,
     ),
-    suggestions: buildSuggestions(kind, rows),
+    suggestions: buildSuggestions(rule, rows),
   });
 }
 
@@ -73,7 +74,7 @@ export interface ContinuityRow {
 }
 
 function nameCells(row: { account_id: string; description: string | null }): string {
-  return `<td class="mono">${shownInHtml(row.account_id)}</td><td>${shownInHtml(row.description)}</td>`;
+  return markup`<td class="mono">${row.account_id}</td><td>${row.description}</td>`;
 }
 
 /** All parts are HTML; a row is its cells. */

@@ -3,7 +3,7 @@ import type { AdvisedResult, ResultsPage } from '../../../contract/importViews.t
 import type { StoredResult } from '../../../contract/results.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
-import { suggestionStart } from './suggestions.ts';
+import { suggestionStart } from './advice.ts';
 import { pageClause, type PageWanted } from '../../base/paging.ts';
 import { currentResults } from '../books/views/currentResults.ts';
 import { inSlices } from '../books/views/slices.ts';

@@ -1,10 +1,14 @@
 import { describe, expect, test } from 'vitest';
 import { addResult, type VerificationResult } from './results.ts';
 import { buildContinuityTable, type ContinuityRow } from './resultTables.ts';
-import { buildSuggestions, enrichResultsWithTips, tipsFor } from './suggestions.ts';
-import { ruleBook } from './rules/index.ts';
+import { buildSuggestions } from './advice.ts';
+import { findRule, ruleBook } from './rules/index.ts';
+import type { Rule } from './rules/rule.ts';
+import { enrichResultsWithTips, tipsFor } from './suggestions.ts';
 
 const bullets = (html: string) => html.match(/<li>/g)?.length ?? 0;
+
+const ruleOf = (code: string): Rule => findRule(code) ?? expect.fail(code);
 
 const tipsOf = (cod_regula: string, categorie?: string) => tipsFor({ cod_regula, categorie });
 
@@ -67,14 +71,14 @@ test('blocks close the details of errors and warnings that have none yet', () =>
 describe('suggestions of a table', () => {
   const rows = (...accounts: string[]) => accounts.map((account_id) => ({ account_id }));
   test.each([
-    ['gla', rows('4111', '8035', 'A12'), 2],
-    ['gla', rows('121', '1171', '129', '2131', '371', '5121', '607', '707'), 9],
-    ['bal', rows('401'), 3],
-    ['bal', rows('401', '4426.1'), 4],
-    ['suppliers', rows('0012345678'), 4],
-    ['customers', rows('0012345678'), 4],
-  ] as const)('%s of case %#', (kind, accounts, count) => {
-    expect(bullets(buildSuggestions(kind, accounts))).toBe(count);
+    ['CSI-001', rows('4111', '8035', 'A12'), 2],
+    ['CSI-001', rows('121', '1171', '129', '2131', '371', '5121', '607', '707'), 9],
+    ['BAL-001', rows('401'), 3],
+    ['BAL-001', rows('401', '4426.1'), 4],
+    ['CSI-002', rows('0012345678'), 4],
+    ['CSI-003', rows('0012345678'), 4],
+  ])('%s of case %#', (code, accounts, count) => {
+    expect(bullets(buildSuggestions(ruleOf(code), accounts))).toBe(count);
   });
 });
 
@@ -89,13 +93,13 @@ test('the continuity table', () => {
     diffDebit: 0.5,
     diffCredit: 0,
   };
-  const table = buildContinuityTable([row], '2/2025', '3/2025', 'CIF / Cod', null, 'customers');
-  expect(table).toContain('<summary class="cv-summary">1 cif / cod cu diferențe</summary>');
+  const table = buildContinuityTable([row], '2/2025', '3/2025', 'CIF / Cod', 'Un client', ruleOf('CSI-003'));
+  expect(table).toContain('<summary class="cv-summary">Un client</summary>');
   expect(table).toContain('<th class="num">Sold final 2/2025<br><small>(D / C)</small></th>');
   expect(table).toContain(
     '<tr><td class="mono">0012</td><td>A &amp; B &lt;SRL&gt;</td><td class="num">1.234,50 D<br>0,00 C</td>' +
       '<td class="num">1.234,00 D<br>0,00 C</td><td class="num diff">0,50 D<br>0,00 C</td></tr>',
   );
   expect(table).toContain('658 = 4111');
-  expect(buildContinuityTable([], '2/2025', '3/2025', 'Cont')).toBe('');
+  expect(buildContinuityTable([], '2/2025', '3/2025', 'Cont', 'Nimic', ruleOf('CSI-001'))).toBe('');
 });

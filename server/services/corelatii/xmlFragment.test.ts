@@ -14,6 +14,7 @@ test.each([
   ['Factura 12345', null, []],
   ['Factura A-123 din listă', null, [['A-123', invoices]]],
   ['Cont lipsă', 'Factura cumpărare F/7/2025-03-05: contul lipsește', [['F/7', invoices]]],
+  ['Cont lipsă', 'Factura cumpărare F/7/05.03.2025: contul lipsește', [['F/7', invoices]]],
   ['Debit ≠ Credit: tranzacția 77', 'Plată', [['77', ['Transaction']]]],
   [
     'Test',

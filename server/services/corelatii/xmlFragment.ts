@@ -112,9 +112,9 @@ const namings: { pattern: RegExp; terms: (found: string) => SearchTerm[] }[] = [
   },
 ];
 
-/** Texts write "A-12/2025-03-05:" and "1001,": the date and the punctuation are no part of the number. */
+/** Texts write "A-12/05.03.2025:" and "1001,": the date and the punctuation are no part of the number. */
 function documentNumber(text: string): string {
-  return text.replace(/[,;:.]+$/, '').replace(/\/\d{4}-\d\d-\d\d$/, '');
+  return text.replace(/[,;:.]+$/, '').replace(/\/(\d\d\.\d\d\.\d{4}|\d{4}-\d\d-\d\d)$/, '');
 }
 
 const defaultTypes = [

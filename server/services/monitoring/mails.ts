@@ -1,3 +1,4 @@
+import { counted } from '../../../contract/counts.ts';
 import { courtName } from '../../../contract/courts.ts';
 import type { DigestFrequency } from '../../../contract/monitoring.ts';
 import { escHtml } from '../../utils/html.ts';
@@ -126,13 +127,6 @@ function andMore(count: number, what: string): string {
 }
 
 const alerted = (partners: number) => `${counted(partners, 'partener', 'parteneri')} cu alerte`;
-
-/** "1 partener", "3 parteneri", "20 de parteneri", "101 parteneri". */
-function counted(count: number, one: string, many: string): string {
-  if (count === 1) return `1 ${one}`;
-  const last = count % 100;
-  return `${count} ${count > 0 && (last === 0 || last > 19) ? 'de ' : ''}${many}`;
-}
 
 function bullets(items: string[]): string {
   return `<ul>${items.map((item) => `<li>${escHtml(item)}</li>`).join('')}</ul>`;

@@ -1,5 +1,7 @@
 import { round2 } from '../../../../contract/money.ts';
 
+export { counted as countRo } from '../../../../contract/counts.ts';
+
 interface AmountFormat {
   /** What stands for a missing amount. */
   absent?: string;
@@ -21,14 +23,6 @@ export function formatAmountRo(
 /** A count with its thousands grouped ("1.234"), or a figure with the decimals it has (at most three). */
 export function formatNumberRo(number: number | null | undefined, absent = '-'): string {
   return number === null || number === undefined ? absent : numbers.format(number);
-}
-
-/** A count with its noun: "1 partener", "2 parteneri", "1.020 de parteneri". */
-export function countRo(count: number, one: string, many: string): string {
-  if (count === 1) return `1 ${one}`;
-  const ending = count % 100;
-  const link = count > 0 && (ending === 0 || ending > 19) ? ' de ' : ' ';
-  return formatNumberRo(count) + link + many;
 }
 
 /** "22 apr. 2025, 14:05" in Romanian time; other parts of the moment through `options`. */

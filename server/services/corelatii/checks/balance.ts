@@ -1,19 +1,91 @@
 import { round2 } from '../../../utils/money.ts';
-import { ledgerRules } from '../rules/ledger.ts';
 import {
   buildBalanceEquationTable,
-  escaped,
+  counted,
   exceeds,
   hasBalance,
   isOnBalance,
+  markup,
   noTurnover,
-  plain,
   report,
+  rulesOf,
+  text,
   totalBalances,
   type Account,
   type Turnover,
   type Run,
 } from './shared.ts';
+
+const accountingAct = 'Legea 82/1991 art.20';
+const doubleEntry = 'Legea 82/1991 art.20 - Dubla înregistrare';
+
+export const balanceRules = rulesOf({
+  'BAL-001': {
+    needs: 'all sections',
+    category: 'Balanță',
+    law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
+    allClear: { title: 'Sold inițial + Rulaj = Sold final (toate conturile)', law: accountingAct },
+    tips: [
+      'Verificarea urmează ecuația <strong>SI + Rulaj D − Rulaj C = SF</strong> pe fiecare cont.',
+      'Cauze frecvente: note contabile neechilibrate, tranzacții importate parțial, erori de paginare la exportul din programul de contabilitate.',
+      'Deschideți în jurnal tranzacțiile din această lună ale contului: diferența ar trebui să se regăsească într-o singură înregistrare.',
+      {
+        accounts: ['4423', '4424', '4426', '4427', '4428'],
+        tip: 'Conturile de TVA se închid la sfârșitul lunii prin <code>4423 = 4424</code> sau <code>4427 = 4426</code>: verificați că nota de închidere există.',
+      },
+    ],
+  },
+  'BAL-002': {
+    category: 'Balanță',
+    status: 'avertisment',
+    law: 'OMFP 1802/2014 - Plan de conturi general',
+    allClear: { title: 'Natura soldurilor corespunde tipului contului', law: 'OMFP 1802/2014' },
+    tips: [
+      'Deschideți fișa contului și căutați nota care i-a întors soldul: o sumă pe partea greșită sau înregistrată de două ori.',
+      {
+        accounts: ['3'],
+        tip: 'S-a descărcat mai mult decât s-a recepționat: căutați o recepție neînregistrată, o descărcare făcută de două ori sau pe altă gestiune.',
+      },
+      {
+        accounts: ['40', '41'],
+        tip: 'Dacă soldul este real, mutați-l în contul lui: avansul dat unui furnizor în <code>409</code>, avansul primit de la un client în <code>419</code>.',
+      },
+      {
+        accounts: ['43', '44'],
+        tip: 'S-a plătit mai mult decât s-a datorat sau lipsește nota datoriei: comparați soldul cu <strong>fișa pe plătitor</strong> din SPV. Un plus real se compensează cu datoria următoare.',
+      },
+      {
+        accounts: ['5'],
+        tip: 'Confruntați soldul cu <strong>extrasul de cont</strong> și cu <strong>registrul de casă</strong>: de regulă lipsește o încasare sau o plată este înregistrată de două ori.',
+      },
+    ],
+  },
+  'BAL-003': {
+    category: 'Balanță',
+    title: 'Dezechilibru solduri inițiale',
+    law: doubleEntry,
+    allClear: {
+      title: 'Echilibru solduri inițiale (Total SI Debit = Total SI Credit)',
+      law: accountingAct,
+    },
+    tips: [
+      'Comparați cont cu cont soldurile inițiale din fișier cu soldurile finale din <strong>balanța lunii precedente</strong>: lipsește un cont sau un sold a fost preluat greșit.',
+      'Verificați dacă fișierul cuprinde și contul sintetic, și analiticele lui: atunci același sold se adună de două ori.',
+      'Dacă ați schimbat programul de contabilitate, verificați preluarea soldurilor, în primul rând la <code>121</code>, <code>1171</code> și la conturile de parteneri.',
+    ],
+  },
+  'BAL-004': {
+    category: 'Balanță',
+    title: 'Dezechilibru solduri finale',
+    law: doubleEntry,
+    allClear: { title: 'Echilibru solduri finale (Total SF Debit = Total SF Credit)', law: accountingAct },
+    tips: [
+      'Rezolvați întâi notele semnalate la <strong>JRN-001</strong>: o singură notă neechilibrată strică totalul soldurilor finale.',
+      'Dacă aceeași diferență apare și la soldurile inițiale (BAL-003), cauza este în luna precedentă, nu în aceasta.',
+      'Refaceți balanța după ultima notă a lunii și exportați din nou fișierul: soldurile finale pot fi calculate înaintea ultimelor înregistrări.',
+    ],
+  },
+});
 
 /** BAL-001: opening balance plus turnover gives the closing balance, account by account. */
 export async function verifyBalanceEquation(run: Run): Promise<void> {
@@ -25,14 +97,16 @@ export async function verifyBalanceEquation(run: Run): Promise<void> {
     .map((account) => balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover))
     .filter(({ diff }) => exceeds(diff, tolerance));
 
-  report(run, ledgerRules['BAL-001'], {
+  report(run, balanceRules['BAL-001'], {
     findings: broken.length > 0 && {
-      title: `Sold inițial + Rulaj ≠ Sold final (${broken.length} conturi)`,
-      details: buildBalanceEquationTable(broken),
+      title: `Sold inițial + Rulaj ≠ Sold final (${counted(broken.length, 'cont', 'conturi')})`,
+      details: buildBalanceEquationTable(broken, balanceRules['BAL-001']),
       expected: 0,
       found: broken.length,
     },
-    allClear: accounts.length > 0 && { details: `Verificat pe ${accounts.length} conturi cu sold` },
+    allClear: accounts.length > 0 && {
+      details: `Verificat pe ${counted(accounts.length, 'cont', 'conturi')} cu sold`,
+    },
   });
 }
 
@@ -55,13 +129,13 @@ function balanceEquation({ account_id, description, sid, sic, sfd, sfc }: Accoun
 /** BAL-002: an asset account has no credit balance, a liability account no debit balance. */
 export async function verifyAccountNature(run: Run): Promise<void> {
   const accounts = await run.books.chartOfAccounts();
-  report(run, ledgerRules['BAL-002'], {
+  report(run, balanceRules['BAL-002'], {
     findings: accounts
       .map((account) => ({ ...account, side: wrongSide(account) }))
       .filter(({ side }) => side !== null)
       .map(({ account_id, description, type, side }) => ({
-        title: plain`Natură sold incorectă: cont ${account_id}`,
-        details: escaped`Cont ${account_id} (${description}) tip ${type} are sold ${side}`,
+        title: text`Natură sold incorectă: cont ${account_id}`,
+        details: markup`Cont ${account_id} (${description}) tip ${type} are sold ${side}`,
         subject: { kind: 'account', code: account_id },
       })),
     allClear: { details: 'Toate conturile au solduri conforme cu natura lor' },
@@ -79,11 +153,11 @@ export async function verifyOpeningClosingBalance(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const { sid, sic, sfd, sfc } = totalBalances(await books.chartOfAccounts());
   for (const { rule, sign, debit, credit } of [
-    { rule: ledgerRules['BAL-003'], sign: 'SI', debit: sid, credit: sic },
-    { rule: ledgerRules['BAL-004'], sign: 'SF', debit: sfd, credit: sfc },
+    { rule: balanceRules['BAL-003'], sign: 'SI', debit: sid, credit: sic },
+    { rule: balanceRules['BAL-004'], sign: 'SF', debit: sfd, credit: sfc },
   ]) {
     const totals = {
-      details: escaped`Total ${sign} debit: ${round2(debit)}, Total ${sign} credit: ${round2(credit)}`,
+      details: markup`Total ${sign} debit: ${debit}, Total ${sign} credit: ${credit}`,
       expected: debit,
       found: credit,
     };

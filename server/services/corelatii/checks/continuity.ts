@@ -55,7 +55,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
     report(run, rule, {
       findings: differing.length > 0 && {
         title: `${differing.length} ${many} cu SF(${closed}) ≠ SI(${opened})`,
-        details: buildContinuityTable(differing, closed, opened, column, differences, kind),
+        details: buildContinuityTable(differing, closed, opened, column, differences, rule),
         expected: 0,
         found: differing.length,
       },

@@ -4,8 +4,9 @@ export * from '../../books/index.ts';
 export { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 export { report, reportFinding, type Notice } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
-export type { Rule } from '../rules/rule.ts';
+export { rulesOf, type Rule } from '../rules/rule.ts';
 export type { Run } from '../run.ts';
+export { counted, dated, figure, markup, named, percent, text } from '../texts.ts';
 export { escaped, fixedNumber, grouped, htmlList, optional, plain, plainAmount } from '../texts.ts';
 
 /**

@@ -1,3 +1,4 @@
+import { balanceRules } from '../checks/balance.ts';
 import { anomalyRules } from './anomalies.ts';
 import { anafTestRules } from './anafTests.ts';
 import { invoiceRules } from './invoices.ts';
@@ -8,17 +9,18 @@ import { riskRules } from './risk.ts';
 import type { Rule } from './rule.ts';
 import { vatRules } from './vat.ts';
 
-/** All rules, group by group. */
+/** All rules, group by group, as the checks that report them bring them. */
 export const ruleBook: readonly Rule[] = [
-  ...Object.values(ledgerRules),
-  ...Object.values(vatRules),
-  ...Object.values(invoiceRules),
-  ...Object.values(partnerRules),
-  ...Object.values(anafTestRules),
-  ...Object.values(registryRules),
-  ...Object.values(riskRules),
-  ...Object.values(anomalyRules),
-];
+  balanceRules,
+  ledgerRules,
+  vatRules,
+  invoiceRules,
+  partnerRules,
+  anafTestRules,
+  registryRules,
+  riskRules,
+  anomalyRules,
+].flatMap((group) => Object.values<Rule>(group));
 
 /** Two rules may share a code. Without a category, or in one that lacks the code, the first counts. */
 export function findRule(code: string, category?: string | null): Rule | undefined {

@@ -2,78 +2,12 @@ import { rulesOf } from './rule.ts';
 
 const accountingAct = 'Legea 82/1991 art.20';
 const accountingRules = 'OMFP 1802/2014';
-const doubleEntry = 'Legea 82/1991 art.20 - Dubla înregistrare';
 const chartOfAccounts = 'OMFP 1802/2014 - Plan de conturi general';
 const continuity = 'OMFP 2634/2015 - Continuitatea exercițiului';
 const fileFormat = 'Specificații tehnice D.406 ANAF';
 
 /** Balances, journal, what ties them together, and the form that the law asks of the books. */
 export const ledgerRules = rulesOf({
-  'BAL-001': {
-    needs: 'all sections',
-    category: 'Balanță',
-    law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
-    allClear: { title: 'Sold inițial + Rulaj = Sold final (toate conturile)', law: accountingAct },
-    tips: [
-      'Verificarea urmează ecuația <strong>SI + Rulaj D − Rulaj C = SF</strong> pe fiecare cont.',
-      'Cauze frecvente: note contabile neechilibrate, tranzacții importate parțial, erori de paginare la exportul din programul de contabilitate.',
-      'Deschideți în jurnal tranzacțiile din această lună ale contului: diferența ar trebui să se regăsească într-o singură înregistrare.',
-      {
-        accounts: ['4423', '4424', '4426', '4427', '4428'],
-        tip: 'Conturile de TVA se închid la sfârșitul lunii prin <code>4423 = 4424</code> sau <code>4427 = 4426</code>: verificați că nota de închidere există.',
-      },
-    ],
-  },
-  'BAL-002': {
-    category: 'Balanță',
-    status: 'avertisment',
-    law: chartOfAccounts,
-    allClear: { title: 'Natura soldurilor corespunde tipului contului', law: accountingRules },
-    tips: [
-      'Deschideți fișa contului și căutați nota care i-a întors soldul: o sumă pe partea greșită sau înregistrată de două ori.',
-      {
-        accounts: ['3'],
-        tip: 'S-a descărcat mai mult decât s-a recepționat: căutați o recepție neînregistrată, o descărcare făcută de două ori sau pe altă gestiune.',
-      },
-      {
-        accounts: ['40', '41'],
-        tip: 'Dacă soldul este real, mutați-l în contul lui: avansul dat unui furnizor în <code>409</code>, avansul primit de la un client în <code>419</code>.',
-      },
-      {
-        accounts: ['43', '44'],
-        tip: 'S-a plătit mai mult decât s-a datorat sau lipsește nota datoriei: comparați soldul cu <strong>fișa pe plătitor</strong> din SPV. Un plus real se compensează cu datoria următoare.',
-      },
-      {
-        accounts: ['5'],
-        tip: 'Confruntați soldul cu <strong>extrasul de cont</strong> și cu <strong>registrul de casă</strong>: de regulă lipsește o încasare sau o plată este înregistrată de două ori.',
-      },
-    ],
-  },
-  'BAL-003': {
-    category: 'Balanță',
-    title: 'Dezechilibru solduri inițiale',
-    law: doubleEntry,
-    allClear: {
-      title: 'Echilibru solduri inițiale (Total SI Debit = Total SI Credit)',
-      law: accountingAct,
-    },
-    tips: [
-      'Comparați cont cu cont soldurile inițiale din fișier cu soldurile finale din <strong>balanța lunii precedente</strong>: lipsește un cont sau un sold a fost preluat greșit.',
-      'Verificați dacă fișierul cuprinde și contul sintetic, și analiticele lui: atunci același sold se adună de două ori.',
-      'Dacă ați schimbat programul de contabilitate, verificați preluarea soldurilor, în primul rând la <code>121</code>, <code>1171</code> și la conturile de parteneri.',
-    ],
-  },
-  'BAL-004': {
-    category: 'Balanță',
-    title: 'Dezechilibru solduri finale',
-    law: doubleEntry,
-    allClear: { title: 'Echilibru solduri finale (Total SF Debit = Total SF Credit)', law: accountingAct },
-    tips: [
-      'Rezolvați întâi notele semnalate la <strong>JRN-001</strong>: o singură notă neechilibrată strică totalul soldurilor finale.',
-      'Dacă aceeași diferență apare și la soldurile inițiale (BAL-003), cauza este în luna precedentă, nu în aceasta.',
-      'Refaceți balanța după ultima notă a lunii și exportați din nou fișierul: soldurile finale pot fi calculate înaintea ultimelor înregistrări.',
-    ],
-  },
   'BAL-005': {
     needs: 'all sections',
     category: 'Balanță',

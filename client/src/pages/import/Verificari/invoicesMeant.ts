@@ -1,3 +1,4 @@
+import { withShownDays } from '../../../../../contract/calendar.ts';
 import type { InvoiceRow } from '../../../../../contract/importViews.ts';
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import type { CheckRow } from './details.ts';
@@ -12,7 +13,7 @@ export function invoicesMeant(
 ): InvoiceRow[] {
   const named = invoices.filter(({ id }) => id === subject?.id);
   if (named.length > 0) return named;
-  const told = `${regula} ${decodeXmlReferences(lead)}`;
+  const told = withShownDays(`${regula} ${decodeXmlReferences(lead)}`);
   return hints.reduce((meant, hint) => {
     const fitting = meant.filter((invoice) => {
       const value = hint(invoice);
@@ -23,7 +24,7 @@ export function invoicesMeant(
 }
 
 const hints: ((invoice: InvoiceRow) => string | null | undefined)[] = [
-  ({ invoice_date }) => invoice_date,
+  ({ invoice_date }) => invoice_date && withShownDays(invoice_date),
   ({ supplier_id, customer_id }) => supplier_id ?? customer_id,
   ({ partner_name }) => partner_name,
 ];

@@ -119,6 +119,7 @@ test('of several invoices of one number those are meant whose date and partner t
   const meant = (regula: string, lead: string) => invoicesMeant(all, { subject: null, regula, lead });
   expect(meant('Cont venituri: 1/2025-03-05', 'Factura 1 (Unu &amp; Fiii SRL)')).toEqual([one]);
   expect(meant('Cont venituri: 1/2025-03-05', 'Factura 1')).toEqual(all.slice(0, 2));
+  expect(meant('Cont venituri: 1/05.03.2025', 'Factura 1')).toEqual(all.slice(0, 2));
   expect(meant('Cont venituri: 1/', 'Factura 1')).toEqual(all);
 });
 
