@@ -47,6 +47,9 @@ export interface DeclarationHeader {
   den?: string;
   luna?: string;
   an?: string;
+  /** L for a month, T a quarter, S half a year, A a year; a D390 is always monthly. */
+  tip_D394?: string;
+  tip_decont?: string;
 }
 
 export interface DeclarationComparisonResult {

@@ -51,7 +51,7 @@ describe('a declaration compared with an import', () => {
     const [listed] = body as ComparisonSummary[];
     expect(listed).toMatchObject({ declaration_type: 'D300', declaration_filename: 'decont.pdf' });
     const path = `/comparison/${listed?.id}`;
-    expect((await ask('GET', path)).body).toMatchObject({ declaration_data: { luna: 8 }, total_checks: 4 });
+    expect((await ask('GET', path)).body).toMatchObject({ declaration_data: { luna: 8 }, total_checks: 13 });
 
     const stranger = await createUser(db);
     const missing = { status: 404, body: { error: 'Comparație negăsită' } };

@@ -259,6 +259,62 @@ test('what bears Romanian VAT stands in the D394, although the partner is abroad
   }
 });
 
+test('amounts are added before they are rounded, and reverse charge from abroad counts on neither side', async () => {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  const sample = file.taxes.find(({ tax_code }) => tax_code === '301104')!;
+  for (const tax_code of ['301101', '300901', '301201']) file.taxes.push({ ...sample, tax_code });
+  // Four codes of one rate, each 0.4 lei above a round sum.
+  for (const tax_code of ['301104', '301101']) {
+    for (const amount of [100.4, 300.4]) {
+      file.purchase({ supplier: 'Papetărie SRL', lines: [{ account_id: '604', amount, tax_code }] });
+    }
+  }
+  const abroad = { address_country: 'DE', registration_number: `00${companyCode(88)}` };
+  file.supplier('Tankkarte GmbH', { ...abroad, tax_registration_number: '' });
+  for (const [amount, tax_code] of [
+    [500, '301104'],
+    [4000, '300901'],
+  ] as const) {
+    file.purchase({ supplier: 'Tankkarte GmbH', lines: [{ account_id: '6022', amount, tax_code }] });
+  }
+  const { importId, operations } = await preview<DerivedD394>(file, 'd394');
+  expect(operations.map(({ tip, denP, baza }) => [tip, denP, baza])).toEqual([
+    ['A', 'Papetărie SRL', 802],
+    ['A', 'Tankkarte GmbH', 500],
+  ]);
+  const { text } = await ask(`${importId}/d394gen/xml`, {});
+  expect((await compareDeclarationWithSaft(text, importId)).summary).toMatchObject({ total: 2, ok: 2 });
+});
+
+test('numbers that a program gave its partners are filed for nobody, and the partners still found', async () => {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  const numbered = { registration_number: 'C0045', tax_registration_number: '' };
+  file.customer('Client ocazional', numbered);
+  file.customer('Alt client', { ...numbered, registration_number: '0000117' });
+  file.customer('Firmă SRL', {
+    registration_number: 'C0046',
+    tax_registration_number: `RO${companyCode(91)}`,
+  });
+  for (const [index, customer] of ['Client ocazional', 'Alt client', 'Firmă SRL'].entries()) {
+    file.sale({ customer, lines: [{ account_id: '704', amount: 100 * (index + 1) }] });
+  }
+  const { importId, operations } = await preview<DerivedD394>(file, 'd394');
+  expect(operations.map(({ denP, cuiP, baza }) => [denP, cuiP, baza])).toEqual([
+    ['Alt client', '', 200],
+    ['Client ocazional', '', 100],
+    ['Firmă SRL', companyCode(91), 300],
+  ]);
+  const { text } = await ask(`${importId}/d394gen/xml`, {});
+  expect(text).not.toMatch(/C0045|117/);
+  await readBack(text, parseD394);
+  const { comparatii, d394_data: header = {} } = await compareDeclarationWithSaft(text, importId);
+  const compared = { declType: 'D394', row: comparatii[0] as ComparisonCheck, importId, userId, header };
+  const { partners } = await partnerBreakdownForRow(compared);
+  expect(partners.map(({ diff_raw }) => diff_raw)).toEqual([0, 0, 0]);
+});
+
 test('of a quarter the D390 has the month that is declared', async () => {
   const quarter = auditFile({ start_date: '2025-01-01' });
   quarter.customer('Kunde GmbH', { address_country: 'DE', registration_number: '01DE444444444' });

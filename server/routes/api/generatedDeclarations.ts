@@ -3,7 +3,7 @@ import type { GeneratedDeclarationRoutes } from '../../../contract/generatedDecl
 import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
-import { generateD390FromSaft, monthWithin } from '../../services/declarations/d390Generator.ts';
+import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { generateD394FromSaft } from '../../services/declarations/d394Generator.ts';
 import { generateD390Xml, generateD394Xml, xmlFilename } from '../../services/declarations/declarationXml.ts';
 import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
@@ -18,16 +18,16 @@ export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>(
   'POST /imports/:id/d390/xml': ofWholeImport(async (importId, request) => {
     const form = formOf(request);
     const declaration = await generateD390FromSaft(importId, form);
-    const name = xmlFilename('D390', declaration.import, monthWithin(declaration.import, form));
-    return sendXml(name, generateD390Xml(declaration, form));
+    return sendXml(xmlFilename('D390', declaration.import, form), generateD390Xml(declaration, form));
   }),
   'POST /imports/:id/d390/pdf': ofWholeImport((importId, request, file) =>
     showPdf(file, 'D390', () => generateD390Pdf(importId, formOf(request))),
   ),
   'GET /imports/:id/d394/preview': ofWholeImport((importId) => generateD394FromSaft(importId)),
   'POST /imports/:id/d394gen/xml': ofWholeImport(async (importId, request) => {
-    const declaration = await generateD394FromSaft(importId);
-    return sendXml(xmlFilename('D394', declaration.import), generateD394Xml(declaration, formOf(request)));
+    const form = formOf(request);
+    const declaration = await generateD394FromSaft(importId, form);
+    return sendXml(xmlFilename('D394', declaration.import, form), generateD394Xml(declaration, form));
   }),
   'POST /imports/:id/d394gen/pdf': ofWholeImport((importId, request, file) =>
     showPdf(file, 'D394', () => generateD394GenPdf(importId, formOf(request))),

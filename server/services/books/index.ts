@@ -1,3 +1,4 @@
+import type { Months } from '../../../contract/declaredMonths.ts';
 import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
 import { invoicedByPartner, signedAmount } from './invoicedByPartner.ts';
@@ -12,7 +13,7 @@ export { prefixCondition, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-export { isVatLine, ofMonth, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
+export { isVatLine, ofMonths, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
@@ -88,8 +89,8 @@ function invoices(importId: number, kind: InvoiceKind) {
     /** The same under the partner's code, "" for invoices without one. */
     totalsByPartner: once(async () => partnerTotals(importId, kind, await totals())),
     /** Base and VAT per partner, in parts that `partOf` tells by the tax code; what has none stays out. */
-    byPartner: (partOf: (taxCode: string) => string | null, month?: string | null) =>
-      invoicedByPartner(importId, kind, partOf, month),
+    byPartner: (partOf: (taxCode: string) => string | null, months?: Months | null) =>
+      invoicedByPartner(importId, kind, partOf, months),
   };
 }
 

@@ -1,3 +1,4 @@
+import type { Months } from '../../../contract/declaredMonths.ts';
 import { prefixCondition } from './accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
@@ -31,14 +32,14 @@ export function signedAmount(kind: InvoiceKind, column: 'amount' | 'tax_amount')
 }
 
 /**
- * Sums the lines partner by partner; `partOf` tells parts by the tax code and leaves out what has none. With a month
- * ("2025-03") only its invoices count.
+ * Sums the lines partner by partner; `partOf` tells parts by the tax code and leaves out what has none. With months
+ * only their invoices count.
  */
 export async function invoicedByPartner(
   importId: number,
   kind: InvoiceKind,
   partOf: (taxCode: string) => string | null,
-  month?: string | null,
+  months?: Months | null,
 ): Promise<InvoicedSum[]> {
   const { invoices, lines, partner } = invoiceTables[kind];
   const sums = new Map<string, InvoicedSum>();
@@ -49,7 +50,7 @@ export async function invoicedByPartner(
       SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
     from: lines,
     join: `LEFT JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    ...(month && ofMonth(month)),
+    ...(months && ofMonths('invoice', months)),
     groupBy: `line.invoice_id, invoice.${partner}, line.tax_code`,
   })) {
     for (const { invoice, partner, code, base, vat } of rows) {
@@ -66,9 +67,16 @@ export async function invoicedByPartner(
   return [...sums.values()];
 }
 
-/** For statements that join the invoices of their lines. */
-export function ofMonth(month: string) {
-  return { where: 'invoice.invoice_date LIKE ?', parameters: [`${month}%`] };
+/**
+ * For statements that join the invoices of their lines, or the transactions: what was booked in these months. The date
+ * tells where the file names no period.
+ */
+export function ofMonths(joined: 'invoice' | 'entry', { first, last }: Months) {
+  const date = `${joined}.${joined === 'invoice' ? 'invoice_date' : 'transaction_date'}`;
+  const month = `CASE WHEN ${joined}.period BETWEEN 1 AND 12 AND ${joined}.period_year > 0
+    THEN ${joined}.period_year * 12 + ${joined}.period
+    ELSE SUBSTR(${date}, 1, 4) * 12 + SUBSTR(${date}, 6, 2) END`;
+  return { where: `${month} BETWEEN ? AND ?`, parameters: [first, last] };
 }
 
 interface InvoiceSum {

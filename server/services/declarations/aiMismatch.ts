@@ -7,7 +7,9 @@ import type {
 import { getDatabase } from '../../config/database.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
+import { findImport } from '../books/views/record.ts';
 import { normCif, partnersOf } from './bookedPartners.ts';
+import { monthsWithin } from './coveredMonths.ts';
 import { comparedRates } from './declarationComparison.ts';
 import { bookedTypes, domesticTrade, scopeOfDeclaration } from './domesticTrade.ts';
 import { findD394ImportId, notUploaded } from './partnerBreakdown.ts';
@@ -38,7 +40,11 @@ export async function aiMismatchReport(
     supplier.d394[`${tip}_baza`] += baza;
     supplier.d394[`${tip}_tva`] += tva;
   }
-  for (const { cif, partener, part, nr, base, vat } of await bookedPurchases(importId, declarationId)) {
+  for (const { cif, partener, part, nr, base, vat } of await bookedPurchases(
+    importId,
+    declarationId,
+    header,
+  )) {
     const supplier = supplierOf(cif, partener);
     if (!supplier) continue;
     supplier.saft[`${part}_nr`] += nr;
@@ -82,10 +88,11 @@ async function declaredPurchases(declarationId: number | null): Promise<Declared
   );
 }
 
-async function bookedPurchases(importId: number, declarationId: number | null) {
+async function bookedPurchases(importId: number, declarationId: number | null, header: DeclarationHeader) {
   const books = openBooks(importId);
+  const file = await findImport(importId);
   const supplierOf = await partnersOf(books, 'purchase');
-  const scope = await scopeOfDeclaration(declarationId);
+  const scope = await scopeOfDeclaration(declarationId, file && monthsWithin(file, 'D394', header));
   const types = bookedTypes(['A', 'AI'], scope);
   return (await domesticTrade(books, 'purchase', scope))
     .filter(({ tip, cota }) => types.includes(tip) && comparedRates.includes(cota))

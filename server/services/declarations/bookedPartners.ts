@@ -8,11 +8,14 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
   const [names, countries] = [await partners.names(), await partners.countries()];
   const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
   return (partner: string) => {
-    const written = [vatNumbers.get(partner), codes.get(partner), partner].flatMap((code) => code ?? []);
-    const [cif = ''] = written.map(withoutKind);
+    const written = [codes.get(partner), vatNumbers.get(partner), partner].flatMap((code) => code ?? []);
+    const cif = withoutKind(vatNumbers.get(partner) ?? written[0] ?? '');
     const country = countries.get(partner) ?? '';
     return {
       cif,
+      /** His codes as the import writes them, and his country as written. */
+      written,
+      country,
       partener: decodeXmlReferences(names.get(partner) ?? partner) || unknownPartner,
       isFromUnion: () => isFromUnion(country || cif.slice(0, 2)),
       /** One without a country counts as Romanian. */

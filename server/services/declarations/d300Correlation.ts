@@ -1,43 +1,70 @@
 import type { ComparisonCheck } from '../../../contract/comparisons.ts';
+import type { Months } from '../../../contract/declaredMonths.ts';
 import type { ResultCounts } from '../../../contract/results.ts';
 import { plainText } from '../../../contract/searchText.ts';
+import type { Value } from '../../config/database.ts';
 import { taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
-import { leadingNumber } from '../../utils/numbers.ts';
+import { fmtNum, round2 } from '../../utils/money.ts';
 import {
   invoiceTables,
   isVatLine,
+  ofMonths,
   openBooks,
   prefixCondition,
   signedAmount,
   type Books,
   type InvoiceKind,
 } from '../books/index.ts';
-import { makeCheck, summaryOf } from './checkRows.ts';
+import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
-import { bucketsForRow, d300RowMeta, hasNoCertainRow, type Buckets } from './d300SaftMapping.ts';
+import { d300RowMeta, hasNoCertainRow, rowsToCompare, type Buckets } from './d300SaftMapping.ts';
 
 /**
- * Every row of a VAT return beside what the import has under the row's tax codes. A firm that is on cash VAT itself
- * deducts the VAT of all its domestic purchases when it pays them.
+ * Every row of a VAT return beside what the import has under the row's tax codes, in the months that it covers. A firm
+ * that is on cash VAT itself deducts the VAT of all its domestic purchases when it pays them.
  */
 export async function correlateD300WithSaft(
   d300: D300Record,
   importId: number,
-  { onCashVat = false } = {},
+  { onCashVat = false, months = null }: { onCashVat?: boolean; months?: Months | null } = {},
 ): Promise<{ comparatii: ComparisonCheck[]; summary: ResultCounts }> {
-  const saft = await taxedAmounts(openBooks(importId), onCashVat);
-  const rows = Object.entries(d300.rows).sort(([a], [b]) => leadingNumber(a) - leadingNumber(b));
-  const inReturn = hasNewRates(d300) ? new Set(Object.keys(d300.rows)) : undefined;
+  const saft = await taxedAmounts(openBooks(importId), onCashVat, months);
   const comparatii: ComparisonCheck[] = [];
-  for (const [element, { baza = 0, tva = 0 }] of rows) {
-    const buckets = bucketsForRow(element, inReturn);
-    if (buckets.sales.length + buckets.purchase.length + buckets.note.length === 0) continue;
+  for (const [element, buckets] of rowsToCompare(Object.keys(d300.rows), hasNewRates(d300))) {
+    const { baza = 0, tva = 0 } = d300.rows[element] ?? {};
     const found = await saftSideOf(saft, buckets, tva);
-    comparatii.push(...checksOf(element, { base: baza, vat: tva }, found));
+    const checks = checksOf(element, { base: baza, vat: tva }, found);
+    comparatii.push(...(await withoutInvoiceNamed(checks, saft, buckets)));
   }
   comparatii.push(...withoutCertainRow(saft));
   return { comparatii, summary: summaryOf(comparatii) };
+}
+
+/**
+ * Receipts, customs duties and later rebates stand in the journal alone, some of them under codes that invoices use
+ * too. Nobody can tell them from the entries of invoices, so they are left out, and named where a row differs.
+ */
+async function withoutInvoiceNamed(
+  checks: ComparisonCheck[],
+  saft: TaxedAmounts,
+  buckets: Buckets,
+): Promise<ComparisonCheck[]> {
+  if (checks.every(({ status }) => status === 'ok' || status === 'info')) return checks;
+  const leftOut = totalOf(await saft.withoutInvoice(), [...buckets.sales, ...buckets.purchase]);
+  return checks.map((check) => {
+    const amount = round2(check.coloana === 2 ? leftOut.base : leftOut.vat);
+    if (check.status === 'ok' || amount === 0) return check;
+    const isExplained = gradeOf((check.diferenta ?? 0) - amount) === 'ok';
+    const said = `fără ${fmtNum(amount)} lei din note contabile fără factură, sub aceleași coduri`;
+    return {
+      ...check,
+      status: isExplained ? 'info' : check.status,
+      surse_saft: [check.surse_saft, isExplained ? `${said}: suma explică diferența` : said]
+        .filter(Boolean)
+        .join(', '),
+    };
+  });
 }
 
 /** Since August 2025 the earlier rates have rows of their own. */
@@ -132,6 +159,8 @@ function withoutCertainRow({ amounts }: TaxedAmounts): ComparisonCheck[] {
 interface TaxedAmounts {
   /** By tax code; only codes that the import's lines carry. */
   amounts: ReadonlyMap<string, Amounts>;
+  /** What the journal has under codes of invoices, in entries that belong to none. */
+  withoutInvoice: () => Promise<ReadonlyMap<string, Amounts>>;
   isCashVat: (code: string) => boolean;
   /**
    * The VAT of these codes that was moved to the account in the month in which it comes closest to what is
@@ -145,25 +174,28 @@ interface Due {
 }
 
 /** One pass over each table of lines, whatever the number of rows. */
-async function taxedAmounts(books: Books, onCashVat: boolean): Promise<TaxedAmounts> {
+async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | null): Promise<TaxedAmounts> {
   const amounts = new Map<string, Amounts>();
   const add = (code: string, { base, vat }: Amounts) => {
     const known = amounts.get(code);
     amounts.set(code, { base: (known?.base ?? 0) + base, vat: (known?.vat ?? 0) + vat });
   };
-  for (const kind of ['sales', 'purchase'] as const) await addInvoices(books, kind, add);
-  await addEntries(books, [...amounts.keys()], add);
+  for (const kind of ['sales', 'purchase'] as const) await addInvoices(books, kind, months, add);
+  const invoiced = [...amounts.keys()];
+  await addEntries(books, invoiced, months, add);
 
   const table = await taxTable(books);
   let moved: Promise<MovedVat[]> | undefined;
+  let leftOut: Promise<ReadonlyMap<string, Amounts>> | undefined;
   return {
     amounts,
+    withoutInvoice: () => (leftOut ??= amountsWithoutInvoice(books, invoiced, months)),
     isCashVat: (code) =>
       (onCashVat && /^3[0-79]11/.test(code)) ||
       /la\s+incasare/.test(plainText(`${nameOf(code)} ${table.get(code)?.text ?? ''}`)),
     async closestPeriod(codes, account, vat) {
       const periods = new Map<number, number>();
-      for (const line of await (moved ??= movedVat(books))) {
+      for (const line of await (moved ??= movedVat(books, months))) {
         if (line.account !== account || !codes.includes(line.code)) continue;
         periods.set(line.period, (periods.get(line.period) ?? 0) + line.vat);
       }
@@ -183,13 +215,20 @@ function nameOf(code: string): string {
 
 type Add = (code: string, amounts: Amounts) => void;
 
-async function addInvoices(books: Books, kind: InvoiceKind, add: Add): Promise<void> {
+async function addInvoices(books: Books, kind: InvoiceKind, months: Months | null, add: Add): Promise<void> {
+  const { invoices, lines } = invoiceTables[kind];
+  const ofPeriod = months && ofMonths('invoice', months);
   for await (const sums of books.slices<Amounts & { code: string }>({
     select: `line.tax_code AS code,
       SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
       SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
-    from: invoiceTables[kind].lines,
+    from: lines,
     where: "line.tax_code <> ''",
+    ...(ofPeriod && {
+      join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
+      where: `line.tax_code <> '' AND ${ofPeriod.where}`,
+      parameters: ofPeriod.parameters,
+    }),
     groupBy: 'line.tax_code',
   })) {
     for (const sum of sums) add(sum.code, sum);
@@ -209,14 +248,13 @@ interface EntrySum {
  * What was booked without an invoice: the sales of a cash register, which are all journal, and lines under
  * codes that no invoice line carries, in entries that belong to no invoice.
  */
-async function addEntries(books: Books, invoiced: string[], add: Add): Promise<void> {
+async function addEntries(books: Books, invoiced: string[], months: Months | null, add: Add): Promise<void> {
   const notes = new Map<string, Omit<NoteSum, 'code'>>();
   const others = new Set<string>();
   for await (const sums of books.slices<NoteSum>({
     select: `line.tax_code AS code, ${outside(['4', '5'], earned)} AS base,
       ${outside(['4', '5'], signedVat(earned))} AS vat, SUM(CASE WHEN ${isOn(['4427'])} THEN ${signedVat(earned)} ELSE 0 END) AS collected`,
-    from: 'transaction_lines',
-    where: prefixCondition('line.tax_code', ['3']),
+    ...journalOf(months, prefixCondition('line.tax_code', ['3'])),
     groupBy: 'line.tax_code',
   })) {
     for (const { code, ...sum } of sums) {
@@ -244,9 +282,7 @@ async function addEntries(books: Books, invoiced: string[], add: Add): Promise<v
       ${outside(['4427'], signedVat('line.credit_amount'))} AS soldVat,
       ${outside(['4426'], 'line.debit_amount')} AS bought,
       ${outside(['4426'], signedVat('line.debit_amount'))} AS boughtVat`,
-    from: 'transaction_lines',
-    where: `line.tax_code IN (${placeholders(codes)})`,
-    parameters: codes,
+    ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
     groupBy: 'line.tax_code, line.transaction_id',
   })) {
     for (const { code, entry, sold, soldVat, bought, boughtVat } of sums) {
@@ -255,6 +291,47 @@ async function addEntries(books: Books, invoiced: string[], add: Add): Promise<v
       add(code, isSale ? { base: sold, vat: soldVat } : { base: bought, vat: boughtVat });
     }
   }
+}
+
+/** The lines of the journal that fulfil the condition, in these months. */
+function journalOf(months: Months | null, where: string, parameters: Value[] = []) {
+  if (!months) return { from: 'transaction_lines', where, parameters };
+  const ofPeriod = ofMonths('entry', months);
+  return {
+    from: 'transaction_lines',
+    join: 'JOIN tranzactii entry ON entry.id = line.tranzactie_id',
+    where: `${where} AND ${ofPeriod.where}`,
+    parameters: [...parameters, ...ofPeriod.parameters],
+  };
+}
+
+/** By tax code. Accounts of partners and money only repeat what stands on the others. */
+async function amountsWithoutInvoice(
+  books: Books,
+  codes: string[],
+  months: Months | null,
+): Promise<ReadonlyMap<string, Amounts>> {
+  const amounts = new Map<string, Amounts>();
+  if (codes.length === 0) return amounts;
+  const withInvoice = await invoiceEntries(books);
+  for await (const sums of books.slices<Amounts & { code: string; entry: string; onVatAccounts: number }>({
+    select: `line.tax_code AS code, line.transaction_id AS entry, ${outside(['4', '5'], earned)} AS base,
+      ${outside(['4', '5'], signedVat(earned))} AS vat,
+      SUM(CASE WHEN ${isOn(['4426', '4427'])} THEN ${earned} ELSE 0 END) AS onVatAccounts`,
+    ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
+    groupBy: 'line.tax_code, line.transaction_id',
+  })) {
+    for (const { code, entry, base, vat, onVatAccounts } of sums) {
+      if (withInvoice.has(entry)) continue;
+      const sign = taxCodes.get(code)?.kind === 'sales' ? 1 : -1;
+      const known = amounts.get(code) ?? { base: 0, vat: 0 };
+      amounts.set(code, {
+        base: known.base + sign * base,
+        vat: known.vat + sign * (vat || onVatAccounts),
+      });
+    }
+  }
+  return amounts;
 }
 
 interface NoteSum extends Amounts {
@@ -299,15 +376,17 @@ interface MovedVat {
   vat: number;
 }
 
-async function movedVat(books: Books): Promise<MovedVat[]> {
+async function movedVat(books: Books, months: Months | null): Promise<MovedVat[]> {
   const moved: MovedVat[] = [];
+  const ofPeriod = months && ofMonths('entry', months);
   for await (const sums of books.slices<MovedVat>({
     select: `line.tax_code AS code, SUBSTR(line.account_id, 1, 4) AS account, entry.period AS period,
       SUM(ABS(line.debit_amount)) AS vat`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii entry ON entry.id = line.tranzactie_id',
     where: `${prefixCondition('line.account_id', ['4426', '4428'])} AND line.debit_amount <> 0
-      AND line.tax_code <> '' AND entry.period IS NOT NULL`,
+      AND line.tax_code <> '' AND entry.period IS NOT NULL ${ofPeriod ? `AND ${ofPeriod.where}` : ''}`,
+    parameters: ofPeriod?.parameters ?? [],
     groupBy: 'line.tax_code, SUBSTR(line.account_id, 1, 4), entry.period',
   })) {
     moved.push(...sums);

@@ -9,6 +9,8 @@ export interface D300Record {
   den: string | number;
   luna: number;
   an: number;
+  /** L for a month, T a quarter, S half a year, A a year. */
+  tip_decont?: string;
   baza_livr_19: number;
   tva_livr_19: number;
   baza_livr_9: number;
@@ -52,11 +54,14 @@ export function parseD300Xml(xmlContent: string): D300Record {
   const number = (...names: string[]) => parseNum(getVal(declaration, names));
   const whole = (...names: string[]) => leadingWholeNumber(String(getVal(declaration, names) ?? '')) ?? 0;
 
+  const kind = String(text('tip_decont', '@tip_decont'));
+
   const record: D300Record = {
     cui: text('cui', '@cui'),
     den: text('den', '@den', 'denumire', '@denumire'),
     luna: whole('luna', '@luna', 'month', '@month'),
     an: whole('an', '@an', 'year', '@year'),
+    ...(kind && { tip_decont: kind }),
     baza_livr_19: number('bazaLivr19', 'R1_C2', 'baza_livr_19', '@bazaLivr19'),
     tva_livr_19: number('tvaLivr19', 'R1_C3', 'tva_livr_19', '@tvaLivr19'),
     baza_livr_9: number('bazaLivr9', 'R2_C2', 'baza_livr_9', '@bazaLivr9'),

@@ -83,6 +83,43 @@ export function bucketsForRow(element: string, inReturn?: ReadonlySet<string>): 
   };
 }
 
+/**
+ * The rows of a return and those that it lacks, which count as 0, with the codes of each. A code that another row of
+ * the same number takes is not asked for twice; a total without the rows below it takes theirs.
+ */
+export function rowsToCompare(inReturn: readonly string[], hasNewRates: boolean): [string, Buckets][] {
+  const present = new Set(inReturn);
+  const bucketsOf = (element: string) => bucketsForRow(element, hasNewRates ? present : undefined);
+  const taken = new Set<string>();
+  const rows = new Map<string, Buckets>();
+  for (const element of inReturn) {
+    const below = allRows().filter((row) => row.startsWith(`${element}.`));
+    const isAlone = !entriesByRow.has(element) && !below.some((row) => present.has(row));
+    take(element, isAlone ? together(below.map(bucketsOf)) : bucketsOf(element));
+  }
+  // Some programs write no rows at all, only sums under names of their own.
+  if (inReturn.length > 0) {
+    for (const element of allRows()) if (!present.has(element)) take(element, untaken(element));
+  }
+  return [...rows].sort(([a], [b]) => Number.parseFloat(a) - Number.parseFloat(b));
+
+  function take(element: string, buckets: Buckets) {
+    const codes = Object.values(buckets).flat();
+    for (const code of codes) taken.add(`${numberOf(element)} ${code}`);
+    if (codes.length > 0) rows.set(element, buckets);
+  }
+  function untaken(element: string): Buckets {
+    const left = (codes: string[]) => codes.filter((code) => !taken.has(`${numberOf(element)} ${code}`));
+    const { sales, purchase, note } = bucketsOf(element);
+    return { sales: left(sales), purchase: left(purchase), note: left(note) };
+  }
+}
+
+function together(buckets: Buckets[]): Buckets {
+  const all = (of: keyof Buckets) => [...new Set(buckets.flatMap((one) => one[of]))];
+  return { sales: all('sales'), purchase: all('purchase'), note: all('note') };
+}
+
 /** The return has a newer row of the same number for the code. */
 function hasMoved({ taxCode, d300Row }: MappingEntry, inReturn: ReadonlySet<string>): boolean {
   return (entriesByCode.get(taxCode) ?? []).some(

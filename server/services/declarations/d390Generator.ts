@@ -5,13 +5,13 @@ import {
   type D390Type,
   type DerivedD390,
 } from '../../../contract/generatedDeclarations.ts';
-import type { ImportRow } from '../../../contract/imports.ts';
+import type { DeclaredPeriod, Months } from '../../../contract/declaredMonths.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { isTaxedHere } from '../../data/taxCodes.ts';
 import {
   invoiceTables,
   isVatLine,
-  ofMonth,
+  ofMonths,
   openBooks,
   signedAmount,
   type Books,
@@ -21,6 +21,7 @@ import { findImport } from '../books/views/record.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { wholeLei } from '../statements/bilantGenerator.ts';
+import { closingMonth, monthsWithin } from './coveredMonths.ts';
 
 export { TIP_LABELS };
 
@@ -32,14 +33,17 @@ export const EU_COUNTRIES: readonly string[] =
  * What the import's purchases from the Union and sales to it come to, partner by partner; of a quarter only the month
  * that is declared.
  */
-export async function generateD390FromSaft(importId: number, declared?: DeclaredMonth): Promise<DerivedD390> {
+export async function generateD390FromSaft(
+  importId: number,
+  declared?: DeclaredPeriod,
+): Promise<DerivedD390> {
   const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
   const books = openBooks(importId);
-  const month = declared ? monthWithin(file, declared) : null;
+  const months = declared ? monthsWithin(file, 'D390', closingMonth(file, declared)) : null;
   const operations = merged([
-    ...(await operationsOf(books, 'purchase', month)),
-    ...(await operationsOf(books, 'sales', month)),
+    ...(await operationsOf(books, 'purchase', months)),
+    ...(await operationsOf(books, 'sales', months)),
   ]);
   const rezumat = { nrOPI: operations.length, total_baza: 0 } as DerivedD390['rezumat'];
   for (const tip of d390Types) rezumat[`baza${tip}`] = 0;
@@ -50,27 +54,15 @@ export async function generateD390FromSaft(importId: number, declared?: Declared
   return { import: file, operations, rezumat };
 }
 
-type DeclaredMonth = Partial<Record<'luna' | 'an', string | number | null>>;
-type Period = Pick<ImportRow, 'period_start' | 'period_start_year' | 'period_end' | 'period_end_year'>;
-
-/**
- * The month of a D390 ("2025-03") where the import has others beside it, its last one where none is named; null where
- * all of the import counts.
- */
-export function monthWithin(file: Period, declared: DeclaredMonth): string | null {
-  const year = Number(declared.an || file.period_end_year);
-  const month = Number(declared.luna || file.period_end);
-  const first = Number(file.period_start_year) * 12 + Number(file.period_start);
-  const last = Number(file.period_end_year) * 12 + Number(file.period_end);
-  const isWithin = first < last && first <= year * 12 + month && year * 12 + month <= last;
-  return isWithin ? `${year}-${String(month).padStart(2, '0')}` : null;
-}
-
-async function operationsOf(books: Books, kind: InvoiceKind, month: string | null): Promise<D390Operation[]> {
+async function operationsOf(
+  books: Books,
+  kind: InvoiceKind,
+  months: Months | null,
+): Promise<D390Operation[]> {
   const partners = kind === 'purchase' ? books.suppliers : books.customers;
   const [names, countries] = [await partners.names(), await partners.countries()];
   const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
-  const sums = groupedBy(await invoicedSums(books, kind, month), ({ partner }) => partner);
+  const sums = groupedBy(await invoicedSums(books, kind, months), ({ partner }) => partner);
   return [...countries].flatMap(([partner, country]) => {
     const tara = toD390Country(country);
     const ofPartner = sums.get(partner);
@@ -97,7 +89,7 @@ interface InvoicedSum {
 }
 
 /** In parts: the same partner, account and code may stand there more than once. */
-async function invoicedSums(books: Books, kind: InvoiceKind, month: string | null) {
+async function invoicedSums(books: Books, kind: InvoiceKind, months: Months | null) {
   const { invoices, lines, partner } = invoiceTables[kind];
   const all: InvoicedSum[] = [];
   for await (const sums of books.slices<InvoicedSum>({
@@ -107,7 +99,7 @@ async function invoicedSums(books: Books, kind: InvoiceKind, month: string | nul
       SUM(line.tax_amount) AS vat`,
     from: lines,
     join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    ...(month && ofMonth(month)),
+    ...(months && ofMonths('invoice', months)),
     groupBy: `invoice.${partner}, line.account_id, line.tax_code`,
   })) {
     for (const sum of sums) if (sum.partner) all.push(sum);

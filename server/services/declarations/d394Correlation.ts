@@ -7,12 +7,14 @@ import type {
   D394CorrelationResult,
   MatchingImports,
 } from '../../../contract/comparisons.ts';
+import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport, isStored } from '../books/views/record.ts';
 import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
+import { monthsWithin, periodOfStored } from './coveredMonths.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { hasVat } from './d394Generator.ts';
 import {
@@ -38,7 +40,10 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
     [d394Id],
   );
   const compare = d394Import.tip_declaratie === 'D390' ? compareUnionTrade : compareDomesticTrade;
-  const { comparatie, cotaBreakdown } = await compare(openBooks(saftId), operations, d394Import);
+  const { comparatie, cotaBreakdown } = await compare(openBooks(saftId), operations, {
+    ...d394Import,
+    months: monthsWithin(saftImport, d394Import.tip_declaratie ?? 'D394', periodOfStored(d394Import)),
+  });
   const { ok, avertismente, erori } = summaryOf(comparatie);
   return {
     d394Import: shown(d394Import),
@@ -74,9 +79,9 @@ type Compared = Pick<D394CorrelationResult, 'comparatie' | 'cotaBreakdown'>;
 async function compareDomesticTrade(
   books: Books,
   operations: Operations[],
-  { id }: CorrelatedDeclaration,
+  { id, months }: CorrelatedDeclaration & { months: Months | null },
 ): Promise<Compared> {
-  const scope = await scopeOfDeclaration(id);
+  const scope = await scopeOfDeclaration(id, months);
   const sales = await domesticTrade(books, 'sales', scope);
   const purchases = await domesticTrade(books, 'purchase', scope);
   const declared = (...tips: string[]) =>

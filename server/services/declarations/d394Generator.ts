@@ -1,30 +1,37 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, isValidRoCui } from '../../../contract/companyCodes.ts';
+import { periodKindOf } from '../../../contract/declaredMonths.ts';
 import {
   TIP_OPERATIE_LABELS,
+  type D394FormData,
   type D394Information,
   type D394Operation,
   type D394Rates,
   type DerivedD394,
 } from '../../../contract/generatedDeclarations.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { round2 } from '../../../contract/money.ts';
-import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
-import { isDomestic } from './d390Generator.ts';
-import { d394TypeOf, ratesOfCodes } from './domesticTrade.ts';
+import { partnersOf, unknownPartner } from './bookedPartners.ts';
+import { closingMonth, monthsWithin } from './coveredMonths.ts';
+import { domesticTrade, type Scope } from './domesticTrade.ts';
 
 export { TIP_OPERATIE_LABELS };
 
-/** What the import's invoices come to, by partner and VAT rate. Trade within the Union stands in the D390. */
-export async function generateD394FromSaft(importId: number): Promise<DerivedD394> {
+/**
+ * What the import's invoices come to, by partner and VAT rate, and of several months those that are declared. Trade
+ * within the Union stands in the D390.
+ */
+export async function generateD394FromSaft(importId: number, declared?: D394FormData): Promise<DerivedD394> {
   const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
   const books = openBooks(importId);
-  const rateOf = await ratesOfCodes(books);
-  const operations = merged([
-    ...(await operationsOf(books, 'purchase', rateOf)),
-    ...(await operationsOf(books, 'sales', rateOf)),
-  ]);
+  const months = declared && monthsWithin(file, 'D394', periodOfForm(file, declared));
+  const scope: Scope = { partners: null, tellsReverseCharge: true, months: months ?? null };
+  const operations = [
+    ...(await operationsOf(books, 'purchase', scope)),
+    ...(await operationsOf(books, 'sales', scope)),
+  ];
   const sales = totalOf(operations.filter(({ tip }) => tip === 'L'));
   const purchases = totalOf(operations.filter(isPurchase));
   return {
@@ -41,7 +48,7 @@ export async function generateD394FromSaft(importId: number): Promise<DerivedD39
       totalFacturiA: purchases.nrFact,
       totalBazaL: sales.baza,
       totalBazaA: purchases.baza,
-      nrParteneri: partnersOf(operations),
+      nrParteneri: countPartners(operations),
     },
   };
 }
@@ -54,49 +61,39 @@ function totalOf(operations: D394Operation[]) {
   return { nrFact: sum('nrFact'), baza: sum('baza'), tva: sum('tva') };
 }
 
-/** The members of the Union as this declaration names them: Greece goes by "GR". */
-const EU_COUNTRIES: readonly string[] =
-  'AT BE BG CZ CY DK EE DE GR FI FR IE IT LV LU LT MT NL PL PT SI SK ES SE HU HR'.split(' ');
+/** Which months are declared, and as what: all of the import where the form does not say. */
+export function periodOfForm(file: ImportRow, form: D394FormData) {
+  return { ...closingMonth(file, form), tip_D394: form.tip_D394 || periodKindOf(file) };
+}
 
-async function operationsOf(
-  books: Books,
-  kind: InvoiceKind,
-  rateOf: (taxCode: string) => number,
-): Promise<D394Operation[]> {
-  const [partners, invoices] =
-    kind === 'purchase' ? [books.suppliers, books.purchases] : [books.customers, books.sales];
-  const [names, countries] = [await partners.names(), await partners.countries()];
-  const [codes, vatNumbers] = [await partners.codes(), await partners.vatNumbers()];
-  const operations = (await invoices.byPartner((taxCode) => taxCode)).flatMap((sum): D394Operation[] => {
-    const { partner, part: taxCode } = sum;
-    const country = countries.get(partner)?.trim().toUpperCase() || 'RO';
-    const isRomanian = country === 'RO';
-    const tip = d394TypeOf(kind, taxCode);
-    if (partner === '' || !tip) return [];
-    // Exports stand in neither declaration.
-    const isAbroad = kind === 'sales' || EU_COUNTRIES.includes(country);
-    if (!isRomanian && isAbroad && !isDomestic(taxCode, sum.vat)) return [];
-    const [baza, tva] = [lei(sum.base), lei(sum.vat)];
-    if (baza === 0 && tva === 0) return [];
-    const code = (codes.get(partner) ?? vatNumbers.get(partner) ?? partner).replace(/\s/g, '');
-    // Firms from abroad may be registered here.
-    const hasRomanianCode = isRomanian || /^(00|RO)\d/i.test(code);
-    const cuiP = hasRomanianCode ? romanianCode(code) : cleanCui(code);
-    return [
-      {
-        tip,
-        tip_partener: detectTipPartener(cuiP),
-        cota: rateOf(taxCode),
-        cuiP,
-        denP: decodeXmlReferences(names.get(partner) ?? '').slice(0, 200),
-        ...(hasRomanianCode ? {} : { taraP: country }),
-        nrFact: sum.invoices.size,
-        baza,
-        tva,
-      },
-    ];
-  });
-  return operations.sort((a, b) => romanian.compare(a.denP, b.denP) || b.cota - a.cota);
+async function operationsOf(books: Books, kind: InvoiceKind, scope: Scope): Promise<D394Operation[]> {
+  const partnerOf = await partnersOf(books, kind);
+  const operations = new Map<string, D394Operation & { invoices: Set<number> }>();
+  for (const { partner, tip, cota, invoices, base, vat } of await domesticTrade(books, kind, scope)) {
+    const { written, country, partener } = partnerOf(partner);
+    const { cuiP, taraP } = codeToFile(written, country);
+    const denP = partener === unknownPartner ? '' : partener.slice(0, 200);
+    const tip_partener = detectTipPartener(cuiP);
+    const key = [tip, tip_partener, cota, cuiP || denP].join('\0');
+    let operation = operations.get(key);
+    if (!operation) {
+      const named = { tip, tip_partener, cota, cuiP, denP, ...(taraP && { taraP }) };
+      operations.set(key, (operation = { ...named, nrFact: 0, baza: 0, tva: 0, invoices: new Set() }));
+    }
+    for (const invoice of invoices) operation.invoices.add(invoice);
+    operation.baza += base;
+    operation.tva += vat;
+  }
+  // Added first and rounded then: the other way round the declaration would leave the books leu by leu.
+  return [...operations.values()]
+    .map(({ invoices, baza, tva, ...named }) => ({
+      ...named,
+      nrFact: invoices.size,
+      baza: lei(baza),
+      tva: lei(tva),
+    }))
+    .filter(({ baza, tva }) => baza !== 0 || tva !== 0)
+    .sort((a, b) => romanian.compare(a.denP, b.denP) || b.cota - a.cota);
 }
 
 const romanian = new Intl.Collator('ro');
@@ -106,39 +103,40 @@ function lei(amount: number): number {
   return Math.sign(amount) * Math.round(Math.abs(round2(amount))) + 0;
 }
 
+/**
+ * The first of a partner's codes that can be a company's or a person's; programs number partners without one by
+ * themselves, and such numbers are nobody's outside.
+ */
+function codeToFile(written: readonly string[], country: string): { cuiP: string; taraP?: string } {
+  const land = country.trim().toUpperCase() || 'RO';
+  for (const code of written.map((one) => one.replace(/\s/g, ''))) {
+    // Firms from abroad may be registered here.
+    const romanian = land === 'RO' || /^(00|RO)\d/i.test(code) ? romanianCode(code) : null;
+    if (romanian) return { cuiP: romanian };
+    const foreign = land === 'RO' ? null : foreignCode(code, land);
+    if (foreign) return { cuiP: foreign, taraP: land };
+  }
+  return { cuiP: '', ...(land !== 'RO' && { taraP: land }) };
+}
+
 /** The company's code alone, or the personal one: audit files write the kind of partner before either. */
-function romanianCode(code: string): string {
-  return cuiCanonic(code.replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-8]\d{12}$)/, '');
+function romanianCode(code: string): string | null {
+  const plain = cuiCanonic(code.replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-9]\d{12}$)/, '');
+  return isPerson(plain) || (/^\d+$/.test(plain) && isValidRoCui(plain)) ? plain : null;
 }
 
 /** A code from abroad without the kind of partner and the country before it. */
-function cleanCui(code: string): string {
-  return code
-    .replace(/^\d{1,2}(?=[a-z]{2})/i, '')
-    .replace(/^[a-z]{2}/i, '')
-    .slice(0, 13);
+function foreignCode(code: string, country: string): string | null {
+  const letters = country === 'GR' || country === 'EL' ? '(?:GR|EL)' : country;
+  const [, named] = new RegExp(`^(?:\\d{1,2})?${letters}(.*\\d.*)$`, 'i').exec(code) ?? [];
+  return named?.slice(0, 13) ?? (/^\d{8,13}$/.test(code) ? code : null);
 }
+
+const isPerson = (code: string) => /^[1-9]\d{12}$/.test(code);
 
 /** A person, who has a personal code, or a firm. */
 function detectTipPartener(code: string): number {
-  return /^[1-8]\d{12}$/.test(code) ? 3 : 1;
-}
-
-function merged(operations: D394Operation[]): D394Operation[] {
-  const byPartner = new Map<string, D394Operation>();
-  for (const operation of operations) {
-    const { tip, tip_partener, cota, cuiP, nrFact, baza, tva } = operation;
-    const key = [tip, tip_partener, cota, cuiP].join(' ');
-    const known = byPartner.get(key);
-    if (!known) {
-      byPartner.set(key, operation);
-      continue;
-    }
-    known.nrFact += nrFact;
-    known.baza += baza;
-    known.tva += tva;
-  }
-  return [...byPartner.values()];
+  return isPerson(code) ? 3 : 1;
 }
 
 function byPartnerTypeAndRate(operations: D394Operation[]): D394Rates[] {
@@ -169,7 +167,7 @@ export function hasVat<Tip extends string>(tip: Tip): tip is Exclude<Tip, 'V' | 
 }
 
 function informationOn(operations: D394Operation[]): D394Information {
-  const partners = (type: number) => partnersOf(operations.filter((one) => one.tip_partener === type));
+  const partners = (type: number) => countPartners(operations.filter((one) => one.tip_partener === type));
   const vatByRate = (counted: D394Operation[]) => {
     const byRate: Record<number, number> = {};
     for (const { cota, tva } of counted) byRate[cota] = (byRate[cota] ?? 0) + tva;
@@ -196,6 +194,6 @@ function informationOn(operations: D394Operation[]): D394Information {
   };
 }
 
-function partnersOf(operations: D394Operation[]): number {
-  return new Set(operations.map(({ cuiP }) => cuiP)).size;
+function countPartners(operations: D394Operation[]): number {
+  return new Set(operations.map(({ cuiP, denP }) => cuiP || denP)).size;
 }

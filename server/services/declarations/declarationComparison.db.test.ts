@@ -1,10 +1,12 @@
 import { beforeAll, expect, test } from 'vitest';
-import { debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394 } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFigures, soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
+import { generateD394FromSaft } from './d394Generator.ts';
+import { generateD394Xml } from './declarationXml.ts';
 import { compareDeclarationWithSaft, detectDeclarationType } from './declarationComparison.ts';
 
 beforeAll(migrate);
@@ -59,6 +61,67 @@ test('a VAT return drawn up from sound books agrees with them, row by row', asyn
       surse_saft: 'vânzări+GLE(4 coduri), note contabile(2 coduri)',
     },
   ]);
+});
+
+test('a VAT return without rows that the books have lacks their amounts', async () => {
+  const rows = { 5: [10552, 2216], 9: [10327, 2169], 18: [10552, 2216], 22: [10347, 2173] } as const;
+  const { comparatii } = await compare(returnOf({ ...rows } as never), soundFile('trading', '2025-08'));
+  const wrong = comparatii.filter(({ status }) => status !== 'ok');
+  expect(wrong.map((row) => [row.d300_rand, row.valoare_declaratie, row.valoare_saft, row.status])).toEqual([
+    ['10', 0, 72_473.95, 'eroare'],
+    ['10', 0, 7972.15, 'eroare'],
+    ['25', 0, 57_204.9, 'eroare'],
+    ['25', 0, 6292.54, 'eroare'],
+  ]);
+});
+
+test('what the journal has under codes of invoices is named, and informs where it explains the difference', async () => {
+  const file = auditFile();
+  const under = (tax_code: string, tax_amount: number) => ({ tax_type: '300', tax_code, tax_amount });
+  // Fuel by receipt, customs duty, and a rebate of last year's sales.
+  file.post([debit('6022', 200, under('301104', 42)), debit('4426', 42), credit('5311', 242)]);
+  file.post([debit('371', 60, under('301104', 0)), credit('446', 60)]);
+  file.post([credit('709', -100, under('310309', -19)), credit('4427', -19), credit('4111', 119)]);
+  const rowsOf = async (root: Record<string, number>) =>
+    (await compare(d300({ root }), file)).comparatii.map((row) => [
+      row.diferenta,
+      row.status,
+      /note contabile.*/.exec(row.surse_saft ?? '')?.[0],
+    ]);
+  const known = 'note contabile fără factură, sub aceleași coduri';
+  expect(await rowsOf({ R9_1: 4900, R9_2: 931, R22_1: 1760, R22_2: 327 })).toEqual([
+    [-100, 'info', `${known}: suma explică diferența`],
+    [-19, 'info', `${known}: suma explică diferența`],
+    [260, 'info', `${known}: suma explică diferența`],
+    [42, 'info', `${known}: suma explică diferența`],
+  ]);
+  expect((await rowsOf({ R22_1: 2500 }))[2]).toEqual([1000, 'eroare', known]);
+});
+
+test('of an import of several months a declaration is set beside those that it covers', async () => {
+  const quarter = auditFile({ start_date: '2025-01-01' });
+  const { importId } = await importFixture(getDatabase(), quarter);
+  const threefold = { R9_1: 15_000, R9_2: 2850, R22_1: 4500, R22_2: 855 };
+  const gradesOf = async (xml: string) => (await compareDeclarationWithSaft(xml, importId)).summary;
+  const allWell = { avertismente: 0, erori: 0 };
+  for (const declaration of [
+    d300({ luna: 2, root: { tip_decont: 'L' } }),
+    d300({ luna: 1 }),
+    d300({ root: { ...threefold, tip_decont: 'T' } }),
+    // Most small firms file by quarter.
+    d300({ root: threefold }),
+  ]) {
+    expect(await gradesOf(declaration)).toMatchObject({ total: 4, ...allWell });
+  }
+  expect(await gradesOf(d300({ root: { ...threefold, tip_decont: 'L' } }))).toMatchObject({ erori: 4 });
+  for (const form of [{ luna: 2, tip_D394: 'L' }, { luna: 3, tip_D394: 'L' }, {}]) {
+    const declaration = await generateD394FromSaft(importId, form);
+    expect(declaration.totals.totalBazaL).toBe('luna' in form ? 5000 : 15_000);
+    const xml = generateD394Xml(declaration, form);
+    expect(await gradesOf(xml)).toMatchObject({ total: 4, ...allWell });
+    const asOther = xml.replace(/tip_D394="."/, `tip_D394="${'luna' in form ? 'T' : 'L'}"`);
+    expect((await gradesOf(asOther)).erori).toBe(4);
+  }
 });
 
 test('a row with purchases on cash VAT informs, one whose cash codes are only listed is judged', async () => {

@@ -1,12 +1,14 @@
 import type { ComparisonCheck, DeclarationComparisonResult } from '../../../contract/comparisons.ts';
 import { readDeclarationHead } from '../../../contract/declarationHead.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
-import { getDatabase } from '../../config/database.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
+import { findImport } from '../books/views/record.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
+import { monthsWithin } from './coveredMonths.ts';
 import { correlateD300WithSaft } from './d300Correlation.ts';
 import { parseD300Xml } from './d300Parser.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
@@ -74,7 +76,8 @@ export async function compareD300WithSaft(xmlContent: string, importId: number) 
   const file = await comparedImport(importId);
   const record = parseD300Xml(xmlContent);
   const onCashVat = isOnCashVat(file.company_tax_type);
-  const compared = await correlateD300WithSaft(record, importId, { onCashVat });
+  const months = monthsWithin(file, 'D300', record);
+  const compared = await correlateD300WithSaft(record, importId, { onCashVat, months });
   return { tip: 'D300', d300_data: record, saft_cui: file.cui, saft_perioada: file.perioada, ...compared };
 }
 
@@ -85,7 +88,8 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
   const file = await comparedImport(importId);
   const { root, operations } = await readDeclaration(piecesOf(xmlContent), d394);
   const books = openBooks(importId);
-  const scope = await scopeOf(operations);
+  const header = { ...headerOf(root), tip_D394: root.tip_D394 };
+  const scope = await scopeOf(operations, monthsWithin(file, 'D394', header));
   const booked = [
     ...(await domesticTrade(books, 'sales', scope)),
     ...(await domesticTrade(books, 'purchase', scope)),
@@ -116,7 +120,7 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
   }
   return {
     tip: 'D394',
-    d394_data: { ...headerOf(root), total_plata: root.totalPlata_A },
+    d394_data: { ...header, total_plata: root.totalPlata_A },
     saft_cui: file.cui,
     saft_perioada: file.perioada,
     company_tax_type: file.company_tax_type || null,
@@ -177,17 +181,8 @@ export async function compareD390WithSaft(xmlContent: string, importId: number) 
   };
 }
 
-interface ComparedImport {
-  cui: string | null;
-  perioada: string | null;
-  company_tax_type: string | null;
-}
-
-async function comparedImport(importId: number): Promise<ComparedImport> {
-  const file = await getDatabase().get<ComparedImport>(
-    'SELECT cui, perioada, company_tax_type FROM imports WHERE id = ?',
-    [importId],
-  );
+async function comparedImport(importId: number): Promise<ImportRow> {
+  const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
   return file;
 }

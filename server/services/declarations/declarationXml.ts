@@ -1,5 +1,6 @@
 import { romanianDate } from '../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { periodKindOf } from '../../../contract/declaredMonths.ts';
 import {
   d394Types,
   type D390FormData,
@@ -70,7 +71,7 @@ export function generateD394Xml(declaration: DerivedD394, form: D394FormData = {
       xmlns: 'mfp:anaf:dgti:d394:declaratie:v5',
       luna: form.luna || file.period_end || Number(romanianDate().slice(5, 7)),
       an: form.an || file.period_end_year || thisYear(),
-      tip_D394: form.tip_D394 || 'L',
+      tip_D394: form.tip_D394 || periodKindOf(file),
       sistemTVA: form.sistemTVA || 0,
       op_efectuate: operations.length > 0 ? 1 : 0,
       cui,
@@ -135,11 +136,15 @@ function ratesOf(entry: D394Rates): Attributes {
   return attributes;
 }
 
-/** "D390_12345674_2025_3.xml", by the import's last month or by the one of its months that is meant ("2025-02"). */
-export function xmlFilename(prefix: 'D390' | 'D394', file: ImportRow, month: string | null = null): string {
+/** "D390_12345674_2025_3.xml", by the month under which it is filed. */
+export function xmlFilename(
+  prefix: 'D390' | 'D394',
+  file: ImportRow,
+  { luna, an }: Pick<D390FormData, 'luna' | 'an'> = {},
+): string {
   const code = cuiCanonic(file.cui).replace(/[^A-Za-z0-9]/g, '');
-  const [year, number] = month?.split('-').map(Number) ?? [file.period_end_year, file.period_end];
-  return `${prefix}_${code}_${year ?? ''}_${number ?? ''}.xml`;
+  const numberOf = (written: string | number | undefined) => Number(written) || null;
+  return `${prefix}_${code}_${numberOf(an) ?? file.period_end_year ?? ''}_${numberOf(luna) ?? file.period_end ?? ''}.xml`;
 }
 
 function thisYear(): number {

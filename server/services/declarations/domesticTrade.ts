@@ -1,7 +1,9 @@
 import type { D394Type } from '../../../contract/generatedDeclarations.ts';
-import { CASH_VAT_CODES, isFromAbroad, isReverseCharge } from '../../data/taxCodes.ts';
+import type { Months } from '../../../contract/declaredMonths.ts';
+import { CASH_VAT_CODES, isFromAbroad, isReverseCharge, isTaxedHere } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
 import {
   addTurnover,
   invoiceTables,
@@ -25,10 +27,12 @@ export interface DomesticSum extends Omit<InvoicedSum, 'part'> {
 
 /** What programs declare differently: the books are read as the declaration beside them was made. */
 export interface Scope {
-  /** Codes of the partners whom it names. */
-  partners: ReadonlySet<string>;
+  /** Codes of the partners whom it names; null for a declaration that is only being made. */
+  partners: ReadonlySet<string> | null;
   /** Whether it has purchases under reverse charge apart from others. */
   tellsReverseCharge: boolean;
+  /** Null where all of the import counts. */
+  months: Months | null;
 }
 
 interface Declared {
@@ -36,18 +40,21 @@ interface Declared {
   cui_partener: string | null;
 }
 
-export function scopeOf(operations: readonly Declared[]): Promise<Scope> {
-  return scopeIn(slicesOf(operations, 20_000));
+export function scopeOf(operations: readonly Declared[], months: Months | null): Promise<Scope> {
+  return scopeIn(slicesOf(operations, 20_000), months);
 }
 
 /** The scope of an uploaded declaration. */
-export function scopeOfDeclaration(declarationId: number | null): Promise<Scope> {
+export function scopeOfDeclaration(declarationId: number | null, months: Months | null): Promise<Scope> {
   const operations = { select: 'tip, cui_partener', from: 'd394_operatiuni' };
-  return scopeIn(declarationId === null ? [] : slices<Declared>(declarationId, operations));
+  return scopeIn(declarationId === null ? [] : slices<Declared>(declarationId, operations), months);
 }
 
-async function scopeIn(parts: Iterable<Declared[]> | AsyncIterable<Declared[]>): Promise<Scope> {
-  const scope = { partners: new Set<string>(), tellsReverseCharge: false };
+async function scopeIn(
+  parts: Iterable<Declared[]> | AsyncIterable<Declared[]>,
+  months: Months | null,
+): Promise<Scope> {
+  const scope = { partners: new Set<string>(), tellsReverseCharge: false, months };
   for await (const operations of parts) {
     for (const { tip, cui_partener } of operations) {
       scope.partners.add(normCif(cui_partener));
@@ -60,8 +67,8 @@ async function scopeIn(parts: Iterable<Declared[]> | AsyncIterable<Declared[]>):
 }
 
 /**
- * What is invoiced to or by Romanian partners. Those from abroad count where the declaration names them: they may
- * be registered here, or have paid Romanian VAT.
+ * What is invoiced to or by Romanian partners. Of those from abroad counts what bears Romanian VAT, since they may be
+ * registered here, and what is bought outside the Union; and only where the declaration names them.
  */
 export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<DomesticSum[]> {
   const rateOf = await ratesOfCodes(books);
@@ -69,17 +76,17 @@ export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scop
   const invoices = kind === 'sales' ? books.sales : books.purchases;
   const sums = await invoices.byPartner((code) => {
     const tip = d394TypeOf(kind, code);
-    return tip && `${tip} ${rateOf(code)}`;
+    return tip && [tip, rateOf(code), isTaxedHere(code) ? 'taxed' : ''].join(' ');
+  }, scope.months);
+  return sums.flatMap(({ part, ...sum }) => {
+    const [tip, cota, taxed] = part.split(' ');
+    const { isRomanian, isFromUnion, isNamedIn } = partnerOf(sum.partner);
+    const counts =
+      isRomanian() ||
+      ((scope.partners === null || isNamedIn(scope.partners)) &&
+        ((taxed && round2(sum.vat) !== 0) || (kind === 'purchase' && !isFromUnion())));
+    return counts ? [{ ...sum, tip: tip as D394Type, cota: Number(cota) }] : [];
   });
-  return sums
-    .filter(({ partner }) => {
-      const { isRomanian, isNamedIn } = partnerOf(partner);
-      return isRomanian() || isNamedIn(scope.partners);
-    })
-    .map(({ part, ...sum }) => {
-      const [tip, cota] = part.split(' ');
-      return { ...sum, tip: tip as D394Type, cota: Number(cota) };
-    });
 }
 
 /** The type of operation under which an invoice line is declared; null for what is no domestic trade. */

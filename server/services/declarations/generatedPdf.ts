@@ -79,7 +79,7 @@ export async function generateD390Pdf(importId: number, form: D390FormData = {})
 
 /** The same for the D394. */
 export async function generateD394GenPdf(importId: number, form: D394FormData = {}): Promise<Document> {
-  const { import: file, operations, totals } = await generateD394FromSaft(importId);
+  const { import: file, operations, totals } = await generateD394FromSaft(importId, form);
   const pdf = await openPreview('D394', 'DECLARAȚIE INFORMATIVĂ D394', file, form);
   heading(pdf, '1. Sumar', 12);
   const { primary, success, warning } = pdfPalette;

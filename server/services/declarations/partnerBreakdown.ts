@@ -5,6 +5,7 @@ import type {
   PartnerBreakdownResult,
   PartnerBreakdownTotals,
 } from '../../../contract/comparisons.ts';
+import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isTaxedHere } from '../../data/taxCodes.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
@@ -13,7 +14,8 @@ import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { normCif, partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
-import { isDomestic, monthWithin } from './d390Generator.ts';
+import { monthsWithin } from './coveredMonths.ts';
+import { isDomestic } from './d390Generator.ts';
 import {
   bookedTypes,
   domesticTrade,
@@ -47,15 +49,17 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
   const declarationId = await findD394ImportId(userId, declType, header);
   const declared = declarationId ? await d394PartnersByCif(declarationId, sides.tips, detected.rate) : [];
   const books = openBooks(importId);
+  const file = await findImport(importId);
+  const months = file && monthsWithin(file, declType, header);
   const partnerOf = await partnersOf(books, sides.invoices);
   const found = sides.account
     ? await saftGleByCif(books, sides.invoices, partnerOf)
     : declType === 'D390'
-      ? await unionTrade(books, sides.invoices, partnerOf, header)
+      ? await unionTrade(books, sides.invoices, partnerOf, months)
       : await saftInvoicesByCif(books, sides, {
           rate: detected.rate,
           partnerOf,
-          scope: await scopeOfDeclaration(declarationId),
+          scope: await scopeOfDeclaration(declarationId, months),
         });
   return { ...head, ...mergeByCif(declared, found), note: declarationId ? null : notUploaded };
 }
@@ -151,7 +155,8 @@ async function d394PartnersByCif(
     `SELECT COALESCE(cui_partener, '') AS cif, MAX(den_partener) AS partener, SUM(nr_fact) AS nr_facturi,
        SUM(baza) AS baza, SUM(tva) AS tva
      FROM d394_operatiuni WHERE import_id = ? AND tip IN (${placeholders(tips)}) ${rate ? 'AND cota = ?' : ''}
-     GROUP BY cui_partener HAVING SUM(baza) <> 0 OR SUM(tva) <> 0`,
+     GROUP BY cui_partener, CASE WHEN COALESCE(cui_partener, '') = '' THEN den_partener END
+     HAVING SUM(baza) <> 0 OR SUM(tva) <> 0`,
     [declarationId, ...tips, ...(rate ? [rate] : [])],
   );
 }
@@ -177,12 +182,10 @@ async function unionTrade(
   books: Books,
   kind: InvoiceKind,
   partnerOf: Partners,
-  header: DeclarationHeader,
+  months: Months | null,
 ): Promise<PartnerEntry[]> {
   const invoices = kind === 'sales' ? books.sales : books.purchases;
-  const file = await findImport(books.importId);
-  const month = file && monthWithin(file, header);
-  return (await invoices.byPartner((code) => (isTaxedHere(code) ? code : ''), month))
+  return (await invoices.byPartner((code) => (isTaxedHere(code) ? code : ''), months))
     .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && !isDomestic(code, vat))
     .map((sum) => entryOf(partnerOf, { ...sum, vat: 0 }))
     .filter(hasAmounts);
@@ -222,19 +225,22 @@ export function mergeByCif(
   declared: PartnerEntry[],
   found: PartnerEntry[],
 ): { partners: PartnerBreakdownLine[]; totals: PartnerBreakdownTotals } {
-  const lines = new Map<string, PartnerBreakdownLine>();
+  const lines: PartnerBreakdownLine[] = [];
+  const [byCode, byName] = [new Map<string, PartnerBreakdownLine>(), new Map<string, PartnerBreakdownLine>()];
   for (const entry of declared) add(entry, 'decl');
   for (const entry of found) add(entry, 'saft');
-  const partners = [...lines.values()]
-    .map(withDifferences)
-    .sort((a, b) => Math.abs(b.diff_total) - Math.abs(a.diff_total));
+  const partners = lines.map(withDifferences).sort((a, b) => Math.abs(b.diff_total) - Math.abs(a.diff_total));
   return { partners, totals: totalsOf(partners) };
 
   function add({ cif, partener, nr_facturi, baza, tva, partner_id }: PartnerEntry, side: 'decl' | 'saft') {
-    const code = normCif(cif);
-    const key = code.length >= 2 ? `CIF:${code}` : `NAME:${partener.trim().toUpperCase()}`;
-    let line = lines.get(key);
-    if (!line) lines.set(key, (line = { ...emptyLine }));
+    const code = dispCif(cif) && normCif(cif);
+    const name = partener.trim().toUpperCase();
+    const namesake = byName.get(name);
+    // Programs number partners without a code by themselves, on one side only.
+    let line = byCode.get(code) ?? (code === '' || namesake?.cif === '' ? namesake : undefined);
+    if (!line) lines.push((line = { ...emptyLine }));
+    if (code !== '') byCode.set(code, line);
+    if (!namesake) byName.set(name, line);
     line.cif ||= dispCif(cif);
     if (line.partener === unknown) line.partener = partener || unknown;
     line.partner_id ??= partner_id || null;
