@@ -20,7 +20,7 @@ import {
 import { findImport } from '../books/views/record.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
-import { wholeLei } from '../statements/bilantGenerator.ts';
+import { wholeLei } from '../statements/statementRows.ts';
 import { closingMonth, monthsWithin } from './coveredMonths.ts';
 
 export { TIP_LABELS };

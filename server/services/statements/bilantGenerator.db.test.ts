@@ -9,9 +9,9 @@ import {
 } from '../../../test/fixtures/soundBooks/index.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
 import { determineEntityType, generateBilant, statementsOf } from './bilantGenerator.ts';
+import { wholeLei } from './statementRows.ts';
 
 beforeAll(migrate);
 
@@ -24,14 +24,14 @@ describe.each(companies)('sound books of %s', (company) => {
     const { f10, f20 } = await statementsOf(openBooks(importId));
     const { accounts, result } = soundFigures(company, month);
     const sum = (column: 'opening' | 'closing', ...rows: number[]) =>
-      round2(rows.reduce((total, rd) => total + (f10.get(rd)?.[column] ?? NaN), 0));
+      rows.reduce((total, rd) => total + (f10.get(rd)?.[column] ?? NaN), 0);
     for (const column of ['opening', 'closing'] as const) {
       expect(sum(column, 25, 41, 42)).toBe(sum(column, 51, 62, 63, 64, 65, 68, 86));
     }
     const [profit, loss] = [f20.get(61)?.closing ?? NaN, f20.get(62)?.closing ?? NaN];
-    expect(round2(profit - loss)).toBe(result);
+    expect(profit - loss).toBe(wholeLei(result));
     const { opening, closing } = accounts['121'] ?? { opening: NaN, closing: NaN };
-    expect(round2(profit - loss)).toBe(round2(opening - closing));
+    expect(profit - loss).toBe(wholeLei(opening - closing));
   });
 });
 

@@ -11,11 +11,10 @@ import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { round2 } from '../../utils/money.ts';
 import { openBooks, type Books } from '../books/index.ts';
 import { importRecord, isStored } from '../books/views/record.ts';
-import { F10_ROWS } from './f10Rows.ts';
-import { F20_ROWS } from './f20Rows.ts';
+import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
+import { F20_ROWS, F20_SIDES } from './f20Rows.ts';
 import { firstDayOf, lastDayOf, monthOf, perYear, resultHeadings } from './period.ts';
 import {
   buildAccountsMap,
@@ -23,6 +22,7 @@ import {
   evaluateStatement,
   type EvaluatedRow,
   type Statement,
+  wholeLei,
 } from './statementRows.ts';
 
 /** The balance sheet (F10) and the profit-and-loss account (F20) of an import, as the page shows them. */
@@ -68,37 +68,33 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
       rows: f20Rows,
     },
     summary: {
-      totalActive: wholeLei(totalActive),
-      cifraAfaceri: wholeLei(current(1)),
-      profitBrut: wholeLei(current(56)),
-      pierdereBruta: wholeLei(current(57)),
-      profitNet: wholeLei(current(61)),
-      pierdereNeta: wholeLei(current(62)),
-      capitaluriTotal: wholeLei(closing(86)),
-      activeImobilizate: wholeLei(closing(25)),
-      activeCirculante: wholeLei(closing(41)),
-      datoriiSubUnAn: wholeLei(closing(51)),
-      datoriiPesteUnAn: wholeLei(closing(62)),
+      totalActive,
+      cifraAfaceri: current(1),
+      profitBrut: current(56),
+      pierdereBruta: current(57),
+      profitNet: current(61),
+      pierdereNeta: current(62),
+      capitaluriTotal: closing(86),
+      activeImobilizate: closing(25),
+      activeCirculante: closing(41),
+      datoriiSubUnAn: closing(51),
+      datoriiPesteUnAn: closing(62),
     },
   };
 }
 
 /**
- * Both statements of an import, for whoever shows or prints them; `wholeLei` writes their values. In the
- * profit-and-loss account the closing values are the period's, the opening ones stand for the year before.
+ * Both statements of an import, for whoever shows or prints them. In the profit-and-loss account the closing
+ * values are the period's, the opening ones stand for the year before.
  */
 export async function statementsOf(books: Books): Promise<{ f10: Statement; f20: Statement }> {
   const accounts = await books.chartOfAccounts();
   const turnovers = await books.turnoverWithoutClosing.byAccount();
-  const f10 = evaluateStatement(F10_ROWS, buildAccountsMap(accounts));
+  const f10 = evaluateStatement(F10_ROWS, buildAccountsMap(accounts), F10_SIDES);
   // A chart may have many thousands of accounts: others have their turn in between.
   await turnOfEventLoop();
-  return { f10, f20: evaluateStatement(F20_ROWS, buildProfitAndLossMap(accounts, turnovers)) };
-}
-
-/** The nearest whole number, a half upwards; never minus zero. */
-export function wholeLei(amount: number): number {
-  return Math.round(round2(amount)) + 0;
+  const results = buildProfitAndLossMap(accounts, turnovers);
+  return { f10, f20: evaluateStatement(F20_ROWS, results, F20_SIDES) };
 }
 
 /** By the turnover of a year and the assets; the audit file tells no number of employees. */
@@ -154,8 +150,8 @@ function balanceRow(evaluated: EvaluatedRow, describe: (accountId: string) => st
   const { opening, closing } = evaluated;
   return {
     ...lineOf(evaluated),
-    opening: wholeLei(opening),
-    closing: wholeLei(closing),
+    opening,
+    closing,
     accounts: getRowAccounts(evaluated, describe, (before, now) => ({ opening: before, closing: now })),
   };
 }
@@ -164,8 +160,8 @@ function resultRow(evaluated: EvaluatedRow, describe: (accountId: string) => str
   const { row, opening, closing } = evaluated;
   return {
     ...lineOf(evaluated),
-    previous: wholeLei(opening),
-    current: wholeLei(closing),
+    previous: opening,
+    current: closing,
     isProfit: row.profitOnly ?? false,
     isLoss: row.lossOnly ?? false,
     accounts: getRowAccounts(evaluated, describe, (before, now) => ({ previous: before, current: now })),

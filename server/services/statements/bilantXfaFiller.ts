@@ -7,7 +7,6 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { settings } from '../../config/settings.ts';
 import { currentYear } from '../../utils/clock.ts';
 import { escHtml } from '../../utils/html.ts';
-import { wholeLei } from './bilantGenerator.ts';
 import { lastDayOf } from './period.ts';
 import { movementsOf, type SaftReportData } from './report/reportData.ts';
 import type { Statement } from './statementRows.ts';
@@ -101,7 +100,7 @@ const rowName = (number: number) => `R${String(number).padStart(2, '0')}`;
 function rowsOf(statement: Statement): RowValues[] {
   return [...statement].map(([rd, { opening, closing }]) => ({
     row: rowName(rd),
-    columns: { C1: wholeLei(opening), C2: wholeLei(closing) },
+    columns: { C1: opening, C2: closing },
   }));
 }
 

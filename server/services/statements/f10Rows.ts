@@ -1,4 +1,4 @@
-import type { StatementRow } from './statementRows.ts';
+import type { Sides, StatementRow } from './statementRows.ts';
 
 /**
  * The balance sheet, in the order and with the row numbers of the official form. Every account of the classes 1
@@ -242,3 +242,9 @@ export const F10_ROWS: StatementRow[] = [
     subtractRows: [62, 64, 65, 68],
   },
 ];
+
+export const F10_SIDES: Sides = {
+  left: [25, 41, 42],
+  right: [51, 62, 63, 64, 65, 68, 86],
+  results: [80, 81],
+};

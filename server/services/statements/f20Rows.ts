@@ -1,4 +1,4 @@
-import type { StatementRow } from './statementRows.ts';
+import type { Sides, StatementRow } from './statementRows.ts';
 
 /**
  * The profit-and-loss account, in the order and with the row numbers of the official form. Every expense and
@@ -154,3 +154,6 @@ export const F20_ROWS: StatementRow[] = [
     lossOnly: true,
   },
 ];
+
+/** What is left between revenues and expenses is the result, as it stands in the balance sheet. */
+export const F20_SIDES: Sides = { left: [54], right: [55, 58, 59, 60] };

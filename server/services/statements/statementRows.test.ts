@@ -1,12 +1,13 @@
 import { describe, expect, it, test } from 'vitest';
 import { round2 } from '../../utils/money.ts';
 import type { Account } from '../books/index.ts';
-import { F10_ROWS } from './f10Rows.ts';
-import { F20_ROWS } from './f20Rows.ts';
+import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
+import { F20_ROWS, F20_SIDES } from './f20Rows.ts';
 import {
   buildAccountsMap,
   buildProfitAndLossMap,
   evaluateStatement,
+  type Sides,
   type Statement,
   type StatementRow,
 } from './statementRows.ts';
@@ -28,7 +29,7 @@ function accountsWith(closing: Record<string, number>, opening: Record<string, n
 }
 
 const balanceSheet = (closing: Record<string, number>) =>
-  evaluateStatement(F10_ROWS, buildAccountsMap(accountsWith(closing)));
+  evaluateStatement(F10_ROWS, buildAccountsMap(accountsWith(closing)), F10_SIDES);
 
 function values(statement: Statement, ...rows: number[]) {
   return Object.fromEntries(rows.map((rd) => [rd, statement.get(rd)?.closing]));
@@ -114,6 +115,36 @@ test.each<[Record<string, number>, Record<number, number>]>([
   expect(values(sheet, ...Object.keys(expected).map(Number))).toEqual(expected);
 });
 
+describe('in whole lei', () => {
+  test('totals add the rows above them, and what roundings leave over goes to the largest row', () => {
+    // Rounded one by one, the assets come to 1.504 and the other side to 1.501.
+    const sheet = balanceSheet({
+      ...{ 2133: 100.5, 301: 200.5, 4111: 1000.5, 5121: 200.5 },
+      ...{ 401: -700.4, 421: -300.4, 1012: -200.4, 121: -300.8 },
+    });
+    expect(values(sheet, 25, 41, 46, 50, 69, 80, 51, 86)).toEqual({
+      ...{ 25: 101, 41: 1403, 46: 703, 50: 300, 69: 200, 80: 301, 51: 1003, 86: 501 },
+    });
+    // Here the assets lack one leu.
+    const other = balanceSheet({ 301: 10.4, 5121: 20.4, 401: -10, 1012: -20.8 });
+    expect(values(other, 26, 40, 41, 46, 69)).toEqual({ 26: 10, 40: 21, 41: 31, 46: 10, 69: 21 });
+    // The result stands alone on its side: it stays, and the other side gives.
+    const alone = balanceSheet({ 301: 10.5, 5121: 20.5, 121: -31 });
+    expect(values(alone, 26, 40, 41, 80)).toEqual({ 26: 11, 40: 20, 41: 31, 80: 31 });
+    // Books that do not balance are not made to.
+    expect(values(balanceSheet({ 301: 10.4, 5121: 20.4, 121: -20 }), 41, 86)).toEqual({ 41: 31, 86: 20 });
+  });
+
+  test('revenues without expenses are the result that closing the books brings to account 121', () => {
+    const turnovers = { 704: -1000.3, 707: -100.3, 605: 50.5, 628: 300.5, 641: 200.5, 698: 11.4 };
+    const sums = Object.entries(turnovers).map(([id, net]) => [id, { debit: net, credit: 0 }] as const);
+    const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap([], new Map(sums)), F20_SIDES);
+    expect(values(result, 1, 14, 18, 27, 54, 55, 56, 61)).toEqual({
+      ...{ 1: 1102, 14: 51, 18: 201, 27: 301, 54: 1102, 55: 553, 56: 549, 61: 538 },
+    });
+  });
+});
+
 /** The classes 1 to 5 of the general chart of accounts; some files name synthetic accounts alone. */
 const chart = [
   '101 1011 1012 1015 1016 1017 1018 1031 1033 1038 1041 1042 1043 1044 105 106 1061 1063 1064 1068 107 1081',
@@ -163,10 +194,10 @@ describe('the balance sheet balances', () => {
   });
 });
 
-test.each<[string, StatementRow[]]>([
-  ['F10', F10_ROWS],
-  ['F20', F20_ROWS],
-])('%s takes the accounts that its labels name', (_name, rows) => {
+test.each<[string, StatementRow[], Sides]>([
+  ['F10', F10_ROWS, F10_SIDES],
+  ['F20', F20_ROWS, F20_SIDES],
+])('%s takes the accounts that its labels name', (_name, rows, sides) => {
   // One star marks accounts that the form splits by their nature, which the file does not tell.
   const named = rows
     .filter(({ rd, accounts }) => accounts || rows.some(({ otherSide }) => otherSide === rd))
@@ -176,7 +207,7 @@ test.each<[string, StatementRow[]]>([
   const missing = named.filter(({ rd, account }) =>
     [100, -100].every((balance) => {
       const accounts = new Map([[account, { opening: 0, closing: balance }]]);
-      return evaluateStatement(rows, accounts).get(rd)?.closing === 0;
+      return evaluateStatement(rows, accounts, sides).get(rd)?.closing === 0;
     }),
   );
   expect(named.length).toBeGreaterThan(60);
@@ -190,7 +221,7 @@ test('every expense and revenue counts in one row, also those that the form does
     ...{ 4111: 10_000, 121: 1 },
   }).map(([id, net]) => [id, { debit: Math.max(net, 0), credit: Math.max(-net, 0) }] as const);
   const opened = accountsWith({}, { 704: -800, 641: 500 });
-  const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap(opened, new Map(turnovers)));
+  const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap(opened, new Map(turnovers)), F20_SIDES);
   expect(filled(result)).toEqual({
     ...{ 2: 10_000, 4: 300, 10: 45, 37: 2, 43: 3 },
     ...{ 16: 20, 18: 6000, 19: 135, 27: 2100, 30: 67, 50: 4, 58: 90, 60: 11 },
@@ -218,6 +249,6 @@ test.each<[Record<string, number>, Record<number, number>]>([
   ],
 ])('turnovers %o', (turnovers, expected) => {
   const sums = Object.entries(turnovers).map(([id, net]) => [id, { debit: net, credit: 0 }] as const);
-  const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap([], new Map(sums)));
+  const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap([], new Map(sums)), F20_SIDES);
   expect(values(result, ...Object.keys(expected).map(Number))).toEqual(expected);
 });

@@ -34,7 +34,15 @@ type Amounts = Record<BalanceType, number>;
 /** By account code, in the order of the file; debit balances are above zero. */
 export type AccountsMap = Map<string, Amounts>;
 
-/** A row with its values, in lei and bani, and what each account brings to it: below zero if it lowers the row. */
+/** Rows that come to the same: what a company has, and what it owes with its capital. */
+export interface Sides {
+  left: number[];
+  right: number[];
+  /** Rows that tell the result, which no rounding may change. */
+  results?: number[];
+}
+
+/** A row in whole lei, and what each account brings to it, with its bani: below zero if it lowers the row. */
 export interface EvaluatedRow extends Amounts {
   row: StatementRow;
   accounts: Map<string, Amounts>;
@@ -43,7 +51,12 @@ export interface EvaluatedRow extends Amounts {
 /** The rows of a statement by their number, in the order of the form. */
 export type Statement = Map<number, EvaluatedRow>;
 
-export function evaluateStatement(rows: readonly StatementRow[], accounts: AccountsMap): Statement {
+/** Rows of accounts are rounded, and totals add what stands in them, as whoever adds up the printed rows does. */
+export function evaluateStatement(
+  rows: readonly StatementRow[],
+  accounts: AccountsMap,
+  sides: Sides,
+): Statement {
   const statement: Statement = new Map(
     rows.map((row) => [row.rd, { row, opening: 0, closing: 0, accounts: new Map() }]),
   );
@@ -62,7 +75,7 @@ export function evaluateStatement(rows: readonly StatementRow[], accounts: Accou
       const place = row && places.get(row);
       if (place) add(place, column, accountId, amountIn(place.row, balance));
     }
-    for (const evaluated of statement.values()) evaluated[column] = round2(evaluated[column]);
+    roundRows(statement, column, sides);
     for (const evaluated of statement.values()) {
       if (evaluated.row.total) evaluated[column] = computeTotal(evaluated.row, statement, column);
     }
@@ -80,6 +93,52 @@ function add(place: EvaluatedRow, column: BalanceType, accountId: string, amount
   amounts[column] = round2(amount);
 }
 
+/** The nearest whole number, a half upwards; never minus zero. */
+export function wholeLei(amount: number): number {
+  return Math.round(round2(amount)) + 0;
+}
+
+/** What roundings take from one side or the other goes to the largest row of the side that has too little. */
+function roundRows(statement: Statement, column: BalanceType, { left, right, results = [] }: Sides): void {
+  const [leftRows, rightRows] = [rowsWithin(statement, left), rowsWithin(statement, right)];
+  const excess = () => sumIn(leftRows) - sumIn(rightRows);
+  const sumIn = (signs: Map<EvaluatedRow, number>) =>
+    [...signs].reduce((sum, [row, sign]) => sum + sign * row[column], 0);
+  const exact = wholeLei(excess());
+  for (const row of statement.values()) row[column] = wholeLei(row[column]);
+  const missing = exact - excess();
+  if (missing === 0) return;
+  const largest = (signs: Map<EvaluatedRow, number>) =>
+    [...signs]
+      .filter(([{ row, [column]: value }, sign]) => sign > 0 && value > 0 && !results.includes(row.rd))
+      .map(([row]) => row)
+      .reduce<EvaluatedRow | undefined>(
+        (best, row) => (best && best[column] >= row[column] ? best : row),
+        undefined,
+      );
+  const [poorer, richer] = missing > 0 ? [leftRows, rightRows] : [rightRows, leftRows];
+  const gaining = largest(poorer);
+  // Where the result stands alone, the other side gives.
+  const giving = gaining ? undefined : largest(richer);
+  if (gaining) gaining[column] += Math.abs(missing);
+  else if (giving) giving[column] -= Math.abs(missing);
+}
+
+/** The rows of accounts that totals are made of, each with the sign that it has there. */
+function rowsWithin(statement: Statement, numbers: number[], sign = 1): Map<EvaluatedRow, number> {
+  const signs = new Map<EvaluatedRow, number>();
+  for (const rd of numbers) {
+    const evaluated = statement.get(rd);
+    if (!evaluated) continue;
+    const { total, subtractRows = [] } = evaluated.row;
+    if (!total) signs.set(evaluated, sign);
+    else
+      for (const part of [rowsWithin(statement, total, sign), rowsWithin(statement, subtractRows, -sign)])
+        for (const [row, own] of part) signs.set(row, own);
+  }
+  return signs;
+}
+
 /** Totals add rows of accounts, and totals that stand before them. */
 function computeTotal(
   { total = [], subtractRows = [], profitOnly, lossOnly }: StatementRow,
@@ -87,7 +146,7 @@ function computeTotal(
   column: BalanceType,
 ): number {
   const sum = (numbers: number[]) => numbers.reduce((all, rd) => all + (statement.get(rd)?.[column] ?? 0), 0);
-  const value = round2(sum(total) - sum(subtractRows));
+  const value = sum(total) - sum(subtractRows) + 0;
   return profitOnly || lossOnly ? Math.max(value, 0) : value;
 }
 

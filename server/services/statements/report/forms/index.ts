@@ -8,9 +8,8 @@ import {
   type Pdf,
 } from '../../../../base/documents/pdf.ts';
 import { currentYear } from '../../../../utils/clock.ts';
-import { wholeLei } from '../../bilantGenerator.ts';
 import { firstDayOf, lastDayOf, resultHeadings } from '../../period.ts';
-import type { BalanceType, Statement } from '../../statementRows.ts';
+import { type BalanceType, type Statement, wholeLei } from '../../statementRows.ts';
 import { movementsOf, type SaftReportData } from '../reportData.ts';
 import {
   drawFormHeader,
@@ -72,7 +71,7 @@ export async function drawF20(pdf: Pdf, data: SaftReportData): Promise<void> {
 
 /** What became of the profit. */
 export async function drawF30(pdf: Pdf, data: SaftReportData): Promise<void> {
-  const valueOf = (rd: number) => wholeLei(data.forms.f10.get(rd)?.closing ?? 0);
+  const valueOf = (rd: number) => data.forms.f10.get(rd)?.closing ?? 0;
   const [profit, loss, carriedProfit, carriedLoss] = [valueOf(80), valueOf(81), valueOf(78), valueOf(79)];
   const toDistribute = profit - loss + carriedProfit - carriedLoss;
   const distributed = valueOf(82);
@@ -186,12 +185,9 @@ function withValues(lines: FormLine[], valuesOf: (row: FormRow) => FormValues): 
   return lines.map((line) => (typeof line === 'string' ? line : { ...line, values: valuesOf(line) }));
 }
 
-/** Rounded before they are added, as whoever adds up the printed rows does; a row below zero is taken off. */
+/** A row below zero is taken off. */
 function sumOfRows(statement: Statement, rows: number[], side: BalanceType): number {
-  return rows.reduce(
-    (sum, rd) => sum + Math.sign(rd) * wholeLei(statement.get(Math.abs(rd))?.[side] ?? 0),
-    0,
-  );
+  return rows.reduce((sum, rd) => sum + Math.sign(rd) * (statement.get(Math.abs(rd))?.[side] ?? 0), 0);
 }
 
 function periodOf({ imp }: SaftReportData) {
