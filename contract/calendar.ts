@@ -15,6 +15,11 @@ export function nextWorkingDay(date: string): string {
   return isWorkingDay(date) ? date : nextWorkingDay(addDays(date, 1));
 }
 
+/** The date itself when it is a working day, else the last one before it. */
+export function lastWorkingDay(date: string): string {
+  return isWorkingDay(date) ? date : lastWorkingDay(addDays(date, -1));
+}
+
 function isWorkingDay(date: string): boolean {
   return !isWeekend(date) && !isHoliday(date);
 }

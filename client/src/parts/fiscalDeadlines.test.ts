@@ -33,7 +33,7 @@ const published = `
 11-25 ${monthly25}
 11-30 D394 D222 D398 D406
 12-15 Declarații
-12-25 ${monthly25}
+12-21 ${monthly25}
 12-30 D394 D222
 12-31 D398 D406`;
 
@@ -61,6 +61,18 @@ it('knows that a leap year has its 150th day earlier', () => {
   const balanceSheet = (year: number) =>
     buildFiscalDeadlines(year).find(({ name }) => name === 'Bilanț contabil')?.originalDate;
   expect([2027, 2028].map(balanceSheet)).toEqual(['2027-05-30', '2028-05-29']);
+});
+
+it.each([
+  ['D300', 2024, '2024-12-20'],
+  ['D112', 2025, '2025-12-19'],
+  ['D100', 2027, '2027-12-21'],
+  ['D010', 2027, '2027-01-11'],
+  ['D401', 2027, '2027-04-12'],
+  ['D401', 2028, '2028-04-10'],
+])('%s of %i has its last day on %s', (name, year, date) => {
+  const ofMonth = buildFiscalDeadlines(year).filter((deadline) => deadline.date.startsWith(date.slice(0, 7)));
+  expect(ofMonth.find((deadline) => deadline.name.startsWith(name))?.date).toBe(date);
 });
 
 it('names the period that is declared', () => {

@@ -1,8 +1,8 @@
-import { daysBetween, nextWorkingDay } from '../../../contract/calendar.ts';
+import { daysBetween, lastWorkingDay, nextWorkingDay } from '../../../contract/calendar.ts';
 
 export interface FiscalDeadline {
   id: number;
-  /** The day on which it falls, once moved past days on which nobody works. */
+  /** The day on which it falls, once moved away from days on which nobody works. */
   date: string;
   originalDate: string;
   shifted: boolean;
@@ -31,15 +31,20 @@ export function remainingTime({ date }: FiscalDeadline, today: string): string {
   return ['Astăzi!', 'Mâine'][left] ?? `În ${left} zile`;
 }
 
-/** Every filing deadline of a year, by date. */
+/**
+ * Every filing deadline of a year, by date. What would fall on 25 December is due on the 21st, or on the last
+ * working day before it (Codul de procedură fiscală, art. 155).
+ */
 export function buildFiscalDeadlines(year: number): FiscalDeadline[] {
   return everyMonth
     .flatMap((month) =>
       rules
         .filter(({ months = everyMonth }) => months.includes(month))
         .map(({ name, subject, frequency, day, period, common = false }) => {
-          const originalDate = [year, twoDigits(month), twoDigits(dayIn(month, year, day))].join('-');
-          const date = nextWorkingDay(originalDate);
+          const isBeforeChristmas = month === 12 && day === 25;
+          const dueDay = isBeforeChristmas ? 21 : dayIn(month, year, day);
+          const originalDate = [year, twoDigits(month), twoDigits(dueDay)].join('-');
+          const date = isBeforeChristmas ? lastWorkingDay(originalDate) : nextWorkingDay(originalDate);
           const description = period ? `${subject} — ${period(month, year)}` : subject;
           return { date, originalDate, shifted: date !== originalDate, name, description, frequency, common };
         }),
@@ -93,7 +98,7 @@ const rules: Rule[] = [
     subject: 'Declarația de înregistrare fiscală sau de mențiuni pentru schimbarea perioadei fiscale',
     frequency: 'anual',
     months: [1],
-    day: 12,
+    day: 10,
   },
   {
     name: 'D707 — Declarație rectificativă',
@@ -245,7 +250,7 @@ const rules: Rule[] = [
     subject: 'Declarația informativă a bunurilor imobile deținute de rezidenți ai altor state',
     frequency: 'anual',
     months: [4],
-    day: 14,
+    day: 10,
   },
   {
     ...monthly,

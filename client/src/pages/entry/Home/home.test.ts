@@ -13,7 +13,7 @@ it.each([
   // Orthodox Pentecost of 2026 is the last day of May.
   ['D394 — Declarație informativă', '2026-05-30', '2026-06-02'],
   ['D406 — SAF-T', '2026-11-30', '2026-12-02'],
-  ['D300 — Decont TVA', '2026-12-25', '2026-12-28'],
+  ['D300 — Decont TVA', '2026-12-21', '2026-12-21'],
   // Easter Monday of 2027 is the third of May.
   ['D394 — Declarație informativă', '2027-04-30', '2027-05-04'],
   ['D394 — Declarație informativă', '2028-02-28', '2028-02-28'],
