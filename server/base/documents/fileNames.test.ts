@@ -5,6 +5,7 @@ describe('names of downloads', () => {
   it.each([
     ['S.C. Țăndărică  & Fiii S.R.L.', 'SC_Țăndărică_Fiii_SRL'],
     ['Unu &amp; Doi/../x', 'Unu_Doix'],
+    ['ŢUICĂ ŞTEFAN & Müller Gießerei Łódź', 'ȚUICĂ_ȘTEFAN_Muller_Giesserei_Lodz'],
     ['x'.repeat(80), 'x'.repeat(60)],
     [null, ''],
   ])('%s', (text, expected) => {
@@ -26,5 +27,6 @@ describe('names of downloads', () => {
       'Balanta_Unu_SRL_01_2025-03_2025.xlsx',
     );
     expect(buildFilename('Balanta', { company_name: '', cui: 'RO12' }, 'pdf')).toBe('Balanta_RO12.pdf');
+    expect(buildFilename('Balanta', { company_name: 'София', cui: 'BG12' }, 'pdf')).toBe('Balanta_BG12.pdf');
   });
 });

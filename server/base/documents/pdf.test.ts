@@ -83,6 +83,32 @@ test('signs are drawn, pictures that the face lacks leave no box, names are cut 
   ]);
 });
 
+test('titles stand on the page of what they head', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Titluri', footer: 'Alfa' });
+  kit.paragraph(pdf, 'Înainte');
+  pdf.doc.y = pdf.end - 120;
+  kit.heading(pdf, 'Capitol');
+  kit.section(pdf, 'Secțiune', 'bar');
+  kit.subtitle(pdf, 'Ce urmează');
+  await kit.drawTable(pdf, { columns: [{ header: 'Detalii', wrap: true }], rows: [['cuvânt '.repeat(900)]] });
+  kit.section(pdf, 'La sfârșit');
+  pdf.doc.end();
+  const titles = ['Capitol', 'Secțiune', 'Ce urmează', 'Detalii', 'La sfârșit'];
+  expect(titles.map((title) => drawn.find(title).map(({ page }) => page))).toEqual([[2], [2], [2], [2], [2]]);
+  expect(outside(pdf, drawn.texts)).toEqual([]);
+});
+
+test('a long name leaves the footer its period', async () => {
+  const drawn = watchPdfs();
+  const name =
+    'Societatea pentru Administrarea Parcurilor Industriale din Regiunea Nord-Vest și a Serviciilor';
+  await kit.openPdf({ title: 'Subsol', footer: `${name} Conexe SRL — 01/2025 — 03/2025` });
+  const [first, second] = drawn.texts;
+  expect(`${first?.text} ${second?.text}`).toMatch(/^Societatea pentru .*… — 01\/2025 — 03\/2025$/);
+  expect(drawn.texts).toHaveLength(4);
+});
+
 test('others have their turn while a long report is drawn', async () => {
   const pdf = await kit.openPdf({ title: 'Jurnal', footer: 'Alfa' });
   let turns = 0;

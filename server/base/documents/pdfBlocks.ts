@@ -1,6 +1,7 @@
 import { logoPdf, RAPORT_LOGO } from './pdfBrand.ts';
 import { ensureSpace, moveDown, pause, type Pdf } from './pdfPage.ts';
 import { pdfPalette, pdfTints } from './pdfPalette.ts';
+import { keepTitle } from './pdfTitles.ts';
 import { heightOf, lineHeight, linesOf, paragraph, type TextStyle, write } from './pdfText.ts';
 
 /** A blue band across the content: title, a line of facts and the white logo. */
@@ -56,29 +57,45 @@ export function section(pdf: Pdf, title: string, mark: 'rule' | 'bar' = 'rule'):
   const style: TextStyle = { face: 'Bold', size: 11, colour: pdfPalette.gray900 };
   if (mark === 'bar') {
     const height = heightOf(pdf, title, { ...style, width: width - 10 });
-    // A title alone at the foot of a page has lost its section.
-    ensureSpace(pdf, height + 40);
-    doc.rect(left, doc.y, 3, Math.max(16, height)).fill(pdfPalette.primary);
-    doc.y += 2;
-    paragraph(pdf, title, { ...style, indent: 10, after: 6 });
+    keepTitle(pdf, {
+      gap: 0,
+      height: height + 8,
+      draw: () => {
+        doc.rect(left, doc.y, 3, Math.max(16, height)).fill(pdfPalette.primary);
+        doc.y += 2;
+        paragraph(pdf, title, { ...style, indent: 10 });
+      },
+    });
     return;
   }
-  ensureSpace(pdf, 70);
-  if (doc.y > pdf.top) moveDown(pdf, 8);
-  doc.rect(left, doc.y, 30, 2).fill(pdfPalette.primary);
-  write(pdf, title, left, doc.y + 5, { ...style, width });
-  doc.y += 21;
+  keepTitle(pdf, {
+    gap: 8,
+    height: 21,
+    draw: () => {
+      doc.rect(left, doc.y, 30, 2).fill(pdfPalette.primary);
+      write(pdf, title, left, doc.y + 5, { ...style, width });
+    },
+  });
 }
 
 /** A large heading without a mark, for numbered reports. */
 export function heading(pdf: Pdf, text: string, size = 16): void {
-  ensureSpace(pdf, size + 60);
-  if (pdf.doc.y > pdf.top) moveDown(pdf, size / 2);
-  paragraph(pdf, text, { face: 'Bold', size, after: size / 2 });
+  keepText(pdf, text, { face: 'Bold', size }, { gap: size / 2, after: size / 2 });
 }
 
 export function subtitle(pdf: Pdf, text: string): void {
-  paragraph(pdf, text, { size: 7.5, colour: pdfPalette.gray500, after: 4 });
+  keepText(pdf, text, { size: 7.5, colour: pdfPalette.gray500 }, { gap: 0, after: 4 });
+}
+
+/** A text that heads what follows, and stands on the same page. */
+export function keepText(
+  pdf: Pdf,
+  text: string,
+  style: TextStyle,
+  { gap, after }: { gap: number; after: number },
+): void {
+  const height = heightOf(pdf, text, style) + after;
+  keepTitle(pdf, { gap, height, draw: () => paragraph(pdf, text, style) });
 }
 
 export function hLine(pdf: Pdf, after = 6): void {

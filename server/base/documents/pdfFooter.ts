@@ -1,6 +1,6 @@
 import type { Pdf } from './pdfPage.ts';
 import { pdfPalette } from './pdfPalette.ts';
-import { lineHeight, linesOf, type TextStyle, write } from './pdfText.ts';
+import { lineHeight, shortenedLines, type TextStyle, write } from './pdfText.ts';
 
 export interface Footer {
   cells: (page: number) => FooterCell[];
@@ -62,9 +62,10 @@ export function drawFooter(pdf: Pdf, footer: string | Footer): void {
     const width = pdf.width * share;
     const x = pdf.left + { left: 0, center: (pdf.width - width) / 2, right: pdf.width - width }[align];
     const look = { size: 7, colour: pdfPalette.gray400, ...style, width, align };
-    // A long company name goes on below, with the period that stands behind it.
-    const lines = align === 'left' ? linesOf(pdf, text, look) : [text];
-    for (const [place, line] of lines.slice(0, 2).entries()) {
+    // A long company name goes on below, and makes room for the period or the code that stands behind it.
+    const [ending = ''] = /(?: — | · )(?:[\d/.]+ — )?[^—·]*$/.exec(text) ?? [];
+    const lines = align === 'left' ? shortenedLines(pdf, text, 2, ending, look) : [text];
+    for (const [place, line] of lines.entries()) {
       write(pdf, line, x, top + gap + place * lineHeight(pdf, look), look);
     }
   }

@@ -4,6 +4,7 @@ import { getFontPaths } from './fontPaths.ts';
 import { alignDigits } from './pdfFont.ts';
 import { pdfPalette } from './pdfPalette.ts';
 import { drawFooter, type Footer } from './pdfFooter.ts';
+import { drawTitles, turnWithTitles } from './pdfTitles.ts';
 import { stopIfUnwanted } from './wholeFile.ts';
 
 /** A PDF under the pen. Lengths are in points, y grows downwards, `doc.y` is where the next block begins. */
@@ -72,12 +73,17 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
     pdf.page += 1;
     drawFooter(pdf, options.footer);
   });
+  const end = doc.end.bind(doc);
+  doc.end = () => {
+    drawTitles(pdf);
+    end();
+  };
   doc.fillColor(pdfPalette.gray900);
   return pdf;
 }
 
 export function newPage(pdf: Pdf): void {
-  pdf.doc.addPage();
+  turnWithTitles(pdf, () => void pdf.doc.addPage());
 }
 
 /** Begins a new page unless this much is free on the current one. */

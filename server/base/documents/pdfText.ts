@@ -1,6 +1,7 @@
 import { hasSign } from './pdfFont.ts';
 import { ensureSpace, type Pdf } from './pdfPage.ts';
 import { pdfPalette } from './pdfPalette.ts';
+import { drawTitles } from './pdfTitles.ts';
 
 export interface TextStyle {
   face?: 'Normal' | 'Bold' | 'Italic';
@@ -18,6 +19,7 @@ export interface TextStyle {
 export function write(pdf: Pdf, text: string, x: number, y: number, style: TextStyle = {}): number {
   const { doc } = pdf;
   const { width, align = 'left', size = 9, colour = pdfPalette.gray900 } = style;
+  drawTitles(pdf);
   choose(pdf, style);
   let line = printable(pdf, text);
   if (width !== undefined && doc.widthOfString(line) > width + 0.01) {
@@ -75,6 +77,24 @@ export function linesOf(pdf: Pdf, text: string, style: TextStyle): string[] {
     lines.push(line.trimEnd());
   }
   return lines;
+}
+
+/** The text in this many lines; what is too long loses words before its ending, which stays whole. */
+export function shortenedLines(
+  pdf: Pdf,
+  text: string,
+  most: number,
+  ending: string,
+  style: TextStyle,
+): string[] {
+  const lines = linesOf(pdf, text, style);
+  if (lines.length <= most) return lines;
+  const start = text.slice(0, text.length - ending.length);
+  for (let length = start.length - 1; length > 0; length -= 1) {
+    const shorter = linesOf(pdf, `${start.slice(0, length).trimEnd()}…${ending}`, style);
+    if (shorter.length <= most) return shorter;
+  }
+  return lines.slice(0, most);
 }
 
 export function lineHeight(pdf: Pdf, style: TextStyle): number {
