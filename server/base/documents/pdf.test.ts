@@ -322,5 +322,13 @@ function outside(pdf: kit.Pdf, texts: DrawnText[]): string[] {
 }
 
 test('a percentage that comes to nothing has no sign', () => {
-  expect([-0.04, -0.06, 12.34, null].map(kit.fmtPct)).toEqual(['0.0%', '-0.1%', '12.3%', '-']);
+  expect([-0.04, -0.06, 12.34, null].map(kit.fmtPct)).toEqual(['0,0%', '-0,1%', '12,3%', '-']);
+});
+
+test.each([
+  ['Prima propoziție. A doua e mai lungă. A treia.', 40, 'Prima propoziție. A doua e mai lungă. …'],
+  ['unu doi trei patru cinci', 15, 'unu doi trei …'],
+  ['Scurt.', 6, 'Scurt.'],
+])('%s: %i signs', (text, most, expected) => {
+  expect(kit.wholeSentences(text, most)).toBe(expected);
 });

@@ -15,6 +15,7 @@ export {
   heading,
   heightOfAdvice,
   hLine,
+  keepText,
   roundRect,
   section,
   subtitle,
@@ -31,7 +32,7 @@ export {
 } from './pdfCharts.ts';
 export { drawLinePanels, type LinePanel } from './pdfLinePanels.ts';
 export { houseFooter, type Footer } from './pdfFooter.ts';
-export { fmt, fmtPct, trunc } from './pdfFormats.ts';
+export { fmt, fmtPct, trunc, wholeSentences } from './pdfFormats.ts';
 export { ensureSpace, moveDown, newPage, openPdf, pause, type Pdf, type PdfOptions } from './pdfPage.ts';
 export { pdfPalette, pdfTints } from './pdfPalette.ts';
 export {
@@ -42,4 +43,4 @@ export {
   type TableCell,
   type TableColumn,
 } from './pdfTable.ts';
-export { heightOf, linesOf, paragraph, write, type TextStyle } from './pdfText.ts';
+export { heightOf, linesOf, paragraph, shortenedLines, write, type TextStyle } from './pdfText.ts';

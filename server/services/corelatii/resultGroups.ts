@@ -15,6 +15,8 @@ export interface ResultGroup {
   ids: number[];
   /** The laws that they name, each once. */
   laws: Set<string>;
+  /** The rules that report them. */
+  codes: Set<string>;
 }
 
 export type GroupedResult = Omit<VerificationResult, 'subject'> & { id: number };
@@ -28,17 +30,19 @@ const severity: ResultStatus[] = ['eroare', 'avertisment', 'ok', 'info'];
 export async function resultGroups(importId: number): Promise<ResultGroup[]> {
   const groups = new Map<string, ResultGroup>();
   for await (const results of openBooks(importId).slices<Head>({
-    select: 'line.id, line.categorie, line.status, line.referinta_legala AS law',
+    select: 'line.id, line.categorie, line.status, line.cod_regula AS code, line.referinta_legala AS law',
     from: 'verificari',
     join: 'JOIN imports owner ON owner.id = line.import_id',
     where: isCurrent('line'),
   })) {
-    for (const { id, categorie, status, law } of results) {
+    for (const { id, categorie, status, code, law } of results) {
       const key = `${status}\0${categorie}`;
       let group = groups.get(key);
-      if (!group) groups.set(key, (group = { categorie, status, ids: [], laws: new Set() }));
+      if (!group)
+        groups.set(key, (group = { categorie, status, ids: [], laws: new Set(), codes: new Set() }));
       group.ids.push(id);
       if (law) group.laws.add(law);
+      if (code) group.codes.add(code);
     }
   }
   const rank = ({ status }: ResultGroup) => severity.indexOf(status);
@@ -47,6 +51,7 @@ export async function resultGroups(importId: number): Promise<ResultGroup[]> {
 
 interface Head extends Pick<ResultGroup, 'categorie' | 'status'> {
   id: number;
+  code: string | null;
   law: string | null;
 }
 

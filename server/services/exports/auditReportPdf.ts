@@ -1,4 +1,5 @@
 import type PDFDocument from 'pdfkit';
+import { counted } from '../../../contract/counts.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultStatus, RiskLevel } from '../../../contract/results.ts';
 import {
@@ -10,20 +11,23 @@ import {
   type Footer,
   heading,
   hLine,
+  keepText,
   moveDown,
   newPage,
   openPdf,
   paragraph,
   pause,
+  shortenedLines,
   type Pdf,
   pdfPalette,
   type TableCell,
   type TableColumn,
   type TextStyle,
-  trunc,
+  wholeSentences,
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
+import { textOfHtml } from '../../utils/html.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { importSummary } from '../books/views/record.ts';
 import {
@@ -33,6 +37,7 @@ import {
   resultGroups,
   resultsOf,
 } from '../corelatii/resultGroups.ts';
+import { findRule } from '../corelatii/rules/index.ts';
 import { periodOf } from './period.ts';
 
 /** The findings of an import as an auditor would hand them over: summary, categories, table, conclusions. */
@@ -80,7 +85,9 @@ function drawCover(pdf: Pdf, record: ImportRow): void {
   const line = (text: string, y: number, style: TextStyle = {}) =>
     write(pdf, text, left, y, { ...centred, ...style });
   line('RAPORT DE VERIFICARE FISCALĂ', 60, { face: 'Bold', size: 28 });
-  line(record.company_name || 'N/A', 110, { size: 14 });
+  const name: TextStyle = { ...centred, size: 14 };
+  const lines = shortenedLines(pdf, record.company_name || 'N/A', 2, '', name);
+  for (const [place, text] of lines.entries()) line(text, 117 - 7.5 * lines.length + 15 * place, name);
   line(`CUI: ${record.cui || 'N/A'}  |  Perioada: ${periodOf(record)}`, 135);
   line(`Data raportului: ${longDate.format(new Date())}`, 160);
   doc.y = 230;
@@ -139,17 +146,15 @@ async function drawCategories(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
       paragraph(pdf, '✓ Fără probleme detectate în această categorie.', { ...clear, indent: 12, after: 5 });
     }
     for await (const result of resultsOf(problems)) {
-      const { status, regula, referinta_legala } = result;
-      const details = trunc(plainDetails(result), 200);
+      const { status, regula, cod_regula, referinta_legala } = result;
+      const details = wholeSentences(plainDetails(result), 1500);
       const title: TextStyle = { face: 'Bold', size: 9, colour: colours[status], width: pdf.width - 24 };
       ensureSpace(pdf, 40);
-      paragraph(pdf, `${status === 'eroare' ? '✗' : '⚠'} ${trunc(regula, 70)}`, { ...title, indent: 12 });
+      paragraph(pdf, `${status === 'eroare' ? '✗' : '⚠'} ${regula}`, { ...title, indent: 12 });
       const below = { width: pdf.width - 48, indent: 24 };
       if (details) paragraph(pdf, details, { size: 8, colour: pdfPalette.gray500, ...below });
-      if (referinta_legala) {
-        const law: TextStyle = { face: 'Italic', size: 7, colour: pdfPalette.gray400 };
-        paragraph(pdf, `Ref: ${trunc(referinta_legala, 100)}`, { ...law, ...below });
-      }
+      const source = [cod_regula, referinta_legala && `Ref: ${referinta_legala}`].filter(Boolean).join(' · ');
+      if (source) paragraph(pdf, source, { face: 'Italic', size: 7, colour: pdfPalette.gray400, ...below });
       moveDown(pdf, 3);
       await pause(pdf);
     }
@@ -157,7 +162,7 @@ async function drawCategories(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
   }
 }
 
-function isProblem({ status }: ResultGroup): boolean {
+function isProblem({ status }: Pick<ResultGroup, 'status'>): boolean {
   return status === 'eroare' || status === 'avertisment';
 }
 
@@ -197,8 +202,8 @@ async function* resultRows(groups: ResultGroup[]): AsyncGenerator<TableCell[]> {
     yield [
       { text: status.toUpperCase(), colour: colours[status] },
       categorie || '-',
-      trunc(regula, longest) || '-',
-      trunc(plainDetails(result), longest) || '-',
+      wholeSentences(regula, longest) || '-',
+      wholeSentences(plainDetails(result), longest) || '-',
     ];
   }
 }
@@ -211,10 +216,9 @@ async function drawConclusions(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
   heading(pdf, '4. Concluzii și Recomandări');
   const body: TextStyle = { size: 10, colour: pdfPalette.gray700 };
   if (groups.some(isProblem)) {
-    await drawCounts(pdf, groups, 'eroare', 'erori care necesită atenție imediată:', 'eroare(i)');
-    await drawCounts(pdf, groups, 'avertisment', 'avertismente care necesită revizuire:', 'avertisment(e)');
-    paragraph(pdf, 'Recomandări:', { face: 'Bold', size: 11, colour: pdfPalette.gray800, after: 4 });
-    await drawList(pdf, recommendationsFor(groups), { ...body, indent: 10 });
+    await drawCounts(pdf, groups, 'eroare');
+    await drawCounts(pdf, groups, 'avertisment');
+    await drawRecommendations(pdf, recommendationsFor(groups));
   } else {
     paragraph(
       pdf,
@@ -232,55 +236,52 @@ async function drawConclusions(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
   );
 }
 
-async function drawCounts(
-  pdf: Pdf,
-  groups: ResultGroup[],
-  status: ResultStatus,
-  what: string,
-  unit: string,
-): Promise<void> {
+const told = {
+  eroare: { one: 'eroare', many: 'erori', found: 'A fost identificată', what: 'atenție imediată' },
+  avertisment: { one: 'avertisment', many: 'avertismente', found: 'A fost identificat', what: 'revizuire' },
+};
+
+async function drawCounts(pdf: Pdf, groups: ResultGroup[], status: 'eroare' | 'avertisment'): Promise<void> {
   const those = groups.filter((group) => group.status === status);
   if (those.length === 0) return;
-  const title = `Au fost identificate ${countOf(those)} ${what}`;
-  paragraph(pdf, title, { face: 'Bold', size: 10, colour: colours[status], after: 3 });
-  const lines = those.map(({ categorie, ids }) => `${categorie}: ${ids.length} ${unit}`);
+  const { one, many, found, what } = told[status];
+  const count = countOf(those);
+  const title = `${count === 1 ? found : 'Au fost identificate'} ${counted(count, one, many)} care necesită ${what}:`;
+  keepText(pdf, title, { face: 'Bold', size: 10, colour: colours[status] }, { gap: 0, after: 3 });
+  const lines = those.map(({ categorie, ids }) => `${categorie}: ${counted(ids.length, one, many)}`);
   await drawList(pdf, lines, { size: 10, colour: pdfPalette.gray700, indent: 10 });
   moveDown(pdf, 8);
 }
 
-const recommendations: { status: ResultStatus; category: RegExp; text: string }[] = [
-  {
-    status: 'eroare',
-    category: /Balanță/,
-    text: 'Reverificați balanța de verificare — soldurile nu corespund cu rulajele din jurnal.',
-  },
-  {
-    status: 'eroare',
-    category: /TVA/,
-    text: 'Reverificați calculul TVA — există diferențe între TVA calculată și TVA înregistrată.',
-  },
-  {
-    status: 'eroare',
-    category: /Facturi/,
-    text: 'Verificați facturile care nu au corespondent în jurnalul contabil.',
-  },
-  {
-    status: 'avertisment',
-    category: /ANAF/,
-    text: 'Verificați starea furnizorilor la ANAF — unii nu sunt plătitori de TVA sau sunt inactivi.',
-  },
-  {
-    status: 'avertisment',
-    category: /antifrauda/i,
-    text: 'Revizuiți tranzacțiile marchate de sistemul anti-fraudă.',
-  },
-];
-
-export function recommendationsFor(groups: Pick<ResultGroup, 'status' | 'categorie'>[]): string[] {
-  const fitting = recommendations.filter(({ status, category }) =>
-    groups.some((group) => group.status === status && category.test(group.categorie)),
-  );
-  return fitting.length > 0
-    ? fitting.map(({ text }) => text)
-    : ['Corectați erorile identificate și reverificați importul.'];
+async function drawRecommendations(pdf: Pdf, recommendations: Advice[]): Promise<void> {
+  keepText(pdf, 'Recomandări:', { face: 'Bold', size: 11, colour: pdfPalette.gray800 }, { gap: 0, after: 4 });
+  const body: TextStyle = { size: 9, colour: pdfPalette.gray700 };
+  for (const { about, tips } of recommendations) {
+    keepText(pdf, about, { ...body, face: 'Bold' }, { gap: 2, after: 2 });
+    await drawList(pdf, tips, { ...body, indent: 10 });
+  }
+  if (recommendations.length > 0) return;
+  const advice =
+    'Verificați constatările din capitolul 2, corectați ce este greșit și încărcați din nou fișierul.';
+  await drawList(pdf, [advice], { ...body, indent: 10 });
 }
+
+/** What an accountant does about the findings: the advice of each rule that reported one, errors first. */
+export function recommendationsFor(groups: Pick<ResultGroup, 'status' | 'categorie' | 'codes'>[]): Advice[] {
+  const rules = groups
+    .filter(isProblem)
+    .flatMap(({ categorie, codes }) => [...codes].map((code) => findRule(code, categorie)));
+  return [...new Set(rules)].flatMap((rule) => {
+    // What holds for some accounts only stands with the findings, in the application.
+    const tips = (rule?.tips ?? []).filter((tip) => typeof tip === 'string').map(plainAdvice);
+    return rule && tips.length > 0 ? { about: `${rule.code} — ${rule.title ?? rule.category}`, tips } : [];
+  });
+}
+
+interface Advice {
+  about: string;
+  tips: string[];
+}
+
+/** Words in bold or with a link are part of their sentence: no blank stands for their tags. */
+const plainAdvice = (tip: string) => textOfHtml(tip.replace(/<\/?(?:strong|em|code|a)\b[^>]*>/g, ''));

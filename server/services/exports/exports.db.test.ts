@@ -1,7 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { read, utils } from '@e965/xlsx';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { VerificationResult } from '../../../contract/results.ts';
+import type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
 import { emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
@@ -9,6 +9,7 @@ import { workbookStream } from '../../base/documents/workbook.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { generateAuditReportPdf, recommendationsFor, reportRisk } from './auditReportPdf.ts';
+import type { Category } from '../corelatii/rules/categories.ts';
 import { exportD394, exportVerificari } from './excelExporter.ts';
 import { generateSaftVerifyPdf } from './saftVerifyPdfGenerator.ts';
 
@@ -46,7 +47,10 @@ test('errors first, texts without markup, laws once: in print and in the workboo
       regula: 'a'.repeat(85),
       referinta_legala: law,
     },
-    { categorie: 'TVA', status: 'avertisment', regula: 'Avertisment TVA', cod_regula: 'TAXTYPE-ERR' },
+    {
+      ...{ categorie: 'TVA', status: 'avertisment', regula: 'Avertisment TVA', cod_regula: 'TAXTYPE-ERR' },
+      detalii: `O constatare ${'lungă '.repeat(40)}până la capăt.`,
+    },
     { categorie: 'TVA', status: 'eroare', regula: 'Eroare TVA', detalii: table, diferenta: 1234.5 },
     { categorie: 'Jurnal', status: 'ok', regula: 'Jurnal în ordine', referinta_legala: law },
     { categorie: 'Jurnal', status: 'info', regula: 'De știut' },
@@ -62,7 +66,10 @@ test('errors first, texts without markup, laws once: in print and in the workboo
     expect.arrayContaining([...places, 'TAXTYPE-ERR', '2 conturi: 5121 A & B', '1.234,50']),
   );
   expect(texts.filter((text) => text === law)).toHaveLength(1);
-  expect(texts.join(' ')).not.toMatch(/De știut|-5,00|Sfat|a{80}/);
+  expect(texts.join(' ')).not.toMatch(/De știut|-5,00|Sfat/);
+  // Nothing that a finding says is cut.
+  expect(texts.join(' ')).toMatch(/O constatare (?:lungă ){40}până la capăt\./);
+  expect(texts.join('')).toContain('a'.repeat(85));
 
   const { wb } = await exportVerificari(importId);
   const book = read(await buffer(workbookStream(wb)));
@@ -101,14 +108,29 @@ test.each([
   expect(reportRisk({ errors, warnings })).toBe(level);
 });
 
-test('recommendations follow from what was found', () => {
-  const anomaly = { categorie: 'Alerte antifrauda' } as const;
-  expect(recommendationsFor([{ ...anomaly, status: 'avertisment' }])).toEqual([
-    'Revizuiți tranzacțiile marchate de sistemul anti-fraudă.',
-  ]);
-  expect(recommendationsFor([{ ...anomaly, status: 'eroare' }])).toEqual([
-    'Corectați erorile identificate și reverificați importul.',
-  ]);
+test('recommendations are those of the rules that reported something', () => {
+  const advised = (categorie: Category, status: ResultStatus, ...codes: string[]) =>
+    recommendationsFor([{ categorie, status, codes: new Set(codes) }]);
+  // The tax authority was silent: nothing is known of any supplier.
+  expect(advised('Verificare ANAF', 'avertisment', 'ANAF-ERR')).toEqual([]);
+  const [inactive] = advised('Verificare ANAF', 'eroare', 'ANAF-001');
+  expect(inactive?.about).toBe('ANAF-001 — Verificare ANAF');
+  expect(inactive?.tips).toContain('Scoateți TVA din 4426 și corectați D300 și D394 pentru luna facturii.');
+  expect(advised('Verificare ANAF', 'ok', 'ANAF-001')).toEqual([]);
+});
+
+test('the audit report counts in words, and advises', async () => {
+  const importId = await importWith(
+    { categorie: 'Verificare ANAF', status: 'eroare', cod_regula: 'ANAF-001', regula: 'Furnizor inactiv' },
+    { categorie: 'Verificare ANAF', status: 'avertisment', cod_regula: 'ANAF-ERR' },
+    { categorie: 'Verificare ANAF', status: 'avertisment', cod_regula: 'ANAF-ERR' },
+  );
+  const drawn = watchPdfs();
+  await generateAuditReportPdf(importId);
+  const last = drawn.pages().at(-1)?.join(' ') ?? '';
+  expect(last).toContain('A fost identificată 1 eroare care necesită atenție imediată:');
+  expect(last).toContain('Verificare ANAF: 2 avertismente');
+  expect(last).toContain('lista contribuabililor inactivi');
 });
 
 test('an uploaded declaration: its operations and findings', async () => {

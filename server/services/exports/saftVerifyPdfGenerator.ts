@@ -17,7 +17,7 @@ import {
   section,
   type TableCell,
   type TableColumn,
-  trunc,
+  wholeSentences,
 } from '../../base/documents/pdf.ts';
 import { importRecord } from '../books/views/record.ts';
 import {
@@ -89,9 +89,9 @@ const problemColumns: TableColumn[] = [
   // The longest is TAXTYPE-ERR: cut, its family would look alike.
   { header: 'Cod', width: 57, style: { colour: pdfPalette.gray700 } },
   { header: 'Regulă / Mesaj', wrap: true },
-  { header: 'Așteptat', width: 70, align: 'right', style: { colour: pdfPalette.gray700 } },
-  { header: 'Găsit', width: 70, align: 'right', style: { colour: pdfPalette.gray700 } },
-  { header: 'Diferență', width: 70, align: 'right', style: { face: 'Bold' } },
+  { header: 'Așteptat', width: 62, align: 'right', style: { colour: pdfPalette.gray700 } },
+  { header: 'Găsit', width: 62, align: 'right', style: { colour: pdfPalette.gray700 } },
+  { header: 'Diferență', width: 62, align: 'right', style: { face: 'Bold' } },
 ];
 
 async function* problemRows(groups: ResultGroup[]): AsyncGenerator<TableCell[]> {
@@ -100,7 +100,7 @@ async function* problemRows(groups: ResultGroup[]): AsyncGenerator<TableCell[]> 
 
 function problemRow(result: GroupedResult): TableCell[] {
   const { status, cod_regula, regula, valoare_asteptata, valoare_gasita, diferenta } = result;
-  const details = trunc(plainDetails(result), 60);
+  const details = wholeSentences(plainDetails(result), 1500);
   const tooMuch = (diferenta ?? 0) > 0;
   return [
     status === 'eroare'
@@ -108,7 +108,7 @@ function problemRow(result: GroupedResult): TableCell[] {
       : { text: '⚠ Avert.', face: 'Bold', colour: pdfPalette.warning },
     cod_regula || '-',
     {
-      text: trunc(regula, 80),
+      text: regula,
       size: 7.5,
       ...(details && { under: { text: details, face: 'Italic', size: 6.5, colour: pdfPalette.gray500 } }),
     },
@@ -137,7 +137,7 @@ async function drawPassed(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
 }
 
 async function* titlesOf(group: ResultGroup): AsyncGenerator<string> {
-  for await (const { regula } of resultsOf([group])) yield trunc(regula, 100);
+  for await (const { regula } of resultsOf([group])) yield regula;
 }
 
 async function drawLaws(pdf: Pdf, groups: ResultGroup[]): Promise<void> {

@@ -108,7 +108,7 @@ test('a company in trouble: discounts, loans, dividends, and what to do', async 
   expect(told).toContain('Alfa & Beta SRL');
   expect(after('PIERDERE NETĂ')).toBe('1.856,59 RON');
   expect(after('EBITDA')).toBe('2.843,41 RON');
-  expect(after('MARJA EBITDA')).toBe('2.9%');
+  expect(after('MARJA EBITDA')).toBe('2,9%');
   // 8000 + 500 + 90,000 against 2000 and 50,000.
   expect(after('NECESAR DE FINANȚARE')).toBe('46.500,00 RON');
 

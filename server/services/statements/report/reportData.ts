@@ -73,7 +73,7 @@ export async function gatherReportData(importId: number) {
     imprumuturiLT: balancesOf('161', '162', '166', '167', '168'),
     imprumuturiST: balancesOf('519'),
     contSalarii: balancesOf('421', '423', '424', '425', '426', '427', '428'),
-    cheltuieliSalarii: among(expenses, '641', '642', '643', '644', '645'),
+    cheltuieliSalarii: among(expenses, '641', '642', '643', '644', '645', '646'),
     contTrezorerie: balancesOf('511', '512', '531', '532'),
     contAsociati: balancesOf('455', '456', '457'),
     contDebitoriDiversi: closing('debit', '461'),
