@@ -33,7 +33,11 @@ export async function* bilantZip(importId: number, record: ImportRow): AsyncGene
 }
 
 export function bilantFilename(record: ImportRow, extension: string): string {
-  const parts = ['Bilant', safeName(record.company_name) || safeName(record.cui), record.period_end_year || currentYear()];
+  const parts = [
+    'Bilant',
+    safeName(record.company_name) || safeName(record.cui),
+    record.period_end_year || currentYear(),
+  ];
   return `${parts.filter(Boolean).join('_')}.${extension}`;
 }
 
