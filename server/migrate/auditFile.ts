@@ -201,7 +201,7 @@ const turnover = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
  */
 export const rulaje = turnover('rulaje');
 
-/** The same without the entries that close expenses and revenues into account 121. */
+/** The same without the entries that close expenses and revenues into account 121, and those that settle VAT. */
 export const rulajeFaraInchidere = turnover('rulaje_fara_inchidere');
 
 /** What came into the treasury accounts and went out, by the account that tells what it was for. */

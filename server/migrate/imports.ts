@@ -54,6 +54,9 @@ export const replacedCategory = { replaced_category: 'VARCHAR(100)', replaced_to
  */
 export const unfinishedWork = { unfinished: 'VARCHAR(20)', unread_declarations: 'TEXT' };
 
+/** Which totals of its journal are stored: see `storeJournalTotals`. */
+export const storedTotals = { journal_totals: 'INT' };
+
 export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
   id INT AUTO_INCREMENT PRIMARY KEY,
   import_id INT NOT NULL,

@@ -186,6 +186,7 @@ const steps: Step[] = [
   withoutIndexes('sales_invoices', 'idx_sales_invoices_customer'),
 
   columns('imports', imports.replacedCategory),
+  columns('imports', imports.storedTotals),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

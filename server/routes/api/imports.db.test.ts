@@ -214,7 +214,7 @@ describe('the journal by pages', () => {
 
   it('serves imports stored before their totals were kept', async () => {
     const before = await read<JournalPage>('/jurnal-lines');
-    await db.exec(`DELETE FROM rulaje; DELETE FROM journal_order`);
+    await db.exec('DELETE FROM rulaje; DELETE FROM journal_order; UPDATE imports SET journal_totals = NULL');
     expect(await read('/jurnal-lines')).toEqual(before);
   });
 });
@@ -514,35 +514,41 @@ it('is not verified again before its file is stored whole', async () => {
 });
 
 describe('the companies of a user', () => {
-  it('stand once each, with their latest whole upload', async () => {
+  it('stand once each, with their latest month', async () => {
     const userId = await createUser(db);
     const token = generateToken({ id: userId, email: 'z@exemplu.ro', role: 'user' });
     const row = (
       cui: string | null,
       name: string,
-      period: string,
-      status = 'verified',
-      unfinished: string | null = null,
-    ) => [userId, 'f.xml', '2025-04-01', cui, name, period, status, unfinished];
+      month: number,
+      { status = 'verified', unfinished = null, comment = 'L' }: Record<string, string | null> = {},
+    ) => [
+      ...[userId, 'f.xml', '2025-04-01', cui, name, `luna ${month}`, status ?? '', unfinished, comment],
+      ...[month, 2025, month, 2025],
+    ];
     await db.bulkInsert(
       'imports',
-      ['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada', 'status', 'unfinished'],
       [
-        row('1', 'Zimbrul SRL', 'mai'),
-        row('2', 'Șoimul &amp; Fiii', 'mai'),
-        row('1', 'Zimbrul SRL', 'aprilie'),
-        row('', 'Fără cod', 'mai'),
-        row(null, 'Fără cod', 'mai'),
-        row('3', 'Tei SRL', 'mai'),
-        row('3', 'Tei SRL', 'iunie', 'error'),
-        row('3', 'Tei SRL', 'iulie', 'imported', 'run'),
-        row('4', 'Ulmul SRL', 'mai', 'error'),
+        ...['user_id', 'filename', 'data_import', 'cui', 'company_name', 'perioada', 'status', 'unfinished'],
+        ...['header_comment', 'period_start', 'period_start_year', 'period_end', 'period_end_year'],
+      ],
+      [
+        row('1', 'Zimbrul SRL', 5),
+        row('2', 'Șoimul &amp; Fiii', 5),
+        row('RO1', 'Zimbrul SRL', 4),
+        row('', 'Fără cod', 5),
+        row(null, 'Fără cod', 5),
+        row('3', 'Tei SRL', 5),
+        row('3', 'Tei SRL', 6, { status: 'error' }),
+        row('3', 'Tei SRL', 7, { status: 'imported', unfinished: 'run' }),
+        row('4', 'Ulmul SRL', 5, { status: 'error' }),
+        row('5', 'Plopul SRL', 5, { comment: 'A' }),
       ],
     );
     const { body } = await ask('GET', '/api/imports/firme-switcher', { token });
     expect(
       (body as SwitcherCompany[]).map(({ company_name, perioada }) => `${company_name}: ${perioada}`),
-    ).toEqual(['Șoimul & Fiii: mai', 'Tei SRL: mai', 'Zimbrul SRL: aprilie']);
+    ).toEqual(['Șoimul & Fiii: luna 5', 'Tei SRL: luna 5', 'Zimbrul SRL: luna 5']);
   });
 });
 

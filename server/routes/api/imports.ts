@@ -5,7 +5,8 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { companiesOf, importRecord, isKept, importSummary } from '../../services/books/views/record.ts';
+import { switcherCompanies } from '../../services/books/views/companies.ts';
+import { importRecord, isKept, importSummary } from '../../services/books/views/record.ts';
 import { deleteOnRequest } from '../../services/intake/importDeletion.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { ofImport } from '../frame/ownership.ts';
@@ -30,7 +31,7 @@ async function listImports(request: RequestTo<'GET /imports'>) {
 }
 
 function listCompanies(request: Request) {
-  return companiesOf(signedInUser(request).id);
+  return switcherCompanies(signedInUser(request).id);
 }
 
 async function removeImport(importId: number, request: RequestTo<'DELETE /imports/:id'>) {

@@ -10,6 +10,9 @@ beforeAll(migrate);
 
 const db = getDatabase();
 
+const forgetTotals = (importId: number) =>
+  db.run('UPDATE imports SET journal_totals = NULL WHERE id = ?', [importId]);
+
 test('figures of an import', async () => {
   const file = emptyBooks();
   file.closesMonths = false;
@@ -145,6 +148,7 @@ describe('turnover without the entries that close a period', () => {
     async (...tables) => {
       const importId = await closedBooks();
       for (const table of tables) await db.run(`DELETE FROM ${table} WHERE import_id = ?`, [importId]);
+      await forgetTotals(importId);
       const [one, other] = await Promise.all(
         [openBooks(importId), openBooks(importId)].map((books) => books.turnoverWithoutClosing.byAccount()),
       );
@@ -157,7 +161,7 @@ describe('turnover without the entries that close a period', () => {
   test('keeps lines of no known journal', async () => {
     const importId = await closedBooks();
     await db.run('UPDATE transaction_lines SET journal_id = NULL WHERE import_id = ?', [importId]);
-    await db.run('DELETE FROM rulaje WHERE import_id = ?', [importId]);
+    await forgetTotals(importId);
     const books = openBooks(importId);
     expect(await books.turnoverWithoutClosing.byAccount()).toEqual(await books.turnover.byAccount());
   });

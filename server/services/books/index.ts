@@ -14,6 +14,8 @@ export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 export { isVatLine, ofMonths, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
+export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodFigures.ts';
+export * from './periods.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
@@ -32,7 +34,7 @@ export function openBooks(importId: number) {
     chartOfAccounts: once(() => chartOfAccounts(importId)),
     /** What the journal debits and credits. */
     turnover: turnover(importId, 'rulaje'),
-    /** The same without the entries that close expenses and revenues into account 121. */
+    /** The same without the entries that close expenses and revenues into account 121 and those that settle VAT. */
     turnoverWithoutClosing: turnover(importId, 'rulaje_fara_inchidere'),
     suppliers: partners(importId, 'suppliers'),
     customers: partners(importId, 'customers'),

@@ -7,14 +7,10 @@ export class JournalSums {
   private readonly closing = new Map<string, Turnover>();
   private readonly others = new Map<string, Turnover>();
 
-  /** An entry with a line on account 121 closes a period, unless its lines may belong to several. */
+  /** Entries close expenses, revenues and VAT, unless their lines may belong to several. */
   add(entry: JournalLine[], isWhole = true): void {
-    const closes = isWhole && entry.some(({ account }) => account.startsWith('121'));
-    // Some programs write all notes of a day as one entry.
-    const isMixed = closes && entry.some(({ account }) => !/^(121|6|7)/.test(account));
-    for (const line of entry) {
-      add(closes && (!isMixed || closesAccount(line)) ? this.closing : this.others, line.account, line);
-    }
+    const closes = isWhole ? closingLines(entry) : undefined;
+    for (const line of entry) add(closes?.(line) ? this.closing : this.others, line.account, line);
     this.treasury.add(entry);
   }
 
@@ -31,12 +27,31 @@ export class JournalSums {
   }
 }
 
+/**
+ * A line on account 121 tells that an entry closes expenses and revenues; one on 4423 or 4424 that it settles
+ * VAT, and so does an entry that only sets 4426 off against 4427.
+ */
+function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | undefined {
+  const has = (accounts: RegExp) => entry.some(({ account }) => accounts.test(account));
+  const closesResult = has(/^121/);
+  const settlesVat = has(/^442[34]/) || (entry.length > 0 && entry.every(settlesAccount));
+  if (!closesResult && !settlesVat) return;
+  // Some programs write all notes of a day as one entry.
+  const isMixed = has(closesResult ? /^(?!121|6|7)/ : /^(?!442)/);
+  if (!isMixed) return () => true;
+  return (line) => (closesResult && closesAccount(line)) || (settlesVat && settlesAccount(line));
+}
+
 /** Expenses are closed by a credit or a debit in red, revenues and discounts from suppliers the other way. */
 function closesAccount({ account, debit, credit }: JournalLine): boolean {
   if (account.startsWith('121')) return true;
   if (!/^[67]/.test(account)) return false;
   const isDebited = /^(6(?!09)|709)/.test(account);
   return isDebited ? credit > 0 || debit < 0 : debit > 0 || credit < 0;
+}
+
+function settlesAccount({ account, debit, credit }: JournalLine): boolean {
+  return account.startsWith('4427') ? debit > 0 : account.startsWith('4426') && credit > 0;
 }
 
 function add(sums: Map<string, Turnover>, account: string, turnover: Turnover): void {

@@ -1,11 +1,14 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { singleRuns } from '../../base/work/background.ts';
-import { prefixCondition } from './accountCodes.ts';
 import type { JournalLine, Turnover } from './figures.ts';
 import { JournalSums } from './journalSums.ts';
 import { slices } from './slices.ts';
-import { storedFlows, storeFlows, TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';
+import { storedFlows, storeFlows, type TreasuryFlow } from './treasury.ts';
+
+/** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
+const currentTotals = 1;
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal
@@ -21,46 +24,36 @@ export async function storeJournalTotals(importId: number, sums: JournalSums): P
   await storeFlows(importId, sums.treasury);
   const { all, withoutClosing } = sums.turnovers();
   await storeTurnovers('rulaje_fara_inchidere', importId, withoutClosing);
-  // Last: a turnover row says that all tables are complete.
   await storeTurnovers('rulaje', importId, all);
+  // Last: it says that all tables are complete.
+  await db.run('UPDATE imports SET journal_totals = ? WHERE id = ?', [currentTotals, importId]);
 }
 
-/** For all who read them: imports stored before a table existed get its rows on first sight. */
-export async function ensureJournalTotals(importId: number): Promise<void> {
-  if (await hasTotals(importId)) return;
-  const waiting = await getDatabase().get(
-    `SELECT 1 FROM imports WHERE id = ? AND status IN ('imported', 'verified')
-       AND EXISTS (SELECT 1 FROM transaction_lines WHERE import_id = imports.id)`,
-    [importId],
-  );
-  if (!waiting) return;
-  await runs.run(importId, async () => {
-    // Somebody else may have stored them since.
-    if (!(await hasTotals(importId))) await storeJournalTotals(importId, await sumStored(importId));
-  });
+/** For all who read them: imports stored before the totals were what they are get them on first sight. */
+export async function ensureJournalTotals(...importIds: number[]): Promise<void> {
+  for (const ids of slicesOf(importIds, 500)) {
+    for (const id of await withoutTotals(ids)) {
+      await runs.run(id, async () => {
+        // Somebody else may have stored them since.
+        const [isMissing] = await withoutTotals([id]);
+        if (isMissing) await storeJournalTotals(id, await sumStored(id));
+      });
+    }
+  }
 }
 
-async function hasTotals(importId: number): Promise<boolean> {
-  const tables = ['rulaje', 'rulaje_fara_inchidere'];
-  const conditions = tables.map((table) => `EXISTS (SELECT 1 FROM ${table} WHERE import_id = ?)`);
-  const stored = await getDatabase().get<{ complete: number }>(
-    `SELECT ${conditions.join(' AND ')} AS complete`,
-    tables.map(() => importId),
+async function withoutTotals(importIds: number[]): Promise<number[]> {
+  const missing = await getDatabase().all<{ id: number }>(
+    `SELECT id FROM imports WHERE id IN (${placeholders(importIds)})
+       AND status IN ('imported', 'verified') AND COALESCE(journal_totals, 0) <> ${currentTotals}`,
+    importIds,
   );
-  return stored?.complete === 1;
+  return missing.map(({ id }) => id);
 }
 
 /** In the order in which the journal names the accounts. */
 export async function treasuryFlows(importId: number): Promise<TreasuryFlow[]> {
   await ensureJournalTotals(importId);
-  const stored = await storedFlows(importId);
-  if (stored.length > 0) return stored;
-  const missing = await getDatabase().get(
-    `SELECT 1 FROM rulaje WHERE import_id = ? AND ${prefixCondition('account_id', TREASURY_PREFIXES)} LIMIT 1`,
-    [importId],
-  );
-  if (!missing) return [];
-  await runs.run(importId, async () => storeFlows(importId, (await sumStored(importId)).treasury));
   return storedFlows(importId);
 }
 

@@ -1,10 +1,6 @@
 import type { ImportRow } from '../../../contract/imports.ts';
+import { hasLedger } from '../books/index.ts';
 import type { Rule } from './rules/rule.ts';
-
-/** Files of assets (A) and of stocks (C) come beside the books of their period, without a ledger. */
-export function hasLedger({ header_comment }: Pick<ImportRow, 'header_comment'>): boolean {
-  return header_comment !== 'A' && header_comment !== 'C';
-}
 
 /**
  * Tells the rules for which the file holds enough: a segment may lack what a rule compares it with.

@@ -10,6 +10,7 @@ import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { checkImport, countResults } from './importChecks.ts';
 import { deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
+import { isSamePart } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
@@ -216,12 +217,11 @@ async function successions(condition: string, importId: number): Promise<Success
     [importId],
   );
   return ofPeriod.filter(
-    (pair) => cuiCanonic(pair.older_cui) === cuiCanonic(pair.newer_cui) && isSamePart(pair),
+    (pair) =>
+      cuiCanonic(pair.older_cui) === cuiCanonic(pair.newer_cui) &&
+      isSamePart(
+        { header_comment: pair.older_comment, segment_index: pair.older_segment },
+        { header_comment: pair.newer_comment, segment_index: pair.newer_segment },
+      ),
   );
-}
-
-/** A period may have several files: books, assets, stocks, each in segments. Older rows do not say which. */
-function isSamePart(pair: Succession): boolean {
-  if (pair.older_segment === null || pair.newer_segment === null) return true;
-  return pair.older_comment === pair.newer_comment && pair.older_segment === pair.newer_segment;
 }

@@ -67,13 +67,18 @@ test('months that the imports of a company cover together', async () => {
   const { company } = await generateBilant(importId);
   expect(company).toMatchObject({ hasFullYear: false, periodLabel: '01.2025 - 06.2025' });
   await importFixture(db, half('2025-07-01', '2025-12-31'), { userId });
+  // The same company, as some months write it.
+  await db.run("UPDATE imports SET cui = CONCAT('RO', cui) WHERE user_id = ? AND id <> ?", [
+    userId,
+    importId,
+  ]);
   const { company: whole, f10 } = await generateBilant(importId);
   expect(whole).toMatchObject({ hasFullYear: true, periodLabel: '01.01.2025 - 31.12.2025' });
   expect(f10.dateLabel).toBe('la data de 30.06.2025');
   const across = await importFixture(db, half('2024-11-01', '2025-01-31'));
   expect((await generateBilant(across.importId)).company).toMatchObject({
     periodLabel: '11.2024 - 01.2025',
-    coveredMonths: [],
+    coveredMonths: [1],
   });
 });
 

@@ -8,14 +8,13 @@ import type {
 } from '../../../contract/statements.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { openBooks, type Books } from '../books/index.ts';
-import { importRecord, isStored } from '../books/views/record.ts';
+import { importAsPeriod, openBooks, periodsBeside, perYear, type Books } from '../books/index.ts';
+import { importRecord } from '../books/views/record.ts';
 import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
 import { F20_ROWS, F20_SIDES } from './f20Rows.ts';
-import { firstDayOf, lastDayOf, monthOf, perYear, resultHeadings } from './period.ts';
+import { firstDayOf, lastDayOf, monthOf, resultHeadings } from './period.ts';
 import {
   buildAccountsMap,
   buildProfitAndLossMap,
@@ -39,12 +38,12 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
   const closing = (rd: number) => f10.get(rd)?.closing ?? 0;
   const current = (rd: number) => f20.get(rd)?.closing ?? 0;
   const totalActive = closing(25) + closing(41) + closing(42);
-  const entityType = determineEntityType(current(1) * perYear(record), totalActive, year);
+  const entityType = determineEntityType(current(1) * perYear(importAsPeriod(record)), totalActive, year);
   return {
     company: {
       name: record.company_name,
       cui: record.cui,
-      ...(await periodOf(record)),
+      ...(await coverageOf(record)),
       year,
       importId,
     },
@@ -117,28 +116,23 @@ const entityTypeLabels: Record<EntityType, string> = {
 };
 
 /** What the company's imports of the same year cover together. */
-async function periodOf(record: ImportRow) {
-  const { cui, user_id, period_end_year: year } = record;
-  const periods = await getDatabase().all<{ first: number; last: number }>(
-    `SELECT period_start AS first, period_end AS last FROM imports
-     WHERE user_id = ? AND cui = ? AND cui <> '' AND period_end_year = ? AND ${isStored}`,
-    [user_id, cui, year],
+async function coverageOf(record: ImportRow) {
+  const year = record.period_end_year;
+  const periods = await periodsBeside(record, (other) => other.period_end_year === year);
+  const months = periods.flatMap((period) => period.months);
+  const coveredMonths = months.flatMap((month) =>
+    month.startsWith(`${year}-`) ? Number(month.slice(5)) : [],
   );
-  const coveredMonths = months.filter((month) =>
-    periods.some(({ first, last }) => first <= month && month <= last),
-  );
-  const [firstMonth, lastMonth] = [coveredMonths[0], coveredMonths.at(-1)];
-  const hasFullYear = coveredMonths.length === months.length;
+  const hasFullYear = coveredMonths.length === 12;
+  const [first, last] = [months[0], months.at(-1)];
+  const written = (month: string) => `${month.slice(5)}.${month.slice(0, 4)}`;
   const periodLabel = hasFullYear
     ? `01.01.${year} - 31.12.${year}`
-    : firstMonth && lastMonth
-      ? `${monthOf(firstMonth, year)} - ${monthOf(lastMonth, year)}`
-      : // A period across a year's end, or a company without a code.
-        `${monthOf(record.period_start, record.period_start_year)} - ${monthOf(record.period_end, year)}`;
+    : first && last
+      ? `${written(first)} - ${written(last)}`
+      : `${monthOf(record.period_start, record.period_start_year)} - ${monthOf(record.period_end, year)}`;
   return { periodLabel, hasFullYear, coveredMonths };
 }
-
-const months = Array.from({ length: 12 }, (_, index) => index + 1);
 
 async function descriptions(books: Books): Promise<(accountId: string) => string> {
   const accounts = await books.chartOfAccounts();

@@ -57,6 +57,7 @@ test('money by what it was for', async () => {
 
   // An import stored before its flows were kept.
   await db.run('DELETE FROM fluxuri_trezorerie WHERE import_id = ?', [importId]);
+  await db.run('UPDATE imports SET journal_totals = NULL WHERE id = ?', [importId]);
   expect(await generateCashFlow(importId)).toEqual(statement);
 });
 

@@ -1,21 +1,11 @@
 import type { ImportRow } from '../../../contract/imports.ts';
+import { monthsOf } from '../books/index.ts';
 
 /* What the statements of an import cover: its own months, whatever else the company has imported. */
 
 type Period = Pick<ImportRow, 'period_start' | 'period_start_year' | 'period_end' | 'period_end_year'>;
 
-/** How many months; null when the file does not tell. */
-export function monthsOf(period: Period): number | null {
-  const { period_start, period_start_year, period_end, period_end_year } = period;
-  if (!period_start || !period_start_year || !period_end || !period_end_year) return null;
-  const months = (period_end_year - period_start_year) * 12 + period_end - period_start + 1;
-  return months > 0 ? months : null;
-}
-
-/** How many such periods make a year: limits and balances are measured by what a whole year brings in. */
-export const perYear = (period: Period) => 12 / (monthsOf(period) ?? 12);
-
-export const isWholeYear = (period: Period) => monthsOf(period) === 12 && period.period_start === 1;
+export const isWholeYear = (period: Period) => monthsOf(period).length === 12 && period.period_start === 1;
 
 /** "09.2025"; files without a period have 0 for both. */
 export const monthOf = (month: number | null, year: number | null) =>
@@ -38,8 +28,8 @@ export function resultHeadings(period: Period): { c1: string; c2: string } {
   if (!year) return { c1: '-', c2: '-' };
   // Accounts that nobody closed at New Year open with the turnover of the year before.
   const c1 = !period_start || period_start === 1 ? String((period_start_year || year) - 1) : 'Sold inițial';
-  const months = monthsOf(period);
-  if (months === null || isWholeYear(period)) return { c1, c2: String(year) };
+  const months = monthsOf(period).length;
+  if (months === 0 || isWholeYear(period)) return { c1, c2: String(year) };
   const end = monthOf(period_end, year);
   if (months === 1) return { c1, c2: end };
   const start = monthOf(period_start, period_start_year);

@@ -1,30 +1,16 @@
 import { currentResults } from './currentResults.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
-import type { CategoryCounts, ImportSummary, SwitcherCompany } from '../../../../contract/importViews.ts';
+import type { CategoryCounts, ImportSummary } from '../../../../contract/importViews.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals } from '../journalTotals.ts';
-import { sortedByName } from './order.ts';
 
 /** An import that is being deleted, which may take minutes, has gone for everybody. */
 export const isKept = "COALESCE(unfinished, '') <> 'deletion'";
 
 /** All that its file holds can be read: it is neither under way nor cut off. */
 export const isStored = "status IN ('imported', 'verified')";
-
-/** Each company of the user with its latest whole upload, whatever period that was for. */
-export async function companiesOf(userId: number): Promise<SwitcherCompany[]> {
-  const latest = await getDatabase().all<SwitcherCompany>(
-    `SELECT cui, company_name, id AS import_id, perioada, period_start, period_end, data_import
-     FROM imports WHERE id IN (
-       SELECT MAX(id) FROM imports
-       WHERE user_id = ? AND cui IS NOT NULL AND cui <> ''
-         AND (status = 'verified' OR (status = 'imported' AND unfinished IS NULL)) GROUP BY cui)`,
-    [userId],
-  );
-  return sortedByName(withShownTexts(latest, 'company_name'), ({ company_name }) => company_name);
-}
 
 export async function importRecord(importId: number): Promise<ImportRow> {
   const row = await findImport(importId);

@@ -68,14 +68,14 @@ describe('the month before', () => {
       return file;
     };
     await importFixture(db, march('Alt utilizator'));
-    await importFixture(db, march('Alt cod', { cui: `RO${cui}` }), { userId });
+    await importFixture(db, march('Alt cod', { cui: `${cui}0` }), { userId });
     await importFixture(db, march('Stocuri', { header_comment: 'C' }), { userId });
     const unfinished = await importFixture(db, march('Neterminat'), { userId });
     await db.run("UPDATE imports SET status = 'processing' WHERE id = ?", [unfinished.importId]);
     expect(await rowsOf(importId)).toEqual(none(cui, '3/2025'));
 
     const quarter = await importFixture(db, march('Trimestru', { start_date: '2025-01-01' }), { userId });
-    const month = await importFixture(db, march('Lună'), { userId });
+    const month = await importFixture(db, march('Lună', { cui: `RO${cui}` }), { userId });
     await db.run("UPDATE imports SET data_import = '2025-04-02T08:00:00.000Z' WHERE id = ?", [
       quarter.importId,
     ]);

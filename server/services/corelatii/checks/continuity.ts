@@ -1,8 +1,7 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { isStored } from '../../books/views/record.ts';
-import { hasLedger } from '../partsOfFile.ts';
+import { importAsPeriod, periodBefore, periodsOf, type FirmPeriod } from '../../books/index.ts';
 import { ledgerRules } from '../rules/ledger.ts';
 import {
   buildContinuityTable,
@@ -32,7 +31,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
   }
   const { cui, period_start: month, period_start_year: year } = current;
   const before = month === 1 ? { month: 12, year: year - 1 } : { month: month - 1, year };
-  const previous = await importEndingIn(run, before, current);
+  const previous = await periodEndingBefore(current);
   if (!previous) {
     return notCompared(
       'Nu există import anterior pentru luna precedentă',
@@ -41,11 +40,12 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
     );
   }
 
-  const closed = previous.perioada || `${before.month}/${before.year}`;
+  const closed = previous.imports[0].perioada || `${before.month}/${before.year}`;
   const opened = `${month}/${year}`;
-  const booksBefore = openBooks(previous.id);
+  const booksBefore = previous.imports.map(({ id }) => openBooks(id));
   for (const { rule, everyone, many, compared, column, kind, read } of families) {
-    const closing = await read(booksBefore);
+    const closing = new Map<string, Entry>();
+    for (const segment of booksBefore) for (const [id, entry] of await read(segment)) closing.set(id, entry);
     const opening = await read(books);
     const { differing, matching } = compareBalances(closing, opening, tolerance);
     await turnOfEventLoop();
@@ -99,21 +99,15 @@ const families = [
   },
 ] as const;
 
-/** The company's latest import whose period ends in that month. */
-async function importEndingIn(
-  { db }: Run,
-  { month, year }: { month: number; year: number },
-  { id, user_id, cui }: ImportRow,
-): Promise<ImportRow | undefined> {
-  const imports = await db.all<ImportRow>(
-    `SELECT * FROM imports
-     WHERE user_id = ? AND cui = ? AND period_end = ? AND period_end_year = ? AND id <> ?
-       AND ${isStored}
-     ORDER BY data_import DESC, id DESC`,
-    [user_id, cui, month, year, id],
+/** Of the files that end before this one begins, those of the month before it. */
+async function periodEndingBefore(current: ImportRow): Promise<FirmPeriod | undefined> {
+  const own = importAsPeriod(current);
+  const earlier = await periodsOf(
+    current.user_id,
+    current.cui,
+    (file) => importAsPeriod(file).lastDay < own.firstDay,
   );
-  // MySQL takes "ro1" and "RO1" for equal.
-  return imports.find((one) => one.cui === cui && hasLedger(one));
+  return periodBefore(earlier, own);
 }
 
 interface Entry extends Balances {

@@ -1,5 +1,5 @@
 import { round2 } from '../../../utils/money.ts';
-import { perYear } from '../period.ts';
+import { importAsPeriod, perYear } from '../../books/index.ts';
 import type { AccountBalances, AccountSum, SaftReportData } from './reportData.ts';
 
 export type ReportFigures = ReturnType<typeof reportFigures>;
@@ -36,7 +36,7 @@ export function reportFigures(data: SaftReportData) {
   const disponibil = round2(totalCashSF + totalClienti);
   return {
     /** How many such periods make a year: balances are measured by what a whole year brings in. */
-    perYear: perYear(data.imp),
+    perYear: perYear(importAsPeriod(data.imp)),
     totalCifraAfaceri,
     totalVenituri,
     totalCheltuieli,

@@ -9,7 +9,7 @@ import {
 } from '../../../../base/documents/pdf.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { altmanCoefficients } from '../../../registries/altmanScore.ts';
-import { monthsOf } from '../../period.ts';
+import { monthsOf } from '../../../books/index.ts';
 import { zoneTexts, type FiledScores, type SaftAltman } from '../altmanScores.ts';
 import { caption, goodAbove, lei, openSection, table, type Report } from '../report.ts';
 import { isAmount } from '../reportFigures.ts';
@@ -28,8 +28,8 @@ export async function drawSaftAltman(report: Report, altman: SaftAltman): Promis
     { label: t('totalDebts'), value: lei(totalDebts), colour: colours.gray600 },
   ]);
   drawFormula(report);
-  const months = monthsOf(data.imp);
-  if (months !== null && months !== 12) {
+  const months = monthsOf(data.imp).length;
+  if (months !== 0 && months !== 12) {
     const factor = String(Math.round(figures.perYear * 100) / 100);
     const text = t('altmanYearly')(String(months), factor);
     paragraph(pdf, text, { size: 7.5, colour: colours.gray600, after: 5 });

@@ -1,0 +1,118 @@
+import { getDatabase } from '../../config/database.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
+import { prefixCondition } from './accountCodes.ts';
+import type { Balances, Turnover } from './figures.ts';
+import { ensureJournalTotals } from './journalTotals.ts';
+import { perYear, type FirmPeriod } from './periods.ts';
+
+/** What the books of a period come to; its segments add up. */
+export interface PeriodFigures<Held extends string = never, Moved extends string = never> {
+  /** Without closing entries, less the discounts granted (709). */
+  revenue: number;
+  /** Without closing entries, less the discounts received (609). */
+  expenses: number;
+  /** Below zero: a loss. */
+  result: number;
+  /** Net of corrections, without its settlement. What is due is below zero where there is some to recover. */
+  vat: { collected: number; deductible: number; due: number };
+  /** Of the accounts whose codes begin with the prefixes that were asked for. */
+  balances: Record<Held, Balances>;
+  /** The same for turnover without closing entries. */
+  turnover: Record<Moved, Turnover>;
+  /** What turns revenue, expenses, result, VAT and turnover into those of a year. */
+  perYear: number;
+}
+
+/** Further figures, by the first digits of their accounts. */
+interface Prefixes<Held extends string, Moved extends string> {
+  balances?: readonly Held[];
+  turnover?: readonly Moved[];
+}
+
+/** The figures of many periods, in their order. They come from stored totals: ask for all at once. */
+export async function figuresOfPeriods<Held extends string = never, Moved extends string = never>(
+  periods: readonly FirmPeriod[],
+  prefixes: Prefixes<Held, Moved> = {},
+): Promise<PeriodFigures<Held, Moved>[]> {
+  return periods.map(await readFigures(periods, prefixes));
+}
+
+export async function figuresOfPeriod<Held extends string = never, Moved extends string = never>(
+  period: FirmPeriod,
+  prefixes: Prefixes<Held, Moved> = {},
+): Promise<PeriodFigures<Held, Moved>> {
+  return (await readFigures([period], prefixes))(period);
+}
+
+async function readFigures<Held extends string, Moved extends string>(
+  periods: readonly FirmPeriod[],
+  { balances = [], turnover = [] }: Prefixes<Held, Moved>,
+): Promise<(period: FirmPeriod) => PeriodFigures<Held, Moved>> {
+  const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
+  await ensureJournalTotals(...ids);
+  const moved = await sumsByPrefix(ids, turnovers, ['6', '7', '4426', '4427', ...turnover]);
+  const held = await sumsByPrefix(ids, accounts, balances);
+  return (period) => {
+    const net = (prefix: string) => {
+      const { debit, credit } = moved(period, prefix);
+      return round2(credit - debit);
+    };
+    const [revenue, expenses] = [net('7'), 0 - net('6')];
+    const [collected, deductible] = [net('4427'), 0 - net('4426')];
+    return {
+      revenue,
+      expenses,
+      result: round2(revenue - expenses),
+      vat: { collected, deductible, due: round2(collected - deductible) },
+      balances: recordOf(balances, (prefix) => held(period, prefix)),
+      turnover: recordOf(turnover, (prefix) => moved(period, prefix)),
+      perYear: perYear(period),
+    };
+  };
+}
+
+const turnovers = {
+  table: 'rulaje_fara_inchidere',
+  columns: { debit: 'rulaj_debit', credit: 'rulaj_credit' },
+};
+
+const accounts = {
+  table: 'conturi',
+  columns: {
+    sid: 'opening_debit_balance',
+    sic: 'opening_credit_balance',
+    sfd: 'closing_debit_balance',
+    sfc: 'closing_credit_balance',
+  },
+};
+
+/** One statement per prefix for all imports: each reads only the rows of its accounts. */
+async function sumsByPrefix<Column extends string>(
+  importIds: number[],
+  { table, columns }: { table: string; columns: Record<Column, string> },
+  prefixes: readonly string[],
+): Promise<(period: FirmPeriod, prefix: string) => Record<Column, number>> {
+  const names = Object.keys(columns) as Column[];
+  const sums = names.map((name) => `SUM(${columns[name]}) AS ${name}`).join(', ');
+  const stored = new Map<string, Record<Column, number>>();
+  for (const prefix of new Set(prefixes)) {
+    for (const ids of slicesOf(importIds, 500)) {
+      const rows = await getDatabase().all<Record<Column, number> & { import_id: number }>(
+        `SELECT import_id, ${sums} FROM ${table}
+         WHERE import_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', [prefix])}
+         GROUP BY import_id`,
+        ids,
+      );
+      for (const row of rows) stored.set(`${prefix} ${row.import_id}`, row);
+    }
+  }
+  return ({ imports }, prefix) =>
+    recordOf(names, (name) =>
+      round2(imports.reduce((sum, { id }) => sum + (stored.get(`${prefix} ${id}`)?.[name] ?? 0), 0)),
+    );
+}
+
+function recordOf<Key extends string, T>(keys: readonly Key[], valueOf: (key: Key) => T): Record<Key, T> {
+  return Object.fromEntries(keys.map((key) => [key, valueOf(key)])) as Record<Key, T>;
+}

@@ -1,0 +1,203 @@
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
+import { getDatabase } from '../../config/database.ts';
+import { groupedBy } from '../../utils/lists.ts';
+import { withShownTexts } from '../../utils/shownTexts.ts';
+import { isKept, isStored } from './views/record.ts';
+import { sortedByName } from './views/order.ts';
+
+/** A stretch of months of one company, with the books that count for it. */
+export interface FirmPeriod {
+  /** As "2025-03", in order. None, and no days ("") either, for an import whose file names no period. */
+  months: string[];
+  firstDay: string;
+  lastDay: string;
+  /** One import, or one for each segment of a file that was cut up. */
+  imports: [ImportRow, ...ImportRow[]];
+}
+
+export interface Company {
+  /** In its canonical form: files write it with and without "RO". */
+  cui: string;
+  /** That of the latest period. */
+  name: string;
+  periods: [FirmPeriod, ...FirmPeriod[]];
+}
+
+/**
+ * Every company of which the user holds books, by name, with its periods as `periodsOf` tells them. Of several
+ * firms ask this, once: it is one statement.
+ */
+export async function companiesOf(userId: number): Promise<Company[]> {
+  const byCode = groupedBy(await filesOf(userId), ({ cui }) => cuiCanonic(cui));
+  const companies = [...byCode].flatMap(([cui, files]) => {
+    const [first, ...others] = periodsAmong(files);
+    if (cui === '' || !first) return [];
+    const name = (others.at(-1) ?? first).imports[0].company_name ?? '';
+    return [{ cui, name, periods: [first, ...others] satisfies Company['periods'] }];
+  });
+  return sortedByName(companies, ({ name }) => name);
+}
+
+/**
+ * What a user holds of one company, in order, each month once: by the latest whole import of it. A file of
+ * several months counts only where one of them has no file of its own, and then in place of theirs. Files of
+ * assets and stocks are no periods. `among` leaves out files before this is settled.
+ */
+export async function periodsOf(
+  userId: number,
+  cui: string | null,
+  among: (file: ImportRow) => boolean = () => true,
+): Promise<FirmPeriod[]> {
+  const code = cuiCanonic(cui);
+  if (code === '') return [];
+  const files = await filesOf(userId, code);
+  return periodsAmong(files.filter((file) => cuiCanonic(file.cui) === code && among(file)));
+}
+
+/** The periods of an import's company; one whose file names no company or no period stands for itself. */
+export async function periodsBeside(
+  file: ImportRow,
+  among?: (file: ImportRow) => boolean,
+): Promise<FirmPeriod[]> {
+  const own = importAsPeriod(file);
+  if (cuiCanonic(file.cui) === '' || own.months.length === 0) return [own];
+  return periodsOf(file.user_id, file.cui, among);
+}
+
+/** The periods that end in the year in which the import's does, and not later. */
+export function yearToDate(file: ImportRow): Promise<FirmPeriod[]> {
+  const { lastDay } = importAsPeriod(file);
+  return periodsBeside(file, (other) => {
+    const end = importAsPeriod(other).lastDay;
+    return end.slice(0, 4) === lastDay.slice(0, 4) && end <= lastDay;
+  });
+}
+
+/** The one that ends right before another begins. */
+export function periodBefore(periods: FirmPeriod[], { months }: FirmPeriod): FirmPeriod | undefined {
+  const [first] = months;
+  return first === undefined ? undefined : periods.find((one) => one.months.at(-1) === monthAfter(first, -1));
+}
+
+/** The one that begins right after another ends. */
+export function periodAfter(periods: FirmPeriod[], { months }: FirmPeriod): FirmPeriod | undefined {
+  const last = months.at(-1);
+  return last === undefined ? undefined : periods.find((one) => one.months[0] === monthAfter(last));
+}
+
+/** The one that holds a month, "YYYY-MM". */
+export function periodWith(periods: FirmPeriod[], month: string): FirmPeriod | undefined {
+  return periods.find(({ months }) => months.includes(month));
+}
+
+/** What an import covers by itself, whatever else there is of its company. */
+export function importAsPeriod(file: ImportRow): FirmPeriod {
+  return periodFrom([file]);
+}
+
+/** How many such periods make a year: limits of a year are measured by what a whole year brings in. */
+export function perYear({ months }: Pick<FirmPeriod, 'months'>): number {
+  return 12 / (months.length || 12);
+}
+
+type Stretch = Pick<ImportRow, 'period_start' | 'period_start_year' | 'period_end' | 'period_end_year'>;
+
+/** The months that a file covers, as "2025-03"; none when it does not tell. */
+export function monthsOf({
+  period_start,
+  period_start_year,
+  period_end,
+  period_end_year,
+}: Stretch): string[] {
+  if (!period_start || !period_start_year || !period_end || !period_end_year) return [];
+  const count = (period_end_year - period_start_year) * 12 + period_end - period_start + 1;
+  // A year of five digits would make months without end.
+  if (count < 1 || count > longestPeriod) return [];
+  const first = `${period_start_year}-${String(period_start).padStart(2, '0')}`;
+  return Array.from({ length: count }, (_, index) => monthAfter(first, index));
+}
+
+const longestPeriod = 36;
+
+/** Whether its first checks have ended: until then nobody is led to it. */
+export function isChecked({ status, unfinished }: Pick<ImportRow, 'status' | 'unfinished'>): boolean {
+  return status === 'verified' || unfinished !== 'run';
+}
+
+/** Files of assets (A) and of stocks (C) come beside the books of their period, without a ledger. */
+export function hasLedger({ header_comment }: Pick<ImportRow, 'header_comment'>): boolean {
+  return header_comment !== 'A' && header_comment !== 'C';
+}
+
+type Part = Pick<ImportRow, 'header_comment' | 'segment_index'>;
+
+/** A period may have several files: books, assets, stocks, each in segments. Older rows do not say which. */
+export function isSamePart(one: Part, other: Part): boolean {
+  if (one.segment_index === null || other.segment_index === null) return true;
+  return one.header_comment === other.header_comment && one.segment_index === other.segment_index;
+}
+
+/** All whole files of a user, or those that may be a company's: its canonical code ends every form of it. */
+async function filesOf(userId: number, code = ''): Promise<ImportRow[]> {
+  const files = await getDatabase().all<ImportRow>(
+    `SELECT * FROM imports WHERE user_id = ? AND ${isStored} AND ${isKept}
+       ${code && 'AND INSTR(cui, ?) > 0'}`,
+    code ? [userId, code] : [userId],
+  );
+  return withShownTexts(files, 'company_name');
+}
+
+function periodsAmong(files: ImportRow[]): FirmPeriod[] {
+  const byStretch = groupedBy(files.filter(hasLedger), (file) => monthsOf(file).join());
+  byStretch.delete('');
+  const candidates = [...byStretch.values()]
+    .flatMap((ofStretch) => latestBooks(ofStretch) ?? [])
+    // Months come before quarters; of two that cross, the later one counts.
+    .sort((a, b) => a.months.length - b.months.length || b.imports[0].id - a.imports[0].id);
+  let periods: FirmPeriod[] = [];
+  for (const candidate of candidates) {
+    const { months } = candidate;
+    const rivals = periods.filter((one) => one.months.some((month) => months.includes(month)));
+    const isCovered = months.every((month) => periodWith(rivals, month));
+    const crosses = rivals.some((one) => !one.months.every((month) => months.includes(month)));
+    if (!isCovered && !crosses) periods = [...periods.filter((one) => !rivals.includes(one)), candidate];
+  }
+  return periods.sort((a, b) => (a.firstDay < b.firstDay ? -1 : 1));
+}
+
+/** The latest of the files of the same months, with its other segments. */
+function latestBooks(files: ImportRow[]): FirmPeriod | undefined {
+  // As when files replace each other: one without entries takes no place, nor does a segment that of a whole
+  // file, nor what is still being checked.
+  const rank = (file: ImportRow) =>
+    (file.total_journal_entries > 0 ? 4 : 0) + (isWhole(file) ? 2 : 0) + (isChecked(file) ? 1 : 0);
+  const [latest, ...others] = files.sort((a, b) => rank(b) - rank(a) || b.id - a.id);
+  if (!latest) return;
+  const segments: [ImportRow, ...ImportRow[]] = [latest];
+  if (!isWhole(latest)) {
+    for (const file of others) {
+      if (file.total_segments !== latest.total_segments) continue;
+      if (!segments.some((segment) => isSamePart(segment, file))) segments.push(file);
+    }
+  }
+  return periodFrom(segments.sort((a, b) => (a.segment_index ?? 0) - (b.segment_index ?? 0)));
+}
+
+const isWhole = ({ total_segments }: ImportRow) => (total_segments ?? 1) <= 1;
+
+function periodFrom(imports: FirmPeriod['imports']): FirmPeriod {
+  const months = monthsOf(imports[0]);
+  const [first, last] = [months[0], months.at(-1)];
+  return {
+    months,
+    firstDay: first ? `${first}-01` : '',
+    lastDay: last ? new Date(Date.parse(`${monthAfter(last)}-01`) - 1).toISOString().slice(0, 10) : '',
+    imports,
+  };
+}
+
+function monthAfter(month: string, count = 1): string {
+  const [year = 0, number = 0] = month.split('-').map(Number);
+  return new Date(Date.UTC(year, number - 1 + count)).toISOString().slice(0, 7);
+}
