@@ -2,8 +2,8 @@ import type { Done, HtmlPage } from './replies.ts';
 
 /** Accounts, below /api/auth; the sign-in routes are for everybody. */
 export interface SignInRoutes {
-  /** A mail with a link to confirm the address is on its way. */
-  'POST /register': { needsVerification: boolean; email: string };
+  /** A mail with a link to confirm the address is on its way; without one the account is signed in at once. */
+  'POST /register': { needsVerification: boolean; email: string } | SignedIn;
   'POST /login': SignedIn | DesktopSignedIn | SecondStepWanted;
   'POST /resend-verification': Done & { message: string };
   'POST /forgot-password': Done & { message: string };

@@ -1,19 +1,32 @@
-import type { SmtpSettingsReply, SmtpTestReply } from '../../../contract/account.ts';
+import type { KeyRoutes, MailServerRoutes, ProfileRoutes, SignInRoutes } from '../../../contract/account.ts';
 import type { ActivityPage } from '../../../contract/activity.ts';
-import type { Setting } from '../../../contract/settings.ts';
-import { body, get, post, put, remove, type Done, type Query } from './requests.ts';
+import type { ReportToSave, SavedReportRoutes } from '../../../contract/savedReports.ts';
+import type { SettingRoutes } from '../../../contract/settings.ts';
+import { body, requestsTo, type Query } from './requests.ts';
 
-/** The own account: mail server (these resolve with the reply's body), API key, settings, activity. */
+const { request } = requestsTo<SettingRoutes & SavedReportRoutes & ComingRoutes>();
+const { request: ofAccount } = requestsTo<SignInRoutes & MailServerRoutes & KeyRoutes & ProfileRoutes>({
+  mount: '/auth',
+});
+
+interface ComingRoutes {
+  'GET /audit-log': ActivityPage;
+}
+
+/** The own account: mail server (these resolve with the reply's body), API key, settings, saved reports, activity. */
 export const account = {
-  getSmtpConfig: () => body(get<SmtpSettingsReply>('/auth/smtp-config')),
-  saveSmtpConfig: (config: object) => body(put<Done>('/auth/smtp-config', config)),
-  deleteSmtpConfig: () => body(remove<Done>('/auth/smtp-config')),
-  testSmtpConfig: (config: object) => body(post<SmtpTestReply>('/auth/smtp-config/test', config)),
-  getApiKey: () => get<{ api_key: string | null }>('/auth/api-key'),
-  generateApiKey: () => post<{ api_key: string }>('/auth/generate-api-key'),
-  revokeApiKey: () => remove<Done>('/auth/api-key'),
-  toggleEmailNotifications: (enabled: boolean) => put<unknown>('/auth/email-notifications', { enabled }),
-  getAuditLog: (query: Query = {}) => get<ActivityPage>('/audit-log', { params: query }),
-  getSetari: () => get<Setting[]>('/setari'),
-  updateSetare: (key: string, value: string) => put<Done>(`/setari/${key}`, { value }),
+  getSmtpConfig: () => body(ofAccount('GET /smtp-config')),
+  saveSmtpConfig: (config: object) => body(ofAccount('PUT /smtp-config', { body: config })),
+  deleteSmtpConfig: () => body(ofAccount('DELETE /smtp-config')),
+  testSmtpConfig: (config: object) => body(ofAccount('POST /smtp-config/test', { body: config })),
+  exchangeSsoToken: (token: string) => ofAccount('GET /sso-exchange', { query: { token } }),
+  getApiKey: () => ofAccount('GET /api-key'),
+  generateApiKey: () => ofAccount('POST /generate-api-key'),
+  revokeApiKey: () => ofAccount('DELETE /api-key'),
+  toggleEmailNotifications: (enabled: boolean) =>
+    ofAccount('PUT /email-notifications', { body: { enabled } }),
+  getAuditLog: (query: Query = {}) => request('GET /audit-log', { query }),
+  saveReport: (report: ReportToSave) => request('POST /saved-reports', { body: report }),
+  getSetari: () => request('GET /setari'),
+  updateSetare: (key: string, value: string) => request('PUT /setari/:key', { key, body: { value } }),
 };

@@ -1,8 +1,16 @@
-import { encoded, get } from './requests.ts';
+import { requestsTo } from './requests.ts';
+
+const { request } = requestsTo<ComingRoutes>();
+
+interface ComingRoutes {
+  'GET /comparatie/firme': unknown;
+  'GET /comparatie/:cui/evolutie': unknown;
+  'GET /istoric-verificari/:cui': unknown;
+}
 
 /** Views over several periods or firms. */
 export const analyses = {
-  getComparatieFirme: () => get<unknown>('/comparatie/firme'),
-  getComparatieEvolutie: (cui: string) => get<unknown>(`/comparatie/${encoded(cui)}/evolutie`),
-  getIstoricVerificari: (cui: string) => get<unknown>(`/istoric-verificari/${encoded(cui)}`),
+  getComparatieFirme: () => request('GET /comparatie/firme'),
+  getComparatieEvolutie: (cui: string) => request('GET /comparatie/:cui/evolutie', { cui }),
+  getIstoricVerificari: (cui: string) => request('GET /istoric-verificari/:cui', { cui }),
 };

@@ -1,8 +1,10 @@
 import { AxiosError, type InternalAxiosRequestConfig } from 'axios';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { Download } from '../../../contract/replies.ts';
 import { withBrowserStorage } from '../../../test/setup/browserStorage.ts';
 import { apiClient } from './client.ts';
 import { apiHttp } from './http.ts';
+import { requestsTo } from './requests.ts';
 
 withBrowserStorage();
 afterEach(() => vi.unstubAllGlobals());
@@ -87,6 +89,27 @@ it('sends only filters that say something, and codes as one path segment', async
   expect(address()).toBe('/api/imports/7/fisa-cont/401%2FA');
   await apiClient.getTransactionLines(7, 'NC 1/2025#a');
   expect(address()).toBe('/api/imports/7/jurnal/NC%201%2F2025%23a/lines');
+});
+
+it('takes routes, the values of their paths and replies from the contract', async () => {
+  const { request, signedUrl } = requestsTo<{
+    'GET /firme/:id/cazuri/:nr': { nr: number };
+    'GET /firme/:id/pdf': Download;
+  }>({ mount: '/probe' });
+  answer = { status: 200, data: { nr: 3 } };
+  const { data } = await request('GET /firme/:id/cazuri/:nr', { id: 7, nr: 'a/b', query: { an: 2025 } });
+  expect([data.nr + 1, address()]).toEqual([4, '/api/probe/firme/7/cazuri/a%2Fb?an=2025']);
+  expect(signedUrl('GET /firme/:id/pdf', { id: 7 })).toBe('/api/probe/firme/7/pdf?token=now');
+
+  const refused = () => {
+    // @ts-expect-error -- there is no such route
+    void request('GET /firme/:id/cazuri');
+    // @ts-expect-error -- the number is missing
+    void request('GET /firme/:id/cazuri/:nr', { id: 7 });
+    // @ts-expect-error -- a document is no JSON
+    void request('GET /firme/:id/pdf', { id: 7 });
+  };
+  expect(refused).toBeTypeOf('function');
 });
 
 it('waits for deletions and re-verifications however long they take', async () => {

@@ -3,25 +3,25 @@ import { admin } from './admin.ts';
 import { analyses } from './analyses.ts';
 import { declarations } from './declarations.ts';
 import { firms } from './firms.ts';
+import { apiHttp } from './http.ts';
 import { imports } from './imports.ts';
 import { monitoring } from './monitoring.ts';
 import { registries } from './registries.ts';
 import { reports } from './reports.ts';
 import { uploads } from './uploads.ts';
-import { get, patch, post, put, remove } from './requests.ts';
 
 /**
  * The way of every page and widget to the signed-in server routes. A request gives the HTTP client's
  * response (its body is `data`); a `…Url` builds an address that carries the sign-in token, for a link
- * or a new window. A subject's operations stand in its own file. Replies without a type in `contract/` are
- * `unknown` until their page is built.
+ * or a new window. A subject's operations stand in its own file and take their types from its contract;
+ * routes that have none yet are listed there as `ComingRoutes`.
  */
 export const apiClient = {
-  get,
-  post,
-  put,
-  patch,
-  delete: remove,
+  get: apiHttp.get,
+  post: apiHttp.post,
+  put: apiHttp.put,
+  patch: apiHttp.patch,
+  delete: apiHttp.delete,
   ...uploads,
   ...imports,
   ...reports,

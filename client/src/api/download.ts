@@ -1,50 +1,38 @@
-import { isAxiosError } from 'axios';
+import { isAxiosError, type AxiosRequestConfig } from 'axios';
 import { apiHttp, noTimeout } from './http.ts';
 
-/** Fetches a document and saves it under the name that the server gives it; `form` is what it is made from. */
-export async function saveDocument(
-  path: string,
-  params: Record<string, string> = {},
-  form?: object,
-): Promise<void> {
-  const { data, headers } = await fetchDocument(path, params, form);
-  const address = URL.createObjectURL(data);
+/** Fetches a document and saves it under the name that the server gives it. */
+export async function saveDocument(request: AxiosRequestConfig): Promise<void> {
+  const { data, headers } = await fetchDocument(request);
+  const href = URL.createObjectURL(data);
   const name = /filename\*=UTF-8''([^;]+)/.exec(String(headers['content-disposition']))?.[1];
   Object.assign(document.createElement('a'), {
-    href: address,
+    href,
     download: decodeURIComponent(name ?? 'document'),
   }).click();
   // The browser reads it after the click.
-  setTimeout(() => URL.revokeObjectURL(address), 60_000);
+  setTimeout(() => URL.revokeObjectURL(href), 60_000);
 }
 
 /** Shows a document that is made from a form in a new window. */
-export async function showDocument(path: string, form: object): Promise<void> {
+export async function showDocument(request: AxiosRequestConfig): Promise<void> {
   // Browsers let a page open one only at once after the press.
   const opened = window.open('', '_blank');
   try {
-    const { data } = await fetchDocument(path, {}, form);
-    const address = URL.createObjectURL(data);
-    if (opened) opened.location.href = address;
-    else window.open(address, '_blank');
-    setTimeout(() => URL.revokeObjectURL(address), 60_000);
+    const { data } = await fetchDocument(request);
+    const href = URL.createObjectURL(data);
+    if (opened) opened.location.href = href;
+    else window.open(href, '_blank');
+    setTimeout(() => URL.revokeObjectURL(href), 60_000);
   } catch (failure) {
     opened?.close();
     throw failure;
   }
 }
 
-async function fetchDocument(path: string, params: Record<string, string>, form?: object) {
-  const method = form ? 'post' : 'get';
+async function fetchDocument(request: AxiosRequestConfig) {
   try {
-    return await apiHttp.request<Blob>({
-      ...noTimeout,
-      url: path,
-      method,
-      params,
-      data: form,
-      responseType: 'blob',
-    });
+    return await apiHttp.request<Blob>({ ...request, ...noTimeout, responseType: 'blob' });
   } catch (failure) {
     // The server's sentence comes as a document too.
     if (isAxiosError(failure) && failure.response?.data instanceof Blob) {

@@ -1,15 +1,17 @@
 import type { FirmField, FirmRoutes } from '../../../contract/firms.ts';
-import { get, post, put, remove, type Done, type Id } from './requests.ts';
+import { requestsTo, type Id } from './requests.ts';
+
+const { request } = requestsTo<FirmRoutes>();
 
 /** The firms that a user manages. */
 export const firms = {
-  getFirme: () => get<FirmRoutes['GET /firme']>('/firme'),
-  addFirma: (cui: string, denumire: string) => post<FirmRoutes['POST /firme']>('/firme', { cui, denumire }),
+  getFirme: () => request('GET /firme'),
+  addFirma: (cui: string, denumire: string) => request('POST /firme', { body: { cui, denumire } }),
   updateFirma: (id: Id, fields: Partial<Record<FirmField, string>>) =>
-    put<FirmRoutes['PUT /firme/:id']>(`/firme/${id}`, fields),
-  setFirmaDefault: (id: Id) => put<Done>(`/firme/${id}/default`),
-  deleteFirma: (id: Id) => remove<Done>(`/firme/${id}`),
-  autoPopulateFirme: () => post<FirmRoutes['POST /firme/auto-populate']>('/firme/auto-populate'),
-  refreshFirmaAnaf: (id: Id) => post<FirmRoutes['POST /firme/:id/refresh-anaf']>(`/firme/${id}/refresh-anaf`),
-  getFirmaStats: (id: Id) => get<FirmRoutes['GET /firme/:id/stats']>(`/firme/${id}/stats`),
+    request('PUT /firme/:id', { id, body: fields }),
+  setFirmaDefault: (id: Id) => request('PUT /firme/:id/default', { id }),
+  deleteFirma: (id: Id) => request('DELETE /firme/:id', { id }),
+  autoPopulateFirme: () => request('POST /firme/auto-populate'),
+  refreshFirmaAnaf: (id: Id) => request('POST /firme/:id/refresh-anaf', { id }),
+  getFirmaStats: (id: Id) => request('GET /firme/:id/stats', { id }),
 };

@@ -1,4 +1,4 @@
-import axios, { type AxiosError, type AxiosRequestConfig, type InternalAxiosRequestConfig } from 'axios';
+import axios, { type AxiosError, type InternalAxiosRequestConfig } from 'axios';
 import { rememberPlace } from '../stores/place.ts';
 import { storeToken, storeUser, storedToken } from '../stores/session.ts';
 
@@ -16,7 +16,7 @@ export const authHttp = axios.create({ baseURL: '/api/auth', timeout: 15_000 });
 export const apiHttp = axios.create({ baseURL: '/api', timeout: 120_000 });
 
 /** For requests that wait however long the server or the transfer takes. */
-export const noTimeout: AxiosRequestConfig = { timeout: 0 };
+export const noTimeout = { timeout: 0 };
 
 apiHttp.interceptors.request.use((request) => {
   const token = storedToken();

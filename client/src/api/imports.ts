@@ -1,40 +1,26 @@
-import type { BalanceComparison } from '../../../contract/balanceComparison.ts';
+import type { AxiosResponse } from 'axios';
+import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
 import type {
-  AccountLedger,
   CompactResultsPage,
-  CustomerRow,
-  ImportSummary,
-  InvoiceLine,
-  InvoicesPage,
-  JournalPage,
-  JournalTransaction,
-  PaymentRow,
-  SupplierRow,
-  SwitcherCompany,
-  TaxBreakdown,
-  TransactionLine,
-  TrialBalanceAccount,
+  DocumentRoutes,
+  ImportRoutes,
+  LedgerRoutes,
+  PartnerRoutes,
+  ResultRoutes,
 } from '../../../contract/importViews.ts';
-import type {
-  CustomerReportRow,
-  PartnerDetails,
-  SupplierReportRow,
-} from '../../../contract/partnerReports.ts';
-import type { ImportRow } from '../../../contract/imports.ts';
-import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
-import {
-  encoded,
-  get,
-  given,
-  noTimeout,
-  post,
-  remove,
-  seconds,
-  type Done,
-  type Id,
-  type InvoiceKind,
-  type Query,
-} from './requests.ts';
+import type { PartnerReportRoutes } from '../../../contract/partnerReports.ts';
+import type { ResultStatus } from '../../../contract/results.ts';
+import { given, noTimeout, requestsTo, seconds, type Id, type InvoiceKind, type Query } from './requests.ts';
+
+const { request } = requestsTo<
+  ImportRoutes &
+    ResultRoutes &
+    LedgerRoutes &
+    DocumentRoutes &
+    PartnerRoutes &
+    PartnerReportRoutes &
+    BalanceComparisonRoutes
+>();
 
 interface ResultFilters {
   page?: number;
@@ -45,45 +31,50 @@ interface ResultFilters {
 
 /** The imports, and of each its record, results, ledgers, documents and partners. */
 export const imports = {
-  getImports: () => get<ImportRow[]>('/imports'),
-  getFirmeSwitcher: () => get<SwitcherCompany[]>('/imports/firme-switcher'),
-  getImport: (id: Id) => get<ImportRow>(`/imports/${id}`),
-  deleteImport: (id: Id) => remove<Done>(`/imports/${id}`, noTimeout),
+  getImports: () => request('GET /imports'),
+  getFirmeSwitcher: () => request('GET /imports/firme-switcher'),
+  getImport: (id: Id) => request('GET /imports/:id', { id }),
+  deleteImport: (id: Id) => request('DELETE /imports/:id', { id, ...noTimeout }),
+  /** Asked for with `compact`, they come in their short form. */
   getVerificari: (id: Id, filters: ResultFilters = {}) =>
-    get<CompactResultsPage>(`/imports/${id}/verificari`, { params: given({ ...filters, compact: true }) }),
-  reverify: (id: Id) => post<ResultCounts>(`/imports/${id}/reverify`, undefined, noTimeout),
-  getSummary: (id: Id) => get<ImportSummary>(`/imports/${id}/summary`),
+    request('GET /imports/:id/verificari', { id, query: given({ ...filters, compact: true }) }) as Promise<
+      AxiosResponse<CompactResultsPage>
+    >,
+  getXmlSnippet: (verificareId: Id) => request('GET /verificari/:verificareId/xml-snippet', { verificareId }),
+  reverify: (id: Id) => request('POST /imports/:id/reverify', { id, ...noTimeout }),
+  getSummary: (id: Id) => request('GET /imports/:id/summary', { id }),
   getConturi: (id: Id, withBalance = false) =>
-    get<TrialBalanceAccount[]>(`/imports/${id}/conturi`, { params: { withBalance } }),
+    request('GET /imports/:id/conturi', { id, query: { withBalance } }),
   getFisaCont: (
     id: Id,
     accountId: string,
     { limit, signal }: { limit?: number; signal?: AbortSignal } = {},
-  ) => get<AccountLedger>(`/imports/${id}/fisa-cont/${encoded(accountId)}`, { params: { limit }, signal }),
-  getJurnal: (id: Id) => get<JournalTransaction[]>(`/imports/${id}/jurnal`),
-  getJurnalLines: (id: Id, query: Query = {}) =>
-    get<JournalPage>(`/imports/${id}/jurnal-lines`, { params: query }),
-  getTransactionLines: (id: Id, transactionId: string, rowId?: number) =>
-    get<TransactionLine[]>(`/imports/${id}/jurnal/${encoded(transactionId)}/lines`, {
-      params: { id: rowId },
-    }),
+  ) => request('GET /imports/:id/fisa-cont/:accountId', { id, accountId, query: { limit }, signal }),
+  getJurnal: (id: Id) => request('GET /imports/:id/jurnal', { id }),
+  getJurnalLines: (id: Id, query: Query = {}) => request('GET /imports/:id/jurnal-lines', { id, query }),
+  getTransactionLines: (id: Id, txnId: string, rowId?: number) =>
+    request('GET /imports/:id/jurnal/:txnId/lines', { id, txnId, query: { id: rowId } }),
+  getTransactionsByDate: (id: Id, date: string) =>
+    request('GET /imports/:id/transactions-by-date/:date', { id, date }),
   getFacturi: (id: Id, tip: InvoiceKind = 'purchase', page = 1, limit = 50, search = '') =>
-    get<InvoicesPage>(`/imports/${id}/facturi`, { params: { tip, page, limit, search } }),
+    request('GET /imports/:id/facturi', { id, query: { tip, page, limit, search } }),
   /** Every partner numbers his own invoices: there may be several. */
   getFacturiCuNumarul: (id: Id, tip: InvoiceKind, invoice_no: string) =>
-    get<InvoicesPage>(`/imports/${id}/facturi`, { params: { tip, invoice_no, limit: 200 } }),
+    request('GET /imports/:id/facturi', { id, query: { tip, invoice_no, limit: 200 } }),
   getFacturaLines: (id: Id, invoiceNo: string, tip: InvoiceKind = 'purchase', rowId?: number) =>
-    get<InvoiceLine[]>(`/imports/${id}/facturi/${encoded(invoiceNo)}/lines`, { params: { tip, id: rowId } }),
-  getPlati: (id: Id) => get<PaymentRow[]>(`/imports/${id}/plati`),
-  getFurnizori: (id: Id) => get<SupplierRow[]>(`/imports/${id}/furnizori`),
-  getClienti: (id: Id) => get<CustomerRow[]>(`/imports/${id}/clienti`),
-  getFurnizoriRaport: (id: Id) => get<SupplierReportRow[]>(`/imports/${id}/furnizori-raport`),
-  getClientiRaport: (id: Id) => get<CustomerReportRow[]>(`/imports/${id}/clienti-raport`),
+    request('GET /imports/:id/facturi/:invoiceNo/lines', { id, invoiceNo, query: { tip, id: rowId } }),
+  getPlati: (id: Id) => request('GET /imports/:id/plati', { id }),
+  getPaymentDetails: (id: Id, supplierId: string) =>
+    request('GET /imports/:id/payment-details/:supplierId', { id, supplierId }),
+  getFurnizori: (id: Id) => request('GET /imports/:id/furnizori', { id }),
+  getClienti: (id: Id) => request('GET /imports/:id/clienti', { id }),
+  getFurnizoriRaport: (id: Id) => request('GET /imports/:id/furnizori-raport', { id }),
+  getClientiRaport: (id: Id) => request('GET /imports/:id/clienti-raport', { id }),
   getFurnizorDetalii: (id: Id, supplierId: string) =>
-    get<PartnerDetails>(`/imports/${id}/furnizori/${encoded(supplierId)}/detalii`),
+    request('GET /imports/:id/furnizori/:supplierId/detalii', { id, supplierId }),
   getClientDetalii: (id: Id, customerId: string) =>
-    get<PartnerDetails>(`/imports/${id}/clienti/${encoded(customerId)}/detalii`),
-  getImportTaxBreakdown: (id: Id) => get<TaxBreakdown>(`/imports/${id}/tax-breakdown`),
+    request('GET /imports/:id/clienti/:customerId/detalii', { id, customerId }),
+  getImportTaxBreakdown: (id: Id) => request('GET /imports/:id/tax-breakdown', { id }),
   compareBalanta: (id: Id, form: FormData) =>
-    post<BalanceComparison>(`/imports/${id}/compare-balanta`, form, seconds(60)),
+    request('POST /imports/:id/compare-balanta', { id, body: form, ...seconds(60) }),
 };

@@ -1,39 +1,35 @@
-import type { FollowedDosarRoutes } from '../../../contract/courts.ts';
 import type { BulkCheckRoutes, BulkCheckRow, BulkEntry } from '../../../contract/bulkCheck.ts';
+import type { FollowedDosarRoutes } from '../../../contract/courts.ts';
 import type { GazetteRoutes } from '../../../contract/gazette.ts';
 import type { AutoWatchSettings, MonitoringRoutes } from '../../../contract/monitoring.ts';
-import { saveDocument } from './download.ts';
-import { get, post, put, remove, seconds, type Done, type Id } from './requests.ts';
+import { requestsTo, seconds, type Id } from './requests.ts';
+
+const { request, saveDocument } = requestsTo<
+  MonitoringRoutes & GazetteRoutes & FollowedDosarRoutes & BulkCheckRoutes
+>();
 
 /** Watched partners, the gazette and checks of many companies at once. */
 export const monitoring = {
-  getMonitorizare: () => get<MonitoringRoutes['GET /monitorizare']>('/monitorizare'),
-  addMonitorizare: (cui: string, nota: string) =>
-    post<MonitoringRoutes['POST /monitorizare']>('/monitorizare', { cui, nota }),
+  getMonitorizare: () => request('GET /monitorizare'),
+  addMonitorizare: (cui: string, nota: string) => request('POST /monitorizare', { body: { cui, nota } }),
   // The tax authority is asked about a hundred partners a second.
-  checkMonitorizare: () =>
-    post<MonitoringRoutes['POST /monitorizare/check']>('/monitorizare/check', undefined, seconds(600)),
-  updateMonitorizare: (id: Id, nota: string) =>
-    put<MonitoringRoutes['PUT /monitorizare/:id']>(`/monitorizare/${id}`, { nota }),
-  deleteMonitorizare: (id: Id) => remove<Done>(`/monitorizare/${id}`),
-  getAutoWatch: () => get<MonitoringRoutes['GET /monitorizare/auto-settings']>('/monitorizare/auto-settings'),
-  saveAutoWatch: (settings: AutoWatchSettings) => post<Done>('/monitorizare/auto-settings', settings),
+  checkMonitorizare: () => request('POST /monitorizare/check', seconds(600)),
+  updateMonitorizare: (id: Id, nota: string) => request('PUT /monitorizare/:id', { id, body: { nota } }),
+  deleteMonitorizare: (id: Id) => request('DELETE /monitorizare/:id', { id }),
+  getAutoWatch: () => request('GET /monitorizare/auto-settings'),
+  saveAutoWatch: (settings: AutoWatchSettings) =>
+    request('POST /monitorizare/auto-settings', { body: settings }),
   runAutoWatch: (settings: AutoWatchSettings) =>
-    post<MonitoringRoutes['POST /monitorizare/auto-add']>('/monitorizare/auto-add', settings, seconds(600)),
-  getMoPublicatii: () => get<GazetteRoutes['GET /mo/publicatii']>('/mo/publicatii'),
-  runMoCheck: (date: string, limit = 0) => post<unknown>('/mo/run', { date, limit }),
-  markMoSeen: (id: Id) => post<unknown>(`/mo/publicatii/${id}/seen`),
-  getFollowedDosare: () => get<FollowedDosarRoutes['GET /dosare-urmarite']>('/dosare-urmarite'),
-  followDosar: (dosar: object) =>
-    post<FollowedDosarRoutes['POST /dosare-urmarite']>('/dosare-urmarite', dosar),
+    request('POST /monitorizare/auto-add', { body: settings, ...seconds(600) }),
+  getMoPublicatii: () => request('GET /mo/publicatii'),
+  runMoCheck: (date: string, limit = 0) => request('POST /mo/run', { body: { date, limit } }),
+  markMoSeen: (id: Id) => request('POST /mo/publicatii/:id/seen', { id }),
+  getFollowedDosare: () => request('GET /dosare-urmarite'),
+  followDosar: (dosar: object) => request('POST /dosare-urmarite', { body: dosar }),
   unfollowDosar: (numar: string, institutie: string) =>
-    remove<Done>('/dosare-urmarite', { params: { numar, institutie } }),
+    request('DELETE /dosare-urmarite', { query: { numar, institutie } }),
   verificareBulk: (entries: BulkEntry[], fields: string[], signal?: AbortSignal) =>
-    post<BulkCheckRoutes['POST /verificare-bulk']>(
-      '/verificare-bulk',
-      { entries, fields },
-      { ...seconds(600), signal },
-    ),
+    request('POST /verificare-bulk', { body: { entries, fields }, ...seconds(600), signal }),
   verificareBulkExport: (results: BulkCheckRow[], fields: string[]) =>
-    saveDocument('/verificare-bulk/export', {}, { results, fields }),
+    saveDocument('POST /verificare-bulk/export', { body: { results, fields } }),
 };

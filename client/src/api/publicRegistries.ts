@@ -5,61 +5,43 @@ import type {
   PublicTradeRegisterRoutes,
 } from '../../../contract/publicRegistries.ts';
 import { publicServiceBase } from './desktop.ts';
+import { endpointOf, type DataRoute, type Query, type Sent } from './endpoints.ts';
 import { serverSilent } from './http.ts';
-import { encoded } from './requests.ts';
 
 /**
  * What anybody may ask. No token goes along: from the desktop build the trade register, the gazette and the
  * courts are asked at the public web service.
  */
 export const publicRegistries = {
-  lookupAnaf: (cui: string) =>
-    ask<PublicTaxAuthorityRoutes['GET /anaf/lookup/:cui']>(`/api/public/anaf/lookup/${cui}`),
-  getBilant: (cui: string) =>
-    ask<PublicTaxAuthorityRoutes['GET /anaf/bilant/:cui']>(`/api/public/anaf/bilant/${cui}`),
-  getReportPdf: async (cui: string) => (await reply(`/api/public/anaf/report/${cui}/pdf`)).blob(),
-  reportPdfUrl: (cui: string) => `/api/public/anaf/report/${cui}/pdf`,
+  lookupAnaf: (cui: string) => ask('GET /anaf/lookup/:cui', { cui }),
+  getBilant: (cui: string) => ask('GET /anaf/bilant/:cui', { cui }),
+  getReportPdf: async (cui: string) => (await reply(publicRegistries.reportPdfUrl(cui))).blob(),
+  reportPdfUrl: (cui: string) => addressOf('GET /anaf/report/:cui/pdf', { cui }),
 
-  getFirma: (cui: string) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/firma/cui/:cui']>(atService(`/onrc/firma/cui/${encoded(cui)}`)),
-  getFirmaByCodInm: (cod: string) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/firma/inm/:cod']>(atService(`/onrc/firma/inm/${encoded(cod)}`)),
-  getOnrcMeta: () => ask<PublicTradeRegisterRoutes['GET /onrc/meta']>(atService('/onrc/meta')),
-  searchFirme: (query: Query) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/search']>(atService('/onrc/search', query)),
-  getFirmeAdresa: (query: Query) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/firme-adresa']>(atService('/onrc/firme-adresa', query)),
-  getFirmeReprezentant: (query: Query) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/reprezentant']>(atService('/onrc/reprezentant', query)),
-  searchCaen: (q: string) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/caen']>(atService('/onrc/caen', { q, limit: 100 })),
-  getFirmeCaen: (cod: string) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/caen/:cod/firme']>(
-      atService(`/onrc/caen/${encoded(cod)}/firme`, { limit: 100 }),
-    ),
-  getCaenNote: (cod: string) =>
-    ask<PublicTradeRegisterRoutes['GET /onrc/caen/:cod/note']>(atService(`/onrc/caen/${encoded(cod)}/note`)),
+  getFirma: (cui: string) => ask('GET /onrc/firma/cui/:cui', { cui }),
+  getFirmaByCodInm: (cod: string) => ask('GET /onrc/firma/inm/:cod', { cod }),
+  getOnrcMeta: () => ask('GET /onrc/meta'),
+  searchFirme: (query: Query) => ask('GET /onrc/search', { query }),
+  getFirmeAdresa: (query: Query) => ask('GET /onrc/firme-adresa', { query }),
+  getFirmeReprezentant: (query: Query) => ask('GET /onrc/reprezentant', { query }),
+  searchCaen: (q: string) => ask('GET /onrc/caen', { query: { q, limit: 100 } }),
+  getFirmeCaen: (cod: string) => ask('GET /onrc/caen/:cod/firme', { cod, query: { limit: 100 } }),
+  getCaenNote: (cod: string) => ask('GET /onrc/caen/:cod/note', { cod }),
 
-  getMapServices: () => ask<PublicMapRoutes['GET /harta']>('/api/public/harta'),
+  getMapServices: () => ask('GET /harta'),
 
-  checkVies: (cod: string) => ask<PublicRecordRoutes['GET /vies']>(atService('/vies', { cod })),
-  viesPdfUrl: (cod: string) => atService('/vies/pdf', { cod }),
-  getEuCountries: () => ask<PublicRecordRoutes['GET /eu/countries']>(atService('/eu/countries')),
-  searchEuRegistry: (country: string, q: string) =>
-    ask<PublicRecordRoutes['GET /eu/registries']>(atService('/eu/registries', { country, q })),
-  verifyCuiBatch: (cuis: string[]) =>
-    ask<PublicTradeRegisterRoutes['POST /onrc/verify-cui-batch']>(atService('/onrc/verify-cui-batch'), {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ cuis }),
-    }),
-  getPublications: (cui: string) =>
-    ask<PublicRecordRoutes['GET /mo/firma/:cui']>(atService(`/mo/firma/${encoded(cui)}`)),
-  searchDosare: (nume: string) =>
-    ask<PublicRecordRoutes['GET /just/dosare']>(atService('/just/dosare', { nume })),
+  checkVies: (cod: string) => ask('GET /vies', { query: { cod } }),
+  viesPdfUrl: (cod: string) => addressOf('GET /vies/pdf', { query: { cod } }),
+  getEuCountries: () => ask('GET /eu/countries'),
+  searchEuRegistry: (country: string, q: string) => ask('GET /eu/registries', { query: { country, q } }),
+  verifyCuiBatch: (cuis: string[]) => ask('POST /onrc/verify-cui-batch', { body: { cuis } }),
+  getPublications: (cui: string) => ask('GET /mo/firma/:cui', { cui }),
+  searchDosare: (nume: string) => ask('GET /just/dosare', { query: { nume } }),
   pageImageUrl: ({ doc, subfolder, page }: { doc: string; subfolder: string | null; page: number | null }) =>
-    atService('/mo/page-image', { doc, subfolder, page: page ?? 1 }),
+    addressOf('GET /mo/page-image', { query: { doc, subfolder, page: page ?? 1 } }),
 };
+
+type Routes = PublicTradeRegisterRoutes & PublicRecordRoutes & PublicTaxAuthorityRoutes & PublicMapRoutes;
 
 /** A refusal; the message is the server's own when it brought one, else empty. Silence has the status 0. */
 export class RegistryRefusal extends Error {
@@ -80,16 +62,32 @@ export async function orTold<Reply>(request: Promise<Reply>, otherwise: string):
   }
 }
 
-type Query = Record<string, string | number | null | undefined>;
-
-/** Only the parameters that say something go along. */
-function atService(path: string, query: Query = {}): string {
-  const told = Object.entries(query).flatMap(([name, value]) => (value ? [[name, String(value)]] : []));
-  return `${publicServiceBase}/api/public${path}${told.length > 0 ? `?${new URLSearchParams(told)}` : ''}`;
+function addressOf<Route extends keyof Routes>(
+  route: Route,
+  ...sent: Sent<Route, { query?: Query }>
+): string {
+  return publicAddress(route, ...sent);
 }
 
-async function ask<Reply>(address: string, request?: RequestInit): Promise<Reply> {
-  return (await (await reply(address, request)).json()) as Reply;
+async function ask<Route extends DataRoute<Routes>>(
+  route: Route,
+  ...sent: Sent<Route, { query?: Query; body?: object }>
+): Promise<Routes[Route]> {
+  const [{ body } = {}] = sent;
+  const request = body && {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  };
+  return (await (await reply(publicAddress(route, ...sent), request)).json()) as Routes[Route];
+}
+
+/** The page's own server knows the tax authority and the map. Only the parameters that say something go along. */
+function publicAddress(route: string, { query = {}, ...values }: { query?: Query } = {}): string {
+  const { path } = endpointOf(route, values);
+  const base = /^\/(anaf|harta)\b/.test(path) ? '' : publicServiceBase;
+  const told = Object.entries(query).flatMap(([name, value]) => (value ? [[name, String(value)]] : []));
+  return `${base}/api/public${path}${told.length > 0 ? `?${new URLSearchParams(told)}` : ''}`;
 }
 
 async function reply(address: string, request?: RequestInit): Promise<Response> {

@@ -1,23 +1,20 @@
-import type { CompanySearchPage } from '../../../contract/partners.ts';
+import type { CompanySearchRoutes } from '../../../contract/partners.ts';
 import type { RegistryLookupRoutes } from '../../../contract/registryLookups.ts';
-import { encoded, get, given, post, remove, seconds, type Id } from './requests.ts';
+import { given, requestsTo, seconds, type Id } from './requests.ts';
+
+const { request } = requestsTo<RegistryLookupRoutes & CompanySearchRoutes>();
 
 /** The tax authority, VIES and the searches made there. */
 export const registries = {
   lookupAnaf: (cui: string, data?: string) =>
-    get<RegistryLookupRoutes['GET /anaf/lookup/:cui']>(`/anaf/lookup/${cui}`, { params: given({ data }) }),
+    request('GET /anaf/lookup/:cui', { cui, query: given({ data }) }),
   lookupVies: (countryCode: string, vatNumber: string) =>
-    get<RegistryLookupRoutes['GET /vies/lookup/:countryCode/:vatNumber']>(
-      `/vies/lookup/${encoded(countryCode)}/${encoded(vatNumber)}`,
-    ),
+    request('GET /vies/lookup/:countryCode/:vatNumber', { countryCode, vatNumber }),
   getBilant: (cui: string, startYear?: number, endYear?: number) =>
-    get<RegistryLookupRoutes['GET /anaf/bilant/:cui']>(`/anaf/bilant/${cui}`, {
-      ...seconds(60),
-      params: given({ startYear, endYear }),
-    }),
-  saveCifHistory: (cui: string, denumire: string) => post<unknown>('/cif-history', { cui, denumire }),
-  getCifHistory: (page = 1, limit = 20) =>
-    get<CompanySearchPage>('/cif-history', { params: { page, limit } }),
-  deleteCifHistory: (id: Id) => remove<unknown>(`/cif-history/${id}`),
-  clearCifHistory: () => remove<unknown>('/cif-history'),
+    request('GET /anaf/bilant/:cui', { cui, query: given({ startYear, endYear }), ...seconds(60) }),
+  saveCifHistory: (cui: string, denumire: string) =>
+    request('POST /cif-history', { body: { cui, denumire } }),
+  getCifHistory: (page = 1, limit = 20) => request('GET /cif-history', { query: { page, limit } }),
+  deleteCifHistory: (id: Id) => request('DELETE /cif-history/:id', { id }),
+  clearCifHistory: () => request('DELETE /cif-history'),
 };

@@ -1,26 +1,36 @@
-import type { ReportSent } from '../../../contract/companyReport.ts';
-import type { BilantStatement, CashFlowStatement } from '../../../contract/statements.ts';
-import { saveDocument } from './download.ts';
-import { get, post, signedUrl, type Id, type InvoiceKind, type Language } from './requests.ts';
+import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
+import type { ExportRoutes } from '../../../contract/importViews.ts';
+import type { Download } from '../../../contract/replies.ts';
+import type { StatementRoutes } from '../../../contract/statements.ts';
+import { requestsTo, type Id, type InvoiceKind, type Language } from './requests.ts';
+
+const { request, signedUrl, saveDocument } = requestsTo<
+  CompanyReportRoutes & ExportRoutes & StatementRoutes & ComingRoutes
+>();
+
+interface ComingRoutes {
+  'GET /manual/pdf': Download;
+}
 
 /** Reports, statements and downloads of one import. */
 export const reports = {
   getSaftPdfUrl: (id: Id, lang: Language = 'ro') =>
-    signedUrl(`/imports/${id}/raport/pdf`, lang === 'en' ? { lang } : {}),
-  saveSaftPdf: (id: Id, lang: Language = 'ro') => saveDocument(`/imports/${id}/raport/pdf`, { lang }),
+    signedUrl('GET /imports/:id/raport/pdf', { id, query: lang === 'en' ? { lang } : {} }),
+  saveSaftPdf: (id: Id, lang: Language = 'ro') =>
+    saveDocument('GET /imports/:id/raport/pdf', { id, query: { lang } }),
   emailSaftReport: (id: Id, lang: Language = 'ro') =>
-    post<ReportSent>(`/imports/${id}/raport/email`, { lang }),
-  getSaftVerifyPdfUrl: (id: Id) => signedUrl(`/imports/${id}/verificari/pdf`),
-  getAuditPdfUrl: (id: Id) => signedUrl(`/imports/${id}/raport-audit/pdf`),
-  getBilantContabil: (id: Id) => get<BilantStatement>(`/imports/${id}/bilant`),
-  getCashFlow: (id: Id) => get<CashFlowStatement>(`/imports/${id}/cash-flow`),
-  getBilantXdpUrl: (id: Id) => signedUrl(`/imports/${id}/bilant/xdp`),
-  getBilantZipUrl: (id: Id) => signedUrl(`/imports/${id}/bilant/zip`),
-  getBilantTemplateUrl: () => signedUrl('/bilant/template'),
-  getManualUrl: () => signedUrl('/manual/pdf'),
+    request('POST /imports/:id/raport/email', { id, body: { lang } }),
+  getSaftVerifyPdfUrl: (id: Id) => signedUrl('GET /imports/:id/verificari/pdf', { id }),
+  getAuditPdfUrl: (id: Id) => signedUrl('GET /imports/:id/raport-audit/pdf', { id }),
+  getBilantContabil: (id: Id) => request('GET /imports/:id/bilant', { id }),
+  getCashFlow: (id: Id) => request('GET /imports/:id/cash-flow', { id }),
+  getBilantXdpUrl: (id: Id) => signedUrl('GET /imports/:id/bilant/xdp', { id }),
+  getBilantZipUrl: (id: Id) => signedUrl('GET /imports/:id/bilant/zip', { id }),
+  getBilantTemplateUrl: () => signedUrl('GET /bilant/template'),
+  getManualUrl: () => signedUrl('GET /manual/pdf'),
   getExcelUrl: (id: Id, type: 'balanta' | 'jurnal' | 'verificari' | 'taxe') =>
-    signedUrl(`/imports/${id}/export/${type}`),
+    signedUrl(`GET /imports/:id/export/${type}`, { id }),
   getExcelFacturiUrl: (id: Id, tip: InvoiceKind = 'purchase') =>
-    signedUrl(`/imports/${id}/export/facturi`, { tip }),
-  getZipUrl: (id: Id) => signedUrl(`/imports/${id}/export/zip`),
+    signedUrl('GET /imports/:id/export/facturi', { id, query: { tip } }),
+  getZipUrl: (id: Id) => signedUrl('GET /imports/:id/export/zip', { id }),
 };

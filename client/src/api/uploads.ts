@@ -1,17 +1,19 @@
-import type { ClassifiedFile, ProgressEvent } from '../../../contract/uploads.ts';
-import { noTimeout, post, seconds, signedUrl, type Id, type OnUploadProgress } from './requests.ts';
+import type { ProgressEvent, UploadRoutes } from '../../../contract/uploads.ts';
+import type { WatchedFolderRoutes } from '../../../contract/watchedFolder.ts';
+import { noTimeout, requestsTo, seconds, type Id, type OnUploadProgress } from './requests.ts';
+
+const { request, signedUrl } = requestsTo<UploadRoutes & WatchedFolderRoutes>();
 
 /** Sending files, and following what becomes of them. */
 export const uploads = {
   upload: (form: FormData, onUploadProgress?: OnUploadProgress) =>
-    post<{ importId: number }>('/upload', form, { ...noTimeout, onUploadProgress }),
+    request('POST /upload', { body: form, ...noTimeout, onUploadProgress }),
   uploadMulti: (form: FormData, onUploadProgress?: OnUploadProgress) =>
-    post<{ importId: number; declaratii: { tip: string; file: string }[] }>('/upload-multi', form, {
-      ...noTimeout,
-      onUploadProgress,
-    }),
-  classifyFile: (file: File) => post<ClassifiedFile>('/classify-file', formWith({ file }), seconds(60)),
-  importLocal: (filePath: string) => post<{ importId: number }>('/import-local', { filePath }, seconds(600)),
+    request('POST /upload-multi', { body: form, ...noTimeout, onUploadProgress }),
+  classifyFile: (file: File) => request('POST /classify-file', { body: formWith({ file }), ...seconds(60) }),
+  importLocal: (filePath: string) => request('POST /import-local', { body: { filePath }, ...seconds(600) }),
+  /** As often as the application is open, without being asked for. */
+  runWatchedFolder: () => request('POST /watch/run', { query: { auto: 1 } }),
   subscribeProgress,
 };
 
@@ -20,7 +22,7 @@ export const uploads = {
  * by itself; close the returned stream to stop earlier.
  */
 function subscribeProgress(importId: Id, onEvent: (event: ProgressEvent) => void): EventSource {
-  const stream = new EventSource(signedUrl(`/upload/progress/${importId}`));
+  const stream = new EventSource(signedUrl('GET /upload/progress/:importId', { importId }));
   stream.onmessage = (message: MessageEvent<string>) => {
     const event = JSON.parse(message.data) as ProgressEvent;
     onEvent(event);

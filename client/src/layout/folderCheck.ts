@@ -24,7 +24,7 @@ export function watchFolder(): void {
 
 async function checkFolder(): Promise<void> {
   try {
-    const { data } = await apiClient.post<FolderCheck>('/watch/run', undefined, { params: { auto: 1 } });
+    const { data } = await apiClient.runWatchedFolder();
     const text = folderCheckText(data);
     if (text && 'Notification' in globalThis && Notification.permission === 'granted') {
       new Notification('Corvanta — verificare automată', { body: text });

@@ -1,12 +1,8 @@
 import { defineStore } from 'pinia';
-import type {
-  CurrentUser,
-  PasswordChanged,
-  SecondStepWanted,
-  SignedIn,
-  TwoStepSetup,
-} from '../../../contract/account.ts';
-import { authHttp, bearer, noTimeout } from '../api/http.ts';
+import type { SignInRoutes, TwoStepSetup } from '../../../contract/account.ts';
+import type { Done } from '../../../contract/replies.ts';
+import { authRequest } from '../api/auth.ts';
+import { bearer, noTimeout } from '../api/http.ts';
 import { readDateTime } from '../ui/logic/format.ts';
 import { useLatest } from '../ui/logic/latest.ts';
 import { readJson, storeToken, storeUser, storedToken, storedUser, type StoredUser } from './session.ts';
@@ -23,12 +19,6 @@ export interface Credentials {
   email: string;
   password: string;
   totpCode: string;
-}
-
-type RegisterReply = SignedIn | { needsVerification: true; email: string };
-
-interface Done {
-  success: true;
 }
 
 const week = 7 * 86_400_000;
@@ -48,16 +38,17 @@ export const authStore = defineStore('auth', {
   },
 
   actions: {
-    async register(account: Registration): Promise<RegisterReply> {
+    async register(account: Registration): Promise<SignInRoutes['POST /register']> {
       const signupSource = readJson('cv_src') ?? undefined;
-      const { data } = await authHttp.post<RegisterReply>('/register', { ...account, signupSource });
+      const { data } = await authRequest('POST /register', { body: { ...account, signupSource } });
       if (!('needsVerification' in data)) this.setAuth(data.user, data.token);
       return data;
     },
 
-    async login(credentials: Credentials): Promise<SignedIn | SecondStepWanted> {
-      const { data } = await authHttp.post<SignedIn | SecondStepWanted>('/login', credentials);
-      if (!('needs2FA' in data)) this.setAuth(data.user, data.token);
+    async login(credentials: Credentials): Promise<SignInRoutes['POST /login']> {
+      const { data } = await authRequest('POST /login', { body: credentials });
+      // Of an account of the desktop program only some fields are known.
+      if (!('needs2FA' in data)) this.setAuth(data.user as StoredUser, data.token);
       return data;
     },
 
@@ -66,7 +57,7 @@ export const authStore = defineStore('auth', {
       const request = this.signed();
       const { token } = this;
       try {
-        const { data } = await authHttp.get<CurrentUser>('/me', request);
+        const { data } = await authRequest('GET /me', request);
         if (this.token === token) this.setUser(data);
       } catch {
         if (storedToken() === token) this.logout();
@@ -93,7 +84,7 @@ export const authStore = defineStore('auth', {
     },
 
     async updateProfile(profile: { name?: string; companyName?: string; cui?: string }): Promise<Done> {
-      const { data } = await authHttp.put<Done>('/profile', profile, this.signed());
+      const { data } = await authRequest('PUT /profile', { body: profile, ...this.signed() });
       await this.fetchUser();
       return data;
     },
@@ -103,28 +94,28 @@ export const authStore = defineStore('auth', {
       const request = this.signed();
       const { token } = this;
       const body = { currentPassword, newPassword };
-      const { data } = await authHttp.put<PasswordChanged>('/change-password', body, request);
+      const { data } = await authRequest('PUT /change-password', { body, ...request });
       if (storedToken() === token) storeToken(data.token);
       if (this.token === token) this.token = data.token;
     },
 
     async deleteAccount(password: string): Promise<void> {
-      await authHttp.delete('/account', { ...this.signed(), ...noTimeout, data: { password } });
+      await authRequest('DELETE /account', { body: { password }, ...this.signed(), ...noTimeout });
       this.logout();
     },
 
     async setup2FA(): Promise<TwoStepSetup> {
-      return (await authHttp.post<TwoStepSetup>('/2fa/setup', {}, this.signed())).data;
+      return (await authRequest('POST /2fa/setup', this.signed())).data;
     },
 
     async verify2FA(code: string): Promise<Done> {
-      const { data } = await authHttp.post<Done>('/2fa/verify', { code }, this.signed());
+      const { data } = await authRequest('POST /2fa/verify', { body: { code }, ...this.signed() });
       await this.fetchUser();
       return data;
     },
 
     async disable2FA(password: string): Promise<Done> {
-      const { data } = await authHttp.post<Done>('/2fa/disable', { password }, this.signed());
+      const { data } = await authRequest('POST /2fa/disable', { body: { password }, ...this.signed() });
       await this.fetchUser();
       return data;
     },
@@ -138,7 +129,7 @@ export const authStore = defineStore('auth', {
 
     /** "snooze" asks again in a week, "dismiss" never. */
     async dismiss2FAPrompt(action: 'dismiss' | 'snooze'): Promise<Done> {
-      const { data } = await authHttp.post<Done>('/2fa-prompt', { action }, this.signed());
+      const { data } = await authRequest('POST /2fa-prompt', { body: { action }, ...this.signed() });
       if (this.user) {
         const answer =
           action === 'dismiss'
@@ -151,7 +142,7 @@ export const authStore = defineStore('auth', {
 
     async setTheme(theme: StoredUser['theme']): Promise<Done> {
       const isLatest = latestTheme();
-      const { data } = await authHttp.put<Done>('/theme', { theme }, this.signed());
+      const { data } = await authRequest('PUT /theme', { body: { theme }, ...this.signed() });
       if (this.user && isLatest()) this.setUser({ ...this.user, theme });
       return data;
     },

@@ -16,7 +16,7 @@ it.each<[Response | Error, object]>([
   });
   vi.stubGlobal('fetch', ask);
   expect(await lookUpCompany('12345674')).toEqual(company);
-  expect(ask).toHaveBeenCalledWith('/api/public/anaf/lookup/12345674');
+  expect(ask).toHaveBeenCalledWith('/api/public/anaf/lookup/12345674', undefined);
 });
 
 it('asks only about what can be a company code', () => {

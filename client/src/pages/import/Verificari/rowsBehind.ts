@@ -21,23 +21,23 @@ export function useRowsBehind(importId: string) {
 
   async function showPayments({ id, _payDetail }: CheckRow) {
     busyId.value = id;
-    const path = `payment-details/${encodeURIComponent(_payDetail ?? '')}`;
-    const reply = await fetch<PaymentDetails>(path, 'Eroare la încărcarea detaliilor');
+    const request = apiClient.getPaymentDetails(importId, _payDetail ?? '');
+    const reply = await told(request, 'Eroare la încărcarea detaliilor');
     if (reply) payments.value = reply;
     if (busyId.value === id) busyId.value = null;
   }
 
   async function showDay(date: string) {
-    const path = `transactions-by-date/${encodeURIComponent(date)}`;
-    const reply = await fetch<DayDetails>(path, 'Eroare la încărcarea tranzacțiilor');
+    const request = apiClient.getTransactionsByDate(importId, date);
+    const reply = await told(request, 'Eroare la încărcarea tranzacțiilor');
     if (reply) day.value = reply;
   }
 
   /** Null when it failed, which the user is told, or when something else was asked for meanwhile. */
-  async function fetch<Reply>(path: string, failure: string): Promise<Reply | null> {
+  async function told<Reply>(request: Promise<{ data: Reply }>, failure: string): Promise<Reply | null> {
     const isLatest = latest();
     try {
-      const { data } = await apiClient.get<Reply>(`/imports/${importId}/${path}`);
+      const { data } = await request;
       return isLatest() ? data : null;
     } catch (error) {
       if (isLatest()) toast.error(failure, apiErrorText(error));
