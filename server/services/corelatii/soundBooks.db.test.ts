@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import {
   auditFile,
   credit,
@@ -9,7 +9,16 @@ import {
 } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
+import {
+  smallFiles,
+  smallFirmsAtAnaf,
+  smallFirmsInVies,
+  type SmallFirm,
+} from '../../../test/fixtures/soundBooks/small/index.ts';
+import { startAnaf } from '../../../test/peers/anaf.ts';
+import { startVies } from '../../../test/peers/vies.ts';
 import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
 import { runAllVerifications } from './index.ts';
 
@@ -110,6 +119,54 @@ describe.each(sound)(
     });
   },
 );
+
+/** What each file of a small firm may be told: true, and read by eye. Half of them depend on few partners. */
+const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
+  association: [[]],
+  carrier: [
+    [
+      'CDL-004 Cheltuieli deplasări/diurnă: 7110.18 RON',
+      'CNP-003 Concentrare ridicată client: Spedition Rosenhof GmbH',
+    ],
+  ],
+  importer: [
+    [
+      'CNP-001 Dependență critică de furnizor: Formosa Cycle Works Co',
+      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+    ],
+  ],
+  metalworks: [
+    [
+      'CNP-001 Dependență critică de furnizor: Tablă și Profile Nehoiu SRL',
+      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+      'CNP-003 Dependență critică de client: Silozuri Bărăgan SRL',
+    ],
+    ['CNP-003 Dependență critică de client: Garduri și Porți Pogoanele SRL'],
+  ],
+};
+
+describe('of small firms nothing untrue is said, though registries are asked', () => {
+  let peers: { close: () => Promise<unknown> }[] = [];
+  const away = { ...settings.outside };
+  beforeAll(async () => {
+    const [anaf, vies] = await Promise.all([startAnaf(smallFirmsAtAnaf()), startVies(smallFirmsInVies())]);
+    peers = [anaf, vies];
+    Object.assign(settings.outside, { anaf: anaf.url, vies: vies.url });
+  });
+  afterAll(async () => {
+    Object.assign(settings.outside, away);
+    await Promise.all(peers.map((peer) => peer.close()));
+  });
+
+  test.each(Object.entries(smallFirmsAreTold))('%s', async (firm, told) => {
+    const userId = await createUser(db);
+    const said = [];
+    for (const file of smallFiles(firm as SmallFirm)) {
+      said.push((await saidOf(file, userId)).filter((one) => one !== nothingToCompare).sort());
+    }
+    expect(said).toEqual(told);
+  });
+});
 
 describe('a sound case is no finding', () => {
   const supplier = 'Papetărie SRL';
