@@ -4,9 +4,11 @@
  */
 export const legalLimits = {
   /** Lei in the cash desk at the end of a day. */
-  cashDesk: limit('OUG 193/2002 modificată prin Legea 296/2023', ['2023-11-01', 50_000]),
+  cashDesk: limit('Legea 70/2015', ['2023-11-01', 50_000]),
   /** Lei in cash that a company pays to another in a day, or gets from it. */
   cashPerPartner: limit('Legea 70/2015', ['2015-05-09', 5000]),
+  /** The same for what is bought at a cash-and-carry market. */
+  cashAndCarry: limit('Legea 70/2015 art.3', ['2015-05-09', 10_000]),
   /** Of dividends, in percent. */
   dividendTax: limit('Art.97 Cod Fiscal', ['2016', 5], ['2023', 8], ['2025', 10], ['2026', 16]),
   /** Lei of share capital, for companies above the turnover of the next line. */
@@ -19,6 +21,8 @@ export const legalLimits = {
   protocol: limit('Cod Fiscal art.25 alin.3', ['2016', 2]),
   /** Deductible sponsorship, in percent of the turnover. */
   sponsorship: limit('Cod Fiscal art.25 alin.4 lit.i', ['2016', 0.5], ['2019', 0.75]),
+  /** The same in percent of the profit tax; the smaller of the two holds. */
+  sponsorshipOfTax: limit('Cod Fiscal art.25 alin.4 lit.i', ['2016', 20]),
   /** Lei from which a thing that lasts is a fixed asset; below, an inventory item. */
   fixedAsset: limit('OMFP 1802/2014', ['1990', 2500], ['2026', 5000]),
   /** Withheld from the rent that a company pays to a person, in percent of the rent: 10 % of four fifths of it. */

@@ -1,6 +1,8 @@
 import { romanianDate } from '../../../../contract/calendar.ts';
 import { round2 } from '../../../utils/money.ts';
+import type { ResultSubject } from '../results.ts';
 import {
+  hasBalance,
   noTurnover,
   startsWithAny,
   type Account,
@@ -36,15 +38,48 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
     /** Turnover; that of expenses and revenues without closing entries. */
     debited: (prefix: string) => sumRulaj(prefix, 'debit'),
     credited: (prefix: string) => sumRulaj(prefix, 'credit'),
+    subjectOf: (...prefixes: string[]) => mainAccount(accounts, moved, prefixes),
   };
 }
 
 export type AccountSums = Awaited<ReturnType<typeof accountSums>>;
 
+/** Of the accounts behind a sum the one that holds or moves the most: a finding leads to it. */
+function mainAccount(
+  accounts: Account[],
+  moved: Map<string, Turnover>,
+  prefixes: string[],
+): ResultSubject | undefined {
+  const weightOf = ({ account_id, sid, sic, sfd, sfc }: Account) => {
+    const { debit, credit } = moved.get(account_id) ?? noTurnover;
+    return [sid, sic, sfd, sfc, debit, credit].reduce((sum, amount) => sum + Math.abs(amount), 0);
+  };
+  const [main] = accounts
+    .filter(({ account_id }) => startsWithAny(account_id, prefixes))
+    .map((account) => ({ code: account.account_id, weight: weightOf(account) }))
+    .sort((one, other) => other.weight - one.weight);
+  return main && { kind: 'account', code: main.code };
+}
+
+/** Whether any account with one of the prefixes moves or has a balance. */
+export async function isInUse({ chartOfAccounts, turnover }: Books, ...prefixes: string[]): Promise<boolean> {
+  const hasMoved = [...(await turnover.byAccount())].some(
+    ([account, { debit, credit }]) => startsWithAny(account, prefixes) && (debit !== 0 || credit !== 0),
+  );
+  return (
+    hasMoved ||
+    (await chartOfAccounts()).some(
+      (account) => startsWithAny(account.account_id, prefixes) && hasBalance(account),
+    )
+  );
+}
+
 /** What the journal posts on expenses and revenues but for their closing, on whatever accounts it has. */
 export function resultTurnover({ books }: Run) {
   const { of } = books.turnoverWithoutClosing;
   return {
+    subjectOf: async (...prefixes: string[]) =>
+      mainAccount(await books.chartOfAccounts(), await books.turnover.byAccount(), prefixes),
     debited: async (...prefixes: string[]) => round2((await of(...prefixes)).debit),
     credited: async (...prefixes: string[]) => round2((await of(...prefixes)).credit),
   };

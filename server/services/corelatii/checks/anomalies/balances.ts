@@ -1,29 +1,60 @@
-import { daysBetween, romanianDate } from '../../../../../contract/calendar.ts';
+import { daysBetween, romanianDate, withShownDays } from '../../../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
 import { settings } from '../../../../config/settings.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { getFirmaByCui } from '../../../registries/onrcDb.ts';
-import { anomalyRules } from '../../rules/anomalies.ts';
-import { escaped, plain, report, type Run } from '../shared.ts';
+import { counted, markup, percent, report, rulesOf, text, type Run } from '../shared.ts';
 import { accountSums } from '../figures.ts';
+
+const ofWhole = { needs: 'all sections', status: 'avertisment' } as const;
+
+export const balanceAnomalyRules = rulesOf({
+  'CAV-001': {
+    ...ofWhole,
+    category: 'Cheltuieli în avans',
+    law: 'OMFP 1802/2014 pct.345 — contabilitatea cheltuielilor în avans; principiul independenței exercițiului',
+  },
+  'RMB-001': {
+    ...ofWhole,
+    category: 'Profil rambursare TVA',
+    law: 'Cod Fiscal art.303; OPANAF 3699/2015 — analiza de risc la rambursare',
+  },
+  'AMO-001': {
+    ...ofWhole,
+    category: 'Amortizare vs active',
+    law: 'HG 2139/2004 — catalogul duratelor normale de funcționare',
+  },
+  'STK-001': {
+    ...ofWhole,
+    category: 'Stoc marfă',
+    title: 'Descărcare de gestiune (607) peste stocul de marfă disponibil',
+    law: 'Legea 82/1991; OMFP 1802/2014 — contabilitatea stocurilor',
+  },
+  'CSH-001': {
+    ...ofWhole,
+    category: 'Sold casă',
+    law: 'Legea 82/1991 art.7 — inventarierea; OG 26/2000; practică de control',
+  },
+});
 
 /** CAV-001: what was paid in advance becomes an expense in time. */
 export async function verifyCheltuieliInAvans(run: Run): Promise<void> {
-  const { sumSold } = await accountSums(run.books);
+  const { sumSold, subjectOf } = await accountSums(run.books);
   const [opening, closing] = [sumSold('471', 'sid'), sumSold('471', 'sfd')];
   const released = round2((await run.books.turnover.of('471')).credit);
-  report(run, anomalyRules['CAV-001'], {
+  report(run, balanceAnomalyRules['CAV-001'], {
     findings: closing > 10_000 &&
       released === 0 &&
       opening > 0 && {
-        title: plain`Sold 471 de ${closing} RON fără nicio descărcare în perioadă`,
+        title: text`Sold 471 de ${closing} RON fără nicio descărcare în perioadă`,
         status: closing > 50_000 ? 'avertisment' : 'info',
         details:
-          escaped`Cheltuielile înregistrate în avans (471) au sold final ${closing} RON (inițial ${opening} RON), dar nu ` +
+          markup`Cheltuielile înregistrate în avans (471) au sold final ${closing} RON (inițial ${opening} RON), dar nu ` +
           's-a transferat nimic pe cheltuieli în această perioadă (rulaj creditor 471 = 0). ' +
           'Cheltuielile în avans trebuie descărcate eșalonat pe perioadele la care se referă — un sold care doar crește ' +
           'umflă artificial profitul curent. Verificați natura sumelor și graficul de descărcare.',
         found: closing,
+        subject: subjectOf('471'),
       },
   });
 }
@@ -48,16 +79,16 @@ export async function verifyRambursareTVA(run: Run): Promise<void> {
   const code = codes.get(largest.id) ?? '';
   const age = await ageOf(code);
   const since = age
-    ? escaped` Furnizorul dominant este înmatriculat de doar ${age.months} luni (${age.date}).`
+    ? markup` Furnizorul dominant este înmatriculat de doar ${counted(age.months, 'lună', 'luni')} (${withShownDays(age.date)}).`
     : '';
-  report(run, anomalyRules['RMB-001'], {
+  report(run, balanceAnomalyRules['RMB-001'], {
     findings: {
-      title: plain`TVA de recuperat ${refund} RON cu achiziții concentrate la un singur furnizor`,
+      title: text`TVA de recuperat ${refund} RON cu achiziții concentrate la un singur furnizor`,
       status: age ? 'avertisment' : 'info',
       details:
-        escaped`Sold 4424 (TVA de recuperat): ${refund} RON. Achizițiile sunt concentrate: ` +
-        escaped`${names.get(largest.id) ?? code} reprezintă ${Math.round((top / purchases) * 100)}% din total ` +
-        escaped`(${top} din ${purchases} RON).` +
+        markup`Sold 4424 (TVA de recuperat): ${refund} RON. Achizițiile sunt concentrate: ` +
+        markup`${names.get(largest.id) ?? code} reprezintă ${percent(Math.round((top / purchases) * 100))} din total ` +
+        markup`(${top} din ${purchases} RON).` +
         `${since} Combinația sold mare de rambursat + furnizor dominant${age ? ' nou-înființat' : ''} este profilul ` +
         'verificat intensiv de ANAF la soluționarea decontului cu opțiune de rambursare. ' +
         'Pregătiți documentația tranzacțiilor.',
@@ -84,36 +115,40 @@ async function ageOf(code: string): Promise<{ months: number; date: string } | n
 export async function verifyAmortizare(run: Run): Promise<void> {
   const depreciation = round2((await run.books.turnoverWithoutClosing.of('6811')).debit);
   if (depreciation <= 1000) return;
-  const { sumSold } = await accountSums(run.books);
+  const { sumSold, subjectOf } = await accountSums(run.books);
+  const subject = subjectOf('6811');
   const gross = (side: 'sid' | 'sfd') => sumSold('2', side) - sumSold('28', side) - sumSold('29', side);
   // What was sold during the period wore out until then.
   const assets = round2(Math.max(gross('sid'), gross('sfd')));
   const months = await monthsOf(run);
+  const period = counted(months, 'lună', 'luni');
   const most = round2((assets / 24) * months);
   if (assets === 0) {
-    report(run, anomalyRules['AMO-001'], {
+    report(run, balanceAnomalyRules['AMO-001'], {
       findings: {
-        title: plain`Amortizare ${depreciation} RON fără imobilizări în balanță`,
+        title: text`Amortizare ${depreciation} RON fără imobilizări în balanță`,
         details:
-          escaped`S-a înregistrat amortizare (6811) de ${depreciation} RON, dar soldul imobilizărilor (clasa 2, fără ` +
+          markup`S-a înregistrat amortizare (6811) de ${depreciation} RON, dar soldul imobilizărilor (clasa 2, fără ` +
           '28x/29x) este zero. Amortizarea trebuie să corespundă unor active existente.',
         expected: 0,
         found: depreciation,
+        subject,
         law: 'Legea 82/1991; OMFP 1802/2014 — amortizarea imobilizărilor',
       },
     });
     return;
   }
-  report(run, anomalyRules['AMO-001'], {
+  report(run, balanceAnomalyRules['AMO-001'], {
     // Each asset's share is rounded by itself.
     findings: depreciation > most + 1 && {
-      title: plain`Amortizare ${depreciation} RON pentru ${months} luni, disproporționată față de active (${assets} RON)`,
+      title: text`Amortizare ${depreciation} RON pentru ${period}, disproporționată față de active (${assets} RON)`,
       details:
         'Ritmul de amortizare implică o durată de viață sub 2 ani pentru întregul parc de imobilizări ' +
-        escaped`(${depreciation} RON pe ${months} luni la active brute de ${assets} RON) — sub duratele normale din ` +
+        markup`(${depreciation} RON pe ${period} la active brute de ${assets} RON) — sub duratele normale din ` +
         'HG 2139/2004. Verificați duratele de amortizare folosite.',
       expected: most,
       found: depreciation,
+      subject,
     },
   });
 }
@@ -129,7 +164,7 @@ async function monthsOf({ db, importId }: Run): Promise<number> {
 
 /** STK-001: no more goods leave the store than were there. */
 export async function verifyStocMarfa(run: Run): Promise<void> {
-  const { sumSold } = await accountSums(run.books);
+  const { sumSold, subjectOf } = await accountSums(run.books);
   const opening = sumSold('371', 'sid');
   const stock = await run.books.turnover.of('371');
   const inflows = round2(stock.debit);
@@ -138,35 +173,37 @@ export async function verifyStocMarfa(run: Run): Promise<void> {
   // What goes straight to the customer is an expense at once, and never was in stock.
   const released = round2(Math.min(goods.debit - goods.credit, stock.credit));
   const available = round2(opening + inflows);
-  report(run, anomalyRules['STK-001'], {
+  report(run, balanceAnomalyRules['STK-001'], {
     findings: released > round2(available * 1.02 + 100) && {
       details:
-        escaped`S-a descărcat pe 607 suma de ${released} RON, dar stocul disponibil era doar ${available} RON ` +
-        escaped`(sold inițial 371: ${opening} + intrări: ${inflows}). ` +
+        markup`S-a descărcat pe 607 suma de ${released} RON, dar stocul disponibil era doar ${available} RON ` +
+        markup`(sold inițial 371: ${opening} + intrări: ${inflows}). ` +
         'S-a vândut marfă care nu exista scriptic — posibilă aprovizionare nefiscalizată sau erori grave de gestiune.',
       expected: available,
       found: released,
+      subject: subjectOf('371'),
     },
   });
 }
 
 /** CSH-001: much cash that nobody touches may be there on paper alone. */
 export async function verifyCasaImobila(run: Run): Promise<void> {
-  const { sumSold } = await accountSums(run.books);
+  const { sumSold, subjectOf } = await accountSums(run.books);
   const cash = sumSold('5311', 'sfd');
   const { debit, credit } = await run.books.turnover.of('5311');
   const movement = round2(debit + credit);
-  report(run, anomalyRules['CSH-001'], {
+  report(run, balanceAnomalyRules['CSH-001'], {
     findings: cash > 50_000 &&
       movement < cash * 0.1 && {
-        title: plain`Casă de ${cash} RON aproape fără mișcare în perioadă`,
+        title: text`Casă de ${cash} RON aproape fără mișcare în perioadă`,
         status: cash > 100_000 ? 'avertisment' : 'info',
         details:
-          escaped`Soldul casei (5311) este ${cash} RON, dar rulajul total al perioadei este doar ${movement} RON (sub 10% ` +
+          markup`Soldul casei (5311) este ${cash} RON, dar rulajul total al perioadei este doar ${movement} RON (sub 10% ` +
           'din sold). Un sold de casă mare și imobil ridică întrebarea dacă numerarul mai există fizic — la ' +
           'inventarierea de control, lipsa lui se tratează ca avans către asociat/administrator, cu consecințe fiscale ' +
           '(dobândă, dividende).',
         found: cash,
+        subject: subjectOf('5311'),
       },
   });
 }

@@ -197,7 +197,7 @@ describe('numbers of issued invoices', () => {
     expect(await rowOf(file)).toEqual([
       'FGN-001',
       'info',
-      'Numere lipsă în 1 serii de facturi emise',
+      'Numere lipsă în 1 serie de facturi emise',
       'Seria „FA": 19 facturi în intervalul 10-30, lipsesc 2 (nr. 15, 17). Verificați facturile anulate/stornate — ' +
         'numerele lipsă dintr-o serie pot indica facturi șterse sau vânzări neraportate. ' +
         'Notă: seriile alocate pe puncte de lucru pot explica golurile.',
@@ -212,7 +212,7 @@ describe('numbers of issued invoices', () => {
       .filter((i) => i === 0 || i % 2 === 0 || i > 30)
       .map((i) => String(start + BigInt(i)));
     const details = (await rowOf(invoiced(numbered(long, '<b>'))))?.[3];
-    expect(details).toContain('Seria „&lt;b&gt;": 26 facturi în intervalul 12345678901234567890-');
+    expect(details).toContain('Seria „&lt;b&gt;": 26 de facturi în intervalul 12345678901234567890-');
     expect(details).toContain('lipsesc 15 (nr. 12345678901234567891, ');
     expect(details).toContain('913…)');
     expect((await rowOf(invoiced(numbered(range(10, 30)))))?.[1]).toBe('ok');
@@ -233,7 +233,7 @@ describe('numbers of issued invoices', () => {
       'info',
       '3 inversiuni de cronologie în seriile facturilor emise',
       expect.stringContaining(
-        'seria FA: nr. FA12 din 2025-03-08 după nr. FA11 din 2025-03-10 (2 zile înapoi); ',
+        'seria FA: nr. FA12 din 08.03.2025 după nr. FA11 din 10.03.2025 (2 zile înapoi); ',
       ),
       null,
       3,
@@ -266,17 +266,19 @@ describe('ANT: entries follow their documents', () => {
     expect(row?.slice(0, 3)).toEqual([
       'ANT-001',
       'avertisment',
-      '20 tranzacții înregistrate în sistem ÎNAINTE de data documentului',
+      '20 de tranzacții înregistrate în sistem ÎNAINTE de data documentului',
     ]);
-    expect(row?.[3]).toContain('T7 (doc 2025-03-31, introdus 2025-03-30) … și încă 12. Poate fi');
+    expect(row?.[3]).toContain('T7 (doc 31.03.2025, introdus 30.03.2025) … și încă 12. Poate fi');
     expect(row?.[5]).toBe(20);
   });
 
   test('what closes a month that ends on a Sunday is entered before', async () => {
     const file = entered([['2025-08-31', '2025-08-29']]);
     expect(await said('ANT-001', file)).toEqual([['avertisment', null, 1]]);
-    for (const transaction of file.transactions) transaction.description = 'Amortizare august';
-    expect(await said('ANT-001', file)).toEqual([]);
+    for (const description of ['Amortizare august', 'Contribuția asiguratorie pentru muncă']) {
+      for (const transaction of file.transactions) transaction.description = description;
+      expect(await said('ANT-001', file)).toEqual([]);
+    }
   });
 
   test('more than 90 days after them, they are late', async () => {
@@ -308,7 +310,7 @@ describe('what is invoiced', () => {
     );
     const row = (await rowsOf(family, file)).find(([code]) => code === 'STR-001');
     expect(row?.[1]).toBe(says);
-    if (says === 'info') expect(row?.[3]).toContain('valoare cumulată -300 RON. Exemple: F1, F2, F3. ');
+    if (says === 'info') expect(row?.[3]).toContain('valoare cumulată -300,00 RON. Exemple: F1, F2, F3. ');
   });
 
   test('EOQ-001 looks at the last two days of a quarter', async () => {
@@ -354,8 +356,8 @@ describe('what is invoiced', () => {
     expect(rows.find(([code]) => code === 'CFC-001')).toEqual([
       'CFC-001',
       'info',
-      '1 parteneri sunt simultan client și furnizor, cu volume semnificative',
-      expect.stringMatching(/^Servicii \(CUI \d+\): achiziții 10000.01 RON, vânzări 10000.01 RON\. /),
+      '1 partener este simultan client și furnizor, cu volume semnificative',
+      expect.stringMatching(/^Servicii \(CUI \d+\): achiziții 10\.000,01 RON, vânzări 10\.000,01 RON\. /),
       null,
       1,
     ]);
@@ -419,9 +421,9 @@ describe('what is invoiced', () => {
     expect(rows.find(([code]) => code === 'RMB-001')).toEqual([
       'RMB-001',
       'info',
-      'TVA de recuperat 80000 RON cu achiziții concentrate la un singur furnizor',
+      'TVA de recuperat 80.000,00 RON cu achiziții concentrate la un singur furnizor',
       expect.stringContaining(
-        'Servicii &amp; Fiii SRL reprezintă 67% din total (200000 din 300000 RON). Combinația',
+        'Servicii &amp; Fiii SRL reprezintă 67% din total (200.000,00 din 300.000,00 RON). Combinația',
       ),
       null,
       80_000,

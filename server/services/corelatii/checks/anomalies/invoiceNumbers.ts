@@ -1,7 +1,18 @@
 import { daysBetween } from '../../../../../contract/calendar.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
-import { anomalyRules } from '../../rules/anomalies.ts';
-import { escaped, firstOf, report, type Run } from '../shared.ts';
+import { counted, firstOf, markup, report, rulesOf, type Run } from '../shared.ts';
+
+const numbering = { category: 'Facturi emise — numerotare', status: 'avertisment' } as const;
+
+export const invoiceNumberRules = rulesOf({
+  'FGN-001': {
+    ...numbering,
+    needs: 'all sections',
+    law: 'Cod Fiscal art.319; OMFP 2634/2015 — regimul intern de numerotare a facturilor',
+    allClear: { title: 'Serii de facturi continue' },
+  },
+  'CRN-001': { ...numbering, law: 'Cod Fiscal art.319 — emiterea facturilor; OMFP 2634/2015' },
+});
 
 /** Fewer numbers than this are no series. */
 const SERIE_MINIMA = 10;
@@ -20,13 +31,13 @@ export async function verifyNumerotareFacturi(run: Run): Promise<void> {
   const texts = broken.map(({ name, count, smallest, largest, gaps, missing }) => {
     const listed = missing.slice(0, 12).join(', ') + (missing.length > 12 ? '…' : '');
     return (
-      escaped`Seria „${name || '(fără serie)'}": ${count} facturi în intervalul ` +
+      markup`Seria „${name || '(fără serie)'}": ${counted(count, 'factură', 'facturi')} în intervalul ` +
       `${smallest}-${largest}, lipsesc ${gaps}${listed && ` (nr. ${listed})`}`
     );
   });
-  report(run, anomalyRules['FGN-001'], {
+  report(run, invoiceNumberRules['FGN-001'], {
     findings: broken.length > 0 && {
-      title: `Numere lipsă în ${broken.length} serii de facturi emise`,
+      title: `Numere lipsă în ${counted(broken.length, 'serie', 'serii')} de facturi emise`,
       status: total >= 3 ? 'avertisment' : 'info',
       details:
         `${texts.join(' | ')}. Verificați facturile anulate/stornate — numerele lipsă dintr-o serie pot indica ` +
@@ -88,8 +99,8 @@ export async function verifyCronologieFacturi(run: Run): Promise<void> {
           count += 1;
           if (examples.length < 5) {
             examples.push(
-              escaped`seria ${name || '(fără)'}: nr. ${invoice.invoice_no} din ${invoice.date} ` +
-                escaped`după nr. ${before.invoice_no} din ${before.date} (${days} zile înapoi)`,
+              markup`seria ${name || '(fără)'}: nr. ${invoice.invoice_no} din ${invoice.date} ` +
+                markup`după nr. ${before.invoice_no} din ${before.date} (${counted(days, 'zi', 'zile')} înapoi)`,
             );
           }
         }
@@ -98,9 +109,9 @@ export async function verifyCronologieFacturi(run: Run): Promise<void> {
     }
     await turnOfEventLoop();
   }
-  report(run, anomalyRules['CRN-001'], {
+  report(run, invoiceNumberRules['CRN-001'], {
     findings: count >= 3 && {
-      title: `${count} inversiuni de cronologie în seriile facturilor emise`,
+      title: `${counted(count, 'inversiune', 'inversiuni')} de cronologie în seriile facturilor emise`,
       status: count >= 10 ? 'avertisment' : 'info',
       details:
         'Numere mai mari cu date mai vechi decât numerele anterioare — posibilă emitere retroactivă. ' +

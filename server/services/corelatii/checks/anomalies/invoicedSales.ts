@@ -1,7 +1,22 @@
 import { round2 } from '../../../../utils/money.ts';
-import { anomalyRules } from '../../rules/anomalies.ts';
-import { escaped, placeholders, report, type Run } from '../shared.ts';
+import { counted, markup, placeholders, report, rulesOf, type Run } from '../shared.ts';
 import { periodOf } from '../figures.ts';
+
+export const invoicedSalesRules = rulesOf({
+  'STR-001': {
+    needs: 'all sections',
+    category: 'Stornări vânzări',
+    status: 'avertisment',
+    law: 'Legea 82/1991; practică de audit — analiza stornărilor',
+    allClear: { title: 'Stornări în limite normale' },
+  },
+  'EOQ-001': {
+    needs: 'all sections',
+    category: 'Facturare finală de trimestru',
+    status: 'info',
+    law: 'Analiză de risc — comportament de raportare',
+  },
+});
 
 /** STR-001: what is sold is seldom taken back. */
 export async function verifyStornariVanzari(run: Run): Promise<void> {
@@ -14,9 +29,9 @@ export async function verifyStornariVanzari(run: Run): Promise<void> {
   const share = negative.length / all;
   const percent = Math.round(share * 100);
   if (share <= 0.1) {
-    report(run, anomalyRules['STR-001'], {
+    report(run, invoicedSalesRules['STR-001'], {
       allClear: {
-        details: `${negative.length} facturi negative din ${all} (${percent}%) — sub pragul de 10%.`,
+        details: `Facturi negative: ${negative.length} din ${all} (${percent}%) — sub pragul de 10%.`,
       },
     });
     return;
@@ -26,13 +41,14 @@ export async function verifyStornariVanzari(run: Run): Promise<void> {
     negative.slice(0, 6).map(({ id }) => id),
   );
   const sum = round2(negative.reduce((value, { total }) => value + total, 0));
-  report(run, anomalyRules['STR-001'], {
+  report(run, invoicedSalesRules['STR-001'], {
     findings: {
-      title: `${negative.length} din ${all} facturi de vânzare sunt negative (${percent}%)`,
+      title: `${negative.length} din ${counted(all, 'factură', 'facturi')} de vânzare sunt negative (${percent}%)`,
       status: share > 0.15 ? 'avertisment' : 'info',
       details:
         `Proporție ridicată de facturi de vânzare cu total negativ (stornări): ${negative.length}/${all} ` +
-        escaped`(${percent}%), valoare cumulată ${sum} RON. Exemple: ${examples.join(', ')}. ` +
+        `(${percent}%), ` +
+        markup`valoare cumulată ${sum} RON. Exemple: ${examples.join(', ')}. ` +
         'Poate indica anulări repetate după emitere (risc de manipulare a veniturilor) sau o lună de ' +
         'regularizări/retururi — verificați motivele stornărilor.',
       found: negative.length,
@@ -75,14 +91,14 @@ export async function verifyFacturareFinalTrimestru(run: Run): Promise<void> {
   }
   const [whole, closing] = [round2(inMonth.total), round2(atEnd.total)];
   const share = closing / whole;
-  report(run, anomalyRules['EOQ-001'], {
+  report(run, invoicedSalesRules['EOQ-001'], {
     findings: inMonth.count >= 10 &&
       whole > 50_000 &&
       share > 0.4 && {
         title: `${Math.round(share * 100)}% din valoarea facturată a lunii, emisă în ultimele 2 zile de trimestru`,
         details:
-          escaped`În ultimele 2 zile ale trimestrului s-au emis ${atEnd.count} facturi în valoare de ${closing} RON, ` +
-          escaped`din totalul lunar de ${whole} RON. ` +
+          markup`În ultimele 2 zile ale trimestrului s-au emis ${counted(atEnd.count, 'factură', 'facturi')} în valoare de ${closing} RON, ` +
+          markup`din totalul lunar de ${whole} RON. ` +
           'Concentrarea la final de trimestru poate fi facturare lunară normală (abonamente, chirii), dar și ajustare ' +
           'de plafoane/rezultate — verificați substanța.',
         found: closing,

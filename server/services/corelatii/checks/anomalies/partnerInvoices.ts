@@ -1,7 +1,24 @@
 import { canon } from '../../../../../contract/companyCodes.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { anomalyRules } from '../../rules/anomalies.ts';
-import { escaped, report, type Books, type Run } from '../shared.ts';
+import { counted, markup, report, rulesOf, type Books, type Run } from '../shared.ts';
+
+export const partnerInvoiceRules = rulesOf({
+  'CFC-001': {
+    needs: 'all sections',
+    category: 'Compensări client-furnizor',
+    law: 'HG 685/1999 — compensări; Cod Fiscal art.11 — substanța economică',
+  },
+  'FIR-001': {
+    category: 'Facturi recurente identice',
+    status: 'avertisment',
+    law: 'Cod Fiscal art.11, art.25 — substanța economică și deductibilitatea serviciilor',
+  },
+  'DUB-003': {
+    category: 'Facturi dublate',
+    status: 'info',
+    law: 'Risc fiscal — dublă înregistrare/deducere',
+  },
+});
 
 /** CFC-001: who sells much to a company seldom buys as much from it. */
 export async function verifyClientFurnizor(run: Run): Promise<void> {
@@ -12,23 +29,26 @@ export async function verifyClientFurnizor(run: Run): Promise<void> {
     if (known) known.amount += group.amount;
     else bought.set(group.code, group);
   }
-  const both = new Map<string, { name: string; purchases: number; sales: number }>();
-  for (const { code, name, amount } of await volumes(books.customers, books.sales)) {
+  const both = new Map<string, { id: string; name: string; purchases: number; sales: number }>();
+  for (const { id, code, name, amount } of await volumes(books.customers, books.sales)) {
     const supplier = bought.get(code);
     const [purchases, sales] = [round2(supplier?.amount ?? 0), round2(amount)];
     if (both.has(code) || purchases <= 10_000 || sales <= 10_000) continue;
-    both.set(code, { name: name || supplier?.name || code, purchases, sales });
+    both.set(code, { id, name: name || supplier?.name || code, purchases, sales });
   }
   const partners = [...both];
   const texts = partners
     .slice(0, 8)
     .map(
       ([code, { name, purchases, sales }]) =>
-        escaped`${name} (CUI ${code}): achiziții ${purchases} RON, vânzări ${sales} RON`,
+        markup`${name} (CUI ${code}): achiziții ${purchases} RON, vânzări ${sales} RON`,
     );
-  report(run, anomalyRules['CFC-001'], {
+  report(run, partnerInvoiceRules['CFC-001'], {
     findings: partners.length > 0 && {
-      title: `${partners.length} parteneri sunt simultan client și furnizor, cu volume semnificative`,
+      title:
+        partners.length === 1
+          ? '1 partener este simultan client și furnizor, cu volume semnificative'
+          : `${counted(partners.length, 'partener', 'parteneri')} sunt simultan client și furnizor, cu volume semnificative`,
       status: partners.some(([, { purchases, sales }]) => Math.min(purchases, sales) > 50_000)
         ? 'avertisment'
         : 'info',
@@ -36,11 +56,14 @@ export async function verifyClientFurnizor(run: Run): Promise<void> {
         `${texts.join(' | ')}. Relațiile bilaterale cu volume mari pe ambele sensuri pot fi compensări comerciale ` +
         'legitime, dar și tipar de tranzacții circulare — verificați substanța economică și documentele de compensare.',
       found: partners.length,
+      subject: { kind: 'customer', code: partners[0]?.[1].id ?? '' },
     },
   });
 }
 
 interface Volume {
+  /** One of those under which the file knows the partner. */
+  id: string;
   /** The canonical code, by which a partner is known on both sides. */
   code: string;
   name: string;
@@ -58,7 +81,7 @@ async function volumes(partners: Books['suppliers'], invoices: Books['purchases'
     if (number.length <= 3 || /^0*$/.test(code)) continue;
     const known = groups.get(number);
     if (known) known.amount += supplied;
-    else groups.set(number, { code, name: names.get(id) ?? '', amount: supplied });
+    else groups.set(number, { id, code, name: names.get(id) ?? '', amount: supplied });
   }
   return [...groups.values()].map((group) => ({ ...group, amount: Math.abs(group.amount) }));
 }
@@ -91,21 +114,23 @@ export async function verifyFacturiIdentice(run: Run): Promise<void> {
     else groups.set(key, { supplier, total, numbers: [number] });
   }
   const recurring = [...groups.values()].filter(({ numbers }) => numbers.length >= 3);
-  if (recurring.length === 0) return;
+  const [largest] = recurring.toSorted((one, other) => other.total - one.total);
+  if (!largest) return;
 
   const names = await books.suppliers.names();
   const texts = recurring.slice(0, 6).map(({ supplier, total, numbers }) => {
     const listed = numbers.slice(0, 4).join(', ') + (numbers.length > 4 ? '…' : '');
-    return escaped`${names.get(supplier) ?? supplier}: ${numbers.length} facturi a câte ${total} RON (${listed})`;
+    return markup`${names.get(supplier) ?? supplier}: ${counted(numbers.length, 'factură', 'facturi')} a câte ${total} RON (${listed})`;
   });
-  report(run, anomalyRules['FIR-001'], {
+  report(run, partnerInvoiceRules['FIR-001'], {
     findings: {
-      title: `${recurring.length} furnizori cu facturi identice repetate (sumă rotundă)`,
+      title: `${counted(recurring.length, 'furnizor', 'furnizori')} cu facturi identice repetate (sumă rotundă)`,
       status: recurring.some(({ total }) => total >= 10_000) ? 'avertisment' : 'info',
       details:
         `${texts.join(' | ')}. Facturile identice recurente cu sume rotunde pot fi chirii/abonamente legitime, dar și ` +
         'management fee-uri către părți afiliate — verificați substanța serviciilor facturate.',
       found: recurring.length,
+      subject: { kind: 'supplier', code: largest.supplier },
     },
   });
 }
@@ -136,15 +161,19 @@ export async function verifyDateDiferite(run: Run): Promise<void> {
     .slice(0, 8)
     .map(
       ({ number, supplier, count, dates }) =>
-        escaped`${names.get(supplier ?? '') ?? supplier}: factura ${number} apare de ${count} ori, la ${dates} date diferite`,
+        markup`${names.get(supplier ?? '') ?? supplier}: factura ${number} apare de ${String(count)} ori, la ${String(dates)} date diferite`,
     );
-  report(run, anomalyRules['DUB-003'], {
+  report(run, partnerInvoiceRules['DUB-003'], {
     findings: {
-      title: `${repeated.length} numere de factură înregistrate la date diferite (același furnizor)`,
+      title:
+        repeated.length === 1
+          ? '1 număr de factură înregistrat la date diferite (același furnizor)'
+          : `${counted(repeated.length, 'număr', 'numere')} de factură înregistrate la date diferite (același furnizor)`,
       details:
         `${texts.join(' | ')}. Aceeași factură înregistrată la date diferite poate însemna deducere dublă — ` +
         'sau bonuri/documente recurente cu numerotare repetată. Verificați documentele.',
       found: repeated.length,
+      subject: { kind: 'purchase', code: repeated[0]?.number ?? '' },
     },
   });
 }

@@ -1,7 +1,18 @@
 import { addDays, daysBetween, isDate } from '../../../../../contract/calendar.ts';
-import { anomalyRules } from '../../rules/anomalies.ts';
+import type { ResultSubject } from '../../results.ts';
 import { closesMonth } from '../risk/weekends.ts';
-import { escaped, report, type Run } from '../shared.ts';
+import { counted, markup, report, rulesOf, type Run } from '../shared.ts';
+
+const dating = { category: 'Datarea înregistrărilor', status: 'avertisment' } as const;
+
+export const postingDateRules = rulesOf({
+  'ANT-001': {
+    ...dating,
+    law: 'Legea 82/1991 art.6 — înregistrare cronologică; practică de audit ISA 240',
+    allClear: { title: 'Fără antedatări' },
+  },
+  'ANT-002': { ...dating, law: 'Legea 82/1991 art.6 — înregistrare cronologică și sistematică' },
+});
 
 /** Days after which a document is entered late. */
 const INTARZIERE = 90;
@@ -12,7 +23,8 @@ export async function verifyDatare(run: Run): Promise<void> {
   const late = listOf(6);
   let read = 0;
   for await (const rows of run.books.slices<Dated>({
-    select: 'transaction_id AS id, description, transaction_date AS document, system_entry_date AS entry',
+    select:
+      'id AS row_id, transaction_id AS id, description, transaction_date AS document, system_entry_date AS entry',
     from: 'tranzactii',
     where: 'transaction_date IS NOT NULL AND system_entry_date IS NOT NULL',
   })) {
@@ -23,38 +35,43 @@ export async function verifyDatare(run: Run): Promise<void> {
       // The last day of a month may be a Sunday: what closes it is entered before.
       if (entry < document && closesMonth(row.description) && endsMonth(document)) continue;
       const kind = entry < document ? early : daysBetween(document, entry) > INTARZIERE ? late : null;
-      kind?.add(() => escaped`${row.id} (doc ${document}, introdus ${entry})`);
+      kind?.add(row, () => markup`${row.id} (doc ${document}, introdus ${entry})`);
     }
   }
-  report(run, anomalyRules['ANT-001'], {
+  report(run, postingDateRules['ANT-001'], {
     findings: early.count > 0 && {
-      title: `${early.count} tranzacții înregistrate în sistem ÎNAINTE de data documentului`,
+      title: `${entered(early.count)} în sistem ÎNAINTE de data documentului`,
       details:
         'Data introducerii în sistem (SystemEntryDate) este anterioară datei tranzacției — fizic imposibil pentru ' +
         `un document real; posibilă antedatare a documentelor. Exemple: ${early.examples.join('; ')}` +
         (early.count > 8 ? ` … și încă ${early.count - 8}` : '') +
         '. Poate fi și un artefact al migrării datelor între softuri — verificați.',
       found: early.count,
+      subject: early.first,
     },
     allClear: {
       details: 'Nicio tranzacție cu data introducerii în sistem anterioară datei documentului.',
     },
   });
   const percent = Math.round((late.count / read) * 100);
-  report(run, anomalyRules['ANT-002'], {
+  report(run, postingDateRules['ANT-002'], {
     findings: late.count > 0 && {
-      title: `${late.count} tranzacții postate cu peste 90 de zile întârziere`,
+      title: `${entered(late.count)} cu peste 90 de zile întârziere`,
       status: percent > 10 ? 'avertisment' : 'info',
       details:
         'Înregistrări introduse în contabilitate la peste 90 de zile de la data documentului ' +
         `(${percent}% din total). Exemple: ${late.examples.join('; ')}. Contabilitatea trebuie condusă cronologic; ` +
         'întârzierile mari cresc riscul de erori și omisiuni.',
       found: late.count,
+      subject: late.first,
     },
   });
 }
 
+const entered = (count: number) => counted(count, 'tranzacție înregistrată', 'tranzacții înregistrate');
+
 interface Dated {
+  row_id: number;
   id: string;
   description: string | null;
   document: string;
@@ -65,9 +82,11 @@ interface Dated {
 function listOf(most: number) {
   const list = {
     count: 0,
+    first: undefined as ResultSubject | undefined,
     examples: [] as string[],
-    add(write: () => string) {
+    add({ id, row_id }: Dated, write: () => string) {
       list.count += 1;
+      list.first ??= { kind: 'transaction', code: id, id: row_id };
       if (list.examples.length < most) list.examples.push(write());
     },
   };

@@ -1,39 +1,75 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { anomalyRules } from '../../rules/anomalies.ts';
-import { escaped, placeholders, plainAmount, plain, report, slicesOf, type Run } from '../shared.ts';
+import {
+  counted,
+  figure,
+  markup,
+  percent,
+  placeholders,
+  report,
+  rulesOf,
+  slicesOf,
+  text,
+  type Run,
+} from '../shared.ts';
 import { periodOf, resultTurnover } from '../figures.ts';
+
+const ofWhole = { needs: 'all sections', status: 'avertisment' } as const;
+
+export const staffRules = rulesOf({
+  'FPS-001': {
+    ...ofWhole,
+    category: 'Activitate fără salariați',
+    law: 'Legea 53/2003 — Codul Muncii; indiciu risc muncă nedeclarată',
+  },
+  'DIU-001': {
+    ...ofWhole,
+    category: 'Diurne și deplasări',
+    law: 'Cod Fiscal art.76 alin.(2) lit.k) — plafon diurnă; OG 16/2022 — recalificare',
+  },
+  'CHF-001': {
+    ...ofWhole,
+    category: 'Chirii persoane fizice',
+    law: `${legalLimits.rentTax.law} — impozit pe veniturile din cedarea folosinței bunurilor, reținere la sursă`,
+  },
+  'COL-001': {
+    ...ofWhole,
+    category: 'Colaboratori persoane fizice',
+    law: 'Cod Fiscal art.7 pct.1 — activitate dependentă; Legea 53/2003',
+  },
+});
 
 /** FPS-001: somebody does the work that is sold. */
 export async function verifyFaraSalariati(run: Run): Promise<void> {
-  const { credited, debited } = resultTurnover(run);
+  const { credited, debited, subjectOf } = resultTurnover(run);
   const turnover = await credited('70');
   const operating = round2(turnover - (await credited('706')));
   const outsourced = await debited('621', '628');
-  report(run, anomalyRules['FPS-001'], {
+  report(run, staffRules['FPS-001'], {
     findings: operating > 100_000 &&
       (await debited('641')) === 0 &&
       outsourced < round2(turnover * 0.1) && {
-        title: plain`Cifră de afaceri ${turnover} RON cu zero cheltuieli salariale`,
+        title: text`Cifră de afaceri ${turnover} RON cu zero cheltuieli salariale`,
         details:
-          escaped`Venituri operaționale de ${operating} RON în perioadă, fără nicio cheltuială cu personalul (641 = 0) ` +
-          escaped`și cu servicii externalizate reduse (621+628 = ${outsourced} RON, sub 10% din CA). ` +
+          markup`Venituri operaționale de ${operating} RON în perioadă, fără nicio cheltuială cu personalul (641 = 0) ` +
+          markup`și cu servicii externalizate reduse (621+628 = ${outsourced} RON, sub 10% din CA). ` +
           'Cine desfășoară activitatea? Posibil muncă nedeclarată sau prestații neînregistrate. Poate fi legitim la ' +
           'administrator neremunerat cu activitate proprie redusă ca volum de muncă — verificați.',
         found: operating,
+        subject: await subjectOf('70'),
       },
   });
 }
 
 /** DIU-001: travel allowances do not stand in for salaries. */
 export async function verifyDiurne(run: Run): Promise<void> {
-  const { debited } = resultTurnover(run);
+  const { debited, subjectOf } = resultTurnover(run);
   const [travel, salaries] = [await debited('625'), await debited('641')];
-  const ratio = salaries > 0 ? escaped`${round2(travel / salaries)}× față de` : 'mari raportat la';
-  report(run, anomalyRules['DIU-001'], {
+  const ratio = salaries > 0 ? `${figure(round2(travel / salaries))}× față de` : 'mari raportat la';
+  report(run, staffRules['DIU-001'], {
     findings: travel > 10_000 &&
       travel > salaries * 0.5 && {
-        title: plain`Deplasări/diurne (625): ${travel} RON vs salarii (641): ${salaries} RON`,
+        title: text`Deplasări/diurne (625): ${travel} RON vs salarii (641): ${salaries} RON`,
         status: travel > salaries ? 'avertisment' : 'info',
         details:
           `Cheltuielile cu deplasări/detașări/diurne (625) sunt ${ratio} cheltuielile salariale. ` +
@@ -42,6 +78,7 @@ export async function verifyDiurne(run: Run): Promise<void> {
           'instituțiilor publice) și documentația deplasărilor.',
         expected: salaries,
         found: travel,
+        subject: await subjectOf('625'),
       },
   });
 }
@@ -55,17 +92,18 @@ export async function verifyChirii(run: Run): Promise<void> {
   if (rent <= 1000) return;
   const withheld = round2((await run.books.turnover.of('446')).credit);
   const tax = round2((rent * rate) / 100);
-  const texts = owners.slice(0, 5).map(({ name, amount }) => escaped`${name}: ${round2(amount)} RON`);
-  report(run, anomalyRules['CHF-001'], {
+  const texts = owners.slice(0, 5).map(({ name, amount }) => markup`${name}: ${amount} RON`);
+  report(run, staffRules['CHF-001'], {
     findings: withheld < tax * 0.5 && {
-      title: plain`Chirii de ${rent} RON către persoane fizice, impozit reținut insuficient`,
+      title: text`Chirii de ${rent} RON către persoane fizice, impozit reținut insuficient`,
       details:
         `Cheltuieli cu chirii (612) către persoane fizice (identificate prin CNP): ${texts.join('; ')}. ` +
-        escaped`Impozit așteptat (~${rate}% din brut): ${tax} RON; rulaj creditor 446: ${withheld} RON. ` +
+        markup`Impozit așteptat (~${percent(rate)} din brut): ${tax} RON; rulaj creditor 446: ${withheld} RON. ` +
         'Plătitorul persoană juridică are obligația reținerii la sursă a impozitului pe veniturile din chirii. ' +
         'Verificați contractele și reținerile.',
       expected: tax,
       found: withheld,
+      subject: { kind: 'supplier', code: owners[0]?.id ?? '' },
     },
   });
 }
@@ -77,20 +115,26 @@ export async function verifyColaboratori(run: Run): Promise<void> {
   const total = round2(persons.reduce((sum, { amount }) => sum + amount, 0));
   const texts = persons
     .slice(0, 5)
-    .map(({ name, entries, amount }) => escaped`${name}: ${entries} tranzacții, ${round2(amount)} RON`);
-  report(run, anomalyRules['COL-001'], {
+    .map(
+      ({ name, entries, amount }) =>
+        markup`${name}: ${counted(entries, 'tranzacție', 'tranzacții')}, ${amount} RON`,
+    );
+  report(run, staffRules['COL-001'], {
     findings: persons.length > 0 && {
-      title: `${persons.length} persoane fizice plătite recurent pe cheltuieli, fără raport salarial`,
+      title: `${counted(persons.length, 'persoană fizică plătită', 'persoane fizice plătite')} recurent pe cheltuieli, fără raport salarial`,
       details:
-        `${texts.join('; ')}. Total: ${plainAmount(total)} RON. Plățile recurente către aceleași persoane fizice (identificate prin ` +
+        `${texts.join('; ')}. ` +
+        markup`Total: ${total} RON. Plățile recurente către aceleași persoane fizice (identificate prin ` +
         'CNP) pe conturi de cheltuieli pot indica activitate dependentă nedeclarată — risc de recalificare în raport ' +
         'de muncă, cu contribuții aferente.',
       found: total,
+      subject: { kind: 'supplier', code: persons[0]?.id ?? '' },
     },
   });
 }
 
 interface PaidPerson {
+  id: string;
   name: string;
   entries: number;
   amount: number;
@@ -120,7 +164,7 @@ async function paidPersons({ db, importId, books }: Run, accounts: string): Prom
       if (known) {
         known.entries += entries;
         known.amount += amount;
-      } else persons.set(code, { name: names.get(id) ?? 'PF', entries, amount });
+      } else persons.set(code, { id, name: names.get(id) ?? 'PF', entries, amount });
     }
   }
   return [...persons.values()];

@@ -5,18 +5,72 @@ import {
   effectiveInactiveDate,
   type AnafSupplierCheck,
 } from '../../../registries/anafApi.ts';
-import { registryRules } from '../../rules/registry.ts';
-import { escaped, optional, plain, report, type Notice, type Run } from '../shared.ts';
+import { counted, markup, optional, report, rulesOf, text, type Notice, type Run } from '../shared.ts';
 import {
   failureOf,
   invoicesInWords,
   invoicesOf,
+  link,
   namesOf,
   partnersOf,
   referenceDate,
   summarise,
   type Listed,
 } from './partners.ts';
+
+const inactiveTaxpayers = link('https://www.anaf.ro/inactivi/', 'lista contribuabililor inactivi');
+
+export const anafSupplierRules = rulesOf({
+  'ANAF-001': {
+    category: 'Verificare ANAF',
+    law: 'Cod Fiscal art.11 alin.12 - Contribuabili inactivi',
+    tips: [
+      'Furnizorul era <strong>inactiv fiscal</strong> la data tranzacției: nici TVA, nici cheltuiala din factură nu sunt deductibile.',
+      `Verificați data exactă a inactivării în ${inactiveTaxpayers}: contează dacă factura este emisă înainte sau după ea.`,
+      'Scoateți TVA din <code>4426</code> și corectați <strong>D300</strong> și <strong>D394</strong> pentru luna facturii.',
+      'Verificați furnizorii noi la ANAF înainte de prima lor factură.',
+    ],
+  },
+  'ANAF-002': {
+    category: 'Verificare ANAF',
+    law: 'Cod Fiscal art.297 - Dreptul de deducere a TVA',
+    tips: [
+      'Verificați pe factură dacă furnizorul a trecut TVA fără să fie înregistrat: cereți-i o factură corectată, fără TVA.',
+      'Scoateți suma din <code>4426</code> și corectați <strong>D300</strong> și <strong>D394</strong>: TVA-ul nu este deductibil.',
+      'Dacă pe factură nu apare TVA, greșeala este la înregistrare: schimbați codul de taxă al liniilor.',
+    ],
+  },
+  'ANAF-003': {
+    category: 'Verificare ANAF',
+    status: 'info',
+    law: 'Cod Fiscal art.282^2 - TVA la încasare',
+    tips: [
+      'TVA din facturile acestui furnizor se deduce <strong>la plată</strong>: până atunci rămâne în <code>4428</code>.',
+      'La fiecare plată înregistrați <code>4426 = 4428</code>, în proporția sumei achitate.',
+    ],
+  },
+  'ANAF-004': {
+    category: 'Verificare ANAF',
+    status: 'info',
+    law: 'OUG 23/2017 - Plata defalcată a TVA',
+    tips: [
+      'Plata defalcată a TVA a fost desființată în 2022: facturile mai noi se plătesc integral în contul curent al furnizorului.',
+      'La facturile mai vechi, verificați în extras că TVA a fost plătit separat, în <strong>contul de TVA</strong> trecut pe factură.',
+    ],
+  },
+  'ANAF-005': {
+    category: 'Verificare ANAF',
+    status: 'avertisment',
+    law: 'Verificare manuală recomandată',
+    tips: [
+      'Comparați codul din <strong>fișa furnizorului</strong> cu cel de pe factură: de regulă lipsește sau este inversată o cifră.',
+      'Prefixul <code>00</code> din <code>SupplierID</code> este numai pentru firme românești: persoanele fizice și firmele străine au alt prefix.',
+      'Dacă factura poartă chiar acest cod, cereți furnizorului certificatul de înregistrare înainte de a deduce TVA și cheltuiala.',
+    ],
+  },
+  'ANAF-ERR': { category: 'Verificare ANAF', status: 'avertisment', title: 'Eroare comunicare ANAF API' },
+  'ANAF-SUM': { category: 'Verificare ANAF', law: 'Cod Fiscal art.11' },
+});
 
 type Answer = AnafSupplierCheck<Listed>;
 type Found = Answer['found'][number];
@@ -35,7 +89,7 @@ export async function verifyAnafSuppliers(run: Run): Promise<void> {
     for (const { cui, scpTVA } of answer.found) if (scpTVA === true) run.anafVatCuis.add(cui);
     await reportAnswer(run, answer, date);
   } catch (error) {
-    report(run, registryRules['ANAF-ERR'], {
+    report(run, anafSupplierRules['ANAF-ERR'], {
       findings: {
         title: 'Eroare la verificarea ANAF',
         details:
@@ -56,7 +110,7 @@ async function reportAnswer(run: Run, { found, notFound, errors }: Answer, date:
       (supplier) => deductedVat(run, supplier, date),
     ),
     'ANAF-003': cashVat.map((supplier) => ({
-      title: plain`Furnizor cu TVA la încasare: ${nameOf(supplier)}`,
+      title: text`Furnizor cu TVA la încasare: ${nameOf(supplier)}`,
       details:
         `${named(supplier)} aplică sistemul TVA la încasare. ` +
         'TVA-ul se deduce la plata facturii, nu la înregistrare.',
@@ -65,23 +119,23 @@ async function reportAnswer(run: Run, { found, notFound, errors }: Answer, date:
     'ANAF-004': found
       .filter(({ statusSplitTVA }) => statusSplitTVA === true)
       .map((supplier) => ({
-        title: plain`Furnizor cu plata defalcată TVA: ${nameOf(supplier)}`,
+        title: text`Furnizor cu plata defalcată TVA: ${nameOf(supplier)}`,
         details:
           `${named(supplier)} aplică plata defalcată a TVA. ` +
           'Plătiți TVA-ul separat în contul de TVA al furnizorului.',
         subject: subjectOf(supplier),
       })),
     'ANAF-005': notFound.map(({ cui, suppliers }) => ({
-      title: plain`Furnizor negăsit la ANAF: ${namesOf(suppliers)}`,
-      details: escaped`CUI ${cui} nu a fost găsit în baza de date ANAF. Verificați corectitudinea CUI-ului.`,
+      title: text`Furnizor negăsit la ANAF: ${namesOf(suppliers)}`,
+      details: markup`CUI ${cui} nu a fost găsit în baza de date ANAF. Verificați corectitudinea CUI-ului.`,
       subject: subjectOf({ suppliers }),
     })),
     'ANAF-ERR': errors.map(({ batch, error }) => ({
-      details: escaped`Nu s-a putut interoga ANAF pentru ${batch.length} CUI-uri: ${error}`,
+      details: markup`Nu s-a putut interoga ANAF pentru ${counted(batch.length, 'CUI', 'CUI-uri')}: ${error}`,
     })),
   };
   for (const [code, notices] of Object.entries(findings)) {
-    report(run, registryRules[code as keyof typeof findings], { findings: notices });
+    report(run, anafSupplierRules[code as keyof typeof findings], { findings: notices });
   }
 
   if (found.length === 0) return;
@@ -90,13 +144,17 @@ async function reportAnswer(run: Run, { found, notFound, errors }: Answer, date:
   );
   summarise(
     run,
-    registryRules['ANAF-SUM'],
+    anafSupplierRules['ANAF-SUM'],
     !problems ? 'ok' : inactive.length > 0 ? 'eroare' : 'avertisment',
     {
-      title: `${found.length} furnizori verificați la ANAF`,
+      title: `${counted(found.length, 'furnizor verificat', 'furnizori verificați')} la ANAF`,
       details:
-        `Verificat ${found.length} furnizori unici la data ${date}.` +
-        (problems || inactive.length > 0 ? '' : ' Toți sunt activi și fără probleme fiscale.') +
+        markup`Verificat ${counted(found.length, 'furnizor unic', 'furnizori unici')} la data ${date}.` +
+        (problems || inactive.length > 0
+          ? ''
+          : found.length === 1
+            ? ' Este activ și fără probleme fiscale.'
+            : ' Toți sunt activi și fără probleme fiscale.') +
         (cashVat.length > 0 ? ` ${cashVat.length} cu TVA la încasare.` : ''),
     },
   );
@@ -122,19 +180,21 @@ async function inactivity(run: Run, supplier: Found): Promise<Notice | null> {
   if (from && invoices.length === 0) return null;
   const both =
     published && published !== decided
-      ? escaped` (data inactivare: ${decided || 'N/A'}, data publicare în registru: ${published})`
+      ? markup` (data inactivare: ${decided || 'N/A'}, data publicare în registru: ${published})`
       : '';
   const [first] = invoices;
   const issued =
     invoices.length > 1
-      ? ` ${invoices.length} facturi sunt emise la/după această dată.`
+      ? ` ${counted(invoices.length, 'factură', 'facturi')} sunt emise la/după această dată.`
       : first
-        ? escaped` Factura ${first.invoice_no} (${dayOf(first.invoice_date)}) sunt emise la/după această dată.`
+        ? markup` Factura ${first.invoice_no} (${dayOf(first.invoice_date)}) este emisă la/după această dată.`
         : '';
   return {
-    title: plain`Furnizor INACTIV: ${nameOf(supplier)}`,
+    title: text`Furnizor INACTIV: ${nameOf(supplier)}`,
     details:
-      `${named(supplier)} este INACTIV fiscal din ${from ?? 'N/A'}${both}. ` +
+      `${named(supplier)} este INACTIV fiscal din ` +
+      markup`${from ?? 'N/A'}` +
+      `${both}. ` +
       `Facturile de la furnizori inactivi nu sunt deductibile fiscal.${issued}`,
     subject: subjectOf(supplier),
   };
@@ -154,18 +214,19 @@ async function deductedVat(run: Run, supplier: Found, date: string): Promise<Not
   if (invoices.length === 0) return null;
   const vat = round2(invoices.reduce((sum, invoice) => sum + invoice.vat, 0));
   return {
-    title: plain`TVA dedus de la furnizor neînregistrat TVA: ${supplier.denumire ?? ''}`,
+    title: text`TVA dedus de la furnizor neînregistrat TVA: ${supplier.denumire ?? ''}`,
     details:
-      `${named(supplier)} NU este plătitor de TVA la data ${date}` +
-      `${optional(' (cod anulat la ', cancelled, ')')}. ${invoicesInWords(invoices)} ` +
-      escaped`cu TVA total ${vat} RON (fără sumele marcate nedeductibil, coduri 35xxxx). TVA-ul nu este deductibil.`,
+      `${named(supplier)} ` +
+      markup`NU este plătitor de TVA la data ${date}` +
+      `${optional(' (cod anulat la ', text`${cancelled}`, ')')}. ${invoicesInWords(invoices)} ` +
+      markup`cu TVA total ${vat} RON (fără sumele marcate nedeductibil, coduri 35xxxx). TVA-ul nu este deductibil.`,
     expected: 0,
     found: vat,
     subject: subjectOf(supplier),
   };
 }
 
-const named = ({ cui, denumire }: Found) => escaped`CUI ${cui} (${denumire ?? ''})`;
+const named = ({ cui, denumire }: Found) => markup`CUI ${cui} (${denumire ?? ''})`;
 const nameOf = ({ denumire, suppliers }: Found) => denumire || namesOf(suppliers);
 const dayOf = (text: string | null | undefined) => (text ?? '').trim().slice(0, 10);
 

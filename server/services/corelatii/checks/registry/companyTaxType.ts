@@ -3,10 +3,44 @@ import type { AnafEntry } from '../../../../../contract/anaf.ts';
 import { settings } from '../../../../config/settings.ts';
 import { asLongRun } from '../../../../base/outside/outsideService.ts';
 import { queryAnaf } from '../../../registries/anafApi.ts';
-import { registryRules } from '../../rules/registry.ts';
 import { TAX_TYPE_LABELS } from '../../taxTypeLabels.ts';
-import { escaped, plain, report, type Run } from '../shared.ts';
-import { failureOf, referenceDate } from './partners.ts';
+import { markup, report, rulesOf, text, type Run } from '../shared.ts';
+import { codeText, failureOf, referenceDate } from './partners.ts';
+
+export const companyTaxTypeRules = rulesOf({
+  'TAXTYPE-001': {
+    category: 'Verificare ANAF',
+    status: 'avertisment',
+    law: 'OMFP 3189/2021 - SAF-T',
+    tips: [
+      'Alegeți în <strong>datele firmei</strong> din program unul dintre cele cinci tipuri standard, de la 100010 la 100050.',
+      'Corectați <code>TaxRegistration / TaxType</code> din antet și exportați din nou fișierul.',
+    ],
+  },
+  'TAXTYPE-002': {
+    category: 'Verificare ANAF',
+    status: 'avertisment',
+    tips: [
+      'Verificați CUI din antetul fișierului (<code>Company / RegistrationNumber</code>) față de certificatul de înregistrare.',
+      'Dacă firma este nou înființată, repetați verificarea peste câteva zile: datele ANAF apar cu întârziere.',
+    ],
+  },
+  'TAXTYPE-003': { category: 'Verificare ANAF', law: 'OMFP 3189/2021 - SAF-T' },
+  'TAXTYPE-004': {
+    category: 'Verificare ANAF',
+    law: 'OMFP 3189/2021 - SAF-T, Cod Fiscal art.316',
+    tips: [
+      'Tipul din antet nu corespunde regimului de TVA de la ANAF: de exemplu, s-a declarat 100010 în loc de <strong>100040</strong>, la TVA la încasare.',
+      'Cu un regim greșit, fișierul poate fi <strong>respins</strong>.',
+      'Corectați regimul de TVA în datele firmei din program și exportați din nou fișierul.',
+    ],
+  },
+  'TAXTYPE-ERR': {
+    category: 'Verificare ANAF',
+    status: 'avertisment',
+    title: 'Eroare la verificarea TaxType ANAF',
+  },
+});
 
 /** TAXTYPE-001 to TAXTYPE-004: the header declares the VAT regime that the tax authority knows. */
 export async function verifyCompanyTaxType(run: Run): Promise<void> {
@@ -15,15 +49,16 @@ export async function verifyCompanyTaxType(run: Run): Promise<void> {
     [run.importId],
   );
   const type = company?.type?.trim();
-  const cui = extractCui(company?.code);
-  if (!type || !cui) return;
+  const code = extractCui(company?.code);
+  if (!type || !code) return;
+  const cui = codeText(code);
   const label = TAX_TYPE_LABELS[type];
   if (label === undefined) {
-    report(run, registryRules['TAXTYPE-001'], {
+    report(run, companyTaxTypeRules['TAXTYPE-001'], {
       findings: {
-        title: plain`TaxType necunoscut în SAF-T: ${type}`,
+        title: text`TaxType necunoscut în SAF-T: ${type}`,
         details:
-          escaped`Valoarea TaxType "${type}" din secțiunea TaxRegistration a companiei nu este o valoare standard ` +
+          markup`Valoarea TaxType "${type}" din secțiunea TaxRegistration a companiei nu este o valoare standard ` +
           '(100010-100050).',
       },
     });
@@ -37,17 +72,18 @@ export async function verifyCompanyTaxType(run: Run): Promise<void> {
     [entry] = (await asLongRun(() => queryAnaf([cui], date))).found;
   } catch (error) {
     const details = `Nu s-a putut interoga ANAF pentru CUI ${cui}: ${failureOf('[TaxType]', error)}`;
-    report(run, registryRules['TAXTYPE-ERR'], { findings: { details } });
+    report(run, companyTaxTypeRules['TAXTYPE-ERR'], { findings: { details } });
     return;
   }
+  const onDay = text`la ${date}`;
   const declared = `TaxType "${type}" (${label})`;
   if (!entry) {
-    report(run, registryRules['TAXTYPE-002'], {
+    report(run, companyTaxTypeRules['TAXTYPE-002'], {
       findings: {
         title: `CUI companie ${cui} negăsit la ANAF`,
         details:
           `Nu s-a putut verifica ${declared} — CUI-ul ${cui} nu a fost găsit în baza de date ANAF ` +
-          `la data ${date}.`,
+          `${onDay}.`,
       },
     });
     return;
@@ -58,31 +94,31 @@ export async function verifyCompanyTaxType(run: Run): Promise<void> {
   const isPayer = accepted.length === 1;
   const standing = standingOf(entry);
   if (accepted.includes(type)) {
-    report(run, registryRules['TAXTYPE-003'], {
+    report(run, companyTaxTypeRules['TAXTYPE-003'], {
       allClear: {
         title: `TaxType companie corect: ${type}`,
         details:
-          `${declared} corespunde stării ANAF la ${date}` +
+          `${declared} corespunde stării ANAF ${onDay}` +
           `${isPayer ? '' : ' (neînregistrat TVA)'}: ${standing}.`,
-        law: registryRules['TAXTYPE-003'].law,
+        law: companyTaxTypeRules['TAXTYPE-003'].law,
       },
     });
     return;
   }
   const name = entry.date_generale?.denumire || (company?.name ?? '');
-  report(run, registryRules['TAXTYPE-004'], {
+  report(run, companyTaxTypeRules['TAXTYPE-004'], {
     findings: isPayer
       ? {
           title: `TaxType companie incorect: ${type} → ar trebui ${expected}`,
           details:
-            `${declared} NU corespunde stării ANAF la ${date}. Conform ANAF: ${standing}. ` +
+            `${declared} NU corespunde stării ANAF ${onDay}. Conform ANAF: ${standing}. ` +
             `Valoarea corectă ar fi "${expected}" (${TAX_TYPE_LABELS[expected]}).`,
         }
       : {
           title: `TaxType companie incorect: ${type}`,
           details:
-            `${declared} nu corespunde stării ANAF la ${date}. ` +
-            escaped`Compania ${name} (CUI ${cui}) NU este înregistrată în scopuri de TVA. ` +
+            `${declared} nu corespunde stării ANAF ${onDay}. ` +
+            markup`Compania ${name} (CUI ${cui}) NU este înregistrată în scopuri de TVA. ` +
             `${standing}. Valoarea corectă ar fi "100020" sau "100050".`,
         },
   });
@@ -102,8 +138,8 @@ function standingOf({ inregistrare_scop_Tva: vat, inregistrare_RTVAI: cashVat }:
   return [
     `TVA: ${vat?.scpTVA === true ? 'DA' : 'NU'}`,
     ...(cashVat?.statusTvaIncasare === true ? ['TVA la încasare: DA'] : []),
-    ...(ended ? [escaped`TVA anulat la: ${ended}`] : []),
-    ...(message ? [escaped`Mesaj ANAF: ${message}`] : []),
+    ...(ended ? [markup`TVA anulat la: ${ended}`] : []),
+    ...(message ? [markup`Mesaj ANAF: ${message}`] : []),
   ].join(' | ');
 }
 

@@ -91,18 +91,18 @@ describe('the tax authority about suppliers', () => {
       ['ANAF-SUM', 'eroare', '3 furnizori verificați la ANAF'],
     ]);
     expect(rows[0]?.[3]).toBe(
-      `CUI ${code} (METAL GLOBAL IMPEX SRL) este INACTIV fiscal din 2023-10-05. ` +
+      `CUI ${code} (METAL GLOBAL IMPEX SRL) este INACTIV fiscal din 05.10.2023. ` +
         'Facturile de la furnizori inactivi nu sunt deductibile fiscal. ' +
-        'Factura F-1 (2025-03-05) sunt emise la/după această dată.',
+        'Factura F-1 (05.03.2025) este emisă la/după această dată.',
     );
     expect(rows[2]?.slice(3)).toEqual([
       expect.stringContaining(
-        'NU este plătitor de TVA la data 2025-03-31 (cod anulat la 2024-07-01). Factura F-1 cu TVA total 190 RON',
+        'NU este plătitor de TVA la data 31.03.2025 (cod anulat la 01.07.2024). Factura F-1 cu TVA total 190,00 RON',
       ),
       0,
       190,
     ]);
-    expect(rows[5]?.[3]).toBe('Verificat 3 furnizori unici la data 2025-03-31. 1 cu TVA la încasare.');
+    expect(rows[5]?.[3]).toBe('Verificat 3 furnizori unici la data 31.03.2025. 1 cu TVA la încasare.');
     // Four codes, once each, as of the last day of the month.
     expect(
       anaf.asked.map(({ body }) => (JSON.parse(body) as { data: string }[]).map(({ data }) => data)),
@@ -112,7 +112,7 @@ describe('the tax authority about suppliers', () => {
   test('says nothing of invoices from before, nor of VAT that is not deducted or compensates farmers', async () => {
     const before = await said(check, dealing(['Metal Global Impex SRL'], { date: '2023-10-04' }));
     expect(before).toEqual([
-      ['ANAF-SUM', 'ok', '1 furnizori verificați la ANAF', 'Verificat 1 furnizori unici la data 2025-03-31.'],
+      ['ANAF-SUM', 'ok', '1 furnizor verificat la ANAF', 'Verificat 1 furnizor unic la data 31.03.2025.'],
     ]);
     for (const code of ['350104', '308301']) {
       const file = dealing(['Delta Trade Consult SRL']);
@@ -214,8 +214,8 @@ describe('the trade register', () => {
         'ONRC-SUM',
         'eroare',
         '4 parteneri verificați la ONRC',
-        'Verificat 4 CUI-uri în baza ONRC (3 găsite, 1 negăsite). 1 parteneri în stare radiată/dizolvată. ' +
-          '1 parteneri în insolvență/reorganizare.',
+        'Verificat 4 CUI-uri în baza ONRC (găsite: 3, negăsite: 1). 1 partener în stare radiată/dizolvată. ' +
+          '1 partener în insolvență/reorganizare.',
       ],
     ]);
   });
@@ -226,11 +226,11 @@ describe('the trade register', () => {
         .filter(([rule]) => String(rule).startsWith('ONRC'))
         .map((row) => row[3]);
     expect(await details([verifyOnrcPartners], 'Necunoscut - Asociația')).toEqual([
-      expect.stringContaining('1 entități excluse'),
+      expect.stringContaining('1 entitate exclusă'),
     ]);
     anaf.firms = [...anaf.firms, { name: 'Branch Co', code: unknown, vat: { from: '2020-01-01' } }];
     expect(await details([verifyOnrcPartners], 'Necunoscut SRL')).toEqual([
-      expect.stringContaining('1 entități cu cod de TVA'),
+      expect.stringContaining('1 entitate cu cod de TVA'),
     ]);
     anaf.asked = [];
     expect(await details([verifyAnafSuppliers, verifyOnrcPartners], 'Necunoscut SRL')).toHaveLength(1);
@@ -253,7 +253,7 @@ describe('the trade register', () => {
         'avertisment',
         'Tranzacții cu parte afiliată: SOMES HOLDING SRL',
         expect.stringContaining(
-          'SABAU GHEORGHE. Furnizor: 1 facturi, bază 1000 RON, TVA 190 RON | Client: 1 facturi, bază 500 RON, TVA 95 RON. ',
+          'SABAU GHEORGHE. Furnizor: 1 factură, bază 1.000,00 RON, TVA 190,00 RON | Client: 1 factură, bază 500,00 RON, TVA 95,00 RON. ',
         ),
         null,
         1500,
@@ -261,14 +261,24 @@ describe('the trade register', () => {
       [
         'AFIL-SUM',
         'avertisment',
-        '1 parteneri afiliați detectați',
-        expect.stringContaining('Verificat 3 parteneri. 1 au administrator comun'),
+        '1 partener afiliat detectat',
+        expect.stringContaining('Verificat 3 parteneri. Cu administrator comun: 1 ('),
         null,
         1500,
       ],
     ]);
     const others = await said([verifyRelatedPartiesByAdministrator], dealing([sound], { cui }));
     expect(others.map(([rule, status]) => [rule, status])).toEqual([['AFIL-OK', 'ok']]);
+    // Some files write the company's code with zeros; of one that is not registered nobody knows who leads it.
+    const leads = async (code: string) => {
+      const file = dealing([holding], { cui: code });
+      return (await said([verifyRelatedPartiesByAdministrator], file)).map(([rule, status]) => [
+        rule,
+        status,
+      ]);
+    };
+    expect((await leads(`RO ${cui.padStart(10, '0')}`))[0]).toEqual(['AFIL-001', 'avertisment']);
+    expect(await leads(unknown)).toEqual([['AFIL-ERR', 'info']]);
   });
 
   test('tells of a young supplier on whom a refund of VAT rests', async () => {
@@ -282,7 +292,7 @@ describe('the trade register', () => {
     const young = await refund();
     vi.useRealTimers();
     expect(young?.[1]).toBe('avertisment');
-    expect(young?.[3]).toContain(' Furnizorul dominant este înmatriculat de doar 5 luni (05/12/2001). ');
+    expect(young?.[3]).toContain(' Furnizorul dominant este înmatriculat de doar 5 luni (05.12.2001). ');
     expect(young?.[3]).toContain('furnizor dominant nou-înființat este profilul');
   });
 
@@ -333,7 +343,7 @@ describe('VIES about suppliers from the Union', () => {
     ]);
     expect(rows.find(([rule]) => rule === 'VIES-002')?.slice(2)).toEqual([
       'VAT invalid UE cu TVA dedus: Falsch & Söhne',
-      'DE999999999 (Falsch &amp; Söhne) NU are VAT valid în VIES. Factura R&amp;D cu TVA total 19 RON. ' +
+      'DE999999999 (Falsch &amp; Söhne) NU are VAT valid în VIES. Factura R&amp;D cu TVA total 19,00 RON. ' +
         'TVA-ul nu este deductibil.',
       0,
       19,
@@ -355,7 +365,7 @@ describe('VIES about suppliers from the Union', () => {
         'VIES-SUM',
         'avertisment',
         '0 furnizori UE verificați la VIES',
-        expect.stringContaining('1 erori de comunicare.'),
+        expect.stringContaining('1 eroare de comunicare.'),
       ],
     ]);
     expect(rows[1]?.[3]).not.toContain('sunt valide');

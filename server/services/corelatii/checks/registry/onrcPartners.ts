@@ -4,10 +4,69 @@ import { importPlaces } from '../../../../base/work/background.ts';
 import { messageOf } from '../../../../utils/errors.ts';
 import { checkSuppliers } from '../../../registries/anafApi.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../../registries/onrcDb.ts';
-import { registryRules } from '../../rules/registry.ts';
-import { escaped, plain, report, slicesOf, type Run } from '../shared.ts';
-import { codeText, failureOf, legalPartners, subjectOf, summarise, type LegalPartner } from './partners.ts';
+import { counted, markup, report, rulesOf, slicesOf, text, type Run } from '../shared.ts';
+import {
+  codeText,
+  failureOf,
+  legalPartners,
+  link,
+  subjectOf,
+  summarise,
+  type LegalPartner,
+} from './partners.ts';
 import { isNonOnrcRequiredEntity } from './registeredElsewhere.ts';
+
+const tradeRegister = link('https://portal.onrc.ro/', 'portalul ONRC');
+const insolvencyBulletin = link('https://www.bpi.ro/', 'Buletinul procedurilor de insolvență');
+
+export const onrcPartnerRules = rulesOf({
+  'ONRC-001': {
+    category: 'Verificare ONRC',
+    status: 'avertisment',
+    law: 'Legea 26/1990 - Registrul Comerțului',
+    tips: [
+      `Căutați codul partenerului în ${tradeRegister}: o firmă nouă poate lipsi încă din datele noastre.`,
+      'Comparați CUI din <strong>fișa partenerului</strong> cu cel de pe factură sau din contract.',
+      'Dacă partenerul este persoană fizică, schimbați prefixul codului lui: <code>00</code> este numai pentru firme românești.',
+    ],
+  },
+  'ONRC-002': {
+    category: 'Verificare ONRC',
+    law: 'Legea 31/1990 art.227-264 - Dizolvare și lichidare',
+    tips: [
+      'Comparați data radierii, a dizolvării sau a lichidării cu data facturilor: o firmă radiată nu mai poate emite și nici primi facturi.',
+      'Opriți plățile și livrările până când lichidatorul sau administratorul partenerului confirmă în scris cine îl reprezintă.',
+      'Dacă soldul din <code>4111</code> sau <code>401</code> nu se mai poate stinge, pregătiți documentele pentru ajustarea sau scoaterea lui din evidență.',
+    ],
+  },
+  'ONRC-002I': {
+    category: 'Verificare ONRC',
+    status: 'avertisment',
+    law: 'Legea nr. 85/2014 - Procedura insolvenței',
+    tips: [
+      'O firmă în <strong>insolvență sau reorganizare</strong> poate face comerț în continuare: facturile ei sunt valabile.',
+      'Dacă aveți de încasat de la ea, înscrieți-vă <strong>la masa credală</strong> în termenul din notificare; după termen creanța se poate pierde.',
+      `Urmăriți dosarul în ${insolvencyBulletin}: acolo apar termenele și administratorul judiciar.`,
+      `Verificați starea la zi a firmei în ${tradeRegister}.`,
+      'Pentru livrări noi, cereți <strong>plata în avans</strong> sau o garanție.',
+    ],
+  },
+  'ONRC-003': {
+    category: 'Verificare ONRC',
+    status: 'avertisment',
+    law: 'Legea 26/1990 - Registrul Comerțului',
+    tips: [
+      'Verificați în <strong>certificatul constatator</strong> al partenerului starea firmei și data ei, apoi comparați cu data facturilor.',
+      'Cereți partenerului dovada reluării activității înainte de următoarea factură.',
+    ],
+  },
+  'ONRC-ERR': {
+    category: 'Verificare ONRC',
+    status: 'avertisment',
+    title: 'Eroare la interogarea bazei ONRC',
+  },
+  'ONRC-SUM': { category: 'Verificare ONRC', law: 'Legea 26/1990 - Registrul Comerțului' },
+});
 
 /** ONRC-001 to ONRC-003: partners exist, and are still in business. */
 export async function verifyOnrcPartners(run: Run): Promise<void> {
@@ -21,7 +80,7 @@ export async function verifyOnrcPartners(run: Run): Promise<void> {
     });
   } catch (error) {
     const details = `Nu s-a putut interoga baza ONRC: ${failureOf('[ONRC partners]', error)}`;
-    report(run, registryRules['ONRC-ERR'], { findings: { details } });
+    report(run, onrcPartnerRules['ONRC-ERR'], { findings: { details } });
     return;
   }
 
@@ -40,11 +99,11 @@ export async function verifyOnrcPartners(run: Run): Promise<void> {
   const { unknown, payers } = await withoutVatPayers(run, missing);
   for (const { partner, wasAsked } of unknown) {
     const { cui, name } = partner;
-    report(run, registryRules['ONRC-001'], {
+    report(run, onrcPartnerRules['ONRC-001'], {
       findings: {
-        title: plain`Partener inexistent în ONRC: ${name}`,
+        title: text`Partener inexistent în ONRC: ${name}`,
         details:
-          escaped`CUI ${cui} (${name}, ${rolesOf(partner)}) nu a fost găsit în baza locală ONRC` +
+          markup`CUI ${cui} (${name}, ${rolesOf(partner)}) nu a fost găsit în baza locală ONRC` +
           (wasAsked ? ' și nu figurează ca înregistrat în scopuri de TVA la ANAF' : '') +
           '. Posibil partener nou neimportat încă, CUI invalid sau persoană fizică.',
         subject: subjectOf(partner),
@@ -63,12 +122,12 @@ function reportState(run: Run, partner: LegalPartner, entry: OnrcBatchEntry) {
   if (!problem) return null;
   const { code, title, advice } = problems[problem];
   const name = entry.denumire || partner.name;
-  report(run, registryRules[code], {
+  report(run, onrcPartnerRules[code], {
     findings: {
-      title: plain`${title}: ${name}`,
+      title: text`${title}: ${name}`,
       details:
-        escaped`CUI ${partner.cui} (${name}, ${rolesOf(partner)}) — ` +
-        escaped`stare ONRC: "${entry.stare_onrc || 'necunoscută'}". ${advice}`,
+        markup`CUI ${partner.cui} (${name}, ${rolesOf(partner)}) — ` +
+        markup`stare ONRC: "${entry.stare_onrc || 'necunoscută'}". ${advice}`,
       subject: subjectOf(partner),
     },
   });
@@ -127,23 +186,36 @@ function reportSummary(
   const { found, elsewhere, payers, struckOff, insolvent, idle } = counts;
   const hasProblems = struckOff + insolvent + idle > 0;
   const sentences: [isSaid: boolean, sentence: string][] = [
-    [true, `Verificat ${all} CUI-uri în baza ONRC (${found} găsite, ${all - found} negăsite).`],
+    [
+      true,
+      `Verificat ${counted(all, 'CUI', 'CUI-uri')} în baza ONRC (găsite: ${found}, negăsite: ${all - found}).`,
+    ],
     [
       elsewhere > 0,
-      `${elsewhere} entități excluse (asociații, fundații, autorități publice, instituții — neînregistrate la ONRC).`,
+      `${counted(elsewhere, 'entitate exclusă', 'entități excluse')} (asociații, fundații, autorități publice, instituții — ` +
+        'neînregistrate la ONRC).',
     ],
     [
       payers > 0,
-      `${payers} entități cu cod de TVA valid dar fără înregistrare ONRC (reprezentanțe / firme străine) — excluse.`,
+      `${counted(payers, 'entitate', 'entități')} cu cod de TVA valid dar fără înregistrare ONRC (reprezentanțe / firme ` +
+        `străine) — ${payers === 1 ? 'exclusă' : 'excluse'}.`,
     ],
-    [struckOff > 0, `${struckOff} parteneri în stare radiată/dizolvată.`],
-    [insolvent > 0, `${insolvent} parteneri în insolvență/reorganizare.`],
-    [idle > 0, `${idle} parteneri nu sunt în funcțiune.`],
-    [!hasProblems, 'Toți partenerii găsiți sunt în funcțiune.'],
+    [struckOff > 0, `${counted(struckOff, 'partener', 'parteneri')} în stare radiată/dizolvată.`],
+    [insolvent > 0, `${counted(insolvent, 'partener', 'parteneri')} în insolvență/reorganizare.`],
+    [idle > 0, `${counted(idle, 'partener care nu este', 'parteneri care nu sunt')} în funcțiune.`],
+    [
+      !hasProblems && found > 0,
+      found === 1 ? 'Partenerul găsit este în funcțiune.' : 'Toți partenerii găsiți sunt în funcțiune.',
+    ],
   ];
   const said = sentences.filter(([isSaid]) => isSaid).map(([, sentence]) => sentence);
-  summarise(run, registryRules['ONRC-SUM'], struckOff > 0 ? 'eroare' : hasProblems ? 'avertisment' : 'ok', {
-    title: `${all} parteneri verificați la ONRC`,
-    details: said.join(' '),
-  });
+  summarise(
+    run,
+    onrcPartnerRules['ONRC-SUM'],
+    struckOff > 0 ? 'eroare' : hasProblems ? 'avertisment' : 'ok',
+    {
+      title: `${counted(all, 'partener verificat', 'parteneri verificați')} la ONRC`,
+      details: said.join(' '),
+    },
+  );
 }

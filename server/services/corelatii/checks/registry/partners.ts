@@ -4,7 +4,8 @@ import { messageOf, toldMessage } from '../../../../utils/errors.ts';
 import { round2 } from '../../../../utils/money.ts';
 import type { ResultSubject } from '../../results.ts';
 import {
-  escaped,
+  counted,
+  markup,
   placeholders,
   report,
   slicesOf,
@@ -13,6 +14,11 @@ import {
   type Rule,
   type Run,
 } from '../shared.ts';
+
+/** A public site that a tip leads to. */
+export function link(address: string, words: string): string {
+  return `<a href="${address}" target="_blank" rel="noopener">${words}</a>`;
+}
 
 /** In the shape in which the registries are asked about partners, customers too. */
 export interface Listed {
@@ -122,7 +128,9 @@ export async function invoicesOf(
 /** "Factura F-12", or how many there are. */
 export function invoicesInWords(invoices: Pick<Invoice, 'invoice_no'>[]): string {
   const [only] = invoices;
-  return only && invoices.length === 1 ? escaped`Factura ${only.invoice_no}` : `${invoices.length} facturi`;
+  return only && invoices.length === 1
+    ? markup`Factura ${only.invoice_no}`
+    : counted(invoices.length, 'factură', 'facturi');
 }
 
 /** What a family says at its end; a summary may be good news. */
@@ -139,5 +147,5 @@ export function summarise(
 /** Why a register could not be asked, for details; the log has the failure's own words. */
 export function failureOf(tag: string, error: unknown): string {
   console.error(tag, messageOf(error));
-  return escaped`${toldMessage(error)}`;
+  return markup`${toldMessage(error)}`;
 }

@@ -1,11 +1,55 @@
 import { extractCui } from '../../../../../contract/companyCodes.ts';
-import type { OnrcAdminMatch } from '../../../../../contract/tradeRegister.ts';
+import type { OnrcAdminMatch, OnrcBatchEntry } from '../../../../../contract/tradeRegister.ts';
 import { importPlaces } from '../../../../base/work/background.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { canVerifyPartners, getPartnersSharingAdministrator } from '../../../registries/onrcDb.ts';
-import { registryRules } from '../../rules/registry.ts';
-import { escaped, groupedBy, placeholders, plain, report, slicesOf, type Run } from '../shared.ts';
+import {
+  canVerifyPartners,
+  getPartnersSharingAdministrator,
+  verifyCuiBatch,
+} from '../../../registries/onrcDb.ts';
+import {
+  counted,
+  groupedBy,
+  markup,
+  placeholders,
+  report,
+  rulesOf,
+  slicesOf,
+  text,
+  type Run,
+} from '../shared.ts';
 import { codeText, failureOf, legalPartners, subjectOf, summarise } from './partners.ts';
+
+export const relatedPartyRules = rulesOf({
+  'AFIL-001': {
+    category: 'Părți afiliate (administrator comun)',
+    status: 'avertisment',
+    law: 'Cod Fiscal art.7 pct.26, art.19 alin.(7) - Persoane afiliate / preț de transfer',
+    tips: [
+      'Partenerul are un <strong>administrator comun</strong> cu firma dumneavoastră: ANAF îl poate trata ca parte afiliată.',
+      'Tranzacțiile cu el trebuie făcute <strong>la prețul pieței</strong>: comparați prețurile din facturi cu cele către parteneri independenți.',
+      'Marii contribuabili întocmesc <strong>dosarul prețurilor de transfer</strong> când tranzacțiile unui an cu părți afiliate ating, fără TVA, 200.000 EUR la dobânzi, 250.000 EUR la servicii sau 350.000 EUR la bunuri (OPANAF 442/2016).',
+      'Ceilalți contribuabili îl prezintă la cererea ANAF, la control, de la 50.000 EUR la dobânzi, 50.000 EUR la servicii sau 100.000 EUR la bunuri pe an.',
+      'Fără justificare, ANAF poate <strong>reîncadra</strong> tranzacția și ajusta veniturile sau cheltuielile.',
+      'Păstrați contractul, metoda de calcul și prețurile comparabile și sub aceste sume: prețul pieței trebuie dovedit oricum.',
+      'La împrumuturi și chirii, verificați contractul și dobânda sau chiria față de piață.',
+    ],
+  },
+  'AFIL-ERR': {
+    category: 'Părți afiliate (administrator comun)',
+    status: 'avertisment',
+    title: 'Eroare la interogarea bazei ONRC',
+  },
+  'AFIL-OK': {
+    category: 'Părți afiliate (administrator comun)',
+    title: 'Nicio tranzacție cu părți afiliate prin administrator comun',
+    law: 'Cod Fiscal art.7 pct.26 - Persoane afiliate',
+  },
+  'AFIL-SUM': {
+    category: 'Părți afiliate (administrator comun)',
+    law: 'Cod Fiscal art.7 pct.26 - Persoane afiliate',
+  },
+});
 
 /** AFIL-001: partners that are led by the same people as the company itself. */
 export async function verifyRelatedPartiesByAdministrator(run: Run): Promise<void> {
@@ -13,23 +57,40 @@ export async function verifyRelatedPartiesByAdministrator(run: Run): Promise<voi
   const company = await run.db.get<{ cui: string | null }>('SELECT cui FROM imports WHERE id = ?', [
     run.importId,
   ]);
-  const own = extractCui(company?.cui);
+  const code = extractCui(company?.cui);
   const partners = await legalPartners(run);
-  if (!own || partners.size === 0) return;
+  if (!code || partners.size === 0) return;
+  const own = codeText(code);
   let matches: OnrcAdminMatch[];
+  let registered: OnrcBatchEntry | undefined;
   try {
-    matches = await importPlaces.away(() => getPartnersSharingAdministrator(own, [...partners.keys()]));
+    [matches, [registered]] = await importPlaces.away(async () => [
+      await getPartnersSharingAdministrator(own, [...partners.keys()]),
+      await verifyCuiBatch([own]),
+    ]);
   } catch (error) {
     const details = `Nu s-a putut interoga baza ONRC: ${failureOf('[Related admin]', error)}`;
-    report(run, registryRules['AFIL-ERR'], { findings: { details } });
+    report(run, relatedPartyRules['AFIL-ERR'], { findings: { details } });
+    return;
+  }
+  if (!registered?.found || registered.reprezentanti.length === 0) {
+    report(run, relatedPartyRules['AFIL-ERR'], {
+      findings: {
+        status: 'info',
+        title: 'Părți afiliate neverificate: administratorii firmei nu sunt cunoscuți',
+        details:
+          `Registrul comerțului nu are administratori pentru CUI ${own}, deci nu se poate spune dacă partenerii au ` +
+          'administrator comun cu firma auditată.',
+      },
+    });
     return;
   }
   if (matches.length === 0) {
-    const { title, law } = registryRules['AFIL-OK'];
+    const { title, law } = relatedPartyRules['AFIL-OK'];
     const details =
-      `Verificat ${partners.size} parteneri (furnizori + clienți). Niciunul nu are administrator comun cu firma ` +
+      `Verificat ${counted(partners.size, 'partener', 'parteneri')} (furnizori + clienți). Niciunul nu are administrator comun cu firma ` +
       'auditată (criteriu: nume + dată naștere, cu normalizare a diacriticelor și localității).';
-    report(run, registryRules['AFIL-OK'], { allClear: { title, law, details } });
+    report(run, relatedPartyRules['AFIL-OK'], { allClear: { title, law, details } });
     return;
   }
 
@@ -49,26 +110,26 @@ export async function verifyRelatedPartiesByAdministrator(run: Run): Promise<voi
     ];
     const name = shared[0]?.denumire_partener || partner.name;
     const people = shared.map(({ admin_nume }) => admin_nume).join('; ');
-    report(run, registryRules['AFIL-001'], {
+    report(run, relatedPartyRules['AFIL-001'], {
       findings: {
-        title: plain`Tranzacții cu parte afiliată: ${name}`,
+        title: text`Tranzacții cu parte afiliată: ${name}`,
         details:
-          escaped`CUI ${partner.cui} (${name}) are administrator comun cu firma auditată: ${people}. ` +
+          markup`CUI ${partner.cui} (${name}) are administrator comun cu firma auditată: ${people}. ` +
           `${volumes.join(' | ') || 'Partener fără facturi în perioada importată (doar sold)'}. ` +
-          'Tranzacțiile cu părți afiliate trebuie justificate la prețul pieței (preț de transfer) și documentate în ' +
-          'dosarul tranzacțiilor afiliate. Riscul fiscal de reîncadrare este ridicat.',
+          'Tranzacțiile cu părți afiliate trebuie să poată fi justificate la prețul pieței (preț de transfer): altfel ' +
+          'ANAF le poate reîncadra.',
         found: base,
         subject: subjectOf(partner),
       },
     });
   }
   const base = round2(total.base);
-  summarise(run, registryRules['AFIL-SUM'], total.count > 0 ? 'avertisment' : 'ok', {
-    title: `${total.count} parteneri afiliați detectați`,
+  summarise(run, relatedPartyRules['AFIL-SUM'], total.count > 0 ? 'avertisment' : 'ok', {
+    title: counted(total.count, 'partener afiliat detectat', 'parteneri afiliați detectați'),
     details:
-      `Verificat ${partners.size} parteneri. ${total.count} au administrator comun cu firma auditată (potrivire pe ` +
+      `Verificat ${counted(partners.size, 'partener', 'parteneri')}. Cu administrator comun: ${total.count} (potrivire pe ` +
       'nume + dată naștere, normalizate pentru diacritice/format). ' +
-      escaped`Volum total tranzacții: bază ${base} RON, TVA ${round2(total.vat)} RON.`,
+      markup`Volum total tranzacții: bază ${base} RON, TVA ${total.vat} RON.`,
     found: base,
   });
 }
@@ -80,7 +141,7 @@ interface Volume {
 }
 
 function inWords({ count, base, vat }: Volume): string {
-  return escaped`${count} facturi, bază ${base} RON, TVA ${vat} RON`;
+  return markup`${counted(count, 'factură', 'facturi')}, bază ${base} RON, TVA ${vat} RON`;
 }
 
 async function volumeOf(

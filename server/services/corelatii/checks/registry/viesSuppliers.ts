@@ -2,17 +2,51 @@ import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import { settings } from '../../../../config/settings.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { checkEuSuppliers, type ViesProgress, type ViesSupplierCheck } from '../../../registries/viesApi.ts';
-import { registryRules } from '../../rules/registry.ts';
-import { escaped, plain, report, type Notice, type Run } from '../shared.ts';
+import { counted, markup, report, rulesOf, text, type Notice, type Run } from '../shared.ts';
 import {
   failureOf,
   invoicesInWords,
   invoicesOf,
+  link,
   namesOf,
   partnersOf,
   summarise,
   type Listed,
 } from './partners.ts';
+
+const viesPage = link('https://ec.europa.eu/taxation_customs/vies/', 'pagina VIES');
+
+export const viesSupplierRules = rulesOf({
+  'VIES-001': {
+    category: 'Verificare VIES',
+    status: 'avertisment',
+    law: 'Directiva 2006/112/CE - Art. 214-215',
+    tips: [
+      'Codul de TVA al partenerului din UE <strong>nu este valid în VIES</strong>: comparați-l cu cel de pe factură, cu tot cu prefixul țării.',
+      'Livrarea intracomunitară este scutită numai când ambele firme au cod de TVA <strong>valid la data facturii</strong>: cereți furnizorului codul corect.',
+      `Refaceți verificarea pe ${viesPage} și păstrați dovada, cu data ei, la factură.`,
+    ],
+  },
+  'VIES-002': {
+    category: 'Verificare VIES',
+    law: 'Directiva 2006/112/CE - Art. 214-215',
+    tips: [
+      'Ați dedus TVA pe baza unui cod care nu este valid în VIES: verificați factura și codul de TVA al furnizorului.',
+      'Dacă furnizorul a facturat TVA din țara lui, suma nu se deduce în România: scoateți-o din <code>4426</code> și corectați D300.',
+      'Dacă este o achiziție intracomunitară reală, cereți codul valabil și păstrați la factură dovada din VIES.',
+    ],
+  },
+  'VIES-003': {
+    category: 'Verificare VIES',
+    status: 'info',
+    tips: [
+      'Comparați numele din VIES cu cel de pe factură: poate fi o prescurtare, o denumire schimbată sau altă firmă din grup.',
+      'Dacă este altă firmă, corectați codul de TVA din <strong>fișa furnizorului</strong>.',
+    ],
+  },
+  'VIES-ERR': { category: 'Verificare VIES', status: 'avertisment', title: 'Eroare la verificarea VIES' },
+  'VIES-SUM': { category: 'Verificare VIES', law: 'Directiva 2006/112/CE' },
+});
 
 type Answer = ViesSupplierCheck<Listed>;
 
@@ -29,13 +63,13 @@ export async function verifyViesSuppliers(run: Run): Promise<void> {
     }
   } catch (error) {
     const details = `Nu s-a putut contacta API-ul VIES: ${failureOf('[VIES]', error)}`;
-    report(run, registryRules['VIES-ERR'], { findings: { details } });
+    report(run, viesSupplierRules['VIES-ERR'], { findings: { details } });
   }
 }
 
 function newsOf({ vat, name, status, error }: ViesProgress): string {
   const mark = { valid: '✓', invalid: '✗', error: '⚠' }[status];
-  return plain`${mark} ${vat} (${name})${error ? ` — ${error}` : ''}`;
+  return text`${mark} ${vat} (${name})${error ? ` — ${error}` : ''}`;
 }
 
 async function reportAnswer(run: Run, { valid, invalid, errors }: Answer): Promise<void> {
@@ -45,24 +79,24 @@ async function reportAnswer(run: Run, { valid, invalid, errors }: Answer): Promi
     const invoices = (await invoicesOf(run, suppliers)).filter(({ vat }) => vat > 0);
     const vat = round2(invoices.reduce((sum, invoice) => sum + invoice.vat, 0));
     const subject = subjectOf(suppliers);
-    const notValid = escaped`${fullVat} (${names}) NU are VAT valid în VIES.`;
+    const notValid = markup`${fullVat} (${names}) NU are VAT valid în VIES.`;
     if (invoices.length > 0) {
       isDeducted = true;
-      report(run, registryRules['VIES-002'], {
+      report(run, viesSupplierRules['VIES-002'], {
         findings: {
-          title: plain`VAT invalid UE cu TVA dedus: ${names}`,
+          title: text`VAT invalid UE cu TVA dedus: ${names}`,
           details:
             `${notValid} ${invoicesInWords(invoices)} ` +
-            escaped`cu TVA total ${vat} RON. TVA-ul nu este deductibil.`,
+            markup`cu TVA total ${vat} RON. TVA-ul nu este deductibil.`,
           expected: 0,
           found: vat,
           subject,
         },
       });
     } else {
-      report(run, registryRules['VIES-001'], {
+      report(run, viesSupplierRules['VIES-001'], {
         findings: {
-          title: plain`VAT invalid UE: ${names}`,
+          title: text`VAT invalid UE: ${names}`,
           details: `${notValid} Nu s-a dedus TVA.`,
           subject,
         },
@@ -72,20 +106,20 @@ async function reportAnswer(run: Run, { valid, invalid, errors }: Answer): Promi
   for (const { fullVat, name, suppliers } of valid) {
     const local = suppliers.map((supplier) => supplier.name).join(', ');
     if (!name || !local || isSameName(name, local)) continue;
-    report(run, registryRules['VIES-003'], {
+    report(run, viesSupplierRules['VIES-003'], {
       findings: {
-        title: plain`Nume diferit VIES vs SAF-T: ${local}`,
-        details: escaped`${fullVat}: VIES="${name}", SAF-T="${local}". Verificați dacă e același furnizor.`,
+        title: text`Nume diferit VIES vs SAF-T: ${local}`,
+        details: markup`${fullVat}: VIES="${name}", SAF-T="${local}". Verificați dacă e același furnizor.`,
         subject: subjectOf(suppliers),
       },
     });
   }
-  report(run, registryRules['VIES-ERR'], {
+  report(run, viesSupplierRules['VIES-ERR'], {
     findings: errors.map(({ countryCode, vatNumber, suppliers, error }) => ({
-      title: plain`VIES indisponibil: ${namesOf(suppliers)}`,
+      title: text`VIES indisponibil: ${namesOf(suppliers)}`,
       details:
-        escaped`Nu s-a putut verifica ${countryCode}${vatNumber} (${namesOf(suppliers)}). ${explained(error)} ` +
-        escaped`Recomandăm reverificarea manuală pe ${settings.outside.vies}/taxation_customs/vies/ ` +
+        markup`Nu s-a putut verifica ${countryCode}${vatNumber} (${namesOf(suppliers)}). ${explained(error)} ` +
+        markup`Recomandăm reverificarea manuală pe ${settings.outside.vies}/taxation_customs/vies/ ` +
         'sau relansarea verificării.',
       subject: subjectOf(suppliers),
     })),
@@ -93,8 +127,8 @@ async function reportAnswer(run: Run, { valid, invalid, errors }: Answer): Promi
 
   const verified = valid.length + invalid.length;
   const status = isDeducted ? 'eroare' : invalid.length > 0 || verified === 0 ? 'avertisment' : 'ok';
-  summarise(run, registryRules['VIES-SUM'], status, {
-    title: `${verified} furnizori UE verificați la VIES`,
+  summarise(run, viesSupplierRules['VIES-SUM'], status, {
+    title: `${counted(verified, 'furnizor', 'furnizori')} UE ${verified === 1 ? 'verificat' : 'verificați'} la VIES`,
     details: summaryOf({ valid, invalid, errors }),
   });
 }
@@ -128,12 +162,12 @@ function explained(error: string): string {
 function summaryOf({ valid, invalid, errors }: Answer): string {
   const list = (kind: 'valid' | 'invalid', entries: Answer['valid']) => {
     const items = entries.map(
-      ({ fullVat, suppliers }) => escaped`<li><strong>${fullVat}</strong> — ${namesOf(suppliers)}</li>`,
+      ({ fullVat, suppliers }) => markup`<li><strong>${fullVat}</strong> — ${namesOf(suppliers)}</li>`,
     );
     return `<ul class="vies-list vies-list--${kind}">${items.join('')}</ul>`;
   };
   return [
-    `<div class="vies-sum"><strong>Verificat ${valid.length + invalid.length} furnizori UE la VIES.</strong></div>`,
+    `<div class="vies-sum"><strong>Verificat ${counted(valid.length + invalid.length, 'furnizor', 'furnizori')} UE la VIES.</strong></div>`,
     ...(invalid.length > 0
       ? [
           `<div class="vies-invalid-head">❌ ${invalid.length} cu VAT invalid:</div>`,
@@ -143,10 +177,13 @@ function summaryOf({ valid, invalid, errors }: Answer): string {
         ? ['<div class="vies-ok">✅ Toate numerele VAT sunt valide.</div>']
         : []),
     ...(valid.length > 0
-      ? [`<div class="vies-valid-head">✅ ${valid.length} valide:</div>`, list('valid', valid)]
+      ? [
+          `<div class="vies-valid-head">✅ ${valid.length} ${valid.length === 1 ? 'valid' : 'valide'}:</div>`,
+          list('valid', valid),
+        ]
       : []),
     ...(errors.length > 0
-      ? [`<div class="vies-err-head">⚠️ ${errors.length} erori de comunicare.</div>`]
+      ? [`<div class="vies-err-head">⚠️ ${counted(errors.length, 'eroare', 'erori')} de comunicare.</div>`]
       : []),
   ].join('');
 }

@@ -1,8 +1,64 @@
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, exceeds, plain, report, startsWithAny, type Run } from '../shared.ts';
+import {
+  exceeds,
+  markup,
+  placeholders,
+  prefixCondition,
+  report,
+  rulesOf,
+  slicesOf,
+  startsWithAny,
+  text,
+  type Run,
+} from '../shared.ts';
 import { isNonOnrcRequiredEntity } from '../registry/registeredElsewhere.ts';
 import { accountSums, periodOf, type AccountSums, type Period } from '../figures.ts';
+
+const alert = {
+  needs: 'all sections',
+  category: 'Alerte',
+  status: 'avertisment',
+  law: 'OMFP 1802/2014',
+} as const;
+
+export const accountingAlertRules = rulesOf({
+  'ALR-001': {
+    ...alert,
+    title: 'Nu ați înregistrat cheltuiala cu salariile (641)',
+    law: 'Legea 53/2003 - Codul Muncii',
+  },
+  'ALR-002': { ...alert, title: 'Nu ați înregistrat plata salariilor nete din luna anterioară' },
+  'ALR-003': { ...alert, title: 'Avansurile din salarii (425) ar trebui închise la finalul lunii' },
+  'ALR-004': {
+    ...alert,
+    title: 'Nu ați subscris capitalul social (1012)',
+    law: 'Legea 31/1990 - Legea societăților',
+  },
+  'ALR-005': { ...alert, title: 'Nu ați transferat rezultatul anului anterior (1171)' },
+  'ALR-006': { ...alert, title: 'Contul 542 nu ar trebui să aibă sold la finalul anului' },
+  'ALR-007': {
+    ...alert,
+    title: 'Nu ați înregistrat amortizarea (6811/280+281)',
+    law: 'OMFP 1802/2014 - Amortizarea imobilizărilor',
+  },
+  'ALR-008': alert,
+  'ALR-009': {
+    ...alert,
+    title: 'Capital social subscris dar nevărsat (1011)',
+    law: 'Legea 31/1990 art.9 — Vărsarea capitalului social',
+  },
+  'ALR-010': {
+    ...alert,
+    title: 'Solduri valutare fără reevaluare la curs BNR',
+    law: 'OMFP 1802/2014 pct.318-321 — Reevaluarea elementelor în valută',
+  },
+  'ALR-011': {
+    ...alert,
+    title: 'Rate leasing (167) fără cheltuieli cu dobânzile (666)',
+    law: 'OMFP 1802/2014 / IFRS 16 — Contabilitatea leasingului',
+  },
+  'CRS-001': { ...alert, category: 'Corelații contabile' },
+});
 
 /** ALR-001 to ALR-011: steps of bookkeeping that a month commonly lacks. */
 export async function verifyAlerteContabile(run: Run): Promise<void> {
@@ -16,28 +72,35 @@ export async function verifyAlerteContabile(run: Run): Promise<void> {
   verifyLeasing(run, sums);
 }
 
-function verifySalaries(run: Run, { sumSold, debited }: AccountSums): void {
-  report(run, riskRules['ALR-001'], {
-    findings: debited('641') === 0 && {
-      details:
-        'Dacă nu aveți salariați, ignorați. Altfel, verificați înregistrarea cheltuielilor cu salariile.',
-    },
+function verifySalaries(run: Run, { sumSold, debited, subjectOf }: AccountSums): void {
+  // Who had employees last month owes for them when this one begins.
+  const before = sumSold('42', 'sic') + sumSold('43', 'sic');
+  report(run, accountingAlertRules['ALR-001'], {
+    findings: debited('641') === 0 &&
+      before > 0 && {
+        details:
+          markup`La începutul perioadei se datorau ${before} RON salariaților și pentru ei (conturile 42 și 43), dar în ` +
+          'perioadă nu s-a înregistrat nicio cheltuială cu salariile. Dacă nu mai aveți salariați, ignorați.',
+        subject: subjectOf('42', '43'),
+      },
   });
   const [owed, paid] = [sumSold('421', 'sic'), debited('421')];
-  report(run, riskRules['ALR-002'], {
+  report(run, accountingAlertRules['ALR-002'], {
     findings: owed > 0 &&
       owed > paid && {
-        details: escaped`Sold inițial 421: ${owed}, RD 421: ${paid}. Dacă nu aveți salariați, ignorați.`,
+        details: markup`Sold inițial 421: ${owed}, RD 421: ${paid}. Dacă nu aveți salariați, ignorați.`,
         expected: owed,
         found: paid,
+        subject: subjectOf('421'),
       },
   });
   const advances = sumSold('425', 'sfd');
-  report(run, riskRules['ALR-003'], {
+  report(run, accountingAlertRules['ALR-003'], {
     findings: advances > 0 && {
-      details: escaped`Sold final debitor 425: ${advances}`,
+      details: markup`Sold final debitor 425: ${advances}`,
       expected: 0,
       found: advances,
+      subject: subjectOf('425'),
     },
   });
 }
@@ -50,7 +113,7 @@ async function verifyCapital(run: Run, { sumSold }: AccountSums): Promise<void> 
     'SELECT company_name AS name FROM imports WHERE id = ?',
     [run.importId],
   );
-  report(run, riskRules['ALR-004'], {
+  report(run, accountingAlertRules['ALR-004'], {
     findings: !isNonOnrcRequiredEntity(owner?.name) &&
       !/\bsucursal/i.test(owner?.name ?? '') && {
         details: 'Contul 1012 - Capital subscris vărsat nu are sold',
@@ -59,23 +122,25 @@ async function verifyCapital(run: Run, { sumSold }: AccountSums): Promise<void> 
 }
 
 /** ALR-005 and ALR-006: what the first and the last month of a year have to settle. */
-function verifyYear(run: Run, { sumSold, debited, credited }: AccountSums, period: Period): void {
-  report(run, riskRules['ALR-005'], {
+function verifyYear(run: Run, { sumSold, debited, credited, subjectOf }: AccountSums, period: Period): void {
+  report(run, accountingAlertRules['ALR-005'], {
     findings: period.firstMonth === 1 &&
       sumSold('121', 'sid') + sumSold('121', 'sic') > 0 &&
       debited('1171') + credited('1171') === 0 && {
         details: 'În ianuarie ar trebui să transferați rezultatul exercițiului precedent pe contul 1171',
+        subject: subjectOf('121'),
       },
   });
   const advances = sumSold('542', 'sfd');
-  report(run, riskRules['ALR-006'], {
+  report(run, accountingAlertRules['ALR-006'], {
     findings: period.lastMonth === 12 &&
       advances > 0 && {
         details:
-          escaped`Sold final debitor 542: ${advances}. ` +
+          markup`Sold final debitor 542: ${advances}. ` +
           'Avansurile de trezorerie trebuie decontate până la 31 decembrie.',
         expected: 0,
         found: advances,
+        subject: subjectOf('542'),
       },
   });
 }
@@ -86,39 +151,41 @@ const worn = [
     expense: '6811',
     credits: ['280', '281'],
     rare: [],
-    text: 'Amortizarea imobilizărilor (necorporale + corporale)',
+    name: 'Amortizarea imobilizărilor (necorporale + corporale)',
   },
-  { expense: '6813', credits: ['291'], rare: ['290', '293'], text: 'Ajustări depreciere imobilizări' },
-  { expense: '6812', credits: ['151'], rare: [], text: 'Provizioane' },
+  { expense: '6813', credits: ['291'], rare: ['290', '293'], name: 'Ajustări depreciere imobilizări' },
+  { expense: '6812', credits: ['151'], rare: [], name: 'Provizioane' },
 ];
 
 /** ALR-007 and ALR-008: assets wear out, and what is charged for it stands on the accounts that gather it. */
-function verifyDepreciation(run: Run, { sumSold, debited, credited }: AccountSums): void {
+function verifyDepreciation(run: Run, { sumSold, debited, credited, subjectOf }: AccountSums): void {
   const gross = round2(sumSold('21', 'sfd') - sumSold('211', 'sfd'));
   const depreciated = sumSold('281', 'sfc');
   const left = round2(gross - depreciated);
-  report(run, riskRules['ALR-007'], {
+  report(run, accountingAlertRules['ALR-007'], {
     findings: left > 1000 &&
       debited('6811') === 0 && {
         details:
-          escaped`Aveți imobilizări amortizabile cu valoare rămasă de ${left} RON (cont 21 fără terenuri: ${gross}, ` +
-          escaped`amortizare cumulată 281: ${depreciated}), dar cheltuiala cu amortizarea (6811) este zero în perioadă. ` +
+          markup`Aveți imobilizări amortizabile cu valoare rămasă de ${left} RON (cont 21 fără terenuri: ${gross}, ` +
+          markup`amortizare cumulată 281: ${depreciated}), dar cheltuiala cu amortizarea (6811) este zero în perioadă. ` +
           'Excepții legitime: puse în funcțiune la finalul lunii sau amânarea amortizării în luna intrării.',
         found: left,
+        subject: subjectOf('212', '213', '214', '215', '216', '217'),
       },
   });
-  for (const { expense, credits, rare, text } of worn) {
+  for (const { expense, credits, rare, name } of worn) {
     const charged = debited(expense);
     const moved = [...credits, ...rare.filter((account) => credited(account) !== 0)];
     const gathered = round2(moved.reduce((total, account) => total + credited(account), 0));
     const accounts = moved.join('+');
-    report(run, riskRules['ALR-008'], {
+    report(run, accountingAlertRules['ALR-008'], {
       findings: charged > 0 &&
         exceeds(charged - gathered, run.tolerance) && {
-          title: plain`Rulaje necorelate ${expense}/${accounts}: ${text}`,
-          details: escaped`RD ${expense}: ${charged}, RC ${accounts}: ${gathered}`,
+          title: text`Rulaje necorelate ${expense}/${accounts}: ${name}`,
+          details: markup`RD ${expense}: ${charged}, RC ${accounts}: ${gathered}`,
           expected: charged,
           found: gathered,
+          subject: subjectOf(expense),
         },
     });
   }
@@ -126,13 +193,14 @@ function verifyDepreciation(run: Run, { sumSold, debited, credited }: AccountSum
 
 function verifyUnpaidCapital(run: Run, sums: AccountSums): void {
   const unpaid = sums.netCredit('1011');
-  report(run, riskRules['ALR-009'], {
+  report(run, accountingAlertRules['ALR-009'], {
     findings: unpaid > 0 && {
       details:
-        escaped`Sold net creditor 1011: ${unpaid} RON. Capitalul subscris trebuie vărsat conform actului constitutiv ` +
+        markup`Sold net creditor 1011: ${unpaid} RON. Capitalul subscris trebuie vărsat conform actului constitutiv ` +
         '(30% la constituire, restul în max 12 luni pentru SA, respectiv conform actului constitutiv pentru SRL).',
       expected: 0,
       found: unpaid,
+      subject: sums.subjectOf('1011'),
     },
   });
 }
@@ -150,16 +218,18 @@ async function verifyRevaluation(run: Run, { accountsOn, debited, credited }: Ac
   );
   if (inForeignCurrency.size === 0 || held.length === 0) return;
   const total = round2(held.reduce((sum, { net }) => sum + Math.abs(net), 0));
+  const [largest] = held.toSorted((one, other) => Math.abs(other.net) - Math.abs(one.net));
   const accounts = held.map(
-    ({ account_id, description, net }) => escaped`${account_id} (${description}): ${net}`,
+    ({ account_id, description, net }) => markup`${account_id} (${description}): ${net}`,
   );
-  report(run, riskRules['ALR-010'], {
+  report(run, accountingAlertRules['ALR-010'], {
     findings: {
       details:
-        escaped`Există solduri valutare (total: ${total} RON) dar nu s-au înregistrat diferențe de curs valutar (665/765). ` +
+        markup`Există solduri valutare (total: ${total} RON) dar nu s-au înregistrat diferențe de curs valutar (665/765). ` +
         'La finalul fiecărei luni trebuie reevaluate soldurile valutare la cursul BNR.\n\n' +
         `Conturi: ${accounts.join('; ')}`,
       found: total,
+      subject: largest && { kind: 'account', code: largest.account_id },
     },
   });
 }
@@ -178,47 +248,81 @@ async function accountsInForeignCurrency({ books }: Run): Promise<Set<string>> {
 }
 
 /** ALR-011: leasing costs interest. The guarantees of builders and tenants stand on the same account. */
-function verifyLeasing(run: Run, { accountsOn, credited, debited }: AccountSums): void {
+function verifyLeasing(run: Run, { accountsOn, credited, debited, subjectOf }: AccountSums): void {
   const leasing = accountsOn('167').filter(({ description }) => !/garan[tțţ]/i.test(description ?? ''));
   const codes = [...new Set(leasing.map(({ account_id }) => account_id))];
   const rates = round2(codes.reduce((sum, account) => sum + credited(account), 0));
   const owed = round2(leasing.reduce((sum, { sfc }) => sum + sfc, 0));
-  report(run, riskRules['ALR-011'], {
+  report(run, accountingAlertRules['ALR-011'], {
     findings: (rates > 0 || owed > 0) &&
       debited('666') === 0 && {
         details:
-          escaped`RC 167 (rate leasing): ${rates} RON, sold 167: ${owed} RON, dar RD 666 (cheltuieli dobânzi) = 0. ` +
+          markup`RC 167 (rate leasing): ${rates} RON, sold 167: ${owed} RON, dar RD 666 (cheltuieli dobânzi) = 0. ` +
           'Contractele de leasing financiar trebuie să genereze cheltuieli cu dobânzile.',
         found: rates || owed,
+        subject: subjectOf('167'),
       },
   });
 }
 
 const consumed = [
-  { expense: '6024', stock: '3024', text: 'Piese de schimb', fromOpeningStock: true },
-  { expense: '6028', stock: '3028', text: 'Alte materiale consumabile', fromOpeningStock: true },
-  { expense: '603', stock: '303', text: 'Obiecte de inventar', fromOpeningStock: false },
+  { expense: '6024', stock: '3024', name: 'Piese de schimb', fromOpeningStock: true },
+  { expense: '6028', stock: '3028', name: 'Alte materiale consumabile', fromOpeningStock: true },
+  { expense: '603', stock: '303', name: 'Obiecte de inventar', fromOpeningStock: false },
 ];
 
 /** CRS-001: what is consumed leaves the stock. */
 export async function verifyCorelatiiStocuri(run: Run): Promise<void> {
-  const { sumSoldInitial, debited, credited } = await accountSums(run.books);
-  for (const { expense, stock, text, fromOpeningStock } of consumed) {
+  const { sumSoldInitial, debited, credited, subjectOf } = await accountSums(run.books);
+  for (const { expense, stock, name, fromOpeningStock } of consumed) {
     const { sid, sic } = sumSoldInitial(stock);
     const hadStock = exceeds(sid, run.tolerance) || exceeds(sic, run.tolerance);
     if (fromOpeningStock && hadStock) continue;
-    const [used, released] = [debited(expense), credited(stock)];
     // Small firms keep no such stock: what they buy is an expense at once.
-    if (!hadStock && released === 0 && debited(stock) === 0) continue;
-    report(run, riskRules['CRS-001'], {
+    if (!hadStock && credited(stock) === 0 && debited(stock) === 0) continue;
+    if (!exceeds(debited(expense) - credited(stock), run.tolerance)) continue;
+    const { used, released } = await fromStock(run, expense, stock);
+    report(run, accountingAlertRules['CRS-001'], {
       findings: exceeds(used - released, run.tolerance) && {
-        title: plain`Necorelate ${expense}/${stock}: ${text}`,
+        title: text`Necorelate ${expense}/${stock}: ${name}`,
         details:
-          escaped`RD ${expense}: ${used}, RC ${stock}: ${released}. Rulajele debitoare ale conturilor de cheltuieli ` +
-          'trebuie să fie egale cu rulajele creditoare ale conturilor de stocuri.',
+          markup`RD ${expense}: ${used}, RC ${stock}: ${released}, fără ce s-a cumpărat și trecut direct pe cheltuieli. ` +
+          'Rulajele debitoare ale conturilor de cheltuieli trebuie să fie egale cu rulajele creditoare ale conturilor ' +
+          'de stocuri.',
         expected: used,
         found: released,
+        subject: subjectOf(expense),
       },
     });
   }
+}
+
+/** Without the entries that buy something, from a supplier or for money, and those that close the month. */
+async function fromStock({ db, importId }: Run, expense: string, stock: string) {
+  const ofExpense = prefixCondition('account_id', [expense]);
+  const ofStock = prefixCondition('account_id', [stock]);
+  // Of the bare column, SQLite would walk an index of all lines.
+  const entries = await db.all<{ id: number; used: number; released: number }>(
+    `SELECT tranzactie_id + 0 AS id,
+       SUM(CASE WHEN ${ofExpense} THEN debit_amount ELSE 0 END) AS used,
+       SUM(CASE WHEN ${ofStock} THEN credit_amount ELSE 0 END) AS released
+     FROM transaction_lines WHERE import_id = ? AND (${ofExpense} OR ${ofStock}) GROUP BY tranzactie_id + 0`,
+    [importId],
+  );
+  const others = new Set<number>();
+  for (const part of slicesOf(entries, 500)) {
+    const rows = await db.all<{ id: number }>(
+      `SELECT DISTINCT tranzactie_id AS id FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(part)})
+         AND (${prefixCondition('account_id', ['40', '5'])} AND credit_amount <> 0
+           OR ${prefixCondition('account_id', ['121'])})`,
+      part.map(({ id }) => id),
+    );
+    for (const { id } of rows) others.add(id);
+  }
+  const counted = entries.filter(({ id }) => !others.has(id));
+  return {
+    used: round2(counted.reduce((sum, { used }) => sum + used, 0)),
+    released: round2(counted.reduce((sum, { released }) => sum + released, 0)),
+  };
 }

@@ -1,10 +1,61 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, grouped, plain, prefixCondition, report, type Run } from '../shared.ts';
+import { figure, markup, optional, prefixCondition, report, rulesOf, text, type Run } from '../shared.ts';
 import { accountSums, periodOf, untilYearEnds, type AccountSums, type Period } from '../figures.ts';
 import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
 import { verifyDividendTax } from './dividendTax.ts';
+import { ifItIsPaid, paysProfitTax, sponsorshipLimit } from './profitTax.ts';
+
+const ofWhole = { needs: 'all sections' } as const;
+const antiFraud = { ...ofWhole, category: 'Alerte antifrauda', status: 'avertisment' } as const;
+const fraudAnalysis = 'Analiză risc antifrauda';
+
+export const antiFraudRules = rulesOf({
+  'AFR-001': { ...antiFraud, law: `${legalLimits.cashDesk.law} - Plafonul de casă` },
+  'AFR-002': {
+    ...antiFraud,
+    title: 'Creditări semnificative cu pierdere contabilă',
+    law: 'Analiză risc fiscal',
+  },
+  'AFR-003': {
+    ...antiFraud,
+    title: 'Achiziții marfă semnificativ mai mari decât vânzările',
+    law: fraudAnalysis,
+  },
+  'AFR-004': { ...antiFraud, law: 'OMFP 1802/2014' },
+  'AFR-005': { ...antiFraud, title: 'Sold debitori semnificativ (461)', law: fraudAnalysis },
+  'AFR-006': {
+    ...ofWhole,
+    category: 'Alerte',
+    status: 'avertisment',
+    title: 'Rezervele legale sunt sub pragul minim',
+    law: `${legalLimits.legalReserve.law} - Fondul de rezervă`,
+  },
+  'AFR-007': {
+    ...ofWhole,
+    category: 'Alerte contabile',
+    status: 'avertisment',
+    title: 'Venituri din vânzarea mărfurilor fără descărcare gestiune',
+    law: 'OMFP 1802/2014 - Contabilitatea stocurilor',
+  },
+  'AFR-008': {
+    ...ofWhole,
+    category: 'Alerte Legea 31/1990',
+    title: 'Dividende interimare peste profitul existent',
+    law: 'Legea 31/1990 art.67^1 - Dividende interimare',
+  },
+  'AFR-009': {
+    category: 'Tranzacții suspecte',
+    status: 'avertisment',
+    law: 'Verificare manuală recomandată',
+  },
+  'AFR-013': {
+    ...ofWhole,
+    category: 'Alerte fiscale',
+    status: 'avertisment',
+    law: 'Art.25 alin.4 lit.i Cod Fiscal — Cheltuieli de sponsorizare',
+  },
+});
 
 /** AFR-001 to AFR-015: what an inspector's risk analysis looks at, the companies act, taxes on what owners get. */
 export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
@@ -19,7 +70,7 @@ export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
   verifyInterimDividends(run, sums);
   await verifyBankFees(run);
   verifyCompanyLaw(run, sums, period);
-  verifySponsorship(run, sums, period);
+  await verifySponsorship(run, sums, period);
   await verifyDividendTax(run, sums, period);
   verifyShareCapital(run, sums, period);
 }
@@ -28,13 +79,13 @@ export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
 function verifyCashDesk(run: Run, { accountsOn }: AccountSums, { end }: Period): void {
   const most = inForce(legalLimits.cashDesk, end);
   if (most === undefined) return;
-  report(run, riskRules['AFR-001'], {
+  report(run, antiFraudRules['AFR-001'], {
     findings: accountsOn('5311')
       .filter(({ sfd }) => sfd > most)
       .map(({ account_id, sfd }) => ({
-        title: plain`Sold casă peste plafonul legal: cont ${account_id}`,
+        title: text`Sold casă peste plafonul legal: cont ${account_id}`,
         details:
-          escaped`Cont ${account_id}: sold final ${round2(sfd)} RON. Plafonul legal este ${grouped(most)} RON. ` +
+          markup`Cont ${account_id}: sold final ${sfd} RON. Plafonul legal este ${figure(most)} RON. ` +
           'Depuneți excedentul în cont în max 2 zile lucrătoare.',
         expected: most,
         found: sfd,
@@ -44,45 +95,49 @@ function verifyCashDesk(run: Run, { accountsOn }: AccountSums, { end }: Period):
 }
 
 /** AFR-002: owners lend much to a company that loses money. */
-function verifyLoans(run: Run, { sumSold, netCredit }: AccountSums): void {
+function verifyLoans(run: Run, { sumSold, netCredit, subjectOf }: AccountSums): void {
   const [loans, result] = [sumSold('455', 'sfc'), netCredit('121')];
-  report(run, riskRules['AFR-002'], {
+  report(run, antiFraudRules['AFR-002'], {
     findings: loans > 100_000 &&
       result < 0 && {
         details:
-          escaped`Sold creditor 455: ${loans} RON, Rezultat exercițiu (121): ${result} RON (pierdere). ` +
+          markup`Sold creditor 455: ${loans} RON, Rezultat exercițiu (121): ${result} RON (pierdere). ` +
           'Comportament care ar putea face obiectul unei analize de risc antifrauda.',
         found: loans,
+        subject: subjectOf('455'),
       },
   });
 }
 
 /** AFR-003: far more goods are bought than sold. On a shop's shelves they also bear its margin and its VAT. */
-function verifyGoods(run: Run, { debited, credited }: AccountSums): void {
+function verifyGoods(run: Run, { debited, credited, subjectOf }: AccountSums): void {
   const sold = credited('707');
   const margin = credited('378');
   const added = margin > 0 ? margin + credited('4428') : 0;
   const bought = round2(debited('371') - added);
   const without = added > 0 ? ' fără adaos și TVA' : '';
-  report(run, riskRules['AFR-003'], {
+  report(run, antiFraudRules['AFR-003'], {
     findings: sold > 0 &&
       bought > round2(1.3 * sold) && {
-        details: escaped`RD 371${without} (achiziții): ${bought}, RC 707 (vânzări): ${sold}. Se fiscalizează toate vânzările?`,
+        details:
+          markup`RD 371${without} (achiziții): ${bought}, RC 707 (vânzări): ${sold}. ` +
+          'Se fiscalizează toate vânzările?',
         expected: sold,
         found: bought,
+        subject: subjectOf('371'),
       },
   });
 }
 
 /** AFR-004 and AFR-005: large sums wait for an explanation or a debtor. */
-function verifyUnclear(run: Run, { accountsOn, sumSold }: AccountSums): void {
-  report(run, riskRules['AFR-004'], {
+function verifyUnclear(run: Run, { accountsOn, sumSold, subjectOf }: AccountSums): void {
+  report(run, antiFraudRules['AFR-004'], {
     findings: accountsOn('473')
       .filter(({ sfd, sfc }) => Math.max(sfd, sfc) > 10_000)
       .map(({ account_id, description, sfd, sfc }) => ({
-        title: plain`Sume în curs de clarificare semnificative: cont ${account_id}`,
+        title: text`Sume în curs de clarificare semnificative: cont ${account_id}`,
         details:
-          escaped`Cont ${account_id} (${description}): SFD=${round2(sfd)}, SFC=${round2(sfc)}. ` +
+          markup`Cont ${account_id} (${description}): SFD=${sfd}, SFC=${sfc}. ` +
           'Aveți 3 luni să le clarificați.',
         expected: 0,
         found: sfd + sfc,
@@ -90,60 +145,64 @@ function verifyUnclear(run: Run, { accountsOn, sumSold }: AccountSums): void {
       })),
   });
   const debtors = sumSold('461', 'sfd');
-  report(run, riskRules['AFR-005'], {
+  report(run, antiFraudRules['AFR-005'], {
     findings: debtors > 10_000 && {
-      details: escaped`Sold final debitor 461: ${debtors} RON`,
+      details: markup`Sold final debitor 461: ${debtors} RON`,
       found: debtors,
+      subject: subjectOf('461'),
     },
   });
 }
 
 /** AFR-006: a profitable company sets aside a reserve, when its year ends. */
-function verifyReserve(run: Run, { sumSold }: AccountSums, { end, lastMonth }: Period): void {
+function verifyReserve(run: Run, { sumSold, subjectOf }: AccountSums, { end, lastMonth }: Period): void {
   const [capital, reserve] = [sumSold('1012', 'sfc'), sumSold('1061', 'sfc')];
   const least = round2((capital * (inForce(legalLimits.legalReserve, end) ?? 0)) / 100);
   const hadProfit = sumSold('117', 'sfc') > 0 || (lastMonth === 12 && sumSold('121', 'sfc') > 0);
   const hasLoss = sumSold('117', 'sfd') + sumSold('121', 'sfd') !== 0;
-  report(run, riskRules['AFR-006'], {
+  report(run, antiFraudRules['AFR-006'], {
     findings: capital > 0 &&
       hadProfit &&
       !hasLoss &&
       reserve < least && {
         details:
-          escaped`Rezerve existente (1061): ${reserve}, minime necesare (20% din capital ${capital}): ${least}. ` +
+          markup`Rezerve existente (1061): ${reserve}, minime necesare (20% din capital ${capital}): ${least}. ` +
           'Trebuie constituit minim 5% din profitul contabil anual.',
         expected: least,
         found: reserve,
+        subject: subjectOf('1061', '1012'),
       },
   });
 }
 
 /** AFR-007: what is sold leaves the stock. */
-function verifyDischarge(run: Run, { debited, credited }: AccountSums): void {
+function verifyDischarge(run: Run, { debited, credited, subjectOf }: AccountSums): void {
   const sold = credited('707');
-  report(run, riskRules['AFR-007'], {
+  report(run, antiFraudRules['AFR-007'], {
     findings: sold > 0 &&
       debited('607') === 0 && {
         details:
-          escaped`RC 707 (venituri marfă): ${sold} RON, dar RD 607 (cheltuieli marfă) = 0. ` +
+          markup`RC 707 (venituri marfă): ${sold} RON, dar RD 607 (cheltuieli marfă) = 0. ` +
           'Profitul ar fi eronat (mai mare decât cel real).',
         found: sold,
+        subject: subjectOf('707'),
       },
   });
 }
 
 /** AFR-008: owners get no more during the year than was earned. */
-function verifyInterimDividends(run: Run, { sumSold, netCredit }: AccountSums): void {
+function verifyInterimDividends(run: Run, { sumSold, netCredit, subjectOf }: AccountSums): void {
   const [dividends, profit] = [sumSold('463', 'sfd'), round2(netCredit('121') + netCredit('117'))];
-  report(run, riskRules['AFR-008'], {
+  report(run, antiFraudRules['AFR-008'], {
     findings: dividends > 0 &&
       profit < dividends && {
         details:
-          escaped`Sold debitor 463 (dividende): ${dividends} RON, profit disponibil (121+117): ${profit} RON. ` +
+          markup`Sold debitor 463 (dividende): ${dividends} RON, profit disponibil (121+117): ${profit} RON. ` +
           'Atenție: acordarea de dividende din profituri fictive sau care nu puteau fi distribuite poate constitui ' +
           'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).',
         expected: profit,
         found: dividends,
+        subject: subjectOf('463'),
       },
   });
 }
@@ -152,7 +211,7 @@ interface Fee {
   tranzactie_id: number;
   transaction_id: string;
   date: string | null;
-  text: string | null;
+  description: string | null;
   amount: number;
 }
 
@@ -162,17 +221,18 @@ async function verifyBankFees(run: Run): Promise<void> {
   const [income, byCard] = [(await turnover.of('512')).debit, (await turnover.of('5125')).debit];
   for await (const fees of run.books.slices<Fee>({
     select: `line.tranzactie_id, line.transaction_id, entry.transaction_date AS date,
-      COALESCE(NULLIF(line.description, ''), entry.description) AS text, line.debit_amount AS amount`,
+      COALESCE(NULLIF(line.description, ''), entry.description) AS description, line.debit_amount AS amount`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
     where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ?`,
     parameters: [Math.max(500, 0.003 * income + 0.02 * byCard)],
   })) {
-    report(run, riskRules['AFR-009'], {
-      findings: fees.map(({ tranzactie_id, transaction_id, date, text, amount }) => ({
-        title: plain`Comision bancar suspect de mare: ${amount} RON`,
+    report(run, antiFraudRules['AFR-009'], {
+      findings: fees.map(({ tranzactie_id, transaction_id, date, description, amount }) => ({
+        title: text`Comision bancar suspect de mare: ${amount} RON`,
         details:
-          escaped`Tranzacția ${transaction_id} din ${date}: ${text}, suma: ${round2(amount)} RON. ` +
+          markup`Tranzacția ${transaction_id}${optional(' din ', date && text`${date}`)}: ${description}, ` +
+          markup`suma: ${amount} RON. ` +
           'Posibil înregistrare eronată.',
         found: amount,
         subject: { kind: 'transaction', code: transaction_id, id: tranzactie_id },
@@ -181,23 +241,27 @@ async function verifyBankFees(run: Run): Promise<void> {
   }
 }
 
-/** AFR-013: sponsorship is deductible up to a part of the turnover. */
-function verifySponsorship(run: Run, { debited, credited }: AccountSums, period: Period): void {
+/** AFR-013: sponsorship is deductible up to a part of the turnover and of the profit tax. */
+async function verifySponsorship(
+  run: Run,
+  { debited, credited, subjectOf }: AccountSums,
+  period: Period,
+): Promise<void> {
   const [given, turnover] = [debited('6582'), credited('70')];
-  const share = inForce(legalLimits.sponsorship, period.end) ?? 0;
-  const most = round2((turnover * share) / 100);
-  const percent = String(share).replace('.', ',');
-  report(run, riskRules['AFR-013'], {
-    findings: turnover > 0 &&
-      given > most && {
-        title: `Cheltuieli sponsorizare peste limita deductibilă (${percent}% din CA)`,
-        details:
-          escaped`Cheltuieli sponsorizare (RD 6582): ${given} RON. Cifra de afaceri (RC 70x): ${turnover} RON. ` +
-          escaped`Limita deductibilă (${percent}% din CA): ${most} RON. ` +
-          escaped`Depășire: ${round2(given - most)} RON nedeductibilă fiscal. ` +
-          `Alternativ, limita se calculează ca 20% din impozitul pe profit datorat.${untilYearEnds(period)}`,
-        expected: most,
-        found: given,
-      },
+  const profitTax = await paysProfitTax(run);
+  if (profitTax === 'no' || given <= 0 || turnover <= 0) return;
+  const { most, of, inWords } = await sponsorshipLimit(run, period);
+  report(run, antiFraudRules['AFR-013'], {
+    findings: given > most && {
+      title: `Cheltuieli sponsorizare peste limita deductibilă (${of})`,
+      details:
+        markup`Cheltuieli sponsorizare (RD 6582): ${given} RON. ` +
+        `${inWords} ` +
+        markup`Depășire: ${round2(given - most)} RON nedeductibilă fiscal${ifItIsPaid(profitTax)}.` +
+        untilYearEnds(period),
+      expected: most,
+      found: given,
+      subject: subjectOf('6582'),
+    },
   });
 }

@@ -1,18 +1,47 @@
 import { addDays, isDate, isWeekend } from '../../../../../contract/calendar.ts';
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
+import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import {
-  escaped,
-  grouped,
-  plain,
+  counted,
+  figure,
+  markup,
   report,
   reportFinding,
+  rulesOf,
+  text,
   type Account,
   type CashBook,
   type Run,
 } from '../shared.ts';
 import { periodOf } from '../figures.ts';
+
+const { cashDesk, cashPerPartner } = legalLimits;
+
+export const cashRules = rulesOf({
+  'CSZ-001': {
+    needs: 'all sections',
+    category: 'Sold casă zilnic',
+    law: 'OUG 193/2002 - Operațiuni de casă',
+    allClear: { law: 'OUG 193/2002' },
+  },
+  'CSZ-002': {
+    needs: 'all sections',
+    category: 'Sold casă zilnic',
+    status: 'avertisment',
+    law: cashDesk.law,
+    allClear: { law: cashDesk.law },
+  },
+  'PCL-001': {
+    category: 'Plăți cash peste limită',
+    law: `${cashPerPartner.law} art.1 - Plafonul plăților în numerar`,
+    allClear: { title: 'Nicio operațiune cash peste plafonul legal', law: cashPerPartner.law },
+  },
+  'PCL-002': {
+    category: 'Plăți cash peste limită',
+    law: `${cashPerPartner.law} art.1 - Plafonul încasărilor în numerar`,
+  },
+});
 
 /** CSZ-001 and CSZ-002: at the end of a day the cash desk holds something, but not more than the law allows. */
 export async function verifyAnalizaSolduriCasaZilnice(run: Run): Promise<void> {
@@ -33,11 +62,11 @@ function verifyDays(run: Run, { account_id, description, sid, sic }: Account, da
   let isSound = true;
   for (const [day, { debit, credit }] of [...days].sort(([one], [other]) => (one < other ? -1 : 1))) {
     balance = round2(balance + debit - credit);
-    const closing = escaped`Cont ${account_id} (${description}): sold la finalul zilei ${day} = ${balance} RON`;
+    const closing = markup`Cont ${account_id} (${description}): sold la finalul zilei ${day} = ${balance} RON`;
     if (balance < 0) {
       isSound = false;
-      reportFinding(run, riskRules['CSZ-001'], {
-        title: plain`Sold negativ casă ${account_id} la ${day}`,
+      reportFinding(run, cashRules['CSZ-001'], {
+        title: text`Sold negativ casă ${account_id} la ${day}`,
         details: `${closing}. Soldul casei nu poate fi negativ.`,
         expected: 0,
         found: balance,
@@ -45,54 +74,56 @@ function verifyDays(run: Run, { account_id, description, sid, sic }: Account, da
       });
     }
     // An entry without a date is judged by the law of its file.
-    const most = inForce(legalLimits.cashDesk, isDate(day) ? day : end);
+    const most = inForce(cashDesk, isDate(day) ? day : end);
     if (most === undefined || balance <= most) continue;
     isSound = false;
     const excess = round2(balance - most);
     const window = isDate(day) ? getNextWorkingDays(day, 2) : [];
     const deposited = round2(window.reduce((sum, date) => sum + (days.get(date)?.deposited ?? 0), 0));
     const notice = {
-      title: plain`Sold casă ${account_id} peste plafon la ${day}`,
+      title: text`Sold casă ${account_id} peste plafon la ${day}`,
       expected: most,
       found: balance,
     };
     if (deposited >= excess) {
-      report(run, riskRules['CSZ-002'], {
+      report(run, cashRules['CSZ-002'], {
         allClear: {
           ...notice,
           details:
             closing +
-            escaped` (excedent: ${excess} RON). Excedentul a fost acoperit prin depuneri la bancă ` +
-            escaped`de ${deposited} RON în următoarele 2 zile lucrătoare (${window.join(', ')}).`,
+            markup` (excedent: ${excess} RON). Excedentul a fost acoperit prin depuneri la bancă ` +
+            markup`de ${deposited} RON în următoarele 2 zile lucrătoare (${inWords(window)}).`,
         },
       });
       continue;
     }
-    const dates = window.length > 0 ? ` (${window.join(', ')})` : '';
+    const dates = window.length > 0 ? ` (${inWords(window)})` : '';
     // What is deposited in the next month stands in its file.
     const goesOn = (window.at(-1) ?? '') > end;
-    reportFinding(run, riskRules['CSZ-002'], {
+    reportFinding(run, cashRules['CSZ-002'], {
       ...notice,
       status: goesOn ? 'info' : undefined,
       subject,
       details:
         closing +
-        escaped`. Excedent față de plafon: ${excess} RON. ` +
+        markup`. Excedent față de plafon: ${excess} RON. ` +
         (deposited > 0
-          ? escaped`Depuneri la bancă în următoarele 2 zile lucrătoare: doar ${deposited} RON (insuficient).`
+          ? markup`Depuneri la bancă în următoarele 2 zile lucrătoare: doar ${deposited} RON (insuficient).`
           : `Nu s-au identificat depuneri la bancă (5311→5121) în următoarele 2 zile lucrătoare${dates}.`) +
-        ` Plafonul legal este ${grouped(most)} RON.` +
+        ` Plafonul legal este ${figure(most)} RON.` +
         (goesOn ? ' Termenul trece de sfârșitul fișierului: verificați depunerile din luna următoare.' : ''),
     });
   }
-  report(run, riskRules['CSZ-001'], {
+  report(run, cashRules['CSZ-001'], {
     allClear: isSound &&
       days.size > 0 && {
-        title: plain`Solduri zilnice OK: ${account_id} (${description})`,
-        details: `Verificat ${days.size} zile cu mișcări. Niciun sold negativ sau peste plafon.`,
+        title: text`Solduri zilnice OK: ${account_id} (${description})`,
+        details: `Verificat ${counted(days.size, 'zi', 'zile')} cu mișcări. Niciun sold negativ sau peste plafon.`,
       },
   });
 }
+
+const inWords = (dates: string[]) => dates.map((date) => text`${date}`).join(', ');
 
 /** Mondays to Fridays after a date. */
 function getNextWorkingDays(date: string, count: number): string[] {
@@ -110,7 +141,11 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
   const { end } = await periodOf(run);
   const names = { supplier: await books.suppliers.names(), customer: await books.customers.names() };
   const excessive = partners.flatMap((one) => {
-    const most = inForce(legalLimits.cashPerPartner, isDate(one.day) ? one.day : end);
+    const isMarket =
+      one.kind === 'supplier' &&
+      cashAndCarry.test(decodeXmlReferences(names.supplier.get(one.partner) ?? ''));
+    const limit = isMarket ? legalLimits.cashAndCarry : cashPerPartner;
+    const most = inForce(limit, isDate(one.day) ? one.day : end);
     return most !== undefined && one.amount > most + 0.001 ? [{ ...one, most }] : [];
   });
   excessive.sort((one, other) => other.amount - one.amount);
@@ -121,10 +156,10 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
       findings: found.map(({ day, partner, account, amount, most }) => {
         const sum = round2(amount);
         return {
-          title: plain`${act} cash ${sum} RON la ${day}`,
+          title: text`${act} cash ${sum} RON la ${day}`,
           details:
-            escaped`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${account}) ` +
-            escaped`la data ${day}. Limita legală pentru ${many} cash este ${grouped(most)} RON/zi/partener PJ.${also}`,
+            markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${account}) ` +
+            markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}`,
           expected: most,
           found: sum,
           subject: { kind, code: partner },
@@ -132,19 +167,24 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
       }),
     });
   }
-  const most = inForce(legalLimits.cashPerPartner, end);
-  report(run, riskRules['PCL-001'], {
+  const most = inForce(cashPerPartner, end);
+  report(run, cashRules['PCL-001'], {
     allClear: excessive.length === 0 &&
       most !== undefined && {
-        details: `Toate plățile și încasările în numerar sunt sub ${grouped(most)} RON/zi/partener.`,
+        details:
+          `Nicio plată sau încasare în numerar nu depășește ${figure(most)} RON/zi/partener` +
+          ` (${figure(inForce(legalLimits.cashAndCarry, end) ?? most)} RON la magazinele cash and carry).`,
       },
   });
 }
 
+/** Markets whose very name says how they sell. */
+const cashAndCarry = /\bcash\s*(&|\+|and|n|și|si)?\s*-?\s*carry\b|\bC\s*&\s*C\b/i;
+
 const directions = [
   {
     kind: 'supplier',
-    rule: riskRules['PCL-001'],
+    rule: cashRules['PCL-001'],
     act: 'Plată',
     many: 'plăți',
     preposition: 'către',
@@ -152,7 +192,7 @@ const directions = [
   },
   {
     kind: 'customer',
-    rule: riskRules['PCL-002'],
+    rule: cashRules['PCL-002'],
     act: 'Încasare',
     many: 'încasări',
     preposition: 'de la',

@@ -1,11 +1,32 @@
 import { inForce, legalLimits, SHARE_CAPITAL_DEADLINE } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, grouped, htmlList, report, startsWithAny, type Run } from '../shared.ts';
+import { counted, figure, markup, htmlList, report, rulesOf, startsWithAny, type Run } from '../shared.ts';
 import type { AccountSums, Period } from '../figures.ts';
 
+const companyLaw = { needs: 'all sections', category: 'Alerte Legea 31/1990' } as const;
+
+export const companyLawRules = rulesOf({
+  'AFR-010': {
+    ...companyLaw,
+    title: 'Active nete sub 50% din capitalul social',
+    law: `${legalLimits.netAssets.law} + art.69¹ — Active nete, dividende, dizolvare`,
+    allClear: { title: 'Active nete vs. capital social', law: legalLimits.netAssets.law },
+  },
+  'AFR-011': {
+    ...companyLaw,
+    title: 'Dividende distribuite cu active nete sub capitalul social',
+    law: 'Legea 31/1990 art.67²·³ — Condiții distribuire dividende',
+  },
+  'AFR-015': {
+    needs: 'all sections',
+    category: 'Alerte',
+    status: 'avertisment',
+    law: `${legalLimits.shareCapital.law} — Capital social minim SRL`,
+  },
+});
+
 /** AFR-010 and AFR-011: what owners put in is still there before they take something out. */
-export function verifyCompanyLaw(run: Run, sums: AccountSums, { end }: Period): void {
+export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }: Period): void {
   const capital = shareCapital(sums);
   if (capital <= 0) return;
   const own = sums
@@ -17,38 +38,48 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end }: Period): 
   const least = round2((capital * (inForce(legalLimits.netAssets, end) ?? 0)) / 100);
   const accounts = own.map(
     ({ account_id, description, net }) =>
-      escaped`${account_id} (${description}): ${net > 0 ? 'SC' : 'SD'} ${Math.abs(net)}`,
+      markup`${account_id} (${description}): ${net > 0 ? 'SC' : 'SD'} ${Math.abs(net)}`,
   );
   const list = `<br><strong>Detaliu conturi clasa 1:</strong>${htmlList(accounts)}`;
-  const counted = escaped`Active nete (capitaluri proprii, sumă a soldurilor nete din clasa 1 fără 15x și 16x): ${netAssets} RON`;
+  const equity = markup`Active nete (capitaluri proprii, sumă a soldurilor nete din clasa 1 fără 15x și 16x): ${netAssets} RON`;
 
-  report(run, riskRules['AFR-010'], {
+  // The law counts losses that yearly statements have settled.
+  const isOfThisYear = lastMonth !== 12 && round2(netAssets - Math.min(sums.netCredit('121'), 0)) >= least;
+  report(run, companyLawRules['AFR-010'], {
     findings: netAssets < least && {
+      status: isOfThisYear ? 'info' : undefined,
       details:
-        `${counted}. ${escaped`Capital social (101x): ${capital} RON. Prag minim 50%: ${least} RON.`}${list}` +
-        'Societatea nu poate distribui dividende interimare și nu poate restitui împrumuturi către asociați. ' +
-        'AGA trebuie să decidă: reconstituirea capitalului, reducerea capitalului social sau dizolvarea societății.',
+        `${equity}. ${markup`Capital social (101x): ${capital} RON. Prag minim 50%: ${least} RON.`}${list}` +
+        (isOfThisYear
+          ? 'Numai pierderea anului în curs duce activele nete sub prag, iar legea numără pierderile stabilite prin ' +
+            'situațiile financiare anuale. Dacă rămân sub prag la sfârșitul anului, AGA va trebui să decidă ' +
+            'reconstituirea lor, reducerea capitalului social sau dizolvarea societății.'
+          : 'Societatea nu poate distribui dividende interimare și nu poate restitui împrumuturi către asociați. ' +
+            'AGA trebuie să decidă: reconstituirea capitalului, reducerea capitalului social sau dizolvarea ' +
+            'societății.'),
+      subject: sums.subjectOf('117', '121'),
       expected: least,
       found: netAssets,
     },
     allClear: {
-      details: `${counted} ≥ ${escaped`50% din capital social (${capital} RON). Prag minim: ${least} RON.`}${list}`,
+      details: `${equity} ≥ ${markup`50% din capital social (${capital} RON). Prag minim: ${least} RON.`}${list}`,
       expected: least,
       found: netAssets,
     },
   });
 
   const dividends = sums.sumSold('463', 'sfd');
-  report(run, riskRules['AFR-011'], {
+  report(run, companyLawRules['AFR-011'], {
     findings: netAssets < capital &&
       dividends > 0 && {
         details:
-          escaped`Active nete (${netAssets} RON) < Capital social (${capital} RON), dar există dividende de distribuit ` +
-          escaped`(463: ${dividends} RON). Nu se pot distribui dividende sau restitui împrumuturi asociați (455) dacă ` +
+          markup`Active nete (${netAssets} RON) < Capital social (${capital} RON), dar există dividende de distribuit ` +
+          markup`(463: ${dividends} RON). Nu se pot distribui dividende sau restitui împrumuturi asociați (455) dacă ` +
           'activele nete ar scădea sub capitalul social subscris + rezervele legale. Atenție: distribuirea în aceste ' +
           'condiții poate atrage răspundere penală (art. 272¹ din Legea 31/1990).',
         expected: capital,
         found: netAssets,
+        subject: sums.subjectOf('463'),
       },
   });
 }
@@ -61,8 +92,8 @@ export function verifyShareCapital(run: Run, sums: AccountSums, { months, end }:
   if (least === undefined || size === undefined || capital <= 0 || capital >= least || months < 6) return;
   const turnover = sums.credited('70');
   const estimate = round2((turnover / months) * 12);
-  const common = { expected: least, found: capital };
-  report(run, riskRules['AFR-015'], {
+  const common = { expected: least, found: capital, subject: sums.subjectOf('101') };
+  report(run, companyLawRules['AFR-015'], {
     findings:
       months >= 12
         ? turnover > size && {
@@ -70,9 +101,9 @@ export function verifyShareCapital(run: Run, sums: AccountSums, { months, end }:
             status: end < SHARE_CAPITAL_DEADLINE ? 'info' : 'avertisment',
             title: `Capital social sub minimul legal (CA > ${size / 1000}K RON)`,
             details:
-              escaped`Capital social: ${capital} RON. Cifra de afaceri anuală: ${turnover} RON (> ${grouped(size)} RON). ` +
-              escaped`Societățile cu CA anuală > ${grouped(size)} RON trebuie să aibă capital social subscris și vărsat ` +
-              `de minimum ${grouped(least)} RON.`,
+              markup`Capital social: ${capital} RON. Cifra de afaceri anuală: ${turnover} RON (> ${figure(size)} RON). ` +
+              markup`Societățile cu CA anuală > ${figure(size)} RON trebuie să aibă capital social subscris și vărsat ` +
+              `de minimum ${figure(least)} RON.`,
           }
         : // A higher bar: the rest of the year may bring less.
           estimate > size * 1.25 && {
@@ -80,8 +111,9 @@ export function verifyShareCapital(run: Run, sums: AccountSums, { months, end }:
             status: 'info',
             title: 'Capital social posibil sub minimul legal (estimare CA)',
             details:
-              escaped`Capital social: ${capital} RON. CA pe ${months} luni: ${turnover} RON → estimare anuală: ~${estimate} RON. ` +
-              `Dacă CA anuală depășește ${grouped(size)} RON, capitalul social minim trebuie să fie ${grouped(least)} RON. ` +
+              markup`Capital social: ${capital} RON. CA pe ${counted(months, 'lună', 'luni')}: ${turnover} RON → ` +
+              `estimare anuală: ~${figure(Math.round(estimate))} RON. ` +
+              `Dacă CA anuală depășește ${figure(size)} RON, capitalul social minim trebuie să fie ${figure(least)} RON. ` +
               'Verificați la finalul anului fiscal.',
           },
   });

@@ -1,8 +1,22 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, report, type Run } from '../shared.ts';
+import { counted, figure, hasBalance, markup, percent, report, rulesOf, type Run } from '../shared.ts';
 import { periodOf, resultTurnover } from '../figures.ts';
+
+const complete = {
+  needs: 'all sections',
+  category: 'Completitudine contabilitate',
+  status: 'avertisment',
+} as const;
+
+export const completenessRules = rulesOf({
+  'CAB-001': { ...complete, law: 'OMFP 1802/2014 — principiul exhaustivității' },
+  'CAB-002': {
+    ...complete,
+    title: 'Salarii fără contribuția angajatorului (CAM)',
+    allClear: { title: 'Contribuția angajatorului prezentă lângă salarii' },
+  },
+});
 
 /** Lei of expenses or of revenue from which a company counts as active. */
 export const PRAG_ACTIVITATE = 10_000;
@@ -17,34 +31,39 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
   const expenses = await debited('6');
   const revenue = await credited('70');
   if (expenses < PRAG_ACTIVITATE && revenue < PRAG_ACTIVITATE) {
-    return report(run, riskRules['CAB-001'], {
+    return report(run, completenessRules['CAB-001'], {
       allClear: {
         title: 'Cheltuieli așteptate — activitate redusă, nu se aplică',
         details:
-          escaped`Activitate redusă în perioadă (cheltuieli ${expenses} RON, venituri 70x ${revenue} RON — sub pragul ` +
-          escaped`de ${PRAG_ACTIVITATE} RON): verificarea cheltuielilor așteptate nu se aplică.`,
+          markup`Activitate redusă în perioadă (cheltuieli ${expenses} RON, venituri 70x ${revenue} RON — sub pragul ` +
+          `de ${figure(PRAG_ACTIVITATE)} RON): verificarea cheltuielilor așteptate nu se aplică.`,
       },
     });
   }
 
+  // Who owns the building pays no rent, and may have its bills on other accounts.
+  const ownsBuilding = (await run.books.chartOfAccounts()).some(
+    (account) => account.account_id.startsWith('212') && hasBalance(account),
+  );
   const bank = round2((await debited('512')) + (await credited('512')));
   const signs = [
     bank >= PRAG_ACTIVITATE &&
       (await areAbsent('627')) &&
-      escaped`comisioane bancare (627): rulaj bancar de ${bank} RON fără niciun comision — verificați dacă extrasele ` +
+      markup`comisioane bancare (627): rulaj bancar de ${bank} RON fără niciun comision — verificați dacă extrasele ` +
         'sunt înregistrate complet',
     (await areAbsent('628', '622', '641')) &&
       'servicii executate de terți (628/622) și personal (641), toate zero: cine ține evidența contabilă? posibile ' +
         'servicii nefacturate',
-    (await areAbsent('605', '612')) &&
+    !ownsBuilding &&
+      (await areAbsent('605', '612')) &&
       'energie și apă (605) și chirii (612), ambele zero: unde funcționează firma? legitim doar la sediu în comodat ' +
         'cu utilitățile suportate de proprietar',
   ].filter((sign) => sign !== false);
-  report(run, riskRules['CAB-001'], {
+  report(run, completenessRules['CAB-001'], {
     findings: signs.length > 0 && {
-      title: `Cheltuieli așteptate absente: ${signs.length} categorii`,
+      title: `Cheltuieli așteptate absente: ${counted(signs.length, 'categorie', 'categorii')}`,
       details:
-        escaped`Firmă cu activitate (cheltuieli ${expenses} RON, venituri ${revenue} RON), dar lipsesc cheltuieli pe care ` +
+        markup`Firmă cu activitate (cheltuieli ${expenses} RON, venituri ${revenue} RON), dar lipsesc cheltuieli pe care ` +
         `orice firmă le are de regulă — ${signs.map((sign, i) => `${i + 1}) ${sign}`).join('; ')}. ` +
         'Absența lor poate însemna documente neînregistrate.',
       found: signs.length,
@@ -52,8 +71,8 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
     allClear: {
       title: 'Cheltuielile uzuale sunt prezente',
       details:
-        'Comisioanele bancare, contabilitatea/personalul și utilitățile au rulaje în perioadă — nu există indicii de ' +
-        'documente neînregistrate pe categoriile uzuale.',
+        'Nu există indicii de documente neînregistrate pe categoriile uzuale: comisioane bancare, contabilitate sau ' +
+        'personal, sediu și utilități.',
     },
   });
   await verifyEmployerContribution(run, await debited('641'), await debited('646', '645'));
@@ -63,17 +82,17 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
 async function verifyEmployerContribution(run: Run, salaries: number, contribution: number): Promise<void> {
   if (salaries <= 0) return;
   const share = inForce(legalLimits.employerContribution, (await periodOf(run)).end) ?? 0;
-  report(run, riskRules['CAB-002'], {
+  report(run, completenessRules['CAB-002'], {
     findings: contribution === 0 && {
       details:
-        escaped`Cheltuieli cu salariile (641): ${salaries} RON, dar contribuția asiguratorie pentru muncă (646/645) este ` +
+        markup`Cheltuieli cu salariile (641): ${salaries} RON, dar contribuția asiguratorie pentru muncă (646/645) este ` +
         'zero. Statul de plată pare înregistrat incomplet.',
       expected: round2((salaries * share) / 100),
       found: 0,
-      law: `${legalLimits.employerContribution.law} — CAM ${String(share).replace('.', ',')}%`,
+      law: `${legalLimits.employerContribution.law} — CAM ${percent(share)}`,
     },
     allClear: {
-      details: escaped`Salarii (641): ${salaries} RON, contribuții angajator (646/645): ${contribution} RON.`,
+      details: markup`Salarii (641): ${salaries} RON, contribuții angajator (646/645): ${contribution} RON.`,
     },
   });
 }

@@ -1,93 +1,133 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, prefixCondition, report, type Run } from '../shared.ts';
-import type { AccountSums, Period } from '../figures.ts';
+import {
+  markup,
+  percent,
+  placeholders,
+  prefixCondition,
+  report,
+  rulesOf,
+  slicesOf,
+  type Notice,
+  type Run,
+} from '../shared.ts';
+import { isInUse, type AccountSums, type Period } from '../figures.ts';
 
 const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
 
-/** AFR-014: who pays dividends withholds their tax. Only what the period itself distributes counts. */
-export async function verifyDividendTax(run: Run, sums: AccountSums, period: Period): Promise<void> {
-  const dividends = await distributed(run);
-  if (dividends > 0) verifyWithheld(run, sums, period, dividends);
-  else verifyUnpaid(run, sums);
-}
+export const dividendTaxRules = rulesOf({
+  'AFR-014': { needs: 'all sections', category: 'Alerte fiscale', law },
+});
 
 /**
- * Interim dividends wait on 463 until those of the whole year are decided, which then settle them. An entry
- * that debits 463 and credits 457 distributes once.
+ * AFR-014: who pays dividends withholds their tax, when they are decided or at the latest when they are paid.
+ * Books of one month show one of the two: of dividends from before nobody can say that their tax is missing.
  */
-async function distributed({ db, importId }: Run): Promise<number> {
-  const [payable, interim] = ['457', '463'].map((account) => prefixCondition('account_id', [account]));
-  // Of the bare column, SQLite would walk an index of all lines.
-  const entries = await db.all<Record<'payable' | 'interim' | 'settled', number>>(
-    `SELECT SUM(CASE WHEN ${payable} THEN credit_amount ELSE 0 END) AS payable,
-       SUM(CASE WHEN ${interim} THEN debit_amount ELSE 0 END) AS interim,
-       SUM(CASE WHEN ${interim} THEN credit_amount ELSE 0 END) AS settled
-     FROM transaction_lines WHERE import_id = ? AND (${payable} OR ${interim}) GROUP BY tranzactie_id + 0`,
-    [importId],
-  );
-  return round2(entries.reduce((sum, one) => sum + Math.max(one.payable, one.interim) - one.settled, 0));
-}
-
-/** The tax is withheld from all that is distributed, or from what is paid of it, when the money leaves. */
-function verifyWithheld(run: Run, sums: AccountSums, { year, end }: Period, dividends: number): void {
-  const { sumSold, debited, credited, netCredit } = sums;
-  const owed = ['457', '456'].reduce(
-    (sum, account) => sum + netCredit(account) - sumSold(account, 'sic') + sumSold(account, 'sid'),
-    0,
-  );
-  const withheld = credited('446');
-  const settled = round2(dividends - Math.max(owed, 0));
-  if (settled <= 0) return;
-
-  const rate = inForce(legalLimits.dividendTax, end) ?? 0;
-  const due = round2(((settled > withheld ? settled : dividends) * rate) / 100);
-  const common = { law: `${law} ${rate}% (${year})`, expected: due, found: withheld };
-  const isMissing = withheld === 0 && sumSold('446', 'sfc') === 0;
-  const interim = debited('463');
-  const alsoInterim = interim > 0 ? escaped`, rulaj debitor 463: ${interim}` : '';
-  report(run, riskRules['AFR-014'], {
-    findings: isMissing
-      ? {
-          ...common,
-          title: 'Dividende distribuite fără impozit reținut la sursă',
-          details:
-            escaped`Dividende distribuite în perioada raportată: ${dividends} RON (rulaj creditor 457: ` +
-            escaped`${credited('457')}` +
-            `${alsoInterim}). ` +
-            escaped`Impozit așteptat (${rate}%): ${due} RON, dar nu s-a reținut impozit (446 = 0). ` +
-            'Impozitul pe dividende trebuie reținut cel târziu la plată și virat la buget până pe 25 ale lunii următoare plății.',
-        }
-      : withheld > 0 &&
-        withheld < round2(0.8 * due) && {
-          ...common,
-          status: 'avertisment',
-          title: 'Impozit pe dividende posibil insuficient',
-          details:
-            escaped`Dividende distribuite în perioadă: ${dividends} RON. Impozit așteptat (${rate}%): ${due} RON. ` +
-            escaped`Impozit reținut (RC 446): ${withheld} RON (deficit: ${round2(due - withheld)} RON). ` +
-            'Verificați dacă cota aplicată este corectă. ' +
-            'Notă: rulajul 446 poate include și alte impozite reținute la sursă.',
-        },
+export async function verifyDividendTax(run: Run, sums: AccountSums, period: Period): Promise<void> {
+  const { paid, taxed } = await dividendsIn(run);
+  const opening = Math.max(round2(sums.sumSold('457', 'sic') - sums.sumSold('457', 'sid')), 0);
+  const fresh = round2(paid - opening);
+  // The tax of others may stand on this account too.
+  const isTaxThere = await isInUse(run.books, '446');
+  const finding =
+    fresh > 0
+      ? decidedNow(sums, period, { paid: fresh, isTaxThere })
+      : paid > 0
+        ? !isTaxThere && decidedBefore(paid)
+        : unpaid(sums, period, { opening, taxed });
+  report(run, dividendTaxRules['AFR-014'], {
+    findings: finding && { subject: sums.subjectOf('457', '456', '463'), ...finding },
   });
 }
 
-function verifyUnpaid(run: Run, { sumSold, debited }: AccountSums): void {
-  const earlier = round2(sumSold('457', 'sic') - sumSold('457', 'sid') - debited('457'));
-  report(run, riskRules['AFR-014'], {
-    findings: earlier > 0 && {
+const exempt =
+  'Sunt scutite dividendele plătite unei societăți-mamă care deține minimum 10% din capital de cel puțin un an ' +
+  '(art. 43 alin. 4).';
+
+function decidedNow(
+  { credited }: AccountSums,
+  { year, end }: Period,
+  { paid, isTaxThere }: { paid: number; isTaxThere: boolean },
+): Notice | false {
+  const withheld = credited('446');
+  const rate = inForce(legalLimits.dividendTax, end) ?? 0;
+  const common = { law: `${law} ${percent(rate)} (${year})`, found: withheld };
+  if (!isTaxThere) {
+    const due = round2((paid * rate) / 100);
+    return {
+      ...common,
+      title: 'Dividende distribuite fără impozit reținut la sursă',
+      details:
+        markup`Dividende distribuite și plătite în perioada raportată (cont 457): ${paid} RON. Impozit așteptat ` +
+        markup`(${percent(rate)}): ${due} RON, dar nu s-a reținut impozit (446 = 0). ` +
+        'Impozitul pe dividende trebuie reținut cel târziu la plată și virat la buget până pe 25 ale lunii următoare ' +
+        `plății. ${exempt}`,
+      expected: due,
+    };
+  }
+  const due = round2(((paid + withheld) * rate) / 100);
+  return (
+    withheld > 0 &&
+    withheld < round2(0.8 * due) && {
+      ...common,
+      status: 'avertisment',
+      title: 'Impozit pe dividende posibil insuficient',
+      details:
+        markup`Dividende plătite din cele distribuite în perioadă: ${round2(paid + withheld)} RON, cu tot cu impozit. ` +
+        markup`Impozit așteptat (${percent(rate)}): ${due} RON. Impozit reținut (RC 446): ${withheld} RON ` +
+        markup`(deficit: ${round2(due - withheld)} RON). Verificați dacă cota aplicată este corectă. ` +
+        `Notă: rulajul 446 poate include și alte impozite reținute la sursă. ${exempt}`,
+      expected: due,
+    }
+  );
+}
+
+function decidedBefore(paid: number): Notice {
+  return {
+    status: 'info',
+    title: 'Dividende din perioade anterioare, plătite fără impozit în această perioadă',
+    details:
+      markup`S-au plătit ${paid} RON din dividende distribuite anterior (sold inițial 457), iar contul 446 nu are nici ` +
+      'rulaj, nici sold. Dacă impozitul a fost reținut și virat la distribuire, nu mai e nimic de făcut; altfel se ' +
+      `reține acum, cu cota de la data distribuirii (${rates()}), și se virează până pe 25 ale lunii următoare. ` +
+      exempt,
+    found: paid,
+  };
+}
+
+function unpaid(
+  { netCredit, credited, debited }: AccountSums,
+  { lastMonth, year }: Period,
+  { opening, taxed }: { opening: number; taxed: number },
+): Notice | false {
+  const left = netCredit('457');
+  if (lastMonth === 12 && left > 0) {
+    return (
+      taxed <= 0 && {
+        status: 'info',
+        title: 'Dividende neplătite la sfârșitul anului (sold 457)',
+        details:
+          markup`La 31 decembrie contul 457 are sold creditor ${left} RON: dividende distribuite și încă neplătite ` +
+          `asociaților. Dacă impozitul lor nu a fost reținut la distribuire, se plătește până pe 25.01.${year + 1}, ` +
+          `chiar dacă dividendele rămân neridicate. ${exempt}`,
+        found: left,
+      }
+    );
+  }
+  const earlier = round2(opening - debited('457'));
+  return (
+    earlier > 0 &&
+    credited('457') <= 0 && {
       status: 'info',
-      law,
       title: 'Dividende din perioade anterioare, neridicate (sold 457)',
       details:
-        escaped`Contul 457 are sold creditor din perioade anterioare: ${earlier} RON — dividende distribuite anterior ` +
+        markup`Contul 457 are sold creditor din perioade anterioare: ${earlier} RON — dividende distribuite anterior ` +
         `și încă neplătite asociaților. Impozitul are cota de la data distribuirii (${rates()}) și se reține cel ` +
         'târziu la plată; dacă a fost reținut și virat, nu mai e nimic de făcut. ' +
         'Verificarea nu se repetă ca eroare pentru acest sold.',
       found: earlier,
-    },
-  });
+    }
+  );
 }
 
 /** "5% până în 2022, 8% din 2023, ...": the day of the distribution decides. */
@@ -95,4 +135,55 @@ function rates(): string {
   const [first, ...later] = legalLimits.dividendTax.since;
   const before = first && later[0] ? [`${first[1]}% până în ${Number(later[0][0]) - 1}`] : [];
   return [...before, ...later.map(([year, rate]) => `${rate}% din ${year}`)].join(', ');
+}
+
+/**
+ * What is paid to owners, in money or onto their accounts with the company, and the tax taken off it. Interim
+ * dividends are decided on 463, against 456 or at once against money.
+ */
+async function dividendsIn({ db, importId }: Run): Promise<{ paid: number; taxed: number }> {
+  // Of the bare column, SQLite would walk an index of all lines.
+  const entries = await db.all<{ id: number }>(
+    `SELECT DISTINCT tranzactie_id + 0 AS id FROM transaction_lines
+     WHERE import_id = ? AND ${prefixCondition('account_id', ['456', '457', '463'])} AND tranzactie_id IS NOT NULL`,
+    [importId],
+  );
+  const total = { paid: 0, interim: 0, interimPaid: 0, taxed: 0 };
+  for (const part of slicesOf(entries, 500)) {
+    const sums = await db.all<EntrySums>(
+      `SELECT ${columns.join(', ')} FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)})
+       GROUP BY tranzactie_id`,
+      part.map(({ id }) => id),
+    );
+    for (const { settled, interim, owed, returned, money, tax } of sums) {
+      total.paid += both(settled, money) + (interim === 0 ? 0 : both(interim - owed, money));
+      total.interim += both(interim, owed);
+      total.interimPaid += both(returned, money);
+      total.taxed += both(settled, tax);
+    }
+  }
+  // What else 456 pays out is capital.
+  const paid = total.paid + Math.max(both(total.interim, total.interimPaid), 0);
+  return { paid: round2(paid), taxed: round2(total.taxed) };
+}
+
+type EntrySums = Record<'settled' | 'interim' | 'owed' | 'returned' | 'money' | 'tax', number>;
+
+const columns = [
+  sumOf('debit', ['457'], 'settled'),
+  sumOf('debit', ['463'], 'interim'),
+  sumOf('credit', ['456', '457'], 'owed'),
+  sumOf('debit', ['456'], 'returned'),
+  sumOf('credit', ['455', '461', '5'], 'money'),
+  sumOf('credit', ['446'], 'tax'),
+];
+
+function sumOf(side: 'debit' | 'credit', accounts: string[], name: keyof EntrySums): string {
+  return `SUM(CASE WHEN ${prefixCondition('account_id', accounts)} THEN ${side}_amount ELSE 0 END) AS ${name}`;
+}
+
+/** What two sums have in common; entries in red have it below zero. */
+function both(one: number, other: number): number {
+  if (one > 0 && other > 0) return Math.min(one, other);
+  return one < 0 && other < 0 ? Math.max(one, other) : 0;
 }

@@ -1,8 +1,24 @@
 import { importPlaces } from '../../../../base/work/background.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { checkEuSuppliers } from '../../../registries/viesApi.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, invoiceKinds, placeholders, plain, report, signedAmount, type Run } from '../shared.ts';
+import {
+  markup,
+  invoiceKinds,
+  placeholders,
+  report,
+  rulesOf,
+  signedAmount,
+  text,
+  type Run,
+} from '../shared.ts';
+
+export const exemptSupplyRules = rulesOf({
+  'VCL-001': {
+    category: 'Verificare VIES',
+    status: 'avertisment',
+    law: 'Cod Fiscal art.294 alin.(1) lit.a); Directiva 2006/112/CE art.138',
+  },
+});
 
 /** Supplies to other EU states that are exempt where the customer has a valid VAT number. */
 const SCUTITE_IC = ['310301', '310303', '310306', '310307'];
@@ -12,15 +28,15 @@ export async function verifyViesClientiScutiti(run: Run): Promise<void> {
   const customers = await exemptCustomers(run);
   if (customers.length === 0) return;
   const { invalid } = await importPlaces.away(() => checkEuSuppliers(customers));
-  report(run, riskRules['VCL-001'], {
+  report(run, exemptSupplyRules['VCL-001'], {
     findings: invalid.map(({ fullVat, suppliers }) => {
       const [{ name, supplier_id } = { name: '', supplier_id: '' }] = suppliers;
       const total = round2(suppliers.reduce((sum, customer) => sum + Math.abs(customer.total), 0));
       return {
-        title: plain`Livrări IC scutite către client cu cod de TVA INVALID în VIES: ${name || fullVat}`,
+        title: text`Livrări IC scutite către client cu cod de TVA INVALID în VIES: ${name || fullVat}`,
         details:
-          escaped`Ați aplicat scutirea pentru livrări/prestări intracomunitare către ${name} (${fullVat}), ` +
-          escaped`în valoare de ${total} RON, dar codul de TVA al clientului NU este valid în VIES. ` +
+          markup`Ați aplicat scutirea pentru livrări/prestări intracomunitare către ${name} (${fullVat}), ` +
+          markup`în valoare de ${total} RON, dar codul de TVA al clientului NU este valid în VIES. ` +
           'Scutirea cere codul valabil de TVA al beneficiarului — fără el, TVA-ul devine datorat în România. ' +
           'Verificați codul (poate fi invalidat recent) și păstrați dovada verificării.',
         found: total,

@@ -39,9 +39,16 @@ const families: { check: Check; cases: Case[] }[] = [
     cases: [
       {
         rule: 'ALR-001',
-        of: { entries: [['628', '401', 5]] },
+        of: { opening: { '4315': -900 } },
         says: ['avertisment', null, null],
-        notOf: { entries: [['641', '421', 5]] },
+        // Nobody worked there, nor works now.
+        notOf: { opening: { '4423': -900 }, entries: [['628', '401', 5]] },
+      },
+      {
+        rule: 'ALR-001',
+        of: { opening: { '421': -900 }, entries: [['421', '5121', 900]] },
+        says: ['avertisment', null, null],
+        notOf: { opening: { '421': -900 }, entries: [['641', '421', 5]] },
       },
       {
         rule: 'ALR-002',
@@ -113,12 +120,21 @@ const families: { check: Check; cases: Case[] }[] = [
         of: {
           entries: [
             ['603', '303', 50],
-            ['603', '401', 5],
+            ['603', '471', 5],
+            ['603', '401', 700],
           ],
           opening: { '303': 90 },
         },
         says: ['avertisment', 55, 50],
-        notOf: { entries: [['6024', '401', 50]], opening: { '3024': 90 } },
+        // Small tools are expensed at once, others lie in store.
+        notOf: {
+          entries: [
+            ['603', '303', 50],
+            ['603', '401', 700],
+            ['603', '5311', 30],
+          ],
+          opening: { '303': 90 },
+        },
       },
     ],
   },
@@ -212,6 +228,19 @@ const families: { check: Check; cases: Case[] }[] = [
         notOf: { closing: { '1012': -200, '1171': 100 } },
       },
       {
+        rule: 'AFR-010',
+        of: { closing: { '1012': -200, '121': 100.01 } },
+        // The first months cost more than they bring; the law looks at whole years.
+        says: ['info', 100, 99.99],
+        notOf: { closing: { '1012': -200, '121': 100 } },
+      },
+      {
+        rule: 'AFR-010',
+        of: { header: year, closing: { '1012': -200, '121': 900 } },
+        says: ['eroare', 100, -700],
+        notOf: { header: year, closing: { '1012': -200, '121': -900 } },
+      },
+      {
         rule: 'AFR-011',
         of: { closing: { '1012': -200, '1171': 1, '463': 5 } },
         says: ['eroare', 200, 199],
@@ -234,14 +263,72 @@ const families: { check: Check; cases: Case[] }[] = [
         },
       },
       {
+        rule: 'AFR-013',
+        of: {
+          entries: [
+            ['6582', '5121', 51],
+            ['4111', '704', 10_000],
+            ['691', '4411', 200],
+          ],
+        },
+        // A fifth of 250, of which sponsorship took 50.
+        says: ['avertisment', 50, 51],
+        notOf: {
+          entries: [
+            ['6582', '5121', 5000],
+            ['4111', '704', 10_000],
+            ['698', '4418', 100],
+          ],
+        },
+      },
+      {
         rule: 'AFR-014',
-        of: { header: in2026, entries: [['1171', '457', 10_000]] },
+        of: {
+          header: in2026,
+          entries: [
+            ['1171', '457', 10_000],
+            ['457', '5121', 10_000],
+          ],
+        },
         says: ['eroare', 1600, 0],
         notOf: {
           entries: [
             ['1171', '457', 10_000],
             ['457', '446', 800],
+            ['457', '5121', 9200],
           ],
+        },
+      },
+      {
+        rule: 'AFR-014',
+        of: {
+          entries: [
+            ['463', '456', 3000],
+            ['456', '5121', 3000],
+          ],
+        },
+        says: ['eroare', 300, 0],
+        // Capital is returned.
+        notOf: { entries: [['456', '5121', 3000]] },
+      },
+      {
+        rule: 'AFR-014',
+        of: { opening: { '457.2': -900 }, entries: [['457.2', '5121', 900]] },
+        // Their tax may have been withheld when they were decided.
+        says: ['info', null, 900],
+        notOf: { opening: { '457.2': -900, '446': -100 }, entries: [['457.2', '5121', 900]] },
+      },
+      {
+        rule: 'AFR-014',
+        of: { header: year, entries: [['1171', '457', 1000]], closing: { '457': -1000 } },
+        says: ['info', null, 1000],
+        notOf: {
+          header: year,
+          entries: [
+            ['1171', '457', 1000],
+            ['457', '446', 100],
+          ],
+          closing: { '457': -900 },
         },
       },
       {
@@ -250,6 +337,7 @@ const families: { check: Check; cases: Case[] }[] = [
           entries: [
             ['1171', '457', 10_000],
             ['457', '446', 799.99],
+            ['457', '5121', 9200.01],
           ],
         },
         says: ['avertisment', 1000, 799.99],
@@ -258,6 +346,7 @@ const families: { check: Check; cases: Case[] }[] = [
           entries: [
             ['1171', '457', 10_000],
             ['457', '446', 640],
+            ['457', '5121', 9360],
           ],
         },
       },
@@ -267,8 +356,8 @@ const families: { check: Check; cases: Case[] }[] = [
           entries: [
             ['1171', '457', 10_000],
             ['457', '446', 500],
+            ['457', '5121', 9500],
           ],
-          closing: { '457': -9500 },
         },
         says: ['avertisment', 1000, 500],
         // Half is paid, with the tax on it.
@@ -347,8 +436,9 @@ const families: { check: Check; cases: Case[] }[] = [
         says: ['avertisment', 0, 3],
         notOf: {
           entries: [
-            ['4111', '704', 1000],
-            ['6231', '401', 20],
+            ['628', '401', 10],
+            ['6231', '401', 3],
+            ['4418', '5121', 90],
           ],
         },
       },
@@ -361,7 +451,12 @@ const families: { check: Check; cases: Case[] }[] = [
           ],
         },
         says: ['info', 75, 75],
-        notOf: {},
+        notOf: {
+          entries: [
+            ['6582', '5121', 75],
+            ['698', '4418', 100],
+          ],
+        },
       },
       {
         rule: 'CDL-002',
@@ -373,7 +468,8 @@ const families: { check: Check; cases: Case[] }[] = [
         rule: 'CDL-003',
         of: { entries: [['6581', '4481', 1]] },
         says: ['avertisment', 0, 1],
-        notOf: { entries: [['6588', '401', 1]] },
+        // A micro-enterprise pays its tax on what it earns, whatever it spends.
+        notOf: { opening: { '4418': -300 }, entries: [['6581', '4481', 1]] },
       },
       {
         rule: 'CDL-004',
@@ -446,6 +542,24 @@ const families: { check: Check; cases: Case[] }[] = [
         },
       },
       {
+        rule: 'CAB-001',
+        of: {
+          entries: [
+            ['641', '421', 10_000],
+            ['627', '5121', 10],
+          ],
+        },
+        says: ['avertisment', null, 1],
+        // It works in a building of its own.
+        notOf: {
+          closing: { '212': 90_000 },
+          entries: [
+            ['641', '421', 10_000],
+            ['627', '5121', 10],
+          ],
+        },
+      },
+      {
         rule: 'CAB-002',
         of: { entries: [['641', '421', 10_000]] },
         says: ['avertisment', 225, 0],
@@ -469,6 +583,26 @@ const families: { check: Check; cases: Case[] }[] = [
           entries: [
             ['6022', '401', 8000],
             ['4111', '704', 1],
+          ],
+        },
+      },
+      {
+        rule: 'CIP-002',
+        of: {
+          entries: [
+            ['6022', '401', 8000],
+            ['612', '401', 9000],
+            ['641', '421', 4000],
+          ],
+        },
+        says: ['avertisment', 0, 6700],
+        // Tractors and land.
+        notOf: {
+          entries: [
+            ['6022', '401', 8000],
+            ['612', '401', 9000],
+            ['641', '421', 4000],
+            ['4111', '7017', 1],
           ],
         },
       },
@@ -604,9 +738,28 @@ describe('sound books are not suspected', () => {
       of: { entries: [['1171', '457', 1000]], closing: { '457': -1000 } },
     },
     {
-      name: 'dividends of earlier periods are paid now',
+      name: 'capital is subscribed in the month of an unpaid distribution',
       ...{ check: fraud, rule: 'AFR-014' },
-      of: { opening: { '457': -1000 }, entries: [['457', '5121', 1000]] },
+      of: {
+        entries: [
+          ['1171', '457', 1000],
+          ['456', '1011', 1000],
+          ['5121', '456', 1000],
+        ],
+        closing: { '457': -1000 },
+      },
+    },
+    {
+      name: 'a distribution and its payment are reversed in red',
+      ...{ check: fraud, rule: 'AFR-014' },
+      of: {
+        entries: [
+          ['1171', '457', 1000],
+          ['457', '5121', 1000],
+          ['1171', '457', -1000],
+          ['457', '5121', -1000],
+        ],
+      },
     },
   ])('$rule: $name', async ({ check, rule, of }) => {
     expect(await said(check, rule, ledgerFile(of))).toEqual([]);
@@ -632,9 +785,9 @@ test('ALR-010: what is held in euro is valued anew, once anything was booked in 
     'ALR-010',
     'avertisment',
     'Solduri valutare fără reevaluare la curs BNR',
-    'Există solduri valutare (total: 1500.5 RON) dar nu s-au înregistrat diferențe de curs valutar (665/765). ' +
+    'Există solduri valutare (total: 1.500,50 RON) dar nu s-au înregistrat diferențe de curs valutar (665/765). ' +
       'La finalul fiecărei luni trebuie reevaluate soldurile valutare la cursul BNR.\n\n' +
-      'Conturi: 5124 (Conturi la bănci în valută): 1500.5',
+      'Conturi: 5124 (Conturi la bănci în valută): 1.500,50',
     null,
     1500.5,
   ]);
@@ -650,8 +803,36 @@ test('turnover and profit are what they are, also once discounts and the month a
   const rows = await rowsOf({ check: verifyCheltuieliDeductibilitateLimitata }, file);
   expect(rows.map(([code, , title]) => [code, title])).toEqual([
     // 2 % of 10000 - 2000 - 76.
-    ['CDL-001', 'Protocol: 100 RON (plafon: 158.48 RON)'],
-    ['CDL-002', 'Sponsorizări: 76 RON'],
+    ['CDL-001', 'Protocol: 100,00 RON (plafon: 158,48 RON)'],
+    ['CDL-002', 'Sponsorizări: 76,00 RON'],
   ]);
   expect(rows[1]?.[1]).toBe('avertisment');
+});
+
+test('findings lead to the account that holds the most of what they speak of', async () => {
+  const file = ledgerFile({
+    entries: [
+      ['1171', '457.1', 100],
+      ['1171', '457.2', 900],
+      ['457.2', '5121', 900],
+    ],
+  });
+  const { importId } = await importFixture(getDatabase(), file);
+  const results = await resultsOf({ check: verifyAlerteAntifrauda }, importId);
+  expect(results.find(({ cod_regula }) => cod_regula === 'AFR-014')?.subject).toEqual({
+    kind: 'account',
+    code: '457.2',
+  });
+});
+
+test('profit tax is spoken of as a condition where the books don’t show who pays it', async () => {
+  const fine = async (...others: NonNullable<Ledger['entries']>) => {
+    const file = ledgerFile({ entries: [['6581', '4481', 1], ...others] });
+    const rows = await rowsOf({ check: verifyCheltuieliDeductibilitateLimitata }, file);
+    return rows.find(([code]) => code === 'CDL-003')?.[3];
+  };
+  expect(await fine()).toContain(
+    'la rezultatul fiscal, dacă plătiți impozit pe profit. Penalitățile din contracte',
+  );
+  expect(await fine(['691', '4411', 5])).toContain('la rezultatul fiscal. Penalitățile din contracte');
 });

@@ -1,23 +1,45 @@
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
 import { PRAG_ACTIVITATE } from './completeness.ts';
 import {
-  escaped,
+  counted,
+  markup,
   htmlList,
   isOnePartner,
   noTurnover,
   optional,
-  plain,
+  percent,
   report,
+  rulesOf,
+  text,
   type InvoiceKind,
   type Notice,
   type Run,
 } from '../shared.ts';
 
+const concentration = {
+  needs: 'all sections',
+  category: 'Concentrare parteneri',
+  status: 'avertisment',
+  law: 'Analiză risc comercial',
+} as const;
+const balances = { category: 'Solduri parteneri', status: 'avertisment' } as const;
+
+export const partnerRiskRules = rulesOf({
+  'CNP-001': concentration,
+  'CNP-002': { ...concentration, title: 'Top 3 furnizori depășesc 90% din achiziții' },
+  'CNP-003': concentration,
+  'SPR-001': {
+    ...balances,
+    law: 'OMFP 1802/2014 - Furnizori',
+    allClear: { title: 'Solduri parteneri corecte' },
+  },
+  'SPR-002': { ...balances, law: 'OMFP 1802/2014 - Clienți' },
+});
+
 /** CNP-001 to CNP-003: a company that lives by one partner is at his mercy. */
 export async function verifyConcentrareParteneri(run: Run): Promise<void> {
   const suppliers = await sharesOf(run, 'purchase');
-  report(run, riskRules['CNP-001'], {
+  report(run, partnerRiskRules['CNP-001'], {
     findings: dependence(suppliers, {
       partner: 'furnizor',
       named: 'Furnizorul',
@@ -29,19 +51,20 @@ export async function verifyConcentrareParteneri(run: Run): Promise<void> {
   });
   const { partners, whole } = suppliers;
   const top = partners.slice(0, 3);
-  const share = percent(
+  const share = partOf(
     top.reduce((sum, { amount }) => sum + amount, 0),
     whole,
   );
-  const names = top.map(({ name, amount }) => escaped`${name} (${percent(amount, whole)}%)`);
-  report(run, riskRules['CNP-002'], {
+  const names = top.map(({ name, amount }) => markup`${name} (${percent(partOf(amount, whole))})`);
+  report(run, partnerRiskRules['CNP-002'], {
     findings: top.length === 3 &&
       share > 90 && {
-        details: `Primii 3 furnizori: ${names.join(', ')} = ${share}% din achiziții. Concentrare foarte mare.`,
+        details: `Primii 3 furnizori: ${names.join(', ')} = ${percent(share)} din achiziții. Concentrare foarte mare.`,
         found: share,
+        subject: { kind: 'supplier', code: top[0]?.id ?? '' },
       },
   });
-  report(run, riskRules['CNP-003'], {
+  report(run, partnerRiskRules['CNP-003'], {
     findings: dependence(await sharesOf(run, 'sales'), {
       partner: 'client',
       named: 'Clientul',
@@ -80,7 +103,7 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
   };
 }
 
-function percent(part: number, whole: number): number {
+function partOf(part: number, whole: number): number {
   return round2((part / whole) * 100);
 }
 
@@ -95,15 +118,15 @@ function dependence({ kind, partners, whole }: Shares, words: Words): Notice | f
   const [largest] = partners;
   if (!largest) return false;
   const { id, name, amount } = largest;
-  const share = percent(amount, whole);
+  const share = partOf(amount, whole);
   if (share <= 50) return false;
   const subject = { kind, code: id };
   const details =
-    escaped`${words.named} ${name} reprezintă ${share}% din totalul ${words.all} ` +
-    escaped`(${amount} din ${whole} RON).`;
+    markup`${words.named} ${name} reprezintă ${percent(share)} din totalul ${words.all} ` +
+    markup`(${amount} din ${whole} RON).`;
   return share > 70
     ? {
-        title: plain`Dependență critică de ${words.partner}: ${name}`,
+        title: text`Dependență critică de ${words.partner}: ${name}`,
         details: `${details} ${words.risk}`,
         expected: 50,
         found: share,
@@ -111,7 +134,7 @@ function dependence({ kind, partners, whole }: Shares, words: Words): Notice | f
       }
     : {
         status: 'info',
-        title: plain`Concentrare ridicată ${words.partner}: ${name}`,
+        title: text`Concentrare ridicată ${words.partner}: ${name}`,
         details,
         law: '',
         subject,
@@ -129,21 +152,22 @@ export async function verifyParteneriSolduriNegative(run: Run): Promise<void> {
     if (partners.length === 0) continue;
     isSound = false;
     const total = round2(partners.reduce((sum, { value }) => sum + value, 0));
-    const { many, section, side, right, causes } = kind;
+    const { one, many, section, side, right, causes } = kind;
     report(run, rule, {
       findings: {
-        title: `${partners.length} ${many} cu sold ${side} anormal`,
+        title: `${counted(partners.length, one, many)} cu sold ${side} anormal`,
         details:
-          escaped`${partners.length} ${many} (din secțiunea ${section}) au sold ${side} sau sold ${right} negativ ` +
-          escaped`(total ${total} RON).` +
-          htmlList(partners.map(({ text }) => text)) +
+          `${counted(partners.length, one, many)} (din secțiunea ${section}) cu sold ${side} sau sold ${right} negativ ` +
+          markup`(total ${total} RON).` +
+          htmlList(partners.map(({ inWords }) => inWords)) +
           `Posibil: ${causes} sau sold greșit declarat.`,
         expected: 0,
         found: total,
+        subject: { kind: kind.kind, code: partners[0]?.id ?? '' },
       },
     });
   }
-  report(run, riskRules['SPR-001'], {
+  report(run, partnerRiskRules['SPR-001'], {
     allClear: isSound && {
       details:
         'Niciun furnizor cu sold debitor anormal și niciun client cu sold creditor anormal ' +
@@ -155,11 +179,13 @@ export async function verifyParteneriSolduriNegative(run: Run): Promise<void> {
 /** An advance stands on the other side by its nature. */
 const wrongSides = [
   {
-    rule: riskRules['SPR-001'],
+    rule: partnerRiskRules['SPR-001'],
     table: 'suppliers',
     id: 'supplier_id',
     sign: 1,
     advances: '409',
+    kind: 'supplier',
+    one: 'furnizor',
     many: 'furnizori',
     section: 'Suppliers',
     side: 'debitor',
@@ -167,18 +193,20 @@ const wrongSides = [
     causes: 'avansuri neînregistrate, facturi lipsă, plăți duble',
   },
   {
-    rule: riskRules['SPR-002'],
+    rule: partnerRiskRules['SPR-002'],
     table: 'customers',
     id: 'customer_id',
     sign: -1,
     advances: '419',
+    kind: 'customer',
+    one: 'client',
     many: 'clienți',
     section: 'Customers',
     side: 'creditor',
     right: 'debitor',
     causes: 'avansuri încasate, facturi neemise, încasări în plus',
   },
-];
+] as const;
 
 interface PartnerRow {
   id: string;
@@ -189,7 +217,7 @@ interface PartnerRow {
 }
 
 async function onWrongSide({ books }: Run, kind: Omit<(typeof wrongSides)[number], 'rule'>) {
-  const found: { value: number; text: string }[] = [];
+  const found: { id: string; value: number; inWords: string }[] = [];
   for await (const rows of books.slices<PartnerRow>({
     select: `${kind.id} AS id, name, account_id AS account,
       opening_debit_balance - opening_credit_balance AS opening,
@@ -203,11 +231,11 @@ async function onWrongSide({ books }: Run, kind: Omit<(typeof wrongSides)[number
       const value = Math.max(opening, closing);
       if (value <= PRAG) continue;
       const sides = [
-        ...(opening > PRAG ? [escaped`sold inițial ${kind.side} ${opening} RON`] : []),
-        ...(closing > PRAG ? [escaped`sold final ${kind.side} ${closing} RON`] : []),
+        ...(opening > PRAG ? [markup`sold inițial ${kind.side} ${opening} RON`] : []),
+        ...(closing > PRAG ? [markup`sold final ${kind.side} ${closing} RON`] : []),
       ];
-      const partner = escaped`<strong>${account || id}</strong>${optional(' — ', name)}`;
-      found.push({ value, text: `${partner}: ${sides.join(', ')}` });
+      const partner = markup`<strong>${name || id}</strong>${optional(' — cont ', account)}`;
+      found.push({ id, value, inWords: `${partner}: ${sides.join(', ')}` });
     }
   }
   return found.sort((one, other) => other.value - one.value);

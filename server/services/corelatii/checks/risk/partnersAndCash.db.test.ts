@@ -1,5 +1,11 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { credit, debit, emptyBooks, type AuditFile } from '../../../../../test/fixtures/auditFile.ts';
+import {
+  credit,
+  debit,
+  emptyBooks,
+  type AuditFile,
+  type PostedLine,
+} from '../../../../../test/fixtures/auditFile.ts';
 import { asRow, resultsOf, rowsOf } from '../../../../../test/fixtures/checkResults.ts';
 import { importFixture } from '../../../../../test/fixtures/importFixture.ts';
 import { startVies } from '../../../../../test/peers/vies.ts';
@@ -96,8 +102,8 @@ describe('the cash desk', () => {
       [
         'CSZ-002',
         'avertisment',
-        'Sold casă 5311 peste plafon la 2025-02-31',
-        'Cont 5311 (Casa în lei): sold la finalul zilei 2025-02-31 = 60005 RON. Excedent față de plafon: 10005 RON. ' +
+        'Sold casă 5311 peste plafon la 31.02.2025',
+        'Cont 5311 (Casa în lei): sold la finalul zilei 31.02.2025 = 60.005,00 RON. Excedent față de plafon: 10.005,00 RON. ' +
           'Nu s-au identificat depuneri la bancă (5311→5121) în următoarele 2 zile lucrătoare. ' +
           'Plafonul legal este 50.000 RON.',
         50_000,
@@ -116,6 +122,8 @@ describe('the cash desk', () => {
     pay(supplier, 3000);
     pay('Altul SRL', 5000);
     pay('Altul SRL', 5000, '2025-03-06');
+    pay('Nord Cash & Carry SRL', 7603);
+    pay('Nord Cash & Carry SRL', 10_001, '2025-03-07');
     file.supplier('Ion Pop', { registration_number: '041234567890123' });
     pay('Ion Pop', 9000);
     file.receive({ customer: 'Atelier Nord SRL', amount: 5000.01, into: '5311' });
@@ -139,8 +147,16 @@ describe('the cash desk', () => {
       [
         'PCL-001',
         'eroare',
-        'Plată cash 6000 RON la 2025-03-05',
-        'Plată numerar de 6000 RON către Papetărie SRL (401) la data 2025-03-05. Limita legală pentru plăți cash este ' +
+        'Plată cash 10.001,00 RON la 07.03.2025',
+        expect.stringContaining('Limita legală pentru plăți cash este 10.000 RON/zi/partener PJ.'),
+        10_000,
+        10_001,
+      ],
+      [
+        'PCL-001',
+        'eroare',
+        'Plată cash 6.000,00 RON la 05.03.2025',
+        'Plată numerar de 6.000,00 RON către Papetărie SRL (401) la data 05.03.2025. Limita legală pentru plăți cash este ' +
           '5.000 RON/zi/partener PJ. Se aplică și pentru plăți fracționate.',
         5000,
         6000,
@@ -148,8 +164,8 @@ describe('the cash desk', () => {
       [
         'PCL-002',
         'eroare',
-        'Încasare cash 5000.01 RON la 2025-03-01',
-        'Încasare numerar de 5000.01 RON de la Atelier Nord SRL (4111) la data 2025-03-01. Limita legală pentru ' +
+        'Încasare cash 5.000,01 RON la 01.03.2025',
+        'Încasare numerar de 5.000,01 RON de la Atelier Nord SRL (4111) la data 01.03.2025. Limita legală pentru ' +
           'încasări cash este 5.000 RON/zi/partener PJ.',
         5000,
         5000.01,
@@ -173,18 +189,20 @@ describe('entries on weekends', () => {
 
   test.each([
     { usual: 57, others: times(3, '2025-05-10'), says: undefined },
-    { usual: 18, others: times(1, '2025-05-10'), says: '5.3%' },
-    { usual: 226, others: times(12, '2025-05-11'), says: '5.0%' },
+    { usual: 56, others: times(3, '2025-05-10'), says: '5,08%' },
+    { usual: 3, others: times(2, '2025-05-10'), says: undefined },
+    { usual: 226, others: times(12, '2025-05-11'), says: '5,04%' },
     {
       usual: 5,
       others: [
         ['2025-05-31', 'Închidere TVA'],
         ['2025-05-31', 'Stat de salarii'],
-        ['2025-05-31', 'Reevaluare cont în euro'],
+        ['2025-05-31', 'Comision administrare cont'],
       ],
       says: undefined,
     },
-    { usual: 5, others: [['2025-05-24', 'Stat de salarii']], says: '16.7%' },
+    { usual: 5, others: [...times(2, '2025-05-10'), ['2025-05-24', 'Stat de salarii']], says: '37,5%' },
+    { usual: 5, others: [...times(2, '2025-05-10'), ['2025-05-24', 'Raport Z 114']], says: undefined },
     { usual: 5, others: times(3, '2025-02-31'), says: undefined },
   ] as { usual: number; others: [string, string?][]; says?: string }[])(
     '$usual others and $others.length such: $says',
@@ -194,12 +212,25 @@ describe('entries on weekends', () => {
     },
   );
 
+  test('what is sold over the counter is no suspect, whatever it is called', async () => {
+    const said = async (lines: PostedLine[]) => {
+      const file = entries(5, []);
+      for (const transaction_date of ['2025-05-10', '2025-05-11', '2025-05-17']) {
+        file.post(lines, { transaction_date });
+      }
+      return (await rowsOf({ check: verifyTranzactiiWeekend }, file)).length;
+    };
+    expect(await said([debit('5311', 121), credit('707', 100), credit('4427', 21)])).toBe(0);
+    expect(await said([debit('607', 80), credit('371', 80)])).toBe(0);
+    expect(await said([debit('607', 80), credit('401', 80)])).toBe(1);
+  });
+
   test('the busiest days come first, as links that the page opens', async () => {
     const others = [...times(4, '2025-05-10'), ...times(8, '2025-05-11')];
     const [row] = await rowsOf({ check: verifyTranzactiiWeekend }, entries(5, others));
     expect(row?.[3]).toContain(
-      '<li><a href="#" class="wkd-date-link" data-wkd-date="2025-05-11">2025-05-11 (Duminică): 8 tranzacții</a></li>' +
-        '<li><a href="#" class="wkd-date-link" data-wkd-date="2025-05-10">2025-05-10 (Sâmbătă): 4 tranzacții</a></li>',
+      '<li><a href="#" class="wkd-date-link" data-wkd-date="2025-05-11">11.05.2025 (Duminică): 8 tranzacții</a></li>' +
+        '<li><a href="#" class="wkd-date-link" data-wkd-date="2025-05-10">10.05.2025 (Sâmbătă): 4 tranzacții</a></li>',
     );
   });
 });
@@ -221,7 +252,7 @@ describe('partners', () => {
         'PSZ-001',
         'ok',
         'Toți partenerii cu sold-zero definit s-au închis pe zero',
-        '1 parteneri din lista dvs. au fost găsiți în acest import și toți au sold final zero.',
+        '1 partener din lista dvs. a fost găsit în acest import și are sold final zero.',
       ],
     ]);
     await list('RO43131360');
@@ -229,9 +260,9 @@ describe('partners', () => {
       [
         'PSZ-001',
         'avertisment',
-        '1 parteneri definiți cu sold zero au sold final nenul',
+        '1 partener definit cu sold zero are sold final nenul',
         expect.stringMatching(
-          /^Plăți &lt;Rapide&gt; SRL \(furnizor, cont 401\): sold final creditor 0.51 RON\. Acești/,
+          /^Plăți &lt;Rapide&gt; SRL \(furnizor, cont 401\): sold final creditor 0,51 RON\. Acești/,
         ),
         0,
         0.51,
@@ -252,11 +283,11 @@ describe('partners', () => {
     file.customer('Atelier Nord SRL', { account_id: '419', closing_credit_balance: 9000 });
     const rows = await rowsOf({ check: verifyParteneriSolduriNegative }, file);
     expect(rows.map(([code, status, title, , , found]) => [code, status, title, found])).toEqual([
-      ['SPR-001', 'avertisment', '1 furnizori cu sold debitor anormal', 800],
-      ['SPR-002', 'avertisment', '1 clienți cu sold creditor anormal', 600],
+      ['SPR-001', 'avertisment', '1 furnizor cu sold debitor anormal', 800],
+      ['SPR-002', 'avertisment', '1 client cu sold creditor anormal', 600],
     ]);
     expect(rows[0]?.[3]).toContain(
-      '<li><strong>401</strong> — Papetărie SRL: sold inițial debitor 800 RON, sold final debitor 700 RON</li>',
+      '<li><strong>Papetărie SRL</strong> — cont 401: sold inițial debitor 800,00 RON, sold final debitor 700,00 RON</li>',
     );
   });
 
@@ -294,7 +325,7 @@ describe('partners', () => {
     const returned = { account_id: '707', amount: 500, debit_credit_indicator: 'D' };
     const entry = [debit('707', 500), credit('4111', 500)];
     file.sale({ customer: 'Atelier Nord SRL', lines: [returned], entry });
-    expect((await rows())[0]?.[3]).toContain('100% din totalul vânzărilor (19500 din 19500 RON)');
+    expect((await rows())[0]?.[3]).toContain('100% din totalul vânzărilor (19.500,00 din 19.500,00 RON)');
     file.post([debit('5311', 20_000), credit('707', 20_000)]);
     expect(await rows()).toEqual([]);
     // Half of all sales, whatever else they pay in advance.
@@ -330,9 +361,13 @@ describe('partners', () => {
         'SRD-001',
         'ok',
         'Sume rotunde în facturi primite: 80%',
-        '4 din 5 facturi (80%) au sume rotunde. Proporție normală.',
+        '4 din 5 sume facturate (80%) sunt rotunde; sumele egale ale aceluiași partener se numără o dată. ' +
+          'Sunt prea puține pentru o concluzie.',
       ],
     ]);
+    // The same rent again is no further sum.
+    for (let i = 0; i < 5; i += 1) buys(file, supplier, 400);
+    expect((await rows()).map(([code, status]) => [code, status])).toContainEqual(['SRD-001', 'ok']);
     buys(file, supplier, 5000, 'F <6>');
     expect(await rows()).toEqual([
       [
@@ -340,7 +375,7 @@ describe('partners', () => {
         'avertisment',
         'Proporție ridicată sume rotunde în facturi primite',
         expect.stringMatching(
-          /^5 din 6 facturi \(83\.33%\) au sume perfect rotunde\. Din care 3 multiplu de 1\.000 RON\. Exemple: .*, F &lt;6&gt; \(5000 RON\)\. Poate/,
+          /^5 din 6 sume facturate \(83,33%\) .* Multiplu de 1\.000 RON: 3\. Exemple: .*, F &lt;6&gt; \(5\.000,00 RON\)\. Pot/,
         ),
         20,
         83.33,
@@ -350,23 +385,28 @@ describe('partners', () => {
 
   test('SRD-002: the same round amount three times, with lines and entries of these invoices alone', async () => {
     const file = emptyBooks();
-    for (const number of ['5', '6', '6', 'A-7']) buys(file, supplier, 500, number);
+    for (const number of ['5', '6', '6', 'A-7']) buys(file, supplier, 1000, number);
+    for (const number of ['B-1', 'B-2', 'B-3']) buys(file, supplier, 900, number);
     buys(file, 'Altul SRL', 33, '5');
     file.post([debit('604', 1), credit('401', 1)], { description: 'Bonuri 15 și 5B' });
     const [, row] = await rowsOf({ check: verifySumeRotunde }, file);
-    expect(row?.slice(0, 3)).toEqual(['SRD-002', 'avertisment', 'Sumă identică rotundă repetată: 500 RON']);
+    expect(row?.slice(0, 3)).toEqual([
+      'SRD-002',
+      'avertisment',
+      'Sumă identică rotundă repetată: 1.000,00 RON',
+    ]);
     const [{ supplier_id } = { supplier_id: '' }] = file.suppliers;
     expect(String(row?.[3]).split('\n').slice(0, 9)).toEqual([
-      `3 facturi primite de la partenerul Papetărie SRL (${supplier_id}) cu exact aceeași sumă rotundă de 500 RON. ` +
-        'Posibil facturi fictive sau scheme de fraudă.',
+      `3 facturi primite de la Papetărie SRL (${supplier_id}) cu exact aceeași sumă rotundă de 1.000,00 RON. ` +
+        'Sunt livrări sau prestări separate, sau aceeași factură înregistrată de mai multe ori?',
       '',
-      '📄 Factura 5 din 2025-03-01 — Total: 500 RON',
+      '📄 Factura 5 din 01.03.2025 — Total: 1.000,00 RON',
       '   Conturi facturare:',
-      '     604: 500 RON (TVA: 95) — Servicii',
+      '     604: 1.000,00 RON (TVA: 190,00) — Servicii',
       '   Note contabile (GLE):',
-      '     401 C: 595 (2025-03-01) — Factura 5',
-      '     4426 D: 95 (2025-03-01) — Factura 5',
-      '     604 D: 500 (2025-03-01) — Factura 5',
+      '     401 C: 1.190,00 (01.03.2025) — Factura 5',
+      '     4426 D: 190,00 (01.03.2025) — Factura 5',
+      '     604 D: 1.000,00 (01.03.2025) — Factura 5',
     ]);
     expect(row?.[3]).toContain('Factura A-7');
     // A number that everybody uses.
@@ -405,9 +445,9 @@ test('CIP-001: the figure of other expenses says what it leaves out', async () =
   const file = emptyBooks();
   file.post([debit('6588', 6000), credit('401', 6000)]);
   const details = async () => (await rowsOf({ check: verifyCheltuieliInteresPersonal }, file))[0]?.[3];
-  expect(await details()).toContain('Alte cheltuieli de exploatare (658): 6000 RON (100%)');
+  expect(await details()).toContain('Alte cheltuieli de exploatare (658): 6.000,00 RON (100%)');
   file.post([debit('6583', 2000), credit('2133', 2000)]);
-  expect(await details()).toContain('Alte cheltuieli de exploatare (658 fără 6583): 6000 RON (75%)');
+  expect(await details()).toContain('Alte cheltuieli de exploatare (658 fără 6583): 6.000,00 RON (75%)');
 });
 
 describe('CIP-003: purchases for a person', () => {
@@ -415,6 +455,8 @@ describe('CIP-003: purchases for a person', () => {
     ['TRICOU DAMA BUMBAC', '6028', supplier, 'Îmbrăcăminte damă/copii'],
     ['TRICOU BUMBAC ALB', '6028', supplier, undefined],
     ['TRICOU DAMA', '371', supplier, undefined],
+    ['Pantaloni bărbați salopetă cu siglă', '6028', supplier, undefined],
+    ['Pantaloni barbati slim', '6028', supplier, 'Îmbrăcăminte bărbați'],
     ['Masina de spalat rufe', '603', supplier, 'Electrocasnice'],
     ['Consolat', '604', supplier, undefined],
     ['Consola, neagră', '604', supplier, 'Consolă jocuri'],
@@ -434,9 +476,9 @@ describe('CIP-003: purchases for a person', () => {
     const found = [
       'CIP-003',
       'info',
-      '1 achiziții retail cu profil personal',
+      '1 achiziție retail cu profil personal',
       expect.stringContaining(
-        `${cat}: „${description}" (fact. F 1, ${name}, cont ${account_id}, 499.99 lei). Necesită`,
+        `${cat}: „${description}" (fact. F 1, ${name}, cont ${account_id}, 499,99 lei). Necesită`,
       ),
       0,
       499.99,
@@ -479,7 +521,7 @@ describe('VCL-001: exempt supplies go to valid VAT numbers', () => {
         'VCL-001',
         'avertisment',
         'Livrări IC scutite către client cu cod de TVA INVALID în VIES: Falsch GmbH',
-        expect.stringContaining('către Falsch GmbH (DE999999999), în valoare de 120 RON, dar'),
+        expect.stringContaining('către Falsch GmbH (DE999999999), în valoare de 120,00 RON, dar'),
         null,
         120,
       ],

@@ -1,9 +1,38 @@
 import { messageOf } from '../../../../utils/errors.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, optional, prefixCondition, report, type Run } from '../shared.ts';
-import { resultTurnover } from '../figures.ts';
+import {
+  counted,
+  markup,
+  optional,
+  percent,
+  prefixCondition,
+  report,
+  rulesOf,
+  text,
+  type Run,
+} from '../shared.ts';
+import { isInUse, resultTurnover } from '../figures.ts';
 import { detectCipRetail, type RetailHit } from './retailPurchases.ts';
+
+const personal = {
+  needs: 'all sections',
+  category: 'Cheltuieli interes personal',
+  status: 'avertisment',
+} as const;
+
+export const personalExpenseRules = rulesOf({
+  'CIP-001': {
+    ...personal,
+    law: 'Cod Fiscal art.25 alin.4 lit.h - Cheltuieli în interes personal',
+    allClear: { title: 'Niciun indicator de cheltuieli personale detectat' },
+  },
+  'CIP-002': { ...personal, law: 'Cod Fiscal art.25 alin.4 lit.h' },
+  'CIP-003': {
+    ...personal,
+    law: 'Cod Fiscal art.25 alin.4 lit.a) și h) - Cheltuieli în interes personal',
+    allClear: { title: 'Achiziții retail cu profil personal' },
+  },
+});
 
 /** CIP-001 to CIP-003: what a company pays for its owners' own benefit is not deductible. */
 export async function verifyCheltuieliInteresPersonal(run: Run): Promise<void> {
@@ -18,17 +47,21 @@ export async function verifyCheltuieliInteresPersonal(run: Run): Promise<void> {
 }
 
 interface Sign {
-  text: string;
+  account: string;
+  inWords: string;
   /** How much of it may be personal. */
   estimate: number;
 }
 
 async function verifyIndicators(run: Run, total: number): Promise<void> {
   const signs = await indicators(run, total);
-  report(run, riskRules['CIP-001'], {
+  const [largest] = signs.toSorted((one, other) => other.estimate - one.estimate);
+  const subject = largest && (await resultTurnover(run).subjectOf(largest.account));
+  report(run, personalExpenseRules['CIP-001'], {
     findings: signs.length > 0 && {
-      title: `${signs.length} indicatori de cheltuieli posibil personale`,
-      details: signs.map(({ text }) => text).join(' | '),
+      title: `${counted(signs.length, 'indicator', 'indicatori')} de cheltuieli posibil personale`,
+      details: signs.map(({ inWords }) => inWords).join(' | '),
+      subject,
       expected: 0,
       found: signs.reduce((sum, { estimate }) => sum + estimate, 0),
     },
@@ -36,13 +69,14 @@ async function verifyIndicators(run: Run, total: number): Promise<void> {
   });
   const estimate = round2(signs.reduce((sum, one) => sum + one.estimate, 0));
   const share = round2((estimate / total) * 100);
-  report(run, riskRules['CIP-002'], {
+  report(run, personalExpenseRules['CIP-002'], {
     findings: estimate > 0 && {
       status: share > 5 ? 'avertisment' : 'info',
-      title: `Estimat ${estimate} RON cheltuieli posibil personale`,
+      title: text`Estimat ${estimate} RON cheltuieli posibil personale`,
+      subject,
       details:
-        escaped`Total estimat cheltuieli cu potențial scop personal: ${estimate} RON (${share}% din totalul ` +
-        escaped`cheltuielilor de ${total} RON). Aceste elemente necesită verificare manuală.`,
+        markup`Total estimat cheltuieli cu potențial scop personal: ${estimate} RON (${percent(share)} din totalul ` +
+        markup`cheltuielilor de ${total} RON). Aceste elemente necesită verificare manuală.`,
       expected: 0,
       found: estimate,
     },
@@ -52,6 +86,8 @@ async function verifyIndicators(run: Run, total: number): Promise<void> {
 async function indicators(run: Run, total: number): Promise<Sign[]> {
   const { debited, credited } = resultTurnover(run);
   const share = (amount: number) => round2((amount / total) * 100);
+  // Tractors run on the field, and what farmers rent is land.
+  const isFarmer = await isInUse(run.books, '347', '36', '7017', '7018');
   const [fuel, repairs, phones, inventory] = [
     await debited('6022'),
     await debited('6132'),
@@ -65,52 +101,62 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
   const half = round2(fuel * 0.5);
   const possible: (Sign & { applies: boolean })[] = [
     {
-      applies: fuel > 5000 && (await credited('704')) === 0,
-      text: escaped`Combustibil (6022): ${fuel} RON fără activitate de transport. Deductibil max 50%: ${half} RON.`,
+      account: '6022',
+      applies: !isFarmer && fuel > 5000 && (await credited('704')) === 0,
+      inWords:
+        markup`Combustibil (6022): ${fuel} RON fără activitate de transport. Deductibil max 50%: ${half} RON, ` +
+        'dacă vehiculele nu sunt folosite exclusiv pentru activitate.',
       estimate: half,
     },
     {
+      account: '6132',
       applies: repairs > 3000,
-      text:
-        escaped`Întreținere/reparații auto (6132): ${repairs} RON. ` +
+      inWords:
+        markup`Întreținere/reparații auto (6132): ${repairs} RON. ` +
         'Verificați dacă este vorba de vehicule utilizate în interes de serviciu.',
       estimate: round2(repairs * 0.5),
     },
     {
+      account: '626',
       applies: share(phones) > 5 && phones > 3000,
-      text:
-        escaped`Telecomunicații (626): ${phones} RON (${share(phones)}% din total cheltuieli). ` +
+      inWords:
+        markup`Telecomunicații (626): ${phones} RON (${percent(share(phones))} din total cheltuieli). ` +
         'Proporție ridicată - posibil utilizare personală.',
       estimate: round2(phones * 0.3),
     },
     {
+      account: '603',
       applies: inventory > 5000 && share(inventory) > 3,
-      text:
-        escaped`Obiecte inventar (603): ${inventory} RON (${share(inventory)}%). ` +
+      inWords:
+        markup`Obiecte inventar (603): ${inventory} RON (${percent(share(inventory))}). ` +
         'Sumă mare - verificați natura bunurilor.',
       estimate: 0,
     },
     {
+      account: '612',
       applies:
+        !isFarmer &&
         salaries > 0 &&
         salaries < 100_000 &&
         rent > salaries * 0.5 &&
         rent - (await rentWithVat(run)) > salaries * 0.5,
-      text:
-        escaped`Chirii (612): ${rent} RON, cheltuieli salarii (641): ${salaries} RON. ` +
+      inWords:
+        markup`Chirii (612): ${rent} RON, cheltuieli salarii (641): ${salaries} RON. ` +
         'Chiriile > 50% din salarii – posibil locuință personală.',
       estimate: round2(rent * 0.3),
     },
     {
+      account: '108',
       applies: owner > 0,
-      text: escaped`Cont personal titular (108): ${owner} RON retrageri. Acestea sunt cheltuieli personale confirmate.`,
+      inWords: markup`Cont personal titular (108): ${owner} RON retrageri. Acestea sunt cheltuieli personale confirmate.`,
       estimate: owner,
     },
     {
+      account: '658',
       applies: share(others) > 10 && others > 5000,
-      text:
+      inWords:
         `Alte cheltuieli de exploatare (658${disposed === 0 ? '' : ' fără 6583'}): ` +
-        escaped`${others} RON (${share(others)}%). ` +
+        markup`${others} RON (${percent(share(others))}). ` +
         'Proporție ridicată – verificați natura acestora.',
       estimate: 0,
     },
@@ -136,13 +182,15 @@ async function rentWithVat({ books }: Run): Promise<number> {
 function reportRetail(run: Run, hits: RetailHit[]): void {
   const total = round2(hits.reduce((sum, { amount }) => sum + amount, 0));
   const shown = 15;
-  const more = hits.length > shown ? ` | … și încă ${hits.length - shown} linii` : '';
-  report(run, riskRules['CIP-003'], {
-    findings: hits.length > 0 && {
+  const more = hits.length > shown ? ` | … și încă ${counted(hits.length - shown, 'linie', 'linii')}` : '';
+  const [largest] = hits.toSorted((one, other) => other.amount - one.amount);
+  report(run, personalExpenseRules['CIP-003'], {
+    findings: largest && {
       status: total >= 500 ? 'avertisment' : 'info',
-      title: `${hits.length} achiziții retail cu profil personal`,
+      title: `${counted(hits.length, 'achiziție', 'achiziții')} retail cu profil personal`,
+      subject: { kind: 'purchase', code: largest.invoice_no, id: largest.invoice_id },
       details:
-        escaped`Linii de achiziție cu bunuri de natură personală, total ${total} RON: ` +
+        markup`Linii de achiziție cu bunuri de natură personală, total ${total} RON: ` +
         `${hits.slice(0, shown).map(inWords).join(' | ')}${more}. Necesită verificare manuală — unele pot fi legitime ` +
         '(protocol, cadouri pentru angajați în limitele legale, obiect de activitate).',
       expected: 0,
@@ -159,7 +207,7 @@ function reportRetail(run: Run, hits: RetailHit[]): void {
 function inWords({ cat, description, invoice_no, supplier_name, account_id, amount }: RetailHit): string {
   const supplier = optional(', ', supplier_name?.slice(0, 28));
   return (
-    escaped`${cat}: „${description.slice(0, 55)}" (fact. ${invoice_no}${supplier}` +
-    escaped`${optional(', cont ', account_id)}, ${round2(amount)} lei)`
+    markup`${cat}: „${description.slice(0, 55)}" (fact. ${invoice_no}${supplier}` +
+    markup`${optional(', cont ', account_id)}, ${amount} lei)`
   );
 }

@@ -2,6 +2,7 @@ import { invoiceKinds, startsWithAny, type Books } from '../shared.ts';
 
 /** A purchased line that looks like something for a person, not for the business. */
 export interface RetailHit {
+  invoice_id: number;
   invoice_no: string;
   description: string;
   amount: number;
@@ -25,7 +26,7 @@ export async function detectCipRetail(books: Books): Promise<RetailHit[]> {
   );
   const hits: RetailHit[] = [];
   for await (const lines of books.slices<Line>({
-    select: `invoice.invoice_no, line.description, COALESCE(line.amount, 0) AS amount, line.account_id,
+    select: `invoice.id AS invoice_id, invoice.invoice_no, line.description, COALESCE(line.amount, 0) AS amount, line.account_id,
       invoice.supplier_id`,
     from: 'purchase_invoice_lines',
     join: invoiceKinds.purchase.ofLine,
@@ -36,7 +37,7 @@ export async function detectCipRetail(books: Books): Promise<RetailHit[]> {
       const isCosmetics = sellsCosmetics.has(supplier_id ?? '');
       if (!isCosmetics && !PREFILTER.test(line.description)) continue;
       const text = folded(line.description);
-      const cat = CATS.find(({ pattern }) => pattern.test(text))?.cat;
+      const cat = CATS.find(({ pattern, except }) => pattern.test(text) && !except?.test(text))?.cat;
       if (!cat && !isCosmetics) continue;
       hits.push({
         ...line,
@@ -62,17 +63,22 @@ const PREFILTER = new RegExp(
 
 const cosmetics = /SEPHORA|PARFUMERIE|MARIONNAUD|YVES ROCHER/;
 
-/** Work clothes and gifts with a logo are not told apart by the garment, but by whom it is cut for. */
-const garment = /(TRICOU|PANTALON|ROCHI|FUST|BLUZ|COLANT|GEAC)[A-Z]*\s+(DAMA|BARBAT|COPII|FETI|BAIET)/;
+const garment = /(TRICOU|PANTALON|ROCHI|FUST|BLUZ|COLANT|GEAC)[A-Z]*\s+/.source;
+
+/** What people wear at work, whomever it is cut for. */
+const workClothes =
+  /SALOPET|LUCRU|PROTECTI|SIGL|LOGO|UNIFORM|ECHIPAMENT|REFLECTORIZ|IGNIFUG|PERSONALIZAT|BUCATAR|OSPATAR|MEDICAL/;
 
 /** The first that fits counts. */
-const CATS = [
+const CATS: { cat: string; pattern: RegExp; except?: RegExp }[] = [
   { cat: 'Consolă jocuri', pattern: /PLAYSTATION|PS5|XBOX|NINTENDO|(?<![\p{L}\d_])CONSOLA(?![\p{L}\d_])/u },
   { cat: 'Îngrijire personală', pattern: /CAPILLY/ },
   {
     cat: 'Îmbrăcăminte damă/copii',
-    pattern: new RegExp(`COSTUM DE BAIE|PIJAMA|LENJERIE INTIMA|${garment.source}`),
+    pattern: new RegExp(`COSTUM DE BAIE|PIJAMA|LENJERIE INTIMA|${garment}(DAMA|COPII|FETI|BAIET)`),
+    except: workClothes,
   },
+  { cat: 'Îmbrăcăminte bărbați', pattern: new RegExp(`${garment}BARBAT`), except: workClothes },
   { cat: 'Electronice divertisment', pattern: /GOPRO|PARTYBOX/ },
   { cat: 'Electrocasnice', pattern: /MASINA (DE )?SPALAT/ },
   { cat: 'Alcool', pattern: /VODKA|VODCA|WHISKE?Y|TEQUILA|COGNAC|GREY GOOSE|JAGERMEISTER/ },

@@ -1,18 +1,29 @@
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
 import {
-  escaped,
+  counted,
   groupedBy,
+  markup,
   invoiceKinds,
   isOnePartner,
+  named,
   optional,
+  percent,
   placeholders,
   report,
+  rulesOf,
+  text,
   type InvoiceKind,
   type Run,
 } from '../shared.ts';
 import { entriesNaming, invoiceKey, linesOfEntries, mostEntries, type JournalLine } from './entriesNaming.ts';
+
+const round = { category: 'Analiză sume rotunde', status: 'avertisment' } as const;
+
+export const roundAmountRules = rulesOf({
+  'SRD-001': { ...round, law: 'Analiză risc fiscal - Indicatori frauda' },
+  'SRD-002': { ...round, law: 'Analiză risc fiscal' },
+});
 
 /** SRD-001 and SRD-002: real prices are seldom round, and seldom the same again and again. */
 export async function verifySumeRotunde(run: Run): Promise<void> {
@@ -29,20 +40,22 @@ interface Invoice {
 }
 
 async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<void> {
-  let [count, by100, by1000] = [0, 0, 0];
+  const totals = partnerSums();
+  const found = { by100: 0, by1000: 0 };
   const examples: string[] = [];
+  let largest: Invoice | undefined;
   const repeated = new Map<string, Map<string, Invoice>>();
   for await (const invoices of invoicesWithTotals(run, kind)) {
-    count += invoices.length;
     for (const invoice of invoices) {
       const { total, partner, invoice_no } = invoice;
+      const isNew = totals.add(partner, total);
       if (total % 100 !== 0) continue;
-      if (total % 1000 !== 0) by100 += 1;
-      else {
-        by1000 += 1;
-        if (examples.length < 5) examples.push(escaped`${invoice_no} (${total} RON)`);
+      if (isNew) {
+        found[total % 1000 === 0 ? 'by1000' : 'by100'] += 1;
+        if (total % 1000 === 0 && examples.length < 5) examples.push(markup`${invoice_no} (${total} RON)`);
+        if (total > (largest?.total ?? 0)) largest = invoice;
       }
-      if (!isOnePartner(partner)) continue;
+      if (total < leastRepeated || !isOnePartner(partner)) continue;
       const key = `${partner}\0${total}`;
       const group = repeated.get(key) ?? new Map<string, Invoice>();
       // The same invoice may stand in the file twice.
@@ -50,22 +63,26 @@ async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<
     }
   }
 
-  const found = by100 + by1000;
-  const share = round2((found / count) * 100);
-  const inWords = escaped`${found} din ${count} facturi (${share}%) au sume`;
-  report(run, riskRules['SRD-001'], {
-    findings: found >= 5 &&
+  const some = found.by100 + found.by1000;
+  const share = round2((some / totals.count) * 100);
+  const inWords =
+    `${some} din ${counted(totals.count, 'sumă facturată', 'sume facturate')} (${percent(share)}) ` +
+    `${some === 1 ? 'este rotundă' : 'sunt rotunde'}; sumele egale ale aceluiași partener se numără o dată.`;
+  report(run, roundAmountRules['SRD-001'], {
+    findings: some >= 5 &&
       share > 40 && {
         title: `Proporție ridicată sume rotunde în ${many}`,
         details:
-          `${inWords} perfect rotunde. Din care ${by1000} multiplu de 1.000 RON. Exemple: ${examples.join(', ')}. ` +
-          'Poate indica facturi fictive sau estimări în loc de sume reale.',
+          `${inWords} Multiplu de 1.000 RON: ${found.by1000}.` +
+          `${optional(' Exemple: ', examples.join(', '), '.')} ` +
+          'Pot fi prețuri fixe din contracte, dar și estimări în loc de sume reale: verificați documentele.',
         expected: 20,
         found: share,
+        subject: largest && { kind, code: largest.invoice_no, id: largest.id },
       },
-    allClear: found > 0 && {
-      title: `Sume rotunde în ${many}: ${share}%`,
-      details: `${inWords} rotunde. Proporție normală.`,
+    allClear: some > 0 && {
+      title: `Sume rotunde în ${many}: ${percent(share)}`,
+      details: `${inWords} ${share > 40 ? 'Sunt prea puține pentru o concluzie.' : 'Proporție normală.'}`,
     },
   });
   const groups = [...repeated.values()]
@@ -74,6 +91,26 @@ async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<
     .filter((group) => !isMonthly(group));
   if (groups.length > 0) await reportRepeated(run, kind, many, groups);
 }
+
+/** The different sums of each partner. */
+function partnerSums() {
+  const known = new Map<string, Set<number>>();
+  const sums = {
+    count: 0,
+    add(partner: string, total: number): boolean {
+      let ofPartner = known.get(partner);
+      if (!ofPartner) known.set(partner, (ofPartner = new Set()));
+      if (ofPartner.has(total)) return false;
+      ofPartner.add(total);
+      sums.count += 1;
+      return true;
+    },
+  };
+  return sums;
+}
+
+/** Lei: what costs less is often the same. */
+const leastRepeated = 1000;
 
 /** Rents and subscriptions cost the same every month. */
 function isMonthly(invoices: Invoice[]): boolean {
@@ -102,7 +139,6 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
     groups.flatMap((group) => group.slice(0, mostInvoices)),
   );
   const names = new Map([...(await run.books.suppliers.names()), ...(await run.books.customers.names())]);
-  const partnerLabel = (id: string) => (names.has(id) ? `${names.get(id)} (${id})` : id);
 
   for (const group of groups) {
     await turnOfEventLoop();
@@ -112,15 +148,16 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
     const entries = await linesOfEntries(run, [...new Set(shown.flatMap(entriesOf))]);
     const [{ partner, total }] = group as [Invoice, ...Invoice[]];
     const details = [
-      escaped`${group.length} ${many} de la partenerul ${partnerLabel(partner)} cu exact aceeași sumă rotundă ` +
-        escaped`de ${total} RON. Posibil facturi fictive sau scheme de fraudă.`,
+      markup`${counted(group.length, 'factură', many)} ${kind === 'purchase' ? 'de la' : 'către'} ${named(names.get(partner), partner)} cu ` +
+        markup`exact aceeași sumă rotundă de ${total} RON. Sunt livrări sau prestări separate, sau aceeași factură ` +
+        'înregistrată de mai multe ori?',
     ];
     for (const invoice of shown) {
       const postings = entriesOf(invoice).flatMap((id) => entries.get(id) ?? []);
       const isCut = (booked.get(invoiceKey(invoice)) ?? []).length > mostEntries;
       details.push(
         '',
-        escaped`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
+        markup`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
         ...listed('Conturi facturare:', (lines.get(invoice.id) ?? []).map(lineInWords)),
         ...listed('Note contabile (GLE):', [
           ...postings.map(entryInWords),
@@ -128,10 +165,11 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
         ]),
       );
     }
-    if (group.length > shown.length) details.push('', `… și încă ${group.length - shown.length} facturi`);
-    report(run, riskRules['SRD-002'], {
+    if (group.length > shown.length)
+      details.push('', `… și încă ${counted(group.length - shown.length, 'factură', 'facturi')}`);
+    report(run, roundAmountRules['SRD-002'], {
       findings: {
-        title: `Sumă identică rotundă repetată: ${total} RON`,
+        title: text`Sumă identică rotundă repetată: ${total} RON`,
         details: details.join('\n'),
         found: total,
         subject: { kind: kind === 'purchase' ? 'supplier' : 'customer', code: partner },
@@ -166,15 +204,15 @@ async function linesOf(
 }
 
 function lineInWords({ account_id, amount, tax, description }: InvoiceLine): string {
-  const vat = tax ? escaped` (TVA: ${round2(tax)})` : '';
-  return escaped`${account_id}: ${round2(amount)} RON` + vat + text(description);
+  const vat = tax ? markup` (TVA: ${tax})` : '';
+  return markup`${account_id}: ${amount} RON` + vat + after(description);
 }
 
 function entryInWords({ account_id, debit, credit, date, description }: JournalLine): string {
-  const amount = debit > 0 ? escaped`D: ${round2(debit)}` : escaped`C: ${round2(credit)}`;
-  return escaped`${account_id} ` + amount + escaped` (${date})` + text(description);
+  const amount = debit > 0 ? markup`D: ${debit}` : markup`C: ${credit}`;
+  return markup`${account_id} ` + amount + markup` (${date})` + after(description);
 }
 
-function text(description: string | null): string {
-  return escaped`${optional(' — ', description?.slice(0, 50))}`;
+function after(description: string | null): string {
+  return markup`${optional(' — ', description?.slice(0, 50))}`;
 }

@@ -1,7 +1,15 @@
 import { canon } from '../../../../../contract/companyCodes.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { riskRules } from '../../rules/risk.ts';
-import { escaped, optional, report, type Run } from '../shared.ts';
+import { counted, markup, optional, report, rulesOf, type Run } from '../shared.ts';
+
+export const zeroBalanceRules = rulesOf({
+  'PSZ-001': {
+    category: 'Parteneri cu sold zero',
+    status: 'avertisment',
+    law: 'Regulă definită de utilizator — decontare procesatori de plăți',
+    allClear: { title: 'Toți partenerii cu sold-zero definit s-au închis pe zero' },
+  },
+});
 
 /** PSZ-001: partners whom the user expects to be settled at the end of a month, such as payment processors. */
 export async function verifyParteneriSoldZero(run: Run): Promise<void> {
@@ -9,9 +17,9 @@ export async function verifyParteneriSoldZero(run: Run): Promise<void> {
   if (targets.size === 0) return;
   const found = new Set<string>();
   const open: OpenBalance[] = [];
-  for (const { table, kind } of kinds) {
+  for (const { table, id, kind, word } of kinds) {
     for await (const partners of run.books.slices<PartnerRow>({
-      select: `name, registration_number AS code, account_id AS account,
+      select: `${id} AS id, name, registration_number AS code, account_id AS account,
         closing_debit_balance - closing_credit_balance AS balance`,
       from: table,
       where: "registration_number <> ''",
@@ -22,13 +30,17 @@ export async function verifyParteneriSoldZero(run: Run): Promise<void> {
         if (listed === undefined) continue;
         found.add(code);
         const balance = round2(partner.balance);
-        if (Math.abs(balance) > 0.5) open.push({ ...partner, name: partner.name || listed, kind, balance });
+        if (Math.abs(balance) > 0.5)
+          open.push({ ...partner, name: partner.name || listed, kind, word, balance });
       }
     }
   }
-  report(run, riskRules['PSZ-001'], {
-    findings: open.length > 0 && {
-      title: `${open.length} parteneri definiți cu sold zero au sold final nenul`,
+  const [largest] = open.toSorted((one, other) => Math.abs(other.balance) - Math.abs(one.balance));
+  report(run, zeroBalanceRules['PSZ-001'], {
+    findings: largest && {
+      title:
+        `${counted(open.length, 'partener definit', 'parteneri definiți')} cu sold zero ` +
+        `${open.length === 1 ? 'are' : 'au'} sold final nenul`,
       details:
         open.slice(0, 10).map(inWords).join(' | ') +
         '. Acești parteneri sunt definiți în Setări ca „sold obligatoriu zero la final de lună" ' +
@@ -36,19 +48,25 @@ export async function verifyParteneriSoldZero(run: Run): Promise<void> {
         'Verificați decontările.',
       expected: 0,
       found: open.reduce((total, { balance }) => total + Math.abs(balance), 0),
+      subject: { kind: largest.kind, code: largest.id },
     },
     allClear: found.size > 0 && {
-      details: `${found.size} parteneri din lista dvs. au fost găsiți în acest import și toți au sold final zero.`,
+      details:
+        found.size === 1
+          ? '1 partener din lista dvs. a fost găsit în acest import și are sold final zero.'
+          : `${counted(found.size, 'partener', 'parteneri')} din lista dvs. au fost găsiți în acest import și toți au ` +
+            'sold final zero.',
     },
   });
 }
 
 const kinds = [
-  { table: 'suppliers', kind: 'furnizor' },
-  { table: 'customers', kind: 'client' },
-];
+  { table: 'suppliers', id: 'supplier_id', kind: 'supplier', word: 'furnizor' },
+  { table: 'customers', id: 'customer_id', kind: 'customer', word: 'client' },
+] as const;
 
 interface PartnerRow {
+  id: string;
   name: string | null;
   code: string;
   account: string | null;
@@ -56,7 +74,8 @@ interface PartnerRow {
 }
 
 interface OpenBalance extends PartnerRow {
-  kind: string;
+  kind: 'supplier' | 'customer';
+  word: string;
 }
 
 /** The user's partners: what he calls them, under the code that all their spellings share. */
@@ -69,7 +88,7 @@ async function listOf({ db, importId }: Run): Promise<Map<string, string>> {
   return new Map(listed.map(({ cui, denumire }) => [canon(cui), denumire || cui]));
 }
 
-function inWords({ name, kind, account, balance }: OpenBalance): string {
+function inWords({ name, word, account, balance }: OpenBalance): string {
   const side = balance > 0 ? 'debitor' : 'creditor';
-  return escaped`${name} (${kind}${optional(', cont ', account)}): sold final ${side} ${Math.abs(balance)} RON`;
+  return markup`${name} (${word}${optional(', cont ', account)}): sold final ${side} ${Math.abs(balance)} RON`;
 }
