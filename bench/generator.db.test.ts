@@ -4,9 +4,6 @@ import { beforeAll, describe, expect, it } from 'vitest';
 import { getDatabase } from '../server/config/database.ts';
 import { migrate } from '../server/migrate/index.ts';
 import { runAllVerifications } from '../server/services/corelatii/index.ts';
-import { anomalyRules } from '../server/services/corelatii/rules/anomalies.ts';
-import { findRule } from '../server/services/corelatii/rules/index.ts';
-import { riskRules } from '../server/services/corelatii/rules/risk.ts';
 import { auditFile } from '../test/fixtures/auditFile.ts';
 import { importFixture } from '../test/fixtures/importFixture.ts';
 import { testFolder } from '../test/setup/environment.ts';
@@ -64,13 +61,13 @@ it.each([
 });
 
 /** What looks suspicious is none of these files' faults: their amounts are round, and nobody is employed. */
-const suspicions = new Set<unknown>(Object.values({ ...riskRules, ...anomalyRules }));
+const suspicions = /^(AFR|ALR|CAB|CDL|CIP|CNP|CRN|DUB-003|EOQ|FGN|FIR|FPS|SRD|WKD)/;
 
 async function complaints(importId: number, statuses: string[]): Promise<string[]> {
   const results = [...(await runAllVerifications(importId))];
   expect(results.length).toBeGreaterThan(20);
   return results
     .filter(({ status }) => statuses.includes(status))
-    .filter(({ cod_regula, categorie }) => !suspicions.has(findRule(cod_regula ?? '', categorie)))
+    .filter(({ cod_regula }) => !suspicions.test(cod_regula ?? ''))
     .map(({ cod_regula, regula, detalii }) => `${cod_regula} ${regula}: ${detalii?.slice(0, 300)}`);
 }

@@ -6,6 +6,7 @@ export const partnerInvoiceRules = rulesOf({
   'CFC-001': {
     needs: 'all sections',
     category: 'Compensări client-furnizor',
+    status: 'avertisment',
     law: 'HG 685/1999 — compensări; Cod Fiscal art.11 — substanța economică',
   },
   'FIR-001': {

@@ -63,10 +63,11 @@ export const accountingAlertRules = rulesOf({
 /** ALR-001 to ALR-011: steps of bookkeeping that a month commonly lacks. */
 export async function verifyAlerteContabile(run: Run): Promise<void> {
   const sums = await accountSums(run.books);
+  const period = await periodOf(run);
   verifySalaries(run, sums);
   await verifyCapital(run, sums);
-  verifyYear(run, sums, await periodOf(run));
-  verifyDepreciation(run, sums);
+  verifyYear(run, sums, period);
+  verifyDepreciation(run, sums, period);
   verifyUnpaidCapital(run, sums);
   await verifyRevaluation(run, sums);
   verifyLeasing(run, sums);
@@ -158,8 +159,17 @@ const worn = [
 ];
 
 /** ALR-007 and ALR-008: assets wear out, and what is charged for it stands on the accounts that gather it. */
-function verifyDepreciation(run: Run, { sumSold, debited, credited, subjectOf }: AccountSums): void {
-  const gross = round2(sumSold('21', 'sfd') - sumSold('211', 'sfd'));
+function verifyDepreciation(
+  run: Run,
+  { sumSold, debited, credited, subjectOf }: AccountSums,
+  { months }: Period,
+): void {
+  // What was bought this month wears out from the next one on.
+  const there = (account: string) => {
+    const closing = sumSold(account, 'sfd');
+    return months === 1 ? Math.min(closing, sumSold(account, 'sid')) : closing;
+  };
+  const gross = round2(there('21') - there('211'));
   const depreciated = sumSold('281', 'sfc');
   const left = round2(gross - depreciated);
   report(run, accountingAlertRules['ALR-007'], {

@@ -58,10 +58,9 @@ function decidedNow(
       ...common,
       title: 'Dividende distribuite fără impozit reținut la sursă',
       details:
-        markup`Dividende distribuite și plătite în perioada raportată (cont 457): ${paid} RON. Impozit așteptat ` +
-        markup`(${percent(rate)}): ${due} RON, dar nu s-a reținut impozit (446 = 0). ` +
-        'Impozitul pe dividende trebuie reținut cel târziu la plată și virat la buget până pe 25 ale lunii următoare ' +
-        `plății. ${exempt}`,
+        markup`Dividende distribuite și plătite în perioada raportată (cont 457): ${paid} RON, dar nu s-a reținut ` +
+        markup`impozit (446 = 0). ${exempt} Pentru celelalte, impozitul așteptat (${percent(rate)}) este ${due} RON: ` +
+        'se reține cel târziu la plată și se virează la buget până pe 25 ale lunii următoare plății.',
       expected: due,
     };
   }

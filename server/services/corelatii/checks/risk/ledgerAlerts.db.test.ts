@@ -77,9 +77,16 @@ const families: { check: Check; cases: Case[] }[] = [
       },
       {
         rule: 'ALR-007',
-        of: { closing: { '2131': 3000.01, '2111': 9000, '2813': -2000 } },
+        of: { header: year, closing: { '2131': 3000.01, '2111': 9000, '2813': -2000 } },
         says: ['avertisment', null, 1000.01],
-        notOf: { closing: { '2131': 3000, '2111': 9000, '2813': -2000 } },
+        notOf: { header: year, closing: { '2131': 3000, '2111': 9000, '2813': -2000 } },
+      },
+      {
+        rule: 'ALR-007',
+        of: { opening: { '2131': 3000 }, closing: { '2131': 9000 } },
+        says: ['avertisment', null, 3000],
+        // What is bought this month wears out from the next one on.
+        notOf: { closing: { '2131': 9000 } },
       },
       {
         rule: 'ALR-008',
