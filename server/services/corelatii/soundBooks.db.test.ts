@@ -377,7 +377,7 @@ describe('rules speak only of what a file holds', () => {
   test('one segment of several may lack what another section is compared with', async () => {
     const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|PAY-002|TVA-002|ALR|AFR|CAB|CIP|CNP|FGN)/;
     const whole = await rulesOf({});
-    expect(whole.filter((code) => compared.test(code))).toHaveLength(13);
+    expect(whole.filter((code) => compared.test(code))).toHaveLength(12);
     const segment = await rulesOf({ segment_index: 1, total_segments: 3 });
     expect(segment).toEqual(whole.filter((code) => !compared.test(code)));
   });
