@@ -9,7 +9,7 @@ export interface AnafAnswer {
   _source?: 'cache';
   /** By code, of which day the mirror tells ("YYYY-MM-DD"). */
   _days?: Record<string, string>;
-  /** Codes that the mirror does not hold either: nothing is known of them. */
+  /** Codes of which nobody said anything: the service left them out, or the mirror does not hold them either. */
   _missing?: string[];
 }
 
@@ -22,6 +22,8 @@ export interface AnafEntry {
   inregistrare_SplitTVA?: { statusSplitTVA?: boolean };
   adresa_sediu_social?: Partial<Record<`s${AddressPart}`, string>>;
   adresa_domiciliu_fiscal?: Partial<Record<`d${AddressPart}`, string>>;
+  /** What the registration state comes to, where the system says it: 1 active, 0 not, null when none is given. */
+  stare_activa?: 0 | 1 | null;
 }
 
 type AddressPart =

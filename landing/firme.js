@@ -131,7 +131,9 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
       ? [
           anaf.inregistrare_scop_Tva?.scpTVA ? badge('Plătitor de TVA', 'good') : badge('Neplătitor de TVA', ''),
           anaf.inregistrare_RTVAI?.statusTvaIncasare && badge('TVA la încasare', 'warned'),
-          anaf.stare_inactiv?.statusInactivi ? badge('Inactiv fiscal', 'bad') : badge('Activ fiscal', 'good'),
+          anaf.stare_inactiv?.statusInactivi && badge('Inactiv fiscal', 'bad'),
+          anaf.stare_activa === 0 && badge(anaf.date_generale.stare_inregistrare.replace(/(\d{4})-(\d\d)-(\d\d)/g, '$3.$2.$1'), 'bad'),
+          anaf.stare_activa === 1 && !anaf.stare_inactiv?.statusInactivi && badge('Activ fiscal', 'good'),
           anaf.date_generale?.statusRO_e_Factura && badge('e-Factura', 'good'),
           anaf.verificat_la && anaf.verificat_la !== today() && badge(`ANAF nu răspunde; date din ${day(anaf.verificat_la)}`, 'warned'),
         ]

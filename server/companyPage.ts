@@ -1,10 +1,24 @@
 import type { Request, Response } from 'express';
+import { rateLimit } from 'express-rate-limit';
 import type { OnrcFirmaDetail } from '../contract/tradeRegister.ts';
 import { settings } from './config/settings.ts';
 import { askAnaf } from './services/registries/firmSheets.ts';
 import { getFirmaByCui } from './services/registries/onrcDb.ts';
 import { messageOf } from './utils/errors.ts';
 import { escHtml } from './utils/html.ts';
+
+/**
+ * Beyond it pages show what the trade register knows and ask the tax authority nothing: search engines go on reading
+ * them, and nobody keeps its queue busy.
+ */
+export const companyPageLimiter = rateLimit({
+  windowMs: 60_000,
+  limit: 30,
+  handler: (_request, response, next) => {
+    response.locals.registerOnly = true;
+    next();
+  },
+});
 
 /**
  * The search page as the page of one company, for search engines and link previews: "/cautare-firma/"
@@ -21,7 +35,7 @@ export function companyPages(template: () => Promise<string | null>) {
     const [, bareCode] = /^(?:RO)?(\d{2,10})$/i.exec(slug) ?? [];
     if (bareCode) return sendToFullAddress(response, bareCode);
     const [, code] = /-cui-(\d{2,10})$/i.exec(slug) ?? [];
-    const company = code ? await companyOf(code) : null;
+    const company = code ? await companyOf(code, response.locals.registerOnly === true) : null;
     response.type('html').send(company ? filled(page, company, slug) : page);
   };
 }
@@ -55,11 +69,11 @@ interface Company {
   firm: OnrcFirmaDetail | null;
 }
 
-async function companyOf(code: string): Promise<Company | null> {
+async function companyOf(code: string, registerOnly: boolean): Promise<Company | null> {
   try {
     const firm = await getFirmaByCui(code);
     const cui = firm?.current.cui || code;
-    const name = firm?.current.denumire || (await nameAtTaxAuthority(cui));
+    const name = firm?.current.denumire || (registerOnly ? '' : await nameAtTaxAuthority(cui));
     return name ? { name, cui, firm } : null;
   } catch (error) {
     console.error('[SEO cautare-firma]', messageOf(error));

@@ -4,8 +4,9 @@ import { join, sep } from 'node:path';
 import { constants } from 'node:zlib';
 import compression from 'compression';
 import express, { type Express, type Request, type Response } from 'express';
-import { companyPages } from './companyPage.ts';
+import { companyPageLimiter, companyPages } from './companyPage.ts';
 import { folders } from './config/folders.ts';
+import { endWithCaller } from './middleware/caller.ts';
 import { recordWidgetEvent } from './services/support/widgetTracker.ts';
 
 /** Static content and public pages; what is missing at the start is not served. */
@@ -14,6 +15,8 @@ export async function serveSites(app: Express): Promise<void> {
   for (const page of publicPages) app.get([`/${page}`, `/${page}.html`], showPublicPage(page));
   app.get(
     '/cautare-firma/:slug',
+    endWithCaller,
+    companyPageLimiter,
     companyPages(() => landingPage('cautare-firma')),
   );
   if (existsSync(folders.landing)) serveLanding(app);

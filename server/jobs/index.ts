@@ -30,22 +30,10 @@ export const jobs: Job[] = [
     work: checkDosareUrmarite,
   },
   {
-    name: 'partner-digest-daily',
+    name: 'partner-digests',
     at: '0 8 * * *',
-    what: 'trimite raportul partenerilor monitorizați celor care îl vor zilnic',
-    work: () => sendDigests('daily'),
-  },
-  {
-    name: 'partner-digest-weekly',
-    at: '0 8 * * 1',
-    what: 'trimite raportul partenerilor monitorizați celor care îl vor săptămânal',
-    work: () => sendDigests('weekly'),
-  },
-  {
-    name: 'partner-digest-monthly',
-    at: '0 8 1 * *',
-    what: 'trimite raportul partenerilor monitorizați celor care îl vor lunar',
-    work: () => sendDigests('monthly'),
+    what: 'trimite raportul partenerilor monitorizați celor care îl așteaptă azi',
+    work: () => sendDigests(),
   },
   {
     name: 'follow-ups',

@@ -1,4 +1,5 @@
 import type { NextFunction, Request, Response } from 'express';
+import { asAccount } from '../base/outside/outsideService.ts';
 import { verifyToken, type SessionClaims } from '../base/tokens.ts';
 import { isSignedIn } from '../services/accounts/activeAccounts.ts';
 import { messageOf, toldMessage } from '../utils/errors.ts';
@@ -46,7 +47,7 @@ export async function authMiddleware(
     return;
   }
   request.user = claims;
-  next();
+  asAccount(claims.id, next);
 }
 
 function presentedToken(request: Request): unknown {

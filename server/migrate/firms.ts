@@ -107,8 +107,8 @@ export const monitorizareHistory = `CREATE TABLE IF NOT EXISTS monitorizare_hist
   FOREIGN KEY (user_id) REFERENCES users(id) ON DELETE CASCADE
 )`;
 
-/** The title under which a change waits for its mail; null once that is sent. */
-export const newsToMail = { mail_title: 'VARCHAR(40)' };
+/** The title under which a change waits for its mail, null once that is sent; and when a run took it to send it. */
+export const newsToMail = { mail_title: 'VARCHAR(40)', mail_taken: 'DATETIME' };
 
 export const dosareUrmarite = `CREATE TABLE IF NOT EXISTS dosare_urmarite (
   id INT AUTO_INCREMENT PRIMARY KEY,

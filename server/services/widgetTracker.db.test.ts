@@ -29,6 +29,16 @@ test('counts loads and searches of each embedding site', async () => {
   ]);
 });
 
+test('takes no more new sites a day than there can be', async () => {
+  const now = new Date().toISOString().slice(0, 19).replace('T', ' ');
+  const sites = Array.from({ length: 100 }, (_, i) => [`${i}.ro`, now, now]);
+  await getDatabase().bulkInsert('widget_installs', ['domain', 'first_seen', 'last_seen'], sites);
+  recordWidgetEvent({ headers: { referer: 'https://inventat.ro/' } });
+  recordWidgetEvent({ headers: { referer: 'https://7.ro/' } });
+  await expect.poll(stored).toContainEqual(expect.objectContaining({ domain: '7.ro', hits: 2 }));
+  expect(await stored()).toHaveLength(100);
+});
+
 test('counts nothing without a foreign site behind the request', async () => {
   settings.publicBaseUrl = 'https://corvanta.test';
   for (const referer of [

@@ -20,7 +20,8 @@ export async function startAnaf(known: AnafFirm[] = firms, port?: number) {
     { 'POST /api/PlatitorTvaRest/v9/tva': vatPayers, 'GET /bilant': statements },
     port,
   );
-  const anaf = Object.assign(peer, { firms: known });
+  /** `leftOut` are codes of which it says nothing, as an unfinished answer does; `answer` is sent in place of a true one. */
+  const anaf = Object.assign(peer, { firms: known, leftOut: [] as string[], answer: null as object | null });
   return anaf;
 
   function firmOf(cui: number): AnafFirm | undefined {
@@ -29,8 +30,10 @@ export async function startAnaf(known: AnafFirm[] = firms, port?: number) {
 
   function vatPayers({ body }: Asked): Answer {
     const asked = JSON.parse(body) as { cui: number; data: string }[];
+    if (anaf.answer) return { json: anaf.answer };
     if (asked.length > 100) return { status: 400, text: 'Maxim 100 de CUI-uri' };
-    const answers = asked.map(({ cui, data }) => {
+    const told = asked.filter(({ cui }) => !anaf.leftOut.includes(String(cui)));
+    const answers = told.map(({ cui, data }) => {
       const firm = firmOf(cui);
       return firm ? entryOf(firm, data) : cui;
     });

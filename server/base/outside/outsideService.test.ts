@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startPeer, type PeerFault } from '../../../test/peers/peer.ts';
 import { settings } from '../../config/settings.ts';
 import type { OutsideError } from './httpClient.ts';
-import { asLongRun, outsideService, type OutsideServiceOptions } from './outsideService.ts';
+import { asAccount, asLongRun, outsideService, type OutsideServiceOptions } from './outsideService.ts';
 
 let peer: Awaited<ReturnType<typeof startPeer>>;
 const large = 'Ștefan '.repeat(40_000);
@@ -84,6 +84,16 @@ it('paces all callers together and lets single lookups go before the slices of a
   const [first, ...rest] = peer.asked.map(({ at }) => at);
   // 4 pauses of 80 ms; a request can be read a little late, the first one too.
   expect((rest.at(-1) ?? 0) - (first ?? 0)).toBeGreaterThan(280);
+});
+
+it('lets accounts take turns, however many calls one of them waits with', async () => {
+  const service = serviceOf({ pace: 100 });
+  const list = (account: number, firms: string[]) =>
+    asAccount(account, () =>
+      asLongRun(() => Promise.all(firms.map((firm) => service.call(`/firme/${firm}`)))),
+    );
+  await Promise.all([list(1, ['a1', 'a2', 'a3', 'a4']), list(2, ['b1', 'b2'])]);
+  expect(askedPaths().map((path) => path.slice(7))).toEqual(['a1', 'b1', 'a2', 'b2', 'a3', 'a4']);
 });
 
 it('keeps no more calls under way than the service bears', async () => {

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { settings } from '../../config/settings.ts';
+import { fairLine } from '../work/fairLine.ts';
 import { callOutside, downloadOutside, OutsideError, type OutsideRequest } from './httpClient.ts';
 
 export interface OutsideServiceOptions {
@@ -55,10 +56,10 @@ export function outsideService(options: OutsideServiceOptions) {
     request: ServiceRequest,
   ): Promise<T> {
     if (!service.configured) throw new OutsideError(`${name}: serviciu neconfigurat.`, { failure: 'unset' });
-    const run = runs.getStore();
-    const patience = run && patienceOf(run, name);
-    const signal = anyOf(request.signal, run?.signal);
-    await turns.next(run ? 'long run' : 'single', anyOf(signal, patience?.over.signal));
+    const caller = callers.getStore() ?? {};
+    const patience = caller.patience && patienceOf(caller.patience, name);
+    const signal = anyOf(request.signal, caller.signal);
+    await turns.next(patience ? 'long run' : 'single', caller.account, anyOf(signal, patience?.over.signal));
     try {
       const url = /^https?:\/\//i.test(path) ? path : address() + path;
       const body = typeof request.body === 'function' ? (request.body() as object) : request.body;
@@ -82,13 +83,35 @@ export function outsideService(options: OutsideServiceOptions) {
  * asked again in this run: further calls fail at once. The signal stops the run's calls, waiting or under way.
  */
 export async function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
-  const outer = runs.getStore();
-  return runs.run({ patience: outer?.patience ?? new Map(), signal: anyOf(outer?.signal, signal) }, work);
+  const outer = callers.getStore();
+  const patience = outer?.patience ?? new Map<string, Patience>();
+  return callers.run({ ...outer, patience, signal: anyOf(outer?.signal, signal) }, work);
+}
+
+/** Whose work it is, however deep inside: accounts take turns at a service that many ask. */
+export function asAccount<T>(account: number, work: () => T): T {
+  return callers.run({ ...callers.getStore(), account }, work);
+}
+
+/** Calls that the work makes are given up, waiting or under way, once the signal says that nobody waits for them. */
+export function whileWanted<T>(gone: AbortSignal, work: () => T): T {
+  const outer = callers.getStore();
+  return callers.run({ ...outer, signal: anyOf(outer?.signal, gone) }, work);
+}
+
+/** Says when nobody waits any more for what is asked here. */
+export function callerGone(): AbortSignal | undefined {
+  return callers.getStore()?.signal;
+}
+
+/** For a call that several callers share: it belongs to none of them, and ends with the signal. */
+export function asShared<T>(end: AbortSignal, work: () => T): T {
+  return callers.run({ signal: end }, work);
 }
 
 /** Whether somebody is waiting for this work alone, and not for a long run that it belongs to. */
 export function isSingle(): boolean {
-  return runs.getStore() === undefined;
+  return callers.getStore()?.patience === undefined;
 }
 
 /** A pause that a client makes by itself, as before a second try. */
@@ -96,8 +119,10 @@ export async function outsidePause(milliseconds: number, signal?: AbortSignal): 
   await delay(milliseconds * settings.outside.timeScale, undefined, { signal });
 }
 
-interface LongRun {
-  patience: Map<string, Patience>;
+interface Caller {
+  account?: number;
+  /** With the services of a long run. */
+  patience?: Map<string, Patience>;
   signal?: AbortSignal;
 }
 
@@ -106,13 +131,13 @@ interface Patience {
   note(unanswered: boolean): void;
 }
 
-const runs = new AsyncLocalStorage<LongRun>();
+const callers = new AsyncLocalStorage<Caller>();
 
 /** A gateway says with these that the service behind it does not answer. */
 const gatewayFailures = [502, 503, 504];
 
-function patienceOf(run: LongRun, service: string): Patience {
-  const known = run.patience.get(service);
+function patienceOf(services: Map<string, Patience>, service: string): Patience {
+  const known = services.get(service);
   if (known) return known;
   const over = new AbortController();
   let inARow = 0;
@@ -125,20 +150,20 @@ function patienceOf(run: LongRun, service: string): Patience {
       over.abort(new OutsideError(told, { failure: 'given up' }));
     },
   };
-  run.patience.set(service, patience);
+  services.set(service, patience);
   return patience;
 }
 
-/** The one queue of a service: single lookups first, then the calls of long runs, each in the order they came. */
+/** The one queue of a service: single lookups first, then the calls of long runs; in both, accounts take turns. */
 function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
-  const waiting = { single: [] as (() => void)[], 'long run': [] as (() => void)[] };
+  const waiting = { single: fairLine<() => void>(), 'long run': fairLine<() => void>() };
   let underWay = 0;
   let earliest = 0;
   let timer: NodeJS.Timeout | undefined;
 
   return {
     /** Fulfilled when the call may start; whoever got a turn says when it is `done`. */
-    async next(kind: keyof typeof waiting, signal?: AbortSignal): Promise<void> {
+    async next(kind: keyof typeof waiting, account?: number, signal?: AbortSignal): Promise<void> {
       signal?.throwIfAborted();
       const line = waiting[kind];
       let leave = () => {};
@@ -146,12 +171,10 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
         await new Promise<void>((start, stop) => {
           leave = () => {
             // Its turn may have come in this very moment.
-            if (!line.includes(start)) return;
-            line.splice(line.indexOf(start), 1);
-            stop(signal?.reason);
+            if (line.leave(start)) stop(signal?.reason);
           };
           signal?.addEventListener('abort', leave);
-          line.push(start);
+          line.join(start, account);
           serve();
         });
       } finally {
@@ -176,7 +199,7 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
       }
       underWay += 1;
       earliest = performance.now() + pace * settings.outside.timeScale;
-      (waiting.single.shift() ?? waiting['long run'].shift())?.();
+      (waiting.single.next() ?? waiting['long run'].next())?.();
     }
   }
 }

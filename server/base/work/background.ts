@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { messageOf } from '../../utils/errors.ts';
+import { fairLine } from './fairLine.ts';
 
 /** Work that a request starts and does not wait for. A failure is logged under the tag, never lost. */
 export function runInBackground(tag: string, work: () => Promise<unknown>): void {
@@ -52,15 +53,9 @@ export function turnsOfEach() {
 
 const nothing = () => undefined;
 
-/**
- * A queue with a few places. Users take turns with the work beyond them, so that nobody waits for all that
- * somebody else has sent; within a turn, and without a user, it is first come, first served.
- */
+/** A queue with a few places, whose users take turns (see `fairLine`). */
 export function placesFor(places: number) {
-  /** The turn of work that has had its place already. */
-  const returning = -1;
   interface Waiting {
-    turn: number;
     enter: () => void;
     onWait?: (position: number) => void;
     told?: number;
@@ -69,17 +64,14 @@ export function placesFor(places: number) {
     inside: boolean;
     finished: boolean;
   }
-  const queue: Waiting[] = [];
+  const line = fairLine<Waiting>();
   const holders = new AsyncLocalStorage<Holder | undefined>();
   let free = places;
-  /** The turn whose work went in last, and the last one that each user has taken. */
-  let current = 0;
-  const turns = new Map<number, number>();
 
   return {
     /** `onWait` hears the work's position in the queue (1 is next), again whenever that changes. */
     async use<T>(work: () => Promise<T>, onWait?: (position: number) => void, userId?: number): Promise<T> {
-      await enter(nextTurnOf(userId), onWait);
+      await enter({ userId, onWait });
       const holder = { inside: true, finished: false };
       try {
         return await holders.run(holder, work);
@@ -101,7 +93,7 @@ export function placesFor(places: number) {
         return await wait();
       } finally {
         if (!holder.finished) {
-          await enter(returning);
+          await enter({ first: true });
           holder.inside = true;
           // The work may have ended without waiting for this.
           if (holder.finished) leave(holder);
@@ -115,23 +107,23 @@ export function placesFor(places: number) {
     },
   };
 
-  function nextTurnOf(userId: number | undefined): number {
-    if (userId === undefined) return current;
-    const turn = Math.max(current, (turns.get(userId) ?? 0) + 1);
-    turns.set(userId, turn);
-    return turn;
-  }
-
-  function enter(turn: number, onWait?: Waiting['onWait']): Promise<void> {
-    if (free > 0) {
-      free -= 1;
-      current = Math.max(current, turn);
-      return Promise.resolve();
-    }
+  function enter({
+    userId,
+    first,
+    onWait,
+  }: {
+    userId?: number;
+    first?: boolean;
+    onWait?: Waiting['onWait'];
+  }): Promise<void> {
     return new Promise((resolve) => {
-      const behind = queue.findIndex((other) => other.turn > turn);
-      queue.splice(behind < 0 ? queue.length : behind, 0, { turn, enter: resolve, onWait });
-      tellPositions();
+      line.join({ enter: resolve, onWait }, userId, { first });
+      if (free > 0) {
+        free -= 1;
+        line.next()?.enter();
+      } else {
+        tellPositions();
+      }
     });
   }
 
@@ -139,19 +131,17 @@ export function placesFor(places: number) {
   function leave(holder: Holder): void {
     if (!holder.inside) return;
     holder.inside = false;
-    const next = queue.shift();
-    if (!next) {
+    const next = line.next();
+    if (next) {
+      next.enter();
+      tellPositions();
+    } else {
       free += 1;
-      turns.clear();
-      return;
     }
-    current = Math.max(current, next.turn);
-    next.enter();
-    tellPositions();
   }
 
   function tellPositions(): void {
-    queue.forEach((waiting, index) => {
+    line.entries().forEach((waiting, index) => {
       if (waiting.told !== index + 1) waiting.onWait?.((waiting.told = index + 1));
     });
   }

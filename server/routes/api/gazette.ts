@@ -38,8 +38,9 @@ function startCheck(request: RequestTo<'POST /mo/run'>) {
   const { date, limit } = fieldsOf(request);
   const day = textOf(date).trim();
   if (!/^\d{4}-\d\d-\d\d$/.test(day)) throw new Refusal(400, 'date invalid (YYYY-MM-DD).');
+  const { id: userId } = signedInUser(request);
   runInBackground('MO run', async () => {
-    const run = await runMoCheck(day, { limit: wholeNumberOf(limit) ?? 0, force: true });
+    const run = await runMoCheck(day, { limit: wholeNumberOf(limit) ?? 0, force: true, userId });
     console.log('[MO run]', JSON.stringify(run));
   });
   return { ok: true, started: true } as const;

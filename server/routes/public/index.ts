@@ -1,4 +1,5 @@
 import { Router } from 'express';
+import { endWithCaller } from '../../middleware/caller.ts';
 import { emailConfirmationRoutes } from './emailConfirmation.ts';
 import { mapRoutes } from './maps.ts';
 import { recordRoutes } from './records.ts';
@@ -8,6 +9,7 @@ import { tradeRegisterRoutes } from './tradeRegister.ts';
 
 /** What answers without a sign-in. */
 export const publicRouter = Router();
+publicRouter.use(endWithCaller);
 publicRouter.use(emailConfirmationRoutes);
 publicRouter.use(taxAuthorityRoutes);
 publicRouter.use(statementRoutes);

@@ -141,7 +141,7 @@ it('shows a firm as both registries see it', async () => {
     status: 200,
     body: { anaf: { found: false, error: 'ANAF indisponibil' } },
   });
-  expect(await sheet('88888888')).toMatchObject({ status: 404, body: { anaf_indisponibil: true } });
+  expect(await sheet('88888883')).toMatchObject({ status: 404, body: { anaf_indisponibil: true } });
 });
 
 it('adds what the latest statements say to lists of firms', async () => {
@@ -256,4 +256,17 @@ it('counts the searches of the widget on other sites, and how often one address 
   for (const free of ['/onrc/meta', '/eu/countries', '/sf/istoric/99']) {
     expect((await from('10.9.0.2', free)).status).toBe(200);
   }
+});
+
+it('lets company pages ask the tax authority only so often, and never about a code that is none', async () => {
+  const headers = { 'X-Forwarded-For': '10.9.9.9' };
+  const page = async (code: string) =>
+    (await fetch(`${server.base}/cautare-firma/x-cui-${code}`, { headers })).text();
+  anaf.asked = [];
+  expect(await page('88888888')).not.toContain('<article');
+  expect(anaf.asked).toHaveLength(0);
+  expect(await page(association)).toContain('ASOCIATIA ALFA');
+  await Promise.all(Array.from({ length: 30 }, () => page('88888888')));
+  expect(await page(association)).not.toContain('<article');
+  expect(await page(metal)).toContain('<article');
 });

@@ -6,6 +6,7 @@ import { getDatabase, type Value } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { asRecord } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import {
   diffSnapshots,
   dosarSnapshot,
@@ -25,6 +26,8 @@ export async function listFollowed(userId: number): Promise<FollowedDosar[]> {
   );
 }
 
+const mostCases = 300;
+
 /** `dosar` is the case as the user sees it: what changes from there on is told. */
 export async function followDosar(
   userId: number,
@@ -33,6 +36,14 @@ export async function followDosar(
 ): Promise<{ id: number; alreadyFollowing?: true }> {
   const following = await followedId(userId, { numar, institutie });
   if (following !== null) return { id: following, alreadyFollowing: true };
+  const followed = await getDatabase().get<{ cases: number }>(
+    'SELECT COUNT(*) AS cases FROM dosare_urmarite WHERE user_id = ?',
+    [userId],
+  );
+  // Each is asked about every morning, one after the other, before anybody's news go out.
+  if ((followed?.cases ?? 0) >= mostCases) {
+    throw new Refusal(400, `Puteți urmări cel mult ${mostCases} de dosare.`);
+  }
   const row = { user_id: userId, numar, institutie, sursa, nume_cautat, ...seenState(dosar) };
   const columns = Object.keys(row);
   try {

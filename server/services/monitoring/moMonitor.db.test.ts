@@ -115,8 +115,16 @@ it('reads an issue again only when forced to, and then tells only who came since
   expect(await count('mo_anunturi')).toBe(5);
 });
 
-it('looks at yesterday and today', async () => {
-  const { ieri, azi } = await runMoDaily();
-  expect(Date.parse(azi.date) - Date.parse(ieri.date)).toBe(86_400_000);
-  expect(azi).toMatchObject({ numere: 0, note: 'Niciun număr PIV în această zi.' });
+it('looks at each of the last seven days, so that a silent morning loses nothing', async () => {
+  gazette.nextFaults = ['error page'];
+  const runs = await runMoDaily();
+  const [first, last] = [runs[0]!, runs.at(-1)!];
+  expect([runs.length, Date.parse(last.date) - Date.parse(first.date)]).toEqual([7, 6 * 86_400_000]);
+  expect(last).toMatchObject({ numere: 0, note: 'Niciun număr PIV în această zi.' });
+});
+
+it('gives who asks for a day that is being read the same run', async () => {
+  const [one, other, forced] = [run(), run(), run({ force: true })];
+  expect(await one).toBe(await other);
+  expect(await forced).not.toBe(await one);
 });

@@ -1,4 +1,5 @@
 import { asLongRun, outsidePause } from '../../base/outside/outsideService.ts';
+import { placesFor, singleRuns } from '../../base/work/background.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
@@ -36,24 +37,48 @@ export interface MoRunOptions {
   /** The first issues of the day only; 0 for all. */
   limit?: number;
   delayMs?: number;
+  /** Who has asked for it: accounts take turns. */
+  userId?: number;
 }
 
-/** An issue is at times completed only on the next day. */
-export async function runMoDaily(): Promise<{ ieri: MoRun; azi: MoRun }> {
+/**
+ * An issue is at times completed only on the next day, and a silent morning is made up for by a later one: what has
+ * been read already is left out.
+ */
+export async function runMoDaily(): Promise<MoRun[]> {
   console.log('[Cron] Verificare Monitorul Oficial Partea IV...');
   const now = Date.now();
-  const ieri = await runMoCheck(romanianDate(new Date(now - day)));
-  return { ieri, azi: await runMoCheck(romanianDate(new Date(now))) };
+  const runs: MoRun[] = [];
+  let failure: unknown;
+  for (let back = 7; back >= 0; back -= 1) {
+    const date = romanianDate(new Date(now - back * day));
+    try {
+      runs.push(await runMoCheck(date));
+    } catch (error) {
+      console.error(`[MO] ${date}:`, messageOf(error));
+      failure = error;
+    }
+  }
+  if (runs.length === 0) throw failure;
+  return runs;
 }
 
 /**
  * Puts the announcements of a day, "YYYY-MM-DD", into the index of all firms and into the lists of the
- * users who watch them, and tells these users.
+ * users who watch them, and tells these users. Issues take much memory: one run at a time, and who asks for what is
+ * being read or waits to be read gets the same.
  */
-export function runMoCheck(
-  date: string,
-  { force = false, limit = 0, delayMs = 1200 }: MoRunOptions = {},
-): Promise<MoRun> {
+export function runMoCheck(date: string, options: MoRunOptions = {}): Promise<MoRun> {
+  const { force = false, limit = 0, userId } = options;
+  return runs.run(`${date} ${force} ${limit}`, () =>
+    places.use(() => checkDay(date, options), undefined, userId),
+  );
+}
+
+const runs = singleRuns<MoRun>();
+const places = placesFor(1);
+
+function checkDay(date: string, { force = false, limit = 0, delayMs = 1200 }: MoRunOptions): Promise<MoRun> {
   return asLongRun(async () => {
     const watchers = await watchersByCode();
     const ofDay = await listPiv(date);

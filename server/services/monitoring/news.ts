@@ -17,11 +17,12 @@ export function newsOfRun({ type, title, message }: NoticeText) {
   return {
     /** How many news each user has. */
     counts: () => [...told].map(([userId, { news }]) => [userId, news] as const),
+    /** Nothing is told of what `write` answers false about. */
     async keep(userId: number, write: (statements: Statements) => Promise<unknown>): Promise<void> {
       const before = told.get(userId);
       const news = (before?.news ?? 0) + 1;
       const id = await getDatabase().runTransaction(async (statements) => {
-        await write(statements);
+        if ((await write(statements)) === false) return null;
         if (before) {
           await statements.run('UPDATE notifications SET message = ? WHERE id = ?', [
             message(news),
@@ -35,7 +36,7 @@ export function newsOfRun({ type, title, message }: NoticeText) {
         );
         return notice.lastInsertRowid;
       });
-      told.set(userId, { id, news });
+      if (id !== null) told.set(userId, { id, news });
     },
   };
 }

@@ -95,6 +95,13 @@ it('tells what a load has changed in the companies that are watched', async () =
     'Administrator/reprezentant legal schimbat la ONRC',
     'Stare ONRC modificată',
   ]);
+
+  // Insolvent, but it goes on trading.
+  await load('2026.07', firm(1001, { states: [1052] }), firm(1003, { states: [1048, 1107] }), firm(1004));
+  await checkOnrcPartnerEvents();
+  expect(await told()).toEqual([
+    [`00${companyCode(1003)}`, expect.stringMatching(/^Stare ONRC negativă: \S/)],
+  ]);
 });
 
 it('fails while the register is away', async () => {

@@ -25,6 +25,7 @@ const onrcNotice: Notice = {
   type: 'onrc_alert',
   title: 'Alertă ONRC',
   message: (partners) => `Modificări ONRC pentru ${partners} partener(i) monitorizat(i).`,
+  compared: ['onrc_stare_cod', 'onrc_sediu', 'onrc_admini_hash'],
 };
 
 /**
@@ -83,7 +84,11 @@ async function readSnapshot(cui: string): Promise<OnrcSnapshot | null> {
   // The register writes codes without zeros before them.
   const firm = await getFirmaByCui(Number(cui));
   if (!firm) return null;
-  const { stare_cod, stare_denumire, cod_inmatriculare, adresa_completa } = firm.current;
+  const { cod_inmatriculare, adresa_completa } = firm.current;
+  // A firm that trades on while insolvent is active by its headline.
+  const negative = firm.stari.find(({ cod }) => isNegative(cod));
+  const stare_cod = negative?.cod ?? firm.current.stare_cod;
+  const stare_denumire = negative?.denumire ?? firm.current.stare_denumire;
   const names = firm.reprezentanti_legali
     .map(({ persoana_imputernicita: name }) => (name ?? '').trim().toLowerCase())
     .filter(Boolean)

@@ -27,6 +27,8 @@ export interface SeenPartner {
 /** How a register's changes are told; the title also opens the subjects of the mails. */
 export interface Notice extends NoticeText {
   tag: string;
+  /** The columns whose changes are told. */
+  compared: readonly (keyof WatchedPartner)[];
 }
 
 /** Those of one user, or of all. */
@@ -52,7 +54,7 @@ export async function tellChanges(
     try {
       const now = await seen(partner);
       if (!now) continue;
-      if (now.changes.length === 0) await updatePartner(partner.id, now.values);
+      if (now.changes.length === 0) await updatePartner(partner, now.values, { compared: notice.compared });
       else await news.keep(partner.user_id, (statements) => record(partner, now, notice, statements));
     } catch (error) {
       console.error(`[${notice.tag}] ${partner.cui}, user ${partner.user_id}:`, messageOf(error));
@@ -67,11 +69,12 @@ export async function tellChanges(
 async function record(
   partner: WatchedPartner,
   { values, changes }: SeenPartner,
-  { title }: Notice,
+  { title, compared }: Notice,
   statements: Statements,
-): Promise<void> {
+): Promise<boolean> {
   const name = String(values.company_name ?? partner.company_name ?? '') || partner.cui;
-  await updatePartner(partner.id, values, statements);
+  // Another run has told it meanwhile, or the partner is not watched any more.
+  if (!(await updatePartner(partner, values, { compared, statements }))) return false;
   for (const change of changes) {
     await statements.run(
       `INSERT INTO monitorizare_history (user_id, cui, company_name, change_type, mail_title, created_at)
@@ -79,6 +82,7 @@ async function record(
       [partner.user_id, partner.cui, name, change.slice(0, 100), title, databaseTime()],
     );
   }
+  return true;
 }
 
 interface Waiting {
@@ -93,6 +97,9 @@ interface Waiting {
 
 /** News older than these days are left to the digest. */
 const mailedFor = 7;
+
+/** After so many minutes the run that took a mail was cut off before it was sent. */
+const takenFor = 10;
 
 /**
  * One mail for each partner that changed, also for what earlier runs could not mail: one may have been cut off, or have
@@ -111,10 +118,10 @@ export async function mailNews(): Promise<void> {
     const [{ email, company_name, cui, mail_title }] = news as [Waiting, ...Waiting[]];
     const changes = news.map(({ change_type }) => change_type);
     // Taken before it is sent: two runs that mail at once must not both tell it.
-    if (!(await setMailTitle(news, null))) continue;
+    if (!(await take(news))) continue;
     const sent = await sendAnafAlertEmail(email, company_name, cui, changes, mail_title);
     counts[sent ? 'sent' : 'refused'] += 1;
-    if (!sent) await setMailTitle(news, mail_title);
+    await mark(news, sent ? 'mail_title = NULL' : 'mail_taken = NULL');
   }
   requireSent(counts.sent, counts.sent + counts.refused);
 }
@@ -125,11 +132,18 @@ export function mailNewsLater(): void {
 }
 
 /** False when another run was quicker. */
-async function setMailTitle(news: Waiting[], title: string | null): Promise<boolean> {
+async function take(news: Waiting[]): Promise<boolean> {
   const { changes } = await getDatabase().run(
-    `UPDATE monitorizare_history SET mail_title = ?
-     WHERE id IN (${placeholders(news)}) AND mail_title IS ${title === null ? 'NOT NULL' : 'NULL'}`,
-    [title, ...news.map(({ id }) => id)],
+    `UPDATE monitorizare_history SET mail_taken = ?
+     WHERE id IN (${placeholders(news)}) AND mail_title IS NOT NULL AND (mail_taken IS NULL OR mail_taken < ?)`,
+    [databaseTime(), ...news.map(({ id }) => id), databaseTime(new Date(Date.now() - takenFor * 60_000))],
   );
   return changes > 0;
+}
+
+async function mark(news: Waiting[], change: string): Promise<void> {
+  await getDatabase().run(
+    `UPDATE monitorizare_history SET ${change} WHERE id IN (${placeholders(news)})`,
+    news.map(({ id }) => id),
+  );
 }

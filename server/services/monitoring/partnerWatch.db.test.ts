@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, test, vi } from 'vitest';
+import { addDays, romanianDate } from '../../../contract/calendar.ts';
 import { usualAutoWatch, type MonitoredPartner } from '../../../contract/monitoring.ts';
 import { companyCode } from '../../../test/fixtures/auditFile.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
@@ -106,6 +107,31 @@ it('tells what a user finds out by asking himself, for no later run sees it', as
   expect(await notices()).toMatchObject([{ user_id: ana }, { user_id: dan }]);
 });
 
+it('tells a change once when two ask at a time, and nothing of a partner who is watched no more', async () => {
+  await watch(ana, 1001, 1002);
+  anaf.firms = [firm(1001, { vat: null }), firm(1002, { vat: null })];
+  anaf.fault = 'slow';
+  anaf.asked = [];
+  const checks = [checkPartnerStatuses(), recheckPartners(ana)];
+  await expect.poll(() => anaf.asked.length).toBeGreaterThan(0);
+  await db.run('DELETE FROM monitorizare_parteneri WHERE cui = ?', [companyCode(1002)]);
+  await Promise.all(checks);
+  expect(await history()).toMatchObject([{ cui: companyCode(1001) }]);
+  expect(await notices()).toMatchObject([{ message: expect.stringContaining('1 partener(i)') as string }]);
+});
+
+it('leaves what the tax authority left out of its answer as it was', async () => {
+  await watch(ana, 1001, 1002);
+  const [, before] = await listWatched(ana);
+  anaf.leftOut = [companyCode(1001)];
+  anaf.firms = [firm(1001, { vat: null }), firm(1002, { vat: null })];
+  expect(await recheckPartners(ana)).toMatchObject({ checked: 2, unanswered: 1 });
+  anaf.leftOut = [];
+  const [second, first] = await listWatched(ana);
+  expect(first).toEqual(before);
+  expect(second).toMatchObject({ status_tva: 0 });
+});
+
 it('goes on after a partner that cannot be stored, and tells of it the next time', async () => {
   await watch(ana, 1001, 1002);
   anaf.firms = [firm(1001, { vat: null }), firm(1002, { vat: null })];
@@ -127,6 +153,15 @@ it('mails a change when the mail server takes it again, once, whoever else is ma
   faults.refuseRecipient = undefined;
   await Promise.all([checkPartnerStatuses(), checkPartnerStatuses()]);
   expect(mailed()).toHaveLength(2);
+  // A run that was killed before it had sent what it took.
+  await db.run("UPDATE monitorizare_history SET mail_title = 'Alertă ANAF', mail_taken = ?", [
+    databaseTime(),
+  ]);
+  await checkPartnerStatuses();
+  expect(mailed()).toHaveLength(2);
+  await db.run('UPDATE monitorizare_history SET mail_taken = ?', [daysAgo(0.01)]);
+  await checkPartnerStatuses();
+  expect(mailed()).toHaveLength(4);
   expect(await notices()).toMatchObject([{ message: expect.stringContaining('2 partener(i)') as string }]);
 });
 
@@ -147,6 +182,36 @@ it('fails as a job, and changes nothing, while the tax authority is silent', asy
   expect(await history()).toEqual([]);
 });
 
+/** A day on which digests are due, and the one after it. */
+const monday = addDays(romanianDate(), -((new Date(romanianDate()).getUTCDay() + 6) % 7));
+const tuesday = addDays(monday, 1);
+
+test.each([
+  { every: 'weekly', last: '2026-06-08', on: ['2026-06-15', '2026-06-19'], not: ['2026-06-14'] },
+  // Who had a weekly one just before still gets the month's.
+  {
+    every: 'monthly',
+    last: '2026-06-29',
+    on: ['2026-07-01', '2026-07-07'],
+    not: ['2026-06-30', '2026-07-08'],
+  },
+  { every: 'daily', last: '2026-06-29', on: ['2026-06-30'], not: ['2026-06-29'] },
+] as const)(
+  'a $every digest after one of $last comes on $on, and not on $not',
+  async ({ every, last, on, not }) => {
+    await saveAutoWatchSettings(ana, { ...usualAutoWatch, email_digest: every });
+    await watch(ana, 1001);
+    const mailsOn = async (day: string) => {
+      await db.run('UPDATE monitorizare_auto_settings SET last_digest_sent = ?', [`${last} 05:00:00`]);
+      smtp.mails.length = 0;
+      await sendDigests(day);
+      return smtp.mails.length;
+    };
+    for (const day of on) expect([day, await mailsOn(day)]).toEqual([day, 1]);
+    for (const day of not) expect([day, await mailsOn(day)]).toEqual([day, 0]);
+  },
+);
+
 it('sends a digest until its mail is taken, and then only what is new', async () => {
   const change = (sentence: string, created: string) =>
     db.run(
@@ -166,12 +231,12 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
   for (let i = 1; i <= 45; i += 1) await change(`Schimbarea ${i}.`, daysAgo(6));
 
   faults.refuseRecipient = 'ana@exemplu.ro';
-  await expect(sendDigests('weekly')).rejects.toThrow('Niciun e-mail nu a putut fi trimis.');
+  await sendDigests(tuesday);
+  await expect(sendDigests(monday)).rejects.toThrow('Niciun e-mail nu a putut fi trimis.');
   faults.refuseRecipient = undefined;
-  await sendDigests('daily');
   expect(mailed()).toEqual([]);
-  await sendDigests('weekly');
-  await sendDigests('weekly');
+  await sendDigests(tuesday);
+  await sendDigests(tuesday);
   // Dan watches nobody.
   expect(mailed()).toEqual(['ana@exemplu.ro: Raport săptămânal — 1 partener cu alerte din 3 monitorizați']);
   const text = smtp.mails[0]?.text ?? '';
@@ -183,7 +248,7 @@ it('sends a digest until its mail is taken, and then only what is new', async ()
 
   await db.run('UPDATE monitorizare_auto_settings SET last_digest_sent = ?', [daysAgo(5)]);
   await change('Nouă', daysAgo(1));
-  await sendDigests('weekly');
+  await sendDigests(addDays(monday, 7));
   expect(smtp.mails[1]?.text).toMatch(/Nouă/);
   expect(smtp.mails[1]?.text).not.toMatch(/Schimbarea/);
 });
@@ -196,7 +261,7 @@ it('opens a digest with the worst alerts', async () => {
     firm(1003, { struckOff: '2025-01-01' }),
   ];
   await watch(ana, 1001, 1002, 1003);
-  await sendDigests('weekly');
+  await sendDigests(monday);
   expect(String(smtp.mails[0]?.html).match(/FIRMA \d+/g)).toEqual(['FIRMA 1003', 'FIRMA 1002', 'FIRMA 1001']);
 });
 

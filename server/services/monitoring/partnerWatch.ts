@@ -15,6 +15,7 @@ const anafNotice: Notice = {
   type: 'anaf_alert',
   title: 'Alertă ANAF',
   message: (partners) => `Status modificat pentru ${partners} partener(i) monitorizat(i).`,
+  compared: ['status_activ', 'status_tva', 'status_inactiv', 'status_tva_incasare'],
 };
 
 /** Asks the tax authority about every watched partner and tells the users what has changed since the last time. */

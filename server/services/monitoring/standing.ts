@@ -20,8 +20,10 @@ export const unknownFlags: TaxFlags = {
 /** Without a registration state the partner's stored one stays. */
 export function flagsOf(entry: AnafEntry, stored: Flag = null): TaxFlags {
   const flag = (value?: boolean) => (value === true ? 1 : 0);
+  const scpTVA = entry.inregistrare_scop_Tva?.scpTVA;
   return {
-    status_tva: flag(entry.inregistrare_scop_Tva?.scpTVA),
+    // An answer without this block says nothing of it.
+    status_tva: scpTVA === undefined ? null : flag(scpTVA),
     status_activ: anafStareActiva(entry.date_generale?.stare_inregistrare) ?? stored,
     status_tva_incasare: flag(entry.inregistrare_RTVAI?.statusTvaIncasare),
     status_split_tva: flag(entry.inregistrare_SplitTVA?.statusSplitTVA),
@@ -67,12 +69,13 @@ export async function standingsOf(codes: readonly string[], tag: string): Promis
   await asLongRun(async () => {
     for (const slice of slicesOf(asked, BATCH_SIZE)) {
       try {
-        const { found, _source: mirror, _days: days = {} } = await queryAnaf(slice, today);
+        const { found, _source: mirror, _days: days = {}, _missing = [] } = await queryAnaf(slice, today);
         for (const entry of found) {
           const cui = Number(entry.date_generale?.cui);
           entries.set(cui, { entry, day: days[cui] ?? today });
         }
-        if (!mirror) for (const cui of slice) answered.add(cui);
+        const missing = new Set(_missing.map(Number));
+        if (!mirror) for (const cui of slice) if (!missing.has(cui)) answered.add(cui);
       } catch (error) {
         console.error(`[${tag}]`, messageOf(error));
       }

@@ -36,7 +36,7 @@ export async function watchPartner(userId: number, cui: string, nota: string): P
 
 export async function noteOnPartner(userId: number, id: number | null, nota: string) {
   const partner = await ownPartner(userId, id);
-  await updatePartner(partner.id, { nota });
+  await updatePartner(partner, { nota });
   return { ...partner, nota };
 }
 
@@ -72,16 +72,22 @@ export async function addPartner(
   }
 }
 
-export async function updatePartner(
-  id: number,
+/** False when the row has gone, or no longer holds what the compared columns held when the partner was read. */
+export async function updatePartner<Partner extends { id: number }>(
+  partner: Partner,
   values: Record<string, Value>,
-  statements: Statements = getDatabase(),
-): Promise<void> {
+  {
+    compared = [],
+    statements = getDatabase(),
+  }: { compared?: readonly (keyof Partner & string)[]; statements?: Statements } = {},
+): Promise<boolean> {
   const changes = Object.keys(values).map((column) => `${column} = ?`);
-  await statements.run(`UPDATE monitorizare_parteneri SET ${changes.join(', ')} WHERE id = ?`, [
-    ...Object.values(values),
-    id,
-  ]);
+  const unchanged = compared.map((column) => `AND COALESCE(${column}, '') = ?`);
+  const { changes: rows } = await statements.run(
+    `UPDATE monitorizare_parteneri SET ${changes.join(', ')} WHERE id = ? ${unchanged.join(' ')}`,
+    [...Object.values(values), partner.id, ...compared.map((column) => (partner[column] ?? '') as Value)],
+  );
+  return rows > 0;
 }
 
 /** What an entry makes of a partner that is watched already; the trade register's part of the alert stays. */

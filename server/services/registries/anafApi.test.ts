@@ -3,6 +3,7 @@ import { extractCui, isValidRoCui } from '../../../contract/companyCodes.ts';
 import { firmNamed } from '../../../test/fixtures/firms.ts';
 import { type AnafFirm, startAnaf } from '../../../test/peers/anaf.ts';
 import type { PeerFault } from '../../../test/peers/peer.ts';
+import { whileWanted } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import {
   anafStareActiva,
@@ -161,6 +162,33 @@ it('lookups that wait for their turn share a call, and each gets its own answer'
   const failed = await Promise.allSettled(['123453', '10080'].map((code) => queryAnaf([code], '2024-06-30')));
   expect(failed.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
   expect((await queryAnaf(['10080'], '2024-06-30')).found).toHaveLength(1);
+});
+
+it('a call leaves the queue when all who wait for it have gone, and serves those who stay', async () => {
+  await queryAnaf([13540], '2024-06-30');
+  const [one, other] = [new AbortController(), new AbortController()];
+  const ask = (code: string, caller: AbortController) =>
+    whileWanted(caller.signal, () => queryAnaf([code], '2024-06-30'));
+  const first = [ask('123453', one), ask('10080', other)];
+  one.abort();
+  expect((await Promise.all(first))[1]?.found).toHaveLength(1);
+  expect(anaf.asked).toHaveLength(2);
+
+  const gone = new AbortController();
+  const invented = Promise.allSettled([ask('123453', gone), ask('10080', gone)]);
+  gone.abort();
+  expect((await invented).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  expect((await queryAnaf(['13540'], '2024-06-30')).notFound).toEqual([13540]);
+  expect(anaf.asked).toHaveLength(3);
+});
+
+it.each<[string, object]>([
+  ['holds no records', { found: [null], notFound: [] }],
+  ['speaks of nobody', { found: [], notFound: [] }],
+])('an answer that %s is a failed call', async (_what, json) => {
+  anaf.answer = json;
+  await expect(queryAnaf([123453], '2024-06-30')).rejects.toThrow('ANAF');
+  anaf.answer = null;
 });
 
 describe('texts', () => {

@@ -1,10 +1,10 @@
-import type { AnafAnswer } from '../../../contract/anaf.ts';
+import type { AnafAnswer, AnafEntry } from '../../../contract/anaf.ts';
 import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
-import { isSingle, outsideService } from '../../base/outside/outsideService.ts';
+import { asShared, callerGone, isSingle, outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { slicesOf } from '../../utils/lists.ts';
-import { recordOf } from '../../utils/records.ts';
+import { asRecord, recordOf } from '../../utils/records.ts';
 
 /** The most codes that the service takes in one call. */
 export const BATCH_SIZE = 100;
@@ -27,12 +27,15 @@ export async function queryAnafRaw(
   const [cui] = cuiList;
   if (cuiList.length === 1 && isSingle() && canShare(cui)) return askTogether(Number(cui), dataInterogare);
   const whole: AnafAnswer = { found: [], notFound: [] };
+  const missing: string[] = [];
   for (const slice of slicesOf([...cuiList], BATCH_SIZE)) {
     const answer = await ask(() => slice.map(Number), dataInterogare);
     whole.found.push(...answer.found);
     whole.notFound.push(...answer.notFound);
+    missing.push(...(answer._missing ?? []));
   }
-  return whole;
+  if (cuiList.length === 1 && missing.length > 0) throw leftOut();
+  return missing.length > 0 ? { ...whole, _missing: missing } : whole;
 }
 
 /** A code that is none, or too large a number, could make the service refuse everybody's call. */
@@ -43,6 +46,9 @@ function canShare(cui: string | number | undefined): boolean {
 interface SharedCall {
   codes: Set<number>;
   answer: Promise<AnafAnswer>;
+  /** Those who wait for it. The last one to go takes it along. */
+  callers: number;
+  leave: () => void;
 }
 
 /** By date, the call that waits for its turn. */
@@ -50,36 +56,78 @@ const sharedCalls = new Map<string, SharedCall>();
 
 /** Whoever looks up one company joins those who wait already: at a call a second, thirty would else wait half a minute. */
 async function askTogether(cui: number, date: string): Promise<AnafAnswer> {
+  const gone = callerGone();
+  gone?.throwIfAborted();
   let call = sharedCalls.get(date);
   if (!call || call.codes.size >= BATCH_SIZE) {
-    const codes = new Set<number>();
-    const close = () => {
-      if (sharedCalls.get(date)?.codes === codes) sharedCalls.delete(date);
-    };
-    const answer = ask(() => {
-      close();
-      return [...codes];
-    }, date).finally(close);
-    call = { codes, answer };
+    call = sharedCall(date);
     sharedCalls.set(date, call);
   }
   call.codes.add(cui);
-  const { found, notFound } = await call.answer;
-  return {
-    found: found.filter((entry) => Number(entry.date_generale?.cui) === cui),
-    notFound: notFound.filter((code) => Number(code) === cui),
+  call.callers += 1;
+  gone?.addEventListener('abort', call.leave, { once: true });
+  try {
+    const { found, notFound, _missing: missing } = await call.answer;
+    if (missing?.includes(String(cui))) throw leftOut();
+    return {
+      found: found.filter((entry) => Number(entry.date_generale?.cui) === cui),
+      notFound: notFound.filter((code) => Number(code) === cui),
+    };
+  } finally {
+    gone?.removeEventListener('abort', call.leave);
+  }
+}
+
+function sharedCall(date: string): SharedCall {
+  const end = new AbortController();
+  const codes = new Set<number>();
+  const close = () => {
+    if (sharedCalls.get(date)?.codes === codes) sharedCalls.delete(date);
   };
+  const ownCodes = () => {
+    close();
+    return [...codes];
+  };
+  const call: SharedCall = {
+    codes,
+    callers: 0,
+    answer: asShared(end.signal, () => ask(ownCodes, date)).finally(close),
+    leave() {
+      call.callers -= 1;
+      if (call.callers > 0) return;
+      close();
+      end.abort(new Error('Nimeni nu mai așteaptă răspunsul.'));
+    },
+  };
+  return call;
+}
+
+/** An answer that speaks of others only is none. */
+function leftOut(): OutsideError {
+  return new OutsideError('ANAF nu a răspuns despre acest cod. Încercați din nou.', { failure: 'unusable' });
 }
 
 /** The codes are read when the turn has come. */
 async function ask(codes: () => number[], data: string): Promise<AnafAnswer> {
-  const body = () => codes().map((cui) => ({ cui, data }));
+  let asked: number[] = [];
+  const body = () => (asked = codes()).map((cui) => ({ cui, data }));
   const reply = await vatPayers.call('/api/PlatitorTvaRest/v9/tva', { method: 'POST', body });
-  const { found, notFound } = recordOf(acceptedJson(reply, 'ANAF API'));
-  if (!Array.isArray(found) && !Array.isArray(notFound)) {
-    // An object that tells of an error comes with status 200 too.
+  const lists = recordOf(acceptedJson(reply, 'ANAF API'));
+  // An object that tells of an error comes with status 200 too.
+  const isAnswer = Array.isArray(lists.found) || Array.isArray(lists.notFound);
+  const { found = [], notFound = [] } = lists as { found?: unknown; notFound?: unknown };
+  if (!isAnswer || !isListOf(found ?? [], asRecord) || !isListOf(notFound ?? [], Number)) {
     const told = 'ANAF a trimis altceva decât datele cerute.';
     throw new OutsideError(told, { failure: 'unusable', status: reply.status });
   }
-  return { found: found ?? [], notFound: notFound ?? [] } as AnafAnswer;
+  const answer = { found: found ?? [], notFound: notFound ?? [] } as AnafAnswer;
+  const answered = new Set([...answer.found.map(codeOf), ...answer.notFound].map(Number));
+  const missing = asked.filter((cui) => !answered.has(cui)).map(String);
+  return missing.length > 0 ? { ...answer, _missing: missing } : answer;
+}
+
+const codeOf = ({ date_generale }: AnafEntry) => date_generale?.cui;
+
+function isListOf(list: unknown, kind: (value: unknown) => unknown): boolean {
+  return Array.isArray(list) && list.every(kind);
 }

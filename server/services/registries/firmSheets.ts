@@ -1,10 +1,11 @@
 import type { AnafEntry, AnafLookup } from '../../../contract/anaf.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
+import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { AnafState, RegisteredFirm, UnregisteredFirm } from '../../../contract/publicRegistries.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { queryAnaf } from './anafApi.ts';
+import { anafStareActiva, queryAnaf } from './anafApi.ts';
 import { getFirmaByCui } from './onrcDb.ts';
 
 /** The sheet of a firm as both registries see it, or as the tax authority alone does. */
@@ -48,6 +49,8 @@ export async function askAnaf(
   cui: string,
   date = romanianDate(),
 ): Promise<{ entry: AnafEntry | null; lastKnown?: string }> {
+  // No company has it: invented codes would only fill the queue.
+  if (!isValidRoCui(cui)) return { entry: null };
   const { found, _days: days = {} } = await queryAnaf([cui], date);
   const lastKnown = days[Number(cui)];
   if (!found[0]) return { entry: null, lastKnown };
@@ -68,6 +71,7 @@ export async function askAnaf(
     inregistrare_SplitTVA,
     adresa_sediu_social,
     adresa_domiciliu_fiscal,
+    stare_activa: anafStareActiva(date_generale?.stare_inregistrare),
   };
   return { entry, lastKnown };
 }

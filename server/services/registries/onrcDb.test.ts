@@ -85,6 +85,7 @@ describe('a search', () => {
       { q: 'a.b. construct' },
       ['A.B. CONSTRUCT SRL', 'CONSTRUCT BUJOR SRL', 'RAPID CONSTRUCT SUD SRL'],
     ],
+    ['puts the very name first, whatever its form', { q: 'construct bujor' }, ['CONSTRUCT BUJOR SRL']],
     ['knows words that are common in English', { q: 'alfa com srl' }, ['ALFA COM S.R.L.']],
     [
       'whatever is written before and after the name',

@@ -176,11 +176,12 @@ describe('a portal that fails', () => {
   });
 });
 
-test('a case is found again by its number, at its own court if it can be', async () => {
+test('a case is found again by its number, at its own court alone', async () => {
   const found = async (...asked: Parameters<typeof getDosarByNumar>) =>
     (await getDosarByNumar(...asked))?.stadiu;
   expect(await found('18230/299/2023', 'TribunalulBUCURESTI', 'portal')).toBe('Apel');
-  expect(await found(' 18230/299/2023', 'TribunalulCLUJ', 'portal')).toBe('Fond');
+  expect(await found(' 18230/299/2023', 'TribunalulCLUJ', 'portal')).toBeUndefined();
+  expect(await found('18230/299/2023', null, 'portal')).toBeDefined();
   expect(await found('2210/3/2021', ICCJ_INSTITUTIE, 'portal')).toBe('Recurs');
   expect(await found('1/1/1999', null, 'portal')).toBeUndefined();
   expect(await found('1', null, 'portal')).toBeUndefined();

@@ -122,11 +122,13 @@ export async function getDosarByNumar(
   if (wanted.length < shortestQuery) return null;
   if (sursa === 'iccj' || institutie === ICCJ_INSTITUTIE) {
     const dosare = await askIccj({ nr: wanted });
-    return dosare.find((dosar) => dosar.numar === wanted) ?? dosare[0] ?? null;
+    return dosare.find((dosar) => dosar.numar === wanted) ?? null;
   }
   const dosare = await parseDosare(await askPortal('numarDosar', wanted));
-  const numbered = dosare.filter((dosar) => dosar.numar === wanted);
-  return numbered.find((dosar) => !institutie || dosar.institutie === institutie) ?? numbered[0] ?? null;
+  // The same number at another court is another stage of the case.
+  return (
+    dosare.find((dosar) => dosar.numar === wanted && (!institutie || dosar.institutie === institutie)) ?? null
+  );
 }
 
 export function dosarSnapshot(dosar: DosarRecord): DosarSnapshot;

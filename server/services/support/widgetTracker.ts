@@ -28,12 +28,20 @@ async function count(address: string, type: string): Promise<void> {
     [now, hits, searches, url, domain],
   );
   if (changes > 0) return;
+  const known = await db.get<{ today: number }>(
+    'SELECT COUNT(*) AS today FROM widget_installs WHERE first_seen >= ?',
+    [databaseTime(new Date(Date.now() - 86_400_000))],
+  );
+  if ((known?.today ?? 0) >= newSitesADay) return;
   await db.run(
     `INSERT INTO widget_installs (domain, first_seen, last_seen, hits, searches, last_url)
      VALUES (?, ?, ?, ?, ?, ?)`,
     [domain, now, now, hits, searches, url],
   );
 }
+
+/** A visitor can name any site as the one that he comes from. */
+const newSitesADay = 100;
 
 function hostOf(address: string): string {
   return URL.canParse(address) ? new URL(address).hostname : '';

@@ -96,7 +96,7 @@ const columns = [
 const isNewer = `data_interogare IS NULL
   OR VALUES(data_interogare) >= LEAST(data_interogare, CURRENT_DATE - INTERVAL 1 DAY)`;
 
-/** Keeps what the service answered about these codes; one that it left out counts as unknown to it. */
+/** Keeps what the service answered about these codes; of one that it left out, what was known stays. */
 export async function upsertBatch(
   batchCuis: readonly (string | number)[],
   answer: AnafAnswer,
@@ -105,7 +105,9 @@ export async function upsertBatch(
   const db = await ensureAnafTables();
   const entries = new Map(answer.found.map((entry) => [Number(entry.date_generale?.cui), entry]));
   const now = databaseTime();
-  const rows = canonicalCodes(batchCuis).map((cui): Value[] => {
+  const missing = new Set(answer._missing?.map(Number));
+  const answered = canonicalCodes(batchCuis).filter((cui) => !missing.has(cui));
+  const rows = answered.map((cui): Value[] => {
     const entry = entries.get(cui);
     const fields = mirrored.map(([, read]) => read(entry ?? {}));
     return [cui, ...fields, entry ? 1 : 0, entry ? JSON.stringify(entry) : null, dataInterogare, now];

@@ -55,6 +55,23 @@ export function withoutPrefix(name: string): string {
 const companyPrefix =
   /^(?:s\.?\s*c\.?\s+|s\.?\s*c\.(?=[\p{L}\d]{2})|societatea(?:\s+comercial[aă])?\s+)(?=\S)/iu;
 
+/** All that a firm of this name can be registered as: "Trans SRL" also as "TRANS S.R.L.", and "Trans" with any form. */
+export function nameForms(name: string): string[] {
+  const typed = withoutPrefix(name).replace(/\s+/g, ' ');
+  const bare = withoutLegalForm(typed);
+  const forms = ['SRL', 'S.R.L.', 'SRL-D', 'S.R.L.-D.', 'SA', 'S.A.', 'SNC', 'S.N.C.', 'PFA'];
+  return [...new Set([typed, bare, ...forms.map((form) => `${bare} ${form}`)])];
+}
+
+export function withoutLegalForm(name: string): string {
+  return name
+    .trim()
+    .replace(
+      /\s+(s\.?\s?r\.?\s?l\.?(\s?-?\s?d\.?)?|s\.?\s?a\.?|s\.?\s?n\.?\s?c\.?|p\.?\s?f\.?\s?a\.?)$/i,
+      '',
+    );
+}
+
 /** A name as it is typed, without what differs from one writer to the next; `normNameSql` brings the names there. */
 export function phraseOf(term: string): string {
   return normNameJs(withoutPrefix(term).replace(/["„”“«»,]/g, '')) || term.trim();

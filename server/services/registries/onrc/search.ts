@@ -4,11 +4,13 @@ import type { Value } from '../../../config/database.ts';
 import {
   buildFulltextQuery,
   cuiDigits,
+  nameForms,
   normNameSql,
   phraseOf,
   withoutPrefix,
   withoutZeros,
 } from './folding.ts';
+import { placeholders } from '../../../utils/lists.ts';
 import { limitOf, read } from './reading.ts';
 import { attachPrimaryStates, collapseRelocations, sortableDate } from './states.ts';
 
@@ -56,10 +58,25 @@ async function byCode(q: string, limit: number): Promise<Found[]> {
     .slice(0, limit);
 }
 
-/** Names that hold the whole phrase as typed come first, with the short words that the index leaves out. */
+/**
+ * The firm of exactly this name stands first, with its legal form or without. Then come names that hold the whole phrase
+ * as typed, with the short words that the index leaves out.
+ */
 async function byName(q: string, limit: number): Promise<Found[]> {
   const query = buildFulltextQuery(q);
   if (!query) return byBeginning(q, limit);
+  const names = nameForms(q);
+  const exact = await read<Found>(
+    `SELECT ${columns} FROM onrc_firme f WHERE f.denumire IN (${placeholders(names)})
+     ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
+    names,
+  );
+  const others = await byWords(q, query, limit);
+  const named = new Set(exact.map(({ id }) => id));
+  return [...exact, ...others.filter(({ id }) => !named.has(id))].slice(0, limit);
+}
+
+async function byWords(q: string, query: string, limit: number): Promise<Found[]> {
   return read(
     `SELECT ${columns}, ${normNameSql('f.denumire')} LIKE ? AS exact_boost,
        MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE) AS score

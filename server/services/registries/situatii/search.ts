@@ -4,6 +4,7 @@ import type {
   StatementSearch,
   StatementYear,
 } from '../../../../contract/publicRegistries.ts';
+import { placesFor } from '../../../base/work/background.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { addDenumireCond } from '../sfDenumire.ts';
 
@@ -54,13 +55,21 @@ export async function searchStatements(filter: StatementFilter): Promise<Stateme
   addDenumireCond(filter.q, conditions, values);
   // Downwards both back ends put rows without the figure last by themselves, and an index serves the order.
   const ranking = dir === 'DESC' ? `${order} DESC` : `${order} IS NULL, ${order}`;
-  const rezultate = await getDatabase().all<StatementSearch['rezultate'][number]>(
-    `SELECT cui, denumire, judet, caen, tip, cifra_afaceri, venituri_totale, profit_net, nr_salariati, capitaluri
+  const rezultate = await searches.use(async () =>
+    getDatabase().all<StatementSearch['rezultate'][number]>(
+      `${inTime} cui, denumire, judet, caen, tip, cifra_afaceri, venituri_totale, profit_net, nr_salariati, capitaluri
      FROM sf_situatii WHERE ${conditions.join(' AND ')} ORDER BY ${ranking} LIMIT ${limit}`,
-    values,
+      values,
+    ),
   );
   return { an, order, dir, rezultate };
 }
+
+/** Anybody may search: those who work with their own books keep most of the database's connections. */
+const searches = placesFor(3);
+
+/** Five seconds at most: the first comment is read by MariaDB alone, the second by MySQL; SQLite reads neither. */
+const inTime = '/*M! SET STATEMENT max_statement_time=5 FOR */ SELECT /*+ MAX_EXECUTION_TIME(5000) */';
 
 /** Every year that a company filed, newest first. */
 export async function statementsOf(cui: string): Promise<StatementHistory> {

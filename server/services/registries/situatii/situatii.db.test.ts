@@ -140,7 +140,9 @@ describe('a name is found', () => {
     ['beta', [1, 2]],
     ['constr +alfa', [1]],
     ['ab', [3]],
-    ['0%', [3]],
+    // Of short names only the beginning counts.
+    ['0%', []],
+    ['a.b. 100', [3]],
     ['ALFA S.R.L.', [1, 4]],
     ['S.C. Alfa SRL', [1, 4]],
     ['SC „Alfa-Beta" S.R.L.', [1]],
