@@ -1,3 +1,5 @@
+import type { Database } from '../config/database.ts';
+
 export const imports = `CREATE TABLE IF NOT EXISTS imports (
   id INT AUTO_INCREMENT PRIMARY KEY,
   user_id INT NOT NULL,
@@ -73,6 +75,43 @@ export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
+/**
+ * How many results an import has of each kind. Those of a file full of errors are too many to count whenever
+ * somebody looks; every run stores these with them.
+ */
+export const resultCounts = `CREATE TABLE IF NOT EXISTS result_counts (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  import_id INT NOT NULL,
+  categorie VARCHAR(100) NOT NULL,
+  cod_regula VARCHAR(50),
+  status VARCHAR(20) NOT NULL,
+  results INT NOT NULL,
+  created_at DATETIME DEFAULT NOW(),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
+/** Whether a check result counts: not those that a run is writing or has replaced. */
+export const isCurrent = (result: string) =>
+  `${result}.id >= COALESCE(owner.results_from, 0) AND ${result}.id <= COALESCE(owner.results_to, ${2 ** 31 - 1})
+    AND NOT (${result}.id <= COALESCE(owner.replaced_to, 0) AND ${result}.categorie = owner.replaced_category)`;
+
+/** Stands for the table of check results, with those alone that count. */
+export const currentResults = `(SELECT result.* FROM imports owner JOIN verificari result
+    ON result.import_id = owner.id AND ${isCurrent('result')}) verificari`;
+
+/** Counts the results of one import that count. */
+export const storeCounts = `INSERT INTO result_counts (import_id, categorie, cod_regula, status, results, created_at)
+  SELECT import_id, categorie, cod_regula, status, COUNT(*), MAX(created_at) FROM ${currentResults}
+  WHERE import_id = ? GROUP BY import_id, categorie, cod_regula, status`;
+
+export async function countOlderResults(db: Database): Promise<void> {
+  const uncounted = await db.all<{ id: number }>(
+    `SELECT id FROM imports WHERE NOT EXISTS (SELECT 1 FROM result_counts WHERE import_id = imports.id)
+       AND EXISTS (SELECT 1 FROM verificari WHERE import_id = imports.id)`,
+  );
+  for (const { id } of uncounted) await db.run(storeCounts, [id]);
+}
+
 /** What a result finds fault with. */
 export const subjectOfResult = {
   subject_kind: 'VARCHAR(20)',
@@ -85,5 +124,7 @@ export const importIndexes = [
   'CREATE INDEX idx_imports_user ON imports(user_id)',
   'CREATE INDEX idx_verificari_import ON verificari(import_id)',
   'CREATE INDEX idx_verificari_cod_created ON verificari(cod_regula, created_at)',
-  'CREATE INDEX idx_verificari_status_created ON verificari(status, created_at)',
 ];
+
+/** The pages of a long list of results come in the order of this one. */
+export const resultOrder = 'CREATE INDEX idx_verificari_order ON verificari(import_id, status, categorie)';

@@ -46,7 +46,7 @@ describe('an empty database', () => {
   });
 
   it('gets every table, and the columns added later behind those of the first definition', async () => {
-    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(56);
+    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(57);
     const columns = fresh.filter(({ table_name }) => table_name === 'imports').map(({ name }) => name);
     expect(columns.slice(21, 27)).toEqual([
       'ok_count',
@@ -212,6 +212,31 @@ describe('an old database', () => {
     expect(await db.get('SELECT detalii FROM verificari')).toEqual({ detalii: long });
     await db.run("INSERT INTO suppliers (import_id, supplier_id, name) VALUES (1, 'F', ?)", [
       'x'.repeat(300),
+    ]);
+  });
+
+  it('counts the results that its imports hold, without those of a run that was cut off', async () => {
+    const last = await db.get<{ id: number }>('SELECT MAX(id) AS id FROM verificari');
+    const results = [
+      ['TVA', 'TVA-001', 'eroare'],
+      ['TVA', 'TVA-001', 'eroare'],
+      ['TVA', null, 'ok'],
+      ['Jurnal', 'JRN-001', 'ok'],
+    ];
+    for (const result of results) {
+      await db.run(
+        "INSERT INTO verificari (import_id, categorie, cod_regula, status, regula) VALUES (1, ?, ?, ?, '')",
+        result,
+      );
+    }
+    const [from, to] = [(last?.id ?? 0) + 1, (last?.id ?? 0) + 3];
+    await db.run('UPDATE imports SET results_from = ?, results_to = ? WHERE id = 1', [from, to]);
+    await migrate();
+    await migrate();
+    const counts = 'SELECT cod_regula, status, results FROM result_counts ORDER BY results';
+    expect(await db.all(counts)).toEqual([
+      { cod_regula: null, status: 'ok', results: 1 },
+      { cod_regula: 'TVA-001', status: 'eroare', results: 2 },
     ]);
   });
 

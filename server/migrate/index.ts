@@ -187,6 +187,12 @@ const steps: Step[] = [
 
   columns('imports', imports.replacedCategory),
   columns('imports', imports.storedTotals),
+
+  tables(imports.resultCounts),
+  index('CREATE INDEX idx_result_counts_import ON result_counts(import_id)'),
+  imports.countOlderResults,
+  index(imports.resultOrder),
+  withoutIndexes('verificari', 'idx_verificari_status_created'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

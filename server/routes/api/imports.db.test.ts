@@ -24,6 +24,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { importPlaces } from '../../base/work/background.ts';
 import { generateToken } from '../../base/tokens.ts';
+import { countAgain, idsOfCounts } from '../../services/corelatii/resultCounts.ts';
 
 const db = getDatabase();
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
@@ -418,6 +419,7 @@ describe('check results', () => {
       ['import_id', 'categorie', 'status', 'regula'],
       rows.map(([category, status], i) => [importId, category, status, i === 0 ? 'Cont 5121' : 'Regula']),
     );
+    await countAgain(db, importId, await idsOfCounts(importId));
   });
 
   it('come errors first, with the counts that the filters show', async () => {

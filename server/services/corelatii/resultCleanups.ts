@@ -4,6 +4,7 @@ import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { queryAnaf } from '../registries/anafApi.ts';
+import { countAgain, idsOfCounts } from './resultCounts.ts';
 
 /*
  * When a rule is mended, the results that older imports keep of it stay as they were until somebody verifies
@@ -60,16 +61,13 @@ async function removeAlerts(alerts: Alert[]): Promise<void> {
   const imports = new Set(alerts.map(({ import_id }) => import_id));
   for (const importId of imports) {
     const gone = alerts.filter(({ import_id }) => import_id === importId);
+    const counts = await idsOfCounts(importId);
     await getDatabase().runTransaction(async (transaction) => {
       for (const slice of slicesOf(gone, 500)) {
         const ids = slice.map(({ id }) => id);
         await transaction.run(`DELETE FROM verificari WHERE id IN (${placeholders(ids)})`, ids);
       }
-      const count = `(SELECT COUNT(*) FROM verificari WHERE import_id = ? AND status = ?)`;
-      await transaction.run(
-        `UPDATE imports SET errors_count = ${count}, warnings_count = ${count}, ok_count = ${count} WHERE id = ?`,
-        [importId, 'eroare', importId, 'avertisment', importId, 'ok', importId],
-      );
+      await countAgain(transaction, importId, counts);
     });
   }
   if (alerts.length > 0) console.log(`Importuri recalculate: ${imports.size}`);

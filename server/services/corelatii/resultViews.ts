@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { AdvisedResult, ResultsPage } from '../../../contract/importViews.ts';
-import type { StoredResult } from '../../../contract/results.ts';
+import type { ResultStatus, StoredResult } from '../../../contract/results.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
+import { placeholders } from '../../utils/lists.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
 import { suggestionStart } from './advice.ts';
-import { pageClause, type PageWanted } from '../../base/paging.ts';
-import { currentResults } from '../books/views/currentResults.ts';
+import type { PageWanted } from '../../base/paging.ts';
 import { inSlices } from '../books/views/slices.ts';
 
 interface Filters extends PageWanted {
@@ -18,7 +18,7 @@ interface Filters extends PageWanted {
 export async function resultCounts(importId: number, filters: Filters): Promise<Omit<ResultsPage, 'data'>> {
   const { categorie, status, page, limit } = filters;
   const groups = await getDatabase().all<{ categorie: string; status: string; results: number }>(
-    `SELECT categorie, status, COUNT(*) AS results FROM ${currentResults}
+    `SELECT categorie, status, SUM(results) AS results FROM result_counts
      WHERE import_id = ? GROUP BY categorie, status ORDER BY categorie`,
     [importId],
   );
@@ -44,24 +44,60 @@ export async function resultCounts(importId: number, filters: Filters): Promise<
 /** The results of the page, errors first. Some imports have tens of thousands: they come in slices. */
 export async function* resultRows(importId: number, filters: Filters): AsyncGenerator<StoredResult[]> {
   const db = getDatabase();
-  const { categorie, status } = filters;
-  const conditions = ['import_id = ?'];
-  const values: Value[] = [importId];
-  for (const [column, value] of Object.entries({ categorie, status })) {
-    if (value === '') continue;
-    conditions.push(`${column} = ?`);
-    values.push(value);
-  }
-  const order =
-    "ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 ELSE 3 END, categorie, id";
-  const inOrder = await db.all<{ id: number }>(
-    `SELECT id FROM ${currentResults} WHERE ${conditions.join(' AND ')} ${order} ${pageClause(filters)}`,
-    values,
-  );
-  yield* inSlices(inOrder, async (these, ids) => {
+  yield* inSlices(await idsOfPage(importId, filters), async (these, ids) => {
     const rows = await db.all<ResultRow>(`SELECT * FROM verificari WHERE id ${these} ${order}`, ids);
     return rows.map(withSubject);
   });
+}
+
+const ranks: ResultStatus[][] = [['eroare'], ['avertisment'], ['ok', 'info']];
+const order = "ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 ELSE 3 END, categorie, id";
+
+/** Read rank by rank: within one, an index has them in their order, and nothing beyond the page is looked at. */
+async function idsOfPage(importId: number, filters: Filters): Promise<{ id: number }[]> {
+  const db = getDatabase();
+  const { categorie, status, page, limit } = filters;
+  const current = await currentIds(importId);
+  const ids: { id: number }[] = [];
+  let before = (page - 1) * limit;
+  for (const rank of ranks) {
+    const wanted = rank.filter((one) => status === '' || status === one);
+    if (wanted.length === 0 || ids.length === limit) continue;
+    const condition = `import_id = ? AND status IN (${placeholders(wanted)})${categorie === '' ? '' : ' AND categorie = ?'}`;
+    const values = [importId, ...wanted, ...(categorie === '' ? [] : [categorie])];
+    const counted = await db.get<{ results: number }>(
+      `SELECT COALESCE(SUM(results), 0) AS results FROM result_counts WHERE ${condition}`,
+      values,
+    );
+    const results = counted?.results ?? 0;
+    if (before < results) {
+      const part = await db.all<{ id: number }>(
+        `SELECT id FROM verificari WHERE ${condition} AND ${current.condition} ORDER BY categorie, id
+         LIMIT ${limit - ids.length} OFFSET ${before}`,
+        [...values, ...current.values],
+      );
+      ids.push(...part);
+    }
+    before = Math.max(0, before - results);
+  }
+  return ids;
+}
+
+/** What `currentResults` says, for one import: joined to its owner the results would be sorted, not found in order. */
+async function currentIds(importId: number): Promise<{ condition: string; values: Value[] }> {
+  const { from, to, replaced, category } = (await getDatabase().get<{
+    from: number;
+    to: number;
+    replaced: number;
+    category: string | null;
+  }>(
+    `SELECT COALESCE(results_from, 0) AS \`from\`, COALESCE(results_to, ${2 ** 31 - 1}) AS \`to\`,
+       COALESCE(replaced_to, 0) AS replaced, replaced_category AS category FROM imports WHERE id = ?`,
+    [importId],
+  )) ?? { from: 0, to: 0, replaced: 0, category: null };
+  const bounds = `id >= ${from} AND id <= ${to}`;
+  if (category === null) return { condition: bounds, values: [] };
+  return { condition: `${bounds} AND NOT (id <= ${replaced} AND categorie = ?)`, values: [category] };
 }
 
 /** Leaves out of every result what it has in common with the one before. */

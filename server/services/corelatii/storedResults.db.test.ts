@@ -3,7 +3,8 @@ import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { addResult, type VerificationResult, type ResultStatus } from './results.ts';
-import { resultCounts } from './resultViews.ts';
+import { countAgain, idsOfCounts } from './resultCounts.ts';
+import { resultCounts, resultRows } from './resultViews.ts';
 import { saveResults } from './storedResults.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
 
@@ -83,22 +84,66 @@ describe('the save', () => {
   test('shows the earlier results until all new ones are written, also after a stop in between', async () => {
     const shown = async () =>
       (await resultCounts(importId, { categorie: '', status: '', page: 1, limit: 10 })).counts.total;
+    const shownRows = async () => {
+      let rows = 0;
+      const all = { categorie: '', status: '', page: 1, limit: 1000 };
+      for await (const part of resultRows(importId, all)) rows += part.length;
+      return rows;
+    };
     await saveResults(db, importId, [records({ ok: 3 })]);
     const seen: number[] = [];
     function* parts() {
       for (let part = 0; part < 3; part += 1) yield records({ eroare: 150 });
     }
     await saveResults(db, importId, parts(), async () => {
-      seen.push(await shown(), (await stored()).length);
+      seen.push(await shown(), await shownRows(), (await stored()).length);
     });
-    expect([...seen, await shown(), (await stored()).length]).toEqual([3, 453, 450, 450]);
+    expect([...seen, await shown(), (await stored()).length]).toEqual([3, 3, 453, 450, 450]);
 
     // What a server that was stopped while it wrote leaves behind.
     const last = (await stored()).at(-1)?.id ?? 0;
     await db.run('UPDATE imports SET results_to = ? WHERE id = ?', [last - 50, importId]);
-    expect(await shown()).toBe(400);
+    expect(await shownRows()).toBe(400);
     await saveResults(db, importId, [records({ ok: 2 })]);
     expect([await shown(), (await stored()).length]).toEqual([2, 2]);
+  });
+
+  test('pages go from rank to rank and miss none, whatever is being replaced', async () => {
+    const results = [
+      ...records({ ok: 2, info: 2, eroare: 3 }, 'TVA'),
+      ...records({ avertisment: 3, eroare: 2, ok: 1 }),
+    ];
+    await saveResults(db, importId, [results]);
+    const read = async (filters: { status?: string; categorie?: string } = {}) => {
+      const titles: string[] = [];
+      for (let page = 1; page < 6; page += 1) {
+        for await (const part of resultRows(importId, {
+          status: '',
+          categorie: '',
+          page,
+          limit: 4,
+          ...filters,
+        }))
+          titles.push(...part.map(({ categorie, regula }) => `${categorie} ${regula}`));
+      }
+      return titles;
+    };
+    const all = [
+      ...['Balanță eroare 0', 'Balanță eroare 1', 'TVA eroare 0', 'TVA eroare 1', 'TVA eroare 2'],
+      ...['Balanță avertisment 0', 'Balanță avertisment 1', 'Balanță avertisment 2'],
+      ...['Balanță ok 0', 'TVA info 0', 'TVA info 1', 'TVA ok 0', 'TVA ok 1'],
+    ];
+    expect(await read()).toEqual(all);
+    expect(await read({ categorie: 'TVA' })).toEqual(all.filter((title) => title.startsWith('TVA')));
+    expect(await read({ status: 'ok' })).toEqual(all.filter((title) => title.includes('ok')));
+
+    const last = (await stored()).at(-1)?.id ?? 0;
+    await db.run("UPDATE imports SET replaced_category = 'TVA', replaced_to = ? WHERE id = ?", [
+      last,
+      importId,
+    ]);
+    await countAgain(db, importId, await idsOfCounts(importId));
+    expect(await read()).toEqual(all.filter((title) => title.startsWith('Balanță')));
   });
 
   test('of an import that is gone stores nothing', async () => {

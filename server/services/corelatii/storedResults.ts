@@ -2,14 +2,16 @@ import type { ResultCounts, RiskLevel } from '../../../contract/results.ts';
 import { getDatabase, type Database, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { cutText } from '../../utils/cutText.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
-import type { ResultStatus, VerificationResult } from './results.ts';
+import { CountedKinds, idsOfCounts, replaceCounts } from './resultCounts.ts';
+import type { VerificationResult } from './results.ts';
 import { isHighRisk } from './rules/categories.ts';
 import { subjectColumns } from './storedSubjects.ts';
 
 /**
- * Replaces the import's stored results, with its counters, risk score and status. Hundreds of thousands take
- * seconds to write, so they come beside the earlier ones, in small steps; one statement makes them count.
+ * Replaces the import's stored results, with its counts, risk score and status. Hundreds of thousands take
+ * seconds to write, so they come beside the earlier ones, in small steps; one transaction makes them count.
  */
 export async function saveResults(
   db: Database,
@@ -17,33 +19,29 @@ export async function saveResults(
   parts: Iterable<VerificationResult[]>,
   beforeScore?: () => Promise<void>,
 ): Promise<{ errors: number; warnings: number; ok: number }> {
-  const counts = { errors: 0, warnings: 0, ok: 0 };
+  const kinds = new CountedKinds();
   if (!(await db.get('SELECT id FROM imports WHERE id = ?', [importId]))) {
     console.error(`[saveResults] Import ${importId} no longer exists, skipping save`);
-    return counts;
+    return kinds.counts();
   }
   await besideEarlier(db, importId, async (last) => {
-    let total = 0;
-    let grave = 0;
     for (const part of parts) {
-      const withStatus = (status: ResultStatus) => part.filter((result) => result.status === status);
-      const errors = withStatus('eroare');
-      counts.errors += errors.length;
-      counts.warnings += withStatus('avertisment').length;
-      counts.ok += withStatus('ok').length;
-      total += part.length;
-      grave += errors.filter(({ categorie }) => isHighRisk(categorie)).length;
+      kinds.add(part);
       await insertResults(db, importId, part);
     }
     await beforeScore?.();
-    const { score, level } = riskOf({ ...counts, total, grave });
-    await db.run(
-      `UPDATE imports SET errors_count = ?, warnings_count = ?, ok_count = ?, risk_score = ?, risk_level = ?,
-         status = 'verified', results_from = ?, results_to = NULL WHERE id = ?`,
-      [...Object.values(counts), score, level, last + 1, importId],
-    );
+    const { score, level } = riskOf(kinds);
+    const earlier = await idsOfCounts(importId);
+    await db.runTransaction(async (transaction) => {
+      await replaceCounts(transaction, importId, earlier, kinds);
+      await transaction.run(
+        `UPDATE imports SET risk_score = ?, risk_level = ?, status = 'verified', results_from = ?,
+           results_to = NULL WHERE id = ?`,
+        [score, level, last + 1, importId],
+      );
+    });
   });
-  return counts;
+  return kinds.counts();
 }
 
 /** Replaces the import's stored results of one category alone, in the same way; risk and status stay. */
@@ -53,21 +51,21 @@ export async function saveFindings(
   findings: VerificationResult[],
 ): Promise<ResultCounts> {
   const db = getDatabase();
-  const count = (status: ResultStatus) => findings.filter((finding) => finding.status === status).length;
-  const counts = { erori: count('eroare'), avertismente: count('avertisment'), ok: count('ok') };
+  const kinds = new CountedKinds();
+  kinds.add(findings);
   await besideEarlier(db, importId, async (last) => {
     await insertResults(db, importId, findings);
-    const earlier = (status: ResultStatus) =>
-      `(SELECT COUNT(*) FROM verificari WHERE import_id = ? AND id <= ${last} AND categorie = ? AND status = '${status}')`;
-    await db.run(
-      `UPDATE imports SET errors_count = errors_count + ? - ${earlier('eroare')},
-         warnings_count = warnings_count + ? - ${earlier('avertisment')},
-         ok_count = ok_count + ? - ${earlier('ok')},
-         results_to = NULL, replaced_category = ?, replaced_to = ? WHERE id = ?`,
-      [...Object.values(counts).flatMap((n) => [n, importId, category]), category, last, importId],
-    );
+    const earlier = await idsOfCounts(importId, category);
+    await db.runTransaction(async (transaction) => {
+      await replaceCounts(transaction, importId, earlier, kinds);
+      await transaction.run(
+        'UPDATE imports SET replaced_category = ?, replaced_to = ?, results_to = NULL WHERE id = ?',
+        [category, last, importId],
+      );
+    });
   });
-  return { total: findings.length, ...counts };
+  const { errors: erori, warnings: avertismente, ok } = kinds.counts();
+  return { total: findings.length, erori, avertismente, ok };
 }
 
 /**
@@ -120,11 +118,10 @@ export const allCount =
   'results_from = NULL, results_to = NULL, replaced_category = NULL, replaced_to = NULL';
 
 /** 60 points for the share of errors, 25 for that of warnings, up to 15 for errors of the gravest kinds. */
-function riskOf(results: { total: number; errors: number; warnings: number; grave: number }): {
-  score: number | null;
-  level: RiskLevel | null;
-} {
-  const { total, errors, warnings, grave } = results;
+function riskOf(kinds: CountedKinds): { score: number | null; level: RiskLevel | null } {
+  const { errors, warnings } = kinds.counts();
+  const total = kinds.count(() => true);
+  const grave = kinds.count(({ status, categorie }) => status === 'eroare' && isHighRisk(categorie));
   if (total === 0) return { score: null, level: null };
   const shares = (60 * errors + 25 * warnings) / total;
   const score = Math.min(Math.round(shares + Math.min(3 * grave, 15)), 100);
@@ -171,18 +168,11 @@ function* groupsToInsert(results: VerificationResult[]): Generator<VerificationR
 /** The columns hold what the longest text allows; `detalii` keeps everything. */
 function storedRow(result: VerificationResult): Value[] {
   const short: Partial<Record<keyof VerificationResult, string | null>> = {
-    regula: cut(result.regula, 500, '…'),
-    cod_regula: cut(result.cod_regula, 50),
-    referinta_legala: cut(result.referinta_legala, 255),
+    regula: cutText(result.regula, 500, '…'),
+    cod_regula: cutText(result.cod_regula, 50),
+    referinta_legala: cutText(result.referinta_legala, 255),
   };
   const kept = columns.map((column) => short[column] ?? result[column]);
   const { kind = '', code = null, id = null, line = null } = result.subject ?? {};
-  return [...kept, kind, cut(code, 100), id, line];
-}
-
-/** Characters are counted as the database does, so none is cut in half. */
-function cut(text: string | null, length: number, end = ''): string | null {
-  if (text === null || text.length <= length) return text;
-  const characters = [...text];
-  return characters.length <= length ? text : characters.slice(0, length - end.length).join('') + end;
+  return [...kept, kind, cutText(code, 100), id, line];
 }

@@ -1,4 +1,3 @@
-import { currentResults } from './currentResults.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary } from '../../../../contract/importViews.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -73,11 +72,11 @@ export async function importSummary(importId: number): Promise<ImportSummary> {
 }
 
 function categoryCounts(importId: number): CategoryCounts[] | Promise<CategoryCounts[]> {
-  const having = (status: string) => `SUM(CASE WHEN status = '${status}' THEN 1 ELSE 0 END)`;
+  const having = (status: string) => `SUM(CASE WHEN status = '${status}' THEN results ELSE 0 END)`;
   return getDatabase().all<CategoryCounts>(
     `SELECT categorie, ${having('eroare')} AS erori, ${having('avertisment')} AS avertismente,
-       ${having('ok')} AS ok, COUNT(*) AS total
-     FROM ${currentResults} WHERE import_id = ? GROUP BY categorie ORDER BY categorie`,
+       ${having('ok')} AS ok, SUM(results) AS total
+     FROM result_counts WHERE import_id = ? GROUP BY categorie ORDER BY categorie`,
     [importId],
   );
 }
