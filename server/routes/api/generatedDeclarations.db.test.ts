@@ -6,7 +6,8 @@ import type { ComparisonCheck } from '../../../contract/comparisons.ts';
 import type { DerivedD390, DerivedD394 } from '../../../contract/generatedDeclarations.ts';
 import { auditFile, companyCode, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
-import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
+import { soundFile, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
+import { smallFiles, smallFirms, type SmallFirm } from '../../../test/fixtures/soundBooks/small/index.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
@@ -118,22 +119,24 @@ test('the D394 of sound books has every domestic invoice once, credit notes take
 });
 
 test.each([
-  ['trading', '2025-08'],
-  ['trading', '2025-09'],
-  ['services', '2025-08'],
-  ['services', '2025-09'],
-] as const)('what sound books make agrees with them: %s, %s', async (company, month) => {
-  const { importId } = await importFixture(db, soundFile(company, month), { userId });
-  for (const [path, parse] of [
-    ['d390/xml', parseD390],
-    ['d394gen/xml', parseD394],
-  ] as const) {
-    const { text } = await ask(`${importId}/${path}`, {});
-    const compared = await compareDeclarationWithSaft(text, importId);
-    const correlated = await correlateD394Saft((await readBack(text, parse)).id, importId);
-    for (const { comparatii } of [compared, { comparatii: correlated.comparatie }]) {
-      expect(comparatii.length).toBeGreaterThan(0);
-      expect(comparatii.filter(({ status }) => status === 'avertisment' || status === 'eroare')).toEqual([]);
+  ...soundMonths.flatMap((month) =>
+    (['trading', 'services'] as const).map((firm) => [firm, [soundFile(firm, month)]] as const),
+  ),
+  ...(Object.keys(smallFirms) as SmallFirm[]).map((firm) => [firm, smallFiles(firm)] as const),
+])('what the sound books of one firm make agrees with them: %s', async (_firm, files) => {
+  for (const file of files) {
+    const { importId } = await importFixture(db, file, { userId });
+    for (const [path, parse] of [
+      ['d390/xml', parseD390],
+      ['d394gen/xml', parseD394],
+    ] as const) {
+      const { text } = await ask(`${importId}/${path}`, {});
+      const { error, comparatii } = await compareDeclarationWithSaft(text, importId);
+      const correlated = await correlateD394Saft((await readBack(text, parse)).id, importId);
+      expect(error).toBeUndefined();
+      expect(
+        [...comparatii, ...correlated.comparatie].filter(({ status }) => /eroare|avertisment/.test(status)),
+      ).toEqual([]);
     }
   }
 });

@@ -35,7 +35,7 @@ export async function correlateD300WithSaft(
     const { baza = 0, tva = 0 } = d300.rows[element] ?? {};
     const found = await saftSideOf(saft, buckets, tva);
     const checks = checksOf(element, { base: baza, vat: tva }, found);
-    comparatii.push(...(await withoutInvoiceNamed(checks, saft, buckets)));
+    comparatii.push(...(await withLeftOut(checks, saft, buckets)));
   }
   comparatii.push(...withoutCertainRow(saft));
   return { comparatii, summary: summaryOf(comparatii) };
@@ -45,7 +45,7 @@ export async function correlateD300WithSaft(
  * Receipts, customs duties and later rebates stand in the journal alone, some of them under codes that invoices use
  * too. Nobody can tell them from the entries of invoices, so they are left out, and named where a row differs.
  */
-async function withoutInvoiceNamed(
+async function withLeftOut(
   checks: ComparisonCheck[],
   saft: TaxedAmounts,
   buckets: Buckets,
@@ -53,16 +53,25 @@ async function withoutInvoiceNamed(
   if (checks.every(({ status }) => status === 'ok' || status === 'info')) return checks;
   const leftOut = totalOf(await saft.withoutInvoice(), [...buckets.sales, ...buckets.purchase]);
   return checks.map((check) => {
-    const amount = round2(check.coloana === 2 ? leftOut.base : leftOut.vat);
-    if (check.status === 'ok' || amount === 0) return check;
-    const isExplained = gradeOf((check.diferenta ?? 0) - amount) === 'ok';
-    const said = `fără ${fmtNum(amount)} lei din note contabile fără factură, sub aceleași coduri`;
+    if (check.status === 'ok') return check;
+    const column = check.coloana === 2 ? 'base' : 'vat';
+    const explains = (amount: number) =>
+      round2(amount) !== 0 && gradeOf((check.diferenta ?? 0) - amount) === 'ok';
+    const [uncertain] = buckets.sales.length > 0 ? uncertainCodes(saft).filter((one) => explains(one[column])) : [];
+    const reasons = [
+      ...(round2(leftOut[column]) === 0
+        ? []
+        : [`fără ${fmtNum(leftOut[column])} lei din note contabile fără factură, sub aceleași coduri`]),
+      ...(explains(leftOut[column])
+        ? ['suma lor explică diferența']
+        : uncertain
+          ? [`suma de sub codul ${uncertain.code} explică diferența`]
+          : []),
+    ];
     return {
       ...check,
-      status: isExplained ? 'info' : check.status,
-      surse_saft: [check.surse_saft, isExplained ? `${said}: suma explică diferența` : said]
-        .filter(Boolean)
-        .join(', '),
+      status: explains(leftOut[column]) || uncertain ? 'info' : check.status,
+      surse_saft: [check.surse_saft, ...reasons].filter(Boolean).join(', ') || null,
     };
   });
 }
@@ -147,14 +156,27 @@ function checksOf(element: string, declared: Amounts, saft: SaftSide): Compariso
 }
 
 /** What no row was asked for may explain a difference. */
-function withoutCertainRow({ amounts }: TaxedAmounts): ComparisonCheck[] {
-  return [...amounts].flatMap(([code, { base, vat }]) => {
-    if (!hasNoCertainRow(code) || (base === 0 && vat === 0)) return [];
+function withoutCertainRow(saft: TaxedAmounts): ComparisonCheck[] {
+  return uncertainCodes(saft).map(({ code, base, vat }) => {
     const name = taxCodes.get(code)?.name ?? 'cod necunoscut';
-    const check = makeCheck(`Cod de taxă ${code} fără rând sigur în decont — ${name}`, 0, base || vat);
+    const amount = isSelfInvoiced(code) ? vat : base || vat;
+    const check = makeCheck(`Cod de taxă ${code} fără rând sigur în decont — ${name}`, 0, amount);
     return { ...check, valoare_declaratie: null, diferenta: null, status: 'info', cod_taxa: code };
   });
 }
+
+function uncertainCodes({ amounts }: TaxedAmounts): (Amounts & { code: string })[] {
+  return [...amounts].flatMap(([code, { base, vat }]) => {
+    if (!hasNoCertainRow(code) || (base === 0 && vat === 0)) return [];
+    if (!isSelfInvoiced(code)) return [{ code, base, vat }];
+    // The VAT itself is the expense.
+    const due = base === 0 ? vat : -base;
+    return [{ code, base: (due * 100) / (taxCodes.get(code)?.rate || 100), vat: due }];
+  });
+}
+
+/** VAT that a firm owes for what it gives away or lacks. */
+const isSelfInvoiced = (code: string) => code.startsWith('3800');
 
 interface TaxedAmounts {
   /** By tax code; only codes that the import's lines carry. */

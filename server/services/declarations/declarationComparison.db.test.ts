@@ -3,6 +3,7 @@ import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../t
 import { d300, d390, d394 } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFigures, soundFile } from '../../../test/fixtures/soundBooks/index.ts';
+import { smallFiles, type SmallFirm } from '../../../test/fixtures/soundBooks/small/index.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { generateD394FromSaft } from './d394Generator.ts';
@@ -15,7 +16,7 @@ const compare = async (declaration: string, file: AuditFile, type?: string) =>
   compareDeclarationWithSaft(declaration, (await importFixture(getDatabase(), file)).importId, type);
 
 /** A return of August 2025, base and VAT by row. */
-const returnOf = (rows: Record<string, [base: number, vat: number]>, luna = 8) =>
+const returnOf = (rows: Record<string, readonly [base: number, vat: number]>, luna = 8) =>
   d300({
     luna,
     root: Object.fromEntries(
@@ -65,7 +66,7 @@ test('a VAT return drawn up from sound books agrees with them, row by row', asyn
 
 test('a VAT return without rows that the books have lacks their amounts', async () => {
   const rows = { 5: [10552, 2216], 9: [10327, 2169], 18: [10552, 2216], 22: [10347, 2173] } as const;
-  const { comparatii } = await compare(returnOf({ ...rows } as never), soundFile('trading', '2025-08'));
+  const { comparatii } = await compare(returnOf(rows), soundFile('trading', '2025-08'));
   const wrong = comparatii.filter(({ status }) => status !== 'ok');
   expect(wrong.map((row) => [row.d300_rand, row.valoare_declaratie, row.valoare_saft, row.status])).toEqual([
     ['10', 0, 72_473.95, 'eroare'],
@@ -90,12 +91,36 @@ test('what the journal has under codes of invoices is named, and informs where i
     ]);
   const known = 'note contabile fără factură, sub aceleași coduri';
   expect(await rowsOf({ R9_1: 4900, R9_2: 931, R22_1: 1760, R22_2: 327 })).toEqual([
-    [-100, 'info', `${known}: suma explică diferența`],
-    [-19, 'info', `${known}: suma explică diferența`],
-    [260, 'info', `${known}: suma explică diferența`],
-    [42, 'info', `${known}: suma explică diferența`],
+    [-100, 'info', `${known}, suma lor explică diferența`],
+    [-19, 'info', `${known}, suma lor explică diferența`],
+    [260, 'info', `${known}, suma lor explică diferența`],
+    [42, 'info', `${known}, suma lor explică diferența`],
   ]);
   expect((await rowsOf({ R22_1: 2500 }))[2]).toEqual([1000, 'eroare', known]);
+});
+
+test('goods that a shop lacks, and duties that an importer pays, explain their rows', async () => {
+  const statusesOf = async (firm: SmallFirm, rows: Parameters<typeof returnOf>[0]) => {
+    const [file] = smallFiles(firm);
+    const { comparatii } = await compare(returnOf(rows, 10), file!);
+    const differing = comparatii.filter(({ status, cod_taxa }) => status !== 'ok' && !cod_taxa);
+    return differing.map((row) => [row.d300_rand, row.diferenta, row.status, row.surse_saft?.split('), ')[1]]);
+  };
+  // By hand from the journal: the till's reports and the VAT on spoilt goods.
+  const shop = { 9: [3599, 756], 10: [39_165, 4308], 22: [4009, 842], 23: [11_055, 1216] } as const;
+  const explained = 'suma de sub codul 380006 explică diferența';
+  expect(await statusesOf('shop', shop)).toEqual([
+    ['9', 214, 'info', explained],
+    ['9', 45.15, 'info', explained],
+  ]);
+  const importer = { 1: [16_538, 0], 9: [42_460, 8917], 14: [10_071, 0] } as const;
+  expect(await statusesOf('importer', { ...importer, 22: [52_196, 10_961] })).toMatchObject([
+    ['24', 5985.8, 'info', expect.stringContaining('5.986,00 lei din note contabile')],
+    ['24', 1256.86, 'info', expect.stringContaining('suma lor explică')],
+  ]);
+  expect(await statusesOf('importer', { ...importer, 22: [46_210, 11_704] })).toMatchObject([
+    ['24', 1999.86, 'eroare', expect.stringContaining('1.257,06 lei')],
+  ]);
 });
 
 test('of an import of several months a declaration is set beside those that it covers', async () => {
