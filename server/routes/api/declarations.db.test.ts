@@ -113,10 +113,11 @@ describe('the partners of a D394', () => {
         [cod_regula, status, stare_declaratie, stare_anaf].join(' | '),
       ),
     ).toEqual([
-      'D394-001 | eroare | Plătitor TVA | Inactiv din 2023-10-05, Neplătitor TVA din 2023-10-05',
-      'D394-007 | avertisment | Plătitor TVA | Neplătitor TVA din 2025-03-12',
-      'D394-006 | eroare | Plătitor TVA | Neplătitor TVA din 2025-03-12',
-      'D394-008 | avertisment | Plătitor TVA | Plătitor TVA la încasare din 2025-03-10',
+      'D394-001 | eroare | Plătitor TVA | Inactiv din 05.10.2023, Neplătitor TVA din 05.10.2023',
+      'D394-002 | eroare | Plătitor TVA | Inactiv din 05.10.2023, Neplătitor TVA din 05.10.2023',
+      'D394-007 | avertisment | Plătitor TVA | Neplătitor TVA din 12.03.2025',
+      'D394-006 | eroare | Plătitor TVA | Neplătitor TVA din 12.03.2025',
+      'D394-008 | avertisment | Plătitor TVA | Plătitor TVA la încasare din 10.03.2025',
       'D394-009 | avertisment | Plătitor TVA la încasare | Plătitor TVA, TVA la facturare',
       'D394-005 | eroare | Plătitor TVA | Radiat / Inexistent',
       'D394-SUM | info |  | ',
@@ -129,16 +130,18 @@ describe('the partners of a D394', () => {
       total_baza: 300.3,
       total_tva: 57,
       detalii:
-        `CUI ${inactive} (METAL GLOBAL IMPEX SRL) — INACTIV toată luna (2025-03-01 – 2025-03-31). ` +
-        'Inactivare din: 2023-10-05. Operațiuni: 2, baza: 300.3 RON, TVA: 57 RON.',
+        `CUI ${inactive} (METAL GLOBAL IMPEX SRL) — INACTIV toată luna (01.03.2025 – 31.03.2025). ` +
+        'Inactivat din 05.10.2023. 2 operațiuni, baza: 300,30 RON, TVA: 57,00 RON.',
     });
-    expect(results[2]?.detalii).toContain(
-      'plătitor TVA la 2025-03-01, neplătitor la 2025-03-31. Apar vânzări cu taxare inversă (tip "V"). 1 operațiuni, ' +
-        'baza: 1000 RON, TVA: 0 RON. ATENȚIE SCHIMBARE ÎN CURSUL LUNII: Ieșit din evidența TVA pe 2025-03-12.',
+    // Only the purchase; a partner who left during the month invoiced while he was registered.
+    expect(results[1]?.detalii).toContain('1 operațiune, baza: 100,10 RON, TVA: 19,00 RON.');
+    expect(results[3]?.detalii).toContain(
+      'plătitor TVA la 01.03.2025, neplătitor la 31.03.2025. Apar vânzări cu taxare inversă (tip "V"): 1 operațiune, ' +
+        'baza: 1.000,00 RON, TVA: 0,00 RON. ATENȚIE, SCHIMBARE ÎN CURSUL LUNII: Ieșit din evidența TVA pe 12.03.2025.',
     );
     expect(results.at(-1)?.detalii).toBe(
-      'Verificat 4 parteneri la ANAF (din 5 cu CUI valid) la datele 2025-03-01 și 2025-03-31. 1 inactivi. ' +
-        '1 radiați/inexistenți. 1 probleme taxare inversă.',
+      'Au fost verificați 4 parteneri la ANAF (din 5 cu CUI) la datele 01.03.2025 și 31.03.2025. 1 inactiv. ' +
+        '1 radiat/inexistent. 1 neplătitor cu TVA dedus. 1 problemă de taxare inversă.',
     );
   });
 
@@ -166,7 +169,8 @@ describe('the partners of a D394', () => {
       'D394-AFIL-SUM avertisment',
     ]);
     expect(ofRegisters.at(-1)?.detalii).toBe(
-      'Verificat 2 parteneri. 1 au administrator comun cu firma declarantă. Volum total: bază 100 RON, TVA 19 RON.',
+      'Au fost verificați 2 parteneri. 1 are administrator comun cu firma declarantă. Volum total: bază 100,00 RON, ' +
+        'TVA 19,00 RON.',
     );
   });
 
@@ -199,8 +203,35 @@ describe('the partners of a D394', () => {
     expect(results.map(({ cod_regula }) => cod_regula)).toEqual(['D394-ERR', 'D394-ERR', 'D394-SUM']);
     expect(results[0]?.detalii).toContain('Nu s-a putut verifica 2 CUI-uri: ');
     expect(results[2]?.detalii).toBe(
-      'Verificat 0 parteneri la ANAF (din 2 cu CUI valid) la datele 2025-03-01 și 2025-03-31.',
+      'Nu a fost verificat niciun partener la ANAF (din 2 cu CUI) la datele 01.03.2025 și 31.03.2025.',
     );
+  });
+
+  it('are said to be faultless only if all of them were asked and nothing was found', async () => {
+    const summaryOf = async (operation: Record<string, string | undefined>, root = {}) =>
+      (await resultsOf(d394({ root, operations: [{ cuiP: usual, tip: 'A' }, operation] }))).at(-1)?.detalii;
+    expect(await summaryOf({ cuiP: usual })).toMatch(/Fără probleme detectate\.$/);
+    // A warning alone: a supplier on cash VAT. To a firm that is on it itself it says nothing.
+    const supplier = { cuiP: cashVat, tip: 'A' };
+    expect(await summaryOf(supplier)).not.toContain('Fără probleme');
+    expect(await summaryOf(supplier, { sistemTVA: 1 })).toContain('Fără probleme');
+    for (const [cuiP, shown] of [
+      ['12345678', 'Client 2 SRL (12345678)'],
+      ['', 'Client 2 SRL (fără cod)'],
+    ]) {
+      expect(await summaryOf({ cuiP })).toMatch(
+        `Nu au putut fi verificați, fiindcă nu au un CUI valid: ${shown}.`,
+      );
+    }
+  });
+
+  it('may charge VAT for as long as they are registered, also within a quarter', async () => {
+    const rulesOf = async (tip_D394: string, luna: number) =>
+      (await resultsOf(d394({ luna, root: { tip_D394 }, operations: [{ tip: 'A', cuiP: left }] }))).map(
+        ({ cod_regula }) => cod_regula,
+      );
+    expect(await rulesOf('L', 4)).toEqual(['D394-002', 'D394-SUM']);
+    expect(await rulesOf('S', 6)).toEqual(['D394-007', 'D394-SUM']);
   });
 });
 
@@ -232,11 +263,12 @@ describe('the partners of a D390', () => {
       ['DE347182058', 'valid', 1, 30],
     ]);
     expect(brief(await read(`/imports/${row.id}/verificari`))).toEqual([
-      'D390-001 eroare: Codul VAT AT347182058 (Fals GmbH) nu este valid conform VIES. Operațiuni: 1, baza totală: 40 RON.',
+      'D390-001 eroare: Codul VAT AT347182058 (Fals GmbH) nu este valid conform VIES. 1 operațiune, baza totală: 40,00 RON.',
       'D390-ERR avertisment: Nu s-a putut verifica IE3884610QH: MS_UNAVAILABLE',
       'D390-002 avertisment: Numele din VIES "Feinkost Lindner GmbH" diferă de cel din declarație "Altă Firmă GmbH" ' +
         '(VAT: ATU78304611).',
-      'D390-SUM info: Verificat 3 parteneri la VIES (din 4 cu cod operator). 1 cu VAT invalid. 1 erori comunicare.',
+      'D390-SUM info: Au fost verificați 3 parteneri la VIES (din 4 cu cod operator). 1 cu VAT invalid. ' +
+        '1 eroare de comunicare. Nu pot fi verificați la VIES, fiindcă nu au un cod din UE: Britain Ltd (GB123456789).',
     ]);
 
     Object.assign(vies, { away: {}, asked: [] });
@@ -247,6 +279,21 @@ describe('the partners of a D390', () => {
     expect(await read(`/imports/${row.id}`)).toMatchObject({ errors_count: 1, warnings_count: 1 });
     const none = (await server.ask('POST', path, { token })).body;
     expect(none).toEqual({ checked: 0, resolved: 0, stillError: 0, history: again.history });
+  });
+
+  it('are said to be faultless only if VIES could be asked about all of them', async () => {
+    const summaryOf = async (tara: string) => {
+      const operations = [
+        { tara: 'DE', codO: '347182058', denO: 'Kaffeetechnik Huber GmbH' },
+        { tara, codO: '123456789', denO: 'Altul' },
+      ];
+      return (await resultsOf(d390({ operations: tara ? operations : operations.slice(0, 1) }))).at(-1)
+        ?.detalii;
+    };
+    expect(await summaryOf('')).toMatch(/Fără probleme detectate\.$/);
+    for (const tara of ['GB', 'RO']) expect(await summaryOf(tara)).toContain(`UE: Altul (${tara}123456789).`);
+    // Greece, by the code of its addresses.
+    expect(await summaryOf('GR')).toContain('Au fost verificați 2 parteneri');
   });
 
   it('fill the report, which fits its page', async () => {

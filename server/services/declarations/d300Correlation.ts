@@ -57,7 +57,8 @@ async function withLeftOut(
     const column = check.coloana === 2 ? 'base' : 'vat';
     const explains = (amount: number) =>
       round2(amount) !== 0 && gradeOf((check.diferenta ?? 0) - amount) === 'ok';
-    const [uncertain] = buckets.sales.length > 0 ? uncertainCodes(saft).filter((one) => explains(one[column])) : [];
+    const [uncertain] =
+      buckets.sales.length > 0 ? uncertainCodes(saft).filter((one) => explains(one[column])) : [];
     const reasons = [
       ...(round2(leftOut[column]) === 0
         ? []

@@ -7,9 +7,16 @@ import type {
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
-import { round2 } from '../../utils/money.ts';
+import { fmtWhole, round2 } from '../../utils/money.ts';
 import { slices } from '../books/slices.ts';
-import { checkEuSuppliers, type ViesSupplier, type ViesSupplierCheck } from '../registries/viesApi.ts';
+import { counted, named, text } from '../corelatii/texts.ts';
+import {
+  checkEuSuppliers,
+  extractEuVat,
+  type ViesSupplier,
+  type ViesSupplierCheck,
+} from '../registries/viesApi.ts';
+import { checkedText, listed } from './checkTexts.ts';
 import { declarationOf, insertRows, saveChecks } from './storedChecks.ts';
 
 /**
@@ -18,7 +25,7 @@ import { declarationOf, insertRows, saveChecks } from './storedChecks.ts';
  */
 export async function verifyD390(importId: number): Promise<DeclarationCheckResult[]> {
   const { user_id } = await declarationOf(importId, 'D390');
-  const { operations, partners } = await readPartners(importId);
+  const { operations, partners, notAsked } = await readPartners(importId);
   if (operations === 0) return save([], [noOperations]);
   if (partners.length === 0) return save([], [noPartners]);
   let check: ViesSupplierCheck<EuPartner>;
@@ -29,7 +36,7 @@ export async function verifyD390(importId: number): Promise<DeclarationCheckResu
     return save([], [failed(`Nu s-a putut contacta API-ul VIES: ${toldMessage(error)}`)]);
   }
   const history = historyOf(check);
-  return save(history, buildD390ResultsFromHistory(history));
+  return save(history, buildD390ResultsFromHistory(history, notAsked));
 
   function save(history: Entry[], results: DeclarationCheckResult[]) {
     return saveChecks(importId, 'D390', async (statements) => {
@@ -64,6 +71,7 @@ export async function reverifyD390ViesErrors(importId: number): Promise<ViesReve
       suppliers.map(({ row }) => ({ id: row.id, ...failureOf(error) })),
     ),
   ];
+  const { notAsked } = await readPartners(importId);
   let after: ViesHistoryEntry[] = [];
   await saveChecks(importId, 'D390', async (statements) => {
     for (const { id, valid, status, den_vies, eroare, data_verificare } of updates) {
@@ -74,7 +82,7 @@ export async function reverifyD390ViesErrors(importId: number): Promise<ViesReve
       );
     }
     after = await readViesHistory(importId, statements);
-    return buildD390ResultsFromHistory(after);
+    return buildD390ResultsFromHistory(after, notAsked);
   });
   return {
     checked: failedRows.length,
@@ -121,7 +129,10 @@ interface EuPartner {
   base: number;
 }
 
-/** The same number in two countries is two partners. */
+/**
+ * The same number in two countries is two partners. VIES knows the Union alone, where Greece goes by "EL"; whom it
+ * cannot be asked about is named.
+ */
 async function readPartners(importId: number) {
   const partners = new Map<string, EuPartner>();
   let operations = 0;
@@ -133,7 +144,8 @@ async function readPartners(importId: number) {
     for (const row of rows) {
       const code = (row.cui_partener ?? '').replace(/\s/g, '');
       if (code === '') continue;
-      const vat = (row.tip_partener ?? '').trim().toUpperCase() + code;
+      const country = (row.tip_partener ?? '').trim().toUpperCase();
+      const vat = (country === 'GR' ? 'EL' : country) + code;
       let partner = partners.get(vat);
       if (!partner) {
         const name = row.den_partener ?? '';
@@ -144,7 +156,11 @@ async function readPartners(importId: number) {
       partner.base += row.baza ?? 0;
     }
   }
-  return { operations, partners: [...partners.values()] };
+  const all = [...partners.values()];
+  const notAsked = all.flatMap(({ name, registration_number, supplier_id }) =>
+    extractEuVat(registration_number) || extractEuVat(supplier_id) ? [] : named(name, registration_number),
+  );
+  return { operations, partners: all, notAsked };
 }
 
 function historyOf({ invalid, errors, valid }: ViesSupplierCheck<EuPartner>): Entry[] {
@@ -191,45 +207,48 @@ function failureOf(error: string): Answer {
 
 const unknownError = 'eroare necunoscută';
 
-function buildD390ResultsFromHistory(history: Entry[]): DeclarationCheckResult[] {
+function buildD390ResultsFromHistory(history: Entry[], notAsked: string[]): DeclarationCheckResult[] {
   const [invalid, errors, valid] = (['invalid', 'eroare', 'valid'] as const).map((status) =>
     history.filter((entry) => entry.status === status),
   ) as [Entry[], Entry[], Entry[]];
   const answered = invalid.length + valid.length;
+  const renamed = valid.filter(hasOtherName);
+  const isAllWell = invalid.length + errors.length + renamed.length + notAsked.length === 0;
   const sentences: [isSaid: boolean, sentence: string][] = [
-    [true, `Verificat ${answered} parteneri la VIES (din ${history.length} cu cod operator).`],
+    [true, `${checkedText(answered)} la VIES (din ${fmtWhole(history.length)} cu cod operator).`],
     [invalid.length > 0, `${invalid.length} cu VAT invalid.`],
-    [errors.length > 0, `${errors.length} erori comunicare.`],
-    [invalid.length + errors.length === 0, 'Fără probleme detectate.'],
+    [errors.length > 0, `${counted(errors.length, 'eroare', 'erori')} de comunicare.`],
+    [notAsked.length > 0, `Nu pot fi verificați la VIES, fiindcă nu au un cod din UE: ${listed(notAsked)}.`],
+    [isAllWell, 'Fără probleme detectate.'],
   ];
   return [
     ...invalid.map((entry): DeclarationCheckResult => {
       const name = entry.den_vies || entry.den_partener || entry.vat_complet;
       return {
         categorie,
-        regula: `VAT invalid: ${name}`,
+        regula: text`VAT invalid: ${name}`,
         cod_regula: 'D390-001',
         status: 'eroare',
         detalii:
-          `Codul VAT ${entry.vat_complet} (${name}) nu este valid conform VIES. ` +
-          `Operațiuni: ${entry.nr_operatiuni}, baza totală: ${entry.baza_totala} RON.`,
+          text`Codul VAT ${entry.vat_complet} (${name}) nu este valid conform VIES. ` +
+          text`${counted(entry.nr_operatiuni, 'operațiune', 'operațiuni')}, baza totală: ${entry.baza_totala} RON.`,
         referinta_legala: 'Regulamentul UE 904/2010 - Cooperare administrativă TVA',
       };
     }),
     ...errors.map(({ vat_complet, eroare }) =>
       failed(`Nu s-a putut verifica ${vat_complet}: ${eroare || unknownError}`),
     ),
-    ...valid.filter(hasOtherName).map(({ den_partener, den_vies, vat_complet }): DeclarationCheckResult => ({
+    ...renamed.map(({ den_partener, den_vies, vat_complet }): DeclarationCheckResult => ({
       categorie,
-      regula: `Nume diferit: ${den_partener}`,
+      regula: text`Nume diferit: ${den_partener}`,
       cod_regula: 'D390-002',
       status: 'avertisment',
-      detalii: `Numele din VIES "${den_vies}" diferă de cel din declarație "${den_partener}" (VAT: ${vat_complet}).`,
+      detalii: text`Numele din VIES "${den_vies}" diferă de cel din declarație "${den_partener}" (VAT: ${vat_complet}).`,
       referinta_legala: '',
     })),
     {
       categorie,
-      regula: `${answered} parteneri verificați la VIES`,
+      regula: `${counted(answered, 'partener verificat', 'parteneri verificați')} la VIES`,
       cod_regula: 'D390-SUM',
       status: 'info',
       detalii: sentences.flatMap(([isSaid, sentence]) => (isSaid ? [sentence] : [])).join(' '),

@@ -2,6 +2,7 @@ import type { DeclarationOperation } from '../../../contract/declarations.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
+import { named } from '../corelatii/texts.ts';
 import { slices } from '../books/slices.ts';
 
 /** A Romanian company that a D394 names, with what was declared of it. */
@@ -27,9 +28,13 @@ interface Tally extends Volume {
   partnerType: number;
 }
 
-/** The partners who can be looked up, in the order of the file, and how many operations there are at all. */
+/**
+ * The partners who can be looked up, in the order of the file, those who should be but have no company's code, and how
+ * many operations there are at all.
+ */
 export async function readPartners(importId: number) {
   const partners = new Map<string, Omit<DeclaredPartner, 'role' | 'total'>>();
+  const withoutCode = new Set<string>();
   let operations = 0;
   for await (const rows of slices<DeclarationOperation>(importId, {
     select: 'tip, tip_partener, cui_partener, den_partener, baza, tva',
@@ -39,7 +44,12 @@ export async function readPartners(importId: number) {
     for (const row of rows) {
       const partnerType = Number(row.tip_partener);
       const cui = partnerType === 3 || partnerType === 4 ? null : companyCodeOf(row.cui_partener ?? '');
-      if (!cui) continue;
+      if (!cui) {
+        if (partnerType === 1 && !isOutsideRegister(row.cui_partener ?? '')) {
+          withoutCode.add(named(row.den_partener, row.cui_partener || 'fără cod'));
+        }
+        continue;
+      }
       let partner = partners.get(cui);
       if (!partner) partners.set(cui, (partner = { cui, name: row.den_partener ?? '', tallies: [] }));
       let tally = partner.tallies.find((one) => one.type === row.tip && one.partnerType === partnerType);
@@ -59,7 +69,7 @@ export async function readPartners(importId: number) {
     }
     await turnOfEventLoop();
   }
-  return { operations, partners: complete };
+  return { operations, partners: complete, withoutCode: [...withoutCode] };
 }
 
 export function volumeOf(tallies: readonly Tally[], counts: (tally: Tally) => boolean = () => true): Volume {
@@ -73,10 +83,13 @@ export function volumeOf(tallies: readonly Tally[], counts: (tally: Tally) => bo
 }
 
 /** Persons and foreign companies are not in the tax authority's register. */
+function isOutsideRegister(written: string): boolean {
+  return /^(\d{13}$|ID-|(?!RO)[A-Z]{2}[A-Z]?\d)/i.test(written.trim());
+}
+
 function companyCodeOf(written: string): string | null {
-  const code = written.trim();
-  if (/^\d{13}$/.test(code) || /^ID-/i.test(code) || /^(?!RO)[A-Z]{2}\d/i.test(code)) return null;
-  const digits = code.replace(/^RO/i, '').replace(/\D/g, '');
+  if (isOutsideRegister(written)) return null;
+  const digits = written.trim().replace(/^RO/i, '').replace(/\D/g, '');
   return digits.length >= 2 && digits.length <= 10 ? digits : null;
 }
 

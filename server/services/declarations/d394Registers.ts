@@ -2,13 +2,14 @@ import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
 import type { OnrcAdminMatch, OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
-import { round2 } from '../../utils/money.ts';
 import {
   canVerifyPartners,
   getPartnersSharingAdministrator,
   problemOfState,
   verifyCuiBatch,
 } from '../registries/onrcDb.ts';
+import { counted, text } from '../corelatii/texts.ts';
+import { checkedText } from './checkTexts.ts';
 import type { DeclaredPartner } from './d394Partners.ts';
 
 /** What the trade register says of the partners of a D394. Whoever it does not know is left to the tax authority. */
@@ -32,10 +33,10 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
     const state = entry.stare_onrc || 'necunoscută';
     return {
       categorie: 'D394 - ONRC',
-      regula: `${title}: ${name}`,
+      regula: text`${title}: ${name}`,
       cod_regula,
       status,
-      detalii: `CUI ${partner.cui} (${name}) — stare ONRC: "${state}". ${advice}`,
+      detalii: text`CUI ${partner.cui} (${name}) — stare ONRC: "${state}". ${advice}`,
       referinta_legala,
       cui_partener: partner.cui,
       den_partener: name,
@@ -90,7 +91,7 @@ export async function verifyRelatedPartiesByAdminD394(
   } catch (error) {
     return [failed(related.categorie, 'D394-AFIL-ERR', '[D394 Related admin]', error)];
   }
-  const checked = `Verificat ${partners.length} parteneri`;
+  const checked = checkedText(partners.length);
   if (matches.length === 0) {
     return [
       {
@@ -116,12 +117,12 @@ export async function verifyRelatedPartiesByAdminD394(
     const people = shared.map(({ admin_nume }) => admin_nume).join('; ');
     results.push({
       categorie: related.categorie,
-      regula: `Tranzacții cu parte afiliată: ${name}`,
+      regula: text`Tranzacții cu parte afiliată: ${name}`,
       cod_regula: 'D394-AFIL-001',
       status: 'avertisment',
       detalii:
-        `CUI ${cui} (${name}, ${role}) are administrator comun cu firma declarantă: ${people}. ` +
-        `${total.count} operațiuni, bază ${total.base} RON, TVA ${total.vat} RON. ` +
+        text`CUI ${cui} (${name}, ${role}) are administrator comun cu firma declarantă: ${people}. ` +
+        text`${counted(total.count, 'operațiune', 'operațiuni')}, bază ${total.base} RON, TVA ${total.vat} RON. ` +
         'Tranzacțiile cu părți afiliate trebuie justificate la prețul pieței și documentate în dosarul ' +
         'tranzacțiilor afiliate.',
       referinta_legala: 'Cod Fiscal art.7 pct.26, art.19 alin.(7) - Persoane afiliate / preț de transfer',
@@ -135,12 +136,12 @@ export async function verifyRelatedPartiesByAdminD394(
   const count = results.length;
   results.push({
     ...related,
-    regula: `${count} parteneri afiliați detectați`,
+    regula: counted(count, 'partener afiliat detectat', 'parteneri afiliați detectați'),
     cod_regula: 'D394-AFIL-SUM',
     status: count > 0 ? 'avertisment' : 'info',
     detalii:
-      `${checked}. ${count} au administrator comun cu firma declarantă. ` +
-      `Volum total: bază ${round2(volume.base)} RON, TVA ${round2(volume.vat)} RON.`,
+      `${checked}. ${count} ${count === 1 ? 'are' : 'au'} administrator comun cu firma declarantă. ` +
+      text`Volum total: bază ${volume.base} RON, TVA ${volume.vat} RON.`,
   });
   return results;
 }

@@ -1,11 +1,16 @@
 import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
+import { round2 } from '../../utils/money.ts';
+import { counted, text } from '../corelatii/texts.ts';
 import type { AnafSupplierStatus } from '../registries/anafApi.ts';
 import { volumeOf, type DeclaredPartner, type Volume } from './d394Partners.ts';
 
-/** A declared month by its first and last day, "YYYY-MM-DD". */
+/** A declared month, or a longer period, by its first and last day, "YYYY-MM-DD". */
 export interface Month {
   first: string;
   last: string;
+  /** "toată luna" and "în cursul lunii", or the same of a period. */
+  whole: string;
+  during: string;
 }
 
 type Status = Omit<AnafSupplierStatus<unknown>, 'suppliers' | 'cui'>;
@@ -39,11 +44,11 @@ export function isUnknownAtBothDates(partner: DeclaredPartner, month: Month): De
   if (count === 0) return [];
   const finding: Finding = {
     cod_regula: 'D394-005',
-    regula: `Partener RADIAT/INEXISTENT: ${name}`,
+    regula: text`Partener RADIAT/INEXISTENT: ${name}`,
     status: 'eroare',
     detalii:
-      `CUI ${cui} (${name}) nu există în baza ANAF nici la ${month.first} nici la ${month.last}. ` +
-      `Operațiuni: ${count}, baza totală: ${base} RON.`,
+      text`CUI ${cui} (${name}) nu există în baza ANAF nici la ${month.first}, nici la ${month.last}. ` +
+      text`${operations(count)}, baza totală: ${base} RON.`,
   };
   return [withPartner(partner, name, 'Radiat / Inexistent', finding)];
 }
@@ -56,6 +61,7 @@ interface Shown extends Standing {
 const partnerRules: ((standing: Shown) => Finding | null)[] = [
   changedDuringMonth,
   inactive,
+  deductedWithoutPayer,
   boughtUnderReverseCharge,
   soldUnderReverseCharge,
   cashVatDeclaredAsUsual,
@@ -68,30 +74,50 @@ function changedDuringMonth(standing: Shown): Finding | null {
   const { count, base, vat } = standing.partner.total;
   return {
     cod_regula: 'D394-007',
-    regula: `Schimbare status în cursul lunii: ${standing.partner.name}`,
+    regula: text`Schimbare status ${standing.month.during}: ${standing.partner.name}`,
     status: some(standing, isInactive) && isUnregistered(standing.last) ? 'info' : 'avertisment',
     detalii:
       `${changes}. Verificați dacă facturile cu TVA sunt din perioada în care partenerul era plătitor de TVA ` +
-      `(operațiuni: ${count}, bază ${base} RON, TVA ${vat} RON).`,
+      text`(${operations(count)}, bază ${base} RON, TVA ${vat} RON).`,
   };
 }
 
 function inactive(standing: Shown): Finding | null {
   if (!some(standing, isInactive)) return null;
   const { partner, first, last, month, name } = standing;
-  const period = periodOf(standing, isInactive, {
-    both: `INACTIV toată luna (${month.first} – ${month.last})`,
-    first: `INACTIV la ${month.first}, activ la ${month.last}`,
-    last: `Activ la ${month.first}, INACTIV la ${month.last}`,
-    only: (day) => `INACTIV la ${day}`,
+  const since = (last ?? first)?.dataInactivare ?? '';
+  const period = onDays(standing, isInactive, {
+    both: text`INACTIV ${month.whole} (${month.first} – ${month.last})`,
+    first: text`INACTIV la ${month.first}, activ la ${month.last}`,
+    last: text`Activ la ${month.first}, INACTIV la ${month.last}`,
+    only: (day) => text`INACTIV la ${day}`,
   });
   return {
     cod_regula: 'D394-001',
-    regula: `Partener INACTIV: ${partner.name}`,
+    regula: text`Partener INACTIV: ${partner.name}`,
     status: contradictsDeclaration(standing) ? 'eroare' : 'info',
     detalii:
-      `CUI ${partner.cui} (${name}) — ${period}. Inactivare din: ${(last ?? first)?.dataInactivare || 'N/A'}. ` +
-      `Operațiuni: ${partner.total.count}, baza: ${partner.total.base} RON, TVA: ${partner.total.vat} RON.`,
+      text`CUI ${partner.cui} (${name}) — ${period}. ${since && text`Inactivat din ${since}. `}` +
+      text`${operations(partner.total.count)}, baza: ${partner.total.base} RON, TVA: ${partner.total.vat} RON.`,
+  };
+}
+
+/** Who pays no VAT can charge none. A partner who left or joined in between was registered for a while. */
+function deductedWithoutPayer(standing: Shown): Finding | null {
+  const { partner, first, last, month, name } = standing;
+  const { count, base, vat } = volumeOf(
+    partner.tallies,
+    ({ type, vat }) => (type === 'A' || type === 'AI') && round2(vat) !== 0,
+  );
+  if (count === 0 || !isUnregistered(first) || !isUnregistered(last) || changesOf(standing)) return null;
+  return {
+    cod_regula: 'D394-002',
+    regula: text`TVA dedus de la neplătitor TVA: ${partner.name}`,
+    status: 'eroare',
+    detalii:
+      text`CUI ${partner.cui} (${name}) — neplătitor TVA atât la ${month.first}, cât și la ${month.last}. Apar ` +
+      text`achiziții cu TVA (tip "A" sau "AI"): ${operations(count)}, baza: ${base} RON, TVA: ${vat} RON. TVA se ` +
+      'deduce numai din facturi emise cât timp furnizorul era înregistrat în scopuri de TVA: verificați data lor.',
   };
 }
 
@@ -140,43 +166,44 @@ function reverseCharge(
 ): Finding | null {
   if (count === 0 || !some(standing, isUnregistered)) return null;
   const { partner, month, name } = standing;
-  const period = periodOf(standing, isUnregistered, {
-    both: 'neplătitor TVA toată luna',
-    first: `neplătitor TVA la ${month.first}, plătitor la ${month.last}`,
-    last: `plătitor TVA la ${month.first}, neplătitor la ${month.last}`,
-    only: (day) => `neplătitor TVA la ${day}`,
+  const period = onDays(standing, isUnregistered, {
+    both: `neplătitor TVA ${month.whole}`,
+    first: text`neplătitor TVA la ${month.first}, plătitor la ${month.last}`,
+    last: text`plătitor TVA la ${month.first}, neplătitor la ${month.last}`,
+    only: (day) => text`neplătitor TVA la ${day}`,
   });
   return {
     cod_regula,
-    regula: `${title}: ${partner.name}`,
+    regula: text`${title}: ${partner.name}`,
     status: 'eroare',
     detalii:
-      `CUI ${partner.cui} (${name}) — ${period}. ${what}. ` +
-      `${count} operațiuni, baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}`,
+      text`CUI ${partner.cui} (${name}) — ${period}. ${what}: ` +
+      text`${operations(count)}, baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}`,
   };
 }
 
 /** VAT of such a supplier may be deducted only when he is paid. */
 function cashVatDeclaredAsUsual(standing: Shown): Finding | null {
-  const { partner, first, last, name } = standing;
+  const { partner, first, last, month, name } = standing;
   const { count, base, vat } = volumeOf(partner.tallies, ({ type }) => type === 'A');
-  if (count === 0 || !some(standing, hasCashVat)) return null;
+  // A firm on cash VAT itself deducts all VAT when it pays, and may declare either type.
+  if (count === 0 || standing.appliesCashVat || !some(standing, hasCashVat)) return null;
   const since = dated('', 'din', last?.dataInceputTvaInc || first?.dataInceputTvaInc);
-  const period = periodOf(standing, hasCashVat, {
-    both: `aplică TVA la încasare toată luna${since}`,
-    first: 'a ieșit din TVA la încasare în cursul lunii',
-    last: `a intrat în TVA la încasare în cursul lunii${since}`,
-    only: (day) => `aplică TVA la încasare la ${day}${since}`,
+  const period = onDays(standing, hasCashVat, {
+    both: `aplică TVA la încasare ${month.whole}${since}`,
+    first: `a ieșit din TVA la încasare ${month.during}`,
+    last: `a intrat în TVA la încasare ${month.during}${since}`,
+    only: (day) => text`aplică TVA la încasare la ${day}${since}`,
   });
   return {
     cod_regula: 'D394-008',
-    regula: `Furnizor cu TVA la încasare raportat ca achiziție normală: ${partner.name}`,
+    regula: text`Furnizor cu TVA la încasare raportat ca achiziție normală: ${partner.name}`,
     status: 'avertisment',
     detalii:
-      `CUI ${partner.cui} (${name}) — ${period}. Apar ${count} achiziții raportate ca tip "A" (TVA la facturare), ` +
+      text`CUI ${partner.cui} (${name}) — ${period}. Apar achiziții raportate ca tip "A" (TVA la facturare), ` +
       'dar furnizorul aplică sistemul TVA la încasare. Achizițiile trebuie raportate cu tip "AI" și TVA se deduce ' +
       'DOAR la momentul plății facturii. Dacă facturile nu au fost achitate în lună, TVA a fost dedus eronat. ' +
-      `Baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}`,
+      text`${operations(count)}, baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}`,
   };
 }
 
@@ -186,15 +213,15 @@ function usualDeclaredAsCashVat(standing: Shown): Finding | null {
   const isOff = some(standing, isOffCashVat) && !some(standing, hasCashVat);
   if (count === 0 || standing.appliesCashVat || !isOff) return null;
   const until = last?.dataSfarsitTvaInc || first?.dataSfarsitTvaInc;
-  const left = until ? ` (a ieșit din TVA la încasare la ${until})` : '';
+  const left = until ? text` (a ieșit din TVA la încasare la ${until})` : '';
   return {
     cod_regula: 'D394-009',
-    regula: `Achiziție raportată ca TVA la încasare de la furnizor cu TVA la facturare: ${partner.name}`,
+    regula: text`Achiziție raportată ca TVA la încasare de la furnizor cu TVA la facturare: ${partner.name}`,
     status: 'avertisment',
     detalii:
-      `CUI ${partner.cui} (${name}) NU aplică sistemul TVA la încasare${left}, dar achizițiile sunt raportate ca ` +
+      text`CUI ${partner.cui} (${name}) NU aplică sistemul TVA la încasare${left}, dar achizițiile sunt raportate ca ` +
       'tip "AI" (deducere amânată la plată). Beneficiarul aplică TVA la facturare, deci TVA putea fi dedus la data ' +
-      `facturii (mai devreme), nu la momentul plății. ${count} operațiuni, baza: ${base} RON, TVA: ${vat} RON. ` +
+      text`facturii (mai devreme), nu la momentul plății. ${operations(count)}, baza: ${base} RON, TVA: ${vat} RON. ` +
       'Recomandare: raportați achizițiile cu tip "A" și deduceți TVA la data facturii.',
   };
 }
@@ -226,7 +253,7 @@ function changesOf({ first, last, month }: Standing): string {
 
 function noteOf(standing: Standing): string {
   const changes = changesOf(standing);
-  return changes && ` ATENȚIE SCHIMBARE ÎN CURSUL LUNII: ${changes}.`;
+  return changes && ` ATENȚIE, SCHIMBARE ${standing.month.during.toUpperCase()}: ${changes}.`;
 }
 
 /** The partner's VAT state as the declaration has it. */
@@ -243,7 +270,7 @@ function declaredState(partner: DeclaredPartner): string {
 }
 
 function stateAtAuthority(standing: Standing): string {
-  const { partner, first, last } = standing;
+  const { partner, first, last, month } = standing;
   const date = (field: keyof Status) => String(last?.[field] || first?.[field] || '');
   const states: string[] = [];
   if (some(standing, isInactive)) states.push(dated('Inactiv', 'din', date('dataInactivare')));
@@ -252,9 +279,9 @@ function stateAtAuthority(standing: Standing): string {
     if (hasCashVat(last)) states.push(dated('Plătitor TVA la încasare', 'din', since));
     else states.push('Plătitor TVA');
     if (!hasCashVat(last) && hasCashVat(first)) {
-      states.push(`ieșit din TVA la încasare ${until ? `pe ${until}` : 'în cursul lunii'}`);
+      states.push(dated('ieșit din TVA la încasare', 'pe', until) + (until ? '' : ` ${month.during}`));
     } else if (isOffCashVat(last) && has(partner, 'AI')) {
-      states.push(`TVA la facturare${until && ` (ieșit din TVA la încasare la ${until})`}`);
+      states.push(`TVA la facturare${until && text` (ieșit din TVA la încasare la ${until})`}`);
     }
   } else if (isUnregistered(last)) {
     states.push(dated('Neplătitor TVA', 'din', date('dataSfarsitTVA')));
@@ -272,10 +299,11 @@ const isOffCashVat = (status?: Status) => status?.statusTvaIncasare === false;
 
 const some = ({ first, last }: Standing, is: (status?: Status) => boolean) => is(first) || is(last);
 const has = ({ tallies }: DeclaredPartner, type: string) => tallies.some((tally) => tally.type === type);
-const dated = (text: string, word: string, date?: string) => (date ? `${text} ${word} ${date}` : text);
+const dated = (what: string, word: string, date?: string) => (date ? text`${what} ${word} ${date}` : what);
+const operations = (count: number) => counted(count, 'operațiune', 'operațiuni');
 
 /** On which of the two days something holds; of a day without an answer nothing is said. */
-function periodOf(
+function onDays(
   { first, last, month }: Standing,
   holds: (status?: Status) => boolean,
   texts: Record<'both' | 'first' | 'last', string> & { only: (day: string) => string },
@@ -286,6 +314,7 @@ function periodOf(
 
 const rules: Record<string, [category: string, law: string]> = {
   'D394-001': ['D394 - ANAF', 'Cod Fiscal art.11 alin.12'],
+  'D394-002': ['D394 - TVA', 'Cod Fiscal art.299 alin.(1) - Condiții de exercitare a dreptului de deducere'],
   'D394-004': ['D394 - TVA', 'Cod Fiscal art.331 - Taxarea inversă'],
   'D394-005': ['D394 - ANAF', 'Cod Fiscal art.11'],
   'D394-006': ['D394 - TVA', 'Cod Fiscal art.331 - Taxarea inversă'],

@@ -1,8 +1,14 @@
-import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
+import { isValidRoCui } from '../../../contract/companyCodes.ts';
+import { declaredMonths } from '../../../contract/declaredMonths.ts';
+import type { DeclarationCheckResult, DeclarationImport } from '../../../contract/declarations.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { isoTime } from '../../utils/clock.ts';
+import { fmtWhole } from '../../utils/money.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { counted, named, text } from '../corelatii/texts.ts';
 import { checkSuppliers, type AnafSupplierCheck } from '../registries/anafApi.ts';
+import { checkedText, listed } from './checkTexts.ts';
+import { periodOfStored } from './coveredMonths.ts';
 import { verifyOnrcPartnersD394, verifyRelatedPartiesByAdminD394 } from './d394Registers.ts';
 import { readPartners, type DeclaredPartner } from './d394Partners.ts';
 import { checkStanding, isUnknownAtBothDates, type Month } from './d394Standing.ts';
@@ -13,9 +19,10 @@ import { declarationOf, saveChecks } from './storedChecks.ts';
  * its month, their state in the trade register, and who leads them. The results replace the earlier ones.
  */
 export async function verifyD394(importId: number): Promise<DeclarationCheckResult[]> {
-  const { cui, luna, an, sistem_tva } = await declarationOf(importId, 'D394');
-  const { operations, partners } = await readPartners(importId);
-  const month = monthOf(luna, an);
+  const declaration = await declarationOf(importId, 'D394');
+  const { cui, sistem_tva } = declaration;
+  const { operations, partners, withoutCode } = await readPartners(importId);
+  const month = monthOf(declaration);
   const results =
     operations === 0
       ? [noOperations]
@@ -23,25 +30,27 @@ export async function verifyD394(importId: number): Promise<DeclarationCheckResu
         ? [noPartners]
         : month === null
           ? [failed('Declarația nu spune luna și anul, deci partenerii nu au fost verificați la ANAF.')]
-          : await checkPartners(partners, month, { cui, appliesCashVat: sistem_tva === '1' });
+          : await checkPartners(partners, month, { cui, withoutCode, appliesCashVat: sistem_tva === '1' });
   return saveChecks(importId, 'D394', results, { verified_at: isoTime() });
 }
 
 interface Declarant {
   cui: string | null;
+  /** Partners who are declared as VAT payers without a code that a company can have. */
+  withoutCode: string[];
   appliesCashVat: boolean;
 }
 
 async function checkPartners(
   partners: DeclaredPartner[],
   month: Month,
-  { cui, appliesCashVat }: Declarant,
+  { cui, withoutCode, appliesCashVat }: Declarant,
 ): Promise<DeclarationCheckResult[]> {
-  const listed = partners.map((partner) => ({ partner, supplier_id: partner.cui }));
-  type Answer = AnafSupplierCheck<(typeof listed)[number]>;
+  const asked = partners.map((partner) => ({ partner, supplier_id: partner.cui }));
+  type Answer = AnafSupplierCheck<(typeof asked)[number]>;
   let answers: [first: Answer, last: Answer];
   try {
-    const ask = (date: string) => checkSuppliers(listed, date, undefined, { skipSaftPrefix: true });
+    const ask = (date: string) => checkSuppliers(asked, date, undefined, { skipSaftPrefix: true });
     answers = [await ask(month.first), await ask(month.last)];
   } catch (error) {
     console.error('[D394 ANAF]', messageOf(error));
@@ -51,7 +60,7 @@ async function checkPartners(
   const [first, last] = answers.map(({ found }) => byPartner(found)) as [Known, Known];
   const [unknownFirst, unknownLast] = answers.map(({ notFound }) => byPartner(notFound));
   const results: DeclarationCheckResult[] = [];
-  const counts = { inactive: 0, unknown: 0, reverseCharge: 0 };
+  const counts = { inactive: 0, unknown: 0, withoutVat: 0, reverseCharge: 0 };
   for (const [i, partner] of partners.entries()) {
     if (i % 5000 === 4999) await turnOfEventLoop();
     const standing = { partner, first: first.get(partner), last: last.get(partner), month, appliesCashVat };
@@ -66,38 +75,45 @@ async function checkPartners(
     results.push(...said);
     const count = (...codes: string[]) => said.filter(({ cod_regula }) => codes.includes(cod_regula)).length;
     counts.inactive += count('D394-001');
+    counts.withoutVat += count('D394-002');
     counts.reverseCharge += count('D394-004', 'D394-006');
   }
 
   const failures = answers.flatMap(({ errors }) => errors);
   for (const { batch, error } of failures) {
-    results.push(failed(`Nu s-a putut verifica ${batch.length} CUI-uri: ${error}`));
+    results.push(failed(`Nu s-a putut verifica ${counted(batch.length, 'CUI', 'CUI-uri')}: ${error}`));
   }
+  const ofRegisters = [
+    ...(await verifyOnrcPartnersD394(partners)),
+    ...(await verifyRelatedPartiesByAdminD394(cui, partners)),
+  ];
   const found = new Set([...first.keys(), ...last.keys()]).size;
-  const problems = counts.inactive + counts.unknown + counts.reverseCharge;
+  const notAsked = [
+    ...withoutCode,
+    ...partners.flatMap((partner) => (isValidRoCui(partner.cui) ? [] : named(partner.name, partner.cui))),
+  ];
+  const isAllWell = [...results, ...ofRegisters].every(({ status }) => status === 'info' || status === 'ok');
   const sentences: [isSaid: boolean, sentence: string][] = [
     [
       true,
-      `Verificat ${found} parteneri la ANAF (din ${partners.length} cu CUI valid) la datele ${month.first} și ${month.last}.`,
+      text`${checkedText(found)} la ANAF (din ${fmtWhole(partners.length)} cu CUI) la datele ${month.first} și ${month.last}.`,
     ],
-    [counts.inactive > 0, `${counts.inactive} inactivi.`],
-    [counts.unknown > 0, `${counts.unknown} radiați/inexistenți.`],
-    [counts.reverseCharge > 0, `${counts.reverseCharge} probleme taxare inversă.`],
-    [problems === 0 && failures.length === 0, 'Fără probleme detectate.'],
+    [counts.inactive > 0, `${counted(counts.inactive, 'inactiv', 'inactivi')}.`],
+    [counts.unknown > 0, `${counted(counts.unknown, 'radiat/inexistent', 'radiați/inexistenți')}.`],
+    [counts.withoutVat > 0, `${counted(counts.withoutVat, 'neplătitor', 'neplătitori')} cu TVA dedus.`],
+    [counts.reverseCharge > 0, `${counted(counts.reverseCharge, 'problemă', 'probleme')} de taxare inversă.`],
+    [notAsked.length > 0, `Nu au putut fi verificați, fiindcă nu au un CUI valid: ${listed(notAsked)}.`],
+    [isAllWell && notAsked.length === 0, 'Fără probleme detectate.'],
   ];
   results.push({
     categorie: 'D394 - ANAF',
-    regula: `${found} parteneri verificați la ANAF`,
+    regula: `${counted(found, 'partener verificat', 'parteneri verificați')} la ANAF`,
     cod_regula: 'D394-SUM',
     status: 'info',
     detalii: sentences.flatMap(([isSaid, sentence]) => (isSaid ? [sentence] : [])).join(' '),
     referinta_legala: 'OMFP 3769/2015 - Declarația 394',
   });
-  return [
-    ...results,
-    ...(await verifyOnrcPartnersD394(partners)),
-    ...(await verifyRelatedPartiesByAdminD394(cui, partners)),
-  ];
+  return [...results, ...ofRegisters];
 }
 
 type Known = Map<DeclaredPartner, AnafSupplierCheck<unknown>['found'][number]>;
@@ -107,10 +123,16 @@ function byPartner<Entry extends { suppliers: { partner: DeclaredPartner }[] }>(
   return new Map(entries.flatMap((entry) => entry.suppliers.map(({ partner }) => [partner, entry])));
 }
 
-function monthOf(month: number | null, year: number | null): Month | null {
-  if (!month || !year || month < 1 || month > 12 || year < 1990 || year > 9999) return null;
-  const day = (date: number) => new Date(date).toISOString().slice(0, 10);
-  return { first: day(Date.UTC(year, month - 1, 1)), last: day(Date.UTC(year, month, 0)) };
+/** A quarter counts from its first day: who left in its first month was registered when he invoiced. */
+function monthOf(declaration: DeclarationImport): Month | null {
+  const months = declaredMonths('D394', periodOfStored(declaration));
+  if (!months || months.first < 1990 * 12 || months.last > 9999 * 12) return null;
+  const day = (month: number, ofMonth: number) =>
+    new Date(Date.UTC(Math.floor((month - 1) / 12), (month - 1) % 12, ofMonth)).toISOString().slice(0, 10);
+  const days = { first: day(months.first, 1), last: day(months.last + 1, 0) };
+  return months.first === months.last
+    ? { ...days, whole: 'toată luna', during: 'în cursul lunii' }
+    : { ...days, whole: 'toată perioada', during: 'în cursul perioadei' };
 }
 
 function failed(detalii: string): DeclarationCheckResult {

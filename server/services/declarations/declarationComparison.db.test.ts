@@ -104,7 +104,12 @@ test('goods that a shop lacks, and duties that an importer pays, explain their r
     const [file] = smallFiles(firm);
     const { comparatii } = await compare(returnOf(rows, 10), file!);
     const differing = comparatii.filter(({ status, cod_taxa }) => status !== 'ok' && !cod_taxa);
-    return differing.map((row) => [row.d300_rand, row.diferenta, row.status, row.surse_saft?.split('), ')[1]]);
+    return differing.map((row) => [
+      row.d300_rand,
+      row.diferenta,
+      row.status,
+      row.surse_saft?.split('), ')[1],
+    ]);
   };
   // By hand from the journal: the till's reports and the VAT on spoilt goods.
   const shop = { 9: [3599, 756], 10: [39_165, 4308], 22: [4009, 842], 23: [11_055, 1216] } as const;

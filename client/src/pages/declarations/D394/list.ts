@@ -4,7 +4,7 @@ import { holdsText } from '../../../../../contract/searchText.ts';
 export const typeOf = ({ tip_declaratie }: Pick<DeclarationImport, 'tip_declaratie'>) =>
   tip_declaratie || 'D394';
 
-export const periodOf = ({ luna, an }: Pick<DeclarationImport, 'luna' | 'an'>) =>
+export const monthShown = ({ luna, an }: Pick<DeclarationImport, 'luna' | 'an'>) =>
   luna && an ? `${luna}/${an}` : String(an ?? '-');
 
 export interface ListFilter {
