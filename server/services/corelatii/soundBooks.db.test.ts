@@ -122,19 +122,41 @@ describe.each(sound)(
 
 /** What each file of a small firm may be told: true, and read by eye. Half of them depend on few partners. */
 const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
-  association: [[]],
+  restaurant: [[]],
+  builder: [['CNP-003 Concentrare ridicată client: Spitalul Privat Sfânta Ana SRL']],
   carrier: [
     [
-      'CDL-004 Cheltuieli deplasări/diurnă: 7110.18 RON',
+      'CDL-004 Cheltuieli deplasări/diurnă: 7.110,18 RON',
       'CNP-003 Concentrare ridicată client: Spedition Rosenhof GmbH',
     ],
   ],
+  association: [[]],
+  landlord: [[]],
   importer: [
     [
       'CNP-001 Dependență critică de furnizor: Formosa Cycle Works Co',
       'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
     ],
   ],
+  firstMonth: [
+    [
+      'AFR-010 Active nete sub 50% din capitalul social',
+      'CDL-006 Alte servicii executate de terți: 98,91% din total cheltuieli',
+    ],
+  ],
+  dormant: [
+    ['AFR-010 Active nete sub 50% din capitalul social'],
+    ['AFR-010 Active nete sub 50% din capitalul social'],
+  ],
+  consultant: [
+    ['CNP-003 Concentrare ridicată client: Fabrica de Mobilă Pipera SRL'],
+    [],
+    [
+      'CDL-003 Amenzi și penalități: 405,00 RON',
+      'CNP-003 Dependență critică de client: Fabrica de Mobilă Pipera SRL',
+    ],
+  ],
+  dentist: [[], [], []],
   metalworks: [
     [
       'CNP-001 Dependență critică de furnizor: Tablă și Profile Nehoiu SRL',
@@ -143,6 +165,7 @@ const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
     ],
     ['CNP-003 Dependență critică de client: Garduri și Porți Pogoanele SRL'],
   ],
+  webShop: [[]],
 };
 
 describe('of small firms nothing untrue is said, though registries are asked', () => {
