@@ -87,29 +87,34 @@ const accounts = {
   },
 };
 
-/** One statement per prefix for all imports: each reads only the rows of its accounts. */
+/** All prefixes in one statement: MySQL reads the accounts of many imports slowly one prefix after the other. */
 async function sumsByPrefix<Column extends string>(
   importIds: number[],
   { table, columns }: { table: string; columns: Record<Column, string> },
-  prefixes: readonly string[],
+  asked: readonly string[],
 ): Promise<(period: FirmPeriod, prefix: string) => Record<Column, number>> {
   const names = Object.keys(columns) as Column[];
-  const sums = names.map((name) => `SUM(${columns[name]}) AS ${name}`).join(', ');
-  const stored = new Map<string, Record<Column, number>>();
-  for (const prefix of new Set(prefixes)) {
-    for (const ids of slicesOf(importIds, 500)) {
-      const rows = await getDatabase().all<Record<Column, number> & { import_id: number }>(
-        `SELECT import_id, ${sums} FROM ${table}
-         WHERE import_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', [prefix])}
-         GROUP BY import_id`,
-        ids,
-      );
-      for (const row of rows) stored.set(`${prefix} ${row.import_id}`, row);
-    }
+  const prefixes = [...new Set(asked)];
+  const sums = prefixes.flatMap((prefix, place) =>
+    names.map(
+      (name) =>
+        `SUM(CASE WHEN ${prefixCondition('account_id', [prefix])} THEN ${columns[name]} ELSE 0 END) AS ${name}${place}`,
+    ),
+  );
+  const stored = new Map<number, Record<string, number>>();
+  for (const ids of prefixes.length > 0 ? slicesOf(importIds, 500) : []) {
+    const rows = await getDatabase().all<Record<string, number> & { import_id: number }>(
+      `SELECT import_id, ${sums.join(', ')} FROM ${table}
+       WHERE import_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', prefixes)}
+       GROUP BY import_id`,
+      ids,
+    );
+    for (const row of rows) stored.set(row.import_id, row);
   }
+  const sumOf = (importId: number, column: string) => stored.get(importId)?.[column] ?? 0;
   return ({ imports }, prefix) =>
     recordOf(names, (name) =>
-      round2(imports.reduce((sum, { id }) => sum + (stored.get(`${prefix} ${id}`)?.[name] ?? 0), 0)),
+      round2(imports.reduce((sum, { id }) => sum + sumOf(id, `${name}${prefixes.indexOf(prefix)}`), 0)),
     );
 }
 
