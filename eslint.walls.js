@@ -22,6 +22,8 @@ const subjectFloors = [
   ['intake', 'assistant', 'support'],
 ].map((floor) => floor.map((subject) => `server/services/${subject}`));
 
+const subjects = subjectFloors.flat();
+
 const pageFolder = /^client\/src\/pages\/[^/]+\/[^/]+\//;
 
 /** Why one file of the project may not import another, or nothing. Both are paths from the root. */
@@ -39,6 +41,12 @@ export function wallBetween(from, to) {
   const page = to.match(pageFolder)?.[0];
   if (page && from !== 'client/src/pages/index.ts' && !from.startsWith(page))
     return "a page's folder is its own; what several show belongs into parts/";
+}
+
+/** A subject that no floor lists would have no walls at all. */
+export function isOutsideWalls(file) {
+  const subject = file.match(/^server\/services\/[^/]+(?=\/)/)?.[0];
+  return subject !== undefined && !subjects.includes(subject);
 }
 
 function upwards(floors, from, to) {
@@ -65,6 +73,10 @@ export const walls = {
       if (reason) context.report({ node: source, message: `${to}: ${reason}.` });
     };
     return {
+      Program(node) {
+        if (isOutsideWalls(from))
+          context.report({ node, message: `Give ${dirname(from)} its floor in eslint.walls.js.` });
+      },
       ImportDeclaration: check,
       ExportNamedDeclaration: check,
       ExportAllDeclaration: check,

@@ -1,6 +1,6 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
 import { isMainProgram } from '../server/utils/mainProgram.ts';
-import { periodOf } from '../test/fixtures/auditFile.ts';
+import { postedIn } from '../test/fixtures/auditFile.ts';
 import {
   accountXml,
   customerXml,
@@ -254,7 +254,7 @@ function journalEntryXml(document: Document): string {
   return transactionXml(
     {
       transaction_id: String(number + 1),
-      ...periodOf(date),
+      ...postedIn(date),
       transaction_date: date,
       source_id: 'MIHAELA.POPESCU',
       transaction_type: kind.toUpperCase(),
@@ -292,7 +292,7 @@ function invoiceXml(document: Document): string {
   const invoice = {
     invoice_no: invoiceNumber(document),
     account_id: kind === 'sale' ? '4111' : '401',
-    ...periodOf(date),
+    ...postedIn(date),
     invoice_date: date,
     invoice_type: '380',
     self_billing_indicator: '0',
@@ -323,7 +323,7 @@ function settlementXml(document: Document): string {
     {
       // Every bank day begins with number 1.
       payment_ref_no: String(1 + (number % 50)),
-      ...periodOf(date),
+      ...postedIn(date),
       transaction_id: String(number + 1),
       transaction_date: date,
       payment_method: '42',

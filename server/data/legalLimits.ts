@@ -36,6 +36,27 @@ export const legalLimits = {
   smallTurnover: limit('OMFP 1802/2014', ['2015', 35_000_000], ['2024', 50_000_000]),
 };
 
+/**
+ * VAT in percent, in the order in which the rates came. Until its last day a rate was that of new sales; later it
+ * stands on corrections of them.
+ */
+const vatRates: { rate: number; isStandard?: true; until?: string }[] = [
+  { rate: 5, until: '2025-07-31' },
+  { rate: 9, until: '2025-07-31' },
+  { rate: 24, isStandard: true, until: '2015-12-31' },
+  { rate: 20, isStandard: true, until: '2016-12-31' },
+  { rate: 19, isStandard: true, until: '2025-07-31' },
+  { rate: 11 },
+  { rate: 21, isStandard: true },
+];
+
+/** Those of new sales on a day, "YYYY-MM-DD", or later; the standard ones alone where asked. */
+export function vatRatesSince(day: string, { standard = false } = {}): number[] {
+  return vatRates
+    .filter(({ until, isStandard }) => (!until || until >= day) && (!standard || isStandard))
+    .map(({ rate }) => rate);
+}
+
 /** Companies that existed before have until then for the new share capital. */
 export const SHARE_CAPITAL_DEADLINE = '2027-12-18';
 

@@ -157,7 +157,8 @@ export async function resetPassword(token: string, newPassword: string): Promise
 
 /** Ends every other sign-in; answers the token with which this one goes on. */
 export async function changePassword(userId: number, current: string, wanted: string): Promise<string> {
-  const [user, oldHash] = [await readSafeUser(userId), await readPasswordHash(userId)];
+  const user = await readSafeUser(userId);
+  const oldHash = await readPasswordHash(userId);
   if (!user) throw new Refusal(404, 'Utilizator negăsit');
   if (!(await passwordFits(current, oldHash))) throw new Refusal(401, 'Parola curentă este incorectă');
   const hash = await hashPassword(wanted);

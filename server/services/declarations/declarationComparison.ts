@@ -2,6 +2,7 @@ import type { ComparisonCheck, DeclarationComparisonResult } from '../../../cont
 import { readDeclarationHead } from '../../../contract/declarationHead.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
+import { vatRatesSince } from '../../data/legalLimits.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
@@ -82,7 +83,9 @@ export async function compareD300WithSaft(xmlContent: string, importId: number) 
 }
 
 /** Operations at other rates are not compared. */
-export const comparedRates = [21, 11, 19, 9];
+export const comparedRates = vatRatesSince('2017')
+  .filter((rate) => rate !== 5)
+  .reverse();
 
 export async function compareD394WithSaft(xmlContent: string, importId: number) {
   const file = await comparedImport(importId);

@@ -1,5 +1,6 @@
 import type { D394Type } from '../../../contract/generatedDeclarations.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
+import { vatRatesSince } from '../../data/legalLimits.ts';
 import { CASH_VAT_CODES, isFromAbroad, isReverseCharge, isTaxedHere } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
@@ -118,7 +119,7 @@ export async function ratesOfCodes(books: Books): Promise<(code: string) => numb
 }
 
 /** The rates of the form. Of two that are equally near the first counts. */
-const VALID_COTE = [0, 5, 9, 19, 11, 20, 21, 24];
+const VALID_COTE = [0, ...vatRatesSince('2010')];
 
 export function normCota(percentage: number): number {
   const rate = Math.round(percentage);

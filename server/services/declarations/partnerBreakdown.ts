@@ -7,6 +7,7 @@ import type {
 } from '../../../contract/comparisons.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
+import { vatRatesSince } from '../../data/legalLimits.ts';
 import { isTaxedHere } from '../../data/taxCodes.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -161,6 +162,8 @@ async function d394PartnersByCif(
   );
 }
 
+const usualRates = vatRatesSince('2017', { standard: true });
+
 type Partners = Awaited<ReturnType<typeof partnersOf>>;
 
 async function saftInvoicesByCif(
@@ -169,7 +172,7 @@ async function saftInvoicesByCif(
   { rate, scope, partnerOf }: { rate: number | null; scope: Scope; partnerOf: Partners },
 ): Promise<PartnerEntry[]> {
   // Rows of older comparisons that name no rate mean the usual one.
-  const isMeant = (cota: number) => (rate ? cota === rate : tips[0] === 'AI' || [19, 21].includes(cota));
+  const isMeant = (cota: number) => (rate ? cota === rate : tips[0] === 'AI' || usualRates.includes(cota));
   const types = bookedTypes(tips, scope);
   return (await domesticTrade(books, invoices, scope))
     .filter(({ tip, cota }) => types.includes(tip) && isMeant(cota))

@@ -38,7 +38,7 @@ import {
   resultsOf,
 } from '../corelatii/resultGroups.ts';
 import { findRule } from '../corelatii/rules/index.ts';
-import { periodOf } from './period.ts';
+import { writtenPeriod } from './period.ts';
 
 /** The findings of an import as an auditor would hand them over: summary, categories, table, conclusions. */
 export async function generateAuditReportPdf(importId: number): Promise<InstanceType<typeof PDFDocument>> {
@@ -88,7 +88,7 @@ function drawCover(pdf: Pdf, record: ImportRow): void {
   const name: TextStyle = { ...centred, size: 14 };
   const lines = shortenedLines(pdf, record.company_name || 'N/A', 2, '', name);
   for (const [place, text] of lines.entries()) line(text, 117 - 7.5 * lines.length + 15 * place, name);
-  line(`CUI: ${record.cui || 'N/A'}  |  Perioada: ${periodOf(record)}`, 135);
+  line(`CUI: ${record.cui || 'N/A'}  |  Perioada: ${writtenPeriod(record)}`, 135);
   line(`Data raportului: ${longDate.format(new Date())}`, 160);
   doc.y = 230;
 }

@@ -29,14 +29,14 @@ import {
   resultsOf,
 } from '../corelatii/resultGroups.ts';
 import { groupedBy } from '../../utils/lists.ts';
-import { periodOf } from './period.ts';
+import { writtenPeriod } from './period.ts';
 import { shownTime } from '../../utils/clock.ts';
 
 /** What the checks found in an import, to be printed: problems by category, then all that is right. */
 export async function generateSaftVerifyPdf(importId: number): Promise<InstanceType<typeof PDFDocument>> {
   const record = await importRecord(importId);
   const { company_name: company, cui, data_import } = record;
-  const period = periodOf(record);
+  const period = writtenPeriod(record);
   const groups = await resultGroups(importId);
   const pdf = await openPdf({
     title: `Raport verificări SAF-T — ${company || 'N/A'}`,

@@ -14,7 +14,8 @@ import { queryAnaf } from '../registries/anafApi.ts';
 
 /** A user's firms by name, with what their imports came to. */
 export async function listFirms(userId: number): Promise<ListedFirma[]> {
-  const [firms, imports] = [await firmsOf(userId), await importsOf(userId)];
+  const firms = await firmsOf(userId);
+  const imports = await importsOf(userId);
   const byCode = groupedBy(imports, ({ cui }) => cuiCanonic(cui));
   return firms.map((firm) => {
     const own = byCode.get(cuiCanonic(firm.cui)) ?? [];

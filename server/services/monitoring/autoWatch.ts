@@ -58,7 +58,8 @@ export async function addPartnersOfFiles(
   wanted: AutoWatchSettings,
 ): Promise<AutoWatchResult> {
   const { threshold_amount: threshold } = wanted;
-  const [found, watched] = [await partnersOfFiles(userId, wanted), await watchedCodes(userId)];
+  const found = await partnersOfFiles(userId, wanted);
+  const watched = await watchedCodes(userId);
   const scanned = found.length;
   const partners = found.filter(({ cui, amount }) => !watched.has(Number(cui)) && amount >= threshold);
   if (partners.length === 0) {

@@ -16,7 +16,8 @@ import { customers, suppliers } from './partners.ts';
 import { inParts, inSlices } from './slices.ts';
 
 export async function* suppliersReport(importId: number): AsyncGenerator<SupplierReportRow[]> {
-  const [invoiced, paid] = [await invoicedBy(importId, 'purchase'), await paidBy(importId, 'purchase')];
+  const invoiced = await invoicedBy(importId, 'purchase');
+  const paid = await paidBy(importId, 'purchase');
   for await (const rows of suppliers(importId)) {
     yield rows.map((supplier) => {
       const { amount: cumparari, count: cumparari_note } = figuresOf(invoiced, supplier.supplier_id);
@@ -27,7 +28,8 @@ export async function* suppliersReport(importId: number): AsyncGenerator<Supplie
 }
 
 export async function* customersReport(importId: number): AsyncGenerator<CustomerReportRow[]> {
-  const [invoiced, paid] = [await invoicedBy(importId, 'sales'), await paidBy(importId, 'sales')];
+  const invoiced = await invoicedBy(importId, 'sales');
+  const paid = await paidBy(importId, 'sales');
   for await (const rows of customers(importId)) {
     yield rows.map((customer) => {
       const { amount: vanzari, count: vanzari_note } = figuresOf(invoiced, customer.customer_id);

@@ -28,7 +28,7 @@ type Line = string | (FormLabel & { values: FormValues });
 
 /** The abridged balance sheet. */
 export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
-  const { start, end } = periodOf(data);
+  const { start, end } = formDates(data);
   const { f10 } = data.forms;
   const dividends = (side: BalanceType) =>
     wholeLei(
@@ -55,7 +55,7 @@ export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
 
 /** The profit-and-loss account. */
 export async function drawF20(pdf: Pdf, data: SaftReportData): Promise<void> {
-  const { headings, end } = periodOf(data);
+  const { headings, end } = formDates(data);
   const valueOf = ({ rows }: FormRow, side: BalanceType) => sumOfRows(data.forms.f20, rows, side);
   await drawForm(
     pdf,
@@ -190,7 +190,7 @@ function sumOfRows(statement: Statement, rows: number[], side: BalanceType): num
   return rows.reduce((sum, rd) => sum + Math.sign(rd) * (statement.get(Math.abs(rd))?.[side] ?? 0), 0);
 }
 
-function periodOf({ imp }: SaftReportData) {
+function formDates({ imp }: SaftReportData) {
   const period = {
     ...imp,
     period_end: imp.period_end || 12,
@@ -206,4 +206,4 @@ function periodOf({ imp }: SaftReportData) {
 }
 
 const companyOf = ({ imp }: SaftReportData) => `${imp.company_name || 'N/A'}  ·  CUI ${imp.cui || 'N/A'}`;
-const subtitleOf = (data: SaftReportData) => `${companyOf(data)}  ·  ${periodOf(data).year}`;
+const subtitleOf = (data: SaftReportData) => `${companyOf(data)}  ·  ${formDates(data).year}`;
