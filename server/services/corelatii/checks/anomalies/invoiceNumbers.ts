@@ -87,6 +87,7 @@ function ends(numbers: bigint[]): [smallest: bigint, largest: bigint] {
 /** CRN-001: within a series, a higher number has no earlier date. */
 export async function verifyCronologieFacturi(run: Run): Promise<void> {
   const examples: string[] = [];
+  let first: Issued | undefined;
   let count = 0;
   for (const [name, invoices] of await issuedSeries(run, ['invoice_no', 'date'])) {
     invoices.sort((one, other) => (one.number < other.number ? -1 : one.number > other.number ? 1 : 0));
@@ -97,6 +98,7 @@ export async function verifyCronologieFacturi(run: Run): Promise<void> {
         // One day lies between an invoice of the evening and one of the next morning; no date gives no number.
         if (days >= 2) {
           count += 1;
+          first ??= invoice;
           if (examples.length < 5) {
             examples.push(
               markup`seria ${name || '(fără)'}: nr. ${invoice.invoice_no} din ${invoice.date} ` +
@@ -117,6 +119,7 @@ export async function verifyCronologieFacturi(run: Run): Promise<void> {
         'Numere mai mari cu date mai vechi decât numerele anterioare — posibilă emitere retroactivă. ' +
         `Exemple: ${examples.join('; ')}. Facturile trebuie emise cronologic, în ordinea numerelor.`,
       found: count,
+      subject: first && { kind: 'sales', code: first.invoice_no },
     },
   });
 }

@@ -1,4 +1,5 @@
 import { round2 } from '../../../../utils/money.ts';
+import type { ResultSubject } from '../../results.ts';
 import { counted, markup, placeholders, report, rulesOf, type Run } from '../shared.ts';
 import { periodOf } from '../figures.ts';
 
@@ -36,7 +37,7 @@ export async function verifyStornariVanzari(run: Run): Promise<void> {
     });
     return;
   }
-  const examples = await numbersOf(
+  const examples = await someOf(
     run,
     negative.slice(0, 6).map(({ id }) => id),
   );
@@ -48,20 +49,21 @@ export async function verifyStornariVanzari(run: Run): Promise<void> {
       details:
         `Proporție ridicată de facturi de vânzare cu total negativ (stornări): ${negative.length}/${all} ` +
         `(${percent}%), ` +
-        markup`valoare cumulată ${sum} RON. Exemple: ${examples.join(', ')}. ` +
+        markup`valoare cumulată ${sum} RON. Exemple: ${examples.map(({ code }) => code).join(', ')}. ` +
         'Poate indica anulări repetate după emitere (risc de manipulare a veniturilor) sau o lună de ' +
         'regularizări/retururi — verificați motivele stornărilor.',
       found: negative.length,
+      subject: examples[0],
     },
   });
 }
 
-async function numbersOf({ db, importId }: Run, ids: number[]): Promise<string[]> {
-  const rows = await db.all<{ invoice_no: string }>(
-    `SELECT invoice_no FROM sales_invoices WHERE import_id = ? AND id IN (${placeholders(ids)}) ORDER BY id`,
+async function someOf({ db, importId }: Run, ids: number[]): Promise<ResultSubject[]> {
+  const rows = await db.all<{ id: number; code: string }>(
+    `SELECT id, invoice_no AS code FROM sales_invoices WHERE import_id = ? AND id IN (${placeholders(ids)}) ORDER BY id`,
     [importId, ...ids],
   );
-  return rows.map(({ invoice_no }) => invoice_no);
+  return rows.map((invoice) => ({ kind: 'sales', ...invoice }));
 }
 
 /** EOQ-001: a quarter's sales are not made in its last two days. */
@@ -75,15 +77,18 @@ export async function verifyFacturareFinalTrimestru(run: Run): Promise<void> {
   const totals = await run.books.sales.totals();
   const inMonth = { count: 0, total: 0 };
   const atEnd = { count: 0, total: 0 };
-  for await (const invoices of run.books.slices<{ id: number; date: string }>({
-    select: 'id, invoice_date AS date',
+  let largest = { value: 0, code: '', id: 0 };
+  for await (const invoices of run.books.slices<{ id: number; code: string; date: string }>({
+    select: 'id, invoice_no AS code, invoice_date AS date',
     from: 'sales_invoices',
     where: 'SUBSTR(invoice_date, 1, 7) = ?',
     parameters: [month],
   })) {
-    for (const { id, date } of invoices) {
+    for (const { id, code, date } of invoices) {
       const value = Math.abs(totals.get(id)?.sold ?? 0);
-      for (const sum of date.slice(0, 10) >= from ? [inMonth, atEnd] : [inMonth]) {
+      const isLate = date.slice(0, 10) >= from;
+      if (isLate && value > largest.value) largest = { value, code, id };
+      for (const sum of isLate ? [inMonth, atEnd] : [inMonth]) {
         sum.count += 1;
         sum.total += value;
       }
@@ -102,6 +107,7 @@ export async function verifyFacturareFinalTrimestru(run: Run): Promise<void> {
           'Concentrarea la final de trimestru poate fi facturare lunară normală (abonamente, chirii), dar și ajustare ' +
           'de plafoane/rezultate — verificați substanța.',
         found: closing,
+        subject: { kind: 'sales', code: largest.code, id: largest.id },
       },
   });
 }

@@ -122,7 +122,9 @@ async function reportAnswer(run: Run, { found, notFound, errors }: Answer, date:
         title: text`Furnizor cu plata defalcată TVA: ${nameOf(supplier)}`,
         details:
           `${named(supplier)} aplică plata defalcată a TVA. ` +
-          'Plătiți TVA-ul separat în contul de TVA al furnizorului.',
+          (date < '2022'
+            ? 'Plătiți TVA-ul separat în contul de TVA al furnizorului.'
+            : 'Sistemul a fost desființat în 2022: facturile mai noi se plătesc integral în contul lui curent.'),
         subject: subjectOf(supplier),
       })),
     'ANAF-005': notFound.map(({ cui, suppliers }) => ({

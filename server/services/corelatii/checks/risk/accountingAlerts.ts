@@ -1,3 +1,4 @@
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   exceeds,
@@ -89,7 +90,7 @@ function verifySalaries(run: Run, { sumSold, debited, subjectOf }: AccountSums):
   report(run, accountingAlertRules['ALR-002'], {
     findings: owed > 0 &&
       owed > paid && {
-        details: markup`Sold inițial 421: ${owed}, RD 421: ${paid}. Dacă nu aveți salariați, ignorați.`,
+        details: markup`Sold inițial 421: ${owed}, RD 421: ${paid}. Dacă salariile nu au fost încă plătite, ignorați.`,
         expected: owed,
         found: paid,
         subject: subjectOf('421'),
@@ -329,6 +330,7 @@ async function fromStock({ db, importId }: Run, expense: string, stock: string) 
       part.map(({ id }) => id),
     );
     for (const { id } of rows) others.add(id);
+    await turnOfEventLoop();
   }
   const counted = entries.filter(({ id }) => !others.has(id));
   return {

@@ -167,7 +167,7 @@ function verifyReserve(run: Run, { sumSold, subjectOf }: AccountSums, { end, las
       reserve < least && {
         details:
           markup`Rezerve existente (1061): ${reserve}, minime necesare (20% din capital ${capital}): ${least}. ` +
-          'Trebuie constituit minim 5% din profitul contabil anual.',
+          'Până la acest prag se repartizează la rezerve minimum 5% din profitul contabil al fiecărui an.',
         expected: least,
         found: reserve,
         subject: subjectOf('1061', '1012'),

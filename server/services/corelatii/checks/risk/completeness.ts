@@ -75,11 +75,13 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
         'personal, sediu și utilități.',
     },
   });
-  await verifyEmployerContribution(run, await debited('641'), await debited('646', '645'));
+  await verifyEmployerContribution(run);
 }
 
 /** CAB-002 */
-async function verifyEmployerContribution(run: Run, salaries: number, contribution: number): Promise<void> {
+async function verifyEmployerContribution(run: Run): Promise<void> {
+  const { debited, subjectOf } = resultTurnover(run);
+  const [salaries, contribution] = [await debited('641'), await debited('646', '645')];
   if (salaries <= 0) return;
   const share = inForce(legalLimits.employerContribution, (await periodOf(run)).end) ?? 0;
   report(run, completenessRules['CAB-002'], {
@@ -89,6 +91,7 @@ async function verifyEmployerContribution(run: Run, salaries: number, contributi
         'zero. Statul de plată pare înregistrat incomplet.',
       expected: round2((salaries * share) / 100),
       found: 0,
+      subject: await subjectOf('641'),
       law: `${legalLimits.employerContribution.law} — CAM ${percent(share)}`,
     },
     allClear: {

@@ -535,3 +535,28 @@ describe('VCL-001: exempt supplies go to valid VAT numbers', () => {
     );
   });
 });
+
+test('findings lead to the partner or the invoice that weighs most', async () => {
+  const file = emptyBooks();
+  const buy = (name: string, invoice_no: string, amount: number, description?: string) =>
+    file.purchase({ supplier: name, invoice_no, lines: [{ account_id: '604', amount, description }] });
+  buy(supplier, 'A-1', 1000);
+  for (const amount of [2000, 3000, 4000]) buy('Altul SRL', `B-${amount}`, amount);
+  buy('Altul SRL', 'B-9', 9000, 'Consola PS5');
+  buy('Al treilea SRL', 'C-1', 100, 'Vodka');
+  const { importId } = await importFixture(getDatabase(), file);
+  const results = [];
+  for (const check of [verifyConcentrareParteneri, verifySumeRotunde, verifyCheltuieliInteresPersonal]) {
+    results.push(...(await resultsOf({ check }, importId)));
+  }
+  const subjects = results
+    .filter(({ status }) => status !== 'ok')
+    .map(({ cod_regula, subject }) => [cod_regula, subject?.kind, subject?.code]);
+  const largest = file.supplier('Altul SRL').supplier_id;
+  expect(subjects).toEqual([
+    ['CNP-001', 'supplier', largest],
+    ['CNP-002', 'supplier', largest],
+    ['SRD-001', 'purchase', 'B-9'],
+    ['CIP-003', 'purchase', 'B-9'],
+  ]);
+});

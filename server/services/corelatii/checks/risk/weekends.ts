@@ -1,4 +1,5 @@
 import { addDays, isDate, isWeekend } from '../../../../../contract/calendar.ts';
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -97,6 +98,7 @@ async function overTheCounter({ db }: Run, entries: Entry[]): Promise<Set<number
       part.map(({ id }) => id),
     );
     for (const { id } of rows) sales.add(id);
+    await turnOfEventLoop();
   }
   return sales;
 }
