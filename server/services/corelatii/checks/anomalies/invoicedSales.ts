@@ -102,7 +102,8 @@ export async function verifyFacturareFinalTrimestru(run: Run): Promise<void> {
       share > 0.4 && {
         title: `${Math.round(share * 100)}% din valoarea facturată a lunii, emisă în ultimele 2 zile de trimestru`,
         details:
-          markup`În ultimele 2 zile ale trimestrului s-au emis ${counted(atEnd.count, 'factură', 'facturi')} în valoare de ${closing} RON, ` +
+          `Facturi emise în ultimele 2 zile ale trimestrului: ${atEnd.count}, ` +
+          markup`în valoare de ${closing} RON, ` +
           markup`din totalul lunar de ${whole} RON. ` +
           'Concentrarea la final de trimestru poate fi facturare lunară normală (abonamente, chirii), dar și ajustare ' +
           'de plafoane/rezultate — verificați substanța.',

@@ -146,20 +146,23 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
       cashAndCarry.test(decodeXmlReferences(names.supplier.get(one.partner) ?? ''));
     const limit = isMarket ? legalLimits.cashAndCarry : cashPerPartner;
     const most = inForce(limit, isDate(one.day) ? one.day : end);
-    return most !== undefined && one.amount > most + 0.001 ? [{ ...one, most }] : [];
+    return most !== undefined && one.amount > most + 0.001
+      ? [{ ...one, most, law: isMarket ? legalLimits.cashAndCarry.law : undefined }]
+      : [];
   });
   excessive.sort((one, other) => other.amount - one.amount);
 
   for (const { kind, rule, act, many, preposition, also } of directions) {
     const found = excessive.filter((one) => one.kind === kind);
     report(run, rule, {
-      findings: found.map(({ day, partner, account, amount, most }) => {
+      findings: found.map(({ day, partner, account, amount, most, law }) => {
         const sum = round2(amount);
         return {
           title: text`${act} cash ${sum} RON la ${day}`,
           details:
             markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${account}) ` +
             markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}`,
+          law,
           expected: most,
           found: sum,
           subject: { kind, code: partner },
