@@ -40,16 +40,16 @@ export function zipArchive(
   }
 }
 
-/** The files of an archive, one after the other; more than `limit` bytes in one of them are refused. */
+/** The files of an archive, one after the other; one of more than `limit` bytes is not unpacked. */
 export async function* zipEntries(
   archive: Buffer,
   limit: number,
+  tooLarge = (name: string) => new Error(`Fișierul ${name} din arhivă este prea mare`),
 ): AsyncGenerator<{ name: string; content: Buffer }> {
   const zip = await fromBufferPromise(archive);
   for await (const entry of zip.eachEntry()) {
     if (entry.fileName.endsWith('/')) continue;
-    if (entry.uncompressedSize > limit)
-      throw new Error(`Fișierul ${entry.fileName} din arhivă este prea mare`);
+    if (entry.uncompressedSize > limit) throw tooLarge(entry.fileName);
     yield { name: entry.fileName, content: await buffer(await zip.openReadStreamPromise(entry)) };
   }
 }

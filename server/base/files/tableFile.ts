@@ -1,19 +1,28 @@
 import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { Worker } from 'node:worker_threads';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { zipEntries } from '../documents/zip.ts';
+import { placesFor } from '../work/background.ts';
 
 /** A cell as it is stored: a number stays one, an empty cell is null. */
 export type TableCell = string | number | null;
 
 /**
  * The rows of a workbook's first sheet, or of a text with separators; null for a workbook without sheets.
- * The content says what a file is: many programs call a page or a text ".xls".
+ * The content says what a file is: many programs call a page or a text ".xls". A workbook takes many times its
+ * size: one file is read at a time, and only then comes into memory.
  */
-export async function readTable(bytes: Uint8Array): Promise<TableCell[][] | null> {
+export function readTable(path: string): Promise<TableCell[][] | null> {
+  return reading.use(async () => tableOf(await readFile(path)));
+}
+
+const reading = placesFor(1);
+
+async function tableOf(bytes: Uint8Array): Promise<TableCell[][] | null> {
   const start = Buffer.from(bytes.subarray(0, 100)).toString('latin1');
   const isPage = /^(?:\xef\xbb\xbf)?\s*</.test(start);
   // Compressed, of the older kind, or of the oldest.
@@ -37,10 +46,12 @@ const tooManyRows = () => new Refusal(413, 'Lista are mai mult de 100.000 de râ
 
 /** A small archive can unpack to more than the server has room for. */
 async function expectOrdinarySize(archive: Buffer): Promise<void> {
-  let room = 400 * 1024 ** 2;
-  for await (const { content } of zipEntries(archive, room)) {
+  const tooLarge = () =>
+    new Refusal(413, 'Fișierul despachetat depășește 100 MB. Salvați numai lista, ca .csv.');
+  let room = 100 * 1024 ** 2;
+  for await (const { content } of zipEntries(archive, room, tooLarge)) {
     room -= content.length;
-    if (room < 0) throw new Error('The workbook is too large');
+    if (room < 0) throw tooLarge();
   }
 }
 

@@ -1,10 +1,12 @@
 import { readdirSync } from 'node:fs';
+import { buffer } from 'node:stream/consumers';
 import { utils, write, type BookType } from '@e965/xlsx';
 import { beforeAll, expect, it } from 'vitest';
 import type { BalanceComparison } from '../../../contract/balanceComparison.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
+import { zipArchive } from '../../base/documents/zip.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
@@ -217,6 +219,7 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
     [400, 'Nu am detectat coloanele. ', compare('b.csv', '')],
     [400, 'Nu am găsit date valide în fișier. ', compare('b.csv', `${header};;\n`)],
     [400, 'Fișierul nu poate fi citit. ', compare('b.xlsx', 'PK\x03\x04 nothing')],
+    [413, 'Fișierul despachetat depășește 100 MB. ', compare('b.xlsx', await buffer(hugeWorkbook()))],
     [413, 'Lista are mai mult de 100.000 de rânduri.', compare('b.csv', header + '1;A\n'.repeat(100_000))],
   ];
   for (const [status, error, reply] of refusals) {
@@ -226,6 +229,12 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
   // The import's own file alone.
   expect(readdirSync(settings.uploadsDir)).toHaveLength(1);
 });
+
+/** Some 100 KB that unpack to 102 MB. */
+function hugeWorkbook() {
+  const blanks = Buffer.alloc(51 * 1024 ** 2, ' ');
+  return zipArchive(['a', 'b'].map((name) => ({ name: `xl/worksheets/${name}.xml`, content: blanks })));
+}
 
 it('reads a workbook of 20,000 partners while others are answered', async () => {
   const rows = Array.from({ length: 20_000 }, (_, i) => [

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
 import { readTable } from '../../base/files/tableFile.ts';
@@ -38,7 +37,7 @@ async function compareWithList(
   const [type, accountId] = [textOf(fields.type), textOf(fields.accountId)];
   if (type === '' || accountId === '') throw new Refusal(400, 'Parametri lipsă (type, accountId)');
   if (list.size > 20 * 1024 ** 2) throw new Refusal(413, 'Lista depășește limita de 20 MB.');
-  const table = await readTable(await readFile(list.path));
+  const table = await readTable(list.path);
   if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
   return compareAnalyticBalance(importId, type === 'suppliers' ? 'suppliers' : 'customers', accountId, table);
 }

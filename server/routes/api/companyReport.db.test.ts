@@ -65,7 +65,7 @@ test('the report is sent to the company, through the own mail server', async () 
     body: { success: true, to: 'contabil@exemplu.ro', messageId: smtp.mails[0]?.messageId, via: 'own' },
   });
   expect(smtp.mails[0]).toMatchObject({
-    subject: 'Raport financiar SAF-T — Unu <& Doi> SRL (3/2025 - 3/2025)',
+    subject: 'Raport financiar SAF-T — Unu <& Doi> SRL (3/2025)',
     recipients: ['contabil@exemplu.ro'],
     attachments: [{ filename: 'Raport_SAF-T_Unu_Doi_SRL_03_2025.pdf', contentType: 'application/pdf' }],
   });
@@ -78,6 +78,13 @@ test('the report is sent to the company, through the own mail server', async () 
   );
   expect(await send('en')).toMatchObject({ body: { to: 'sef@unudoi.ro' } });
   expect(smtp.mails[1]?.subject).toMatch(/^Financial report SAF-T — /);
+
+  // Nobody's mailbox is flooded; what failed has not counted, and others still get theirs.
+  const answers = [await send(), await send(), await send(), await send(), await send()];
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 200, 200, 429]);
+  expect(answers[4]?.body).toEqual({ error: expect.stringContaining('5 rapoarte la sef@unudoi.ro') });
+  await getDatabase().run("UPDATE firme SET email = 'birou@unudoi.ro' WHERE user_id = ?", [userId]);
+  expect(await send()).toMatchObject({ status: 200 });
 
   await getDatabase().run('UPDATE firme SET email = ? WHERE user_id = ?', ['fără adresă', userId]);
   await getDatabase().run('UPDATE imports SET company_email = NULL WHERE id = ?', [importId]);

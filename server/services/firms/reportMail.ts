@@ -4,22 +4,66 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { sendEmail } from '../../base/mail/emailService.ts';
+import { quota } from '../../base/mail/quota.ts';
 import { publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
 import { getDatabase } from '../../config/database.ts';
 import { escHtml } from '../../utils/html.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { getUserSmtpConfig, reachedSmtpConfig } from '../accounts/smtpConfig.ts';
 import { importRecord } from '../books/views/record.ts';
-import { generateSaftPdf, reportFilename, type Language } from '../statements/saftPdfGenerator.ts';
+import {
+  generateSaftPdf,
+  periodLabel,
+  reportFilename,
+  type Language,
+} from '../statements/saftPdfGenerator.ts';
 
 /** Sends the company's report to the company, through the user's own mail server when there is one. */
 export async function emailSaftReport(importId: number, userId: number, lang: Language): Promise<ReportSent> {
   const record = await importRecord(importId);
   const to = safeEmail(await addressKeptFor(record, userId)) ?? safeEmail(record.company_email);
   if (to === null) throw new Refusal(400, noAddress);
+  const giveBack = takeRoom(to, userId);
+  try {
+    return await sendReport(record, to, userId, lang);
+  } catch (error) {
+    giveBack();
+    throw error;
+  }
+}
 
+const hour = 3600_000;
+const perRecipient = quota(5, hour);
+/** An accountant may send some sixty reports on one day. */
+const perAccount = quota(100, 24 * hour);
+
+/** Whoever wants to bother a stranger could write the address and the text into a file. */
+function takeRoom(to: string, userId: number): () => void {
+  const own = perAccount.take(userId);
+  if (!own)
+    throw new Refusal(429, 'Ați trimis deja 100 de rapoarte în ultimele 24 de ore. Încercați din nou mâine.');
+  const recipient = perRecipient.take(to.toLowerCase());
+  if (!recipient) {
+    own();
+    throw new Refusal(
+      429,
+      `Au fost trimise deja 5 rapoarte la ${to} în ultima oră. Încercați din nou peste o oră.`,
+    );
+  }
+  return () => {
+    own();
+    recipient();
+  };
+}
+
+async function sendReport(
+  record: ImportRow,
+  to: string,
+  userId: number,
+  lang: Language,
+): Promise<ReportSent> {
   const content = await withWholeFile(
-    () => generateSaftPdf(importId, lang),
+    () => generateSaftPdf(record.id, lang),
     ({ read }) => buffer(read()),
   );
   const report = { filename: reportFilename(record, lang), content, contentType: 'application/pdf' };
@@ -56,7 +100,7 @@ const digitsOf = (cui: string | null) => (cui ?? '').replace(/\D/g, '');
 
 export function reportMail(record: ImportRow, lang: Language): Mail {
   const company = record.company_name || '—';
-  const period = record.perioada || `${record.period_start}/${record.period_start_year}`;
+  const period = periodLabel(record);
   const { title, attached, during, made } = texts[lang];
   const site = escHtml(publicPage('/'));
   return {

@@ -5,7 +5,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { filedScores, saftAltman } from './report/altmanScores.ts';
 import { drawCover } from './report/coverPage.ts';
 import { drawF10, drawF20, drawF30, drawForms } from './report/forms/index.ts';
-import { openReport } from './report/report.ts';
+import { openReport, periodLabel } from './report/report.ts';
 import { gatherReportData } from './report/reportData.ts';
 import { drawFiledAltman, drawSaftAltman } from './report/sections/altman.ts';
 import {
@@ -19,7 +19,7 @@ import { drawRecommendations } from './report/sections/recommendations.ts';
 import { drawEbitda, drawProfitAndLoss, drawTurnover } from './report/sections/result.ts';
 import { languageOf as reportLanguage, type Language } from './report/texts/index.ts';
 
-export { gatherReportData, reportLanguage, type Language };
+export { gatherReportData, periodLabel, reportLanguage, type Language };
 
 type PdfDocument = InstanceType<typeof PDFDocument>;
 
