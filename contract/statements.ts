@@ -29,6 +29,8 @@ export interface BilantStatement {
   f10: StatementForm<BalanceRow> & { sections: (StatementSection<BalanceRow> & { totalRow?: BalanceRow })[] };
   f20: StatementForm<ResultRow> & { sections: StatementSection<ResultRow>[] };
   summary: BilantSummary;
+  /** Whether the server has the tax authority's form; a stand-in shows no figures and cannot be filed. */
+  hasOfficialForm: boolean;
 }
 
 export type EntityType = 'micro' | 'entitati_mici' | 'entitati_mari';

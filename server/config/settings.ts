@@ -23,8 +23,8 @@ function readSettings(env: NodeJS.ProcessEnv) {
     archiveRoot: env.UPLOADS_DIR || env.UPLOAD_DIR || folders.uploads,
     /** Set only when the environment names the folder; the desktop start creates just this one. */
     uploadsDirNamed: env.UPLOADS_DIR || null,
-    /** The official form of the balance sheet. */
-    bilantTemplate: env.BILANT_TEMPLATE || join(folders.templates, 'bilant_SC_1225_XML_270326.pdf'),
+    /** The official form of the balance sheet; without it a stand-in holds the data. */
+    bilantTemplate: env.BILANT_TEMPLATE || null,
     db: {
       type: (env.DB_TYPE ?? 'mysql') === 'mysql' ? ('mysql' as const) : ('sqlite' as const),
       host: env.DB_HOST || 'localhost',

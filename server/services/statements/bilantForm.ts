@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { safeName } from '../../base/documents/fileNames.ts';
 import type { ZipEntry } from '../../base/documents/zip.ts';
+import { settings } from '../../config/settings.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import {
   generateBilantPdfCompletat,
@@ -43,18 +44,30 @@ export function bilantFilename(record: ImportRow, extension: string): string {
 
 const readMe = (xdp: string, record: ImportRow) =>
   [
-    'BILANT COMPLETAT - Corvanta',
-    '',
-    `1. Dezarhiveaza TOATE fisierele in acelasi folder (${xdp} si ${TEMPLATE_FILENAME}).`,
-    '   Nu redenumi niciunul dintre ele: fisierul .xdp il cauta pe cel .pdf dupa nume.',
-    `2. Deschide ${xdp} cu Adobe Acrobat Reader (click dreapta -> Deschide cu -> Adobe Acrobat Reader).`,
-    '   Browserul (Edge/Chrome) NU stie sa afiseze fisiere .xdp - va aparea gol.',
-    '3. Daca Reader afiseaza pagina goala sau "Please wait...": Editare -> Preferinte ->',
-    '   Securitate (imbunatatita) -> debifeaza "Activeaza modul protejat la pornire", apoi redeschide.',
+    ...(settings.bilantTemplate === null ? withoutForm(xdp) : withForm(xdp)),
     '',
     'Datele provin din declaratia SAF-T importata si au caracter informativ.',
     ...(isWholeYear(record) ? [] : [partOfYear(record)]),
   ].join('\r\n');
+
+const withForm = (xdp: string) => [
+  'BILANT COMPLETAT - Corvanta',
+  '',
+  `1. Dezarhiveaza TOATE fisierele in acelasi folder (${xdp} si ${TEMPLATE_FILENAME}).`,
+  '   Nu redenumi niciunul dintre ele: fisierul .xdp il cauta pe cel .pdf dupa nume.',
+  `2. Deschide ${xdp} cu Adobe Acrobat Reader (click dreapta -> Deschide cu -> Adobe Acrobat Reader).`,
+  '   Browserul (Edge/Chrome) NU stie sa afiseze fisiere .xdp - va aparea gol.',
+  '3. Daca Reader afiseaza pagina goala sau "Please wait...": Editare -> Preferinte ->',
+  '   Securitate (imbunatatita) -> debifeaza "Activeaza modul protejat la pornire", apoi redeschide.',
+];
+
+const withoutForm = (xdp: string) => [
+  'DATELE BILANTULUI - Corvanta',
+  '',
+  'ATENTIE: formularul oficial ANAF nu este instalat pe acest server.',
+  `${TEMPLATE_FILENAME} tine locul lui: nu arata cifrele si nu poate fi depus.`,
+  `Cifrele sunt scrise in ${xdp}. Le vedeti in Corvanta, in pagina "Bilant Contabil".`,
+];
 
 /** The form asks for a year, whatever the file covers. */
 const partOfYear = (record: ImportRow) =>

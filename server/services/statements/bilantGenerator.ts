@@ -8,6 +8,7 @@ import type {
 } from '../../../contract/statements.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { settings } from '../../config/settings.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { importAsPeriod, openBooks, periodsBeside, perYear, type Books } from '../books/index.ts';
@@ -79,6 +80,7 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
       datoriiSubUnAn: closing(51),
       datoriiPesteUnAn: closing(62),
     },
+    hasOfficialForm: settings.bilantTemplate !== null,
   };
 }
 

@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import { inflateSync } from 'node:zlib';
 import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib';
 import { beforeAll, expect, test } from 'vitest';
@@ -6,8 +7,10 @@ import { ledgerFile } from '../../../test/fixtures/ledgerFile.ts';
 import { soundFigures, soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { parseXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
 import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
-import { bilantPdfCompletat, bilantXdp } from './bilantForm.ts';
+import { importRecord } from '../books/views/record.ts';
+import { bilantPdfCompletat, bilantXdp, bilantZip } from './bilantForm.ts';
 import { generateBilantXdp } from './bilantXfaFiller.ts';
 import { gatherReportData } from './report/reportData.ts';
 
@@ -28,6 +31,22 @@ async function filledForm() {
   const { importId } = await importFixture(db, file);
   return importId;
 }
+
+test.each([
+  [null, /^DATELE BILANTULUI.*formularul oficial ANAF nu este instalat.*nu poate fi depus/s],
+  ['formular.pdf', /^BILANT COMPLETAT.*Dezarhiveaza TOATE(?!.*nu poate fi depus)/s],
+])('with %s as the official form, the read-me says what the archive is good for', async (form, expected) => {
+  const importId = await filledForm();
+  const named = settings.bilantTemplate;
+  settings.bilantTemplate = form;
+  const contents = [];
+  for await (const { name, content } of bilantZip(importId, await importRecord(importId))) {
+    if (name === 'CITESTE-MA.txt') contents.push(content);
+    else if (content instanceof Readable) content.destroy();
+  }
+  settings.bilantTemplate = named;
+  expect(contents).toEqual([expect.stringMatching(expected)]);
+});
 
 test('the official form gets the company, its statements and its fixed assets', async () => {
   const xdp = parseXmlTree((await bilantXdp(await filledForm())).toString());

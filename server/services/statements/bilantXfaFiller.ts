@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { inflate } from 'node:zlib';
 import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRawStream, PDFRef } from '@cantoo/pdf-lib';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { folders } from '../../config/folders.ts';
 import { settings } from '../../config/settings.ts';
 import { currentYear } from '../../utils/clock.ts';
 import { escHtml } from '../../utils/html.ts';
@@ -12,8 +13,9 @@ import { movementsOf, type SaftReportData } from './report/reportData.ts';
 import type { Statement } from './statementRows.ts';
 import { fillRegion, fillTable, setSimpleField, type RowValues } from './xmlPacket.ts';
 
-/** The official form: a PDF whose figures lie in an XML packet of its own. */
-export const TEMPLATE_PATH = settings.bilantTemplate;
+/** The official form, or what stands in for it: a PDF whose figures lie in an XML packet of its own. */
+export const TEMPLATE_PATH =
+  settings.bilantTemplate ?? join(folders.templates, 'bilant_SC_1225_XML_270326.pdf');
 export const TEMPLATE_FILENAME = basename(TEMPLATE_PATH);
 
 /** The filled packet alone. A viewer finds the form to it by name, in the same folder. */
