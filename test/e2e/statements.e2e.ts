@@ -30,7 +30,7 @@ const figures = (text: string) => text.trim().split(/\s*\t\s*/);
 
 test('the balance sheet opens its rows, and tries out another figure', async () => {
   const { page, faults } = await open('bilant-contabil', soundFile('services', '2025-09'));
-  await page.getByText('An parțial (lunile 9)').waitFor();
+  await page.getByText('An parțial (luna 9)').waitFor();
   await lookAt(page, 'bilant');
   const row = (name: string) => page.getByRole('row').filter({ hasText: name });
   expect(figures(await row('Instalații tehnice').innerText()).at(-1)).toBe('79.560');

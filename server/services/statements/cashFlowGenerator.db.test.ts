@@ -32,7 +32,7 @@ test('money by what it was for', async () => {
   const statement = await generateCashFlow(importId);
   expect(statement.operating).toEqual({
     incasari: [
-      { key: '704', label: 'Venituri diverse', amount: 1190, count: 1 },
+      { key: '704', label: 'Vânzări încasate direct', amount: 1190, count: 1 },
       { key: '401', label: 'Furnizori', amount: 500, count: 1 },
     ],
     plati: [

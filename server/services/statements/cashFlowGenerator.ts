@@ -212,7 +212,12 @@ const OPERATING_PREFIXES: [prefix: string, label: string][] = [
   ['472', 'Venituri înregistrate în avans'],
   ['473', 'Decontări operațiuni în curs'],
   ['6', 'Cheltuieli diverse'],
+  ['627', 'Comisioane bancare'],
+  ['666', 'Dobânzi plătite'],
   ['7', 'Venituri diverse'],
+  ['70', 'Vânzări încasate direct'],
+  ['74', 'Subvenții de exploatare'],
+  ['766', 'Dobânzi încasate'],
 ];
 
 const activities: [Activity, [prefix: string, label: string][]][] = [

@@ -141,7 +141,10 @@ test('a company in trouble: discounts, loans, dividends, and what to do', async 
 });
 
 test('a short credit is a debt of the company, and no less money', async () => {
-  const file = ledgerFile({ closing: { 5121: 1000, 5191: -400, 1012: -600 } });
+  const file = ledgerFile({
+    closing: { 5121: 1000, 5191: -400, 1012: -600 },
+    entries: [['5121', '704', 900]],
+  });
   const { after } = await report(file, 'ro', 'credit');
   expect(after('Trezorerie (cls. 5, fără 519)')).toBe('1.000,00');
   expect(after('= TOTAL ACTIVE')).toBe('1.000,00');
@@ -179,7 +182,10 @@ test('fixed assets come to the same in the balance sheet and in their own form',
 });
 
 test('what a month earned belongs to the owners before anybody closes it', async () => {
-  const file = ledgerFile({ closing: { 5121: 1000, 1012: -200, 704: -900, 628: 100 } });
+  const file = ledgerFile({
+    closing: { 5121: 1000, 1012: -200, 704: -900, 628: 100 },
+    entries: [['5121', '704', 900]],
+  });
   const { after } = await report(file, 'ro', 'deschis');
   expect(after('Capitaluri proprii (cls. 1, fără 16x)')).toBe('1.000,00');
 });

@@ -13,7 +13,7 @@ import type { Texts } from './texts/index.ts';
 export type SaftAltman = NonNullable<ReturnType<typeof saftAltman>>;
 
 /**
- * Null for a company without assets. The model judges years: what a month or a quarter earned is scaled to one,
+ * Null for a company without assets or without sales, which the model was not made for. It judges years: what a month or a quarter earned is scaled to one,
  * or every company would look close to insolvency.
  */
 export function saftAltman({ balantaAltman }: Pick<SaftReportData, 'balantaAltman'>, figures: ReportFigures) {
@@ -21,7 +21,7 @@ export function saftAltman({ balantaAltman }: Pick<SaftReportData, 'balantaAltma
   const { capitaluri_proprii: equity, capital_social } = balantaAltman;
   const currentAssets = stocuri + creante + trezorerie;
   const totalAssets = round2(active_imobilizate + currentAssets);
-  if (totalAssets <= 0) return null;
+  if (totalAssets <= 0 || figures.totalCifraAfaceri <= 0) return null;
   const totalDebts = round2(datorii_lt + datorii_curente);
   const workingCapital = round2(currentAssets - datorii_curente);
   const parts = [

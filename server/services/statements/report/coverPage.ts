@@ -4,7 +4,6 @@ import {
   drawIndicators,
   drawStatBoxes,
   fmt,
-  fmtPct,
   moveDown,
   paragraph,
   pdfPalette as colours,
@@ -13,7 +12,7 @@ import {
 import { inForce, legalLimits } from '../../../data/legalLimits.ts';
 import { currentYear } from '../../../utils/clock.ts';
 import { round2 } from '../../../utils/money.ts';
-import { goodAbove, lei, type Report } from './report.ts';
+import { goodAbove, lei, margin, type Report } from './report.ts';
 import { isAmount } from './reportFigures.ts';
 
 /** Whom the report is about, and what matters most, on one page. */
@@ -37,7 +36,7 @@ export function drawCover(report: Report): void {
   ]);
   drawIndicators(pdf, [
     { label: 'EBITDA', value: lei(ebitda), colour: goodAbove(ebitda) },
-    { label: 'MARJA EBITDA', value: fmtPct(figures.marjaEbitda), colour: goodAbove(ebitda) },
+    { label: 'MARJA EBITDA', value: margin(figures, figures.marjaEbitda), colour: goodAbove(ebitda) },
   ]);
   drawIndicators(pdf, [
     { label: t('taxesPayable'), value: lei(figures.totalTaxeDePlata), colour: colours.warning },
@@ -54,7 +53,7 @@ export function drawCover(report: Report): void {
     { label: t('cashAvailable'), value: lei(figures.totalCashSF), colour: colours.primary },
     { label: t('clientsReceivable'), value: lei(figures.totalClienti), colour: colours.success },
     { label: t('suppliersPayable'), value: lei(figures.totalFurnizori), colour: colours.warning },
-    { label: t('profitMargin'), value: fmtPct(figures.marjaProfit), colour: goodAbove(profit) },
+    { label: t('profitMargin'), value: margin(figures, figures.marjaProfit), colour: goodAbove(profit) },
   ]);
   drawDividends(report);
 

@@ -3,6 +3,7 @@ import {
   drawTable,
   ensureSpace,
   fmt,
+  fmtPct,
   houseFooter,
   moveDown,
   newPage,
@@ -58,7 +59,11 @@ export function periodLabel(imp: SaftReportData['imp']): string {
 export const lei = (amount: number) => `${fmt(amount)} RON`;
 
 /** Above zero with its sign, as changes are written. */
-export const signed = (amount: number) => `${round2(amount) >= 0 ? '+' : ''}${fmt(amount)}`;
+export const signed = (amount: number) => `${round2(amount) > 0 ? '+' : ''}${fmt(amount)}`;
+
+/** A share of the revenues; "-" where there are none. */
+export const margin = ({ totalVenituri }: ReportFigures, share: number) =>
+  fmtPct(totalVenituri > 0 ? share : null);
 
 /** The colour of a figure that is good above zero. */
 export const goodAbove = (amount: number) => (amount >= 0 ? pdfPalette.success : pdfPalette.danger);

@@ -157,8 +157,9 @@ export async function drawSalaries(report: Report): Promise<void> {
       totalCheltuieliSalarii,
     ]);
   }
-  if (data.contSalarii.length === 0) return;
-  caption(report, t('salaryObligations'), data.contSalarii.length);
+  const owed = data.contSalarii.filter((one) => isAmount(openingDebt(one)) || isAmount(closingDebt(one)));
+  if (owed.length === 0) return;
+  caption(report, t('salaryObligations'), owed.length);
   await table(
     report,
     [
@@ -168,7 +169,7 @@ export async function drawSalaries(report: Report): Promise<void> {
       [t('sf'), 0.18, 'right'],
       [t('outstandingRON'), 0.18, 'right'],
     ],
-    data.contSalarii.map((account) => [
+    owed.map((account) => [
       account.account_id,
       account.account_description,
       fmt(openingDebt(account)),

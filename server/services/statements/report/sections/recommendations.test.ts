@@ -30,12 +30,15 @@ describe('advice', () => {
     [{ marjaProfit: 20.1 }, ['recExcellentProfit', 'recGoodLiquidity']],
     [{ marjaProfit: 2.9 }, ['recLowMargin', 'recGoodLiquidity']],
     [{ profit: 0, marjaProfit: 0, totalVenituri: 0 }, ['recGoodLiquidity']],
+    // The bank's fees of a company that rests call for no restructuring.
+    [{ profit: -10, ebitda: -10, totalVenituri: 0 }, ['recNoRevenue', 'recGoodLiquidity']],
     [{ ebitda: 0, marjaEbitda: 0 }, usual],
     [{ ebitda: -1 }, ['recAdequateProfit', 'recNegativeEbitda', 'recGoodLiquidity']],
     [{ totalCashSF: 299 }, ['recAdequateProfit', 'recLowCashReserve']],
     [{ totalClienti: 50_000 }, [...usual, 'recHighDSO']],
-    // Half of a month's sales is two weeks.
-    [{ totalClienti: 50_000, perYear: 12 }, usual],
+    // A month says nothing of invoices that were written before it.
+    [{ totalClienti: 300_000, perYear: 12 }, usual],
+    [{ totalClienti: 60_000, perYear: 4 }, [...usual, 'recMediumDSO']],
     [{ totalFurnizori: 1001, totalClienti: 500 }, [...usual, 'recHighSupplierDebt']],
     [{ totalImprumuturi: 101 }, [...usual, 'recVeryHighDebt']],
     [{ totalImprumuturi: 100, dobanzi: 11 }, [...usual, 'recHighDebt', 'recWeakInterestCoverage']],
@@ -57,12 +60,16 @@ describe('advice', () => {
     expect(last({}, { ...poor, capitaluri_proprii: 600_000 })).toMatch(
       /Factori principali: capital de lucru negativ\. Este necesară/,
     );
-    expect(last({ profit: -1 }, { ...poor, capitaluri_proprii: -1 })).toMatch(
-      /capital de lucru negativ, capitaluri proprii negative, pierdere operațională\. Este/,
+    expect(last({ ebit: -1 }, { ...poor, capitaluri_proprii: -1 })).toMatch(
+      /capital de lucru negativ, capitaluri proprii negative, pierdere din exploatare\. Este/,
     );
-    expect(
-      last({}, { active_imobilizate: 1_000_000, datorii_lt: 900_000, capitaluri_proprii: 100_000 }),
-    ).toMatch(/Factori principali: venituri și profit mici față de active\. Este/);
+    // A house on a loan, which earns its interest; and one bad month.
+    const indebted = { active_imobilizate: 1_000_000, datorii_lt: 900_000, capitaluri_proprii: 100_000 };
+    expect(last({}, indebted)).toMatch(/este 0\.\d\d, sub pragul de 1\.23, dar/);
+    expect(last({ ebit: -1, perYear: 12, totalCifraAfaceri: 1000 }, indebted)).toMatch(
+      /sub pragul de 1\.23, dar/,
+    );
+    expect(last({ ebit: -1 }, indebted)).toMatch(/Factori principali: pierdere din exploatare/);
   });
 });
 

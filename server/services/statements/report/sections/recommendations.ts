@@ -46,19 +46,21 @@ export function* recommendations(
   figures: ReportFigures,
   altman: SaftAltman | null,
 ): Generator<Recommendation> {
-  const { perYear, profit, marjaProfit, ebitda, marjaEbitda, dobanzi } = figures;
+  const { perYear, profit, marjaProfit, ebit, ebitda, marjaEbitda, dobanzi } = figures;
   const { totalCashSI, totalCashSF, totalClienti, totalFurnizori, totalImprumuturi } = figures;
   const { totalVenituri, totalCifraAfaceri, totalCheltuieliSalarii, totalTaxeDePlata } = figures;
   const { obligatiiPeTL, disponibil, baniDeAdus, totalCreanteStat, totalAsociati } = figures;
   const margin = fmtPct(marjaProfit);
 
-  if (profit < 0) yield ['danger', 'recNetLoss', t('recNetLossText')(fmt(-profit))];
+  if (profit < 0 && totalVenituri <= 0) yield ['note', 'recNoRevenue', t('recNoRevenueText')(fmt(-profit))];
+  else if (profit < 0) yield ['danger', 'recNetLoss', t('recNetLossText')(fmt(-profit))];
   else if (marjaProfit > 20) yield ['good', 'recExcellentProfit', t('recExcellentProfitText')(margin)];
   else if (marjaProfit >= 3) yield ['good', 'recAdequateProfit', t('recAdequateProfitText')(margin)];
   // A company that rests has no margin.
   else if (totalVenituri > 0) yield ['low', 'recLowMargin', t('recLowMarginText')(margin)];
 
-  if (ebitda < 0) yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
+  if (ebitda < 0 && totalVenituri > 0)
+    yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
   else if (ebitda > 0 && marjaEbitda < 10) {
     yield ['attention', 'recLowEbitdaMargin', t('recLowEbitdaMarginText')(fmtPct(marjaEbitda))];
   }
@@ -70,7 +72,9 @@ export function* recommendations(
     yield ['attention', 'recLowCashReserve', t('recLowCashReserveText')(fmt(totalCashSF))];
   } else yield ['good', 'recGoodLiquidity', t('recGoodLiquidityText')];
 
-  const collection = totalCifraAfaceri > 0 ? (totalClienti / (totalCifraAfaceri * perYear)) * 365 : 0;
+  // The invoices of the month before would count as late beside the sales of a single one.
+  const collection =
+    totalCifraAfaceri > 0 && perYear <= 4 ? (totalClienti / (totalCifraAfaceri * perYear)) * 365 : 0;
   const days = String(Math.round(collection));
   if (collection > 90) yield ['danger', 'recHighDSO', t('recHighDSOText')(days)];
   else if (collection > 45) yield ['attention', 'recMediumDSO', t('recMediumDSOText')(days)];
@@ -86,7 +90,7 @@ export function* recommendations(
     else if (share > 50) yield ['attention', 'recHighDebt', t('recHighDebtText')(fmtPct(share))];
     const coverage = ebitda / dobanzi;
     if (dobanzi > 0 && ebitda > 0 && coverage < 2) {
-      const body = t('recWeakInterestCoverageText')(coverage.toFixed(1));
+      const body = t('recWeakInterestCoverageText')(coverage.toFixed(1).replace('.', ','));
       yield ['danger', 'recWeakInterestCoverage', body];
     }
   }
@@ -104,15 +108,19 @@ export function* recommendations(
   }
 
   if (altman?.zone.zona === 'PERICOL') {
+    const score = altman.score.toFixed(2);
     const factors = [
       altman.workingCapital < 0 ? t('negativeWorkingCapital') : '',
       altman.equity < 0 ? t('negativeEquity') : '',
-      profit < 0 ? t('operatingLoss') : '',
+      // One bad month is no risk of insolvency.
+      ebit < 0 && perYear <= 4 ? t('operatingLoss') : '',
     ].join('');
+    if (factors === '') yield ['note', 'recLowScore', t('recLowScoreText')(score)];
     // The last one ends the sentence.
-    const told = factors.replace(/, $/, '. ') || t('lowRevenue');
-    const body = t('recInsolvencyRiskText')(altman.score.toFixed(2), told);
-    yield ['danger', 'recInsolvencyRisk', body];
+    else {
+      const told = factors.replace(/, $/, '. ');
+      yield ['danger', 'recInsolvencyRisk', t('recInsolvencyRiskText')(score, told)];
+    }
   } else if (altman && altman.score < 2.9) {
     yield ['attention', 'recGreyZone', t('recGreyZoneText')(altman.score.toFixed(2))];
   }

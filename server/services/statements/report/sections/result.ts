@@ -13,6 +13,7 @@ import {
   drawBars,
   goodAbove,
   lei,
+  margin,
   openSection,
   table,
   type Report,
@@ -98,7 +99,7 @@ export async function drawProfitAndLoss(report: Report): Promise<void> {
       value: lei(Math.abs(profit)),
       colour: goodAbove(profit),
     },
-    { label: t('profitMargin'), value: fmtPct(figures.marjaProfit), colour: goodAbove(profit) },
+    { label: t('profitMargin'), value: margin(figures, figures.marjaProfit), colour: goodAbove(profit) },
   ]);
   if (cheltuieliGrupate.length === 0) return;
 
@@ -106,7 +107,7 @@ export async function drawProfitAndLoss(report: Report): Promise<void> {
   // Discounts received lower the total: without them the rows would not lead to it.
   const isShown = ({ grupa }: { grupa: string }, place: number) => place < 20 || grupa === '609';
   const shown = cheltuieliGrupate.filter(isShown);
-  const shareOf = (sold: number, whole: number) => fmtPct(whole > 0 ? percent(sold, whole) : 0);
+  const shareOf = (sold: number, whole: number) => fmtPct(whole > 0 ? percent(sold, whole) : null);
   await table(
     report,
     [
@@ -123,13 +124,7 @@ export async function drawProfitAndLoss(report: Report): Promise<void> {
       shareOf(sold, totalCheltuieli),
       shareOf(sold, totalCifraAfaceri),
     ]),
-    [
-      '',
-      t('totalExpenses'),
-      fmt(totalCheltuieli),
-      '100%',
-      totalCifraAfaceri > 0 ? fmtPct(percent(totalCheltuieli, totalCifraAfaceri)) : '-',
-    ],
+    ['', t('totalExpenses'), fmt(totalCheltuieli), '100%', shareOf(totalCheltuieli, totalCifraAfaceri)],
   );
   tellRest(
     report,
@@ -160,7 +155,7 @@ export async function drawEbitda(report: Report): Promise<void> {
       value: lei(profit),
       colour: goodAbove(profit),
     },
-    { label: 'Marja EBITDA', value: fmtPct(figures.marjaEbitda), colour: goodAbove(ebitda) },
+    { label: 'Marja EBITDA', value: margin(figures, figures.marjaEbitda), colour: goodAbove(ebitda) },
   ]);
   caption(report, t('ebitdaDecomposition'), 10);
   await table(

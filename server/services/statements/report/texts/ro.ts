@@ -254,6 +254,9 @@ export const ro = {
   recNetLossText: (amount: string) =>
     `Firma înregistrează o pierdere de ${amount} RON. Analizați structura cheltuielilor și identificați componentele ` +
     'neproductive. Prioritizați reducerea costurilor fixe și renegocierea contractelor cu furnizorii.',
+  recNoRevenue: 'Perioadă fără venituri',
+  recNoRevenueText: (amount: string) =>
+    `În această perioadă firma nu a avut venituri: pierderea de ${amount} RON este suma cheltuielilor ei.`,
   recLowMargin: 'Marjă de profit foarte mică',
   recLowMarginText: (pct: string) =>
     `Marja de profit este de doar ${pct}, sub pragul minim de siguranță (3-5%). Orice fluctuație negativă a ` +
@@ -261,16 +264,16 @@ export const ro = {
     'diversificarea surselor de venit.',
   recExcellentProfit: 'Profitabilitate excelentă',
   recExcellentProfitText: (pct: string) =>
-    `Marja de profit de ${pct} este peste medie. Folosiți surplusul pentru a constitui rezerve, a investi în ` +
+    `Marja de profit este de ${pct}, peste 20%. Folosiți surplusul pentru a constitui rezerve, a investi în ` +
     'dezvoltare sau a reduce datoriile pe termen lung.',
   recAdequateProfit: 'Profitabilitate adecvată',
   recAdequateProfitText: (pct: string) =>
     `Marja de profit de ${pct} se încadrează într-un interval sănătos. Mențineți controlul costurilor și ` +
     'monitorizați evoluția lunară.',
-  recNegativeEbitda: 'EBITDA negativ — activitatea operațională nu generează cash',
+  recNegativeEbitda: 'EBITDA negativ în această perioadă',
   recNegativeEbitdaText: (amount: string) =>
-    `EBITDA este ${amount} RON. Firma consumă mai mult decât generează din operațiuni. Acest lucru pune presiune pe ` +
-    'lichiditate și pe capacitatea de a rambursa datorii. Este nevoie urgentă de restructurare operațională.',
+    `EBITDA este ${amount} RON: activitatea a costat mai mult decât a adus. Dacă situația se repetă, scad lichiditatea ` +
+    'și capacitatea de a rambursa datorii: revedeți prețurile și cheltuielile de exploatare.',
   recLowEbitdaMargin: 'Marja EBITDA scăzută',
   recLowEbitdaMarginText: (pct: string) =>
     `Marja EBITDA de ${pct} indică o capacitate limitată de generare de cash operațional. Vizați creșterea ` +
@@ -286,7 +289,7 @@ export const ro = {
     'Mențineți un buffer de siguranță de minimum 2-3 luni de cheltuieli fixe.',
   recGoodLiquidity: 'Lichiditate bună',
   recGoodLiquidityText:
-    'Disponibilul corelat cu creanțele acoperă confortabil obligațiile pe termen scurt. Mențineți acest echilibru.',
+    'Disponibilul împreună cu creanțele acoperă obligațiile pe termen scurt. Mențineți acest echilibru.',
   recHighDSO: 'Termen de încasare foarte mare',
   recHighDSOText: (days: string) =>
     `Estimativ, clienții plătesc în ~${days} zile (DSO). Un DSO peste 90 de zile blochează capitalul de lucru. ` +
@@ -327,6 +330,10 @@ export const ro = {
   recInsolvencyRiskText: (score: string, details: string) =>
     `Scorul Altman Z' de ${score} plasează firma în zona de pericol. Factori principali: ${details}Este necesară o ` +
     'strategie urgentă de recapitalizare și reducere a datoriilor.',
+  recLowScore: "Scor Altman Z' mic",
+  recLowScoreText: (score: string) =>
+    `Scorul Altman Z' este ${score}, sub pragul de 1.23, dar capitalul de lucru și capitalurile proprii nu sunt ` +
+    'negative. Urmăriți scorul pe un an întreg: modelul subestimează firmele cu imobilizări mari și lunile slabe.',
   recGreyZone: 'Zonă gri Altman (1.23 – 2.9)',
   recGreyZoneText: (score: string) =>
     `Scorul Z' de ${score} indică un risc moderat. Monitorizați evoluția trimestrială și lucrați la îmbunătățirea ` +
@@ -338,11 +345,10 @@ export const ro = {
   recTreasuryDrop: 'Scădere semnificativă a trezoreriei',
   recTreasuryDropText: (from: string, to: string, pct: string) =>
     `Disponibilul s-a redus de la ${from} RON la ${to} RON (−${pct}). Identificați cauzele: investiții, rambursări ` +
-    'credite, sau pierderi operaționale.',
+    'de credite, dividende sau pierderi din exploatare.',
   negativeWorkingCapital: 'capital de lucru negativ, ',
   negativeEquity: 'capitaluri proprii negative, ',
-  operatingLoss: 'pierdere operațională. ',
-  lowRevenue: 'venituri și profit mici față de active. ',
+  operatingLoss: 'pierdere din exploatare. ',
 
   disclaimer:
     'Acest raport a fost generat automat de Corvanta pe baza datelor din fișierul SAF-T (D.406). Cifrele prezentate ' +
