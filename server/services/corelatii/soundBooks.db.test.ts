@@ -166,6 +166,18 @@ const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
     ['CNP-003 Dependență critică de client: Garduri și Porți Pogoanele SRL'],
   ],
   webShop: [[]],
+  furniture: [
+    // True of a firm that pays profit tax: the text tells a customer's penalty from a fine.
+    ['CDL-003 Amenzi și penalități: 650,00 RON'],
+    ['CNP-003 Concentrare ridicată client: Möbelhaus Kessler GmbH'],
+  ],
+  software: [
+    [
+      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+      'CNP-003 Dependență critică de client: Northlake Analytics Inc',
+      'FIR-001 3 furnizori cu facturi identice repetate (sumă rotundă)',
+    ],
+  ],
 };
 
 describe('of small firms nothing untrue is said, though registries are asked', () => {
