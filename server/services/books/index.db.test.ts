@@ -53,7 +53,6 @@ test('figures of an import', async () => {
   ]);
   expect(await books.customers.turnovers()).toEqual(new Map());
   expect((await books.suppliers.names()).get(supplier_id)).toBe('Papetărie &amp; Fiii SRL');
-  expect((await books.earliestDates()).get('7')).toBe('2025-03-02');
   const dates = await books.datesByTransaction();
   expect(dates.get(transactionKey({ journal_id: 'CUMP', transaction_id: '7' }))).toBe('2025-03-08');
 });

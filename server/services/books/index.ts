@@ -45,8 +45,6 @@ export function openBooks(importId: number) {
     cash: once(() => cashBook(importId)),
     /** What moved money, by the account that tells what it was for. */
     treasury: once(() => treasuryFlows(importId)),
-    /** The earliest date under a transaction id, for lines that are dated by their id alone. */
-    earliestDates: once(() => transactionDates(importId, ({ transaction_id }) => transaction_id)),
     /** The date of every transaction under its `transactionKey`: ids recur across journals. */
     datesByTransaction: once(() => transactionDates(importId, transactionKey)),
     /** Reads a large table in file order; see `SliceQuery`. */

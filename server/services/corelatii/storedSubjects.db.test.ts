@@ -92,7 +92,7 @@ function faultyBooks(): AuditFile {
       ...['4426', '4427', '4428'].map((account) => debit(account, 19, { ...vat, tax_amount: 19 })),
       debit('371', 100, { tax_type: '301', tax_code: '301105' }),
       debit('371', 100, { ...exempt, tax_amount: 4 }),
-      debit('4428', 100, reverse),
+      debit('628', 100, reverse),
       debit('635', 100, { tax_code: '380005' }),
       debit('5311', 190, { currency_amount: 150 }),
       debit('5314', 190, { currency_code: 'EUR', currency_amount: 190 }),

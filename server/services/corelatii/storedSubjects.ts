@@ -43,7 +43,7 @@ const sections: Record<string, ResultSubject['kind'] | undefined> = {
 };
 
 /** A document with its date, where it has one: "F-12/2025-03-05". */
-const dated = String.raw`(.+?)(?:/(?:\d{4}-\d\d-\d\d[^ :]*)?)?`;
+const dated = String.raw`(.+?)(?:/(?:\d{4}-\d\d-\d\d[^ :]*|\d\d\.\d\d\.\d{4})?)?`;
 
 const ofInvoice = String.raw`(?: linia \S+: |: contul )`;
 

@@ -44,9 +44,9 @@ describe('BAL-005: the closing balance follows on the side of the account type',
     });
 
     const details = {
-      371: 'Cont 371 (Mărfuri): SID(100) - SIC(0) + RD(50) - RC(30) = 120 ≠ SFD(119.98) - SFC(0) = 119.98',
-      419: 'Cont 419 (Clienți - creditori): SIC(10) - SID(0) + RC(0) - RD(0) = 10 ≠ SFC(15) - SFD(0) = 15',
-      473: 'Cont 473 (Decontări): SIC(0) - SID(10) + RC(0) - RD(0) = -10 ≠ SFC(6) - SFD(4) = 2',
+      371: 'Cont 371 (Mărfuri): SID(100,00) - SIC(0,00) + RD(50,00) - RC(30,00) = 120,00 ≠ SFD(119,98) - SFC(0,00) = 119,98',
+      419: 'Cont 419 (Clienți - creditori): SIC(10,00) - SID(0,00) + RC(0,00) - RD(0,00) = 10,00 ≠ SFC(15,00) - SFD(0,00) = 15,00',
+      473: 'Cont 473 (Decontări): SIC(0,00) - SID(10,00) + RC(0,00) - RD(0,00) = -10,00 ≠ SFC(6,00) - SFD(4,00) = 2,00',
     };
     expect(await rowsOf(family, file)).toEqual([
       wrong('activ', '371', details[371], 120, 119.98),
@@ -71,7 +71,7 @@ test('BAL-006: turnovers are equal, classes 8 and 9 apart', async () => {
       'BAL-006',
       'ok',
       'Total rulaje debitoare = creditoare (fără cls 8,9)',
-      'Total RD: 10, Total RC: 10',
+      'Total RD: 10,00, Total RC: 10,00',
       10,
       10,
     ],
@@ -82,7 +82,7 @@ test('BAL-006: turnovers are equal, classes 8 and 9 apart', async () => {
       'BAL-006',
       'eroare',
       'Total rulaje debitoare ≠ creditoare (fără cls 8,9)',
-      'Total RD: 10.5, Total RC: 10',
+      'Total RD: 10,50, Total RC: 10,00',
       10.5,
       10,
     ],
@@ -94,7 +94,7 @@ test('SNE-001: no balance is negative by more than 1', async () => {
   const file = emptyBooks();
   file.account('401', { opening_debit_balance: -0.2, closing_credit_balance: -1.5 });
   file.account('4111', { opening_debit_balance: -0.5, closing_debit_balance: -1 });
-  const details = 'Cont 401 (Furnizori): SID=-0.2 SFC=-1.5';
+  const details = 'Cont 401 (Furnizori): SID=-0,20 SFC=-1,50';
   expect(await rowsOf(family, file)).toEqual([['SNE-001', 'eroare', 'Sold negativ: cont 401', details]]);
   expect(await rowsOf(family, emptyBooks())).toEqual([
     ['SNE-001', 'ok', 'Niciun cont cu sold negativ', 'Toate soldurile sunt pozitive'],
@@ -117,7 +117,7 @@ test('SNC-001: VAT, expenses and revenues are closed', async () => {
       'SNC-001',
       'avertisment',
       'Cont neînchis: 4427',
-      'Cont 4427 (TVA colectată) ar trebui să fie închis. SFD=0, SFC=0.02',
+      'Cont 4427 (TVA colectată) ar trebui să fie închis. SFD=0,00, SFC=0,02',
       0,
       0.02,
     ],
@@ -125,7 +125,7 @@ test('SNC-001: VAT, expenses and revenues are closed', async () => {
       'SNC-001',
       'avertisment',
       'Cont neînchis: 6022',
-      'Cont 6022 (Combustibili) ar trebui să fie închis. SFD=500, SFC=500',
+      'Cont 6022 (Combustibili) ar trebui să fie închis. SFD=500,00, SFC=500,00',
       0,
       0,
     ],

@@ -1,38 +1,92 @@
 import { round2 } from '../../../utils/money.ts';
-import { ledgerRules } from '../rules/ledger.ts';
 import {
-  escaped,
+  counted,
   exceeds,
   hasBalance,
   isOnBalance,
+  markup,
   noTurnover,
-  plain,
   report,
+  rulesOf,
   startsWithAny,
+  text,
   totalTurnover,
   type Account,
   type Turnover,
   type Run,
 } from './shared.ts';
 
+const accountingAct = 'Legea 82/1991 art.20';
+const accountingRules = 'OMFP 1802/2014';
+
+export const accountRules = rulesOf({
+  'BAL-005': {
+    needs: 'all sections',
+    category: 'Balanță',
+    law: accountingRules,
+    allClear: {
+      title: 'Solduri finale corecte pe tip cont (Activ/Pasiv/Bifuncțional)',
+      law: accountingRules,
+    },
+    tips: [
+      'Comparați rulajul din <strong>fișa contului</strong> cu cel din balanță: o notă a fost ștearsă sau adăugată după calculul soldurilor.',
+      'Verificați <code>AccountType</code> în planul de conturi: un cont care poate avea sold pe oricare parte (<code>121</code>, <code>4428</code>, <code>473</code>) se declară <em>Bifunctional</em>.',
+      'Verificați că soldul și rulajul stau pe același cont: dacă notele sunt pe analitic, iar soldul pe sintetic, exportați ambele la același nivel.',
+    ],
+  },
+  'BAL-006': {
+    category: 'Balanță',
+    title: 'Total rulaje debitoare ≠ creditoare (fără cls 8,9)',
+    law: accountingAct,
+    allClear: { title: 'Total rulaje debitoare = creditoare (fără cls 8,9)', law: accountingAct },
+    tips: [
+      'Rezolvați notele semnalate la <strong>JRN-001</strong>: diferența fiecăreia ajunge în totalul rulajelor.',
+      'Căutați note cu un cont din clasa 8 sau 9 pe o parte și un cont obișnuit pe cealaltă: conturile din aceste două clase nu intră în corespondență cu cele din clasele 1–7.',
+      'Comparați totalul rulajelor cu <strong>balanța de verificare</strong> a lunii: partea care diferă (debit sau credit) arată unde au rămas linii neexportate.',
+    ],
+  },
+  'SNE-001': {
+    category: 'Erori contabile',
+    law: accountingRules,
+    allClear: { title: 'Niciun cont cu sold negativ', law: accountingRules },
+  },
+  'SNC-001': {
+    category: 'Erori contabile',
+    status: 'avertisment',
+    law: accountingRules,
+    allClear: { title: 'Conturile 4426/4427/clasa 6/7 sunt închise', law: accountingRules },
+    tips: [
+      {
+        accounts: ['442'],
+        tip: 'Lipsește nota de închidere a TVA: <code>4427 = 4426</code>, cu diferența în <code>4423</code> sau <code>4424</code>.',
+      },
+      {
+        accounts: ['6', '7'],
+        tip: 'Lipsește închiderea prin <code>121</code>, sau o notă a fost operată după ea: refaceți închiderea lunii.',
+      },
+      'Exportați fișierul după închidere: un export făcut înainte arată conturile deschise.',
+    ],
+  },
+});
+
 /** BAL-005: the closing balance follows from opening balance and turnover, seen from the side of the account. */
 export async function verifyBalanceByAccountType(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const accounts = (await books.chartOfAccounts()).filter(hasBalance);
   const turnovers = await books.turnover.byAccount();
-  report(run, ledgerRules['BAL-005'], {
+  report(run, accountRules['BAL-005'], {
     findings: accounts
       .filter(({ account_id }) => isOnBalance(account_id))
       .flatMap((account) => closingBalance(account, turnovers.get(account.account_id) ?? noTurnover))
       .filter(({ computed, stated }) => exceeds(computed - stated, tolerance))
       .map(({ account_id, description, kind, formula, closing, computed, stated }) => ({
-        title: plain`Sold final eronat cont ${kind} ${account_id}`,
-        details: escaped`Cont ${account_id} (${description}): ${formula} = ${computed} ≠ ${closing} = ${stated}`,
+        title: text`Sold final eronat cont ${kind} ${account_id}`,
+        details: markup`Cont ${account_id} (${description}): ${formula} = ${computed} ≠ ${closing} = ${stated}`,
         expected: computed,
         found: stated,
         subject: { kind: 'account', code: account_id },
       })),
-    allClear: accounts.length > 0 && { details: `Verificat ${accounts.length} conturi` },
+    allClear: accounts.length > 0 && { details: `Verificat ${counted(accounts.length, 'cont', 'conturi')}` },
   });
 }
 
@@ -41,20 +95,20 @@ function closingBalance(account: Account, turnover: Turnover) {
   const { type, sid, sic, sfd, sfc } = account;
   const kind = kinds.get(type);
   if (!kind || (type === 'Bifunctional' && sfd === 0 && sfc === 0)) return [];
-  const [rd, rc] = [round2(turnover.debit), round2(turnover.credit)];
+  const { debit: rd, credit: rc } = turnover;
   const computed = round2(sid - sic + turnover.debit - turnover.credit);
   const stated = round2(sfd - sfc);
   const isOwed = type === 'Pasiv' || (type === 'Bifunctional' && sfc > sfd);
   return isOwed
     ? {
         ...{ ...account, kind, computed: round2(-computed), stated: round2(-stated) },
-        formula: plain`SIC(${sic}) - SID(${sid}) + RC(${rc}) - RD(${rd})`,
-        closing: plain`SFC(${sfc}) - SFD(${sfd})`,
+        formula: text`SIC(${sic}) - SID(${sid}) + RC(${rc}) - RD(${rd})`,
+        closing: text`SFC(${sfc}) - SFD(${sfd})`,
       }
     : {
         ...{ ...account, kind, computed, stated },
-        formula: plain`SID(${sid}) - SIC(${sic}) + RD(${rd}) - RC(${rc})`,
-        closing: plain`SFD(${sfd}) - SFC(${sfc})`,
+        formula: text`SID(${sid}) - SIC(${sic}) + RD(${rd}) - RC(${rc})`,
+        closing: text`SFD(${sfd}) - SFC(${sfc})`,
       };
 }
 
@@ -69,11 +123,11 @@ export async function verifyTotalRulaje(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const { debit, credit } = totalTurnover(await books.turnover.byAccount(), isOnBalance);
   const totals = {
-    details: escaped`Total RD: ${round2(debit)}, Total RC: ${round2(credit)}`,
+    details: markup`Total RD: ${debit}, Total RC: ${credit}`,
     expected: debit,
     found: credit,
   };
-  report(run, ledgerRules['BAL-006'], {
+  report(run, accountRules['BAL-006'], {
     findings: exceeds(debit - credit, tolerance) && totals,
     allClear: totals,
   });
@@ -82,16 +136,16 @@ export async function verifyTotalRulaje(run: Run): Promise<void> {
 /** SNE-001: no balance is negative; down to -1 it may be rounding. */
 export async function verifySolduriNegative(run: Run): Promise<void> {
   const accounts = await run.books.chartOfAccounts();
-  report(run, ledgerRules['SNE-001'], {
+  report(run, accountRules['SNE-001'], {
     findings: accounts
       .filter(({ sid, sic, sfd, sfc }) => Math.min(sid, sic, sfd, sfc) < -1)
       .map(({ account_id, description, sid, sic, sfd, sfc }) => ({
-        title: plain`Sold negativ: cont ${account_id}`,
+        title: text`Sold negativ: cont ${account_id}`,
         details:
-          escaped`Cont ${account_id} (${description}):` +
+          markup`Cont ${account_id} (${description}):` +
           Object.entries({ SID: sid, SIC: sic, SFD: sfd, SFC: sfc })
             .filter(([, amount]) => amount < 0)
-            .map(([name, amount]) => ` ${name}=${amount}`)
+            .map(([name, amount]) => text` ${name}=${amount}`)
             .join(''),
         subject: { kind: 'account', code: account_id },
       })),
@@ -103,13 +157,13 @@ export async function verifySolduriNegative(run: Run): Promise<void> {
 export async function verifyConturiNeInchise(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const accounts = await books.chartOfAccounts();
-  report(run, ledgerRules['SNC-001'], {
+  report(run, accountRules['SNC-001'], {
     findings: accounts
       .filter(({ account_id }) => startsWithAny(account_id, ['4426', '4427', '6', '7']))
       .filter(({ sfd, sfc }) => exceeds(sfd, tolerance) || exceeds(sfc, tolerance))
       .map(({ account_id, description, sfd, sfc }) => ({
-        title: plain`Cont neînchis: ${account_id}`,
-        details: escaped`Cont ${account_id} (${description}) ar trebui să fie închis. SFD=${sfd}, SFC=${sfc}`,
+        title: text`Cont neînchis: ${account_id}`,
+        details: markup`Cont ${account_id} (${description}) ar trebui să fie închis. SFD=${sfd}, SFC=${sfc}`,
         expected: 0,
         found: Math.abs(sfd - sfc),
         subject: { kind: 'account', code: account_id },

@@ -25,7 +25,7 @@ async function rowsOf(importId: number) {
 const allClear = (closed: string, opened: string, [accounts, suppliers, customers]: number[]) =>
   [
     ['CSI-001', 'Toate conturile GLA', accounts, 'conturi din planul de conturi'],
-    ['CSI-002', 'Toți furnizorii', suppliers, 'furnizori'],
+    ['CSI-002', 'Toți furnizorii', suppliers, suppliers === 1 ? 'furnizor' : 'furnizori'],
     ['CSI-003', 'Toți clienții', customers, 'clienți'],
   ]
     .filter(([, , count]) => count !== undefined)
@@ -52,10 +52,10 @@ describe('the month before', () => {
   test('is looked for by the start of the period', async () => {
     const december = auditFile({ start_date: '2024-12-01', end_date: '2024-12-31' });
     const january = december.next();
-    expect(await rowsOfLast(december, january)).toEqual(allClear('12/2024 - 12/2024', '1/2025', [11, 2, 2]));
+    expect(await rowsOfLast(december, january)).toEqual(allClear('12/2024', '1/2025', [11, 2, 2]));
     expect(await rowsOfLast(january)).toEqual(none(january.header.cui, '12/2024'));
     const quarter = emptyBooks({ start_date: '2025-04-01', end_date: '2025-06-30' });
-    expect(await rowsOfLast(emptyBooks(), quarter)).toEqual(allClear('3/2025 - 3/2025', '4/2025', [0]));
+    expect(await rowsOfLast(emptyBooks(), quarter)).toEqual(allClear('3/2025', '4/2025', [0]));
   });
 
   test('is the latest import of the same company, user and month that is complete', async () => {
@@ -83,8 +83,8 @@ describe('the month before', () => {
       month.importId,
     ]);
     expect((await rowsOf(importId)).map(([, , title]) => title)).toEqual([
-      'Toate conturile GLA (0) au SF(1/2025 - 3/2025) = SI(4/2025)',
-      'Toți furnizorii (0) au SF(1/2025 - 3/2025) = SI(4/2025)',
+      'Toate conturile GLA (0) au SF(3/2025) = SI(4/2025)',
+      'Toți furnizorii (0) au SF(3/2025) = SI(4/2025)',
     ]);
   });
 
@@ -115,18 +115,12 @@ test('what opens otherwise than it closed is listed', async () => {
   const error = (code: string, many: string) => [
     code,
     'eroare',
-    `1 ${many} cu SF(3/2025 - 3/2025) ≠ SI(4/2025)`,
-    expect.stringContaining(
-      `Există 1 ${many} cu diferențe SF(3/2025 - 3/2025) → SI(4/2025) — click pentru detalii`,
-    ),
+    `1 ${many} cu SF(3/2025) ≠ SI(4/2025)`,
+    expect.stringContaining(`Există 1 ${many} cu diferențe SF(3/2025) → SI(4/2025) — click pentru detalii`),
     0,
     1,
   ];
-  expect(rows).toEqual([
-    error('CSI-001', 'conturi'),
-    error('CSI-002', 'furnizori'),
-    error('CSI-003', 'clienți'),
-  ]);
+  expect(rows).toEqual([error('CSI-001', 'cont'), error('CSI-002', 'furnizor'), error('CSI-003', 'client')]);
   const [accounts, suppliers, customers] = rows.map(([, , , details]) => String(details));
   expect(accounts).toContain(
     '<td class="mono">5121</td><td>Conturi la bănci în lei</td>' +
@@ -157,5 +151,5 @@ test('accounts and partners come and go, and records of one partner count togeth
   again.supplier_id = twice.supplier_id;
   april.suppliers.push({ ...again, opening_credit_balance: 30 });
 
-  expect(await rowsOfLast(march, april)).toEqual(allClear('3/2025 - 3/2025', '4/2025', [2, 1]));
+  expect(await rowsOfLast(march, april)).toEqual(allClear('3/2025', '4/2025', [2, 1]));
 });

@@ -2,24 +2,86 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { importAsPeriod, periodBefore, periodsOf, type FirmPeriod } from '../../books/index.ts';
-import { ledgerRules } from '../rules/ledger.ts';
 import {
   buildContinuityTable,
-  escaped,
+  counted,
   exceeds,
-  report,
+  markup,
   openBooks,
+  report,
+  rulesOf,
   type Balances,
   type Books,
   type PartnerBalances,
   type Run,
 } from './shared.ts';
 
+const continuity = 'OMFP 2634/2015 - Continuitatea exercițiului';
+
+export const continuityRules = rulesOf({
+  'CSI-000': { category: 'Continuitate solduri', status: 'info' },
+  'CSI-001': {
+    category: 'Continuitate solduri',
+    law: continuity,
+    tips: [
+      'Verificați că fișierul SAF-T al lunii precedente este cel <strong>complet și definitiv</strong>, nu un import intermediar, făcut înainte de închiderea lunii.',
+      'Notele de regularizare operate retroactiv în luna precedentă, după închiderea lunii curente, îi schimbă soldurile finale: <strong>exportați și importați din nou</strong> fișierul acelei luni.',
+      {
+        accounts: ['121'],
+        tip: 'La schimbarea anului, <code>121</code> se închide în <code>1171</code>. În ianuarie diferența la 121 este normală, dar trebuie să se regăsească în 1171 cu semn opus.',
+      },
+      {
+        accounts: ['117'],
+        tip: 'Căutați în fișa contului <code>117</code> o repartizare de profit (<code>1171 = 129</code>) sau o preluare de pierdere operată luna aceasta și lipsă din fișierul lunii precedente.',
+      },
+      {
+        accounts: ['129'],
+        tip: 'Comparați soldul contului <code>129</code> cu hotărârea asociaților privind repartizarea profitului: suma și data la care a fost înregistrată.',
+      },
+      {
+        accounts: ['2'],
+        tip: 'La imobilizări, verificați registrul mijloacelor fixe: amortizare recalculată retroactiv, mutări între conturi analitice, o intrare sau o ieșire operată numai într-una dintre luni.',
+      },
+      {
+        accounts: ['3'],
+        tip: 'La stocuri, verificați dacă prețul mediu ponderat a fost recalculat după închidere, dacă s-au mutat valori între gestiuni sau analitice și dacă există intrări operate retroactiv.',
+      },
+      {
+        accounts: ['5'],
+        tip: 'La trezorerie, confruntați soldul cu <strong>extrasul de cont</strong> și cu <strong>registrul de casă</strong> din ultima zi a lunii precedente: diferențele de aici sunt aproape întotdeauna greșeli de înregistrare.',
+      },
+      {
+        accounts: ['6', '7'],
+        tip: 'Conturile de cheltuieli și venituri nu au sold de la o lună la alta: în luna precedentă lipsesc notele de închidere prin <code>121</code>.',
+      },
+    ],
+  },
+  'CSI-002': {
+    category: 'Continuitate solduri',
+    law: continuity,
+    tips: partnerTips('furnizorului', 'furnizori', 'SupplierID', '401 = 758'),
+  },
+  'CSI-003': {
+    category: 'Continuitate solduri',
+    law: continuity,
+    tips: partnerTips('clientului', 'clienți', 'CustomerID', '658 = 4111'),
+  },
+});
+
+function partnerTips(one: string, many: string, code: string, settling: string): string[] {
+  return [
+    `Exportați din nou fișierul SAF-T al lunii precedente: între cele două exporturi s-au operat, probabil, compensări, stornări sau regularizări retroactive la ${many}.`,
+    `Verificați dacă s-a schimbat codul intern al ${one} (<code>${code}</code>) de la o lună la alta: cu două coduri, sistemul vede două entități diferite.`,
+    `Căutați în jurnal, la partenerii din tabel, regularizări de TVA sau avansuri și decontări care trebuiau să închidă soldul încă din luna precedentă.`,
+    `Diferențele <strong>sub 1 leu</strong> sunt rotunjiri de TVA: le puteți ignora sau regla prin <code>${settling}</code>.`,
+  ];
+}
+
 /** CSI-001 to CSI-003: accounts and partners open with the balances that the month before closed with. */
 export async function verifyContinuitateSolduri(run: Run): Promise<void> {
   const { db, importId, tolerance, books } = run;
   const notCompared = (title: string, details: string) =>
-    report(run, ledgerRules['CSI-000'], { findings: { title, details } });
+    report(run, continuityRules['CSI-000'], { findings: { title, details } });
 
   const current = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   if (!current?.cui || !current.period_start || !current.period_start_year) {
@@ -35,33 +97,32 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
   if (!previous) {
     return notCompared(
       'Nu există import anterior pentru luna precedentă',
-      escaped`Nu s-a găsit un import anterior pentru CUI ${cui} cu perioada terminând în luna ` +
+      markup`Nu s-a găsit un import anterior pentru CUI ${cui} cu perioada terminând în luna ` +
         `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității, apoi apăsați „Re-verificare”.`,
     );
   }
 
-  const closed = previous.imports[0].perioada || `${before.month}/${before.year}`;
+  const closed = `${before.month}/${before.year}`;
   const opened = `${month}/${year}`;
   const booksBefore = previous.imports.map(({ id }) => openBooks(id));
-  for (const { rule, everyone, many, compared, column, kind, read } of families) {
+  for (const { rule, everyone, one, many, inBoth, column, read } of families) {
     const closing = new Map<string, Entry>();
     for (const segment of booksBefore) for (const [id, entry] of await read(segment)) closing.set(id, entry);
     const opening = await read(books);
     const { differing, matching } = compareBalances(closing, opening, tolerance);
     await turnOfEventLoop();
-    const differences =
-      `Există ${differing.length} ${many} cu diferențe SF(${closed}) → SI(${opened}) ` +
-      '— click pentru detalii';
+    const differences = counted(differing.length, one, many);
+    const summary = `Există ${differences} cu diferențe SF(${closed}) → SI(${opened}) — click pentru detalii`;
     report(run, rule, {
       findings: differing.length > 0 && {
-        title: `${differing.length} ${many} cu SF(${closed}) ≠ SI(${opened})`,
-        details: buildContinuityTable(differing, closed, opened, column, differences, rule),
+        title: `${differences} cu SF(${closed}) ≠ SI(${opened})`,
+        details: buildContinuityTable(differing, closed, opened, column, summary, rule),
         expected: 0,
         found: differing.length,
       },
-      allClear: (closing.size > 0 || kind === 'gla') && {
+      allClear: (closing.size > 0 || rule.code === 'CSI-001') && {
         title: `${everyone} (${matching}) au SF(${closed}) = SI(${opened})`,
-        details: `Verificarea continuității soldurilor pentru ${matching} ${compared} — corect.`,
+        details: `Verificarea continuității soldurilor pentru ${counted(matching, one, many)}${inBoth} — corect.`,
         expected: 0,
         found: 0,
       },
@@ -71,30 +132,30 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
 
 const families = [
   {
-    rule: ledgerRules['CSI-001'],
+    rule: continuityRules['CSI-001'],
     everyone: 'Toate conturile GLA',
+    one: 'cont',
     many: 'conturi',
-    compared: 'conturi din planul de conturi',
+    inBoth: ' din planul de conturi',
     column: 'Cont',
-    kind: 'gla',
     read: accountsOf,
   },
   {
-    rule: ledgerRules['CSI-002'],
+    rule: continuityRules['CSI-002'],
     everyone: 'Toți furnizorii',
+    one: 'furnizor',
     many: 'furnizori',
-    compared: 'furnizori',
+    inBoth: '',
     column: 'CIF / Cod',
-    kind: 'suppliers',
     read: suppliersOf,
   },
   {
-    rule: ledgerRules['CSI-003'],
+    rule: continuityRules['CSI-003'],
     everyone: 'Toți clienții',
+    one: 'client',
     many: 'clienți',
-    compared: 'clienți',
+    inBoth: '',
     column: 'CIF / Cod',
-    kind: 'customers',
     read: customersOf,
   },
 ] as const;

@@ -1,18 +1,50 @@
 import { round2 } from '../../../utils/money.ts';
-import { ledgerRules } from '../rules/ledger.ts';
 import {
-  escaped,
+  counted,
   exceeds,
   isOnBalance,
+  markup,
   noTurnover,
-  plain,
   report,
+  rulesOf,
+  text,
   totalBalances,
   totalTurnover,
   type Account,
   type Turnover,
   type Run,
 } from './shared.ts';
+
+const accountingRules = 'OMFP 1802/2014';
+
+export const correlationRules = rulesOf({
+  'COR-001': {
+    needs: 'all sections',
+    category: 'Corelație Balanță-Jurnal',
+    title: 'Mișcare netă jurnal ≠ Modificare netă balanță',
+    status: 'avertisment',
+    law: 'OMFP 1802/2014; Normele D.406 ANAF',
+    allClear: { title: 'Mișcare netă jurnal = Modificare netă balanță', law: accountingRules },
+    tips: [
+      'Rezolvați întâi conturile semnalate la <strong>COR-002</strong>: diferențele lor dau diferența totală.',
+      'Dacă acolo nu este semnalat niciun cont, jurnalul are note pe un cont care lipsește din planul de conturi, sau soldul unui cont s-a schimbat fără note (vedeți BAL-001).',
+    ],
+  },
+  'COR-002': {
+    needs: 'all sections',
+    category: 'Corelație Balanță-Jurnal',
+    law: 'OMFP 1802/2014; D.406',
+    allClear: {
+      title: 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont',
+      law: accountingRules,
+    },
+    tips: [
+      'Comparați <strong>fișa contului</strong> cu balanța lunii: o notă a fost adăugată, ștearsă sau schimbată după calculul soldurilor.',
+      'Verificați că notele și soldul stau pe același cont: dacă notele sunt pe analitic, iar soldul pe sintetic, exportați ambele la același nivel.',
+      'Refaceți balanța după ultima notă a lunii și exportați din nou fișierul.',
+    ],
+  },
+});
 
 /** COR-001 and COR-002: the journal moves the balances by what they changed, in all and per account. */
 export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
@@ -25,11 +57,11 @@ export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
   const movement = round2(debit - credit);
   const change = round2(sfd - sid - (sfc - sic));
   const both = {
-    details: escaped`Mișcare netă jurnal: ${movement}, Modificare netă balanță: ${change}`,
+    details: markup`Mișcare netă jurnal: ${movement}, Modificare netă balanță: ${change}`,
     expected: movement,
     found: change,
   };
-  report(run, ledgerRules['COR-001'], {
+  report(run, correlationRules['COR-001'], {
     findings: exceeds(movement - change, tolerance) && both,
     allClear: both,
   });
@@ -37,17 +69,17 @@ export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
   const moved = accounts
     .map((account) => movementOf(account, turnovers.get(account.account_id) ?? noTurnover))
     .filter(({ hasTurnover, change, movement }) => hasTurnover && exceeds(change - movement, tolerance));
-  report(run, ledgerRules['COR-002'], {
+  report(run, correlationRules['COR-002'], {
     findings: moved.map(({ account_id, description, change, movement }) => ({
-      title: plain`Neconcordanță cont ${account_id}`,
+      title: text`Neconcordanță cont ${account_id}`,
       details:
-        escaped`Cont ${account_id} (${description}): Rulaj jurnal net=${movement}, ` +
-        escaped`Diferență balanță net=${change}`,
+        markup`Cont ${account_id} (${description}): Rulaj jurnal net=${movement}, ` +
+        markup`Diferență balanță net=${change}`,
       expected: change,
       found: movement,
       subject: { kind: 'account', code: account_id },
     })),
-    allClear: { details: `Verificat pe ${accounts.length} conturi` },
+    allClear: { details: `Verificat pe ${counted(accounts.length, 'cont', 'conturi')}` },
   });
 }
 

@@ -31,9 +31,9 @@ test('an invoice is recorded once', async () => {
       'DUB-001',
       'eroare',
       'Factura cumpărare A&1 - 2 apariții',
-      `Factura A&amp;1 de la furnizor ${supplier_id} din data 2025-03-05 apare de 2 ori ` +
+      `Factura A&amp;1 de la furnizor Unu SRL (${supplier_id}) din data 05.03.2025 apare de 2 ori ` +
         '(același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ' +
-        'Valoare estimată: 200.3 RON.',
+        'Valoare estimată: 200,30 RON.',
       null,
       200.3,
     ],
@@ -55,7 +55,7 @@ test('sales too; an invoice without lines or date counts as any other', async ()
       'DUB-001',
       'eroare',
       'Factura cumpărare 7 - 2 apariții',
-      expect.stringMatching(/din data \? apare de 2 ori .* Valoare estimată: 0 RON\.$/),
+      expect.stringMatching(/din data \? apare de 2 ori .* Valoare estimată: 0,00 RON\.$/),
       null,
       0,
     ],
@@ -63,7 +63,7 @@ test('sales too; an invoice without lines or date counts as any other', async ()
       'DUB-002',
       'eroare',
       'Factura vânzare 7 - 3 apariții',
-      `Factura 7 de la client ${customer_id} din data 2025-03-01 apare de 3 ori ` +
+      `Factura 7 de la client Unu SRL (${customer_id}) din data 01.03.2025 apare de 3 ori ` +
         '(același număr, client și dată). Risc de declarare dublă a veniturilor și TVA colectată.',
     ],
   ]);

@@ -1,23 +1,46 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { invoiceRules } from '../rules/invoices.ts';
-import { escaped, invoiceKinds, placeholders, plain, report, slicesOf, type Run } from './shared.ts';
+import {
+  counted,
+  invoiceKinds,
+  markup,
+  named,
+  placeholders,
+  report,
+  rulesOf,
+  slicesOf,
+  text,
+  type Run,
+} from './shared.ts';
+
+const recordedTwice = 'Risc fiscal - înregistrare dublă';
+
+export const duplicateRules = rulesOf({
+  'DUB-001': {
+    category: 'Facturi dublate',
+    law: recordedTwice,
+    allClear: { title: 'Nu s-au detectat facturi dublate' },
+  },
+  'DUB-002': { category: 'Facturi dublate', law: recordedTwice },
+});
 
 /** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */
 export async function verifyFacturiDublate(run: Run): Promise<void> {
   const purchases = await repeatedInvoices(run, 'purchase');
   const sales = await repeatedInvoices(run, 'sales');
   const values = await valuesOf(run, purchases);
-  report(run, invoiceRules['DUB-001'], {
+  const suppliers = purchases.length > 0 ? await run.books.suppliers.names() : noNames;
+  const customers = sales.length > 0 ? await run.books.customers.names() : noNames;
+  report(run, duplicateRules['DUB-001'], {
     findings: purchases.map((invoice) => {
       const { invoice_no, partner_id, invoice_date, count } = invoice;
       const value = round2(values.get(keyOf(invoice)) ?? 0);
       return {
-        title: plain`Factura cumpărare ${invoice_no} - ${count} apariții`,
+        title: text`Factura cumpărare ${invoice_no} - ${counted(count, 'apariție', 'apariții')}`,
         details:
-          escaped`Factura ${invoice_no} de la furnizor ${partner_id} din data ${invoice_date || '?'} apare ` +
-          escaped`de ${count} ori (același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ` +
-          escaped`Valoare estimată: ${value} RON.`,
+          markup`Factura ${invoice_no} de la furnizor ${named(suppliers.get(partner_id ?? ''), partner_id || '?')} din data ${invoice_date || '?'} apare ` +
+          markup`de ${counted(count, 'dată', 'ori')} (același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ` +
+          markup`Valoare estimată: ${value} RON.`,
         found: value,
         subject: { kind: 'purchase', code: invoice_no },
       };
@@ -26,17 +49,19 @@ export async function verifyFacturiDublate(run: Run): Promise<void> {
       details: 'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori',
     },
   });
-  report(run, invoiceRules['DUB-002'], {
+  report(run, duplicateRules['DUB-002'], {
     findings: sales.map(({ invoice_no, partner_id, invoice_date, count }) => ({
-      title: plain`Factura vânzare ${invoice_no} - ${count} apariții`,
+      title: text`Factura vânzare ${invoice_no} - ${counted(count, 'apariție', 'apariții')}`,
       details:
-        escaped`Factura ${invoice_no} de la client ${partner_id} din data ${invoice_date || '?'} apare ` +
-        escaped`de ${count} ori (același număr, client și dată). ` +
+        markup`Factura ${invoice_no} de la client ${named(customers.get(partner_id ?? ''), partner_id || '?')} din data ${invoice_date || '?'} apare ` +
+        markup`de ${counted(count, 'dată', 'ori')} (același număr, client și dată). ` +
         'Risc de declarare dublă a veniturilor și TVA colectată.',
       subject: { kind: 'sales', code: invoice_no },
     })),
   });
 }
+
+const noNames = new Map<string, string>();
 
 interface Invoice {
   invoice_no: string;

@@ -1,9 +1,29 @@
 import { inForce, legalLimits } from '../../../data/legalLimits.ts';
 import { round2 } from '../../../utils/money.ts';
-import { invoiceRules } from '../rules/invoices.ts';
 import { applyRules, type InvoiceLine, type LineRule } from './lineRules.ts';
 import { periodOf } from './figures.ts';
-import { escaped, grouped, placeholders, plain, prefixCondition, slicesOf, type Run } from './shared.ts';
+import {
+  dated,
+  grouped,
+  markup,
+  placeholders,
+  prefixCondition,
+  rulesOf,
+  slicesOf,
+  text,
+  type Run,
+} from './shared.ts';
+
+/** What each threshold between inventory items and fixed assets rests on. */
+const assetThreshold = {
+  2500: 'OMFP 1802/2014 - Definiție imobilizări corporale',
+  5000: 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994) — plafon 5.000 RON din 2026',
+};
+
+export const assetRules = rulesOf({
+  'PLF-001': { category: 'Erori contabile', status: 'avertisment', laws: assetThreshold },
+  'PLF-002': { category: 'Erori contabile', status: 'avertisment', laws: assetThreshold },
+});
 
 /**
  * PLF-001 and PLF-002: what is bought from the threshold of the period's end up is a fixed asset (21), what costs
@@ -23,10 +43,10 @@ export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<voi
         const { invoice_no, invoice_date, description, account_id } = line;
         const inLei = round2(priceOf(line));
         return {
-          title: plain`${title}: ${description || invoice_no}`,
+          title: text`${title}: ${description || invoice_no}`,
           details:
-            escaped`Fact. ${invoice_no}/${invoice_date}: ${description}, preț ${inLei} RON ` +
-            escaped`pe cont ${account_id}. ${side} plafonul de ${grouped(threshold)} RON => ${advice}`,
+            markup`Fact. ${dated(invoice_no, invoice_date)}: ${description}, preț ${inLei} RON ` +
+            markup`pe cont ${account_id}. ${side} plafonul de ${grouped(threshold)} RON => ${advice}`,
           expected: threshold,
           found: inLei,
           law: rule.laws?.[threshold],
@@ -64,7 +84,7 @@ async function partsOfAssets({ db }: Run, lines: InvoiceLine[], threshold: numbe
 
 const rules = [
   {
-    rule: invoiceRules['PLF-001'],
+    rule: assetRules['PLF-001'],
     account: '303',
     isOff: `${price} >= ?`,
     parts: false,
@@ -73,7 +93,7 @@ const rules = [
     advice: 'ar trebui încadrat ca mijloc fix (cls 21)',
   },
   {
-    rule: invoiceRules['PLF-002'],
+    rule: assetRules['PLF-002'],
     account: '21',
     isOff: `${price} > 0 AND ${price} < ?`,
     parts: true,

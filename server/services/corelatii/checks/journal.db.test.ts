@@ -26,7 +26,7 @@ describe('JRN-001: every transaction is even', () => {
         'JRN-001',
         'eroare',
         'Debit ≠ Credit: tranzacția 77',
-        'Casă &amp; bancă: Debit=100.02, Credit=100',
+        'Casă &amp; bancă: Debit=100,02, Credit=100,00',
         100.02,
         100,
       ],
@@ -46,8 +46,8 @@ describe('JRN-001: every transaction is even', () => {
     shared(10, 'Avans', 'NOTE');
 
     expect(await rowsOf(family, file)).toEqual([
-      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Plată: Debit=32, Credit=30', 32, 30],
-      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Avans: Debit=32, Credit=30', 32, 30],
+      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Plată: Debit=32,00, Credit=30,00', 32, 30],
+      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Avans: Debit=32,00, Credit=30,00', 32, 30],
     ]);
   });
 
@@ -71,12 +71,12 @@ test('JRN-002: the whole journal is even', async () => {
   const family = { check: verifyJournalTotals };
   const even = 'Total general debit = Total general credit';
   expect(await rowsOf(family, emptyBooks())).toEqual([
-    ['JRN-002', 'ok', even, 'Total debit: 0, Total credit: 0', 0, 0],
+    ['JRN-002', 'ok', even, 'Total debit: 0,00, Total credit: 0,00', 0, 0],
   ]);
   const file = emptyBooks();
   file.post([debit('5311', 0.02), credit('5121', 0.01)]);
   expect(await rowsOf(family, file)).toEqual([
-    ['JRN-002', 'ok', even, 'Total debit: 0.02, Total credit: 0.01', 0.02, 0.01],
+    ['JRN-002', 'ok', even, 'Total debit: 0,02, Total credit: 0,01', 0.02, 0.01],
   ]);
   // Accounts that open and close the books have a counterpart, other off-balance ones have none.
   file.post([debit('891', 0.01), debit('8035', 7)]);
@@ -85,7 +85,7 @@ test('JRN-002: the whole journal is even', async () => {
       'JRN-002',
       'eroare',
       'Total general debit ≠ Total general credit',
-      'Total debit jurnal: 0.03, Total credit jurnal: 0.01',
+      'Total debit jurnal: 0,03, Total credit jurnal: 0,01',
       0.03,
       0.01,
     ],
@@ -107,6 +107,11 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
     file.post([credit('612', 50), debit('5311', 50)], note);
     file.post([debit('704', 80), credit('5121', 80)], { transaction_id: '9', journal_id: 'VANZ' });
     file.post([credit('121', 80), debit('5121', 80)], { transaction_id: '9', journal_id: 'NOTE' });
+    // Paid back by the bank, staff and others; held back from salaries it is no expense of the company.
+    file.post([credit('627', 12), debit('5121', 12)]);
+    file.post([credit('626', 42), debit('4282', 42)]);
+    file.post([credit('628', 30), debit('461', 30)]);
+    file.post([credit('626', 9), debit('421', 9)], { description: 'Telefon' });
     // Discounts and the revenues of production are no closings.
     file.post([credit('609', 1), debit('709', 1)]);
     file.post([debit('711', 1), debit('722', 1), credit('345', 2)]);
@@ -116,16 +121,18 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'CHV-001',
         'avertisment',
         'Cheltuială pe credit fără cont 121: 612',
-        'Contul 612 (Stornare &lt;chirie&gt;) este pe credit cu 50 RON, dar nota nici nu îl închide prin 121, ' +
-          'nici nu corectează o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3).',
+        'Contul 612 (Stornare &lt;chirie&gt;) este pe credit cu 50,00 RON, dar nota nici nu îl închide prin 121, ' +
+          'nici nu corectează o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc ' +
+          '(3), nici nu recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46).',
         null,
         50,
       ],
+      expect.arrayContaining(['CHV-001', 'Cheltuială pe credit fără cont 121: 626', 9]),
       [
         'CHV-002',
         'avertisment',
         'Venit pe debit fără cont 121: 704',
-        'Contul 704 (Notă contabilă) este pe debit cu 80 RON, dar nota nici nu îl închide prin 121, ' +
+        'Contul 704 (Notă contabilă) este pe debit cu 80,00 RON, dar nota nici nu îl închide prin 121, ' +
           'nici nu corectează o factură către client (41) sau un venit în avans (472).',
         null,
         80,

@@ -1,18 +1,18 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { round2 } from '../../../utils/money.ts';
-import { ledgerRules } from '../rules/ledger.ts';
 import {
-  escaped,
+  counted,
   exceeds,
   firstOf,
   isDoubleEntry,
+  markup,
   noTurnover,
   placeholders,
-  plain,
   prefixCondition,
   report,
+  rulesOf,
   slicesOf,
   startsWithAny,
+  text,
   totalTurnover,
   transactionKey,
   type Notice,
@@ -20,13 +20,42 @@ import {
   type Run,
 } from './shared.ts';
 
+const accountingAct = 'Legea 82/1991 art.20';
+const accountingRules = 'OMFP 1802/2014';
+
+export const journalRules = rulesOf({
+  'JRN-001': {
+    category: 'Jurnal',
+    law: 'Legea 82/1991 art.20 - Principiul dublei înregistrări',
+    allClear: { title: 'Debit = Credit pe fiecare tranzacție', law: accountingAct },
+    tips: [
+      'Este <strong>cea mai gravă eroare</strong>: cu o notă neechilibrată balanța nu se închide, iar ANAF respinge fișierul.',
+      'Deschideți tranzacția în programul de contabilitate și căutați o linie ștearsă, o sumă modificată numai pe o parte sau un TVA corectat de mână.',
+      'Dacă în program nota este echilibrată, la export s-au pierdut linii: generați din nou fișierul SAF-T.',
+      'Diferențele <strong>sub 1 leu</strong> vin din rotunjiri: închideți-le pe <code>658</code> sau pe <code>758</code>.',
+    ],
+  },
+  'JRN-002': {
+    category: 'Jurnal',
+    title: 'Total general debit ≠ Total general credit',
+    law: accountingAct,
+    allClear: { title: 'Total general debit = Total general credit', law: accountingAct },
+    tips: [
+      'Diferența este suma notelor neechilibrate: corectați tranzacțiile semnalate la <strong>JRN-001</strong> și totalul se închide singur.',
+      'Dacă nicio tranzacție nu este semnalată, s-au adunat multe rotunjiri mici: verificați notele în valută și repartizările de cheltuieli.',
+    ],
+  },
+  'CHV-001': { category: 'Erori contabile', status: 'avertisment', law: accountingRules },
+  'CHV-002': { category: 'Erori contabile', status: 'avertisment', law: accountingRules },
+});
+
 /** `isDoubleEntry` as a condition of a statement. */
 const isDoubleEntryLine = `(NOT ${prefixCondition('account_id', ['8', '9'])}
   OR ${prefixCondition('account_id', ['891', '892'])})`;
 
 /** JRN-001: every transaction has equal debit and credit. */
 export async function verifyJournalDebitCredit(run: Run): Promise<void> {
-  const rule = ledgerRules['JRN-001'];
+  const rule = journalRules['JRN-001'];
   let isEven = true;
   // A program that exports one side wrong does so in every transaction, so they are reported as they come.
   for (const ids of slicesOf(await doubtfulIds(run), 500)) {
@@ -35,8 +64,8 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
       .map((posting) => ({ ...posting, ...(sums.get(posting.transaction_id) ?? noTurnover) }))
       .filter(({ debit, credit }) => exceeds(debit - credit, run.tolerance));
     const findings = uneven.map(({ transaction_id, description, debit, credit }): Notice => ({
-      title: plain`Debit ≠ Credit: tranzacția ${transaction_id}`,
-      details: escaped`${description}: Debit=${round2(debit)}, Credit=${round2(credit)}`,
+      title: text`Debit ≠ Credit: tranzacția ${transaction_id}`,
+      details: markup`${description}: Debit=${debit}, Credit=${credit}`,
       expected: debit,
       found: credit,
       subject: { kind: 'transaction', code: transaction_id },
@@ -47,7 +76,9 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
   if (!isEven) return;
   const count = await countPostings(run);
   report(run, rule, {
-    allClear: count > 0 && { details: `Verificat ${count} tranzacții - toate echilibrate` },
+    allClear: count > 0 && {
+      details: `Verificat ${counted(count, 'tranzacție', 'tranzacții')} - toate echilibrate`,
+    },
   });
 }
 
@@ -120,15 +151,14 @@ async function postingsOf({ db, importId }: Run, ids: string[]): Promise<Posting
 export async function verifyJournalTotals(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const { debit, credit } = totalTurnover(await books.turnover.byAccount(), isDoubleEntry);
-  const [total, totalCredit] = [round2(debit), round2(credit)];
   const totals = { expected: debit, found: credit };
-  report(run, ledgerRules['JRN-002'], {
+  report(run, journalRules['JRN-002'], {
     findings: exceeds(debit - credit, tolerance) && {
-      details: escaped`Total debit jurnal: ${total}, Total credit jurnal: ${totalCredit}`,
+      details: markup`Total debit jurnal: ${debit}, Total credit jurnal: ${credit}`,
       ...totals,
     },
     allClear: {
-      details: escaped`Total debit: ${total}, Total credit: ${totalCredit}`,
+      details: markup`Total debit: ${debit}, Total credit: ${credit}`,
       ...totals,
     },
   });
@@ -136,8 +166,8 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
 
 /**
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
- * same transaction of the same journal; or to correct an invoice, to leave them to later months, or because
- * something comes back to the stock.
+ * same transaction of the same journal; or to correct an invoice, to leave them to later months, because
+ * something comes back to the stock, or because somebody pays them back.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
   const { lines, closed } = await closingLines(run);
@@ -154,9 +184,9 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
     const unexplained = open.filter((line) => !corrected.has(transactionKey(line)));
     report(run, rule, {
       findings: unexplained.filter(firstOf(['account_id', 'description', side])).map((line) => ({
-        title: plain`${title} fără cont 121: ${line.account_id}`,
+        title: text`${title} fără cont 121: ${line.account_id}`,
         details:
-          escaped`Contul ${line.account_id} (${line.description}) este pe ${side} cu ${line[side]} RON, dar nota ` +
+          markup`Contul ${line.account_id} (${line.description}) este pe ${side} cu ${line[side]} RON, dar nota ` +
           `nici nu îl închide prin 121, nici nu corectează ${corrects}.`,
         found: line[side],
         subject: { kind: 'account', code: line.account_id },
@@ -167,17 +197,19 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
 
 const closings = [
   {
-    rule: ledgerRules['CHV-001'],
+    rule: journalRules['CHV-001'],
     title: 'Cheltuială pe credit',
     side: 'credit',
     opposite: 'debit',
     accounts: '6',
     except: ['609'],
-    corrections: ['40', '471', '3'],
-    corrects: 'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3)',
+    corrections: ['40', '471', '3', '512', '4282', '46'],
+    corrects:
+      'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3), nici nu ' +
+      'recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46)',
   },
   {
-    rule: ledgerRules['CHV-002'],
+    rule: journalRules['CHV-002'],
     title: 'Venit pe debit',
     side: 'debit',
     opposite: 'credit',

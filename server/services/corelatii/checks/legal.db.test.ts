@@ -18,7 +18,7 @@ test('sound books give the all-clear rows', async () => {
   const file = auditFile();
   expect(await rowsOf(family, file)).toEqual([
     ['LEG-001', 'ok', 'CUI valid', `CUI: ${file.header.cui}`],
-    ['LEG-003', 'ok', 'Perioadă fiscală definită corect', 'Perioada: 3/2025 - 3/2025'],
+    ['LEG-003', 'ok', 'Perioadă fiscală definită corect', 'Perioada: 3/2025'],
     [
       'LEG-004',
       'ok',

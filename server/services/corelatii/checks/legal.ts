@@ -1,5 +1,46 @@
-import { ledgerRules } from '../rules/ledger.ts';
-import { escaped, report, type Account, type Run } from './shared.ts';
+import { counted, markup, report, rulesOf, type Account, type Run } from './shared.ts';
+
+const fileFormat = 'Specificații tehnice D.406 ANAF';
+
+export const legalRules = rulesOf({
+  'LEG-001': {
+    needs: 'header',
+    category: 'Legislație',
+    title: 'CUI invalid',
+    law: 'OUG 44/2008; Legea 26/1990',
+    allClear: { title: 'CUI valid', law: 'OUG 44/2008' },
+  },
+  'LEG-002': { needs: 'header', category: 'Legislație', title: 'Lipsă denumire firmă', law: fileFormat },
+  'LEG-003': {
+    needs: 'header',
+    category: 'Legislație',
+    title: 'Perioadă fiscală nedefinită',
+    law: fileFormat,
+    allClear: { title: 'Perioadă fiscală definită corect', law: 'D.406 ANAF' },
+  },
+  'LEG-004': {
+    category: 'Legislație',
+    title: 'Conturi cu codificare neconformă',
+    status: 'avertisment',
+    law: 'OMFP 1802/2014 - Plan de conturi general',
+    allClear: { title: 'Codificarea conturilor este conformă', law: 'OMFP 1802/2014' },
+  },
+  'LEG-005': {
+    category: 'Legislație',
+    title: 'Lipsă cont 121 Profit/Pierdere cu cheltuieli/venituri active',
+    status: 'avertisment',
+    law: 'Legea 82/1991 art.19; OMFP 1802/2014',
+  },
+  'LEG-006': {
+    category: 'Legislație',
+    title: 'Facturi de achiziție cu câmpuri obligatorii lipsă',
+    law: 'Cod Fiscal art.319 - Conținutul facturii',
+    allClear: {
+      title: 'Facturile de achiziție au câmpurile obligatorii completate',
+      law: 'Cod Fiscal art.319',
+    },
+  },
+});
 
 /** LEG-001 to LEG-006: the header names company and period, and the books keep to the law's forms. */
 export async function verifyLegislative(run: Run): Promise<void> {
@@ -25,20 +66,20 @@ interface Company {
 function verifyHeader(run: Run, { cui, company_name, perioada }: Company): void {
   const isCode = /^\d{2,10}$/.test((cui ?? '').replace(/^RO/i, ''));
   if (cui) {
-    report(run, ledgerRules['LEG-001'], {
-      findings: !isCode && { details: escaped`CUI: ${cui} - format nevalid` },
-      allClear: { details: escaped`CUI: ${cui}` },
+    report(run, legalRules['LEG-001'], {
+      findings: !isCode && { details: markup`CUI: ${cui} - format nevalid` },
+      allClear: { details: markup`CUI: ${cui}` },
     });
   }
-  report(run, ledgerRules['LEG-002'], {
+  report(run, legalRules['LEG-002'], {
     findings: !company_name && { details: 'Denumirea firmei lipsește din header' },
   });
-  report(run, ledgerRules['LEG-003'], {
+  report(run, legalRules['LEG-003'], {
     // A header without a period leaves the separators of the text alone.
     findings: !/[1-9]/.test(perioada ?? '') && {
       details: 'Perioada fiscală nu este specificată corect în header',
     },
-    allClear: { details: escaped`Perioada: ${perioada}` },
+    allClear: { details: markup`Perioada: ${perioada}` },
   });
 }
 
@@ -46,9 +87,9 @@ function verifyHeader(run: Run, { cui, company_name, perioada }: Company): void 
 function verifyAccountCodes(run: Run, accounts: Account[]): void {
   const wrong = accounts.map(({ account_id }) => account_id).filter((account) => !/^[1-9]/.test(account));
   const first = wrong.slice(0, 5).join(', ');
-  report(run, ledgerRules['LEG-004'], {
+  report(run, legalRules['LEG-004'], {
     findings: wrong.length > 0 && {
-      details: escaped`${wrong.length} conturi nu respectă planul de conturi: ${first}`,
+      details: markup`${counted(wrong.length, 'cont nu respectă', 'conturi nu respectă')} planul de conturi: ${first}`,
     },
     allClear: { details: 'Toate conturile respectă planul de conturi OMFP 1802/2014' },
   });
@@ -59,7 +100,7 @@ function verifyResultAccount(run: Run, accounts: Account[]): void {
   const closing = accounts.filter(({ sfd, sfc }) => sfd !== 0 || sfc !== 0);
   const isOpen = closing.some(({ account_id }) => /^[67]/.test(account_id));
   const hasResult = closing.some(({ account_id }) => account_id === '121');
-  report(run, ledgerRules['LEG-005'], {
+  report(run, legalRules['LEG-005'], {
     findings: isOpen &&
       !hasResult && { details: 'Există conturi clasa 6/7 cu solduri dar contul 121 nu are sold' },
   });
@@ -74,8 +115,10 @@ async function verifyPurchaseInvoices(run: Run): Promise<void> {
     [importId],
   );
   const { total, complete } = invoices ?? { total: 0, complete: 0 };
-  report(run, ledgerRules['LEG-006'], {
-    findings: complete < total && { details: `${total - complete} facturi fără număr sau dată` },
-    allClear: total > 0 && { details: `${total} facturi verificate` },
+  report(run, legalRules['LEG-006'], {
+    findings: complete < total && {
+      details: `${counted(total - complete, 'factură', 'facturi')} fără număr sau dată`,
+    },
+    allClear: total > 0 && { details: counted(total, 'factură verificată', 'facturi verificate') },
   });
 }

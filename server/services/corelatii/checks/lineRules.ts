@@ -3,7 +3,7 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { report, reportFinding, type Notice, type Outcome } from '../report.ts';
 import { refuseTooMany, Results, type ResultSubject } from '../results.ts';
 import type { Rule } from '../rules/rule.ts';
-import { firstOf, invoiceKinds, slicesOf, type SliceQuery, type Run } from './shared.ts';
+import { firstOf, invoiceKinds, placeholders, slicesOf, type SliceQuery, type Run } from './shared.ts';
 
 /** A rule about single lines of the journal or of invoices. Findings speak of the line's entry or invoice. */
 export interface LineRule extends Outcome {
@@ -35,7 +35,7 @@ export function toInvoices(objection: Objection<InvoiceLine>) {
 export interface JournalLine extends Line {
   tranzactie_id: number;
   transaction_id: string;
-  /** The earliest under the transaction's id; known to findings only. */
+  /** That of its own entry, for ids recur; known to findings only. */
   date: string;
   supplier_id: string;
   customer_id: string;
@@ -185,9 +185,16 @@ const journal: Source<JournalLine> = {
     id: tranzactie_id,
     line: line_id,
   }),
-  async complete({ books }, lines) {
-    const dates = await books.earliestDates();
-    for (const line of lines) line.date = dates.get(line.transaction_id) ?? '';
+  async complete({ db }, lines) {
+    const dates = new Map<number, string | null>();
+    for (const ids of slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500)) {
+      const entries = await db.all<{ id: number; date: string | null }>(
+        `SELECT id, transaction_date AS date FROM tranzactii WHERE id IN (${placeholders(ids)})`,
+        ids,
+      );
+      for (const { id, date } of entries) dates.set(id, date);
+    }
+    for (const line of lines) line.date = dates.get(line.tranzactie_id) ?? '';
   },
 };
 

@@ -4,6 +4,7 @@ import { asRow, resultsOf, rowsOf } from '../../../../test/fixtures/checkResults
 import { importFixture } from '../../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { fmtNum } from '../../../utils/money.ts';
 import { verifyCustomerBalances, verifySupplierBalances } from './partnerBalances.ts';
 
 beforeAll(migrate);
@@ -15,20 +16,20 @@ const suppliersClear = (count: number) => [
   'FRN-001',
   'ok',
   'Solduri analitice furnizori concordă cu soldurile sintetice',
-  `Verificat pe ${count} conturi`,
+  `Verificat pe ${count === 1 ? '1 cont' : `${count} conturi`}`,
 ];
 const customersClear = (count: number) => [
   'CLI-001',
   'ok',
   'Solduri analitice clienți concordă cu soldurile sintetice',
-  `Verificat pe ${count} conturi`,
+  `Verificat pe ${count === 1 ? '1 cont' : `${count} conturi`}`,
 ];
 const supplierRow = (account: string, synthetic: number, analytic: number, difference: number) => [
   'FRN-001',
   'avertisment',
   `Sold analitic furnizori ≠ sold sintetic cont ${account}`,
-  `Cont ${account}: Total furnizori analitic=${analytic}, Sold sintetic=${synthetic} ` +
-    `(diferență: ${difference}).\n<!--COMPARE:suppliers:${account}-->`,
+  `Cont ${account}: Total furnizori analitic=${fmtNum(analytic)}, Sold sintetic=${fmtNum(synthetic)} ` +
+    `(diferență: ${fmtNum(difference)}).\n<!--COMPARE:suppliers:${account}-->`,
   synthetic,
   analytic,
 ];
@@ -119,7 +120,7 @@ test('CLI-001 and CLI-002: customers open and close with their account', async (
       'CLI-001',
       'eroare',
       'SI clienți ≠ SI balanță cont 4111',
-      'Sold inițial analitic clienți: 120, sold inițial sintetic: 125 (diferență: 5).\n' +
+      'Sold inițial analitic clienți: 120,00, sold inițial sintetic: 125,00 (diferență: 5,00).\n' +
         '<!--COMPARE:customers:4111:si-->',
       125,
       120,
@@ -128,7 +129,7 @@ test('CLI-001 and CLI-002: customers open and close with their account', async (
       'CLI-002',
       'eroare',
       'SF clienți ≠ SF balanță cont 4111',
-      'Sold final analitic clienți: 300, sold final sintetic: 290 (diferență: -10).\n' +
+      'Sold final analitic clienți: 300,00, sold final sintetic: 290,00 (diferență: -10,00).\n' +
         '<!--COMPARE:customers:4111:sf-->',
       290,
       300,
@@ -137,7 +138,7 @@ test('CLI-001 and CLI-002: customers open and close with their account', async (
       'CLI-002',
       'eroare',
       'SF clienți ≠ SF balanță cont 419',
-      'Sold final analitic clienți: 10, sold final sintetic: 12 (diferență: 2).\n' +
+      'Sold final analitic clienți: 10,00, sold final sintetic: 12,00 (diferență: 2,00).\n' +
         '<!--COMPARE:customers:419:sf-->',
       12,
       10,

@@ -1,13 +1,14 @@
 import { round2 } from '../../../utils/money.ts';
-import { partnerRules } from '../rules/partners.ts';
 import {
   addBalances,
-  escaped,
+  counted,
   exceeds,
   isOwed,
+  markup,
   pageMarker,
-  plain,
   report,
+  rulesOf,
+  text,
   type Account,
   type Balances,
   type Notice,
@@ -16,24 +17,61 @@ import {
   type Run,
 } from './shared.ts';
 
+const analyticAccounts = 'OMFP 1802/2014 - Conturi sintetice și analitice';
+
+export const partnerBalanceRules = rulesOf({
+  'FRN-001': {
+    needs: 'all sections',
+    category: 'Furnizori',
+    status: 'avertisment',
+    law: analyticAccounts,
+    allClear: {
+      title: 'Solduri analitice furnizori concordă cu soldurile sintetice',
+      law: 'OMFP 1802/2014',
+    },
+    tips: tipsOn('furnizorilor', 'furnizor', 'Suppliers'),
+  },
+  'CLI-001': {
+    needs: 'all sections',
+    category: 'Erori corelații',
+    law: analyticAccounts,
+    allClear: { title: 'Solduri analitice clienți concordă cu soldurile sintetice', law: 'OMFP 1802/2014' },
+    tips: tipsOn('clienților', 'client', 'Customers'),
+  },
+  'CLI-002': {
+    needs: 'all sections',
+    category: 'Erori corelații',
+    law: analyticAccounts,
+    tips: tipsOn('clienților', 'client', 'Customers'),
+  },
+});
+
+function tipsOn(all: string, one: string, section: string): string[] {
+  return [
+    `Comparați <strong>balanța analitică</strong> a ${all} din programul de contabilitate cu soldurile din fișier: un partener lipsește sau are alt sold.`,
+    `Căutați în fișa contului note fără ${one}: intră în soldul contului, dar în al niciunui partener.`,
+    `Verificați în secțiunea <code>${section}</code> dacă lipsesc parteneri cu sold și fără mișcări în această lună.`,
+  ];
+}
+
 /** FRN-001: the suppliers on an account close with what the account itself closes with. */
 export async function verifySupplierBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const suppliers = sumsByAccount(await books.suppliers.balances());
-  report(run, partnerRules['FRN-001'], {
+  report(run, partnerBalanceRules['FRN-001'], {
     findings: compare('suppliers', suppliers, await books.chartOfAccounts())
       .filter(({ closing }) => exceeds(closing.difference, tolerance))
       .map(({ account, closing: { synthetic, analytic, difference } }) => ({
-        title: plain`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
+        title: text`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
         details:
-          escaped`Cont ${account}: Total furnizori analitic=${analytic}, Sold sintetic=${synthetic} ` +
-          escaped`(diferență: ${difference}).` +
+          markup`Cont ${account}: Total furnizori analitic=${analytic}, Sold sintetic=${synthetic} ` +
+          markup`(diferență: ${difference}).` +
           pageMarker('COMPARE', 'suppliers', account),
         expected: synthetic,
         found: analytic,
         subject: { kind: 'account', code: account },
       })),
-    allClear: suppliers.size > 0 && { details: `Verificat pe ${suppliers.size} conturi` },
+    allClear: suppliers.size > 0 && { details: `Verificat pe ${counted(suppliers.size, 'cont', 'conturi')}` },
   });
 }
 
@@ -43,17 +81,17 @@ export async function verifyCustomerBalances(run: Run): Promise<void> {
   const customers = sumsByAccount(await books.customers.balances());
   const differing = compare('customers', customers, await books.chartOfAccounts())
     .flatMap(({ account, opening, closing }) => [
-      { account, rule: partnerRules['CLI-001'], sign: 'SI', name: 'inițial', kind: 'si', ...opening },
-      { account, rule: partnerRules['CLI-002'], sign: 'SF', name: 'final', kind: 'sf', ...closing },
+      { account, rule: partnerBalanceRules['CLI-001'], sign: 'SI', name: 'inițial', kind: 'si', ...opening },
+      { account, rule: partnerBalanceRules['CLI-002'], sign: 'SF', name: 'final', kind: 'sf', ...closing },
     ])
     .filter(({ difference }) => exceeds(difference, tolerance));
 
   for (const { account, rule, sign, name, kind, synthetic, analytic, difference } of differing) {
     const findings: Notice = {
-      title: plain`${sign} clienți ≠ ${sign} balanță cont ${account}`,
+      title: text`${sign} clienți ≠ ${sign} balanță cont ${account}`,
       details:
-        escaped`Sold ${name} analitic clienți: ${analytic}, sold ${name} sintetic: ${synthetic} ` +
-        escaped`(diferență: ${difference}).` +
+        markup`Sold ${name} analitic clienți: ${analytic}, sold ${name} sintetic: ${synthetic} ` +
+        markup`(diferență: ${difference}).` +
         pageMarker('COMPARE', 'customers', account, kind),
       expected: synthetic,
       found: analytic,
@@ -62,7 +100,9 @@ export async function verifyCustomerBalances(run: Run): Promise<void> {
     report(run, rule, { findings });
   }
   if (differing.length > 0 || customers.size === 0) return;
-  report(run, partnerRules['CLI-001'], { allClear: { details: `Verificat pe ${customers.size} conturi` } });
+  report(run, partnerBalanceRules['CLI-001'], {
+    allClear: { details: `Verificat pe ${counted(customers.size, 'cont', 'conturi')}` },
+  });
 }
 
 /** The partners' balances by the account that carries them. */

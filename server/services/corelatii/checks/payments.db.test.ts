@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../../test/fixtures/auditFile.ts';
 import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { fmtNum } from '../../../utils/money.ts';
 import { verifyPayments, verifyPaymentsVsJournal } from './payments.ts';
 import { pageMarker } from './shared.ts';
 
@@ -10,7 +11,7 @@ beforeAll(migrate);
 test('PAY-001: the totals of the payments section', async () => {
   const file = auditFile();
   file.pay({ supplier: 'Papetărie SRL', amount: 0.4 }).lines[0]!.debit_credit_indicator = 'X';
-  const details = 'Total debit plăți: 2380, Total credit plăți: 1190';
+  const details = 'Total debit plăți: 2.380,00, Total credit plăți: 1.190,00';
   expect(await rowsOf({ check: verifyPayments }, file)).toEqual([
     ['PAY-001', 'ok', 'Totaluri plăți', details],
   ]);
@@ -23,7 +24,7 @@ const different = (supplier: string, id: string, paid: number, posted: number) =
   'PAY-002',
   'avertisment',
   `Plăți furnizor ${supplier} neconcordante`,
-  `${supplier}: secțiunea Payments are plăți de ${paid} RON, iar notele de plată din jurnal ${posted} RON ` +
+  `${supplier}: secțiunea Payments are plăți de ${fmtNum(paid)} RON, iar notele de plată din jurnal ${fmtNum(posted)} RON ` +
     `pe contul 401.\n<!--PAYDETAIL:${id}-->`,
   paid,
   posted,

@@ -1,17 +1,26 @@
 import { round2 } from '../../../utils/money.ts';
-import { partnerRules } from '../rules/partners.ts';
-import { escaped, pageMarker, plain, report, type Run } from './shared.ts';
+import { markup, named, pageMarker, report, rulesOf, text, type Run } from './shared.ts';
 import { agree, supplierPayments } from './supplierPayments.ts';
+
+export const paymentRules = rulesOf({
+  'PAY-001': { category: 'Plăți', allClear: { title: 'Totaluri plăți', law: 'OMFP 2634/2015' } },
+  'PAY-002': {
+    needs: 'all sections',
+    category: 'Erori corelații',
+    status: 'avertisment',
+    law: 'D.406 ANAF - Secțiunea Payments vs GeneralLedgerEntries',
+  },
+});
 
 /** PAY-001: what the payments section adds up to, for information. */
 export async function verifyPayments(run: Run): Promise<void> {
   const payments = await run.books.paymentSums();
   const total = (indicator: string) =>
     payments.reduce((sum, payment) => sum + (payment.indicator === indicator ? payment.amount : 0), 0);
-  const [debit, credit] = [round2(total('D')), round2(total('C'))];
-  report(run, partnerRules['PAY-001'], {
-    allClear: (debit > 0 || credit > 0) && {
-      details: escaped`Total debit plăți: ${debit}, Total credit plăți: ${credit}`,
+  const [debit, credit] = [total('D'), total('C')];
+  report(run, paymentRules['PAY-001'], {
+    allClear: (round2(debit) > 0 || round2(credit) > 0) && {
+      details: markup`Total debit plăți: ${debit}, Total credit plăți: ${credit}`,
     },
   });
 }
@@ -21,16 +30,15 @@ export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const names = await books.suppliers.names();
   const differing = [...(await supplierPayments(run))].filter(([, payments]) => !agree(payments, tolerance));
-  report(run, partnerRules['PAY-002'], {
+  report(run, paymentRules['PAY-002'], {
     findings: differing.map(([supplier, { accounts, paid, posted }]) => {
-      const name = names.get(supplier);
-      const partner = name ? `${name} (${supplier})` : supplier;
+      const partner = named(names.get(supplier), supplier);
       const [inSection, inJournal] = [Math.abs(round2(paid)), Math.abs(round2(posted))];
       return {
-        title: plain`Plăți furnizor ${partner} neconcordante`,
+        title: text`Plăți furnizor ${partner} neconcordante`,
         details:
-          escaped`${partner}: secțiunea Payments are plăți de ${inSection} RON, iar notele de plată din jurnal ` +
-          escaped`${inJournal} RON pe contul ${[...accounts].join(', ')}.` +
+          markup`${partner}: secțiunea Payments are plăți de ${inSection} RON, iar notele de plată din jurnal ` +
+          markup`${inJournal} RON pe contul ${[...accounts].join(', ')}.` +
           pageMarker('PAYDETAIL', supplier),
         expected: inSection,
         found: inJournal,

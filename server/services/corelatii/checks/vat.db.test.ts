@@ -9,6 +9,7 @@ import {
 } from '../../../../test/fixtures/auditFile.ts';
 import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { fmtNum } from '../../../utils/money.ts';
 import { verifyTVA, verifyTVANeplatit } from './vat.ts';
 
 beforeAll(migrate);
@@ -35,15 +36,14 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     'TVA-002',
     'ok',
     'TVA colectat facturi = Cont TVA colectat',
-    `TVA total din facturi emise (vânzări): ${invoiced} RON concordă cu TVA contabilizat pe ct. 4427/4428: ` +
-      `${posted} RON. Diferența de ${difference} RON este în limita toleranței.`,
+    `TVA total din facturi emise (vânzări): ${fmtNum(invoiced)} RON concordă cu TVA contabilizat pe ct. 4427/4428: ` +
+      `${fmtNum(posted)} RON. Diferența de ${fmtNum(difference)} RON este în limita toleranței.`,
     invoiced,
     posted,
   ];
 
   test('a difference is reported with the invoices behind it', async () => {
     const file = emptyBooks();
-    const { customer_id } = file.customer('Atelier Nord SRL');
     sell(file, 5000, { invoice_no: 'EX-1' });
     sell(file, 5000, { invoice_no: 'EX & 2', invoice_date: '2025-03-07' });
     postedVat(file).credit_amount = 940;
@@ -51,11 +51,11 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
       'TVA-002',
       'avertisment',
       'TVA colectat facturi ≠ Cont TVA colectat',
-      'TVA total din facturi emise (vânzări): 1900 RON. TVA contabilizat pe ct. 4427/4428 (înregistrare ' +
-        'inițială): 1890 RON. Diferența: 10 RON (0.53%).<br><strong>Facturi cu diferențe:</strong>' +
-        `<ul style="margin: 4px 0; padding-left: 20px"><li><strong>EX &amp; 2</strong> (client: ${customer_id}, ` +
-        'data: 2025-03-07) — TVA din factură: 950 RON, TVA contabilizat (ct. 4427/4428): 940 RON, ' +
-        'diferență: <strong>10 RON</strong></li></ul>',
+      'TVA total din facturi emise (vânzări): 1.900,00 RON. TVA contabilizat pe ct. 4427/4428 (înregistrare ' +
+        'inițială): 1.890,00 RON. Diferența: 10,00 RON (0,53%).<br><strong>Facturi cu diferențe:</strong>' +
+        `<ul style="margin: 4px 0; padding-left: 20px"><li><strong>EX &amp; 2</strong> (client: Atelier Nord SRL, ` +
+        'data: 07.03.2025) — TVA din factură: 950,00 RON, TVA contabilizat (ct. 4427/4428): 940,00 RON, ' +
+        'diferență: <strong>10,00 RON</strong></li></ul>',
       1900,
       1890,
     ]);
@@ -112,7 +112,7 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     }
     expect(await rowOf('TVA-002', file)).toBeUndefined();
     postedVat(file).credit_amount = 4.7;
-    expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 5 RON (0%).');
+    expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 5,00 RON (0%).');
   });
 
   test('an entry of several invoices differs once', async () => {
@@ -123,8 +123,8 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     sell(file, 100, { invoice_no: 'EX-2', lines, entry: [], transaction_id, customer: 'Librăria Veche SRL' });
     const details = String((await rowOf('TVA-002', file))?.[3]);
     expect(details.match(/<li>/g)).toHaveLength(1);
-    expect(details).toContain('<strong>EX-1, EX-2</strong> (client: mai mulți, data: 2025-03-01)');
-    expect(details).toContain('TVA din factură: 38 RON, TVA contabilizat (ct. 4427/4428): 30 RON');
+    expect(details).toContain('<strong>EX-1, EX-2</strong> (client: mai mulți, data: 01.03.2025)');
+    expect(details).toContain('TVA din factură: 38,00 RON, TVA contabilizat (ct. 4427/4428): 30,00 RON');
   });
 
   test('invoices of the same number keep their own amounts', async () => {
@@ -134,7 +134,7 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     postedVat(file).credit_amount = 9;
     const details = String((await rowOf('TVA-002', file))?.[3]);
     expect(details.match(/<li>/g)).toHaveLength(1);
-    expect(details).toContain('TVA din factură: 19 RON, TVA contabilizat (ct. 4427/4428): 9 RON');
+    expect(details).toContain('TVA din factură: 19,00 RON, TVA contabilizat (ct. 4427/4428): 9,00 RON');
   });
 
   test('entries of other journals with the id of an invoice are not its own', async () => {
@@ -181,9 +181,9 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
     file.taxes.push(rate(24, '301101', 'Achiziții <24%>'), rate(24, '301101', 'Achiziții <24%>'));
     file.taxes.push(rate(19.5, '310399'), rate(20, ''), rate(20, '301199'));
     const lines = [{ account_id: '604', amount: 100, tax_code: '301101' }];
-    const first = file.purchase({ supplier: 'Papetărie SRL', invoice_no: '1', lines: [...lines, ...lines] });
-    const second = file.purchase({ supplier: 'Servicii SRL', invoice_no: '1', invoice_date: '', lines });
-    const sale = file.sale({
+    file.purchase({ supplier: 'Papetărie SRL', invoice_no: '1', lines: [...lines, ...lines] });
+    file.purchase({ supplier: 'Servicii SRL', invoice_no: '1', invoice_date: '', lines });
+    file.sale({
       customer: 'Atelier Nord SRL',
       invoice_no: 'EX-7',
       lines: [{ account_id: '704', amount: 100, tax_code: '301101' }],
@@ -195,10 +195,10 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
     expect(await rowOf('TVA-003', file)).toEqual(
       unusual(
         '24% (TaxCode=301101 "Achiziții &lt;24%&gt;"): ' +
-          `Fact.cumpărare 1 din 2025-03-01 (furnizor ${first.supplier_id}); ` +
-          `Fact.cumpărare 1 din ? (furnizor ${second.supplier_id}); ` +
-          `Fact.vânzare EX-7 din 2025-03-01 (client ${sale.customer_id})` +
-          ` | 19.5% (TaxCode=310399): Tranzacție ${transaction_id} cont 5311; Tranzacție ${transaction_id} cont 704` +
+          `Fact.cumpărare 1 din 01.03.2025 (furnizor Papetărie SRL); ` +
+          `Fact.cumpărare 1 din ? (furnizor Servicii SRL); ` +
+          `Fact.vânzare EX-7 din 01.03.2025 (client Atelier Nord SRL)` +
+          ` | 19,5% (TaxCode=310399): Tranzacție ${transaction_id} cont 5311; Tranzacție ${transaction_id} cont 704` +
           ' | 20% (TaxCode=?) | 20% (TaxCode=301199)',
       ),
     );
@@ -215,7 +215,11 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
   test('farmers are compensated with 8%, others have no such rate', async () => {
     const file = emptyBooks();
     file.taxes.push(rate(8, '308301'), rate(8, '301500', 'Regim special pentru AGRICULTORI'));
-    file.taxes.push(rate(21, '310321'), rate(11, '310311'), { ...rate(16, '150001'), tax_type: '150' });
+    // Nobody corrects an invoice of 2015 here: the code is only listed.
+    file.taxes.push(rate(24, '300905'), rate(21, '310321'), rate(11, '310311'), {
+      ...rate(16, '150001'),
+      tax_type: '150',
+    });
     expect(await rowOf('TVA-003', file)).toEqual([
       'TVA-003',
       'ok',
@@ -235,8 +239,8 @@ test.each([
       [
         'TVA-004',
         'avertisment',
-        'TVA de plată restant: 101 RON',
-        'Sold inițial TVA de plată (4423): 5000, plătit în lună: 4899, restant: 101. ' +
+        'TVA de plată restant: 101,00 RON',
+        'Sold inițial TVA de plată (4423): 5.000,00, plătit în lună: 4.899,00, restant: 101,00. ' +
           'Asigurați-vă că plătiți la timp pentru a evita executarea silită.',
         0,
         101,

@@ -1,17 +1,62 @@
+import { taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
-import { vatRules } from '../rules/vat.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
 import {
-  escaped,
+  counted,
   exceeds,
   invoiceKinds,
+  markup,
+  percent,
   placeholders,
   report,
+  rulesOf,
   startsWithAny,
+  text,
   totalTurnover,
   type SliceQuery,
   type Run,
 } from './shared.ts';
+
+const collectedVat = 'Cod Fiscal art.297-300';
+
+export const vatRules = rulesOf({
+  'TVA-002': {
+    needs: 'all sections',
+    category: 'TVA',
+    title: 'TVA colectat facturi ≠ Cont TVA colectat',
+    status: 'avertisment',
+    law: collectedVat,
+    allClear: { title: 'TVA colectat facturi = Cont TVA colectat', law: collectedVat },
+    tips: [
+      'Deschideți facturile din listă și comparați TVA de pe factură cu linia <code>4427</code> (sau <code>4428</code>, la TVA la încasare) din nota lor contabilă.',
+      'Cu TVA contabilizat 0, căutați întâi în nota facturii: TVA-ul poate sta pe alt cont, de pildă direct pe <code>4423</code>.',
+      'Dacă factura nu are notă sau poartă alt <code>TransactionID</code> decât nota ei, refaceți legătura dintre ele.',
+      'La stornări, verificați că TVA apare în notă cu minus pe creditul contului <code>4427</code> sau cu plus pe debitul lui.',
+    ],
+  },
+  'TVA-003': {
+    category: 'TVA',
+    title: 'Cote TVA nestandard detectate',
+    status: 'avertisment',
+    law: 'Cod Fiscal art.291 - Cotele de TVA (cote valide RO: 0%, 5%, 9%, 11%, 19%, 21%)',
+    allClear: { title: 'Cotele TVA sunt conforme', law: 'Cod Fiscal art.291' },
+    tips: [
+      'Din 1 august 2025 cota standard este 21%, iar cea redusă 11%; înainte au fost 19%, 9% și 5%. Verificați cota din <strong>nomenclatorul de taxe</strong> al programului.',
+      'O cotă veche (20%, 24%) se folosește numai la regularizarea facturilor de atunci: dacă nu aveți astfel de regularizări, înlocuiți codul de taxă în facturile semnalate.',
+      'TVA facturat de un furnizor din alt stat, cu cota acelui stat, nu este TVA românesc: înregistrați factura la valoarea totală, fără <code>4426</code>.',
+    ],
+  },
+  'TVA-004': {
+    category: 'TVA',
+    status: 'avertisment',
+    law: 'Cod Fiscal - Obligații de plată TVA',
+    tips: [
+      'Căutați în <strong>extrasul de cont</strong> plata TVA pentru perioada precedentă (<code>4423 = 5121</code>); termenul este data de 25 a lunii următoare perioadei fiscale.',
+      'Dacă datoria s-a stins prin compensare cu TVA de recuperat, verificați că există nota <code>4423 = 4424</code>.',
+      'Comparați soldul contului <code>4423</code> cu <strong>fișa pe plătitor</strong> din SPV: pentru restanță curg dobânzi și penalități.',
+    ],
+  },
+});
 
 export async function verifyTVA(run: Run): Promise<void> {
   await verifyCollectedVat(run);
@@ -32,8 +77,8 @@ async function verifyCollectedVat(run: Run): Promise<void> {
     findings: exceeds(difference, run.tolerance) && {
       details:
         `TVA total din facturi emise (vânzări): ${lei(invoiced)}. TVA contabilizat pe ct. 4427/4428 ` +
-        `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${share}%).` +
-        listOfSales(compared),
+        `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${percent(share)}).` +
+        listOfSales(compared, await run.books.customers.names()),
       ...totals,
     },
     allClear: {
@@ -45,22 +90,23 @@ async function verifyCollectedVat(run: Run): Promise<void> {
   });
 }
 
-function listOfSales({ worst, count }: ComparedSales): string {
+function listOfSales({ worst, count }: ComparedSales, customers: Map<string, string>): string {
   if (worst.length === 0) return '';
   const items = worst.map(({ sales, invoiced, posted, difference }) => {
     const { customer_id, invoice_date } = sales[0] ?? {};
-    const named = sales.slice(0, mostNamed).map(({ invoice_no }) => invoice_no);
+    const numbers = sales.slice(0, mostNamed).map(({ invoice_no }) => invoice_no);
     const others = sales.length > mostNamed ? ` și încă ${sales.length - mostNamed}` : '';
     const isOneCustomer = sales.every((sale) => sale.customer_id === customer_id);
+    const customer = customers.get(customer_id ?? '') ?? (customer_id || '?');
     return (
-      escaped`<li><strong>${named.join(', ')}</strong>${others} ` +
-      escaped`(client: ${isOneCustomer ? customer_id || '?' : 'mai mulți'}, data: ${invoice_date || '?'}) ` +
+      markup`<li><strong>${numbers.join(', ')}</strong>${others} ` +
+      markup`(client: ${isOneCustomer ? customer : 'mai mulți'}, data: ${invoice_date || '?'}) ` +
       `— TVA din factură: ${lei(invoiced)}, TVA contabilizat (ct. 4427/4428): ${lei(posted)}, ` +
       `diferență: <strong>${lei(difference)}</strong></li>`
     );
   });
   const listed = worst.reduce((sum, { sales }) => sum + sales.length, 0);
-  if (count > listed) items.push(`<li>... și încă ${count - listed} facturi</li>`);
+  if (count > listed) items.push(`<li>... și încă ${counted(count - listed, 'factură', 'facturi')}</li>`);
   return (
     '<br><strong>Facturi cu diferențe:</strong>' +
     `<ul style="margin: 4px 0; padding-left: 20px">${items.join('')}</ul>`
@@ -72,13 +118,17 @@ const mostNamed = 5;
 
 /** TVA-003: the VAT rates of the tax table are Romanian ones. */
 async function verifyRates(run: Run): Promise<void> {
-  const unusual = (await vatRates(run)).filter((rate) => !isRomanian(rate));
-  const codes = new Set(unusual.flatMap(({ code }) => code || []));
+  const doubtful = (await vatRates(run)).filter((rate) => !isRomanian(rate));
+  const codes = new Set(doubtful.flatMap(({ code }) => code || []));
   const usesOf = await usesOfCodes(run, [...codes]);
+  // Many programs list all codes of the authority, those for corrections of years with other rates too.
+  const unusual = doubtful.filter(
+    ({ code, percentage }) => usesOf.has(code ?? '') || taxCodes.get(code ?? '')?.rate !== percentage,
+  );
   const rates = unusual.map(({ percentage, code, description }) => {
-    const quoted = description ? escaped` "${description}"` : '';
+    const quoted = description ? markup` "${description}"` : '';
     const uses = usesOf.get(code ?? '')?.join('; ');
-    return escaped`${percentage}% (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
+    return markup`${percent(percentage)} (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
   });
   report(run, vatRules['TVA-003'], {
     findings: rates.length > 0 && { details: `Cote nestandard: ${rates.join(' | ')}` },
@@ -100,8 +150,8 @@ export async function verifyTVANeplatit(run: Run): Promise<void> {
       rest > 100 && {
         title: `TVA de plată restant: ${lei(rest)}`,
         details:
-          escaped`Sold inițial TVA de plată (4423): ${round2(due)}, plătit în lună: ${round2(paid)}, ` +
-          escaped`restant: ${rest}. Asigurați-vă că plătiți la timp pentru a evita executarea silită.`,
+          markup`Sold inițial TVA de plată (4423): ${due}, plătit în lună: ${paid}, ` +
+          markup`restant: ${rest}. Asigurați-vă că plătiți la timp pentru a evita executarea silită.`,
         expected: 0,
         found: rest,
       },
@@ -109,7 +159,7 @@ export async function verifyTVANeplatit(run: Run): Promise<void> {
 }
 
 function lei(amount: number): string {
-  return `${round2(amount)} RON`;
+  return text`${amount} RON`;
 }
 
 interface VatRate {
@@ -136,14 +186,16 @@ function isRomanian({ percentage, code, description }: VatRate): boolean {
 /** Where each tax code is used, as HTML: ten invoices of each kind at most, else five journal lines. */
 async function usesOfCodes(run: Run, codes: string[]): Promise<Map<string, string[]>> {
   const uses = new Map<string, string[]>();
-  for (const { lines, ofLine, partner, words } of [invoiceKinds.purchase, invoiceKinds.sales]) {
+  if (codes.length === 0) return uses;
+  for (const { lines, ofLine, partner, partners, words } of [invoiceKinds.purchase, invoiceKinds.sales]) {
+    const names = await run.books[partners].names();
     const found = await examples<InvoiceUse>(run, codes, 10, {
       select: `line.tax_code AS code, line.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id`,
       from: lines,
       join: ofLine,
       textOf: ({ invoice_no, invoice_date, partner_id }) =>
-        escaped`Fact.${words.invoice} ${invoice_no} din ${invoice_date || '?'} ` +
-        escaped`(${words.partner} ${partner_id || '?'})`,
+        markup`Fact.${words.invoice} ${invoice_no} din ${invoice_date || '?'} ` +
+        markup`(${words.partner} ${names.get(partner_id ?? '') ?? (partner_id || '?')})`,
     });
     for (const [code, texts] of found) uses.set(code, [...(uses.get(code) ?? []), ...texts]);
   }
@@ -151,7 +203,7 @@ async function usesOfCodes(run: Run, codes: string[]): Promise<Map<string, strin
   const entries = await examples<JournalUse>(run, notInvoiced, 5, {
     select: 'tax_code AS code, transaction_id, account_id',
     from: 'transaction_lines',
-    textOf: ({ transaction_id, account_id }) => escaped`Tranzacție ${transaction_id} cont ${account_id}`,
+    textOf: ({ transaction_id, account_id }) => markup`Tranzacție ${transaction_id} cont ${account_id}`,
   });
   for (const [code, texts] of entries) uses.set(code, [...texts]);
   return uses;

@@ -1,10 +1,27 @@
-import { balanceRules } from '../checks/balance.ts';
+import { accountRules } from '../checks/accounts.ts';
+import { currencyTestRules } from '../checks/anafTests/currencies.ts';
+import { masterFileTestRules } from '../checks/anafTests/masterFiles.ts';
+import { percentageTestRules } from '../checks/anafTests/percentages.ts';
+import { taxTestRules } from '../checks/anafTests/taxes.ts';
 import { balanceAnomalyRules } from '../checks/anomalies/balances.ts';
-import { invoiceNumberRules } from '../checks/anomalies/invoiceNumbers.ts';
 import { invoicedSalesRules } from '../checks/anomalies/invoicedSales.ts';
+import { invoiceNumberRules } from '../checks/anomalies/invoiceNumbers.ts';
 import { partnerInvoiceRules } from '../checks/anomalies/partnerInvoices.ts';
 import { postingDateRules } from '../checks/anomalies/postingDates.ts';
 import { staffRules } from '../checks/anomalies/staff.ts';
+import { balanceRules } from '../checks/balance.ts';
+import { continuityRules } from '../checks/continuity.ts';
+import { correlationRules } from '../checks/correlation.ts';
+import { duplicateRules } from '../checks/duplicateInvoices.ts';
+import { assetRules } from '../checks/fixedAssets.ts';
+import { invoiceAccountRules } from '../checks/invoiceAccounts/accounts.ts';
+import { invoiceAmountRules } from '../checks/invoiceAccounts/amounts.ts';
+import { partnerCodeRules } from '../checks/invoiceAccounts/partnerCodes.ts';
+import { invoiceTaxRules } from '../checks/invoiceAccounts/taxes.ts';
+import { journalRules } from '../checks/journal.ts';
+import { legalRules } from '../checks/legal.ts';
+import { partnerBalanceRules } from '../checks/partnerBalances.ts';
+import { paymentRules } from '../checks/payments.ts';
 import { anafSupplierRules } from '../checks/registry/anafSuppliers.ts';
 import { companyTaxTypeRules } from '../checks/registry/companyTaxType.ts';
 import { onrcPartnerRules } from '../checks/registry/onrcPartners.ts';
@@ -23,21 +40,30 @@ import { personalExpenseRules } from '../checks/risk/personalExpenses.ts';
 import { roundAmountRules } from '../checks/risk/roundAmounts.ts';
 import { weekendRules } from '../checks/risk/weekends.ts';
 import { zeroBalanceRules } from '../checks/risk/zeroBalancePartners.ts';
-import { anafTestRules } from './anafTests.ts';
-import { invoiceRules } from './invoices.ts';
-import { ledgerRules } from './ledger.ts';
-import { partnerRules } from './partners.ts';
+import { vatRules } from '../checks/vat.ts';
 import type { Rule } from './rule.ts';
-import { vatRules } from './vat.ts';
 
 /** All rules, group by group, as the checks that report them bring them. */
 export const ruleBook: readonly Rule[] = [
   balanceRules,
-  ledgerRules,
+  accountRules,
+  journalRules,
+  correlationRules,
+  continuityRules,
+  legalRules,
   vatRules,
-  invoiceRules,
-  partnerRules,
-  anafTestRules,
+  invoiceAccountRules,
+  invoiceAmountRules,
+  partnerCodeRules,
+  invoiceTaxRules,
+  duplicateRules,
+  assetRules,
+  partnerBalanceRules,
+  paymentRules,
+  taxTestRules,
+  percentageTestRules,
+  masterFileTestRules,
+  currencyTestRules,
   anafSupplierRules,
   onrcPartnerRules,
   viesSupplierRules,

@@ -1,17 +1,37 @@
-import { anafTestRules } from '../../rules/anafTests.ts';
 import { toInvoices, type InvoiceLine, type JournalLine, type LineRule } from '../lineRules.ts';
-import { escaped, exceedsCondition, fixedNumber, plainAmount, type Notice } from '../shared.ts';
-import { amountOf, entryOf, itemOf, journalAmount } from './naming.ts';
+import { exceedsCondition, markup, rulesOf, type Notice } from '../shared.ts';
+import { amountOf, entryOf, itemOf, journalAmount, testNumber } from './naming.ts';
+
+export const currencyTestRules = rulesOf({
+  'ANAF-018': {
+    ...testNumber(17),
+    title: 'Amount ≠ CurrencyAmount în moneda RON',
+    tips: [
+      'La o linie în lei, <code>Amount</code> și <code>CurrencyAmount</code> trebuie să fie aceeași sumă: corectați-o pe cea care diferă de document.',
+      'Dacă documentul este în valută, puneți pe linie moneda și cursul lui, nu RON.',
+      'La facturi, verificați ca ambele sume să fie fără TVA.',
+    ],
+  },
+  'ANAF-019': {
+    ...testNumber(18),
+    title: 'Amount = CurrencyAmount în monedă străină',
+    tips: [
+      '<code>Amount</code> este întotdeauna în lei: linia are aceeași sumă în lei și în valută, deci lipsește conversia.',
+      'Verificați cursul BNR cu care a fost înregistrat documentul: când lipsește, programul exportă aceeași sumă în ambele câmpuri.',
+      'Dacă documentul este de fapt în lei, schimbați moneda liniei în RON.',
+    ],
+  },
+});
 
 /** ANAF-018 and ANAF-019: a line's amount is in lei, its currency amount in the currency of the document. */
 export const currencyTests: LineRule[] = [
   {
-    rule: anafTestRules['ANAF-018'],
+    rule: currencyTestRules['ANAF-018'],
     ...toEveryLine(
       (amount) => `currency_amount <> 0 AND ${exceedsCondition(`${amount} - currency_amount`, 1)}
         AND UPPER(currency_code) = 'RON'`,
-      ({ name, amount, written, currency_amount }) => ({
-        details: escaped`${name}: RON dar Amount=${written} ≠ CurrencyAmount=${currency_amount}`,
+      ({ name, amount, currency_amount }) => ({
+        details: markup`${name}: RON dar Amount=${amount} ≠ CurrencyAmount=${currency_amount}`,
         expected: currency_amount,
         found: amount,
       }),
@@ -19,12 +39,12 @@ export const currencyTests: LineRule[] = [
     allClear: { details: 'Toate tranzacțiile în RON au Amount = CurrencyAmount' },
   },
   {
-    rule: anafTestRules['ANAF-019'],
+    rule: currencyTestRules['ANAF-019'],
     ...toEveryLine(
       (amount) => `currency_amount <> 0 AND NOT ${exceedsCondition(`${amount} - currency_amount`, 0.01)}
         AND currency_code <> '' AND UPPER(currency_code) <> 'RON'`,
-      ({ name, written, currency_code, currency_amount, advice }) => ({
-        details: escaped`${name}: ${currency_code} dar Amount=${written} ≈ CurrencyAmount=${currency_amount}${advice}`,
+      ({ name, amount, currency_code, currency_amount, advice }) => ({
+        details: markup`${name}: ${currency_code} dar Amount=${amount} ≈ CurrencyAmount=${currency_amount}${advice}`,
       }),
     ),
     allClear: { details: 'Toate tranzacțiile în valută au Amount (RON) diferit de CurrencyAmount (valută)' },
@@ -35,7 +55,6 @@ export const currencyTests: LineRule[] = [
 interface NamedLine {
   name: string;
   amount: number;
-  written: string;
   currency_code: string;
   currency_amount: number;
   advice: string;
@@ -46,13 +65,11 @@ function toEveryLine(where: (amount: string) => string, finding: (line: NamedLin
     ...line,
     name: `Jurnal – ${entryOf(line)}`,
     amount: amountOf(line),
-    written: fixedNumber(amountOf(line), 2),
     advice: ' (Amount trebuie să fie în RON)',
   });
   const ofItem = (line: InvoiceLine) => ({
     ...line,
     name: itemOf(line),
-    written: plainAmount(line.amount),
     advice: '',
   });
   return {

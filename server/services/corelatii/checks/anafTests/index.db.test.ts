@@ -31,6 +31,8 @@ const vat = { tax_type: '300', tax_code: '301104' };
 const exempt = { tax_type: '305', tax_code: '300701' };
 const exemptSale = { tax_type: '303', tax_code: '310301' };
 const reverse = { tax_type: '304', tax_code: '300801' };
+/** Under type 300: what is bought exempt, under reverse charge, sold abroad, sold by other rules; a program's own. */
+const vatCodes = { '308302': 0, '340906': 21, '310313': 0, '310327': 0, '380006': 21, N21: 19 };
 const dividends = { tax_type: '390', tax_code: '600101' };
 
 /** Without entries; the tax table has a code of every kind. */
@@ -42,6 +44,9 @@ function books(): AuditFile {
     { ...listed, ...exemptSale, tax_percentage: 0, tax_code_description: 'Export & <altele>' },
     { ...listed, ...reverse, tax_percentage: 19 },
     { ...listed, ...dividends, tax_percentage: 10 },
+    ...Object.entries(vatCodes).map(([tax_code, tax_percentage]) => ({
+      ...{ ...listed, tax_type: '300', tax_code, tax_percentage },
+    })),
   );
   return file;
 }
@@ -66,7 +71,7 @@ test('sound books pass every test, empty ones too, in the order of the tests', a
       'ANAF-016',
       'ok',
       'Solduri inițiale debitoare ≠ creditoare (excl cls 8,9)',
-      'Egalitate solduri inițiale: debit=0.00, credit=0.00',
+      'Egalitate solduri inițiale: debit=0,00, credit=0,00',
     ],
   ]);
 });
@@ -87,7 +92,7 @@ describe('a journal line', () => {
           'ANAF-001',
           'eroare',
           'TaxType 300 cu TaxAmount≠0 dar TaxCode=000000',
-          'Tranzacția 7, cont 604: TaxType=300, TaxAmount=19 dar TaxCode=000000 (ar trebui completat cu un cod de taxă valid)',
+          'Tranzacția 7, cont 604: TaxType=300, TaxAmount=19,00 dar TaxCode=000000 (ar trebui completat cu un cod de taxă valid)',
           null,
           19,
         ],
@@ -95,7 +100,7 @@ describe('a journal line', () => {
           'ANAF-003',
           'eroare',
           'TaxType 000 cu TaxAmount≠0 dar TaxCode=000000',
-          'Tranzacția 7, cont 604: TaxType=000, TaxAmount=-1.5 dar TaxCode=000000',
+          'Tranzacția 7, cont 604: TaxType=000, TaxAmount=-1,50 dar TaxCode=000000',
           null,
           -1.5,
         ],
@@ -115,7 +120,7 @@ describe('a journal line', () => {
           'ANAF-002',
           'eroare',
           'TaxAmount nu corespunde cu procentul de taxă',
-          'Tranzacția 7, cont 604: bază=100.00, procent=19%, TaxAmount așteptat=19.00, TaxAmount găsit=20.01',
+          'Tranzacția 7, cont 604: bază=100,00, procent=19%, TaxAmount așteptat=19,00, TaxAmount găsit=20,01',
           19,
           20.01,
         ],
@@ -135,7 +140,7 @@ describe('a journal line', () => {
           'ANAF-004',
           'eroare',
           'Cont 4426 (TVA deductibilă) cu TaxAmount completat',
-          'Tranzacția 7, cont 4426: TaxAmount=19 pe linia contului de TVA deductibilă — taxa se declară pe linia de bază, aici se dublează',
+          'Tranzacția 7, cont 4426: TaxAmount=19,00 pe linia contului de TVA deductibilă — taxa se declară pe linia de bază, aici se dublează',
           0,
           19,
         ],
@@ -150,7 +155,8 @@ describe('a journal line', () => {
         debit('371', 100, { tax_type: '301', tax_code: vat.tax_code }),
         debit('371', 100, { tax_type: '301', tax_code: '000000' }),
         debit('371', 100, { tax_type: '301', tax_code: '' }),
-        debit('371', 100, { tax_type: '300', tax_code: '999999' }),
+        debit('371', 100, { tax_type: '300', tax_code: '301999' }),
+        debit('371', 100, { tax_type: '300', tax_code: 'N21', tax_amount: 19 }),
         debit('371', 100, { ...reverse, tax_amount: 19 }),
       ],
       rows: [
@@ -161,6 +167,11 @@ describe('a journal line', () => {
           'Tranzacția 7, cont 371: TaxType=301, TaxCode=301&lt;104 nu există în nomenclatorul fiscal (tax_table)',
         ],
         expect.arrayContaining(['ANAF-007', expect.stringContaining('TaxCode=301104 nu există')]),
+        expect.arrayContaining(['ANAF-007', expect.stringContaining('TaxCode=301999 nu există')]),
+        expect.arrayContaining([
+          'ANAF-007',
+          'Tranzacția 7, cont 371: TaxType=300, TaxCode=N21 nu există în lista codurilor de taxă SAF-T',
+        ]),
       ],
     },
     {
@@ -169,13 +180,16 @@ describe('a journal line', () => {
         debit('707', 100, { ...exemptSale, tax_amount: 5 }),
         debit('371', 100, { ...exempt, tax_amount: 4 }),
         debit('371', 100, exempt),
+        debit('707', 100, { tax_type: '300', tax_code: '310313', tax_amount: 21 }),
+        debit('707', 100, { tax_type: '300', tax_code: '310327', tax_amount: 21 }),
+        debit('628', 100, { tax_type: '300', tax_code: '308302', tax_amount: 21 }),
       ],
       rows: [
         [
           'ANAF-008',
           'eroare',
           'Operațiune scutită/neimpozabilă cu TaxAmount≠0',
-          'Tranzacția 7, cont 707: TaxCode=310301 (Export &amp; &lt;altele&gt;), procent=0% dar TaxAmount=5 (ar trebui 0)',
+          'Tranzacția 7, cont 707: TaxCode=310301 (Export &amp; &lt;altele&gt;), procent=0% dar TaxAmount=5,00 (ar trebui 0)',
           0,
           5,
         ],
@@ -183,36 +197,43 @@ describe('a journal line', () => {
           'ANAF-008',
           expect.stringContaining('300701 (scutit/neimpozabil), procent=0%'),
         ]),
+        expect.arrayContaining(['ANAF-008', expect.stringContaining('TaxCode=310313')]),
         [
           'ANAF-010',
           'eroare',
           'Achiziție scutită/neimpozabilă cu TaxAmount≠0',
-          'Tranzacția 7, cont 371: TaxCode=300701 (achiziție scutită), procent=0% dar TaxAmount=4 (ar trebui 0)',
+          'Tranzacția 7, cont 371: TaxCode=300701 (achiziție scutită), procent=0% dar TaxAmount=4,00 (ar trebui 0)',
           0,
           4,
         ],
+        expect.arrayContaining(['ANAF-010', expect.stringContaining('TaxCode=308302')]),
       ],
     },
     {
       rule: 'of a reverse charge or of goods missing has its tax',
       lines: [
-        debit('4428', 100, reverse),
+        debit('628', 100, reverse),
         debit('4426', 100, reverse),
-        debit('4427', 100, reverse),
+        debit('401', 100, reverse),
+        debit('371', 100, { tax_type: '300', tax_code: '340906' }),
+        debit('401', 100, { tax_type: '300', tax_code: '340906' }),
+        debit('5121', 100, { tax_type: '300', tax_code: '340906' }),
         debit('635', 100, { tax_code: '380005' }),
         debit('4428', 100, { tax_code: '380005' }),
         debit('635', 100, { tax_code: '380005', tax_amount: 19 }),
-        debit('635', 100, { tax_code: '380006' }),
+        debit('635', 100, { tax_type: '300', tax_code: '380006' }),
+        debit('635', 100, { tax_type: '300', tax_code: '380006', tax_amount: 100 }),
       ],
       rows: [
         [
           'ANAF-009',
           'eroare',
           'Achiziție taxare inversă fără TaxAmount pe cont bază',
-          'Tranzacția 7, cont 4428: TaxCode=300801 (taxare inversă), procent=19% dar TaxAmount=0 (trebuie completat)',
+          'Tranzacția 7, cont 628: TaxCode=300801 (taxare inversă), procent=19% dar TaxAmount=0 (trebuie completat)',
           null,
           0,
         ],
+        expect.arrayContaining([expect.stringContaining('cont 371: TaxCode=340906')]),
         [
           'ANAF-011',
           'eroare',
@@ -221,6 +242,7 @@ describe('a journal line', () => {
           null,
           0,
         ],
+        expect.arrayContaining([expect.stringContaining('TaxCode=380006 (autocolectare)')]),
       ],
     },
     {
@@ -238,7 +260,7 @@ describe('a journal line', () => {
           'ANAF-018',
           'eroare',
           'Amount ≠ CurrencyAmount în moneda RON',
-          'Jurnal – Tranzacția 7, cont 5311: RON dar Amount=190.00 ≠ CurrencyAmount=191.01',
+          'Jurnal – Tranzacția 7, cont 5311: RON dar Amount=190,00 ≠ CurrencyAmount=191,01',
           191.01,
           190,
         ],
@@ -246,7 +268,7 @@ describe('a journal line', () => {
           'ANAF-019',
           'eroare',
           'Amount = CurrencyAmount în monedă străină',
-          'Jurnal – Tranzacția 7, cont 5314: EUR dar Amount=190.00 ≈ CurrencyAmount=190.01 (Amount trebuie să fie în RON)',
+          'Jurnal – Tranzacția 7, cont 5314: EUR dar Amount=190,00 ≈ CurrencyAmount=190,01 (Amount trebuie să fie în RON)',
         ],
       ],
     },
@@ -284,18 +306,18 @@ describe('a tax withheld', () => {
         'ANAF-002',
         'eroare',
         'TaxAmount nu corespunde cu procentul de taxă',
-        'Tranzacția 7, cont 457: bază=1000.00 (TaxBase declarat), procent=10%, TaxAmount așteptat=100.00, TaxAmount găsit=150',
+        'Tranzacția 7, cont 457: bază=1.000,00 (TaxBase declarat), procent=10%, TaxAmount așteptat=100,00, TaxAmount găsit=150,00',
         100,
         150,
       ],
     ]);
     // Below all, halfway (the one read first), near either of two, above all.
     expect(await nearest([3000, 1000, 1000, 9000, 5000], [50, 200, 390, 410, 2000])).toEqual([
-      '1000.00',
-      '3000.00',
-      '3000.00',
-      '5000.00',
-      '9000.00',
+      '1.000,00',
+      '3.000,00',
+      '3.000,00',
+      '5.000,00',
+      '9.000,00',
     ]);
   });
 
@@ -331,7 +353,7 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
       'ANAF-018',
       'eroare',
       'Amount ≠ CurrencyAmount în moneda RON',
-      'Factură cumpărare F&lt;1 linia 2: RON dar Amount=100 ≠ CurrencyAmount=101.5',
+      'Factură cumpărare F&lt;1 linia 2: RON dar Amount=100,00 ≠ CurrencyAmount=101,50',
       101.5,
       100,
     ],
@@ -339,17 +361,17 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
       'ANAF-019',
       'eroare',
       'Amount = CurrencyAmount în monedă străină',
-      'Factură cumpărare F&lt;1 linia 3: EUR dar Amount=100 ≈ CurrencyAmount=100',
+      'Factură cumpărare F&lt;1 linia 3: EUR dar Amount=100,00 ≈ CurrencyAmount=100,00',
     ],
     expect.arrayContaining([
       'ANAF-019',
-      'Factură vânzare EX 1 linia 1: USD dar Amount=100 ≈ CurrencyAmount=100',
+      'Factură vânzare EX 1 linia 1: USD dar Amount=100,00 ≈ CurrencyAmount=100,00',
     ]),
     [
       'ANAF-020',
       'eroare',
       'TVA incorect pe linie factură vânzare',
-      'Factură vânzare EX 1 linia 1: bază=100, procent=19%, TVA așteptat=19.00, TVA găsit=30',
+      'Factură vânzare EX 1 linia 1: bază=100,00, procent=19%, TVA așteptat=19,00, TVA găsit=30,00',
       19,
       30,
     ],
@@ -357,7 +379,7 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
       'ANAF-021',
       'eroare',
       'TVA incorect pe linie factură cumpărare',
-      'Factură cumpărare F&lt;1 linia 1: bază=100, procent=19%, TVA așteptat=19.00, TVA găsit=20.01',
+      'Factură cumpărare F&lt;1 linia 1: bază=100,00, procent=19%, TVA așteptat=19,00, TVA găsit=20,01',
       19,
       20.01,
     ],
@@ -419,12 +441,12 @@ test('balances are even up to the tolerance, classes 8 and 9 apart', async () =>
   file.account('8035', { opening_debit_balance: 50, closing_debit_balance: 50 });
   const results = (await resultsFor(file)).filter(({ cod_regula }) => /01[67]/.test(cod_regula ?? ''));
   expect(results.map(asRow)).toEqual([
-    expect.arrayContaining(['ANAF-016', 'ok', 'Egalitate solduri inițiale: debit=100.01, credit=100.00']),
+    expect.arrayContaining(['ANAF-016', 'ok', 'Egalitate solduri inițiale: debit=100,01, credit=100,00']),
     [
       'ANAF-017',
       'eroare',
       'Solduri finale debitoare ≠ creditoare (excl cls 8,9)',
-      'Total solduri finale debitoare=1234.50, creditoare=100.00, diferență=1134.50',
+      'Total solduri finale debitoare=1.234,50, creditoare=100,00, diferență=1.134,50',
       100,
       1234.5,
     ],

@@ -1,28 +1,75 @@
-import { round2 } from '../../../../utils/money.ts';
-import { anafTestRules } from '../../rules/anafTests.ts';
 import type { LineRule } from '../lineRules.ts';
-import {
-  escaped,
-  exceeds,
-  fixedNumber,
-  totalBalances,
-  type Account,
-  type Notice,
-  type Run,
-} from '../shared.ts';
+import { exceeds, markup, rulesOf, totalBalances, type Account, type Notice, type Run } from '../shared.ts';
+import { testNumber } from './naming.ts';
 import type { TaxEntry } from './taxTable.ts';
+
+export const masterFileTestRules = rulesOf({
+  'ANAF-012': {
+    ...testNumber(5),
+    title: 'Câmpuri lipsă în planul de conturi',
+    tips: [
+      'Completați în <strong>planul de conturi</strong> al programului simbolul, denumirea și tipul (Activ, Pasiv, Bifunctional) contului semnalat.',
+      'Analiticele create din mers sunt cele la care lipsește de obicei denumirea sau tipul.',
+    ],
+  },
+  'ANAF-013': {
+    ...testNumber(6),
+    title: 'Câmpuri lipsă la clienți',
+    allClear: { title: 'Completitudine și consistență clienți' },
+    tips: [
+      'Completați în <strong>fișa clientului</strong> denumirea, localitatea și țara; le găsiți pe factură sau în datele ANAF.',
+      '<code>RegistrationNumber</code> și <code>CustomerID</code> trebuie să fie același cod, cu același prefix (pentru firme românești, <code>00</code> și CUI).',
+      'Dacă diferă la toți clienții, corectați modul în care programul exportă codul clientului, nu fiecare fișă.',
+    ],
+  },
+  'ANAF-014': {
+    ...testNumber(7),
+    title: 'Câmpuri lipsă la furnizori',
+    allClear: { title: 'Completitudine și consistență furnizori' },
+    tips: [
+      'Completați în <strong>fișa furnizorului</strong> denumirea, localitatea și țara; le găsiți pe factură sau în datele ANAF.',
+      '<code>RegistrationNumber</code> și <code>SupplierID</code> trebuie să fie același cod, cu același prefix (pentru firme românești, <code>00</code> și CUI).',
+      'Dacă diferă la toți furnizorii, corectați modul în care programul exportă codul furnizorului, nu fiecare fișă.',
+    ],
+  },
+  'ANAF-015': {
+    ...testNumber(8),
+    title: 'Câmpuri lipsă în Tax Table',
+    tips: [
+      'Completați în <strong>nomenclatorul de taxe</strong> tipul, codul, procentul și țara (RO) pentru rândul semnalat.',
+      'Ștergeți din nomenclator rândurile goale sau nefolosite înainte de export.',
+    ],
+  },
+  'ANAF-016': {
+    ...testNumber(12),
+    title: 'Solduri inițiale debitoare ≠ creditoare (excl cls 8,9)',
+    tips: [
+      'Comparați soldurile inițiale din fișier cu <strong>balanța lunii precedente</strong>, cont cu cont: totalul debitor trebuie să fie egal cu cel creditor.',
+      'Verificați că nu lipsesc conturi din secțiunea <code>GeneralLedgerAccounts</code>, mai ales cele cu sold și fără rulaj în lună.',
+      'Vedeți și rezultatul BAL-003: este aceeași diferență, cu aceeași rezolvare.',
+    ],
+  },
+  'ANAF-017': {
+    ...testNumber(13),
+    title: 'Solduri finale debitoare ≠ creditoare (excl cls 8,9)',
+    tips: [
+      'Corectați întâi notele neechilibrate (JRN-001), apoi refaceți <strong>balanța lunii</strong> și exportați din nou fișierul.',
+      'Dacă și soldurile inițiale diferă (ANAF-016) cu aceeași sumă, cauza este în balanța lunii precedente.',
+    ],
+  },
+});
 
 /** ANAF-012: accounts have all their fields. */
 export function completeAccounts(accounts: Account[]): LineRule {
   return {
-    rule: anafTestRules['ANAF-012'],
+    rule: masterFileTestRules['ANAF-012'],
     findings: accounts.flatMap(({ account_id, description, type }) => {
       const missing = emptyOf({
         'Account ID': account_id,
         'Account Description': description,
         'Account Type': type,
       });
-      const details = escaped`Cont ${account_id || '(gol)'}: lipsesc câmpurile: ${missing}`;
+      const details = markup`Cont ${account_id || '(gol)'}: lipsesc câmpurile: ${missing}`;
       return missing ? { details, subject: { kind: 'account', code: account_id } } : [];
     }),
     allClear: { details: 'Toate conturile au Account ID, Description și Account Type completate' },
@@ -33,14 +80,14 @@ export function completeAccounts(accounts: Account[]): LineRule {
 export async function completePartners(run: Run): Promise<LineRule[]> {
   return [
     {
-      rule: anafTestRules['ANAF-013'],
+      rule: masterFileTestRules['ANAF-013'],
       findings: await incompletePartners(run, 'customer', 'CustomerID', 'Client'),
       allClear: {
         details: 'Toți clienții au câmpurile obligatorii completate și RegistrationNumber = CustomerID',
       },
     },
     {
-      rule: anafTestRules['ANAF-014'],
+      rule: masterFileTestRules['ANAF-014'],
       findings: await incompletePartners(run, 'supplier', 'SupplierID', 'Furnizor'),
       allClear: {
         details: 'Toți furnizorii au câmpurile obligatorii completate și RegistrationNumber = SupplierID',
@@ -66,13 +113,13 @@ async function incompletePartners(
       const shownName = name || '(fără nume)';
       const missing = emptyOf({ [field]: id, Name: name, City: city, Country: country });
       if (missing) {
-        const details = escaped`${partner} ${id || '(gol)'} – ${shownName}: lipsesc ${missing}`;
+        const details = markup`${partner} ${id || '(gol)'} – ${shownName}: lipsesc ${missing}`;
         incomplete.push({ details, subject });
       }
       if (id && registration_number && registration_number !== id) {
         twoCodes.push({
           title: `RegistrationNumber ≠ ${field}`,
-          details: escaped`${partner} ${shownName}: RegistrationNumber=${registration_number} ≠ ${field}=${id}`,
+          details: markup`${partner} ${shownName}: RegistrationNumber=${registration_number} ≠ ${field}=${id}`,
           status: 'avertisment',
           subject,
         });
@@ -93,7 +140,7 @@ interface Partner {
 /** ANAF-015: the tax table has all its fields; 0% is a percentage too. */
 export function completeTaxTable(entries: TaxEntry[]): LineRule {
   return {
-    rule: anafTestRules['ANAF-015'],
+    rule: masterFileTestRules['ANAF-015'],
     findings: entries.flatMap(({ tax_type, tax_code, tax_percentage, country }) => {
       const missing = emptyOf({
         TaxType: tax_type,
@@ -101,7 +148,7 @@ export function completeTaxTable(entries: TaxEntry[]): LineRule {
         TaxPercentage: tax_percentage,
         Country: country,
       });
-      const details = escaped`TaxType=${tax_type || '(gol)'}, TaxCode=${tax_code || '(gol)'}: lipsesc ${missing}`;
+      const details = markup`TaxType=${tax_type || '(gol)'}, TaxCode=${tax_code || '(gol)'}: lipsesc ${missing}`;
       return missing ? { details } : [];
     }),
     allClear: { details: 'Toate intrările din Tax Table au câmpurile obligatorii completate' },
@@ -119,20 +166,19 @@ function emptyOf(fields: Record<string, string | number | null>): string {
 export function evenBalances(accounts: Account[], tolerance: number): LineRule[] {
   const { sid, sic, sfd, sfc } = totalBalances(accounts);
   return [
-    { rule: anafTestRules['ANAF-016'], kind: 'inițiale', debit: sid, credit: sic },
-    { rule: anafTestRules['ANAF-017'], kind: 'finale', debit: sfd, credit: sfc },
+    { rule: masterFileTestRules['ANAF-016'], kind: 'inițiale', debit: sid, credit: sic },
+    { rule: masterFileTestRules['ANAF-017'], kind: 'finale', debit: sfd, credit: sfc },
   ].map(({ rule, kind, debit, credit }) => {
-    const [debitText, creditText] = [fixedNumber(debit, 2), fixedNumber(credit, 2)];
     return {
       rule,
       findings: exceeds(debit - credit, tolerance) && {
         details:
-          `Total solduri ${kind} debitoare=${debitText}, creditoare=${creditText}, ` +
-          `diferență=${fixedNumber(round2(Math.abs(debit - credit)), 2)}`,
+          markup`Total solduri ${kind} debitoare=${debit}, creditoare=${credit}, ` +
+          markup`diferență=${Math.abs(debit - credit)}`,
         expected: credit,
         found: debit,
       },
-      allClear: { details: `Egalitate solduri ${kind}: debit=${debitText}, credit=${creditText}` },
+      allClear: { details: markup`Egalitate solduri ${kind}: debit=${debit}, credit=${credit}` },
     };
   });
 }

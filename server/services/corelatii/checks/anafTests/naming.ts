@@ -1,6 +1,11 @@
 import { invoiceKinds } from '../shared.ts';
 import type { InvoiceLine, JournalLine } from '../lineRules.ts';
 
+/** What the authority calls a test; its own number is not always that of the code. */
+export function testNumber(number: number) {
+  return { category: 'Teste ANAF' as const, law: `SAF-T D406 – Test consistență ANAF nr. ${number}` };
+}
+
 /** How findings name a line of the journal, and one of an invoice. */
 export function entryOf({ transaction_id, account_id }: JournalLine): string {
   return `Tranzacția ${transaction_id}, cont ${account_id}`;

@@ -1,9 +1,46 @@
-import { anafTestRules } from '../../rules/anafTests.ts';
 import type { InvoiceLine, LineRule, Objection } from '../lineRules.ts';
-import { escaped, exceeds, exceedsCondition, fixedNumber, placeholders } from '../shared.ts';
+import {
+  exceeds,
+  exceedsCondition,
+  markup,
+  percent,
+  placeholders,
+  prefixCondition,
+  rulesOf,
+} from '../shared.ts';
 import { nearestBase, type DeclaredBases } from './declaredBases.ts';
 import type { TaxTable } from './taxTable.ts';
-import { amountOf, entryOf, itemOf, journalAmount } from './naming.ts';
+import { amountOf, entryOf, itemOf, journalAmount, testNumber } from './naming.ts';
+
+export const percentageTestRules = rulesOf({
+  'ANAF-002': {
+    ...testNumber(2),
+    title: 'TaxAmount nu corespunde cu procentul de taxă',
+    tips: [
+      'Comparați cota codului de taxă al liniei cu cota de pe factură: o linie cu 9% sau 11% poartă, de pildă, codul cotei standard.',
+      'Verificați dacă TVA întregii facturi a fost pus pe o singură linie: <code>TaxAmount</code> trebuie împărțit pe liniile de bază.',
+      'La impozitele reținute la sursă, verificați <code>TaxBase</code> de pe linia plății: taxa se calculează din baza declarată acolo.',
+    ],
+  },
+  'ANAF-020': {
+    ...testNumber(21),
+    title: 'TVA incorect pe linie factură vânzare',
+    tips: [
+      'Recalculați TVA pe linia facturii de vânzare: baza înmulțită cu cota codului de taxă, cu o abatere de cel mult 1 leu.',
+      'Verificați codul de taxă al liniei: cota lui trebuie să fie cea de pe factură, la data facturii.',
+      'Dacă linia are reducere, verificați ca baza și TVA să fie ambele după reducere.',
+    ],
+  },
+  'ANAF-021': {
+    ...testNumber(22),
+    title: 'TVA incorect pe linie factură cumpărare',
+    tips: [
+      'Comparați linia cu <strong>factura furnizorului</strong>: baza înmulțită cu cota codului de taxă trebuie să dea TVA de pe linie.',
+      'Verificați codul de taxă ales la înregistrare: cota lui trebuie să fie cea de pe factură.',
+      'Dacă factura însăși are TVA greșit, cereți furnizorului o factură de corecție înainte de a deduce suma.',
+    ],
+  },
+});
 
 /**
  * ANAF-002: a tax in the journal is its code's percentage of the line. What another tax than VAT was
@@ -13,9 +50,10 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
   const codes = [...declaredBases.keys()];
   const declared = codes.length > 0 ? `OR tax_code IN (${placeholders(codes)})` : '';
   return {
-    rule: anafTestRules['ANAF-002'],
+    rule: percentageTestRules['ANAF-002'],
     journal: {
-      where: `tax_amount <> 0 AND highest_percentage > 0
+      // VAT that the company charges to itself is an expense of its own, without a base.
+      where: `tax_amount <> 0 AND highest_percentage > 0 AND NOT ${prefixCondition('tax_code', ['3800'])}
         AND (tax_type = '300' AND ${taxIsOff('ABS(tax_amount)', `ABS(${journalAmount})`)} ${declared})`,
       parameters: codes,
       finding(line) {
@@ -30,9 +68,9 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
         const { base, percentage, expected } = nearest;
         return {
           details:
-            escaped`${entryOf(line)}: bază=${fixedNumber(base, 2)}${bases ? ' (TaxBase declarat)' : ''}, ` +
-            escaped`procent=${percentage}%, TaxAmount așteptat=${fixedNumber(expected, 2)}, ` +
-            escaped`TaxAmount găsit=${line.tax_amount}`,
+            markup`${entryOf(line)}: bază=${base}${bases ? ' (TaxBase declarat)' : ''}, ` +
+            markup`procent=${percent(percentage)}, TaxAmount așteptat=${expected}, ` +
+            markup`TaxAmount găsit=${line.tax_amount}`,
           expected,
           found: line.tax_amount,
         };
@@ -52,8 +90,8 @@ export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
       const { percentage, expected } = nearest;
       return {
         details:
-          escaped`${itemOf(line)}: bază=${line.amount}, procent=${percentage}%, ` +
-          escaped`TVA așteptat=${fixedNumber(expected, 2)}, TVA găsit=${line.tax_amount}`,
+          markup`${itemOf(line)}: bază=${line.amount}, procent=${percent(percentage)}, ` +
+          markup`TVA așteptat=${expected}, TVA găsit=${line.tax_amount}`,
         expected,
         found: line.tax_amount,
       };
@@ -64,12 +102,12 @@ export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
   });
   return [
     {
-      rule: anafTestRules['ANAF-020'],
+      rule: percentageTestRules['ANAF-020'],
       sales: isOff,
       allClear: allClear('vânzare'),
     },
     {
-      rule: anafTestRules['ANAF-021'],
+      rule: percentageTestRules['ANAF-021'],
       purchases: isOff,
       allClear: allClear('cumpărare'),
     },

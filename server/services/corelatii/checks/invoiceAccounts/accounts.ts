@@ -1,22 +1,44 @@
-import { invoiceRules } from '../../rules/invoices.ts';
 import { toInvoices, type InvoiceLine, type LineRule, type Objection } from '../lineRules.ts';
-import { escaped, invoiceKinds, optional, plain, prefixCondition } from '../shared.ts';
-import { invoiceOf, nameOfInvoice, numberOf } from './naming.ts';
+import { invoiceKinds, markup, optional, prefixCondition, rulesOf, text } from '../shared.ts';
+import { invoiceOf, nameOfInvoice, numberOf, sections } from './naming.ts';
+
+export const invoiceAccountRules = rulesOf({
+  'CNT-001': {
+    category: 'Conturi eronate',
+    law: 'D.406 ANAF - Structura GeneralLedgerAccounts',
+    allClear: { title: 'Toate conturile din facturi există în planul de conturi', law: 'D.406 ANAF' },
+  },
+  'CNT-002': {
+    category: 'Conturi eronate',
+    laws: sections,
+    allClear: { title: 'Conturile liniilor diferă de contul partenerului' },
+  },
+  'CNT-003': {
+    category: 'Conturi eronate',
+    law: sections.purchase,
+    allClear: { title: 'Niciun cont de venit pe facturi cumpărare (debit)' },
+  },
+  'CNT-019': {
+    category: 'Conturi eronate',
+    laws: sections,
+    allClear: { title: 'Conturi corecte pe facturi (venituri/cheltuieli)' },
+  },
+});
 
 /** The account of an invoice line stands in the chart of accounts. */
 export function accountInChart(importId: number): LineRule {
   return {
-    rule: invoiceRules['CNT-001'],
+    rule: invoiceAccountRules['CNT-001'],
     ...toInvoices({
       where: `line.account_id <> ''
         AND line.account_id NOT IN (SELECT account_id FROM conturi WHERE import_id = ?)`,
       parameters: [importId],
       once: ['account_id', 'invoice_no', 'invoice_date'],
       finding: (line) => ({
-        title: plain`Cont ${line.account_id} lipsă din planul de conturi`,
+        title: text`Cont ${line.account_id} lipsă din planul de conturi`,
         details:
-          escaped`Factura ${invoiceKinds[line.kind].words.invoice} ${invoiceOf(line)}: contul ` +
-          escaped`${line.account_id} nu există în secțiunea GLA (planul de conturi). ` +
+          markup`Factura ${invoiceKinds[line.kind].words.invoice} ${invoiceOf(line)}: contul ` +
+          markup`${line.account_id} nu există în secțiunea GLA (planul de conturi). ` +
           'Nu veți putea corela facturile cu jurnalul.',
       }),
     }),
@@ -26,17 +48,17 @@ export function accountInChart(importId: number): LineRule {
 
 /** An invoice line and its partner are posted on different accounts. */
 export const accountNotPartners: LineRule = {
-  rule: invoiceRules['CNT-002'],
+  rule: invoiceAccountRules['CNT-002'],
   ...toInvoices({
     where: "line.account_id <> '' AND line.account_id = invoice.account_id",
     once: [...nameOfInvoice, 'line_number', 'account_id'],
     finding(line) {
       const { invoice, partner } = invoiceKinds[line.kind].words;
       return {
-        title: plain`Cont linie = cont ${partner}: ${line.invoice_no}`,
+        title: text`Cont linie = cont ${partner}: ${line.invoice_no}`,
         details:
-          escaped`Factura ${invoice} ${invoiceOf(line)} linia ${numberOf(line)}: contul liniei ` +
-          escaped`(${line.account_id}) este identic cu contul ${partner}ului${optional(' (', line.partner, ')')}. ` +
+          markup`Factura ${invoice} ${invoiceOf(line)} linia ${numberOf(line)}: contul liniei ` +
+          markup`(${line.account_id}) este identic cu contul ${partner}ului${optional(' (', line.partner, ')')}. ` +
           'Conturile trebuie să fie de natură diferită.',
       };
     },
@@ -46,16 +68,16 @@ export const accountNotPartners: LineRule = {
 
 /** A purchase does not debit revenues. */
 export const noRevenueDebited: LineRule = {
-  rule: invoiceRules['CNT-003'],
+  rule: invoiceAccountRules['CNT-003'],
   purchases: {
     where: `${prefixCondition('line.account_id', ['7'])} AND debit_credit_indicator = 'D' AND amount > 0`,
     once: [...nameOfInvoice, 'line_number', 'account_id', 'amount'],
     finding: (line) => ({
-      title: plain`Cont venit pe fact. cumpărare: ${line.invoice_no}`,
+      title: text`Cont venit pe fact. cumpărare: ${line.invoice_no}`,
       details:
-        escaped`Factura cumpărare ${invoiceOf(line)} linia ${numberOf(line)}: contul ${line.account_id} ` +
-        escaped`este un cont de venit (cls 7) folosit pe debit cu suma ${line.amount} RON` +
-        escaped`${optional(' (furnizor: ', line.partner, ')')}. ` +
+        markup`Factura cumpărare ${invoiceOf(line)} linia ${numberOf(line)}: contul ${line.account_id} ` +
+        markup`este un cont de venit (cls 7) folosit pe debit cu suma ${line.amount} RON` +
+        markup`${optional(' (furnizor: ', line.partner, ')')}. ` +
         'Pe facturile de achiziție se folosesc conturi de cheltuieli (cls 6).',
       found: line.amount,
     }),
@@ -65,7 +87,7 @@ export const noRevenueDebited: LineRule = {
 
 /** Purchases are no revenues and sales no expenses; discounts may be. */
 export const revenueOrExpense: LineRule = {
-  rule: invoiceRules['CNT-019'],
+  rule: invoiceAccountRules['CNT-019'],
   purchases: noItems({
     prefix: '7',
     except: ['709', '767'],
@@ -100,10 +122,10 @@ function noItems({ prefix, except, kind, document, right }: Items): Objection<In
     where: `${prefixCondition('line.account_id', [prefix])} AND NOT ${prefixCondition('line.account_id', except)}`,
     once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
     finding: (line) => ({
-      title: plain`Cont ${kind} pe factură ${document}: ${invoiceOf(line)}`,
+      title: text`Cont ${kind} pe factură ${document}: ${invoiceOf(line)}`,
       details:
-        escaped`Factura de ${document} ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
-        escaped`contul de ${kind} ${line.account_id} (${line.description}). Pe facturile de ${document} se ` +
+        markup`Factura de ${document} ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
+        markup`contul de ${kind} ${line.account_id} (${line.description}). Pe facturile de ${document} se ` +
         `folosesc conturi de ${right}. Verificați dacă s-a folosit contul corect.`,
     }),
   };

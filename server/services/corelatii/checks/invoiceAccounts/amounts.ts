@@ -1,18 +1,40 @@
-import { round2 } from '../../../../utils/money.ts';
-import { invoiceRules } from '../../rules/invoices.ts';
 import { toInvoices, type InvoiceLine, type JournalLine, type LineRule } from '../lineRules.ts';
 import {
-  escaped,
+  counted,
   exceeds,
   exceedsCondition,
-  fixedNumber,
+  figure,
+  markup,
   optional,
-  plain,
-  plainAmount,
   prefixCondition,
+  rulesOf,
+  text,
   type Notice,
 } from '../shared.ts';
-import { entryOf, invoiceOf, nameOfInvoice, numberOf } from './naming.ts';
+import { entryOf, invoiceOf, nameOfInvoice, numberOf, sections } from './naming.ts';
+
+export const invoiceAmountRules = rulesOf({
+  'CNT-004': {
+    category: 'Conturi eronate',
+    law: sections.purchase,
+    allClear: { title: 'Cursuri valutare corecte pe facturi cumpărare' },
+  },
+  'CNT-005': {
+    category: 'Conturi eronate',
+    law: sections.purchase,
+    allClear: { title: 'Curs valutar corect pe facturi RON' },
+  },
+  'CNT-006': {
+    category: 'Conturi eronate',
+    laws: sections,
+    allClear: { title: 'Valori corecte pe facturi' },
+  },
+  'CNT-013': {
+    category: 'Conturi eronate',
+    law: sections.journal,
+    allClear: { title: 'Cursuri valutare corecte pe debit în jurnal' },
+  },
+});
 
 /** Up to 10 lei, a difference is rounding. */
 const rounding = 10;
@@ -22,7 +44,7 @@ const hasRate = "currency_code NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1
 
 /** The lei of a purchase in foreign currency follow from its rate. */
 export const purchaseRate: LineRule = {
-  rule: invoiceRules['CNT-004'],
+  rule: invoiceAmountRules['CNT-004'],
   purchases: {
     where: `${hasRate} AND ${exceedsCondition('amount - currency_amount * exchange_rate', rounding)}`,
     once: [...nameOfInvoice, 'line_number', 'amount', 'currency_code', 'currency_amount', 'exchange_rate'],
@@ -30,11 +52,11 @@ export const purchaseRate: LineRule = {
       const { amount, currency_code, currency_amount, exchange_rate } = line;
       const difference = Math.abs(amount - currency_amount * exchange_rate);
       return {
-        title: plain`Curs valutar eronat: ${invoiceOf(line)} linia ${numberOf(line)}`,
+        title: text`Curs valutar eronat: ${invoiceOf(line)} linia ${numberOf(line)}`,
         details:
-          escaped`Suma în lei ${amount} diferită de SumaValută × curs (${currency_amount} ${currency_code} × ` +
-          escaped`${exchange_rate}). Diferență: ${fixedNumber(difference, 2)} RON.` +
-          escaped`${optional(' Furnizor: ', line.partner, '.')}`,
+          markup`Suma în lei ${amount} diferită de SumaValută × curs (${currency_amount} ${currency_code} × ` +
+          markup`${figure(exchange_rate)}). Diferență: ${difference} RON.` +
+          markup`${optional(' Furnizor: ', line.partner, '.')}`,
         found: difference,
       };
     },
@@ -48,15 +70,15 @@ export const purchaseRate: LineRule = {
 
 /** A purchase in lei has no exchange rate. */
 export const noRateForLei: LineRule = {
-  rule: invoiceRules['CNT-005'],
+  rule: invoiceAmountRules['CNT-005'],
   purchases: {
     where: "currency_code IN ('', 'RON') AND exchange_rate NOT IN (0, 1)",
     once: [...nameOfInvoice, 'line_number', 'exchange_rate', 'currency_code'],
     finding: (line) => ({
-      title: plain`Curs eronat RON: ${invoiceOf(line)} linia ${numberOf(line)}`,
+      title: text`Curs eronat RON: ${invoiceOf(line)} linia ${numberOf(line)}`,
       details:
-        escaped`Moneda = RON dar curs de schimb valutar ${line.exchange_rate} diferit de 1 sau 0.` +
-        escaped`${optional(' Furnizor: ', line.partner, '.')} Cursul de schimb pentru RON trebuie să fie 1 sau 0.`,
+        markup`Moneda = RON dar curs de schimb valutar ${figure(line.exchange_rate)} diferit de 1 sau 0.` +
+        markup`${optional(' Furnizor: ', line.partner, '.')} Cursul de schimb pentru RON trebuie să fie 1 sau 0.`,
       found: line.exchange_rate,
     }),
   },
@@ -65,7 +87,7 @@ export const noRateForLei: LineRule = {
 
 /** The value of an invoice line is its quantity times its unit price. */
 export const lineValue: LineRule = {
-  rule: invoiceRules['CNT-006'],
+  rule: invoiceAmountRules['CNT-006'],
   ...toInvoices({
     where: `amount > 0 AND ABS(amount - quantity * unit_price) >= ${rounding}`,
     once: [
@@ -87,12 +109,12 @@ export const lineValue: LineRule = {
       if (isForeign(line) && !exceeds(line.currency_amount - product, tolerance)) return null;
       const partnerIs = line.kind === 'purchase' ? ' Furnizor: ' : ' Client: ';
       return {
-        title: plain`Valoare eronată: ${invoiceOf(line)} linia ${numberOf(line)}`,
+        title: text`Valoare eronată: ${invoiceOf(line)} linia ${numberOf(line)}`,
         details:
-          escaped`Valoarea fără TVA (${amount}) diferită de Cantitate × Preț unitar (${quantity} × ` +
-          escaped`${fixedNumber(unit_price, 4)} = ${round2(product)}). Diferență: ${fixedNumber(difference, 2)} ` +
-          escaped`RON (toleranța de rotunjire: ${fixedNumber(tolerance, 2)} RON).` +
-          escaped`${optional(partnerIs, line.partner, '.')}`,
+          markup`Valoarea fără TVA (${amount}) diferită de Cantitate × Preț unitar (${figure(quantity)} × ` +
+          markup`${figure(unit_price)} = ${product}). Diferență: ${difference} ` +
+          markup`RON (toleranța de rotunjire: ${tolerance} RON).` +
+          markup`${optional(partnerIs, line.partner, '.')}`,
         found: difference,
       };
     },
@@ -115,9 +137,9 @@ export function tolerantaLinie(quantity: number, price: number): number {
 
 /** The step of a price's last decimal, at most the fourth: 0.01 for 8.61, 1 for 9. */
 export function pasPret(price: number): number {
-  const text = plainAmount(price);
-  if (text.includes('e')) return 0.01;
-  const decimals = text.split('.')[1]?.length ?? 0;
+  const written = String(price);
+  if (written.includes('e')) return 0.01;
+  const decimals = written.split('.')[1]?.length ?? 0;
   return 1 / 10 ** Math.min(decimals, 4);
 }
 
@@ -128,7 +150,7 @@ export function pasPret(price: number): number {
 export function debitRate(): LineRule {
   const sums = new Map<string, WrongDebits>();
   return {
-    rule: invoiceRules['CNT-013'],
+    rule: invoiceAmountRules['CNT-013'],
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
         AND ${exceedsCondition('debit_amount - currency_amount * exchange_rate', rounding)}`,
@@ -160,14 +182,13 @@ interface WrongDebits {
 function wrongDebits({ example, count, total }: WrongDebits): Notice {
   const { account_id, currency_code, currency_amount, exchange_rate, debit_amount } = example;
   const implied = currency_amount === 0 ? 0 : debit_amount / currency_amount;
-  const [lines, linesHave] = count === 1 ? ['linie', 'linie de jurnal are'] : ['linii', 'linii de jurnal au'];
   return {
-    title: plain`Valoare lei eronată debit: cont ${account_id}, ${currency_code} — ${count} ${lines}`,
+    title: text`Valoare lei eronată debit: cont ${account_id}, ${currency_code} — ${counted(count, 'linie', 'linii')}`,
     details:
-      escaped`${count} ${linesHave} valoarea în lei diferită de valută × cursul declarat pe linie (cont ` +
-      escaped`${account_id}, ${currency_code}; diferență cumulată ${fixedNumber(total, 2)} RON). ` +
-      escaped`Exemplu: ${entryOf(example)} — ${currency_amount} ${currency_code} × curs declarat ` +
-      escaped`${exchange_rate} ≠ ${debit_amount} lei (curs implicit din lei: ${fixedNumber(implied, 4)}). ` +
+      markup`${counted(count, 'linie de jurnal are', 'linii de jurnal au')} valoarea în lei diferită de valută × cursul declarat pe linie (cont ` +
+      markup`${account_id}, ${currency_code}; diferență cumulată ${total} RON). ` +
+      markup`Exemplu: ${entryOf(example)} — ${currency_amount} ${currency_code} × curs declarat ` +
+      markup`${figure(exchange_rate)} ≠ ${debit_amount} lei (curs implicit din lei: ${figure(implied)}). ` +
       'Când tiparul se repetă pe multe linii, de regulă programul de contabilitate calculează leii la cursul ' +
       'documentului dar declară în SAF-T alt curs (ex. al plății sau al reevaluării) — verificați convenția ' +
       'de export a cursului, nu fiecare linie în parte.',

@@ -8,6 +8,7 @@ import {
 } from '../../../../../test/fixtures/auditFile.ts';
 import { rowsOf } from '../../../../../test/fixtures/checkResults.ts';
 import { migrate } from '../../../../migrate/index.ts';
+import { fmtNum } from '../../../../utils/money.ts';
 import { verifyConturiEronateInFacturi } from './index.ts';
 
 beforeAll(migrate);
@@ -175,13 +176,13 @@ describe('accounts of invoice lines', () => {
         'CNT-001',
         'eroare',
         'Cont 6289 lipsă din planul de conturi',
-        `Factura cumpărare 1/2025-03-04: contul 6289 ${text}`,
+        `Factura cumpărare 1/04.03.2025: contul 6289 ${text}`,
       ],
       [
         'CNT-001',
         'eroare',
         'Cont 7049 lipsă din planul de conturi',
-        `Factura vânzare V&lt;1&gt;/2025-03-01: contul 7049 ${text}`,
+        `Factura vânzare V&lt;1&gt;/01.03.2025: contul 7049 ${text}`,
       ],
     ]);
   });
@@ -214,14 +215,14 @@ describe('accounts of invoice lines', () => {
         'CNT-002',
         'eroare',
         'Cont linie = cont furnizor: 1',
-        'Factura cumpărare 1/2025-03-01 linia -: contul liniei (401) este identic cu contul furnizorului ' +
+        'Factura cumpărare 1/01.03.2025 linia -: contul liniei (401) este identic cu contul furnizorului ' +
           '(Fiii &amp; &lt;Fiii&gt; SRL). Conturile trebuie să fie de natură diferită.',
       ],
       [
         'CNT-002',
         'eroare',
         'Cont linie = cont client: V1',
-        'Factura vânzare V1/2025-03-01 linia 1: contul liniei (4111) este identic cu contul clientului. ' +
+        'Factura vânzare V1/01.03.2025 linia 1: contul liniei (4111) este identic cu contul clientului. ' +
           'Conturile trebuie să fie de natură diferită.',
       ],
     ]);
@@ -254,8 +255,8 @@ describe('accounts of invoice lines', () => {
       'CNT-003',
       'eroare',
       'Cont venit pe fact. cumpărare: F1',
-      `Factura cumpărare F1/2025-03-01 linia ${line}: contul ${account} este un cont de venit (cls 7) folosit ` +
-        `pe debit cu suma ${amount} RON (furnizor: A SRL). Pe facturile de achiziție se folosesc conturi de ` +
+      `Factura cumpărare F1/01.03.2025 linia ${line}: contul ${account} este un cont de venit (cls 7) folosit ` +
+        `pe debit cu suma ${fmtNum(amount)} RON (furnizor: A SRL). Pe facturile de achiziție se folosesc conturi de ` +
         'cheltuieli (cls 6).',
       null,
       amount,
@@ -263,7 +264,7 @@ describe('accounts of invoice lines', () => {
     const bought = (description: string) => [
       'CNT-019',
       'eroare',
-      'Cont venituri pe factură achiziție: F1/2025-03-01',
+      'Cont venituri pe factură achiziție: F1/01.03.2025',
       `Factura de achiziție F1 (A SRL) — linia folosește contul de venituri 707 (${description}). Pe facturile ` +
         'de achiziție se folosesc conturi de cheltuieli (cls 6), iar reducerile stau pe 609 sau 767. Verificați ' +
         'dacă s-a folosit contul corect.',
@@ -277,7 +278,7 @@ describe('accounts of invoice lines', () => {
       [
         'CNT-019',
         'eroare',
-        'Cont cheltuieli pe factură vânzare: V1/2025-03-01',
+        'Cont cheltuieli pe factură vânzare: V1/01.03.2025',
         'Factura de vânzare V1 (B SRL) — linia folosește contul de cheltuieli 628 (Transport). Pe facturile de ' +
           'vânzare se folosesc conturi de venituri (cls 7), iar reducerile stau pe 709 sau 667. Verificați dacă ' +
           's-a folosit contul corect.',
@@ -316,16 +317,16 @@ describe('rates and values', () => {
       [
         'CNT-004',
         'eroare',
-        'Curs valutar eronat: F1/2025-03-01 linia 1',
-        'Suma în lei 520 diferită de SumaValută × curs (100 EUR × 4.97). Diferență: 23.00 RON. Furnizor: A SRL.',
+        'Curs valutar eronat: F1/01.03.2025 linia 1',
+        'Suma în lei 520,00 diferită de SumaValută × curs (100,00 EUR × 4,97). Diferență: 23,00 RON. Furnizor: A SRL.',
         null,
         23,
       ],
       [
         'CNT-005',
         'eroare',
-        'Curs eronat RON: F1/2025-03-01 linia 5',
-        'Moneda = RON dar curs de schimb valutar 4.97 diferit de 1 sau 0. Furnizor: A SRL. Cursul de schimb ' +
+        'Curs eronat RON: F1/01.03.2025 linia 5',
+        'Moneda = RON dar curs de schimb valutar 4,97 diferit de 1 sau 0. Furnizor: A SRL. Cursul de schimb ' +
           'pentru RON trebuie să fie 1 sau 0.',
         null,
         4.97,
@@ -360,18 +361,18 @@ describe('rates and values', () => {
       [
         'CNT-006',
         'eroare',
-        'Valoare eronată: F1/2025-03-01 linia 1',
-        'Valoarea fără TVA (40) diferită de Cantitate × Preț unitar (3 × 9.0000 = 27). Diferență: 13.00 RON ' +
-          '(toleranța de rotunjire: 10.00 RON). Furnizor: A SRL.',
+        'Valoare eronată: F1/01.03.2025 linia 1',
+        'Valoarea fără TVA (40,00) diferită de Cantitate × Preț unitar (3 × 9 = 27,00). Diferență: 13,00 RON ' +
+          '(toleranța de rotunjire: 10,00 RON). Furnizor: A SRL.',
         null,
         13,
       ],
       [
         'CNT-006',
         'eroare',
-        'Valoare eronată: V1/2025-03-01 linia 2',
-        'Valoarea fără TVA (250.5) diferită de Cantitate × Preț unitar (1000 × 0.1250 = 125). Diferență: ' +
-          '125.50 RON (toleranța de rotunjire: 10.00 RON). Client: B SRL.',
+        'Valoare eronată: V1/01.03.2025 linia 2',
+        'Valoarea fără TVA (250,50) diferită de Cantitate × Preț unitar (1.000 × 0,125 = 125,00). Diferență: ' +
+          '125,50 RON (toleranța de rotunjire: 10,00 RON). Client: B SRL.',
         null,
         125.5,
       ],
@@ -411,8 +412,8 @@ describe('rates and values', () => {
         'eroare',
         'Valoare lei eronată debit: cont 5124, EUR — 2 linii',
         '2 linii de jurnal au valoarea în lei diferită de valută × cursul declarat pe linie (cont 5124, EUR; ' +
-          'diferență cumulată 0.00 RON). Exemplu: 7/2025-03-08 — 100 EUR × curs declarat 4.971 ≠ 509.4 lei ' +
-          `(curs implicit din lei: 5.0940). ${advice}`,
+          'diferență cumulată 0,00 RON). Exemplu: 7/08.03.2025 — 100,00 EUR × curs declarat 4,971 ≠ 509,40 lei ' +
+          `(curs implicit din lei: 5,094). ${advice}`,
         null,
         0,
       ],
@@ -421,8 +422,8 @@ describe('rates and values', () => {
         'eroare',
         'Valoare lei eronată debit: cont 5124, USD — 1 linie',
         '1 linie de jurnal are valoarea în lei diferită de valută × cursul declarat pe linie (cont 5124, USD; ' +
-          'diferență cumulată -19.50 RON). Exemplu: 7/2025-03-08 — 100 USD × curs declarat 4.5 ≠ 430.5 lei ' +
-          `(curs implicit din lei: 4.3050). ${advice}`,
+          'diferență cumulată -19,50 RON). Exemplu: 7/08.03.2025 — 100,00 USD × curs declarat 4,5 ≠ 430,50 lei ' +
+          `(curs implicit din lei: 4,305). ${advice}`,
         null,
         -19.5,
       ],
@@ -447,15 +448,15 @@ describe('partner codes in the journal', () => {
       [
         'CNT-007',
         'eroare',
-        'ID furnizor eronat (prefix 08): 7/2025-02-27',
+        'ID furnizor eronat (prefix 08): 7/01.03.2025',
         'SupplierID 0812 începe cu prefixul 08 care se folosește numai la clienți, nu la furnizori. ' +
           `Descriere: ${'a'.repeat(59)}&amp;`,
       ],
       [
         'CNT-008',
         'eroare',
-        'ID furnizor/client ambele 0: 7/2025-02-27',
-        'Tranzacția 7/2025-02-27 are SupplierID și CustomerID ambele 0 sau goale. Cel puțin unul trebuie completat.',
+        'ID furnizor/client ambele 0: 7/01.03.2025',
+        'Tranzacția 7/01.03.2025 are SupplierID și CustomerID ambele 0 sau goale. Cel puțin unul trebuie completat.',
       ],
     ]);
   });
@@ -478,18 +479,18 @@ describe('partner codes in the journal', () => {
       [
         'CNT-009',
         'eroare',
-        'ID Supplier = ID propriu: 9/2025-03-01',
+        'ID Supplier = ID propriu: 9/01.03.2025',
         'La plăți furnizor (cont 401) veți completa ID furnizor, nu ID-ul propriu (12345674). Veți avea erori de ' +
-          'corelații în declarație. Debit: 10.01 RON. Comp. parteneri — Decontare',
+          'corelații în declarație. Debit: 10,01 RON. Comp. parteneri — Decontare',
         null,
         10.01,
       ],
       [
         'CNT-010',
         'eroare',
-        'ID Customer = ID propriu: 9/2025-03-01',
+        'ID Customer = ID propriu: 9/01.03.2025',
         'La încasări clienți (cont 4111) veți completa ID client, nu ID-ul propriu (12345674). Veți avea erori de ' +
-          'corelații în declarație. Credit: 20 RON. Comp. parteneri — Decontare',
+          'corelații în declarație. Credit: 20,00 RON. Comp. parteneri — Decontare',
         null,
         20,
       ],
@@ -523,7 +524,7 @@ describe('tax fields', () => {
       [
         'CNT-011',
         'eroare',
-        'Lipsește TaxType: 7/2025-03-01',
+        'Lipsește TaxType: 7/01.03.2025',
         text('TaxType', 'tipul de taxă aplicat'),
         null,
         50.5,
@@ -531,7 +532,7 @@ describe('tax fields', () => {
       [
         'CNT-012',
         'eroare',
-        'Lipsește TaxCode: 7/2025-03-01',
+        'Lipsește TaxCode: 7/01.03.2025',
         text('TaxCode', 'cota de TVA aplicată'),
         null,
         50.5,
@@ -560,7 +561,7 @@ describe('tax fields', () => {
       [
         'CNT-014',
         'eroare',
-        'TaxCode eronat: 1/2025-03-01',
+        'TaxCode eronat: 1/01.03.2025',
         'Factura &lt;7&gt; - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori (4111), dar este ' +
           '310309. Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
       ],
@@ -590,7 +591,7 @@ describe('tax fields', () => {
     const row = (id: string, kind: string, account: string, code: string) => [
       'CNT-017',
       'eroare',
-      `TaxCode 000000 pe cont ${kind}: ${id}/2025-03-01`,
+      `TaxCode 000000 pe cont ${kind}: ${id}/01.03.2025`,
       `Factura 7 - Contul de ${kind} ${account} are TaxCode = ${code}. Conturile de venituri și cheltuieli legate ` +
         'de facturi trebuie să aibă un cod de taxă valid (diferit de 000000).',
     ];
@@ -609,6 +610,27 @@ describe('tax fields', () => {
           'venituri/cheltuieli este corect, verificarea nu se aplică.',
       ],
     ]);
+  });
+
+  test('CNT-017: private persons write no invoices', async () => {
+    const file = emptyBooks();
+    file.closesMonths = false;
+    const rent = (supplier_id: string, lines: Parameters<AuditFile['post']>[0]) =>
+      file.post(lines, { transaction_id: '1', supplier_id });
+    rent('031560312300147', [debit('612', 900), credit('401', 900)]);
+    rent('0', [debit('612', 700), { ...credit('401', 700), supplier_id: '2850614080037' }]);
+    const { supplier_id } = file.supplier('Popa Ion', { registration_number: '1560312300147' });
+    rent(supplier_id, [debit('612', 500), credit('401', 500)]);
+    const said = async () => (await errorsIn(file)).filter(([code]) => code === 'CNT-017');
+    expect(await said()).toEqual([]);
+
+    // Of several entries with one id, each has its own date.
+    file.post([debit('612', 40), credit('401', 40)], {
+      ...{ transaction_id: '1', transaction_date: '2025-03-20' },
+      supplier_id: file.supplier('Imobiliare SRL').supplier_id,
+    });
+    const titles = (await said()).map(([, , title]) => title);
+    expect(titles).toEqual(['TaxCode 000000 pe cont cheltuieli: 1/20.03.2025']);
   });
 
   test('CNT-018: an invoice line without tax code', async () => {
@@ -635,14 +657,14 @@ describe('tax fields', () => {
     const sold = [
       'CNT-018',
       'eroare',
-      'TaxCode 000000 pe factură vânzare: V1/2025-03-01',
+      'TaxCode 000000 pe factură vânzare: V1/01.03.2025',
       text('vânzare V1', 'venituri', '704', ' (ex: 310351 pentru TVA 11%)'),
     ];
     expect(await said()).toEqual([
       [
         'CNT-018',
         'eroare',
-        'TaxCode 000000 pe factură cumpărare: 1/2025-03-01',
+        'TaxCode 000000 pe factură cumpărare: 1/01.03.2025',
         text('cumpărare 1', 'cheltuieli', '628'),
       ],
       sold,
@@ -670,7 +692,7 @@ describe('tax fields', () => {
       [
         'CNT-015',
         'eroare',
-        'TaxCode eronat: 7/2025-03-01',
+        'TaxCode eronat: 7/01.03.2025',
         'Reglare Dacă tipul taxei = 300, atunci codul taxei trebuie să înceapă cu 0 sau cu 3 (găsit: 210309). ' +
           'Veți avea erori de validare ANAF.',
         null,
@@ -679,7 +701,7 @@ describe('tax fields', () => {
       [
         'CNT-016',
         'eroare',
-        'Tip taxă eronat: 7/2025-03-01',
+        'Tip taxă eronat: 7/01.03.2025',
         'Reglare Tipul taxei 301 se folosește numai pentru conturile 4423/4424 (TVA de plată/de recuperat). Îl ' +
           'aveți folosit la contul 4426. Veți avea erori de validare ANAF.',
       ],

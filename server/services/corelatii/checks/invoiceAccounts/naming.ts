@@ -1,13 +1,21 @@
+import { dated } from '../shared.ts';
 import type { InvoiceLine, JournalLine } from '../lineRules.ts';
 
-/** How findings name a journal line: "1001/2025-03-05". */
+/** The parts of the file that its rules speak of. */
+export const sections = {
+  journal: 'D.406 ANAF - Structura GeneralLedgerEntries',
+  purchase: 'D.406 ANAF - Structura PurchaseInvoices',
+  sales: 'D.406 ANAF - Structura SalesInvoices',
+};
+
+/** How findings name a journal line: "1001/05.03.2025". */
 export function entryOf({ transaction_id, date }: JournalLine): string {
-  return `${transaction_id}/${date}`;
+  return dated(transaction_id, date);
 }
 
-/** How they name an invoice: "F-12/2025-03-05". */
+/** How they name an invoice: "F-12/05.03.2025". */
 export function invoiceOf({ invoice_no, invoice_date }: InvoiceLine): string {
-  return `${invoice_no}/${invoice_date}`;
+  return dated(invoice_no, invoice_date);
 }
 
 /** The fields that tell one invoice from another. */

@@ -1,20 +1,42 @@
 import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { invoiceRules } from '../../rules/invoices.ts';
 import type { JournalLine, LineRule } from '../lineRules.ts';
-import { escaped, optional, plain, prefixCondition } from '../shared.ts';
-import { entryOf } from './naming.ts';
+import { markup, optional, prefixCondition, rulesOf, text } from '../shared.ts';
+import { entryOf, sections } from './naming.ts';
+
+export const partnerCodeRules = rulesOf({
+  'CNT-007': {
+    category: 'Conturi eronate',
+    law: sections.journal,
+    allClear: { title: 'ID furnizori corecte în jurnal' },
+  },
+  'CNT-008': {
+    category: 'Conturi eronate',
+    law: sections.journal,
+    allClear: { title: 'ID furnizor/client corecte în jurnal' },
+  },
+  'CNT-009': {
+    category: 'Conturi eronate',
+    law: sections.journal,
+    allClear: { title: 'ID furnizor corect la plăți (cont 40x)' },
+  },
+  'CNT-010': {
+    category: 'Conturi eronate',
+    law: sections.journal,
+    allClear: { title: 'ID client corect la încasări (cont 41x)' },
+  },
+});
 
 /** No supplier has a code with the prefix of the customers. */
 export const supplierPrefix: LineRule = {
-  rule: invoiceRules['CNT-007'],
+  rule: partnerCodeRules['CNT-007'],
   journal: {
     where: prefixCondition('supplier_id', ['08']),
     finding: (line) => ({
-      title: plain`ID furnizor eronat (prefix 08): ${entryOf(line)}`,
+      title: text`ID furnizor eronat (prefix 08): ${entryOf(line)}`,
       details:
-        escaped`SupplierID ${line.supplier_id} începe cu prefixul 08 care se folosește numai la clienți, ` +
-        escaped`nu la furnizori.${optional(' Descriere: ', beginningOf(line))}`,
+        markup`SupplierID ${line.supplier_id} începe cu prefixul 08 care se folosește numai la clienți, ` +
+        markup`nu la furnizori.${optional(' Descriere: ', beginningOf(line))}`,
     }),
   },
   allClear: { details: 'Niciun SupplierID din jurnal nu începe cu prefixul 08 (prefix clienți)' },
@@ -22,14 +44,14 @@ export const supplierPrefix: LineRule = {
 
 /** Every journal line names a supplier or a customer. */
 export const partnerNamed: LineRule = {
-  rule: invoiceRules['CNT-008'],
+  rule: partnerCodeRules['CNT-008'],
   journal: {
     where: "customer_id IN ('', '0') AND supplier_id IN ('', '0')",
     finding: (line) => ({
-      title: plain`ID furnizor/client ambele 0: ${entryOf(line)}`,
+      title: text`ID furnizor/client ambele 0: ${entryOf(line)}`,
       details:
-        escaped`Tranzacția ${entryOf(line)} are SupplierID și CustomerID ambele 0 sau goale. ` +
-        escaped`Cel puțin unul trebuie completat.${optional(' Descriere: ', beginningOf(line))}`,
+        markup`Tranzacția ${entryOf(line)} are SupplierID și CustomerID ambele 0 sau goale. ` +
+        markup`Cel puțin unul trebuie completat.${optional(' Descriere: ', beginningOf(line))}`,
     }),
   },
   allClear: { details: 'Nicio linie din jurnal nu are simultan SupplierID și CustomerID = 0' },
@@ -48,11 +70,11 @@ export function partnerIsAnother(cui: string): LineRule[] {
         if (cuiCanonic(line[column]) !== own) return null;
         const amount = round2(line[side]);
         return {
-          title: plain`ID ${id} = ID propriu: ${entryOf(line)}`,
+          title: text`ID ${id} = ID propriu: ${entryOf(line)}`,
           details:
-            escaped`La ${when} (cont ${line.account_id}) veți completa ID ${partner}, nu ID-ul propriu ` +
-            escaped`(${own}). Veți avea erori de corelații în declarație. ${amountIs}: ${amount} RON.` +
-            escaped`${optional(' Comp. parteneri — ', beginningOf(line))}`,
+            markup`La ${when} (cont ${line.account_id}) veți completa ID ${partner}, nu ID-ul propriu ` +
+            markup`(${own}). Veți avea erori de corelații în declarație. ${amountIs}: ${amount} RON.` +
+            markup`${optional(' Comp. parteneri — ', beginningOf(line))}`,
           found: amount,
         };
       },
@@ -65,7 +87,7 @@ export function partnerIsAnother(cui: string): LineRule[] {
 
 const settlements = [
   {
-    rule: invoiceRules['CNT-009'],
+    rule: partnerCodeRules['CNT-009'],
     accounts: '40',
     side: 'debit_amount',
     amountIs: 'Debit',
@@ -75,7 +97,7 @@ const settlements = [
     when: 'plăți furnizor',
   },
   {
-    rule: invoiceRules['CNT-010'],
+    rule: partnerCodeRules['CNT-010'],
     accounts: '41',
     side: 'credit_amount',
     amountIs: 'Credit',

@@ -1,35 +1,74 @@
 import { ordinaryVatCodes } from '../../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
-import { invoiceRules } from '../../rules/invoices.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
-  escaped,
   invoiceKinds,
+  isPersonalCode,
+  markup,
   placeholders,
-  plain,
   prefixCondition,
+  rulesOf,
   slicesOf,
+  text,
   type Notice,
   type Run,
 } from '../shared.ts';
-import { entryOf, invoiceOf } from './naming.ts';
+import { entryOf, invoiceOf, sections } from './naming.ts';
 import type { Registration } from './registration.ts';
+
+export const invoiceTaxRules = rulesOf({
+  'CNT-011': {
+    category: 'TaxCode eronat',
+    law: sections.journal,
+    allClear: { title: 'TaxType completat pe conturi de venit' },
+  },
+  'CNT-012': {
+    category: 'TaxCode eronat',
+    law: sections.journal,
+    allClear: { title: 'TaxCode completat pe conturi de venit' },
+  },
+  'CNT-014': {
+    category: 'TaxCode eronat',
+    law: sections.journal,
+    allClear: { title: 'TaxCode corect pe conturi 401/4111' },
+  },
+  'CNT-015': {
+    category: 'Conturi eronate',
+    law: sections.journal,
+    allClear: { title: 'TaxCode consistent cu TaxType 3xx' },
+  },
+  'CNT-016': {
+    category: 'Conturi eronate',
+    law: sections.journal,
+    allClear: { title: 'TaxType 301/302 corect asociat la 4423/4424' },
+  },
+  'CNT-017': {
+    category: 'TaxCode eronat',
+    law: sections.journal,
+    allClear: { title: 'TaxCode valid pe conturi venituri/cheltuieli (jurnal)' },
+  },
+  'CNT-018': {
+    category: 'TaxCode eronat',
+    laws: sections,
+    allClear: { title: 'TaxCode valid pe conturi venituri/cheltuieli (facturi)' },
+  },
+});
 
 const withoutTax = "tax_code IN ('0', '000000')";
 const withTax = "tax_code NOT IN ('', '0', '000000')";
 
 /** A revenue states its tax type and its tax code. */
 export const revenueTaxStated: LineRule[] = [
-  { rule: invoiceRules['CNT-011'], name: 'TaxType', column: 'tax_type', tells: 'tipul de taxă aplicat' },
-  { rule: invoiceRules['CNT-012'], name: 'TaxCode', column: 'tax_code', tells: 'cota de TVA aplicată' },
+  { rule: invoiceTaxRules['CNT-011'], name: 'TaxType', column: 'tax_type', tells: 'tipul de taxă aplicat' },
+  { rule: invoiceTaxRules['CNT-012'], name: 'TaxCode', column: 'tax_code', tells: 'cota de TVA aplicată' },
 ].map(({ rule, name, column, tells }) => ({
   rule,
   journal: {
     where: `${prefixCondition('account_id', ['7'])} AND ${column} = ''`,
     finding: (line) => ({
-      title: plain`Lipsește ${name}: ${entryOf(line)}`,
+      title: text`Lipsește ${name}: ${entryOf(line)}`,
       details:
-        escaped`Aveți un venit prin ct. ${line.account_id} dar nu ați definit ${name}. Fără ${name}, ANAF nu ` +
+        markup`Aveți un venit prin ct. ${line.account_id} dar nu ați definit ${name}. Fără ${name}, ANAF nu ` +
         `poate identifica ${tells}. Veți avea erori de corelații în declarație.`,
       found: line.debit_amount + line.credit_amount,
     }),
@@ -43,7 +82,7 @@ export const revenueTaxStated: LineRule[] = [
  */
 export function debtWithoutTax(run: Run): LineRule {
   return {
-    rule: invoiceRules['CNT-014'],
+    rule: invoiceTaxRules['CNT-014'],
     journal: {
       where: `${prefixCondition('account_id', ['401', '4111'])}
         AND ${withTax} AND NOT ${prefixCondition('tax_code', ['6'])}`,
@@ -53,10 +92,10 @@ export function debtWithoutTax(run: Run): LineRule {
       ),
       once: ['transaction_id', 'account_id', 'description', 'tax_code'],
       finding: (line) => ({
-        title: plain`TaxCode eronat: ${entryOf(line)}`,
+        title: text`TaxCode eronat: ${entryOf(line)}`,
         details:
-          escaped`${line.description} - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori ` +
-          escaped`(${line.account_id}), dar este ${line.tax_code}. ` +
+          markup`${line.description} - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori ` +
+          markup`(${line.account_id}), dar este ${line.tax_code}. ` +
           'Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
       }),
     },
@@ -69,6 +108,7 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
   const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']), 'tranzactie_id');
   const movesVat = transactionsWith(run, `${prefixCondition('account_id', ['4426'])} AND credit_amount > 0`);
   const closesMonth = transactionsWith(run, prefixCondition('account_id', ['121']), 'tranzactie_id');
+  const ofPersons = boughtFromPersons(run);
   const journal: Objection<JournalLine> = {
     where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
       AND NOT ${prefixCondition('account_id', outsideVat)}`,
@@ -76,24 +116,26 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
       const [isInvoiced, isVat] = [await isInvoice(lines), await movesVat(lines.filter(isExpense))];
       const isClosed = await closesMonth(lines.filter(isTakenOff));
       const { entries: withoutVat } = await before();
+      const isOfPerson = await ofPersons(lines.filter(isExpense));
       // VAT that may not be deducted becomes an expense, which bears no code; nor does the closing of the month.
       return (line) =>
         !isInvoiced(line) ||
         (isExpense(line) && isVat(line)) ||
         (isTakenOff(line) && isClosed(line)) ||
-        withoutVat.has(line.tranzactie_id);
+        withoutVat.has(line.tranzactie_id) ||
+        isOfPerson(line);
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
     finding: (line) => ({
-      title: plain`TaxCode 000000 pe cont ${kindOf(line)}: ${entryOf(line)}`,
+      title: text`TaxCode 000000 pe cont ${kindOf(line)}: ${entryOf(line)}`,
       details:
-        escaped`${line.description} - Contul de ${kindOf(line)} ${line.account_id} are TaxCode = ` +
-        escaped`${line.tax_code}. Conturile de venituri și cheltuieli legate de facturi trebuie să aibă un ` +
+        markup`${line.description} - Contul de ${kindOf(line)} ${line.account_id} are TaxCode = ` +
+        markup`${line.tax_code}. Conturile de venituri și cheltuieli legate de facturi trebuie să aibă un ` +
         'cod de taxă valid (diferit de 000000).',
     }),
   };
   return {
-    rule: invoiceRules['CNT-017'],
+    rule: invoiceTaxRules['CNT-017'],
     journal: exemption ? undefined : journal,
     allClear: {
       details: exemption
@@ -123,7 +165,7 @@ export function invoicedWithTax({ exemption, before }: Registration): LineRule {
     finding: untaxedItem,
   });
   return {
-    rule: invoiceRules['CNT-018'],
+    rule: invoiceTaxRules['CNT-018'],
     purchases: untaxedItems('607'),
     sales: untaxedItems('607', '71', '72'),
     allClear: {
@@ -137,10 +179,10 @@ export function invoicedWithTax({ exemption, before }: Registration): LineRule {
 function untaxedItem(line: InvoiceLine): Notice {
   const { invoice } = invoiceKinds[line.kind].words;
   return {
-    title: plain`TaxCode 000000 pe factură ${invoice}: ${invoiceOf(line)}`,
+    title: text`TaxCode 000000 pe factură ${invoice}: ${invoiceOf(line)}`,
     details:
-      escaped`Factura ${invoice} ${line.invoice_no} — contul de ${kindOf(line)} ${line.account_id} are ` +
-      escaped`TaxCode = ${line.tax_code}. Trebuie completat cu un cod de taxă valid${exampleFor(line)}.`,
+      markup`Factura ${invoice} ${line.invoice_no} — contul de ${kindOf(line)} ${line.account_id} are ` +
+      markup`TaxCode = ${line.tax_code}. Trebuie completat cu un cod de taxă valid${exampleFor(line)}.`,
   };
 }
 
@@ -153,14 +195,14 @@ function exampleFor({ kind, amount, tax_amount }: InvoiceLine): string {
 
 /** A tax type that begins with 3 takes the codes that begin with 3, or with 0 for no tax. */
 export const codeFitsType: LineRule = {
-  rule: invoiceRules['CNT-015'],
+  rule: invoiceTaxRules['CNT-015'],
   journal: {
     where: `${prefixCondition('tax_type', ['3'])} AND tax_code <> '' AND NOT ${prefixCondition('tax_code', ['0', '3'])}`,
     finding: (line) => ({
-      title: plain`TaxCode eronat: ${entryOf(line)}`,
+      title: text`TaxCode eronat: ${entryOf(line)}`,
       details:
-        escaped`${line.description} Dacă tipul taxei = ${line.tax_type}, atunci codul taxei trebuie să înceapă ` +
-        escaped`cu 0 sau cu 3 (găsit: ${line.tax_code}). Veți avea erori de validare ANAF.`,
+        markup`${line.description} Dacă tipul taxei = ${line.tax_type}, atunci codul taxei trebuie să înceapă ` +
+        markup`cu 0 sau cu 3 (găsit: ${line.tax_code}). Veți avea erori de validare ANAF.`,
       found: line.tax_amount,
     }),
   },
@@ -169,14 +211,14 @@ export const codeFitsType: LineRule = {
 
 /** Tax types 301 and 302 belong to the VAT to be paid or recovered. */
 export const typeFitsAccount: LineRule = {
-  rule: invoiceRules['CNT-016'],
+  rule: invoiceTaxRules['CNT-016'],
   journal: {
     where: `tax_type IN ('301', '302') AND NOT ${prefixCondition('account_id', ['4423', '4424'])}`,
     finding: (line) => ({
-      title: plain`Tip taxă eronat: ${entryOf(line)}`,
+      title: text`Tip taxă eronat: ${entryOf(line)}`,
       details:
-        escaped`${line.description} Tipul taxei ${line.tax_type} se folosește numai pentru conturile 4423/4424 ` +
-        escaped`(TVA de plată/de recuperat). Îl aveți folosit la contul ${line.account_id}. ` +
+        markup`${line.description} Tipul taxei ${line.tax_type} se folosește numai pentru conturile 4423/4424 ` +
+        markup`(TVA de plată/de recuperat). Îl aveți folosit la contul ${line.account_id}. ` +
         'Veți avea erori de validare ANAF.',
     }),
   },
@@ -187,6 +229,29 @@ export const typeFitsAccount: LineRule = {
 function isTakenOff(line: JournalLine): boolean {
   const net = line.debit_amount - line.credit_amount;
   return isExpense(line) ? net < 0 : net > 0;
+}
+
+/** Tells the expenses that are owed to private persons, who write no invoices: rent, land lease, author's rights. */
+function boughtFromPersons({ db, books }: Run) {
+  return async (lines: JournalLine[]) => {
+    const owedTo = new Map<number, string[]>();
+    for (const ids of slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500)) {
+      const suppliers = await db.all<Pick<JournalLine, 'tranzactie_id' | 'supplier_id'>>(
+        `SELECT DISTINCT tranzactie_id, supplier_id FROM transaction_lines
+         WHERE tranzactie_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', ['401'])}`,
+        ids,
+      );
+      for (const { tranzactie_id, supplier_id } of suppliers) {
+        owedTo.set(tranzactie_id, [...(owedTo.get(tranzactie_id) ?? []), supplier_id]);
+      }
+    }
+    const codes = await books.suppliers.codes();
+    const isPerson = (supplier: string) =>
+      isPersonalCode(supplier) || isPersonalCode(codes.get(supplier) ?? '');
+    // Many programs name the supplier on his own account alone.
+    return ({ supplier_id, tranzactie_id }: JournalLine) =>
+      isPerson(supplier_id) || (owedTo.get(tranzactie_id)?.every(isPerson) ?? false);
+  };
 }
 
 function isExpense({ account_id }: { account_id: string }): boolean {
