@@ -4,7 +4,7 @@ import { applyRules, type InvoiceLine, type LineRule } from './lineRules.ts';
 import { periodOf } from './figures.ts';
 import {
   dated,
-  grouped,
+  figure,
   markup,
   placeholders,
   prefixCondition,
@@ -46,7 +46,7 @@ export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<voi
           title: text`${title}: ${description || invoice_no}`,
           details:
             markup`Fact. ${dated(invoice_no, invoice_date)}: ${description}, preț ${inLei} RON ` +
-            markup`pe cont ${account_id}. ${side} plafonul de ${grouped(threshold)} RON => ${advice}`,
+            markup`pe cont ${account_id}. ${side} plafonul de ${figure(threshold)} RON => ${advice}`,
           expected: threshold,
           found: inLei,
           law: rule.laws?.[threshold],

@@ -6,8 +6,7 @@ export { report, reportFinding, type Notice } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
 export { rulesOf, type Rule } from '../rules/rule.ts';
 export type { Run } from '../run.ts';
-export { counted, dated, figure, markup, named, percent, text } from '../texts.ts';
-export { escaped, fixedNumber, grouped, htmlList, optional, plain, plainAmount } from '../texts.ts';
+export { counted, dated, figure, htmlList, markup, named, optional, percent, text } from '../texts.ts';
 
 /**
  * Whether a difference is more than rounding. Doubles carry some noise: compared bare, one ban is above a

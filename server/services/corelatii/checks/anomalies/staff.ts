@@ -3,6 +3,7 @@ import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
   figure,
+  isPersonalCode,
   markup,
   percent,
   placeholders,
@@ -140,13 +141,10 @@ interface PaidPerson {
   amount: number;
 }
 
-/** A personal number, alone or as audit files write it, with the kind of partner before it. */
-const CNP = /^(?:0[3-9])?[1-9]\d{12}$/;
-
 /** What was debited for each supplier who is known by the number of a person. */
 async function paidPersons({ db, importId, books }: Run, accounts: string): Promise<PaidPerson[]> {
   const codes = await books.suppliers.codes();
-  const ids = [...codes].filter(([, code]) => CNP.test(code.trim())).map(([id]) => id);
+  const ids = [...codes].filter(([, code]) => isPersonalCode(code.trim())).map(([id]) => id);
   if (ids.length === 0) return [];
   const names = await books.suppliers.names();
   const persons = new Map<string, PaidPerson>();
