@@ -8,7 +8,7 @@ import type { ResultCounts, StoredResult } from './results.ts';
  */
 export interface ImportRoutes {
   'GET /imports': ImportRow[];
-  /** Each company of the user with its latest import. */
+  /** Each company of the user with the import of its latest period. */
   'GET /imports/firme-switcher': SwitcherCompany[];
   'GET /imports/:id': ImportRow;
   'DELETE /imports/:id': Done;

@@ -12,6 +12,7 @@ import { initCronJobs } from './jobs/index.ts';
 import { arrival } from './middleware/arrival.ts';
 import { migrate } from './migrate/index.ts';
 import { mounts } from './routes/mounts.ts';
+import { storeMissingTotals } from './services/books/journalTotals.ts';
 import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
 import { runInBackground } from './base/work/background.ts';
 import { recoverInterruptedImports } from './services/intake/interruptedImports.ts';
@@ -36,6 +37,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   await migrate();
   await recoverInterruptedImports();
   runInBackground('Delete account', finishAccountDeletions);
+  runInBackground('Rulaje', storeMissingTotals);
   await mountRouters();
   if (!settings.desktop) initCronJobs();
   await serveSites(app);

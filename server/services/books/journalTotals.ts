@@ -1,5 +1,6 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import type { JournalLine, Turnover } from './figures.ts';
@@ -42,10 +43,22 @@ export async function ensureJournalTotals(...importIds: number[]): Promise<void>
   }
 }
 
+/**
+ * Runs at every start, beside the server's work: whoever asks for the figures of all firms would else wait until
+ * the journals of all their older imports have been read.
+ */
+export async function storeMissingTotals(): Promise<void> {
+  const older = await getDatabase().all<{ id: number }>(`SELECT id FROM imports WHERE ${lacksTotals}`);
+  for (const { id } of older) {
+    await ensureJournalTotals(id).catch((error: unknown) => console.error('[Rulaje]', id, messageOf(error)));
+  }
+}
+
+const lacksTotals = `status IN ('imported', 'verified') AND COALESCE(journal_totals, 0) <> ${currentTotals}`;
+
 async function withoutTotals(importIds: number[]): Promise<number[]> {
   const missing = await getDatabase().all<{ id: number }>(
-    `SELECT id FROM imports WHERE id IN (${placeholders(importIds)})
-       AND status IN ('imported', 'verified') AND COALESCE(journal_totals, 0) <> ${currentTotals}`,
+    `SELECT id FROM imports WHERE id IN (${placeholders(importIds)}) AND ${lacksTotals}`,
     importIds,
   );
   return missing.map(({ id }) => id);

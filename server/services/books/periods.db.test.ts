@@ -22,6 +22,7 @@ import {
   yearToDate,
   type FirmPeriod,
 } from './index.ts';
+import { storeMissingTotals } from './journalTotals.ts';
 import { importRecord } from './views/record.ts';
 
 beforeAll(migrate);
@@ -239,6 +240,13 @@ describe('the figures of a period', () => {
     expect(await vat()).toEqual(expected);
     await db.run('UPDATE rulaje_fara_inchidere SET rulaj_debit = 0 WHERE import_id = ?', [importId]);
     await db.run('UPDATE imports SET journal_totals = NULL WHERE id = ?', [importId]);
+    expect(await vat()).toEqual(expected);
+
+    await db.run('UPDATE rulaje_fara_inchidere SET rulaj_debit = 0 WHERE import_id = ?', [importId]);
+    await db.run('UPDATE imports SET journal_totals = NULL WHERE id = ?', [importId]);
+    await storeMissingTotals();
+    const stored = await db.get('SELECT journal_totals FROM imports WHERE id = ?', [importId]);
+    expect(stored).toEqual({ journal_totals: 1 });
     expect(await vat()).toEqual(expected);
   });
 });

@@ -65,7 +65,10 @@ export async function periodsBeside(
   return periodsOf(file.user_id, file.cui, among);
 }
 
-/** The periods that end in the year in which the import's does, and not later. */
+/**
+ * The periods that end in the year in which the import's does, and not later. For a company's latest period these
+ * are the `periods` of its year: no need to ask again.
+ */
 export function yearToDate(file: ImportRow): Promise<FirmPeriod[]> {
   const { lastDay } = importAsPeriod(file);
   return periodsBeside(file, (other) => {
