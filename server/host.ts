@@ -3,7 +3,7 @@ import express, { type NextFunction, type Request, type Response } from 'express
 import { rateLimit } from 'express-rate-limit';
 import helmet from 'helmet';
 import { settings } from './config/settings.ts';
-import { limitArrival } from './middleware/arrival.ts';
+import { letOthersGiveWay, limitArrival } from './middleware/arrival.ts';
 import { messageOf, toldMessage } from './utils/errors.ts';
 import { Refusal } from './utils/refusal.ts';
 import { replyValue } from './utils/replies.ts';
@@ -35,6 +35,7 @@ export function createHost() {
   app.use(takingPasswords, signInLimit());
   app.use('/api/', generalLimit());
   app.use(readJson());
+  app.use(letOthersGiveWay);
   return app;
 }
 

@@ -1,4 +1,5 @@
 import type { NextFunction, Request, Response } from 'express';
+import { asPage, isNoPage } from '../utils/eventLoop.ts';
 
 /** How long headers and a body may take to arrive, in milliseconds. */
 export const arrival = { limit: 30_000 };
@@ -14,8 +15,15 @@ export function limitArrival(request: Request, _response: Response, next: NextFu
   next();
 }
 
+/** Imports and jobs give way to requests that are here and not yet answered. */
+export function letOthersGiveWay(request: Request, response: Response, next: NextFunction): void {
+  response.once('close', () => isNoPage(request));
+  asPage(request, next);
+}
+
 /** For uploads, once it is known who sends them: a slow line must not cut a large file off. */
 export function takeAnyTime(request: Request): void {
+  isNoPage(request);
   request.setTimeout(0);
   clearTimeout(timers.get(request));
 }

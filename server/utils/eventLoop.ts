@@ -1,7 +1,41 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { setTimeout as delay } from 'node:timers/promises';
+
 /**
  * Lets waiting requests run. On SQLite an awaited statement never does, so long work calls this
  * after every slice, and never inside a transaction. An upload brings one piece per turn: it is given several.
  */
 export async function turnOfEventLoop(): Promise<void> {
   for (let turn = 0; turn < 8; turn += 1) await new Promise((resolve) => setImmediate(resolve));
+  if (!longWork.getStore()) return;
+  // Pages come first, each of them in several steps; and still the work gets on, however many there are.
+  for (let wait = 0; wait < 10 && pages.size > 0; wait += 1) await delay(2);
 }
+
+/**
+ * For imports, checks, jobs, analyses and documents: at every turn of the event loop they wait a little for the
+ * pages that somebody has asked for. The request that asked for the work itself is none of these any more.
+ */
+export function givingWay<T>(work: () => T): T {
+  const request = caller.getStore();
+  if (request) isNoPage(request);
+  return longWork.run(true, work);
+}
+
+/** From here on somebody waits for the answer to this request. */
+export function asPage(request: object, answer: () => void): void {
+  // Whoever waits longer than this waits for an outside service, or reads slowly.
+  const patience = setTimeout(() => isNoPage(request), 5000).unref();
+  pages.set(request, patience);
+  caller.run(request, answer);
+}
+
+/** It has been answered, or goes on for as long as it likes: uploads, downloads, streams of events. */
+export function isNoPage(request: object): void {
+  clearTimeout(pages.get(request));
+  pages.delete(request);
+}
+
+const pages = new Map<object, NodeJS.Timeout>();
+const caller = new AsyncLocalStorage<object>();
+const longWork = new AsyncLocalStorage<true>();

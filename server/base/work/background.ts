@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { messageOf } from '../../utils/errors.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
 import { fairLine } from './fairLine.ts';
 
 /** Work that a request starts and does not wait for. A failure is logged under the tag, never lost. */
@@ -10,7 +11,11 @@ export function runInBackground(tag: string, work: () => Promise<unknown>): void
 }
 
 /** The places in which audit files are imported and checked, whatever road they came by. */
-export const importPlaces = placesFor(2);
+export const importPlaces = givingWayIn(placesFor(2));
+
+function givingWayIn(places: ReturnType<typeof placesFor>): typeof places {
+  return { ...places, use: (work, ...rest) => places.use(() => givingWay(work), ...rest) };
+}
 
 /**
  * One run per key at a time: a second caller waits for the running one and gets its result.

@@ -2,6 +2,7 @@ import { Cron } from 'croner';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../outside/outsideService.ts';
 import { runInBackground } from './background.ts';
 
@@ -35,7 +36,7 @@ export async function runJob(job: Job): Promise<JobOutcome> {
       return 'running';
     }
     const signs = setInterval(() => runInBackground('Cron', () => giveSign(run)), signEvery);
-    const failure = await asLongRun(job.work).then(() => null, failed);
+    const failure = await asLongRun(() => givingWay(job.work)).then(() => null, failed);
     clearInterval(signs);
     await end(run, failure);
     return failure === null ? 'done' : 'failed';

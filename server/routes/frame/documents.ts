@@ -5,6 +5,7 @@ import type { Download } from '../../../contract/replies.ts';
 import { type Document, withWholeFile } from '../../base/documents/wholeFile.ts';
 import { zipArchive, type ZipEntry } from '../../base/documents/zip.ts';
 import { codeOf } from '../../utils/errors.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
 import type { ReplyWriter } from './routes.ts';
 
 interface Options {
@@ -69,7 +70,7 @@ async function whileWanted(
   const leave = () => gone.abort();
   response.once('close', leave);
   try {
-    await send(gone.signal);
+    await givingWay(() => send(gone.signal));
   } catch (error) {
     const hasLeft =
       codeOf(error) === 'ERR_STREAM_PREMATURE_CLOSE' ||

@@ -1,4 +1,5 @@
 import type { EventStream } from '../../../contract/replies.ts';
+import { isNoPage } from '../../utils/eventLoop.ts';
 import { replyValue } from '../../utils/replies.ts';
 import type { ReplyWriter } from './routes.ts';
 
@@ -15,6 +16,7 @@ export function eventStream<Event>(
       'X-Accel-Buffering': 'no',
     });
     response.flushHeaders();
+    isNoPage(response.req);
 
     const reader = new AbortController();
     response.on('close', () => reader.abort());

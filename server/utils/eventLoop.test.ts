@@ -1,0 +1,59 @@
+import type { AddressInfo } from 'node:net';
+import express, { type Express } from 'express';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { importPlaces } from '../base/work/background.ts';
+import { letOthersGiveWay } from '../middleware/arrival.ts';
+import { eventStream } from '../routes/frame/eventStream.ts';
+import { turnOfEventLoop } from './eventLoop.ts';
+
+let app: Express;
+let base = '';
+let close = () => {};
+
+beforeAll(() => {
+  app = express().use(letOthersGiveWay);
+  const server = app.listen(0);
+  base = `http://localhost:${(server.address() as AddressInfo).port}`;
+  close = () => void server.close();
+});
+afterAll(() => close());
+
+/** How long 10 turns take inside an import, in milliseconds. */
+const turns = () =>
+  importPlaces.use(async () => {
+    const started = performance.now();
+    for (let turn = 0; turn < 10; turn += 1) await turnOfEventLoop();
+    return performance.now() - started;
+  });
+
+test('an import gives way to a page until it is answered, and gets on all the same', async () => {
+  let answer = () => {};
+  const arrived = new Promise<void>((resolve) => {
+    app.get('/page', (_request, response) => {
+      answer = () => void response.end();
+      resolve();
+    });
+  });
+  const reply = fetch(`${base}/page`);
+  await arrived;
+  expect(await turns()).toBeGreaterThan(10 * 10 * 2 * 0.9);
+  const started = performance.now();
+  for (let turn = 0; turn < 10; turn += 1) await turnOfEventLoop();
+  expect(performance.now() - started).toBeLessThan(100);
+  answer();
+  await (await reply).text();
+  expect(await turns()).toBeLessThan(100);
+});
+
+test('nor a stream of events nor the request that waits for the import itself holds it up', async () => {
+  app.get('/events', (_request, response) =>
+    eventStream(async (send) => {
+      send({ took: await turns() });
+    })(response),
+  );
+  app.get('/check', async (_request, response) => void response.json({ took: await turns() }));
+  for (const path of ['/events', '/check']) {
+    const text = await (await fetch(base + path)).text();
+    expect(Number(/"took":([\d.]+)/.exec(text)?.[1])).toBeLessThan(100);
+  }
+});
