@@ -16,7 +16,8 @@ export interface ProfileRoutes {
   'PUT /profile': Done;
   'PUT /change-password': PasswordChanged;
   'POST /change-password': PasswordChanged;
-  'DELETE /account': Done;
+  /** The message tells of what is still being deleted. */
+  'DELETE /account': Done & { message?: string };
   'PUT /theme': Done & { theme: 'light' | 'dark' };
   'PUT /onboarding-complete': Done;
   'PUT /email-notifications': Done & { email_notifications: boolean };

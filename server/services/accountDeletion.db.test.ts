@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { startTestServer } from '../../test/setup/server.ts';
 import { getDatabase, type Value } from '../config/database.ts';
 import { finishAccountDeletions } from './intake/accountDeletion.ts';
@@ -45,13 +45,25 @@ it('is not for administrators', async () => {
   await db.run("UPDATE users SET role = 'user' WHERE id = 12");
 });
 
-it('gives the account back when it fails', async () => {
-  await db.exec('CREATE TABLE held (holder INT, FOREIGN KEY (holder) REFERENCES users(id))');
-  await db.run('INSERT INTO held (holder) VALUES (12)');
-  const before = await db.get('SELECT email, is_active, password_hash FROM users WHERE id = 12');
-  expect(await remove(12)).toMatchObject({ status: 500 });
-  expect(await db.get('SELECT email, is_active, password_hash FROM users WHERE id = 12')).toEqual(before);
-  await db.exec('DROP TABLE held');
+it('goes on by itself when it fails once the account is closed, and says so', async () => {
+  await fillAccount(3);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const { run } = db;
+  // From here on the database is away.
+  const away = vi.spyOn(db, 'run').mockImplementation((sql, parameters) => {
+    if (/^DELETE/.test(sql)) throw new Error('away');
+    return run(sql, parameters);
+  });
+  expect(await remove(3)).toEqual({
+    status: 200,
+    body: { success: true, message: 'Contul a fost închis. Ștergerea datelor continuă de la sine.' },
+  });
+  expect(await db.get('SELECT is_active FROM users WHERE id = 3')).toEqual({ is_active: 0 });
+  away.mockRestore();
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await expect.poll(() => db.get('SELECT id FROM users WHERE id = 3')).toBeNull();
+  expect(Object.entries(await rowsOf(3)).filter(([, rows]) => rows > 0)).toEqual([]);
 });
 
 it('is finished later when a stop cuts it off, and what is still held is named', async () => {

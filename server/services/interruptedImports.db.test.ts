@@ -10,7 +10,9 @@ import { testFolder } from '../../test/setup/environment.ts';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { migrate } from '../migrate/index.ts';
+import { classifyDeclaration } from './declarations/declarationClassifier.ts';
 import { recoverInterruptedImports } from './intake/interruptedImports.ts';
+import { createImport, runImport } from './intake/uploadPipeline.ts';
 
 const db = getDatabase();
 
@@ -121,6 +123,36 @@ it('finishes deletions and clears what was half read, down to its name', async (
     risk_score: null,
   });
   expect(await db.all('SELECT id FROM conturi')).toEqual([]);
+});
+
+it('knows whose file it was when a stop came before its header was read: sent again, it clears the rest away', async () => {
+  const userId = await createUser(db);
+  const file = join(testFolder, 'martie.xml');
+  writeFileSync(file, auditFile().xml());
+  const head = await classifyDeclaration(file, 'martie.xml');
+  const { importId } = await createImport(userId, 'martie.xml', file, [], head);
+
+  await recoverInterruptedImports();
+
+  const row = () =>
+    db.get(
+      `SELECT status, unfinished, cui, company_name, perioada, period_start, period_start_year, period_end,
+         period_end_year FROM imports WHERE id = ?`,
+      [importId],
+    );
+  await expect.poll(row).toMatchObject({ status: 'error', unfinished: null });
+  const { status, unfinished, ...known } = (await row()) ?? {};
+  const again = await createImport(userId, 'martie.xml', file, [], head);
+  const { import: whole, replaced } = await runImport(again, {
+    onProgress: () => undefined,
+    imported: '',
+    verifying: '',
+  });
+  expect(replaced).toBe(true);
+  expect(await row()).toBeNull();
+  // The importer reads the same from the whole header.
+  expect(whole).toMatchObject(known);
+  expect(Object.values(known)).not.toContain(null);
 });
 
 it('touches nothing while another server is at work', async () => {

@@ -25,7 +25,8 @@ export function knownCause(error: unknown): string | null {
   return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? null;
 }
 
-function isOwn(error: unknown): boolean {
+/** A sentence of ours, not a failure of the system, the database or a library. */
+export function isOwn(error: unknown): boolean {
   const ofLanguage = [TypeError, RangeError, SyntaxError, ReferenceError, URIError, AggregateError];
   return error instanceof Error && !('code' in error) && !ofLanguage.some((kind) => error instanceof kind);
 }

@@ -69,8 +69,11 @@ describe('the XML attached to a PDF form', () => {
     }
   });
 
-  it('is dropped when it inflates beyond what an upload may hold', async () => {
-    const bomb = Buffer.alloc(MAX_UPLOAD_SIZE + 1, ' ');
+  it.each([
+    ['what an upload may hold', MAX_UPLOAD_SIZE + 1],
+    ['what its length allows', 20_000_000],
+  ])('is dropped when it inflates beyond %s', async (_limit, size) => {
+    const bomb = Buffer.alloc(size, ' ');
     bomb.write(declaration);
     expect(await extractXmlFromPdf(saved(pdfForm(bomb, { content: other })))).toBe(other);
     await expect(extractXmlFromPdf(saved(pdfForm(bomb)))).rejects.toThrow('niciunul nu este XML valid');
@@ -79,7 +82,8 @@ describe('the XML attached to a PDF form', () => {
   it('lets other requests in while a large one is read', async () => {
     let turns = 0;
     const counting = setInterval(() => (turns += 1), 1);
-    await extractXmlFromPdf(saved(pdfForm(`<AuditFile>${'<Account/>'.repeat(3_000_000)}</AuditFile>`)));
+    const accounts = Array.from({ length: 1_500_000 }, (_, i) => `<Account>${i}</Account>`);
+    await extractXmlFromPdf(saved(pdfForm(`<AuditFile>${accounts.join('')}</AuditFile>`)));
     clearInterval(counting);
     expect(turns).toBeGreaterThan(10);
   });

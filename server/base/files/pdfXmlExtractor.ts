@@ -244,12 +244,12 @@ async function chooseXml(attachments: Attachment[]): Promise<ReadableXml | null>
   return best;
 }
 
-/** How the attachment can be read; null when it cannot, or is larger than an upload may be. */
+/** How the attachment can be read; null when it cannot, or unpacks to more than any declaration does. */
 async function tryDecode(attachment: Attachment, room: { left: number }): Promise<ReadableXml | null> {
   for (const open of waysToOpen(attachment)) {
     const xml = { open, head: '', length: 0 };
     try {
-      for await (const pieces of decodedParts(within(room, open()))) {
+      for await (const pieces of decodedParts(within(room, mostUnpacked(attachment), open()))) {
         for (const piece of pieces) {
           if (xml.head.length < headLength) xml.head += piece;
           xml.length += piece.length;
@@ -285,12 +285,21 @@ async function* storedParts(payload: Buffer): AsyncGenerator<Buffer> {
 
 const tooLarge = new Error('Fișierul atașat este prea mare');
 
-async function* within(room: { left: number }, parts: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+/** The XML of real forms is packed to a tenth or a thirtieth of its length; nothing but repetition gets further. */
+function mostUnpacked({ payload }: Attachment): number {
+  return Math.min(MAX_UPLOAD_SIZE, Math.max(1_000_000, 200 * payload.length));
+}
+
+async function* within(
+  room: { left: number },
+  most: number,
+  parts: AsyncIterable<Uint8Array>,
+): AsyncGenerator<Uint8Array> {
   let size = 0;
   for await (const part of parts) {
     size += part.length;
     room.left -= part.length;
-    if (size > MAX_UPLOAD_SIZE || room.left < 0) throw tooLarge;
+    if (size > most || room.left < 0) throw tooLarge;
     yield part;
   }
 }

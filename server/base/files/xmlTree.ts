@@ -32,24 +32,9 @@ function growingTree(mostElements: number) {
   const open: XmlElement[] = [];
   let root: XmlElement | undefined;
   let count = 0;
-  const parser = xmlEvents();
-  parser.on('opentag', ({ name, attributes }) => {
-    const element: XmlElement = { name, attributes, children: [], text: '' };
-    if (open.length === deepest)
-      throw new Error('Fișierul XML are elemente imbricate pe prea multe niveluri');
-    if ((count += 1) > mostElements) {
-      throw new Error('Fișierul XML are prea multe elemente pentru o declarație');
-    }
-    open.at(-1)?.children.push(element);
-    open.push(element);
-    root ??= element;
-  });
+  const parser = xmlEvents(start, end);
   parser.on('text', (part) => addText(part));
   parser.on('cdata', (part) => addText(part.replaceAll('&amp;', '&')));
-  parser.on('closetag', () => {
-    const element = open.pop();
-    if (element) element.text = element.text.trim();
-  });
   return {
     write: (piece: string) => parser.write(piece),
     root(): XmlElement {
@@ -58,6 +43,21 @@ function growingTree(mostElements: number) {
       return root;
     },
   };
+
+  function start(name: string, attributes: Record<string, string>): void {
+    const element: XmlElement = { name, attributes, children: [], text: '' };
+    if ((count += 1) > mostElements) {
+      throw new Error('Fișierul XML are prea multe elemente pentru o declarație');
+    }
+    open.at(-1)?.children.push(element);
+    open.push(element);
+    root ??= element;
+  }
+
+  function end(): void {
+    const element = open.pop();
+    if (element) element.text = element.text.trim();
+  }
 
   function addText(part: string): void {
     const element = open.at(-1);
@@ -68,10 +68,24 @@ function growingTree(mostElements: number) {
 /**
  * An event parser for declarations. It forgives what does not touch the structure, since accounting
  * programs write stray ampersands and signs that XML forbids; a cut-off or mixed-up document fails.
- * References are the five named and the numeric ones: those that a DOCTYPE defines stay as written.
+ * `start` and `end` hear of every element. References are the five named and the numeric ones: those that a DOCTYPE defines stay as written.
  */
-export function xmlEvents(): SaxesParser {
+export function xmlEvents(
+  start: (name: string, attributes: Record<string, string>) => void,
+  end: () => void,
+): SaxesParser {
   const parser = new ForgivingParser();
+  let level = 0;
+  parser.on('opentag', ({ name, attributes }) => {
+    level += 1;
+    // The parser remembers every open element: 88 KB of them, unpacked, would fill the memory of all.
+    if (level > deepest) throw new Error('Fișierul XML are elemente imbricate pe prea multe niveluri');
+    start(name, attributes);
+  });
+  parser.on('closetag', () => {
+    level -= 1;
+    end();
+  });
   parser.on('error', ({ message }) => {
     if (/must contain a root/.test(message)) throw new Error(noElements);
     if (/unclosed tag|unexpected end/.test(message)) throw new Error('Fișierul XML este incomplet');

@@ -22,7 +22,7 @@ import {
   storeComparison,
   type ComparisonRow,
 } from '../../services/declarations/storedComparisons.ts';
-import { Refusal } from '../../utils/refusal.ts';
+import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { textOf } from '../../utils/records.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
@@ -84,7 +84,7 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const importId = await ownImport(request, fields.importId);
     await wholeImport(importId);
     if (!file) throw new Refusal(400, 'Fișierul declarației este obligatoriu');
-    const { tip, xmlContent } = await readDeclaration(file);
+    const { tip, xmlContent } = await readingFile(() => readDeclaration(file));
     const type = textOf(fields.declarationType) || (tip === 'SAF-T' ? null : tip);
     if (!type) throw new Refusal(400, unknownType);
     const result = await compareDeclarationWithSaft(await xmlContent(), importId, type);

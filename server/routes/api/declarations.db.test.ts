@@ -321,7 +321,7 @@ describe('an uploaded declaration', () => {
     const april = await upload(d394({ luna: 4, operations: [] }));
     const refused = await send(d300());
     expect(refused).toEqual({
-      status: 500,
+      status: 400,
       body: { error: 'Fișierul nu conține un element declaratie394 valid' },
     });
     const [unread] = await read<DeclarationImport[]>('/imports');
@@ -341,11 +341,28 @@ describe('an uploaded declaration', () => {
   it('may be a PDF form; no file stays behind', async () => {
     expect((await send(pdfForm(d394({ operations: [] })), 'D394.pdf')).status).toBe(200);
     expect(await send(pdfForm(), 'D394.pdf')).toMatchObject({
-      status: 500,
+      status: 400,
       body: { error: 'PDF-ul nu conține fișiere atașate (XML)' },
     });
     expect(await read<DeclarationImport[]>('/imports')).toHaveLength(1);
     expect(existsSync(settings.uploadsDir) ? readdirSync(settings.uploadsDir) : []).toEqual([]);
+  });
+
+  it('that is nothing but elements within elements costs nobody else anything', async () => {
+    const nested = '<x>'.repeat(5_000_000);
+    // Packed as no real form can be, and as one could.
+    const varied = Array.from({ length: 500_000 }, (_none, i) => `<x a="${i}">`).join('');
+    const before = process.memoryUsage().rss;
+    for (const [content, error] of [
+      [nested, 'niciunul nu este XML valid'],
+      [varied, 'pe prea multe niveluri'],
+    ] as const) {
+      expect(await send(pdfForm(`<declaratie390 an="2025" luna="3">${content}`), 'D390.pdf')).toEqual({
+        status: 400,
+        body: { error: expect.stringContaining(error) },
+      });
+    }
+    expect(process.memoryUsage().rss - before).toBeLessThan(500e6);
   });
 
   it('is not called faultless when its checks never ended', async () => {

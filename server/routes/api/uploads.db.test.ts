@@ -125,6 +125,11 @@ describe('one audit file', () => {
       const { body } = await one.send('/api/upload', 'saftFile', march);
       sent.push((body as UploadStarted).importId);
     }
+    // Whose file it is can be seen from the start.
+    expect(await db.get('SELECT cui, period_end FROM imports WHERE id = ?', [sent[3] ?? 0])).toEqual({
+      cui: '12345674',
+      period_end: 3,
+    });
     const waits = progressEmitters.get(sent[3] ?? 0)?.events.at(-1)?.message;
     expect(waits).toBe('Fișier încărcat cu succes. În așteptare, locul 2 la rând.');
     release();

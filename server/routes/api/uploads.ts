@@ -33,7 +33,13 @@ export const uploadsRoutes = routesOf<UploadRoutes>({
 function uploadAuditFile(request: RequestTo<'POST /upload'>) {
   return withUploads(request, async ([file]) => {
     if (!file) throw new Refusal(400, 'Niciun fișier încărcat');
-    const job = await createImport(signedInUser(request).id, file.originalname, file.path);
+    const job = await createImport(
+      signedInUser(request).id,
+      file.originalname,
+      file.path,
+      [],
+      await headOf(file),
+    );
     note(request, 'upload_saft', 'import', job.importId, file.originalname);
     return startImport('upload', job);
   });
@@ -46,7 +52,8 @@ function uploadFiles(request: RequestTo<'POST /upload-multi'>) {
     const classified: ClassifiedUpload[] = [];
     for (const [i, file] of files.entries()) classified.push(await classifyUpload(file, { refused: [i] }));
     const { audit, companions } = checkSelection(classified);
-    const job = await createImport(signedInUser(request).id, audit.originalName, audit.path, companions);
+    const { originalName, path } = audit;
+    const job = await createImport(signedInUser(request).id, originalName, path, companions, audit);
     note(request, 'upload_saft_multi', 'import', job.importId, audit.originalName);
     job.onStored = (id, fileName) => note(request, 'upload_d394_multi', 'd394_import', id, fileName);
     return startImport('multi', job);
@@ -63,8 +70,10 @@ async function importLocalFile(request: RequestTo<'POST /import-local'>) {
   if (file.size > MAX_UPLOAD_SIZE) {
     throw new Refusal(413, `Fișierul depășește limita maximă de ${MAX_UPLOAD_LABEL}.`);
   }
-  const job = await createImport(signedInUser(request).id, basename(filePath), filePath);
-  note(request, 'upload_saft', 'import', job.importId, basename(filePath));
+  const name = basename(filePath);
+  const head = await headOf({ path: filePath, originalname: name });
+  const job = await createImport(signedInUser(request).id, name, filePath, [], head);
+  note(request, 'upload_saft', 'import', job.importId, name);
   return startImport('local', job);
 }
 
@@ -115,6 +124,11 @@ async function classifyUpload(
   } catch (error) {
     throw new Refusal(400, toldMessage(error) || 'Eroare la analiza fișierului', position);
   }
+}
+
+/** Whether it is an audit file at all, the importer says. */
+function headOf({ path, originalname }: Pick<Express.Multer.File, 'path' | 'originalname'>) {
+  return classifyDeclaration(path, originalname).catch(() => null);
 }
 
 function note(request: Request, action: string, entity: string, id: number, details: string): void {

@@ -57,8 +57,9 @@ function replacePassword(missingFields: string) {
 }
 
 async function removeAccount(request: RequestTo<'DELETE /account'>) {
-  await deleteAccount(signedInUser(request).id, textOf(fieldsOf(request).password));
-  return done;
+  const isGone = await deleteAccount(signedInUser(request).id, textOf(fieldsOf(request).password));
+  if (isGone) return done;
+  return { ...done, message: 'Contul a fost închis. Ștergerea datelor continuă de la sine.' };
 }
 
 async function saveTheme(request: RequestTo<'PUT /theme'>) {

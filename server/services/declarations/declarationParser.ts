@@ -1,6 +1,7 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { readingFile } from '../../utils/refusal.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
@@ -60,7 +61,7 @@ export async function storeDeclaration(
   importId: number,
   form: DeclarationForm,
 ): Promise<DeclarationParseSummary> {
-  const { root, operations, partners } = await readDeclaration(xmlPieces(filePath), form);
+  const { root, operations, partners } = await readingFile(() => readDeclaration(xmlPieces(filePath), form));
   const parteneri = partners.size;
   const { cui, an } = filedBy(root);
   const header = {
@@ -102,12 +103,11 @@ export function filedBy(root: Attributes) {
 
 /** The root's attributes and the operations of a declaration whose text comes in pieces. */
 export async function readDeclaration(text: AsyncIterable<string> | Iterable<string>, form: DeclarationForm) {
-  const parser = xmlEvents();
   const operations: OperationRow[] = [];
   const partners = new Set<string>();
   let root: Attributes | null = null;
   let level = 0;
-  parser.on('opentag', ({ name, attributes }) => {
+  const start = (name: string, attributes: Attributes) => {
     level += 1;
     if (level === 1 && name === form.root) root = attributes;
     if (level === 1 && name !== form.root) throw invalid(form);
@@ -116,10 +116,8 @@ export async function readDeclaration(text: AsyncIterable<string> | Iterable<str
     const row = form.row(attributes);
     operations.push(row);
     if (row.cui_partener !== '') partners.add(row.cui_partener);
-  });
-  parser.on('closetag', () => {
-    level -= 1;
-  });
+  };
+  const parser = xmlEvents(start, () => (level -= 1));
   let pieces = 0;
   for await (const piece of text) {
     parser.write(piece);

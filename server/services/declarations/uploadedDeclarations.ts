@@ -10,7 +10,7 @@ import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
 import { xmlFileParts } from '../../base/files/xmlFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
-import { Refusal } from '../../utils/refusal.ts';
+import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { parseD390 } from './d390Parser.ts';
 import { verifyD390 } from './d390Verify.ts';
 import { parseD394 } from './d394Parser.ts';
@@ -28,7 +28,7 @@ export async function importDeclaration(
   file: { userId: number; path: string; name: string },
   onStored: (declarationId: number) => void,
 ): Promise<{ id: number; stats: UploadedDeclaration['stats'] }> {
-  const type = await typeOf(file.path);
+  const type = await readingFile(() => typeOf(file.path));
   const { lastInsertRowid: id } = await getDatabase().run(
     `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
      VALUES (?, ?, 'processing', ?, ?)`,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { singleRuns } from '../../base/work/background.ts';
+import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { forgetAccount } from '../accounts/activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -14,9 +15,10 @@ import { passwordFits } from '../accounts/passwords.ts';
 
 /**
  * Closes the account at once and removes all that belongs to it. Years of audit files can take
- * minutes, for which no page waits: after a few seconds the rest goes on without the request.
+ * minutes, for which no page waits: after a few seconds, or when something fails, the rest goes on without the
+ * request. Answers whether all is gone already.
  */
-export async function deleteAccount(userId: number, password: string): Promise<void> {
+export async function deleteAccount(userId: number, password: string): Promise<boolean> {
   if (password === '') throw new Refusal(400, 'Introduceți parola pentru a confirma ștergerea contului.');
   const db = getDatabase();
   const account = await db.get<{ email: string; password_hash: string; role: string }>(
@@ -31,16 +33,16 @@ export async function deleteAccount(userId: number, password: string): Promise<v
 
   // The address is free again at once: whoever comes back gets a new account, not this one.
   await setState(userId, { is_active: 0, email: randomUUID(), password_hash: closed });
-  const removal = removeAccount(userId);
-  removal.catch((error: unknown) => console.error('[Delete account]', messageOf(error)));
-  try {
-    await Promise.race([removal, delay(10_000, undefined, { ref: false })]);
-  } catch (error) {
-    // Whoever is told of a failure can sign in and try again.
-    const { email, password_hash } = account;
-    await setState(userId, { is_active: 1, email, password_hash });
-    throw error;
-  }
+  const removal = removeAccount(userId).then(
+    () => true,
+    (error: unknown) => {
+      console.error('[Delete account]', messageOf(error));
+      // Nobody can sign in any more to ask for it again.
+      tryLater(`account ${userId}`, () => removeAccount(userId));
+      return false;
+    },
+  );
+  return Promise.race([removal, delay(10_000, false, { ref: false })]);
 }
 
 /** What a stop of the server has cut off, or a failure left behind; called at its start and every night. */

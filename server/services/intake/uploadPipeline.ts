@@ -1,4 +1,5 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cleanCompanyCui, cuiCanonic } from '../../../contract/companyCodes.ts';
+import type { DeclarationHead } from '../../../contract/declarationHead.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultCounts } from '../../../contract/results.ts';
 import type { CompanionResult, ImportStats, OnProgress } from '../../../contract/uploads.ts';
@@ -38,19 +39,34 @@ export interface JobProgress {
   onWait?: (position: number) => void;
 }
 
+/** What is known of its first page stands with it from the start: a stop could come before the header is read. */
 export async function createImport(
   userId: number,
   filename: string,
   filePath: string,
   companions: Companion[] = [],
+  head: DeclarationHead | null = null,
 ): Promise<ImportJob> {
   const time = isoTime();
+  const known = head?.tip === 'SAF-T' ? { ...head, ...periodOfHead(head) } : null;
   const { lastInsertRowid: importId } = await getDatabase().run(
-    `INSERT INTO imports (filename, file_path, data_import, status, user_id, unfinished, unread_declarations)
-     VALUES (?, ?, ?, 'processing', ?, 'run', ?)`,
-    [filename, filePath, time, userId, namesOf(companions)],
+    `INSERT INTO imports (filename, file_path, data_import, status, user_id, unfinished, unread_declarations,
+       cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year)
+     VALUES (?, ?, ?, 'processing', ?, 'run', ?, ?, ?, ?, ?, ?, ?, ?)`,
+    [
+      ...[filename, filePath, time, userId, namesOf(companions)],
+      cleanCompanyCui(known?.cui ?? '').slice(0, 20) || null,
+      known?.denumire?.slice(0, 255) ?? null,
+      ...(known?.period ?? [null, null, null, null, null]),
+    ],
   );
   return { importId, filePath, userId, time, companions };
+}
+
+function periodOfHead({ periodStart: start, periodEnd: end }: DeclarationHead) {
+  if (!start || !end) return null;
+  const label = `${start.month}/${start.year} - ${end.month}/${end.year}`;
+  return { period: [label, start.month, start.year, end.month, end.year] };
 }
 
 function namesOf(companions: Companion[]): string | null {

@@ -184,7 +184,7 @@ async function processSaftGroupLocal(
   saft: WatchedFile,
   companions: Companion[],
 ): Promise<WatchedGroup> {
-  const job = await createImport(userId, saft.originalName, saft.path, companions);
+  const job = await createImport(userId, saft.originalName, saft.path, companions, saft);
   const outcome = await runImport(job, { onProgress: () => undefined, imported: '', verifying: '' });
   const { cui, company_name, perioada } = outcome.import;
   return {
