@@ -1,3 +1,4 @@
+import { vatRatesSince } from '../../../data/legalLimits.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
@@ -178,7 +179,7 @@ async function vatRates({ db, importId }: Run): Promise<VatRate[]> {
 }
 
 function isRomanian({ percentage, code, description }: VatRate): boolean {
-  if ([0, 5, 9, 11, 19, 21].includes(percentage)) return true;
+  if (percentage === 0 || vatRatesSince('2017').includes(percentage)) return true;
   // Farmers under the special scheme are compensated with 8%.
   return percentage === 8 && (startsWithAny(code, ['3083']) || /agricultor/i.test(description ?? ''));
 }
