@@ -178,6 +178,7 @@ const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
       'FIR-001 3 furnizori cu facturi identice repetate (sumă rotundă)',
     ],
   ],
+  scrapyard: [['CNP-003 Dependență critică de client: Oțelăria Cerna SA']],
 };
 
 describe('of small firms nothing untrue is said, though registries are asked', () => {
