@@ -20,11 +20,11 @@ export function trunc(text: string | null | undefined, length: number): string {
   return whole.length > length ? `${whole.slice(0, length - 1)}…` : whole;
 }
 
-/** A text that is much too long ends after a sentence, or at least after a word. */
+/** A text that is much too long ends after a sentence or a line, or at least after a word. */
 export function wholeSentences(text: string | null | undefined, most: number): string {
   const whole = text ?? '';
   if (whole.length <= most) return whole;
   const start = whole.slice(0, most);
-  const sentences = /^.*[.!?;](?= )/s.exec(start)?.[0] ?? '';
+  const sentences = /^.*(?:[.!?;](?=\s)|(?=\n))/s.exec(start)?.[0] ?? '';
   return `${sentences.length > most / 2 ? sentences : start.replace(/\s+\S*$/, '')} …`;
 }

@@ -75,10 +75,14 @@ export async function* resultsOf(groups: Iterable<ResultGroup>): AsyncGenerator<
   }
 }
 
-/** Its details as plain text, without the advice after them. */
+/** Its details as plain text, without the advice after them; a table keeps a line for each of its rows. */
 export function plainDetails({ detalii }: Pick<GroupedResult, 'detalii'>): string {
   const [own = ''] = (detalii ?? '').split(suggestionStart, 1);
-  return plainText(own);
+  return own
+    .split(/<\/(?:tr|summary)>/)
+    .map((row) => plainText(row.replace(/<\/t[dh]>(?=\s*<t[dh])/g, ' · ')))
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** The same of any details, all that they say. Nobody can click on paper. */

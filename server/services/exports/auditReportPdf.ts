@@ -85,7 +85,8 @@ function drawCover(pdf: Pdf, record: ImportRow): void {
   const line = (text: string, y: number, style: TextStyle = {}) =>
     write(pdf, text, left, y, { ...centred, ...style });
   line('RAPORT DE VERIFICARE FISCALĂ', 60, { face: 'Bold', size: 28 });
-  const name: TextStyle = { ...centred, size: 14 };
+  const isLong = (record.company_name ?? '').length > 100;
+  const name: TextStyle = { ...centred, size: isLong ? 11 : 14 };
   const lines = shortenedLines(pdf, record.company_name || 'N/A', 2, '', name);
   for (const [place, text] of lines.entries()) line(text, 117 - 7.5 * lines.length + 15 * place, name);
   line(`CUI: ${record.cui || 'N/A'}  |  Perioada: ${writtenPeriod(record)}`, 135);

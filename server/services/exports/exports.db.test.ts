@@ -63,7 +63,7 @@ test('errors first, texts without markup, laws once: in print and in the workboo
     places.map((text) => texts.indexOf(text)).toSorted((a, b) => a - b),
   );
   expect(texts).toEqual(
-    expect.arrayContaining([...places, 'TAXTYPE-ERR', '2 conturi: 5121 A & B', '1.234,50']),
+    expect.arrayContaining([...places, 'TAXTYPE-ERR', '2 conturi:', '5121 · A & B', '1.234,50']),
   );
   expect(texts.filter((text) => text === law)).toHaveLength(1);
   expect(texts.join(' ')).not.toMatch(/De știut|-5,00|Sfat/);

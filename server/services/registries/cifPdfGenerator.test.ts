@@ -73,7 +73,7 @@ it('warns of linked firms in trouble, and draws no charts of a single year', asy
   const told = await report('Metal Global Impex SRL');
   expect(sectionsOf(told)).toEqual(sections.filter((section) => section !== 'Grafice'));
   expect(told).toContain('firma este legată de 1 altă firmă, prin 1 persoană.');
-  expect(told).toContain('1 dintre firmele conectate au stare negativă');
+  expect(told).toContain('1 dintre firmele conectate are stare negativă');
   expect(told).toMatch(/RAPID CONSTRUCT SUD SRL\nradiată/);
 });
 

@@ -108,3 +108,12 @@ test.each([
   const at = (field: string) => textAt(xdp, 'xfa:datasets', 'xfa:data', 'form1', 'date_identificare', field);
   expect(['per2', 'luna_r', 'cif'].map(at)).toEqual(expected);
 });
+
+test('the totals of the fixed assets add the rows above them', async () => {
+  const { importId } = await importFixture(db, ledgerFile({ closing: { 201: 10.5, 203: 10.5, 1012: -21 } }));
+  const xdp = parseXmlTree((await bilantXdp(importId)).toString());
+  const closing = ['R01', 'R02', 'R07'].map((row) =>
+    textAt(xdp, 'xfa:datasets', 'xfa:data', 'form1', 'F40', 'Table6', row, 'C5'),
+  );
+  expect(closing).toEqual(['11', '11', '22']);
+});

@@ -10,7 +10,7 @@ import { currentYear } from '../../utils/clock.ts';
 import { escHtml } from '../../utils/html.ts';
 import { lastDayOf } from './period.ts';
 import { movementsOf, type SaftReportData } from './report/reportData.ts';
-import type { Statement } from './statementRows.ts';
+import { type Statement, wholeLei } from './statementRows.ts';
 import { fillRegion, fillTable, setSimpleField, type RowValues } from './xmlPacket.ts';
 
 /** The official form, or what stands in for it: a PDF whose figures lie in an XML packet of its own. */
@@ -117,62 +117,80 @@ function shortResult(f20: Statement): RowValues[] {
 
 /** Fixed assets: what the year opens with, what comes and goes, what is left. */
 function grossValues(data: SaftReportData): RowValues[] {
-  return Object.entries(grossRows).map(([row, prefixes]) => {
+  return withTotals(grossRows, (prefixes) => {
     const { opening, debit, credit, closing } = movementsOf(data, prefixes, 'debit');
-    return { row, columns: { C1: opening, C2: debit, C3: credit, C5: closing } };
+    return { C1: opening, C2: debit, C3: credit, C5: closing };
   });
 }
 
 function depreciation(data: SaftReportData): RowValues[] {
-  return Object.entries(depreciationRows).map(([row, prefixes]) => {
+  return withTotals(depreciationRows, (prefixes) => {
     const { opening, debit, credit, closing } = movementsOf(data, prefixes, 'credit');
-    return { row, columns: { C6: opening, C7: credit, C8: debit, C9: closing } };
+    return { C6: opening, C7: credit, C8: debit, C9: closing };
   });
 }
 
-const intangible = ['201', '203', '205', '206', '2071', '208', '4094'];
-const tangible = ['211', '212', '213', '214', '215', '216', '217', '223', '224', '227', '231', '235', '4093'];
+/** The accounts of a row, or the rows before it that a total adds. */
+type FormRows = Record<string, { accounts: string[] } | { total: string[] }>;
 
-const grossRows: Record<string, string[]> = {
-  R01: ['201'],
-  R02: ['203'],
-  R03: ['205', '206'],
-  R04: ['2071'],
-  R05: ['208'],
-  R06: ['4094'],
-  R07: intangible,
-  R08: ['211'],
-  R09: ['212'],
-  R10: ['213'],
-  R11: ['214'],
-  R12: ['215'],
-  R13: ['216'],
-  R14: ['217'],
-  R15: ['223', '224'],
-  R16: ['231', '235'],
-  R17: ['227'],
-  R18: ['4093'],
-  R19: tangible,
-  R20: ['261', '262', '263', '265', '267'],
+/** Rows of accounts are rounded, and totals add what stands in them. */
+function withTotals(rows: FormRows, valuesOf: (prefixes: string[]) => RowValues['columns']): RowValues[] {
+  const done = new Map<string, RowValues['columns']>();
+  for (const [row, content] of Object.entries(rows)) {
+    const parts = 'total' in content ? content.total.map((part) => done.get(part) ?? {}) : [];
+    const columns = 'accounts' in content ? valuesOf(content.accounts) : (parts[0] ?? {});
+    const valueIn = (column: string, own: number) =>
+      'accounts' in content ? wholeLei(own) : parts.reduce((sum, part) => sum + (part[column] ?? 0), 0);
+    done.set(
+      row,
+      Object.fromEntries(Object.entries(columns).map(([column, own]) => [column, valueIn(column, own)])),
+    );
+  }
+  return [...done].map(([row, columns]) => ({ row, columns }));
+}
+
+const accounts = (...prefixes: string[]) => ({ accounts: prefixes });
+const totalOf = (first: number, last: number) => ({
+  total: Array.from({ length: last - first + 1 }, (_none, place) => rowName(first + place)),
+});
+
+const grossRows: FormRows = {
+  R01: accounts('201'),
+  R02: accounts('203'),
+  R03: accounts('205', '206'),
+  R04: accounts('2071'),
+  R05: accounts('208'),
+  R06: accounts('4094'),
+  R07: totalOf(1, 6),
+  R08: accounts('211'),
+  R09: accounts('212'),
+  R10: accounts('213'),
+  R11: accounts('214'),
+  R12: accounts('215'),
+  R13: accounts('216'),
+  R14: accounts('217'),
+  R15: accounts('223', '224'),
+  R16: accounts('231', '235'),
+  R17: accounts('227'),
+  R18: accounts('4093'),
+  R19: totalOf(8, 18),
+  R20: accounts('261', '262', '263', '265', '267'),
 };
 
-const ofIntangible = ['2801', '2803', '2805', '2806', '2807', '2808'];
-const ofTangible = ['2811', '2812', '2813', '2814', '2815', '2816', '2817'];
-
-const depreciationRows: Record<string, string[]> = {
-  R21: ['2801'],
-  R22: ['2803'],
-  R23: ['2805', '2806'],
-  R24: ['2807'],
-  R25: ['2808'],
-  R26: ofIntangible,
-  R27: ['2811'],
-  R28: ['2812'],
-  R29: ['2813'],
-  R30: ['2814'],
-  R31: ['2815'],
-  R32: ['2816'],
-  R33: ['2817'],
-  R34: ofTangible,
-  R35: [...ofTangible, ...ofIntangible],
+const depreciationRows: FormRows = {
+  R21: accounts('2801'),
+  R22: accounts('2803'),
+  R23: accounts('2805', '2806'),
+  R24: accounts('2807'),
+  R25: accounts('2808'),
+  R26: totalOf(21, 25),
+  R27: accounts('2811'),
+  R28: accounts('2812'),
+  R29: accounts('2813'),
+  R30: accounts('2814'),
+  R31: accounts('2815'),
+  R32: accounts('2816'),
+  R33: accounts('2817'),
+  R34: totalOf(27, 33),
+  R35: { total: ['R26', 'R34'] },
 };

@@ -1,3 +1,4 @@
+import { counted } from '../../../../contract/counts.ts';
 import {
   drawTable,
   ensureSpace,
@@ -94,12 +95,13 @@ function firstOf(lines: string[], most: number): string[] {
 export async function drawConnections(pdf: Pdf, connections: ConnectionsSummary): Promise<void> {
   const { firmCount, personCount, negativeCount, firms } = connections;
   title(pdf, 'Conexiuni cu alte firme (părți afiliate)', 90);
-  const linked = `${firmCount} ${firmCount === 1 ? 'altă firmă' : 'alte firme'}`;
-  const through = `${personCount} ${personCount === 1 ? 'persoană' : 'persoane'}`;
+  const linked = counted(firmCount, 'altă firmă', 'alte firme');
+  const through = counted(personCount, 'persoană', 'persoane');
   const told = `Prin administratorii comuni, firma este legată de ${linked}, prin ${through}.`;
   paragraph(pdf, told, { after: 6 });
   if (negativeCount > 0) {
-    const warning = `${negativeCount} dintre firmele conectate au stare negativă (insolventa / radiere / faliment).`;
+    const verb = negativeCount === 1 ? 'are' : 'au';
+    const warning = `${negativeCount} dintre firmele conectate ${verb} stare negativă (insolvență, radiere sau faliment).`;
     ensureSpace(pdf, 28);
     const top = pdf.doc.y;
     roundRect(pdf, pdf.left, top, pdf.width, 20, 4, looks.red.fill);

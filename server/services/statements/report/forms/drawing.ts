@@ -4,8 +4,10 @@ import {
   newPage,
   pdfPalette as colours,
   roundRect,
+  shortenedLines,
   write,
   type Pdf,
+  type TextStyle,
 } from '../../../../base/documents/pdf.ts';
 
 /* Pages in the look of the official forms: a label, the row's number and two values in tinted cells. */
@@ -31,8 +33,14 @@ export function drawFormTitle(pdf: Pdf, { title, subtitle, company }: Omit<FormH
   const { doc, left, width } = pdf;
   const centred = { align: 'center', width } as const;
   write(pdf, title, left, doc.y, { ...centred, face: 'Bold', size: 12 });
-  write(pdf, subtitle, left, doc.y + 17, { ...centred, size: 8, colour: colours.gray600 });
-  if (company) write(pdf, company, left, doc.y + 30, { ...centred, size: 7.5, colour: colours.gray400 });
+  const line = (text: string, y: number, style: TextStyle) => {
+    // A long name leaves room for the code behind it.
+    const [ending = ''] = / {2}· {2}CUI.*$/.exec(text) ?? [];
+    const [fitting = ''] = shortenedLines(pdf, text, 1, ending, { ...centred, ...style });
+    write(pdf, fitting, left, y, { ...centred, ...style });
+  };
+  line(subtitle, doc.y + 17, { size: 8, colour: colours.gray600 });
+  if (company) line(company, doc.y + 30, { size: 7.5, colour: colours.gray400 });
   doc.y += company ? 46 : 36;
 }
 
