@@ -10,6 +10,8 @@ export interface ComparisonRoutes {
   'GET /declaratii/comparisons/:importId': ComparisonSummary[];
   'GET /declaratii/comparison/:id': ComparisonDetail;
   'DELETE /declaratii/comparison/:id': Done;
+  /** Takes the declaration that has replaced the compared one; the new comparison takes the place of the old. */
+  'POST /declaratii/comparison/:id/again': { id: number };
   /** The query `rowIndex` names the row by its place among all results of the comparison. */
   'GET /declaratii/comparison/:id/partners': ComparisonPartners;
   /** The query `mismatchOnly=1` leaves out partners that are classed alike. */
@@ -77,6 +79,10 @@ interface StoredComparison {
   warning_count: number;
   error_count: number;
   created_at: string;
+  /** Why nothing can agree: the declaration is of another company or period than the import. */
+  foreign: string | null;
+  /** A later upload of the declaration says otherwise than what was compared. */
+  is_replaced: boolean;
 }
 
 export interface ComparisonSummary extends StoredComparison {

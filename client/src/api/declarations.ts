@@ -27,6 +27,8 @@ export const declarations = {
   },
   getDeclarationComparisons: (importId: Id) => request('GET /declaratii/comparisons/:importId', { importId }),
   getDeclarationComparison: (id: Id) => request('GET /declaratii/comparison/:id', { id }),
+  compareDeclarationAgain: (id: Id) =>
+    request('POST /declaratii/comparison/:id/again', { id, ...seconds(60) }),
   deleteDeclarationComparison: (id: Id) => request('DELETE /declaratii/comparison/:id', { id }),
   getDeclarationComparisonPartners: (id: Id, rowIndex: number) =>
     request('GET /declaratii/comparison/:id/partners', { id, query: { rowIndex } }),

@@ -22,7 +22,7 @@ let server: Awaited<ReturnType<typeof startTestServer>>;
 let [userId, importId] = [0, 0];
 
 const tokenOf = (id: number) => generateToken({ id, email: '', role: 'user' });
-const ask = (method: 'GET' | 'DELETE', path: string, user = userId) =>
+const ask = (method: 'GET' | 'POST' | 'DELETE', path: string, user = userId) =>
   server.ask(method, `/api/declaratii${path}`, { token: tokenOf(user) });
 
 async function compare(
@@ -78,6 +78,31 @@ describe('a declaration compared with an import', () => {
   ] as const)('is refused: %j %s', async (fields, name, status, error) => {
     const own = 'importId' in fields && fields.importId === 'own' ? { importId: String(importId) } : fields;
     expect(await compare(own, name, 'cod;suma')).toEqual({ status, body: { error } });
+  });
+
+  it('is told to be of another type, company or period', async () => {
+    expect(
+      await compare({ importId: String(importId), declarationType: 'D300' }, 'd394.xml', d394()),
+    ).toEqual({
+      status: 400,
+      body: {
+        error:
+          'Fișierul este o declarație D394, nu o declarație D300. Alegeți tipul potrivit sau „Auto-detect”.',
+      },
+    });
+    const own = { cui: '57618731', luna: 8 };
+    const quarter = { ...own, luna: 9, root: { tip_D394: 'T' } };
+    for (const [declaration, reason] of [
+      [d394(own), null],
+      [d390({ ...own, luna: 9 }), 'Declarația acoperă 9/2025, iar importul 8/2025, deci sumele'],
+      [d394(quarter), 'Declarația acoperă 7/2025 – 9/2025, iar importul 8/2025'],
+      [d300({ luna: 8 }), 'Declarația este a altei companii (CUI 12345674) decât importul (CUI 57618731)'],
+    ] as const) {
+      await compare({ importId: String(importId) }, 'declaratie.xml', declaration);
+      const [newest] = (await ask('GET', `/comparisons/${importId}`)).body as ComparisonSummary[];
+      expect(newest?.foreign).toEqual(reason && expect.stringContaining(reason));
+      await ask('DELETE', `/comparison/${newest?.id}`);
+    }
   });
 
   it('waits for the import: beside half of it every declaration would be wrong', async () => {
@@ -204,6 +229,43 @@ describe('the partners behind a difference', () => {
         body: { error: 'Rând inexistent' },
       });
     }
+  });
+
+  it('are those of the declaration that has replaced the compared one, which can be compared again', async () => {
+    const old = await comparedD394('AI');
+    const summaryOf = async (id?: number) =>
+      ((await ask('GET', `/comparisons/${importId}`)).body as ComparisonSummary[]).find(
+        (one) => one.id === id,
+      );
+    expect(await summaryOf(old)).toMatchObject({ is_replaced: false });
+    const nothingNew = await ask('POST', `/comparison/${old}/again`);
+    expect(nothingNew.status).toBe(409);
+
+    // The same again says nothing new; the corrected one does.
+    const uploadWith = async (baza: number) => {
+      await comparedD394('AI');
+      const [{ id } = { id: 0 }] = await db.all<{ id: number }>('SELECT MAX(id) AS id FROM d394_imports');
+      await db.run("UPDATE d394_imports SET data_import = '2199-01-01T00:00:00.000Z' WHERE id = ?", [id]);
+      await db.run("UPDATE d394_operatiuni SET baza = ? WHERE import_id = ? AND tip = 'AI'", [baza, id]);
+    };
+    await uploadWith(landlord.baza);
+    expect(await summaryOf(old)).toMatchObject({ is_replaced: false });
+    await uploadWith(8500);
+    expect(await summaryOf(old)).toMatchObject({ is_replaced: true });
+    const { note } = (await ask('GET', `/comparison/${old}/partners?rowIndex=0`)).body as ComparisonPartners;
+    expect(note).toContain('a fost înlocuită');
+
+    const { id } = (await ask('POST', `/comparison/${old}/again`)).body as { id: number };
+    expect(await summaryOf(old)).toBeUndefined();
+    expect(await summaryOf(id)).toMatchObject({
+      is_replaced: false,
+      foreign: null,
+      declaration_type: 'D394',
+    });
+    const { results } = (await ask('GET', `/comparison/${id}`)).body as ComparisonDetail;
+    const [row] = results.filter(({ verificare }) => /AI, cu TVA.*Bază/.test(verificare));
+    expect(row).toMatchObject({ valoare_declaratie: 8500, diferenta: 5000 });
+    await db.run("UPDATE d394_imports SET data_import = '2025-09-20' WHERE user_id = ?", [userId]);
   });
 
   it('are told to be missing on the side of a declaration that is not uploaded', async () => {

@@ -9,15 +9,19 @@ import { correlateD394Saft, matchingImports } from '../../services/declarations/
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
 import {
   compareDeclarationWithSaft,
+  otherType,
   unknownType,
 } from '../../services/declarations/declarationComparison.ts';
 import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
 import {
   comparisonDetail,
+  compareReplacement,
   comparisonsOf,
+  deleteComparison,
   findComparison,
   headerOf,
   isImportOnCashVat,
+  replacementOf,
   shownChecks,
   storeComparison,
   type ComparisonRow,
@@ -40,6 +44,7 @@ export const comparisonsRoutes = routesOf<ComparisonRoutes>({
   'GET /declaratii/comparisons/:importId': listComparisons,
   'GET /declaratii/comparison/:id': [compression({ level: 1 }), ofComparison(comparisonDetail)],
   'DELETE /declaratii/comparison/:id': ofComparison(removeComparison),
+  'POST /declaratii/comparison/:id/again': failingAs('Declaration comparison', ofComparison(compareAgain)),
   'GET /declaratii/comparison/:id/partners': ofComparison(showPartners),
   'GET /declaratii/comparison/:id/ai-mismatch': ofComparison(showAiMismatch),
 });
@@ -87,6 +92,8 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const { tip, xmlContent } = await readingFile(() => readDeclaration(file));
     const type = textOf(fields.declarationType) || (tip === 'SAF-T' ? null : tip);
     if (!type) throw new Refusal(400, unknownType);
+    const other = otherType(type, tip);
+    if (other) throw new Refusal(400, `${other} Alegeți tipul potrivit sau „Auto-detect”.`);
     const result = await compareDeclarationWithSaft(await xmlContent(), importId, type);
     const compared = { userId: signedInUser(request).id, importId, type, filename: file.originalname };
     await storeComparison(compared, result);
@@ -108,9 +115,19 @@ async function listComparisons(request: RequestTo<'GET /declaratii/comparisons/:
 }
 
 async function removeComparison({ id }: ComparisonRow) {
-  await getDatabase().run('DELETE FROM declaration_comparisons WHERE id = ?', [id]);
+  await deleteComparison(id);
   return done;
 }
+
+async function compareAgain(comparison: ComparisonRow) {
+  if (comparison.import_id !== null) await wholeImport(comparison.import_id);
+  const id = await compareReplacement(comparison);
+  if (id === null) throw new Refusal(409, 'Declarația nu a fost înlocuită: comparația este la zi.');
+  return { id };
+}
+
+const replaced =
+  'Declarația a fost înlocuită după această comparație, iar partenerii de aici sunt ai celei noi. Comparați din nou.';
 
 async function showPartners(
   comparison: ComparisonRow,
@@ -123,7 +140,9 @@ async function showPartners(
   const row = rows.find((one) => one.rowIndex === rowIndex);
   if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
   const header = headerOf(comparison);
-  return { ...(await partnerBreakdownForRow({ declType, row, importId, userId, header })), row };
+  const breakdown = await partnerBreakdownForRow({ declType, row, importId, userId, header });
+  const note = breakdown.note ?? ((await replacementOf(comparison)) ? replaced : null);
+  return { ...breakdown, note, row };
 }
 
 function showAiMismatch(

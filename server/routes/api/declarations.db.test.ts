@@ -338,6 +338,15 @@ describe('an uploaded declaration', () => {
     expect((await server.ask('GET', `/api/d394/imports/${first.import.id}`, { token })).status).toBe(404);
   });
 
+  it('that comes ten times at once stays once, and everybody gets its results', async () => {
+    const uploads = await Promise.all(Array.from({ length: 10 }, () => send(d394())));
+    expect(uploads.map(({ status }) => status)).toEqual(Array(10).fill(200));
+    const list = await read<DeclarationImport[]>('/imports');
+    expect(list).toMatchObject([{ status: 'verified' }]);
+    const ids = uploads.map(({ body }) => (body as UploadedDeclaration).import.id);
+    expect(ids.filter((id) => id === list[0]?.id).length).toBeGreaterThan(1);
+  });
+
   it('may be a PDF form; no file stays behind', async () => {
     expect((await send(pdfForm(d394({ operations: [] })), 'D394.pdf')).status).toBe(200);
     expect(await send(pdfForm(), 'D394.pdf')).toMatchObject({

@@ -57,16 +57,15 @@ function uploadDeclaration(request: RequestTo<'POST /d394/upload'>): Promise<Upl
   return withUploads(request, async ([file]) => {
     if (!file) throw new Refusal(400, 'Niciun fișier încărcat');
     const user = signedInUser(request);
-    const { id, stats } = await declarations.importDeclaration(
+    const uploaded = await declarations.uploadDeclaration(
       { userId: user.id, path: file.path, name: file.originalname },
-      (stored) =>
-        void logAction(user.id, 'upload_d394', 'd394_import', stored, file.originalname, request.ip),
+      {
+        onStored: (id) =>
+          void logAction(user.id, 'upload_d394', 'd394_import', id, file.originalname, request.ip),
+        onRead: () => removeUploads([file]),
+      },
     );
-    await removeUploads([file]);
-    const verificari = countsOf(await declarations.verifyDeclaration(id));
-    const row = await declarations.findDeclaration(id, user.id);
-    if (!row) throw new Error('Declarația a fost ștearsă în timpul verificării');
-    return { success: true, import: row, stats, verificari };
+    return { success: true, ...uploaded };
   });
 }
 

@@ -307,7 +307,8 @@ test('the root tells the type, and what cannot be compared comes back as a resul
   ]);
   await expect(compareDeclarationWithSaft('<a/>', 1)).rejects.toThrow('Nu s-a putut detecta tipul');
   for (const [xml, type, message] of [
-    [d300(), 'D394', 'Fișierul nu conține un element declaratie394 valid'],
+    [d300(), 'D394', 'Fișierul este o declarație D300, nu o declarație D394.'],
+    [d394(), 'D300', 'Fișierul este o declarație D394, nu o declarație D300.'],
     [d394(), 'd394', 'Tip declarație nesuportat: d394'],
   ] as const) {
     expect(await compare(xml, emptyBooks(), type)).toMatchObject({

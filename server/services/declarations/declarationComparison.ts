@@ -1,5 +1,6 @@
 import type { ComparisonCheck, DeclarationComparisonResult } from '../../../contract/comparisons.ts';
 import { readDeclarationHead } from '../../../contract/declarationHead.ts';
+import type { DeclarationImport } from '../../../contract/declarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
@@ -7,6 +8,7 @@ import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
+import { slices } from '../books/slices.ts';
 import { findImport } from '../books/views/record.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin } from './coveredMonths.ts';
@@ -15,7 +17,7 @@ import { parseD300Xml } from './d300Parser.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
-import { filedBy, readDeclaration, type Attributes } from './declarationParser.ts';
+import { filedBy, readDeclaration, type Attributes, type OperationRow } from './declarationParser.ts';
 import { bookedTypes, domesticTrade, scopeOf } from './domesticTrade.ts';
 
 /**
@@ -29,10 +31,62 @@ export async function compareDeclarationWithSaft(
 ): Promise<DeclarationComparisonResult> {
   const tip = declType || detectDeclarationType(xmlContent);
   if (!tip) throw new Error(unknownType);
-  try {
+  return orFailure(tip, () => {
     const compare = comparisons.get(tip);
     if (!compare) throw new Error(`Tip declarație nesuportat: ${tip}`);
-    return await compare(xmlContent, importId);
+    const other = otherType(tip, detectDeclarationType(xmlContent));
+    if (other) throw new Error(other);
+    return compare(xmlContent, importId);
+  });
+}
+
+/** The same for a D394 or D390 that its user has uploaded. */
+export async function compareUploadedDeclaration(
+  declaration: DeclarationImport,
+  importId: number,
+): Promise<DeclarationComparisonResult> {
+  const { cui, company_name, luna, an, tip_d394, total_plata_a } = declaration;
+  const root = {
+    cui: cui ?? '',
+    den: company_name ?? '',
+    luna: String(luna ?? ''),
+    an: String(an ?? ''),
+    tip_D394: tip_d394 ?? '',
+    totalPlata_A: String(total_plata_a ?? ''),
+  };
+  const isD390 = declaration.tip_declaratie === 'D390';
+  return orFailure(isD390 ? 'D390' : 'D394', async () => {
+    const operations: ComparedOperation[] = [];
+    for await (const rows of slices<ComparedOperation>(declaration.id, {
+      select: `tip, COALESCE(cota, 0) AS cota, COALESCE(cui_partener, '') AS cui_partener,
+        COALESCE(baza, 0) AS baza, COALESCE(tva, 0) AS tva`,
+      from: 'd394_operatiuni',
+    })) {
+      for (const row of rows) operations.push(row);
+    }
+    return (isD390 ? compareD390 : compareD394)({ root, operations }, importId);
+  });
+}
+
+type ComparedOperation = Pick<OperationRow, 'tip' | 'cota' | 'cui_partener' | 'baza' | 'tva'>;
+
+interface ComparedDeclaration {
+  root: Attributes;
+  operations: ComparedOperation[];
+}
+
+/** What to do about a declaration that is compared as one of another type; null where it is none. */
+export function otherType(wanted: string, found: string | null): string | null {
+  if (!found || found === wanted) return null;
+  return `Fișierul este ${found === 'SAF-T' ? 'un fișier' : 'o declarație'} ${found}, nu o declarație ${wanted}.`;
+}
+
+async function orFailure(
+  tip: string,
+  compare: () => Promise<DeclarationComparisonResult>,
+): Promise<DeclarationComparisonResult> {
+  try {
+    return await compare();
   } catch (error) {
     console.error('[Declaration comparison]', error);
     const message = failureText(error);
@@ -88,8 +142,11 @@ export const comparedRates = vatRatesSince('2017')
   .reverse();
 
 export async function compareD394WithSaft(xmlContent: string, importId: number) {
+  return compareD394(await readDeclaration(piecesOf(xmlContent), d394), importId);
+}
+
+async function compareD394({ root, operations }: ComparedDeclaration, importId: number) {
   const file = await comparedImport(importId);
-  const { root, operations } = await readDeclaration(piecesOf(xmlContent), d394);
   const books = openBooks(importId);
   const header = { ...headerOf(root), tip_D394: root.tip_D394 };
   const scope = await scopeOf(operations, monthsWithin(file, 'D394', header));
@@ -141,8 +198,7 @@ const purchasesApart: [string, string[]][] = [
 ];
 
 export async function compareD390WithSaft(xmlContent: string, importId: number) {
-  const file = await comparedImport(importId);
-  const { root, operations } = await readDeclaration(piecesOf(xmlContent), {
+  const declaration = await readDeclaration(piecesOf(xmlContent), {
     ...d390,
     root: /<Declaratie390\b/.test(xmlContent) ? 'Declaratie390' : d390.root,
     row: (operation) => ({
@@ -151,6 +207,11 @@ export async function compareD390WithSaft(xmlContent: string, importId: number) 
       baza: leadingNumber(operation.baza) || leadingNumber(operation.valoare),
     }),
   });
+  return compareD390(declaration, importId);
+}
+
+async function compareD390({ root, operations }: ComparedDeclaration, importId: number) {
+  const file = await comparedImport(importId);
   const derived = await generateD390FromSaft(importId, headerOf(root));
   const { bazaA, bazaS, bazaR, bazaL, bazaP, bazaT } = derived.rezumat;
   const declared = (tips: string) =>

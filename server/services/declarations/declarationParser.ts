@@ -53,6 +53,14 @@ export interface DeclarationParseSummary {
   /** As written in the file. */
   luna?: string;
   an?: string;
+  /** Under which it is found again; another upload may replace it as soon as it stands. */
+  filed: FiledDeclaration;
+}
+
+export interface FiledDeclaration {
+  cui: string | null;
+  luna: number | null;
+  an: number | null;
 }
 
 /** Stores the declaration whole, or fails and leaves its row as it was. */
@@ -93,7 +101,8 @@ export async function storeDeclaration(
     importId,
   ]);
   await addFirmOfFile(owner.user_id, cui ?? '', root.den ?? '');
-  return { parteneri, operatiuni: operations.length, luna: root.luna, an };
+  const filed = { cui: header.cui, luna: header.luna, an: header.an };
+  return { parteneri, operatiuni: operations.length, luna: root.luna, an, filed };
 }
 
 /** Some programs write a D390's company and year under the names of other forms. */

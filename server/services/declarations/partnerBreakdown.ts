@@ -122,6 +122,12 @@ export function detectKind(
   return { kind: found[2], rate: rate || null };
 }
 
+/** Which declared operations a row adds up; null for rows that tell no partners. */
+export function operationsOfRow(declType: string, row: ComparisonCheck) {
+  const { kind, rate } = detectKind(declType, row) ?? {};
+  return kind && kind !== 'd300_row' ? { tips: sidesOf[kind].tips as readonly string[], rate } : null;
+}
+
 /** The user's latest upload of the declaration that was compared. */
 export async function findD394ImportId(
   userId: number,

@@ -6,13 +6,22 @@ import type {
   DeclarationHeader,
   ShownCheck,
 } from '../../../contract/comparisons.ts';
+import { wasRead, type DeclarationImport } from '../../../contract/declarations.ts';
 import { getDatabase } from '../../config/database.ts';
-import { round2 } from '../../utils/money.ts';
+import { isoFromDatabase } from '../../utils/clock.ts';
+import { round2, sumOf } from '../../utils/money.ts';
+import { findImport } from '../books/views/record.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
-import { isOnCashVat } from './declarationComparison.ts';
+import { foreignTo } from './coveredMonths.ts';
+import { compareUploadedDeclaration, isOnCashVat } from './declarationComparison.ts';
+import { findD394ImportId, operationsOfRow } from './partnerBreakdown.ts';
+import { findDeclaration } from './uploadedDeclarations.ts';
 
 /** A row of `declaration_comparisons`: data and results are JSON. */
-export type ComparisonRow = Omit<ComparisonDetail, 'declaration_data' | 'results' | 'company_on_cash_vat'> & {
+export type ComparisonRow = Omit<
+  ComparisonDetail,
+  'declaration_data' | 'results' | 'company_on_cash_vat' | 'foreign' | 'is_replaced'
+> & {
   declaration_data: string | null;
   results: string | null;
 };
@@ -51,25 +60,80 @@ export async function storeComparison(
 }
 
 export async function comparisonsOf(importId: number, userId: number): Promise<ComparisonSummary[]> {
-  const rows = await getDatabase().all<Omit<ComparisonSummary, '_error'> & Pick<ComparisonRow, 'results'>>(
-    `SELECT id, declaration_type, declaration_filename, results, created_at FROM declaration_comparisons
-     WHERE import_id = ? AND user_id = ? ORDER BY created_at DESC, id DESC`,
+  const rows = await getDatabase().all<ComparisonRow>(
+    'SELECT * FROM declaration_comparisons WHERE import_id = ? AND user_id = ? ORDER BY created_at DESC, id DESC',
     [importId, userId],
   );
-  return rows.map(({ results, ...row }) => {
-    const checks = readChecks(results).map(normalised);
-    const graded = checks.filter(({ status }) => status !== 'info');
-    const { total, ok, avertismente, erori } = summaryOf(graded);
-    const failure = graded.length === 0 ? checks.find(({ detalii }) => detalii)?.detalii : undefined;
-    return {
-      ...row,
-      total_checks: total,
-      ok_count: ok,
-      warning_count: avertismente,
-      error_count: erori,
-      ...(failure ? { _error: failure } : {}),
-    };
+  const summaries: ComparisonSummary[] = [];
+  for (const row of rows) summaries.push({ ...summaryOfRow(row), ...(await noticesOf(row)) });
+  return summaries;
+}
+
+function summaryOfRow(row: ComparisonRow): Omit<ComparisonSummary, 'foreign' | 'is_replaced'> {
+  const { id, declaration_type, declaration_filename, results, created_at } = row;
+  const checks = readChecks(results).map(normalised);
+  const graded = checks.filter(({ status }) => status !== 'info');
+  const { total, ok, avertismente, erori } = summaryOf(graded);
+  const failure = graded.length === 0 ? checks.find(({ detalii }) => detalii)?.detalii : undefined;
+  return {
+    id,
+    declaration_type,
+    declaration_filename,
+    created_at,
+    total_checks: total,
+    ok_count: ok,
+    warning_count: avertismente,
+    error_count: erori,
+    ...(failure ? { _error: failure } : {}),
+  };
+}
+
+async function noticesOf(row: ComparisonRow): Promise<Pick<ComparisonSummary, 'foreign' | 'is_replaced'>> {
+  const file = row.import_id === null ? null : await findImport(row.import_id);
+  return {
+    foreign: file && foreignTo(file, row.declaration_type, headerOf(row)),
+    is_replaced: (await replacementOf(row)) !== null,
+  };
+}
+
+/** The upload that took the place of the compared declaration: it came later, and its sums are others. */
+export async function replacementOf(row: ComparisonRow): Promise<DeclarationImport | null> {
+  const { user_id, declaration_type, created_at, results } = row;
+  if (declaration_type === 'D300') return null;
+  const id = await findD394ImportId(user_id, declaration_type, headerOf(row));
+  const upload = id === null ? null : await findDeclaration(id, user_id);
+  if (!upload || !wasRead(upload) || upload.data_import <= isoFromDatabase(created_at)) return null;
+  const sums = await getDatabase().all<{ tip: string; cota: number; baza: number; tva: number }>(
+    `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS baza, SUM(tva) AS tva FROM d394_operatiuni
+     WHERE import_id = ? GROUP BY tip, cota`,
+    [upload.id],
+  );
+  const isOther = readChecks(results).some((check) => {
+    const operations = operationsOfRow(declaration_type, check);
+    if (!operations || check.valoare_declaratie === null) return false;
+    const { tips, rate } = operations;
+    const declared = sums.filter(
+      ({ tip, cota }) => tips.includes(tip) && (!rate || Math.round(cota) === rate),
+    );
+    const total = sumOf(declared, / TVA$/.test(check.verificare) ? 'tva' : 'baza');
+    return gradeOf(round2(total - check.valoare_declaratie)) !== 'ok';
   });
+  return isOther ? upload : null;
+}
+
+/** Compares the declaration that has replaced the old one; null where none has. */
+export async function compareReplacement(row: ComparisonRow): Promise<number | null> {
+  const upload = await replacementOf(row);
+  if (!upload || row.import_id === null) return null;
+  const { user_id: userId, import_id: importId, declaration_type: type } = row;
+  const result = await compareUploadedDeclaration(upload, importId);
+  const id = await storeComparison({ userId, importId, type, filename: upload.filename }, result);
+  await deleteComparison(row.id);
+  return id;
+}
+
+export async function deleteComparison(id: number): Promise<void> {
+  await getDatabase().run('DELETE FROM declaration_comparisons WHERE id = ?', [id]);
 }
 
 /** The user's own, or null. */
@@ -87,6 +151,7 @@ export async function comparisonDetail(row: ComparisonRow): Promise<ComparisonDe
     declaration_data: headerOf(row),
     results: shownChecks(row, onCashVat),
     company_on_cash_vat: onCashVat,
+    ...(await noticesOf(row)),
   };
 }
 

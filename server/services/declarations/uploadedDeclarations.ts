@@ -16,18 +16,20 @@ import { verifyD390 } from './d390Verify.ts';
 import { parseD394 } from './d394Parser.ts';
 import { verifyD394 } from './d394Verify.ts';
 import { headOf } from './declarationClassifier.ts';
-import { deleteDeclaration } from './declarationParser.ts';
+import { deleteDeclaration, type FiledDeclaration } from './declarationParser.ts';
+import { countsOf } from './storedChecks.ts';
 
 /** D394 and D390 declarations that users upload by themselves. */
 
 /**
- * Stores a declaration and, once it has been read whole, deletes the one that it replaces. When it cannot be
- * read, its row stays as it stood and the older declaration too.
+ * Stores a declaration, replaces the user's older ones of the same company and month once it has been read whole, and
+ * asks the registries about its partners. When it cannot be read, its row stays as it stood and the older declaration
+ * too. Of several uploads at once the latest stays, and all get its results.
  */
-export async function importDeclaration(
+export async function uploadDeclaration(
   file: { userId: number; path: string; name: string },
-  onStored: (declarationId: number) => void,
-): Promise<{ id: number; stats: UploadedDeclaration['stats'] }> {
+  { onStored, onRead }: { onStored: (declarationId: number) => void; onRead: () => Promise<void> },
+): Promise<Omit<UploadedDeclaration, 'success'>> {
   const type = await readingFile(() => typeOf(file.path));
   const { lastInsertRowid: id } = await getDatabase().run(
     `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
@@ -35,19 +37,48 @@ export async function importDeclaration(
     [file.name, isoTime(), file.userId, type],
   );
   onStored(id);
-  const stats = await (type === 'D390' ? parseD390(file.path, id) : parseD394(file.path, id));
-  await deleteReplaced(id);
-  return { id, stats };
+  const { filed, ...stats } = await (type === 'D390' ? parseD390(file.path, id) : parseD394(file.path, id));
+  await onRead();
+  const samePeriod = () => ofSamePeriod(file.userId, type, filed);
+  const stored = await samePeriod();
+  const latest = Math.max(id, ...stored);
+  for (const older of new Set([...stored, id])) if (older < latest) await deleteDeclaration(older);
+
+  for (let staying = latest; ;) {
+    const results = await verifyDeclaration(staying).catch((error: unknown) => ({ error }));
+    const row = await findDeclaration(staying, file.userId);
+    if (row && Array.isArray(results)) return { import: row, stats, verificari: countsOf(results) };
+    // It was replaced while its partners were looked up.
+    const next = Math.max(...(await samePeriod()));
+    if (row || next <= staying) {
+      throw 'error' in results ? results.error : new Error('Declarația a fost ștearsă în timpul verificării');
+    }
+    staying = next;
+  }
 }
 
-/** Asks the registries about the declaration's partners; its results replace the earlier ones. */
-export async function verifyDeclaration(declarationId: number): Promise<DeclarationCheckResult[]> {
+const running = new Map<number, Promise<DeclarationCheckResult[]>>();
+
+/**
+ * Asks the registries about the declaration's partners; its results replace the earlier ones. Who asks while they are
+ * being looked up gets the same results.
+ */
+export function verifyDeclaration(declarationId: number): Promise<DeclarationCheckResult[]> {
+  let run = running.get(declarationId);
+  if (!run) {
+    run = verify(declarationId).finally(() => running.delete(declarationId));
+    running.set(declarationId, run);
+  }
+  return run;
+}
+
+async function verify(declarationId: number): Promise<DeclarationCheckResult[]> {
   const row = await getDatabase().get<Pick<DeclarationImport, 'tip_declaratie' | 'status'>>(
     'SELECT tip_declaratie, status FROM d394_imports WHERE id = ?',
     [declarationId],
   );
   // Else it would be told that it has no operations.
-  if (row && !wasRead(row)) {
+  if (row && !wasRead(row) && row.status !== 'deletion') {
     throw new Refusal(409, 'Fișierul declarației nu a putut fi citit. Încărcați-l din nou.');
   }
   return row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
@@ -95,15 +126,16 @@ async function typeOf(path: string): Promise<'D390' | 'D394'> {
 }
 
 /** Only what names its company by plain digits, and its year, can replace anything. */
-async function deleteReplaced(id: number): Promise<void> {
-  const db = getDatabase();
-  const own = await db.get<DeclarationImport>('SELECT * FROM d394_imports WHERE id = ?', [id]);
-  if (!own?.cui || !/^\d+$/.test(own.cui) || !own.an) return;
-  const { user_id, tip_declaratie, cui, an, luna } = own;
-  const older = await db.all<{ id: number }>(
+async function ofSamePeriod(
+  userId: number,
+  type: string,
+  { cui, luna, an }: FiledDeclaration,
+): Promise<number[]> {
+  if (!cui || !/^\d+$/.test(cui) || !an) return [];
+  const rows = await getDatabase().all<{ id: number }>(
     `SELECT id FROM d394_imports WHERE user_id = ? AND tip_declaratie = ? AND cui = ? AND an = ?
-       AND ${luna === null ? 'luna IS NULL' : 'luna = ?'} AND id < ?`,
-    [user_id, tip_declaratie, cui, an, ...(luna === null ? [] : [luna]), id],
+       AND ${luna === null ? 'luna IS NULL' : 'luna = ?'}`,
+    [userId, type, cui, an, ...(luna === null ? [] : [luna])],
   );
-  for (const declaration of older) await deleteDeclaration(declaration.id);
+  return rows.map(({ id }) => id);
 }
