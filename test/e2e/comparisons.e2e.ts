@@ -89,7 +89,7 @@ test('a declaration is compared later, looked at again and deleted', async () =>
   await choose('d300.xml', d300({ ...company, root: { R9_1: 37_750, R9_2: 7928 } }));
   await compare.click();
   await page.getByText('Rezultate comparație — D300').waitFor();
-  const foreign = page.getByText('altă companie sau altă perioadă decât importul');
+  const foreign = page.getByText('Declarația acoperă 7/2025, iar importul 8/2025');
   expect(await foreign.count()).toBe(0);
   await lookAt(page, 'comparare-declaratii');
   await page.getByRole('button', { name: 'Vezi' }).click();
@@ -104,6 +104,21 @@ test('a declaration is compared later, looked at again and deleted', async () =>
   await choose('altceva.xml', '<a/>');
   await compare.click();
   await page.getByText('Nu s-a putut detecta tipul declarației').waitFor();
+
+  // A D394 that is corrected afterwards.
+  await choose('d394.xml', declaration);
+  await compare.click();
+  await page.getByText('Rezultate comparație — D394').waitFor();
+  const corrected = { name: 'corectat.xml', content: declaration.replace('baza="30000"', 'baza="38400"') };
+  await uploadsTo(base, token).send('/api/d394/upload', 'saftFile', corrected);
+  await page.goto(`${base}/app/import/${importId}/verificari?tab=declaratii`);
+  await foreign.waitFor();
+  const again = page.getByRole('button', { name: 'Compară din nou' });
+  await again.waitFor();
+  await lookAt(page, 'corelatii-inlocuite');
+  await again.click();
+  await page.getByText('D394 — corectat.xml').waitFor();
+  expect(await again.count()).toBe(0);
   const phone = await visit({ ...browser, ...narrow });
   await phone.page.goto(`${base}/app/import/${importId}/comparare-declaratii`);
   await phone.page.getByText('d300.xml').waitFor();
