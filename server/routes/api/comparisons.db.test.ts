@@ -395,6 +395,8 @@ describe('a declaration and an import side by side', () => {
     expect(summary).toMatchObject({ ok: 2, erori: 2, status: 'eroare' });
     expect(cotaBreakdown.map(({ cota, d394_baza, saft_nr }) => [cota, d394_baza, saft_nr])).toEqual([
       [21, 0, 3],
+      // Listed in the tax table alone.
+      [19, 0, 0],
       [11, 1020, 4],
     ]);
   });
