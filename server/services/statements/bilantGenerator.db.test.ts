@@ -7,6 +7,8 @@ import {
   soundMonths,
   soundXml,
 } from '../../../test/fixtures/soundBooks/index.ts';
+import { figuresOf } from '../../../test/fixtures/soundBooks/figures.ts';
+import { smallFiles, smallFirms, type SmallFirm } from '../../../test/fixtures/soundBooks/small/index.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { openBooks } from '../books/index.ts';
@@ -33,6 +35,17 @@ describe.each(companies)('sound books of %s', (company) => {
     const { opening, closing } = accounts['121'] ?? { opening: NaN, closing: NaN };
     expect(profit - loss).toBe(wholeLei(opening - closing));
   });
+});
+
+test.each(Object.keys(smallFirms) as SmallFirm[])('the statements of %s come to the same', async (firm) => {
+  for (const file of smallFiles(firm)) {
+    const { importId } = await importFixture(db, file);
+    const { f10, f20 } = await statementsOf(openBooks(importId));
+    const closing = (...rows: number[]) => rows.reduce((sum, rd) => sum + (f10.get(rd)?.closing ?? NaN), 0);
+    expect(closing(25, 41, 42)).toBe(closing(51, 62, 63, 64, 65, 68, 86));
+    const { revenues, expenses } = figuresOf(file);
+    expect((f20.get(61)?.closing ?? NaN) - (f20.get(62)?.closing ?? NaN)).toBe(wholeLei(revenues - expenses));
+  }
 });
 
 test('the record of an import', async () => {
