@@ -121,7 +121,7 @@ describe.each(sound)(
 );
 
 /** What each file of a small firm may be told: true, and read by eye. Half of them depend on few partners. */
-const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
+const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
   restaurant: [[]],
   builder: [['CNP-003 Concentrare ridicată client: Spitalul Privat Sfânta Ana SRL']],
   carrier: [
@@ -130,7 +130,14 @@ const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
       'CNP-003 Concentrare ridicată client: Spedition Rosenhof GmbH',
     ],
   ],
+  farmer: [
+    [
+      'CNP-001 Concentrare ridicată furnizor: Semințe și Îngrășăminte Carei SRL',
+      'CNP-003 Dependență critică de client: Silozuri Satu Mare SRL',
+    ],
+  ],
   association: [[]],
+  shop: [['CNP-002 Top 3 furnizori depășesc 90% din achiziții']],
   landlord: [[]],
   importer: [
     [
@@ -157,6 +164,15 @@ const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
     ],
   ],
   dentist: [[], [], []],
+  subsidiary: [
+    [
+      // Books don't tell who owns a firm: the text names the exemption of parent companies.
+      'AFR-014 Dividende distribuite fără impozit reținut la sursă',
+      'CNP-001 Dependență critică de furnizor: Hârtie și Carton Drobeta SRL',
+      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+      'CNP-003 Dependență critică de client: Editura Pelendava SRL',
+    ],
+  ],
   metalworks: [
     [
       'CNP-001 Dependență critică de furnizor: Tablă și Profile Nehoiu SRL',
@@ -171,6 +187,8 @@ const smallFirmsAreTold: Partial<Record<SmallFirm, string[][]>> = {
     ['CDL-003 Amenzi și penalități: 650,00 RON'],
     ['CNP-003 Concentrare ridicată client: Möbelhaus Kessler GmbH'],
   ],
+  // Its guests leave on Sundays, and the text allows for that.
+  guesthouse: [['WKD-001 7 tranzacții înregistrate în zile nelucrătoare']],
   software: [
     [
       'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
