@@ -1,9 +1,9 @@
+import type { PeriodRoutes } from '../../../contract/analyses/periods.ts';
 import { requestsTo } from './requests.ts';
 
-const { request } = requestsTo<ComingRoutes>();
+const { request } = requestsTo<PeriodRoutes & ComingRoutes>();
 
 interface ComingRoutes {
-  'GET /comparatie/firme': unknown;
   'GET /comparatie/:cui/evolutie': unknown;
   'GET /istoric-verificari/:cui': unknown;
 }

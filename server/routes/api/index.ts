@@ -1,4 +1,5 @@
 import { Router } from 'express';
+import { analysesRoutes } from './analyses.ts';
 import { companyReportRoutes } from './companyReport.ts';
 import { balanceComparisonRoutes } from './balanceComparison.ts';
 import { bulkCheckRoutes } from './bulkCheck.ts';
@@ -45,6 +46,7 @@ apiRouter.use(exportsRoutes);
 apiRouter.use(statementsRoutes);
 apiRouter.use(generatedDeclarationsRoutes);
 apiRouter.use(companyReportRoutes);
+apiRouter.use(analysesRoutes);
 apiRouter.use(comparisonsRoutes);
 apiRouter.use(correlationRoutes);
 apiRouter.use(settingsRoutes);
