@@ -17,13 +17,29 @@ export type CompanionType = Exclude<DeclarationType, 'SAF-T'>;
 /** One event of an upload's progress stream; "done" and "error" end it. */
 export interface ProgressEvent {
   step: string;
+  /** A sentence for those who show nothing else. */
   message: string;
+  news?: StepNews;
   /** Only on the last event of a run that succeeded. */
   result?: UploadResult;
 }
 
+/** What is known of a step beyond its name. */
+export interface StepNews {
+  /** In the queue; 1 is next. */
+  place?: number;
+  /** What has been read of a section. */
+  transactions?: number;
+  invoices?: number;
+  lines?: number;
+  /** The partners asked about by now, how many there are, and what was heard of the latest. */
+  asked?: number;
+  partners?: number;
+  latest?: string;
+}
+
 /** How a run tells of its steps. */
-export type OnProgress = (step: string, message: string) => void;
+export type OnProgress = (step: string, message: string, news?: StepNews) => void;
 
 export interface ImportStats {
   totalAccounts: number;

@@ -156,7 +156,7 @@ test('a waiting upload tells its place, and a second window follows it to the en
 
   const second = await context.newPage();
   await second.goto(`${app}/upload`);
-  await second.getByRole('link', { name: 'd406.xml' }).click();
+  await second.getByRole('link', { name: 'Exemplu SRL' }).click();
   await second.getByText('În așteptare, locul 1 la rând.').waitFor();
   await page.reload();
   await page.getByText('În așteptare, locul 1 la rând.').waitFor();
@@ -178,11 +178,11 @@ test('a run is followed step by step, its failure told everywhere, and a forgott
   progressEmitters.set(importId, emitter);
   emitter.send({ step: 'upload_done', message: 'Fișiere încărcate' });
   emitter.send({ step: 'import_journal', message: 'Import note contabile...' });
-  emitter.send({ step: 'import_journal', message: 'Import note contabile... 812 tranzacții, 2034 linii' });
+  emitter.send({ step: 'import_journal', message: '', news: { transactions: 812, lines: 2034 } });
 
   await page.goto(`${app}/dashboard-saft`);
   await page.getByRole('link', { name: 'Progres' }).click();
-  await page.getByText('Import note contabile — 812 tranzacții, 2034 linii').waitFor();
+  await page.getByText('Import note contabile — 812 tranzacții, 2.034 de linii').waitFor();
   await lookAt(page, 'import-pasi');
   emitter.send({ step: 'decl_d390', message: 'Procesare D390...' });
   await page.getByText('Corelație D390 ↔ SAF-T').first().waitFor();
@@ -215,11 +215,11 @@ test('the time that a run may take begins when it no longer waits', async () => 
   const { importId } = await createImport(userId, 'd406.xml', 'd406.xml');
   const emitter = createProgressEmitter(userId);
   progressEmitters.set(importId, emitter);
-  emitter.send({ step: 'upload_done', message: 'Fișiere încărcate. În așteptare, locul 1 la rând.' });
+  emitter.send({ step: 'upload_done', message: 'Fișiere încărcate', news: { place: 1 } });
   await page.goto(`${app}/upload?import=${importId}`);
   await page.getByText('În așteptare, locul 1 la rând').waitFor();
   await page.clock.fastForward('20:00');
-  emitter.send({ step: 'import_journal', message: 'Import note contabile... 812 tranzacții, 2034 linii' });
+  emitter.send({ step: 'import_journal', message: '', news: { transactions: 812, lines: 2034 } });
   await page.getByText('812 tranzacții').waitFor();
   await page.clock.fastForward('15:01');
   await page.getByText('Timeout — procesarea a durat prea mult').waitFor();

@@ -48,11 +48,15 @@ async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => v
   send({ step: 'upload_done', message: uploaded });
   try {
     const { declaratii, ...outcome } = await runImport(job, {
-      onProgress: (step, message) => send({ step, message }),
+      onProgress: (step, message, news) => send({ step, message, news }),
       imported,
       verifying,
-      onWait: (position) =>
-        send({ step: 'upload_done', message: `${uploaded}. În așteptare, locul ${position} la rând.` }),
+      onWait: (place) =>
+        send({
+          step: 'upload_done',
+          message: `${uploaded}. În așteptare, locul ${place} la rând.`,
+          news: { place },
+        }),
     });
     const result = { success: true as const, ...outcome, ...(road === 'multi' && { declaratii }) };
     return { step: 'done', message: 'Procesare completă!', result };

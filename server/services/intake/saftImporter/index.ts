@@ -1,5 +1,5 @@
 import { countryOf } from '../../../../contract/declarationHead.ts';
-import type { ImportStats, OnProgress } from '../../../../contract/uploads.ts';
+import type { ImportStats, OnProgress, StepNews } from '../../../../contract/uploads.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
@@ -141,14 +141,14 @@ function amountsOf(line: Row): JournalLine {
 }
 
 /** What the user is told of a section once it has been read. */
-function contentsOf(section: string, counts: Counts): string | null {
+function contentsOf(section: string, counts: Counts): StepNews | null {
   if (section === 'GeneralLedgerEntries') {
     const { records, lines } = countOf(counts, journal.entries);
-    return `${records} tranzacții, ${lines} linii`;
+    return { transactions: records, lines };
   }
   if (!section.endsWith('Invoices')) return null;
   const { records, lines } = countOf(counts, section.endsWith('/SalesInvoices') ? sales : purchases);
-  return records > 1000 ? `${records} facturi, ${lines} linii` : null;
+  return records > 1000 ? { invoices: records, lines } : null;
 }
 
 /** The company and period of the file, on the import's own row. */

@@ -45,7 +45,7 @@ it('tells the contents of a section after its own stage, also when it was read b
     steps.entered(section);
     // What is being read now, or what comes next in the order, is what the user sees.
     if (section === 'GeneralLedgerEntries') expect(told.at(-1)).toBe('Import note contabile...');
-    steps.left(section, section.endsWith('Invoices') ? `2000 facturi, 1 linii` : null);
+    steps.left(section, section.endsWith('Invoices') ? { invoices: 2000, lines: 1 } : null);
   }
   expect(told.slice(-5)).toEqual([
     'Import facturi cumpărare...',

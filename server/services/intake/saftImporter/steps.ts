@@ -1,4 +1,4 @@
-import type { OnProgress } from '../../../../contract/uploads.ts';
+import type { OnProgress, StepNews } from '../../../../contract/uploads.ts';
 
 /** The stages that the user sees, in the order in which they are told; `inFile`: the order of the schema. */
 const stages = [
@@ -32,8 +32,8 @@ const stages = [
  * before suppliers and sales before purchases: what is read early is told when its turn has come.
  */
 export function importSteps(onProgress: OnProgress) {
-  /** The sections that have been read, with what is said of their contents. */
-  const read = new Map<string, string | null>();
+  /** The sections that have been read, with what is told of their contents. */
+  const read = new Map<string, StepNews | null>();
   let told = 0;
 
   function tell(): void {
@@ -47,7 +47,7 @@ export function importSteps(onProgress: OnProgress) {
   function tellContents(): void {
     const stage = stages[told - 1];
     const contents = stage && read.get(stage.section);
-    if (contents) onProgress(stage.step, `${stage.message} ${contents}`);
+    if (contents) onProgress(stage.step, `${stage.message} ${wordsOf(contents)}`, contents);
   }
 
   return {
@@ -61,7 +61,7 @@ export function importSteps(onProgress: OnProgress) {
         if (next && !read.has(next.section) && next.inFile >= inFile) break;
       }
     },
-    left(section: string, contents: string | null): void {
+    left(section: string, contents: StepNews | null): void {
       read.set(section, contents);
       if (stages[told - 1]?.section !== section) return;
       tellContents();
@@ -71,4 +71,8 @@ export function importSteps(onProgress: OnProgress) {
       while (told < stages.length) tell();
     },
   };
+}
+
+function wordsOf({ transactions, invoices, lines }: StepNews): string {
+  return `${transactions === undefined ? `${invoices} facturi` : `${transactions} tranzacții`}, ${lines} linii`;
 }

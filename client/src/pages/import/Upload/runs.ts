@@ -5,7 +5,7 @@ import { apiClient } from '../../../api/client.ts';
 import { keepLastImport } from '../../../stores/lastImport.ts';
 import { apiErrorText, useToast } from '../../../ui/index.ts';
 import { isUnchanged } from './detection.ts';
-import { applyStep, firstSteps, newsOf, type UploadStep } from './steps.ts';
+import { applyStep, firstSteps, newsText, type UploadStep } from './steps.ts';
 import { sizeText } from './texts.ts';
 
 /** An upload as this window sees it. It goes on when the page is left, and the page finds it again. */
@@ -150,17 +150,15 @@ function follow(run: Run, importId: number): void {
     return opened;
   }
 
-  function hear({ step, message, result }: ProgressEvent): void {
+  function hear({ step, message, news, result }: ProgressEvent): void {
     if (step === 'error') {
       settle({ kind: 'failed', message, advice: nothingKept });
     } else if (step === 'done') {
       if (result) settle({ kind: 'done', result });
       else void readOutcome(importId).then(settle);
     } else {
-      const news = newsOf(message);
-      run.steps = applyStep(run.steps, step, news);
-      const isWaiting = run.steps[0]?.state === 'active' && news !== '';
-      if (isWaiting) stopTimer();
+      run.steps = applyStep(run.steps, step, newsText(news));
+      if (news?.place !== undefined) stopTimer();
       else startTimer();
     }
   }

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
+import type { StepNews } from '../../../../../contract/uploads.ts';
 import { runOrder } from '../../../../../server/services/corelatii/runOrder.ts';
-import { applyStep, firstSteps, newsOf } from './steps.ts';
+import { applyStep, firstSteps, newsText } from './steps.ts';
 
 it('shows steps that the server has, in its order', () => {
   const sent = runOrder.flatMap((entry) => ('step' in entry ? [entry.step] : []));
@@ -34,14 +35,16 @@ it('goes forward only, whatever a stream repeats', () => {
   ]);
 });
 
-it.each([
-  ['Import plan de conturi...', ''],
-  ['Procesare D300...', ''],
-  ['Fișiere încărcate', ''],
-  ['Fișiere încărcate. În așteptare, locul 2 la rând.', 'În așteptare, locul 2 la rând.'],
-  ['Import note contabile... 812 tranzacții, 2034 linii', '812 tranzacții, 2034 linii'],
-  ['Interogare ANAF 100/312 furnizori...', '100/312 furnizori'],
-  ['Interogare VIES 3/12: ✓ DE811569869 (Muster GmbH)', '3/12: ✓ DE811569869 (Muster GmbH)'],
-])('"%s" tells beyond its step: "%s"', (message, news) => {
-  expect(newsOf(message)).toBe(news);
+it.each<[StepNews | undefined, string]>([
+  [undefined, ''],
+  [{ place: 2 }, 'În așteptare, locul 2 la rând.'],
+  [{ transactions: 812, lines: 2034 }, '812 tranzacții, 2.034 de linii'],
+  [{ invoices: 1, lines: 1 }, '1 factură, 1 linie'],
+  [{ asked: 100, partners: 312 }, '100 din 312 parteneri'],
+  [
+    { asked: 3, partners: 20, latest: '✓ DE811569869 (Muster GmbH)' },
+    '3 din 20 de parteneri: ✓ DE811569869 (Muster GmbH)',
+  ],
+])('%j is told as "%s"', (news, told) => {
+  expect(newsText(news)).toBe(told);
 });

@@ -1,3 +1,5 @@
+import { counted } from '../../../../../contract/counts.ts';
+import type { StepNews } from '../../../../../contract/uploads.ts';
 import type { Step } from '../../../ui/index.ts';
 
 export interface UploadStep extends Step {
@@ -62,9 +64,20 @@ export function applyStep(steps: UploadStep[], id: string, detail = ''): UploadS
   });
 }
 
-/** What a message says beyond the step's name: counts, or the place in the queue. */
-export function newsOf(message: string): string {
-  return /(?:\.\.\. |\. |Interogare [A-Z]+ (?=\d))(.+?)(?:\.\.\.)?$/.exec(message)?.[1] ?? '';
+/** What stands beside the step's name. */
+export function newsText(news: StepNews = {}): string {
+  const { place, transactions, invoices, lines, asked, partners, latest } = news;
+  if (place !== undefined) return `În așteptare, locul ${place} la rând.`;
+  if (asked !== undefined && partners !== undefined) {
+    return `${asked} din ${counted(partners, 'partener', 'parteneri')}${latest ? `: ${latest}` : ''}`;
+  }
+  return [
+    transactions !== undefined && counted(transactions, 'tranzacție', 'tranzacții'),
+    invoices !== undefined && counted(invoices, 'factură', 'facturi'),
+    lines !== undefined && counted(lines, 'linie', 'linii'),
+  ]
+    .filter(Boolean)
+    .join(', ');
 }
 
 export function percentOf(steps: UploadStep[]): number {

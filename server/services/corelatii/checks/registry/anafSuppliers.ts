@@ -83,8 +83,8 @@ export async function verifyAnafSuppliers(run: Run): Promise<void> {
     supplier_id.startsWith('00'),
   );
   try {
-    const answer = await checkSuppliers(suppliers, date, (done, total) =>
-      run.onProgress('verify_anaf', `Interogare ANAF ${done}/${total} furnizori...`),
+    const answer = await checkSuppliers(suppliers, date, (asked, partners) =>
+      run.onProgress('verify_anaf', `Interogare ANAF ${asked}/${partners} furnizori...`, { asked, partners }),
     );
     for (const { cui, scpTVA } of answer.found) if (scpTVA === true) run.anafVatCuis.add(cui);
     await reportAnswer(run, answer, date);

@@ -55,9 +55,14 @@ export async function verifyViesSuppliers(run: Run): Promise<void> {
   if (!settings.outside.vies) return;
   const suppliers = await partnersOf(run, 'suppliers');
   try {
-    const answer = await checkEuSuppliers(suppliers, (done, total, detail) =>
-      run.onProgress('verify_vies', `Interogare VIES ${done}/${total}: ${newsOf(detail)}`),
-    );
+    const answer = await checkEuSuppliers(suppliers, (asked, partners, detail) => {
+      const latest = newsOf(detail);
+      run.onProgress('verify_vies', `Interogare VIES ${asked}/${partners}: ${latest}`, {
+        asked,
+        partners,
+        latest,
+      });
+    });
     if (answer.valid.length + answer.invalid.length + answer.errors.length > 0) {
       await reportAnswer(run, answer);
     }
