@@ -24,7 +24,7 @@ export interface ResultRoutes {
 
 export interface LedgerRoutes {
   'GET /imports/:id/conturi': TrialBalanceAccount[];
-  /** The query `limit` asks for the first lines only. */
+  /** With all lines; the queries `page` and `limit` ask for some of them. */
   'GET /imports/:id/fisa-cont/:accountId': AccountLedger;
   'GET /imports/:id/jurnal': JournalTransaction[];
   /** The query `id`, a row's id, names one of the entries that share a code. */
@@ -38,7 +38,12 @@ export interface DocumentRoutes {
   /** The query `invoice_no` asks for the invoices of exactly that number. */
   'GET /imports/:id/facturi': InvoicesPage;
   'GET /imports/:id/facturi/:invoiceNo/lines': InvoiceLine[];
+  /** All of them. */
   'GET /imports/:id/plati': PaymentRow[];
+  /** Those of one kind, page by page. */
+  'GET /imports/:id/plati/:tip': PaymentsPage;
+  /** Where the payment of that row id stands, or the first of that number, when a page has `limit` payments. */
+  'GET /imports/:id/plata/:payment': PaymentPlace | null;
 }
 
 export interface PartnerRoutes {
@@ -135,6 +140,11 @@ export interface TrialBalanceAccount extends Account {
 
 export interface AccountLedger {
   account: TrialBalanceAccount | null;
+  /** Of all its lines, as the turnover is. */
+  total: number;
+  turnover: { debit: number; credit: number };
+  /** Debits less credits of the lines that stand before these. */
+  before: number;
   lines: LedgerLine[];
 }
 
@@ -259,6 +269,19 @@ export interface InvoiceLine {
   tax_type: string | null;
   tax_code: string | null;
   tax_amount: number;
+}
+
+/** What comes in and what goes out, by the side on which the lines stand; without lines it is neither. */
+export type PaymentKind = 'incasari' | 'plati';
+
+export interface PaymentsPage extends Paging {
+  data: PaymentRow[];
+}
+
+export interface PaymentPlace {
+  id: number;
+  kind: PaymentKind;
+  page: number;
 }
 
 export interface PaymentRow {

@@ -213,7 +213,7 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   const { importId } = await importFixture(getDatabase(), file, { userId });
 
   const { page } = await visit(browser);
-  await page.route('**/plati', (route) =>
+  await page.route('**/plati/plati?*', (route) =>
     route.fulfill({ status: 500, json: { error: 'Baza de date e oprită' } }),
   );
   await page.goto(`${base}/app/import/${importId}/facturi`);
@@ -235,7 +235,7 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   }
 
   await page.getByRole('tab', { name: 'Plăți (-)' }).click();
-  await page.unroute('**/plati');
+  await page.unroute('**/plati/plati?*');
   await page.getByRole('tab', { name: `Facturi Emise (${count})` }).click();
   await page.getByText(`Pagina 1 din 2 (${count} facturi)`).waitFor();
   await page.getByRole('button', { name: 'Următor →' }).click();
@@ -254,6 +254,33 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   await page.getByRole('tab', { name: 'Plăți (1)' }).waitFor();
   await page.getByRole('row', { name: /Papetărie SRL.*1\.190,00/ }).waitFor();
   await lookAt(page, 'facturi-plati');
+});
+
+test('a link leads to one payment among many, and "back" to the page that was in view', async () => {
+  const { userId, browser } = await person(base);
+  const file = auditFile();
+  for (let n = 1; n <= 120; n += 1) {
+    const received = { payment_ref_no: `I-${n}`, transaction_date: '2025-03-22' };
+    file.receive({ customer: 'Atelier Nord SRL', amount: n, ...received });
+  }
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/facturi?plata=I-77`);
+  const found = page.locator('[aria-current=true]').filter({ hasText: 'I-77' });
+  await found.waitFor();
+  await expect.poll(() => found.isVisible()).toBe(true);
+  await page.getByText('Pagina 2 din 3 (121 de încasări)').waitFor();
+  await page.getByRole('tab', { name: 'Plăți (1)' }).waitFor();
+  await lookAt(page, 'facturi-incasari');
+
+  await page.getByRole('button', { name: '← Anterior' }).click();
+  await page.getByRole('cell', { name: 'I-2', exact: true }).waitFor();
+  await page.getByRole('link', { name: 'Jurnal', exact: true }).first().click();
+  await page.getByRole('heading', { name: 'Jurnal General' }).waitFor();
+  await page.goBack();
+  await page.getByText('Pagina 1 din 3').waitFor();
+  await page.getByRole('cell', { name: 'I-2', exact: true }).waitFor();
+  expect(faults).toEqual([]);
 });
 
 test('on a phone the pages fit the window', async () => {

@@ -121,31 +121,32 @@ test('other closing balances are tried out by keyboard, and explained', async ()
   expect(faults).toEqual([]);
 });
 
-test('a busy account shows its first lines at once and then all of them', async () => {
+test('the lines of a busy account come as one scrolls, with the balance after each', async () => {
   const file = auditFile();
-  for (let i = 1; i <= 1500; i++) file.post([debit('5311', 0.1), credit('5121', 0.1)]);
+  for (let i = 1; i <= 1700; i++) file.post([debit('5311', 0.1), credit('5121', 0.1)]);
   const { page, faults, row } = await open(file, narrow);
   await page.evaluate("document.documentElement.dataset.theme = 'dark'");
   await lookAt(page, 'balanta-telefon');
 
-  let release = () => {};
-  const held = new Promise<void>((resolve) => (release = resolve));
-  await page.route(/fisa-cont\/5311$/, async (route) => {
-    await held;
-    await route.continue();
+  const asked: (string | null)[] = [];
+  await page.route(/fisa-cont\/5311/, async (route) => {
+    asked.push(new URL(route.request().url()).searchParams.get('page'));
+    // The last page fails once.
+    if (asked.filter((one) => one === '4').length === 1) await route.abort();
+    else await route.continue();
   });
   await row('5311').getByRole('link').click();
-  await page.getByText('Primele 1.000 de înregistrări, se încarcă restul...').waitFor();
+  await page.getByText('1.700 de înregistrări').waitFor();
   const total = page.getByRole('row', { name: 'Rulaj total' });
-  expect((await total.innerText()).split(/\s*\t\s*/)).toEqual(['Rulaj total', '150,00', '-', '150,00', 'D']);
-  release();
-  await page.getByText('1.500 înregistrări').waitFor();
+  expect((await total.innerText()).split(/\s*\t\s*/)).toEqual(['Rulaj total', '170,00', '-', '170,00', 'D']);
   const lines = page.getByRole('region', { name: 'Fișa de cont' });
   await lines.evaluate((box) => box.scrollTo({ top: box.scrollHeight }));
-  await lines.getByRole('row').getByText('149,90').waitFor();
+  await page.getByRole('button', { name: 'Încearcă din nou' }).click();
+  await lines.getByRole('row').getByText('169,90').waitFor();
+  expect(asked).toEqual(['1', '4', '4']);
   expect(await lines.getByRole('row').count()).toBeLessThan(80);
   await lookAt(page, 'balanta-fisa-telefon');
-  expect(faults).toEqual([]);
+  expect(faults).toEqual(['Failed to load resource: net::ERR_FAILED']);
 });
 
 test('what could not be loaded says why, and comes with the next try', async () => {

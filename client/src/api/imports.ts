@@ -6,6 +6,7 @@ import type {
   ImportRoutes,
   LedgerRoutes,
   PartnerRoutes,
+  PaymentKind,
   ResultRoutes,
 } from '../../../contract/importViews.ts';
 import type { PartnerReportRoutes } from '../../../contract/partnerReports.ts';
@@ -48,8 +49,8 @@ export const imports = {
   getFisaCont: (
     id: Id,
     accountId: string,
-    { limit, signal }: { limit?: number; signal?: AbortSignal } = {},
-  ) => request('GET /imports/:id/fisa-cont/:accountId', { id, accountId, query: { limit }, signal }),
+    { signal, ...query }: { page?: number; limit?: number; signal?: AbortSignal } = {},
+  ) => request('GET /imports/:id/fisa-cont/:accountId', { id, accountId, query, signal }),
   getJurnal: (id: Id) => request('GET /imports/:id/jurnal', { id }),
   getJurnalLines: (id: Id, query: Query = {}) => request('GET /imports/:id/jurnal-lines', { id, query }),
   getTransactionLines: (id: Id, txnId: string, rowId?: number) =>
@@ -64,6 +65,11 @@ export const imports = {
   getFacturaLines: (id: Id, invoiceNo: string, tip: InvoiceKind = 'purchase', rowId?: number) =>
     request('GET /imports/:id/facturi/:invoiceNo/lines', { id, invoiceNo, query: { tip, id: rowId } }),
   getPlati: (id: Id) => request('GET /imports/:id/plati', { id }),
+  getPlatiPage: (id: Id, tip: PaymentKind, page = 1, limit = 50) =>
+    request('GET /imports/:id/plati/:tip', { id, tip, query: { page, limit } }),
+  /** Where a payment stands in these pages, by its row id or its number. */
+  getPlataPlace: (id: Id, payment: string, limit = 50) =>
+    request('GET /imports/:id/plata/:payment', { id, payment, query: { limit } }),
   getPaymentDetails: (id: Id, supplierId: string) =>
     request('GET /imports/:id/payment-details/:supplierId', { id, supplierId }),
   getFurnizori: (id: Id) => request('GET /imports/:id/furnizori', { id }),

@@ -17,10 +17,14 @@ export const documentsRoutes = routesOf<DocumentRoutes>({
     compression({ level: 1 }),
     ofImport((importId) => longList(documents.payments(importId))),
   ],
+  'GET /imports/:id/plati/:tip': ofImport(showPaymentsPage),
+  'GET /imports/:id/plata/:payment': ofImport(findPayment),
 });
 
+const pageOfDocuments = { usual: 50, least: 1, most: 200 };
+
 function showInvoicesPage(importId: number, { query }: RequestTo<'GET /imports/:id/facturi'>) {
-  const wanted = pageWanted(query.page, query.limit, { usual: 50, least: 1, most: 200 });
+  const wanted = pageWanted(query.page, query.limit, pageOfDocuments);
   return documents.invoicesPage(importId, kindOf(query.tip), wanted, {
     search: textOf(query.search).trim(),
     invoiceNo: textOf(query.invoice_no),
@@ -33,6 +37,16 @@ function listInvoiceLines(
 ) {
   const [kind, invoiceId] = [kindOf(query.tip), wholeNumberOf(query.id)];
   return documents.invoiceLines(importId, kind, params.invoiceNo, invoiceId);
+}
+
+function showPaymentsPage(importId: number, { params, query }: RequestTo<'GET /imports/:id/plati/:tip'>) {
+  const wanted = pageWanted(query.page, query.limit, pageOfDocuments);
+  return documents.paymentsPage(importId, params.tip === 'incasari' ? 'incasari' : 'plati', wanted);
+}
+
+function findPayment(importId: number, { params, query }: RequestTo<'GET /imports/:id/plata/:payment'>) {
+  const { limit } = pageWanted(1, query.limit, pageOfDocuments);
+  return documents.paymentPlace(importId, params.payment, limit);
 }
 
 function kindOf(tip: unknown): InvoiceKind {

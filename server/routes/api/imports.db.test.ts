@@ -10,6 +10,7 @@ import type {
   JournalPage,
   PaymentDetails,
   PaymentRow,
+  PaymentsPage,
   ResultsPage,
   SupplierRow,
   SwitcherCompany,
@@ -77,8 +78,8 @@ describe('an import', () => {
     const stranger = generateToken({ id: await createUser(db), email: 'x@exemplu.ro', role: 'user' });
     const routes = [
       '', '/verificari', '/tax-breakdown', '/payment-details/1', '/transactions-by-date/2025-03-15', '/conturi',
-      '/jurnal', '/jurnal/1/lines', '/jurnal-lines', '/facturi', '/facturi/1/lines', '/plati', '/furnizori',
-      '/clienti', '/fisa-cont/401', '/summary',
+      '/jurnal', '/jurnal/1/lines', '/jurnal-lines', '/facturi', '/facturi/1/lines', '/plati', '/plati/plati',
+      '/plata/1', '/furnizori', '/clienti', '/fisa-cont/401', '/summary',
     ]; // prettier-ignore
     for (const route of routes) {
       const reply = await ask('GET', `/api/imports/${importId}${route}`, { token: stranger });
@@ -134,7 +135,8 @@ describe('the ledgers', () => {
   });
 
   it('list the lines of an account by date, each with its own transaction', async () => {
-    const { account, lines } = await read<AccountLedger>('/fisa-cont/5311');
+    const ledger = await read<AccountLedger>('/fisa-cont/5311');
+    const { account, lines } = ledger;
     expect(account).toMatchObject({ account_id: '5311' });
     expect(lines).toHaveLength(7);
     expect(lines[0]).toMatchObject({
@@ -143,8 +145,18 @@ describe('the ledgers', () => {
       debit_amount: 50,
     });
     expect(lines.slice(1).every((line) => line.transaction_date === '2025-03-16')).toBe(true);
-    expect(await read('/fisa-cont/5311?limit=2')).toEqual({ account, lines: lines.slice(0, 2) });
-    expect(await read('/fisa-cont/999')).toEqual({ account: null, lines: [] });
+    expect(await read('/fisa-cont/5311?limit=2')).toEqual({ ...ledger, lines: lines.slice(0, 2) });
+    // What stands before a page tells the balance with which it begins.
+    expect(await read('/fisa-cont/5311?limit=3&page=2')).toEqual({
+      ...ledger,
+      before: 40,
+      lines: lines.slice(3, 6),
+    });
+    expect(ledger).toMatchObject({ total: 7, turnover: { debit: 50, credit: 30 }, before: 0 });
+    expect(await read('/fisa-cont/999')).toEqual({
+      ...{ account: null, total: 0, turnover: { debit: 0, credit: 0 }, before: 0 },
+      lines: [],
+    });
   });
 
   it('list the transactions with the names of their journals', async () => {
@@ -289,6 +301,30 @@ describe('the documents', () => {
       supplier_name: null,
       customer_name: null,
     });
+  });
+
+  it('hand out payments and receipts page by page, and tell where one stands', async () => {
+    const file = emptyBooks();
+    for (const day of [28, 3, 14, 9]) {
+      const paid = { payment_ref_no: '1', transaction_date: `2025-03-${String(day).padStart(2, '0')}` };
+      file.pay({ supplier: 'Papetărie SRL', amount: day, ...paid });
+    }
+    const { importId: other } = await importFixture(db, file, { userId: ownerId });
+    const of = async <T>(path: string) =>
+      (await ask('GET', `/api/imports/${other}/${path}`, { token: owner })).body as T;
+    const page = await of<PaymentsPage>('plati/plati?limit=3&page=2');
+    expect(page).toMatchObject({ total: 4, totalPages: 2, data: [{ total_amount: 28 }] });
+    const [last] = page.data;
+    expect(await of(`plata/${last?.id}?limit=3`)).toEqual({ id: last?.id, kind: 'plati', page: 2 });
+    // Programs number the payments of every day anew.
+    const [first] = (await of<PaymentsPage>('plati/plati')).data;
+    expect(first?.total_amount).toBe(3);
+    expect(await of('plata/1?limit=3')).toEqual({ id: first?.id, kind: 'plati', page: 1 });
+    expect(await of('plata/alta')).toBeNull();
+
+    expect(await read('/plati/incasari')).toMatchObject({ total: 1, data: [{ total_amount: 2380 }] });
+    const { total } = await read<PaymentsPage>('/plati/plati');
+    expect(total, 'without lines it is neither').toBe(1);
   });
 
   it('list partners by name, with every record of theirs', async () => {

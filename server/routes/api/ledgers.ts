@@ -17,7 +17,7 @@ export const ledgersRoutes = routesOf<LedgerRoutes>({
   'GET /imports/:id/jurnal': ofImport(listTransactions),
   'GET /imports/:id/jurnal/:txnId/lines': [compression({ level: 1 }), ofImport(listTransactionLines)],
   'GET /imports/:id/jurnal-lines': ofImport(showJournalPage),
-  'GET /imports/:id/transactions-by-date/:date': ofImport(showDay),
+  'GET /imports/:id/transactions-by-date/:date': [compression({ level: 1 }), ofImport(showDay)],
   'GET /imports/:id/tax-breakdown': ofImport((importId) => taxBreakdown(importId)),
 });
 
@@ -30,9 +30,11 @@ async function showLedger(
   { params, query }: RequestTo<'GET /imports/:id/fisa-cont/:accountId'>,
 ) {
   const all = 1_000_000_000;
-  const wanted = pageWanted(1, query.limit, { usual: all, least: 1, most: all });
+  const wanted = pageWanted(query.page, query.limit, { usual: all, least: 1, most: all });
   const account = await ledgers.ledgerAccount(importId, params.accountId);
-  return withLongLists({ account }, { lines: ledgers.ledgerLines(importId, params.accountId, wanted) });
+  const totals = await ledgers.ledgerTotals(importId, params.accountId, wanted);
+  const lines = ledgers.ledgerLines(importId, params.accountId, wanted);
+  return withLongLists({ account, ...totals }, { lines });
 }
 
 function listTransactions(importId: number) {
@@ -51,6 +53,9 @@ function showJournalPage(importId: number, { query }: RequestTo<'GET /imports/:i
   return ledgers.journalPage(importId, wanted, textOf(query.search));
 }
 
-function showDay(importId: number, { params }: RequestTo<'GET /imports/:id/transactions-by-date/:date'>) {
-  return dayDetails(importId, params.date);
+async function showDay(
+  importId: number,
+  { params: { date } }: RequestTo<'GET /imports/:id/transactions-by-date/:date'>,
+) {
+  return withLongLists({ date }, await dayDetails(importId, date));
 }

@@ -116,17 +116,22 @@ const runs = singleRuns<void>();
 const transactionsPerSlice = 5000;
 
 /** The columns that order a transaction in the journal by date. */
-interface Place {
+export interface Place {
   id: number;
   transaction_date: string | null;
   transaction_id: string;
 }
 
-/** The import's transactions by date, in slices; `columns` holds at least those of a place. */
+/** The import's transactions by date, or those of one day, in slices; `columns` holds at least those of a place. */
 export async function* transactionsByDate<T extends Place>(
   importId: number,
   columns: string,
+  day?: string,
 ): AsyncGenerator<T[]> {
+  // Some files write a time behind the date.
+  const ofDay = day
+    ? 'AND transaction_date >= ? AND transaction_date < ? AND SUBSTR(transaction_date, 1, 10) = ?'
+    : '';
   let last: Place | undefined;
   do {
     // The bare comparison of dates is what both back ends turn into a range of the index.
@@ -134,13 +139,13 @@ export async function* transactionsByDate<T extends Place>(
       ? `AND transaction_date >= ? AND (transaction_date > ? OR transaction_id > ?
           OR (transaction_id = ? AND id > ?))`
       : '';
-    const values: Value[] = [importId];
+    const values: Value[] = [importId, ...(day ? [day, `${day}~`, day] : [])];
     if (last) {
       const { transaction_date, transaction_id, id } = last;
       values.push(transaction_date, transaction_date, transaction_id, transaction_id, id);
     }
     const rows: T[] = await getDatabase().all<T>(
-      `SELECT ${columns} FROM tranzactii WHERE import_id = ? ${rest}
+      `SELECT ${columns} FROM tranzactii WHERE import_id = ? ${ofDay} ${rest}
        ORDER BY transaction_date, transaction_id, id LIMIT ${transactionsPerSlice}`,
       values,
     );

@@ -1,20 +1,17 @@
+import { onScopeDispose, shallowRef } from 'vue';
 import type { AccountLedger, TrialBalanceAccount } from '../../../../contract/importViews.ts';
 import { round2 } from '../../../../contract/money.ts';
-import { formatAmountRo } from '../../ui/index.ts';
+import { apiClient } from '../../api/client.ts';
+import { formatAmountRo, useLoad } from '../../ui/index.ts';
 
 /** What is known of an account before its ledger arrives: at least the code. */
 export type KnownAccount = Pick<TrialBalanceAccount, 'account_id'> & Partial<TrialBalanceAccount>;
 
-/** An account's journal lines after its opening balance, each with the balance that it leaves. */
-export interface Ledger {
-  /** Null when the file uses the code without listing the account. */
-  account: TrialBalanceAccount | null;
-  rows: LedgerRow[];
-  turnover: Turnover;
-}
-
+/** The opening balance, which is row 0, or a line. */
 export interface LedgerRow {
-  key: number | 'opening';
+  key: number;
+  /** Its page has not been read yet. */
+  isWaiting?: true;
   date: string | null;
   document: string;
   description: string | null;
@@ -24,41 +21,81 @@ export interface LedgerRow {
   balance: number;
 }
 
-interface Turnover {
-  debit: number;
-  credit: number;
+/** A busy account has hundreds of thousands of lines: they are read in pages, as they come into view. */
+const pageLength = 500;
+
+export function useLedger(importId: string, accountId: string) {
+  const rows = shallowRef<LedgerRow[]>([]);
+  /** The pages in view that have not come yet. */
+  let missing: number[] = [];
+  const closing = new AbortController();
+
+  const ledger = useLoad(async () => {
+    const first = await read(1);
+    rows.value = withPage(waitingRows(first.total + 1), first, 1);
+    return first;
+  });
+  const further = useLoad(async () => {
+    for (const page of missing) rows.value = withPage(rows.value, await read(page), page);
+  });
+
+  async function read(page: number): Promise<AccountLedger> {
+    const options = { page, limit: pageLength, signal: closing.signal };
+    return (await apiClient.getFisaCont(importId, accountId, options)).data;
+  }
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Waits until the scrolling rests: on the way to the end nobody reads the middle. */
+  function show(first: number, last: number) {
+    const pages = [...new Set([first, last].map((row) => Math.ceil(row / pageLength)))];
+    const now = pages.filter((page) => rows.value[page * pageLength - pageLength + 1]?.isWaiting);
+    // What failed is tried again on request.
+    if (now.join() === missing.join()) return;
+    missing = now;
+    clearTimeout(timer);
+    timer = setTimeout(() => void further.load(), 100);
+  }
+  onScopeDispose(() => {
+    clearTimeout(timer);
+    closing.abort();
+  });
+
+  return { ...ledger, rows, further, show };
 }
 
-export function ledgerOf({ account, lines }: AccountLedger): Ledger {
-  const turnover = { debit: 0, credit: 0 };
-  const opening: LedgerRow = {
-    key: 'opening',
-    date: null,
-    document: '',
-    description: null,
-    debit: account?.opening_debit_balance ?? 0,
-    credit: account?.opening_credit_balance ?? 0,
-    balance: balanceAfter(account, turnover),
+export function waitingRows(length: number): LedgerRow[] {
+  const row = { date: null, document: '', description: null, debit: 0, credit: 0, balance: 0 };
+  return Array.from({ length }, (_, key) => ({ key, isWaiting: true, ...row }));
+}
+
+/** The rows with the lines of a page in their places, each with the balance that it leaves. */
+export function withPage(
+  rows: LedgerRow[],
+  { account, before, lines }: AccountLedger,
+  page: number,
+): LedgerRow[] {
+  const { opening_debit_balance: debit = 0, opening_credit_balance: credit = 0 } = account ?? {};
+  const start = (page - 1) * pageLength + 1;
+  const all = rows.slice();
+  all[0] = {
+    ...{ key: 0, date: null, document: '', description: null },
+    ...{ debit, credit, balance: round2(debit - credit) },
   };
-  const rows = lines.map((line): LedgerRow => {
-    turnover.debit += line.debit_amount;
-    turnover.credit += line.credit_amount;
-    return {
-      key: line.id,
+  let balance = debit - credit + before;
+  lines.forEach((line, index) => {
+    balance += line.debit_amount - line.credit_amount;
+    const key = start + index;
+    all[key] = {
+      key,
       date: line.transaction_date,
       document: line.source_document_id || line.transaction_id,
       description: line.description,
       debit: line.debit_amount,
       credit: line.credit_amount,
-      balance: balanceAfter(account, turnover),
+      balance: round2(balance),
     };
   });
-  return { account, rows: [opening, ...rows], turnover };
-}
-
-export function balanceAfter(account: TrialBalanceAccount | null, { debit, credit }: Turnover): number {
-  const { opening_debit_balance = 0, opening_credit_balance = 0 } = account ?? {};
-  return round2(opening_debit_balance - opening_credit_balance + debit - credit);
+  return all;
 }
 
 /** In balances and ledgers 0 shows as "-", like an amount that the file does not give. */

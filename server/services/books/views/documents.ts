@@ -3,13 +3,17 @@ import type {
   InvoiceRow,
   InvoicesPage,
   PaymentDetails,
+  PaymentKind,
+  PaymentPlace,
   PaymentRow,
+  PaymentsPage,
 } from '../../../../contract/importViews.ts';
 import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { signedAmount } from '../invoicedByPartner.ts';
+import { keptOfImports } from './kept.ts';
 import { idsByDate, inSlices } from './slices.ts';
 import { containing } from './search.ts';
 
@@ -92,6 +96,46 @@ export async function invoiceLines(
 export async function* payments(importId: number): AsyncGenerator<PaymentRow[]> {
   yield* inSlices(await idsByDate(importId, 'payments', 'transaction_date'), paymentRows);
 }
+
+export async function paymentsPage(
+  importId: number,
+  kind: PaymentKind,
+  wanted: PageWanted,
+): Promise<PaymentsPage> {
+  const inOrder = await paymentIds(importId, kind);
+  const data: PaymentRow[] = [];
+  const start = (wanted.page - 1) * wanted.limit;
+  for await (const rows of inSlices(inOrder.slice(start, start + wanted.limit), paymentRows)) {
+    data.push(...rows);
+  }
+  return { data, ...paging(inOrder.length, wanted) };
+}
+
+/** `payment` is a row id or, as programs number the payments of every day anew, the number of the first one. */
+export async function paymentPlace(
+  importId: number,
+  payment: string,
+  limit: number,
+): Promise<PaymentPlace | null> {
+  const numbered = await getDatabase().all<{ id: number }>(
+    'SELECT id FROM payments WHERE import_id = ? AND payment_ref_no = ? ORDER BY transaction_date, id',
+    [importId, payment],
+  );
+  for (const id of [Number(payment), ...numbered.map((row) => row.id)]) {
+    for (const kind of ['incasari', 'plati'] as const) {
+      const index = (await paymentIds(importId, kind)).indexOf(id);
+      if (index >= 0) return { id, kind, page: Math.floor(index / limit) + 1 };
+    }
+  }
+  return null;
+}
+
+/** By date. The lines of all payments tell of which kind each is. */
+const paymentIds = keptOfImports(50, async (importId, kind: PaymentKind) => {
+  const side = '(SELECT MAX(debit_credit_indicator) FROM payment_lines WHERE payment_id = line.id)';
+  const where = `${side} = '${kind === 'incasari' ? 'D' : 'C'}'`;
+  return Int32Array.from(await idsByDate(importId, 'payments', 'transaction_date', where), ({ id }) => id);
+});
 
 async function paymentRows(these: string, ids: number[]): Promise<PaymentRow[]> {
   const partner = (code: string) => `MAX(CASE WHEN ${code} NOT IN ('', '0') THEN ${code} END)`;

@@ -1,5 +1,6 @@
 import type {
   Account,
+  AccountLedger,
   JournalLine,
   JournalPage,
   JournalTransaction,
@@ -7,12 +8,15 @@ import type {
   TransactionLine,
   TrialBalanceAccount,
 } from '../../../../contract/importViews.ts';
-import { pageClause, paging, readPage, type PageWanted } from '../../../base/paging.ts';
+import { paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
-import { inSlices } from './slices.ts';
+import { slices } from '../slices.ts';
+import { inBookOrder, type FoundLine } from './journalOrder.ts';
+import { keptOfImports } from './kept.ts';
+import { inSlices, rowsNaming } from './slices.ts';
 import { containing } from './search.ts';
 
 /** Every account with its turnover; on request only those with a balance or a turnover. */
@@ -72,29 +76,61 @@ export async function ledgerAccount(
   return withShownTexts(accounts, 'account_description')[0] ?? null;
 }
 
+/** What is known of an account's lines before any of them is read. */
+export async function ledgerTotals(
+  importId: number,
+  accountId: string,
+  { page, limit }: PageWanted,
+): Promise<Pick<AccountLedger, 'total' | 'turnover' | 'before'>> {
+  const { lines, turnover, balances } = await orderedLedger(importId, accountId);
+  return { total: lines.length, turnover, before: balances[(page - 1) * limit - 1] ?? 0 };
+}
+
 /** By date, in slices: a busy account has hundreds of thousands. */
 export async function* ledgerLines(
   importId: number,
   accountId: string,
-  wanted: PageWanted,
+  { page, limit }: PageWanted,
 ): AsyncGenerator<LedgerLine[]> {
-  const db = getDatabase();
-  const lines = 'transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id';
-  const inOrder = await db.all<{ id: number }>(
-    `SELECT line.id FROM ${lines} WHERE line.import_id = ? AND line.account_id = ?
-     ORDER BY ${journalByDate} ${pageClause(wanted)}`,
-    [importId, accountId],
-  );
-  yield* inSlices(inOrder, async (these, ids) => {
-    const slice = await db.all<LedgerLine>(
+  const { lines } = await orderedLedger(importId, accountId);
+  yield* inSlices(lines.slice((page - 1) * limit, page * limit), async (these, ids) => {
+    const slice = await getDatabase().all<LedgerLine>(
       `SELECT line.id, line.transaction_id, entry.transaction_date, line.source_document_id, ${description},
          line.debit_amount, line.credit_amount, entry.customer_id, entry.supplier_id
-       FROM ${lines} WHERE line.id ${these} ORDER BY ${journalByDate}`,
+       FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+       WHERE line.id ${these} ORDER BY ${journalByDate}`,
       ids,
     );
     return withShownTexts(slice, 'description');
   });
 }
+
+/** The ids of an account's lines by date, and what debits less credits have come to after each of them. */
+const orderedLedger = keptOfImports(20, async (importId, accountId: string) => {
+  const amounts = new Map<number, [debit: number, credit: number]>();
+  const lines = await inBookOrder(importId, withAmounts());
+  const turnover = { debit: 0, credit: 0 };
+  const balances = Float64Array.from(lines, (id) => {
+    const [debit, credit] = amounts.get(id) ?? [0, 0];
+    turnover.debit += debit;
+    turnover.credit += credit;
+    return turnover.debit - turnover.credit;
+  });
+  return { lines, turnover, balances };
+
+  async function* withAmounts() {
+    for await (const found of rowsNaming<FoundLine & { debit: number; credit: number }>(
+      importId,
+      'transaction_lines',
+      'account_id',
+      accountId,
+      'id, tranzactie_id AS entry, debit_amount AS debit, credit_amount AS credit',
+    )) {
+      for (const { id, debit, credit } of found) amounts.set(id, [debit, credit]);
+      yield found;
+    }
+  }
+});
 
 /** By date, in slices: a large file has hundreds of thousands. */
 export async function* journalTransactions(importId: number): AsyncGenerator<JournalTransaction[]> {
@@ -133,16 +169,30 @@ export async function* transactionLines(
 const journalLine = `line.id, line.tranzactie_id, line.transaction_id, entry.transaction_date,
   line.source_document_id, ${description}, line.account_id, line.debit_amount, line.credit_amount`;
 
-/** One page of all journal lines by date. */
+/** One page of all journal lines by date, or of those that a search finds. */
 export async function journalPage(
   importId: number,
   wanted: PageWanted,
   search: string,
 ): Promise<JournalPage> {
-  const { rows, total } = await (search === ''
-    ? wholeJournal(importId, wanted)
-    : searchedJournal(importId, wanted, search));
-  return { rows: withShownTexts(rows, 'description'), ...paging(total, wanted) };
+  const { lines, total } = await (search === ''
+    ? linesOfJournal(importId, wanted)
+    : linesFound(importId, wanted, search));
+  const rows: JournalLine[] = [];
+  for await (const slice of readJournal(lines)) rows.push(...slice);
+  return { rows, ...paging(total, wanted) };
+}
+
+/** These lines of the journal, whose ids are in order already. */
+function readJournal(inOrder: { id: number }[] | Int32Array): AsyncGenerator<JournalLine[]> {
+  return inSlices(inOrder, async (these, ids) => {
+    const rows = await getDatabase().all<JournalLine>(
+      `SELECT ${journalLine} FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+       WHERE line.id ${these} ORDER BY ${journalByDate}`,
+      ids,
+    );
+    return withShownTexts(rows, 'description');
+  });
 }
 
 /** The whole journal by date, in slices of few milliseconds. A long entry is put in order once. */
@@ -155,14 +205,7 @@ export async function* journalLines(importId: number): AsyncGenerator<JournalLin
       [importId, start, start + 5000],
     );
     if (inOrder.length === 0) return;
-    yield* inSlices(inOrder, async (these, ids) => {
-      const rows = await db.all<JournalLine>(
-        `SELECT ${journalLine} FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-         WHERE line.id ${these} ORDER BY ${journalByDate}`,
-        ids,
-      );
-      return withShownTexts(rows, 'description');
-    });
+    yield* readJournal(inOrder);
   }
 }
 
@@ -172,7 +215,7 @@ const orderedJournal = `FROM journal_order place
   WHERE place.import_id = ? AND place.first_line >= ? AND place.first_line < ?`;
 
 /** Without a search the stored order tells where a page begins, however far back it lies. */
-async function wholeJournal(importId: number, { page, limit }: PageWanted) {
+async function linesOfJournal(importId: number, { page, limit }: PageWanted) {
   const db = getDatabase();
   await ensureJournalTotals(importId);
   const counted = await db.get<{ total: number }>(
@@ -188,27 +231,29 @@ async function wholeJournal(importId: number, { page, limit }: PageWanted) {
     [importId, start],
   );
   const firstLine = transaction?.first_line ?? 0;
-  // First the page's ids: an entry may have more lines than can be put in order whole without a pause.
-  const wanted = `(SELECT line.id ${orderedJournal}
-    ORDER BY place.first_line, ${lineOrder} LIMIT ${limit} OFFSET ${start - firstLine}) wanted`;
-  const rows = await db.all<JournalLine>(
-    `SELECT ${journalLine} FROM ${wanted} JOIN transaction_lines line ON line.id = wanted.id
-     JOIN tranzactii entry ON entry.id = line.tranzactie_id ORDER BY ${journalByDate}`,
+  // An entry may have more lines than can be read whole without a pause.
+  const lines = await db.all<{ id: number }>(
+    `SELECT line.id ${orderedJournal}
+     ORDER BY place.first_line, ${lineOrder} LIMIT ${limit} OFFSET ${start - firstLine}`,
     [importId, firstLine, start + limit],
   );
-  return { rows, total: counted?.total ?? 0 };
+  return { lines, total: counted?.total ?? 0 };
 }
 
-function searchedJournal(importId: number, wanted: PageWanted, search: string) {
-  const match = containing(search, {
+async function linesFound(importId: number, { page, limit }: PageWanted, search: string) {
+  const lines = await foundLines(importId, search);
+  return { lines: lines.slice((page - 1) * limit, page * limit), total: lines.length };
+}
+
+/** All lines are looked through, which nobody should wait for at every page. */
+const foundLines = keptOfImports(20, (importId, search: string) => {
+  const { condition: where, values: parameters } = containing(search, {
     texts: ['line.description'],
     codes: ['line.account_id', 'line.transaction_id', 'line.source_document_id'],
   });
-  return readPage<JournalLine>(wanted, {
-    columns: journalLine,
-    from: `transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-      WHERE line.import_id = ? AND ${match.condition}`,
-    values: [importId, ...match.values],
-    order: journalByDate,
-  });
-}
+  const select = 'line.id, line.tranzactie_id AS entry';
+  return inBookOrder(
+    importId,
+    slices<FoundLine>(importId, { select, from: 'transaction_lines', where, parameters }),
+  );
+});

@@ -6,18 +6,18 @@ import type {
   SupplierReportRow,
 } from '../../../../contract/partnerReports.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { addTo, groupedBy, placeholders } from '../../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { openBooks } from '../index.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { sumOfLines } from './documents.ts';
+import { inBookOrder, type FoundLine } from './journalOrder.ts';
+import { keptOfImports } from './kept.ts';
 import { customers, suppliers } from './partners.ts';
-import { inParts, inSlices } from './slices.ts';
+import { inParts, inSlices, rowsNaming } from './slices.ts';
 
 export async function* suppliersReport(importId: number): AsyncGenerator<SupplierReportRow[]> {
-  const invoiced = await invoicedBy(importId, 'purchase');
-  const paid = await paidBy(importId, 'purchase');
+  const { invoiced, paid } = await partnerFigures(importId, 'purchase');
   for await (const rows of suppliers(importId)) {
     yield rows.map((supplier) => {
       const { amount: cumparari, count: cumparari_note } = figuresOf(invoiced, supplier.supplier_id);
@@ -28,8 +28,7 @@ export async function* suppliersReport(importId: number): AsyncGenerator<Supplie
 }
 
 export async function* customersReport(importId: number): AsyncGenerator<CustomerReportRow[]> {
-  const invoiced = await invoicedBy(importId, 'sales');
-  const paid = await paidBy(importId, 'sales');
+  const { invoiced, paid } = await partnerFigures(importId, 'sales');
   for await (const rows of customers(importId)) {
     yield rows.map((customer) => {
       const { amount: vanzari, count: vanzari_note } = figuresOf(invoiced, customer.customer_id);
@@ -39,7 +38,24 @@ export async function* customersReport(importId: number): AsyncGenerator<Custome
   }
 }
 
-/** What a partner's documents come to, and their numbers: some files write one document as several. */
+/** All invoices and payments are added up for them: a second for a large import. */
+const partnerFigures = keptOfImports(50, async (importId, kind: InvoiceKind) => ({
+  invoiced: figures(await invoicedBy(importId, kind)),
+  paid: figures(await paidBy(importId, kind)),
+}));
+
+/** What a partner's documents come to, and how many there are. */
+type Figures = Map<string, { amount: number; count: number }>;
+
+function figures(documents: Documents): Figures {
+  return new Map(
+    [...documents].map(([partner, { amount, numbers }]) => [partner, { amount, count: numbers.size }]),
+  );
+}
+
+const figuresOf = (all: Figures, partner: string) => all.get(partner) ?? { amount: 0, count: 0 };
+
+/** The same with their numbers: some files write one document as several. */
 type Documents = Map<string, { amount: number; numbers: Set<string | null> }>;
 
 interface DocumentAmount {
@@ -54,11 +70,6 @@ function add(documents: Documents, { partner, number, amount }: DocumentAmount):
     known.amount += amount;
     known.numbers.add(number);
   } else documents.set(partner, { amount, numbers: new Set([number]) });
-}
-
-function figuresOf(documents: Documents, partner: string) {
-  const { amount = 0, numbers } = documents.get(partner) ?? {};
-  return { amount, count: numbers?.size ?? 0 };
 }
 
 async function invoicedBy(importId: number, kind: InvoiceKind): Promise<Documents> {
@@ -99,7 +110,7 @@ export function partnerInvoices(
   code: string,
 ): AsyncGenerator<PartnerInvoice[]> {
   const { invoices, partner } = invoiceTables[kind];
-  const found = rowsNaming(invoices, importId, partner, code, async (these, ids) => {
+  const found = readNaming(importId, invoices, partner, code, async (these, ids) => {
     const rows = await getDatabase().all<Omit<PartnerInvoice, 'total'>>(
       `SELECT invoice_no, invoice_date, invoice_type, account_id,
          ${sumOfLines(kind, 'amount')} AS baza, ${sumOfLines(kind, 'tax_amount')} AS total_tva
@@ -126,7 +137,7 @@ export function partnerPayments(
   code: string,
 ): AsyncGenerator<PartnerPayment[]> {
   const { partner } = invoiceTables[kind];
-  const found = rowsNaming('payment_lines', importId, partner, code, async (these, ids) => {
+  const found = readNaming(importId, 'payment_lines', partner, code, async (these, ids) => {
     const rows = await getDatabase().all<PartnerPayment>(
       `SELECT payment.payment_ref_no, payment.transaction_date, payment.description,
          line.amount AS suma_platita
@@ -170,14 +181,14 @@ async function* joinedByDate<Amount extends string, Row extends Record<Amount, n
 }
 
 /** The rows of a table that name a partner, in file order. */
-async function* rowsNaming<Row>(
-  table: string,
+async function* readNaming<Row>(
   importId: number,
+  table: string,
   partner: string,
   code: string,
   read: (these: string, ids: number[]) => Promise<Row[]>,
 ): AsyncGenerator<Row[]> {
-  for await (const named of idsNaming(table, importId, partner, code)) yield* inSlices(named, read);
+  for await (const named of rowsNaming(importId, table, partner, code)) yield* inSlices(named, read);
 }
 
 /** The journal lines that name a partner, or whose entry does, in the same way. */
@@ -187,7 +198,7 @@ export async function* partnerEntries(
   code: string,
 ): AsyncGenerator<PartnerEntry[]> {
   const db = getDatabase();
-  const inOrder = await partnerLines(importId, invoiceTables[kind].partner, code);
+  const inOrder = await inBookOrder(importId, linesNaming(importId, invoiceTables[kind].partner, code));
   /** How many lines each transaction has on each account. */
   const accounts = new Map<number, { account: string; line_count: number }[]>();
   yield* inSlices(inOrder, async (these, ids) => {
@@ -215,66 +226,18 @@ export async function* partnerEntries(
 
 const entryOrder = 'entry.transaction_date, entry.transaction_id, entry.id, line.id';
 
-interface NamedLine {
-  id: number;
-  day: string | null;
-  number: string;
-  entry: number;
-}
-
-/**
- * The lines that name a partner, or whose entry does, by date. A back end would sort them in one go, which
- * takes a second where one code owns the whole journal: here a day is sorted at a time.
- */
-async function partnerLines(importId: number, partner: string, code: string): Promise<NamedLine[]> {
-  const seen = new Set<number>();
-  const days = new Map<string, NamedLine[]>();
-  for (const [table, key] of [
-    ['tranzactii', 'line.tranzactie_id'],
-    ['transaction_lines', 'line.id'],
-  ] as const) {
-    for await (const named of idsNaming(table, importId, partner, code)) {
-      const unread = key === 'line.id' ? named.filter(({ id }) => !seen.has(id)) : named;
-      for await (const rows of inSlices(unread, (these, ids) =>
-        getDatabase().all<NamedLine>(
-          `SELECT line.id, entry.transaction_date AS day, entry.transaction_id AS number, entry.id AS entry
-           FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-           WHERE ${key} ${these}`,
-          ids,
-        ),
-      )) {
-        for (const line of rows) {
-          seen.add(line.id);
-          addTo(days, line.day ?? '', line);
-        }
-      }
-    }
-  }
-  const inOrder: NamedLine[] = [];
-  for (const day of [...days.keys()].sort()) {
-    for (const line of days.get(day)?.sort(byEntry) ?? []) inOrder.push(line);
-    await turnOfEventLoop();
-  }
-  return inOrder;
-}
-
-async function* idsNaming(table: string, importId: number, partner: string, code: string) {
-  const length = 10_000;
-  let ids: { id: number }[] = [];
-  do {
-    ids = await getDatabase().all<{ id: number }>(
-      `SELECT id FROM ${table} WHERE import_id = ? AND ${partner} = ? AND id > ? ORDER BY id LIMIT ${length}`,
-      [importId, code, ids.at(-1)?.id ?? 0],
+/** The lines that name a partner, or whose entry does. */
+async function* linesNaming(importId: number, partner: string, code: string): AsyncGenerator<FoundLine[]> {
+  const columns = 'id, tranzactie_id AS entry';
+  for await (const entries of rowsNaming(importId, 'tranzactii', partner, code)) {
+    yield* inSlices(entries, (these, ids) =>
+      getDatabase().all<FoundLine>(
+        `SELECT ${columns} FROM transaction_lines WHERE tranzactie_id ${these}`,
+        ids,
+      ),
     );
-    yield ids;
-    // Whoever knows them all already asks for the next at once.
-    await turnOfEventLoop();
-  } while (ids.length === length);
-}
-
-function byEntry(a: NamedLine, b: NamedLine): number {
-  if (a.number !== b.number) return a.number < b.number ? -1 : 1;
-  return a.entry - b.entry || a.id - b.id;
+  }
+  yield* rowsNaming<FoundLine>(importId, 'transaction_lines', partner, code, columns);
 }
 
 async function accountsOf(transactions: number[]) {

@@ -1,17 +1,18 @@
+import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { slices } from '../slices.ts';
 
 /** Reads rows by their ids, which are in order already, and lets others have their turn in between. */
 export async function* inSlices<Row>(
-  inOrder: { id: number }[],
+  inOrder: { id: number }[] | Int32Array,
   read: (these: string, ids: number[]) => Row[] | Promise<Row[]>,
 ): AsyncGenerator<Row[]> {
-  for await (const part of inParts(inOrder)) {
-    yield read(
-      `IN (${placeholders(part)})`,
-      part.map(({ id }) => id),
-    );
+  for (let start = 0; start < inOrder.length; start += 500) {
+    const part: Iterable<{ id: number } | number> = inOrder.slice(start, start + 500);
+    const ids = Array.from(part, (row) => (typeof row === 'number' ? row : row.id));
+    yield read(`IN (${placeholders(ids)})`, ids);
+    await turnOfEventLoop();
   }
 }
 
@@ -24,13 +25,40 @@ export async function* inParts<Row>(rows: Row[]): AsyncGenerator<Row[]> {
 }
 
 /** The ids of an import's rows by date, then in file order; a back end would sort a large table in one go. */
-export async function idsByDate(importId: number, table: string, date: string): Promise<{ id: number }[]> {
+export async function idsByDate(
+  importId: number,
+  table: string,
+  date: string,
+  where?: string,
+): Promise<{ id: number }[]> {
   const days = new Map<string, { id: number }[]>();
   for await (const rows of slices<{ id: number; day: string | null }>(importId, {
     select: `id, ${date} AS day`,
     from: table,
+    where,
   })) {
     for (const { id, day } of rows) addTo(days, day ?? '', { id });
   }
   return [...days].sort(([a], [b]) => (a < b ? -1 : 1)).flatMap(([, ids]) => ids);
+}
+
+/** The rows of a table that name a partner or an account, in file order: at least their ids. */
+export async function* rowsNaming<Row extends { id: number }>(
+  importId: number,
+  table: string,
+  column: string,
+  code: string,
+  columns = 'id',
+): AsyncGenerator<Row[]> {
+  const length = 10_000;
+  let rows: Row[] = [];
+  do {
+    rows = await getDatabase().all<Row>(
+      `SELECT ${columns} FROM ${table} WHERE import_id = ? AND ${column} = ? AND id > ? ORDER BY id LIMIT ${length}`,
+      [importId, code, rows.at(-1)?.id ?? 0],
+    );
+    yield rows;
+    // Whoever knows them all already asks for the next at once.
+    await turnOfEventLoop();
+  } while (rows.length === length);
 }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { TrialBalanceAccount } from '../../../../../contract/importViews.ts';
 import { closingMismatch, hasNegativeBalance, withClassTotals } from './accounts.ts';
 import { balanceImpactText } from './impactText.ts';
-import { ledgerOf, sideOf } from '../../../parts/ledger/ledger.ts';
+import { sideOf, waitingRows, withPage } from '../../../parts/ledger/ledger.ts';
 
 function account(account_id: string, changes: Partial<TrialBalanceAccount> = {}): TrialBalanceAccount {
   return {
@@ -106,15 +106,17 @@ it('carries the balance from line to line, and its side by whole cents', () => {
     customer_id: null,
     supplier_id: null,
   });
-  const { rows, turnover } = ledgerOf({
-    account: account('401', { opening_credit_balance: 0.3 }),
-    lines: [line(1, 0.1, 0), line(2, 0.2, 0), line(3, 0.05, 0)],
-  });
+  const ledger = { total: 3, turnover: { debit: 0.35, credit: 0 }, before: 0 };
+  const lines = [line(1, 0.1, 0), line(2, 0.2, 0), line(3, 0.05, 0)];
+  const rows = withPage(
+    waitingRows(4),
+    { ...ledger, account: account('401', { opening_credit_balance: 0.3 }), lines },
+    1,
+  );
   expect(rows.map(({ document, balance }) => [document, balance, sideOf(balance)])).toEqual([
     ['', -0.3, 'C'],
     ['F 1', -0.2, 'C'],
     ['NC-2', 0, '-'],
     ['NC-3', 0.05, 'D'],
   ]);
-  expect(turnover.debit).toBeCloseTo(0.35);
 });

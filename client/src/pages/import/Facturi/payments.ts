@@ -1,30 +1,28 @@
-import type { PaymentRow } from '../../../../../contract/importViews.ts';
+import type { PaymentKind, PaymentRow } from '../../../../../contract/importViews.ts';
+import { apiClient } from '../../../api/client.ts';
+import { usePagedLoad } from '../../../ui/index.ts';
 
-export type PaymentKind = 'incasari' | 'plati';
-
-/** What comes in from customers and what goes out to suppliers, by the side on which their lines stand. */
+/** What comes in from customers and what goes out to suppliers. */
 export const paymentKinds: Record<
   PaymentKind,
-  { side: string; none: string; partner: (payment: PaymentRow) => string | null }
+  { one: string; many: string; none: string; partner: (payment: PaymentRow) => string | null }
 > = {
   incasari: {
-    side: 'D',
-    none: 'Nicio încasare',
+    ...{ one: 'încasare', many: 'încasări', none: 'Nicio încasare' },
     partner: ({ customer_name, cust_id }) => customer_name || cust_id,
   },
   plati: {
-    side: 'C',
-    none: 'Nicio plată',
+    ...{ one: 'plată', many: 'plăți', none: 'Nicio plată' },
     partner: ({ supplier_name, sup_id }) => supplier_name || sup_id,
   },
 };
 
-/** A payment without lines has no side and is neither. */
-export function paymentsByKind(payments: PaymentRow[]): Record<PaymentKind, PaymentRow[]> {
-  const of = (kind: PaymentKind) =>
-    payments.filter(({ dc_indicator }) => dc_indicator === paymentKinds[kind].side);
-  return { incasari: of('incasari'), plati: of('plati') };
+/** The payments of one kind, fifty at a time. */
+export function usePayments(importId: string, kind: PaymentKind) {
+  return { kind, ...usePagedLoad(async (page) => (await apiClient.getPlatiPage(importId, kind, page)).data) };
 }
+
+export type Payments = ReturnType<typeof usePayments>;
 
 const methods: Record<string, string> = {
   '01': 'Numerar',
@@ -34,6 +32,6 @@ const methods: Record<string, string> = {
   '05': 'Altele',
 };
 
-export function methodName({ payment_method: code }: PaymentRow): string {
+export function methodName({ payment_method: code }: Pick<PaymentRow, 'payment_method'>): string {
   return methods[code ?? ''] ?? code ?? '';
 }
