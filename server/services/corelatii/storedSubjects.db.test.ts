@@ -4,6 +4,7 @@ import { auditFile, credit, debit, type AuditFile } from '../../../test/fixtures
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
+import { textOfHtml } from '../../utils/html.ts';
 import { runAllVerifications } from './index.ts';
 import { subjectInWords } from './storedSubjects.ts';
 
@@ -13,22 +14,28 @@ const db = getDatabase();
 
 /** The rules whose results lead to one of these. */
 const leads: Partial<Record<ResultSubject['kind'], string>> = {
-  account: 'ANAF-012 BAL-002 BAL-005 CHV-001 CHV-002 CLI-001 CLI-002 CNT-013 COR-002 FRN-001 SNC-001 SNE-001',
+  account:
+    'ANAF-012 BAL-001 BAL-002 BAL-005 CHV-001 CHV-002 CLI-001 CLI-002 CNT-013 COR-002 FRN-001 SNC-001 SNE-001',
   transaction:
     'ANAF-001 ANAF-002 ANAF-003 ANAF-004 ANAF-005 ANAF-006 ANAF-007 ANAF-008 ANAF-009 ANAF-010 ANAF-011 ' +
     'ANAF-018 ANAF-019 CNT-007 CNT-008 CNT-009 CNT-010 CNT-011 CNT-012 CNT-014 CNT-015 CNT-016 CNT-017 JRN-001',
   purchase:
     'ANAF-018 ANAF-019 ANAF-021 CNT-001 CNT-002 CNT-003 CNT-004 CNT-005 CNT-006 CNT-018 CNT-019 DUB-001 ' +
-    'PLF-001 PLF-002',
-  sales: 'ANAF-018 ANAF-019 ANAF-020 CNT-001 CNT-002 CNT-006 CNT-018 CNT-019 DUB-002',
+    'LEG-006 PLF-001 PLF-002',
+  sales: 'ANAF-018 ANAF-019 ANAF-020 CNT-001 CNT-002 CNT-006 CNT-018 CNT-019 DUB-002 TVA-002',
   supplier: 'ANAF-014',
   customer: 'ANAF-013',
 };
+/** Amounts and dates that are written otherwise than on the pages, and one of several. */
+const foreign =
+  /\d{4}-\d\d-\d\d|\d\.\d{1,2}(?=[\s),;]|$)|(?<![\d.,/-])1 (conturi|facturi|linii|tranzacții|furnizori|clienți|apariții)\b/;
+
 test('every finding brings the account, entry, document or partner that it is about', async () => {
   const { importId } = await importFixture(db, faultyBooks());
   const found: Record<string, Set<string>> = {};
   for (const result of await runAllVerifications(importId)) {
     const { status, subject, cod_regula } = result;
+    expect(textOfHtml(`${result.regula} | ${result.detalii}`)).not.toMatch(foreign);
     if (status === 'ok') expect(subject).toBeUndefined();
     else (found[subject?.kind ?? 'nowhere'] ??= new Set()).add(cod_regula ?? '');
     if (subject) expect(await isInFile(importId, subject), JSON.stringify(result)).toBe(true);

@@ -97,12 +97,14 @@ export async function verifyBalanceEquation(run: Run): Promise<void> {
     .map((account) => balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover))
     .filter(({ diff }) => exceeds(diff, tolerance));
 
+  const worst = broken.toSorted((a, b) => Math.abs(b.diff) - Math.abs(a.diff))[0];
   report(run, balanceRules['BAL-001'], {
     findings: broken.length > 0 && {
       title: `Sold inițial + Rulaj ≠ Sold final (${counted(broken.length, 'cont', 'conturi')})`,
       details: buildBalanceEquationTable(broken, balanceRules['BAL-001']),
       expected: 0,
       found: broken.length,
+      subject: worst && { kind: 'account', code: worst.account_id },
     },
     allClear: accounts.length > 0 && {
       details: `Verificat pe ${counted(accounts.length, 'cont', 'conturi')} cu sold`,

@@ -2,6 +2,7 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { importAsPeriod, periodBefore, periodsOf, type FirmPeriod } from '../../books/index.ts';
+import type { ContinuityRow } from '../resultTables.ts';
 import {
   buildContinuityTable,
   counted,
@@ -105,7 +106,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
   const closed = `${before.month}/${before.year}`;
   const opened = `${month}/${year}`;
   const booksBefore = previous.imports.map(({ id }) => openBooks(id));
-  for (const { rule, everyone, one, many, inBoth, column, read } of families) {
+  for (const { rule, everyone, one, many, inBoth, column, kind, read } of families) {
     const closing = new Map<string, Entry>();
     for (const segment of booksBefore) for (const [id, entry] of await read(segment)) closing.set(id, entry);
     const opening = await read(books);
@@ -119,6 +120,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
         details: buildContinuityTable(differing, closed, opened, column, summary, rule),
         expected: 0,
         found: differing.length,
+        subject: { kind, code: worstOf(differing) },
       },
       allClear: (closing.size > 0 || rule.code === 'CSI-001') && {
         title: `${everyone} (${matching}) au SF(${closed}) = SI(${opened})`,
@@ -138,6 +140,7 @@ const families = [
     many: 'conturi',
     inBoth: ' din planul de conturi',
     column: 'Cont',
+    kind: 'account',
     read: accountsOf,
   },
   {
@@ -147,6 +150,7 @@ const families = [
     many: 'furnizori',
     inBoth: '',
     column: 'CIF / Cod',
+    kind: 'supplier',
     read: suppliersOf,
   },
   {
@@ -156,6 +160,7 @@ const families = [
     many: 'clienți',
     inBoth: '',
     column: 'CIF / Cod',
+    kind: 'customer',
     read: customersOf,
   },
 ] as const;
@@ -204,6 +209,12 @@ function named(partners: Map<string, PartnerBalances>, names: Map<string, string
     entries.set(key, { ...partner, code: partner_id, description });
   }
   return entries;
+}
+
+/** Whose balance changed most from one month to the other. */
+function worstOf(differing: ContinuityRow[]): string {
+  const change = ({ diffDebit, diffCredit }: ContinuityRow) => Math.abs(diffDebit - diffCredit);
+  return differing.toSorted((a, b) => change(b) - change(a))[0]?.account_id ?? '';
 }
 
 /** Only what stands in both imports is compared: accounts and partners come and go. */

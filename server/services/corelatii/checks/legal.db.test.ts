@@ -82,6 +82,7 @@ test.each([
   { accounts: { '604': 5, '1211': 5 }, reported: true },
   { accounts: { '704': 5, '121': 0 }, reported: true },
   { accounts: { '604': 5, '121': 5 }, reported: false },
+  { accounts: { '604': 5, '121.01': 5 }, reported: false },
   { accounts: { '604': 0, '401': 5 }, reported: false },
 ])('LEG-005: closing balances $accounts', async ({ accounts, reported }) => {
   const file = emptyBooks();

@@ -90,6 +90,7 @@ function verifyAccountCodes(run: Run, accounts: Account[]): void {
   report(run, legalRules['LEG-004'], {
     findings: wrong.length > 0 && {
       details: markup`${counted(wrong.length, 'cont nu respectă', 'conturi nu respectă')} planul de conturi: ${first}`,
+      subject: { kind: 'account', code: wrong[0] ?? '' },
     },
     allClear: { details: 'Toate conturile respectă planul de conturi OMFP 1802/2014' },
   });
@@ -99,7 +100,7 @@ function verifyAccountCodes(run: Run, accounts: Account[]): void {
 function verifyResultAccount(run: Run, accounts: Account[]): void {
   const closing = accounts.filter(({ sfd, sfc }) => sfd !== 0 || sfc !== 0);
   const isOpen = closing.some(({ account_id }) => /^[67]/.test(account_id));
-  const hasResult = closing.some(({ account_id }) => account_id === '121');
+  const hasResult = closing.some(({ account_id }) => /^121(\.|$)/.test(account_id));
   report(run, legalRules['LEG-005'], {
     findings: isOpen &&
       !hasResult && { details: 'Există conturi clasa 6/7 cu solduri dar contul 121 nu are sold' },
@@ -109,15 +110,22 @@ function verifyResultAccount(run: Run, accounts: Account[]): void {
 /** LEG-006: a purchase invoice has a number and a date. */
 async function verifyPurchaseInvoices(run: Run): Promise<void> {
   const { db, importId } = run;
-  const invoices = await db.get<{ total: number; complete: number }>(
-    `SELECT COUNT(*) AS total, COUNT(CASE WHEN invoice_no <> '' AND invoice_date <> '' THEN 1 END) AS complete
+  const isWhole = "invoice_no <> '' AND invoice_date <> ''";
+  const invoices = await db.get<{ total: number; complete: number; first: number | null }>(
+    `SELECT COUNT(*) AS total, COUNT(CASE WHEN ${isWhole} THEN 1 END) AS complete,
+       MIN(CASE WHEN ${isWhole} THEN NULL ELSE id END) AS first
      FROM purchase_invoices WHERE import_id = ?`,
     [importId],
   );
-  const { total, complete } = invoices ?? { total: 0, complete: 0 };
+  const { total, complete, first } = invoices ?? { total: 0, complete: 0, first: null };
+  const incomplete = await db.get<{ id: number; code: string | null }>(
+    'SELECT id, invoice_no AS code FROM purchase_invoices WHERE id = ?',
+    [first],
+  );
   report(run, legalRules['LEG-006'], {
     findings: complete < total && {
       details: `${counted(total - complete, 'factură', 'facturi')} fără număr sau dată`,
+      subject: incomplete ? { kind: 'purchase', id: incomplete.id, code: incomplete.code ?? '' } : undefined,
     },
     allClear: total > 0 && { details: counted(total, 'factură verificată', 'facturi verificate') },
   });

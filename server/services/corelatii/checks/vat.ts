@@ -68,6 +68,7 @@ export async function verifyTVA(run: Run): Promise<void> {
 async function verifyCollectedVat(run: Run): Promise<void> {
   const compared = await compareSales(run);
   const { invoiced, posted } = compared;
+  const worst = compared.worst[0]?.sales[0];
   // Credit notes that cancel the sales leave noise in the sums.
   const isSold = round2(invoiced) > 0;
   if (!isSold && round2(posted) <= 0) return;
@@ -81,6 +82,7 @@ async function verifyCollectedVat(run: Run): Promise<void> {
         `(înregistrare inițială): ${lei(posted)}. Diferența: ${lei(difference)} (${percent(share)}).` +
         listOfSales(compared, await run.books.customers.names()),
       ...totals,
+      subject: worst && { kind: 'sales', code: worst.invoice_no, id: worst.id },
     },
     allClear: {
       details:
@@ -141,9 +143,10 @@ async function verifyRates(run: Run): Promise<void> {
 export async function verifyTVANeplatit(run: Run): Promise<void> {
   const { books } = run;
   const isDue = (accountId: string) => accountId.startsWith('4423');
-  const due = (await books.chartOfAccounts())
-    .filter(({ account_id }) => isDue(account_id))
-    .reduce((sum, { sic }) => sum + sic, 0);
+  const accounts = (await books.chartOfAccounts()).filter(
+    ({ account_id, sic }) => isDue(account_id) && sic !== 0,
+  );
+  const due = accounts.reduce((sum, { sic }) => sum + sic, 0);
   const { debit: paid } = totalTurnover(await books.turnover.byAccount(), isDue);
   const rest = round2(due - paid);
   report(run, vatRules['TVA-004'], {
@@ -155,6 +158,7 @@ export async function verifyTVANeplatit(run: Run): Promise<void> {
           markup`restant: ${rest}. Asigurați-vă că plătiți la timp pentru a evita executarea silită.`,
         expected: 0,
         found: rest,
+        subject: { kind: 'account', code: accounts[0]?.account_id ?? '' },
       },
   });
 }

@@ -553,6 +553,10 @@ describe('tax fields', () => {
     // The tax stands under the same id in another journal.
     post('3', [credit('401', 119, code('310309'))]);
     post('3', [debit('628', 100, code('301104', 19))], 'CUMP');
+    // Nothing is charged, or it stands on an asset or an advance.
+    post('6', [debit('4111', 100, code('310307')), credit('704', 100, code('310307'))]);
+    post('7', [credit('401', 119, code('301104')), debit('2131', 100, code('301104', 19))]);
+    post('8', [debit('4111', 119, code('310309')), credit('419', 100, code('310309', 19))]);
     // Other codes, another account.
     post('4', [credit('401', 1, { tax_type: '600', tax_code: '600001' }), credit('401', 1, code('0'))]);
     post('5', [debit('4118', 1, code('310309'))]);

@@ -1,4 +1,4 @@
-import { ordinaryVatCodes } from '../../../../data/taxCodes.ts';
+import { ordinaryVatCodes, taxCodes } from '../../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
@@ -78,7 +78,7 @@ export const revenueTaxStated: LineRule[] = [
 
 /**
  * What partners owe or are owed bears no tax code. Some programs copy the document's code onto every line:
- * that does no harm where the tax itself stands on the revenue, expense or stock of the transaction.
+ * that does no harm where the tax itself stands on what was bought or sold, or where none is charged.
  */
 export function debtWithoutTax(run: Run): LineRule {
   return {
@@ -88,7 +88,8 @@ export function debtWithoutTax(run: Run): LineRule {
         AND ${withTax} AND NOT ${prefixCondition('tax_code', ['6'])}`,
       explained: transactionsWith(
         run,
-        `${prefixCondition('account_id', ['3', '6', '7'])} AND ${withTax} AND tax_amount <> 0`,
+        `NOT ${prefixCondition('account_id', ['401', '411', '442', '5'])} AND ${withTax}
+         AND (tax_amount <> 0 OR tax_code IN ('${untaxed.join("', '")}'))`,
       ),
       once: ['transaction_id', 'account_id', 'description', 'tax_code'],
       finding: (line) => ({
@@ -102,6 +103,8 @@ export function debtWithoutTax(run: Run): LineRule {
     allClear: { details: 'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0' },
   };
 }
+
+const untaxed = [...taxCodes.values()].filter(({ rate }) => rate === 0).map(({ code }) => code);
 
 /** What an invoice posts on expenses and revenues has a tax code, unless the company has no VAT. */
 export function postedWithTax(run: Run, { exemption, before }: Registration): LineRule {
