@@ -2,6 +2,7 @@ import { extname } from 'node:path';
 import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
 import { readTable } from '../../base/files/tableFile.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -39,5 +40,6 @@ async function compareWithList(
   if (list.size > 20 * 1024 ** 2) throw new Refusal(413, 'Lista depășește limita de 20 MB.');
   const table = await readTable(list.path);
   if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
-  return compareAnalyticBalance(importId, type === 'suppliers' ? 'suppliers' : 'customers', accountId, table);
+  const partners = type === 'suppliers' ? 'suppliers' : 'customers';
+  return givingWay(() => compareAnalyticBalance(importId, partners, accountId, table));
 }
