@@ -20,7 +20,7 @@ const isOn = (...accounts: string[]) => prefixCondition("COALESCE(line.account_i
  * expenses or revenues is sold, although its text may speak of VAT.
  */
 export const isVatLine = `(${isOn('4426', '4427', '4428')}
-  OR (UPPER(COALESCE(line.description, '')) LIKE '%TVA%' AND NOT ${isOn('2', '3', '6', '7')}))`;
+  OR (NOT ${isOn('2', '3', '6', '7')} AND UPPER(COALESCE(line.description, '')) LIKE '%TVA%'))`;
 
 /**
  * Credit notes of sales count against sales, whether their lines are marked "D" or stand below zero; on

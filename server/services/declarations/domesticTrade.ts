@@ -145,6 +145,7 @@ export async function vatOfInvoices(
 ): Promise<BookedVat[]> {
   const { invoices, partner } = invoiceTables[kind];
   const wanted = kind === 'sales' ? '4427' : '4426';
+  const booked = await vatOfEntries(books);
   const entries = new Map<string, { partner: string; count: number } & Record<VatAccount, Turnover>>();
   for await (const rows of books.slices<{ id: number; entry: string; partner: string }>({
     select: `id, transaction_id AS entry, COALESCE(${partner}, '') AS partner`,
@@ -153,21 +154,9 @@ export async function vatOfInvoices(
   })) {
     for (const { id, entry, partner } of rows) {
       if (entries.has(entry) || wantedInvoices?.has(id) === false) continue;
-      entries.set(entry, { partner, count: 0, 4426: { ...noTurnover }, 4427: { ...noTurnover } });
-    }
-  }
-  for await (const sums of books.slices<Turnover & { entry: string; account: VatAccount; count: number }>({
-    select: `line.transaction_id AS entry, SUBSTR(line.account_id, 1, 4) AS account, COUNT(*) AS count,
-      SUM(line.debit_amount) AS debit, SUM(line.credit_amount) AS credit`,
-    from: 'transaction_lines',
-    where: prefixCondition('line.account_id', ['4426', '4427']),
-    groupBy: 'line.transaction_id, SUBSTR(line.account_id, 1, 4)',
-  })) {
-    for (const { entry, account, count, debit, credit } of sums) {
-      const known = entries.get(entry);
-      if (!known) continue;
-      if (account === wanted) known.count += count;
-      addTurnover(known[account], { debit, credit });
+      const { 4426: deducted, 4427: collected } = booked.get(entry) ?? {};
+      const count = (wanted === '4427' ? collected : deducted)?.count ?? 0;
+      entries.set(entry, { partner, count, 4426: deducted ?? noTurnover, 4427: collected ?? noTurnover });
     }
   }
   return [...entries.values()].map(({ partner, count, 4426: deducted, 4427: collected }) => {
@@ -179,3 +168,32 @@ export async function vatOfInvoices(
 }
 
 type VatAccount = '4426' | '4427';
+type VatOfEntry = Partial<Record<VatAccount, Turnover & { count: number }>>;
+
+/** Sales and purchases ask for the same journal: it is read once for as long as the books are open. */
+function vatOfEntries(books: Books): Promise<ReadonlyMap<string, VatOfEntry>> {
+  let entries = readEntries.get(books);
+  if (!entries) readEntries.set(books, (entries = readVatOfEntries(books)));
+  return entries;
+}
+
+const readEntries = new WeakMap<Books, Promise<ReadonlyMap<string, VatOfEntry>>>();
+
+async function readVatOfEntries(books: Books): Promise<ReadonlyMap<string, VatOfEntry>> {
+  const entries = new Map<string, VatOfEntry>();
+  // Most entries have one such line: adding them up here is quicker than sorting them there.
+  for await (const lines of books.slices<Turnover & { entry: string; account: string }>({
+    select: 'transaction_id AS entry, account_id AS account, debit_amount AS debit, credit_amount AS credit',
+    from: 'transaction_lines',
+    where: prefixCondition('line.account_id', ['4426', '4427']),
+  })) {
+    for (const { entry, account, debit, credit } of lines) {
+      let known = entries.get(entry);
+      if (!known) entries.set(entry, (known = {}));
+      const vat = (known[account.startsWith('4426') ? '4426' : '4427'] ??= { count: 0, ...noTurnover });
+      vat.count += 1;
+      addTurnover(vat, { debit, credit });
+    }
+  }
+  return entries;
+}
