@@ -6,6 +6,7 @@ import type { CompanionResult, ImportStats, OnProgress } from '../../../contract
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { asAccount } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
@@ -80,7 +81,9 @@ function namesOf(companions: Companion[]): string | null {
 export function runImport(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
   return importRuns.run(job.importId, async () => {
     try {
-      return await importPlaces.use(() => importAndVerify(job, progress), progress.onWait, job.userId);
+      // The request that brought the file may have ended, and what it knew of its user with it.
+      const work = () => asAccount(job.userId, () => importAndVerify(job, progress));
+      return await importPlaces.use(work, progress.onWait, job.userId);
     } catch (error) {
       throw (await discard(job.importId)) ? error : deleted();
     }
