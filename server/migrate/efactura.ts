@@ -81,6 +81,28 @@ export async function uniqueMessages(db: Database): Promise<void> {
   await index(uniqueMessage)(db);
 }
 
+/**
+ * One message can belong to seller and buyer: where an accountant keeps the books of both, each has a row. The index
+ * keeps its name, by which older versions find it.
+ */
+export async function messagesOfEachFirm(db: Database): Promise<void> {
+  if ((await columnsOfUniqueMessage(db)) === 3) return;
+  await index(`DROP INDEX uq_efactura_inv_user_anaf${db._type === 'mysql' ? ' ON efactura_invoices' : ''}`)(
+    db,
+  );
+  await db.exec('CREATE UNIQUE INDEX uq_efactura_inv_user_anaf ON efactura_invoices(user_id, cif, anaf_id)');
+}
+
+async function columnsOfUniqueMessage(db: Database): Promise<number> {
+  const counted = await db.get<{ total: number }>(
+    db._type === 'mysql'
+      ? `SELECT COUNT(*) AS total FROM information_schema.statistics
+         WHERE table_schema = DATABASE() AND index_name = 'uq_efactura_inv_user_anaf'`
+      : "SELECT COUNT(*) AS total FROM pragma_index_info('uq_efactura_inv_user_anaf')",
+  );
+  return Number(counted?.total ?? 0);
+}
+
 /** The row with the lowest id stays. */
 async function removeRepeatedMessages(db: Database): Promise<void> {
   if (db._type === 'sqlite') {
@@ -95,6 +117,19 @@ async function removeRepeatedMessages(db: Database): Promise<void> {
       AND earlier.anaf_id = later.anaf_id AND earlier.id < later.id`);
   await index('DROP INDEX idx_ef_dedup_tmp ON efactura_invoices')(db);
 }
+
+/** How far a company's archive is whole (`services/efactura/coverage.ts`). */
+export const coverage = {
+  covered: 'TEXT',
+  failed_downloads: 'MEDIUMTEXT',
+};
+
+/** Lists by date, and the counts of each kind; both over tens of thousands of messages. */
+export const archiveIndexes = [
+  'CREATE INDEX idx_efactura_inv_date ON efactura_invoices(user_id, data_mesaj)',
+  'CREATE INDEX idx_efactura_inv_firm_date ON efactura_invoices(user_id, cif, data_mesaj)',
+  'CREATE INDEX idx_efactura_inv_kind ON efactura_invoices(user_id, directie, invoice_number)',
+];
 
 /** Each old connection becomes the user's first signature; what fails waits for the next start. */
 export async function moveOldConnections(db: Database): Promise<void> {

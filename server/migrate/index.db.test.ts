@@ -157,11 +157,12 @@ describe('an old database', () => {
     expect(decryptSecret(ofFirm?.api_key_enc)).toBe('cvc_0123456789abcdef0123');
   });
 
-  it('keeps one row per e-invoice message and user, and refuses a second', async () => {
+  it('keeps one row per e-invoice message and company of a user, and refuses a second', async () => {
     expect(await db.all('SELECT id FROM efactura_invoices ORDER BY id')).toEqual([{ id: 5 }, { id: 10 }]);
-    await expect(async () =>
-      db.run("INSERT INTO efactura_invoices (user_id, cif, anaf_id) VALUES (1, '9', 'm1')"),
-    ).rejects.toThrow();
+    const add = (cif: string) =>
+      db.run("INSERT INTO efactura_invoices (user_id, cif, anaf_id) VALUES (1, ?, 'm1')", [cif]);
+    await add('9');
+    await expect(async () => add('9')).rejects.toThrow();
   });
 
   it('turns old e-Factura connections into signatures', async () => {

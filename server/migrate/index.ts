@@ -193,6 +193,10 @@ const steps: Step[] = [
   imports.countOlderResults,
   index(imports.resultOrder),
   withoutIndexes('verificari', 'idx_verificari_status_created'),
+
+  efactura.messagesOfEachFirm,
+  columns('efactura_firms', efactura.coverage),
+  ...efactura.archiveIndexes.map(index),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -1,5 +1,5 @@
 import type { NextFunction, Request, Response } from 'express';
-import type { EfacturaRoutes } from '../../../contract/efactura.ts';
+import type { EfacturaArchiveRoutes } from '../../../contract/efactura.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
@@ -8,7 +8,7 @@ import { idOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The invoices that the tax authority keeps; all of it behind the gate. */
-export const efacturaRoutes = routesOf<EfacturaRoutes>({
+export const efacturaRoutes = routesOf<Pick<EfacturaArchiveRoutes, 'DELETE /efactura/firms/:id'>>({
   'DELETE /efactura/firms/:id': removeFirm,
 });
 
