@@ -1,0 +1,167 @@
+import { expect, it } from 'vitest';
+import { matchDirection, type BookedInvoice, type EInvoice } from './invoiceMatching.ts';
+
+type Sent = [number: string, partner: string, total: number, more?: Partial<EInvoice>];
+type Booked = [number: string, partner: string, total: number, more?: Partial<BookedInvoice>];
+
+/** "sent=booked" for pairs, with the difference of their amounts; then what is left on each side. */
+function matched(sent: Sent[], booked: Booked[], ownNumbers = false): string[] {
+  const eInvoices = sent.map(([invoice_number, partner_cif, total, more]) => ({
+    ...{ invoice_number, partner_cif, total, total_fara_tva: round(total / 1.21) },
+    ...{ currency: 'RON', issue_date: '2026-01-15', ...more },
+  }));
+  const invoices = booked.map(([invoice_no, partner_cif, total, more]) => ({
+    ...{ invoice_no, partner_cif, total, tax: 0, invoice_date: '2026-01-15', isRomanian: true, ...more },
+  }));
+  const { missingInSaft, differences, missingInEfactura } = matchDirection(eInvoices, invoices, {
+    ownNumbers,
+  });
+  return [
+    ...differences.map(
+      ({ eInvoice, booked, difference, basis }) =>
+        `${eInvoice.invoice_number}=${booked.invoice_no}: ${difference} ${basis}`,
+    ),
+    ...missingInSaft.map(({ invoice_number }) => `not booked: ${invoice_number}`),
+    ...missingInEfactura.map(({ invoice_no }) => `not sent: ${invoice_no}`),
+  ];
+}
+
+const round = (amount: number) => Math.round(amount * 100) / 100;
+
+it.each<[string, Sent[], Booked[], string[]]>([
+  [
+    'one partner and number, whatever the amounts',
+    [['ab-1', '12', 121]],
+    [['AB 1', '12', 500]],
+    ['ab-1=AB 1: -379 gross'],
+  ],
+  ['a number alone, if the amounts agree', [['AB1', '12', 121]], [['AB1', '', 121]], []],
+  [
+    'no number alone with other amounts',
+    [['AB1', '12', 121]],
+    [['AB1', '34', 500]],
+    ['not booked: AB1', 'not sent: AB1'],
+  ],
+  ['the digits of series and number', [['AB12 3456', '12', 121]], [['123456', '12', 121]], []],
+  [
+    'the end of the number with amounts up to a leu apart',
+    [['A-00045', '12', 121]],
+    [['45', '34', 120.6]],
+    ['A-00045=45: 0.4 gross'],
+  ],
+  [
+    'not beyond that leu',
+    [['A-00045', '12', 121]],
+    [['45', '34', 119.99]],
+    ['not booked: A-00045', 'not sent: 45'],
+  ],
+  [
+    'amounts without VAT, with and beside it',
+    [
+      ['A1', '12', 121],
+      ['A2', '12', 121],
+      ['A3', '12', 121],
+    ],
+    [
+      ['A1', '12', 100],
+      ['A2', '12', 121],
+      ['A3', '12', 100, { tax: 21 }],
+    ],
+    [],
+  ],
+  ['five bani apart', [['A1', '12', 8.05]], [['A1', '12', 8]], []],
+  [
+    'other currencies, whose amounts say nothing',
+    [['A1', '12', 121, { currency: 'EUR' }]],
+    [['A1', '12', 600]],
+    [],
+  ],
+  [
+    'each supplier with his own invoice',
+    [
+      ['7', '12', 121],
+      ['7', '34', 242],
+    ],
+    [
+      ['7', '34', 242],
+      ['7', '12', 121],
+    ],
+    [],
+  ],
+])('pairs %s', (_what, sent, booked, left) => {
+  expect(matched(sent, booked)).toEqual(left);
+});
+
+it('pairs own numbers, which mean one invoice, whoever the customer is', () => {
+  expect(matched([['F1', '12', 121]], [['F1', '', 500]], true)).toEqual(['F1=F1: -379 gross']);
+  const twice: Booked[] = [
+    ['F1', '', 500],
+    ['F-1', '', 600],
+  ];
+  expect(matched([['F1', '12', 121]], twice, true)).toEqual([
+    'not booked: F1',
+    'not sent: F1',
+    'not sent: F-1',
+  ]);
+});
+
+it('leaves the invoice of this year to this year, though numbers begin anew', () => {
+  const years: Sent[] = [
+    ['F-1', '12', 50, { issue_date: '2025-01-08', daysOutside: 358 }],
+    ['F-1', '12', 121, { issue_date: '2026-01-08' }],
+  ];
+  const january = { invoice_date: '2026-01-08' };
+  expect(matched(years, [['F-1', '12', 121, january]], true)).toEqual(['not booked: F-1']);
+  expect(matched(years.slice(0, 1), [['F-1', '12', 121, january]], true)).toEqual([
+    'not booked: F-1',
+    'not sent: F-1',
+  ]);
+  const december: Sent = ['F-1', '12', 50, { issue_date: '2025-12-20', daysOutside: 12 }];
+  expect(matched([december, years[1]!], [['F-1', '12', 121, january]])).toEqual(['not booked: F-1']);
+  // Without a date nothing speaks against it.
+  expect(matched(years.slice(1), [['F-1', '12', 121, { invoice_date: '' }]])).toEqual([]);
+});
+
+it('takes no pair from an invoice that fits better', () => {
+  // 1/23 and 12/3 share all digits; the first e-invoice was never booked.
+  expect(
+    matched(
+      [
+        ['12/3', '12', 500],
+        ['1/23', '12', 121],
+      ],
+      [['1/23', '12', 121]],
+      true,
+    ),
+  ).toEqual(['not booked: 12/3']);
+  const rent = { issue_date: '2026-01-01' };
+  expect(
+    matched(
+      [
+        ['X-45', '12', 50, rent],
+        ['45', '34', 50],
+      ],
+      [['45', '34', 50]],
+    ),
+  ).toEqual(['not booked: X-45']);
+});
+
+it('asks only Romanian partners for e-invoices', () => {
+  expect(
+    matched(
+      [],
+      [
+        ['1', '12', 10],
+        ['2', 'DE1', 10, { isRomanian: false }],
+      ],
+    ),
+  ).toEqual(['not sent: 1']);
+});
+
+it('pairs fifty thousand invoices that end alike in a moment', () => {
+  const sent = Array.from({ length: 50_000 }, (_, i): Sent => [`S${i}/1`, '12', i + 0.5]);
+  const booked = Array.from({ length: 50_000 }, (_, i): Booked => [`${i}T-1`, '34', 49_999.5 - i]);
+  const start = performance.now();
+  expect(matched(sent, booked)).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(20_000);
+});
