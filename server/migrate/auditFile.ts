@@ -204,6 +204,16 @@ export const rulaje = turnover('rulaje');
 /** The same without the entries that close expenses and revenues into account 121, and those that settle VAT. */
 export const rulajeFaraInchidere = turnover('rulaje_fara_inchidere');
 
+/** What each day of the journal holds without closing entries; those without a date stand on none. */
+export const zileJurnal = `CREATE TABLE IF NOT EXISTS zile_jurnal (
+  import_id INT NOT NULL,
+  zi VARCHAR(10) NOT NULL,
+  tranzactii INT NOT NULL,
+  rulaj_debit DOUBLE NOT NULL,
+  PRIMARY KEY (import_id, zi),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
 /** What came into the treasury accounts and went out, by the account that tells what it was for. */
 export const fluxuriTrezorerie = `CREATE TABLE IF NOT EXISTS fluxuri_trezorerie (
   import_id INT NOT NULL,

@@ -197,6 +197,8 @@ const steps: Step[] = [
   efactura.messagesOfEachFirm,
   columns('efactura_firms', efactura.coverage),
   ...efactura.archiveIndexes.map(index),
+
+  tables(file.zileJurnal),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

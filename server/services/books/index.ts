@@ -3,7 +3,13 @@ import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
 import { invoicedByPartner, signedAmount } from './invoicedByPartner.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-import { ensureJournalTotals, storedTurnovers, treasuryFlows, type TurnoverTable } from './journalTotals.ts';
+import {
+  ensureJournalTotals,
+  journalDays,
+  storedTurnovers,
+  treasuryFlows,
+  type TurnoverTable,
+} from './journalTotals.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
@@ -43,6 +49,8 @@ export function openBooks(importId: number) {
     /** The payment lines added up; the same partner and account may stand there more than once. */
     paymentSums: once(() => paymentSums(importId)),
     cash: once(() => cashBook(importId)),
+    /** What the journal debits day by day without closing entries, in order; days without any are missing. */
+    days: once(() => journalDays(importId)),
     /** What moved money, by the account that tells what it was for. */
     treasury: once(() => treasuryFlows(importId)),
     /** The date of every transaction under its `transactionKey`: ids recur across journals. */

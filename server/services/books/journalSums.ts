@@ -1,17 +1,40 @@
+import { isDate } from '../../../contract/calendar.ts';
 import { addTurnover, noTurnover, type JournalLine, type Turnover } from './figures.ts';
 import { TreasuryFlows } from './treasury.ts';
+
+export interface JournalDay {
+  /** "YYYY-MM-DD". */
+  day: string;
+  transactions: number;
+  debit: number;
+}
 
 /** What is known of a journal once each of its entries has passed by. */
 export class JournalSums {
   readonly treasury = new TreasuryFlows();
   private readonly closing = new Map<string, Turnover>();
   private readonly others = new Map<string, Turnover>();
+  private readonly byDay = new Map<string, JournalDay>();
 
   /** Entries close expenses, revenues and VAT, unless their lines may belong to several. */
-  add(entry: JournalLine[], isWhole = true): void {
+  add(entry: JournalLine[], date: string | null, isWhole = true): void {
     const closes = isWhole ? closingLines(entry) : undefined;
     for (const line of entry) add(closes?.(line) ? this.closing : this.others, line.account, line);
+    this.addToDay((date ?? '').slice(0, 10), closes ? entry.filter((line) => !closes(line)) : entry);
     this.treasury.add(entry);
+  }
+
+  /** Without closing entries, which would make the last day of every month stand out. */
+  days(): JournalDay[] {
+    return [...this.byDay.values()];
+  }
+
+  private addToDay(day: string, entry: JournalLine[]): void {
+    if (entry.length === 0 || !isDate(day)) return;
+    let sum = this.byDay.get(day);
+    if (!sum) this.byDay.set(day, (sum = { day, transactions: 0, debit: 0 }));
+    sum.transactions += 1;
+    for (const { debit } of entry) sum.debit += debit;
   }
 
   /** By account, with closing entries and without; both name every account. */

@@ -4,25 +4,30 @@ import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import type { JournalLine, Turnover } from './figures.ts';
-import { JournalSums } from './journalSums.ts';
+import { JournalSums, type JournalDay } from './journalSums.ts';
 import { slices } from './slices.ts';
 import { storedFlows, storeFlows, type TreasuryFlow } from './treasury.ts';
 
 /** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
-const currentTotals = 1;
+const currentTotals = 2;
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal
  * by date (`journal_order`), the turnover per account with closing entries (`rulaje`) and without
- * (`rulaje_fara_inchidere`), and what moved money (`fluxuri_trezorerie`).
+ * (`rulaje_fara_inchidere`), that of each day (`zile_jurnal`), and what moved money (`fluxuri_trezorerie`).
  */
 export async function storeJournalTotals(importId: number, sums: JournalSums): Promise<void> {
   const db = getDatabase();
-  for (const table of ['rulaje', 'rulaje_fara_inchidere', 'journal_order']) {
+  for (const table of ['rulaje', 'rulaje_fara_inchidere', 'zile_jurnal', 'journal_order']) {
     await db.run(`DELETE FROM ${table} WHERE import_id = ?`, [importId]);
   }
   await storeJournalOrder(importId);
   await storeFlows(importId, sums.treasury);
+  await db.bulkInsert(
+    'zile_jurnal',
+    ['import_id', 'zi', 'tranzactii', 'rulaj_debit'],
+    sums.days().map(({ day, transactions, debit }) => [importId, day, transactions, debit]),
+  );
   const { all, withoutClosing } = sums.turnovers();
   await storeTurnovers('rulaje_fara_inchidere', importId, withoutClosing);
   await storeTurnovers('rulaje', importId, all);
@@ -64,6 +69,16 @@ async function withoutTotals(importIds: number[]): Promise<number[]> {
   return missing.map(({ id }) => id);
 }
 
+/** In order; days without entries are missing. */
+export async function journalDays(importId: number): Promise<JournalDay[]> {
+  await ensureJournalTotals(importId);
+  return getDatabase().all<JournalDay>(
+    `SELECT zi AS day, tranzactii AS transactions, rulaj_debit AS debit FROM zile_jurnal
+     WHERE import_id = ? ORDER BY zi`,
+    [importId],
+  );
+}
+
 /** In the order in which the journal names the accounts. */
 export async function treasuryFlows(importId: number): Promise<TreasuryFlow[]> {
   await ensureJournalTotals(importId);
@@ -73,6 +88,7 @@ export async function treasuryFlows(importId: number): Promise<TreasuryFlow[]> {
 interface StoredLine extends JournalLine {
   entry: number | null;
   journal: string | null;
+  date: string | null;
 }
 
 /** The lines of an entry stand together: one entry is held at a time. */
@@ -80,11 +96,12 @@ async function sumStored(importId: number): Promise<JournalSums> {
   const sums = new JournalSums();
   let entry: StoredLine[] = [];
   // Lines stored before journals were kept belong to no entry for certain.
-  const add = () => sums.add(entry, entry[0]?.journal !== null);
+  const add = () => sums.add(entry, entry[0]?.date ?? null, entry[0]?.journal !== null);
   for await (const lines of slices<StoredLine>(importId, {
-    select: `tranzactie_id AS entry, journal_id AS journal, account_id AS account,
-      debit_amount AS debit, credit_amount AS credit`,
+    select: `line.tranzactie_id AS entry, line.journal_id AS journal, line.account_id AS account,
+      line.debit_amount AS debit, line.credit_amount AS credit, entry.transaction_date AS date`,
     from: 'transaction_lines',
+    join: 'LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id',
   })) {
     for (const line of lines) {
       if (line.entry !== entry[0]?.entry) {

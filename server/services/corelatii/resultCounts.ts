@@ -11,9 +11,27 @@ import type { ResultStatus, VerificationResult } from './results.ts';
 
 type Kind = Pick<VerificationResult, 'categorie' | 'cod_regula' | 'status'>;
 
+export interface CountedKind extends Kind {
+  results: number;
+}
+
+/** How many results an import has of each kind, categories in the order in which its checks ran. */
+export function countedKinds(importId: number): CountedKind[] | Promise<CountedKind[]> {
+  return getDatabase().all<CountedKind>(
+    'SELECT categorie, cod_regula, status, results FROM result_counts WHERE import_id = ? ORDER BY id',
+    [importId],
+  );
+}
+
+export function resultsAmong(kinds: Iterable<CountedKind>, isMeant: (kind: Kind) => boolean): number {
+  let count = 0;
+  for (const kind of kinds) if (isMeant(kind)) count += kind.results;
+  return count;
+}
+
 /** The counts of the results that are being written. */
 export class CountedKinds {
-  private readonly kinds = new Map<string, Kind & { results: number }>();
+  private readonly kinds = new Map<string, CountedKind>();
 
   add(results: VerificationResult[]): void {
     for (const { categorie, cod_regula, status } of results) {
@@ -25,9 +43,11 @@ export class CountedKinds {
   }
 
   count(isMeant: (kind: Kind) => boolean): number {
-    let count = 0;
-    for (const kind of this.kinds.values()) if (isMeant(kind)) count += kind.results;
-    return count;
+    return resultsAmong(this.kinds.values(), isMeant);
+  }
+
+  all(): CountedKind[] {
+    return [...this.kinds.values()];
   }
 
   counts(): { errors: number; warnings: number; ok: number } {

@@ -84,7 +84,7 @@ async function idsOfPage(importId: number, filters: Filters): Promise<{ id: numb
 }
 
 /** What `currentResults` says, for one import: joined to its owner the results would be sorted, not found in order. */
-async function currentIds(importId: number): Promise<{ condition: string; values: Value[] }> {
+export async function currentIds(importId: number): Promise<{ condition: string; values: Value[] }> {
   const { from, to, replaced, category } = (await getDatabase().get<{
     from: number;
     to: number;

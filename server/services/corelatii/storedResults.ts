@@ -1,4 +1,4 @@
-import type { ResultCounts, RiskLevel } from '../../../contract/results.ts';
+import type { ResultCounts } from '../../../contract/results.ts';
 import { getDatabase, type Database, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -6,7 +6,7 @@ import { cutText } from '../../utils/cutText.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { CountedKinds, idsOfCounts, replaceCounts } from './resultCounts.ts';
 import type { VerificationResult } from './results.ts';
-import { isHighRisk } from './rules/categories.ts';
+import { riskOf } from './riskScore.ts';
 import { subjectColumns } from './storedSubjects.ts';
 
 /**
@@ -30,7 +30,7 @@ export async function saveResults(
       await insertResults(db, importId, part);
     }
     await beforeScore?.();
-    const { score, level } = riskOf(kinds);
+    const { score, level } = riskOf(kinds.all());
     const earlier = await idsOfCounts(importId);
     await db.runTransaction(async (transaction) => {
       await replaceCounts(transaction, importId, earlier, kinds);
@@ -116,17 +116,6 @@ async function removeHidden(db: Database, importId: number): Promise<void> {
 /** Nothing of the import's results is hidden. */
 export const allCount =
   'results_from = NULL, results_to = NULL, replaced_category = NULL, replaced_to = NULL';
-
-/** 60 points for the share of errors, 25 for that of warnings, up to 15 for errors of the gravest kinds. */
-function riskOf(kinds: CountedKinds): { score: number | null; level: RiskLevel | null } {
-  const { errors, warnings } = kinds.counts();
-  const total = kinds.count(() => true);
-  const grave = kinds.count(({ status, categorie }) => status === 'eroare' && isHighRisk(categorie));
-  if (total === 0) return { score: null, level: null };
-  const shares = (60 * errors + 25 * warnings) / total;
-  const score = Math.min(Math.round(shares + Math.min(3 * grave, 15)), 100);
-  return { score, level: score >= 70 ? 'ridicat' : score >= 40 ? 'mediu' : 'scăzut' };
-}
 
 const columns = [
   'categorie',

@@ -22,6 +22,7 @@ const doubleEntry = 'Legea 82/1991 art.20 - Dubla înregistrare';
 export const balanceRules = rulesOf({
   'BAL-001': {
     needs: 'all sections',
+    inLei: false,
     category: 'Balanță',
     law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
     allClear: { title: 'Sold inițial + Rulaj = Sold final (toate conturile)', law: accountingAct },

@@ -23,6 +23,7 @@ export const continuityRules = rulesOf({
   'CSI-000': { category: 'Continuitate solduri', status: 'info' },
   'CSI-001': {
     category: 'Continuitate solduri',
+    inLei: false,
     law: continuity,
     tips: [
       'Verificați că fișierul SAF-T al lunii precedente este cel <strong>complet și definitiv</strong>, nu un import intermediar, făcut înainte de închiderea lunii.',
@@ -59,11 +60,13 @@ export const continuityRules = rulesOf({
   },
   'CSI-002': {
     category: 'Continuitate solduri',
+    inLei: false,
     law: continuity,
     tips: partnerTips('furnizorului', 'furnizori', 'SupplierID', '401 = 758'),
   },
   'CSI-003': {
     category: 'Continuitate solduri',
+    inLei: false,
     law: continuity,
     tips: partnerTips('clientului', 'clienți', 'CustomerID', '658 = 4111'),
   },

@@ -14,6 +14,8 @@ export interface Rule {
   laws?: Readonly<Record<string, string>>;
   /** What the all-clear is called and founded on. */
   allClear?: { title?: string; law?: string };
+  /** Its values are counts or shares: what they differ by is no money. */
+  inLei?: false;
   /** What of the file it speaks of: the header alone, or sections that are compared; else the ledger. */
   needs?: 'header' | 'all sections';
   /** What an accountant looks at first when the rule reports something. */

@@ -108,7 +108,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
         return;
       }
       rows.add(mapping, row, lines);
-      if (mapping === journal.entries) sums.add(lines.map(amountsOf));
+      if (mapping === journal.entries) sums.add(lines.map(amountsOf), String(row[dated] ?? ''));
       const count = countOf(counts, mapping);
       counts.set(mapping, count);
       count.records += 1;
@@ -135,6 +135,8 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
 const [account = 0, debit = 0, credit = 0] = ['account_id', 'debit_amount', 'credit_amount'].map((name) =>
   columnsOf(journalLine).indexOf(name),
 );
+
+const dated = journal.entries ? columnsOf(journal.entries).indexOf('transaction_date') : -1;
 
 function amountsOf(line: Row): JournalLine {
   return { account: String(line[account]), debit: Number(line[debit]), credit: Number(line[credit]) };

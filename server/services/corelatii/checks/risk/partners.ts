@@ -20,6 +20,7 @@ const concentration = {
   needs: 'all sections',
   category: 'Concentrare parteneri',
   status: 'avertisment',
+  inLei: false,
   law: 'Analiză risc comercial',
 } as const;
 const balances = { category: 'Solduri parteneri', status: 'avertisment' } as const;

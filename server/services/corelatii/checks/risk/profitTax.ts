@@ -7,7 +7,7 @@ import { isInUse, resultTurnover, type Period } from '../figures.ts';
  * Whether what profit tax leaves out or limits matters to the company: `no` where it pays a tax on its turnover
  * instead, `unknown` where the books show neither, as between two quarters.
  */
-export async function paysProfitTax({ books }: Run): Promise<'yes' | 'no' | 'unknown'> {
+export async function paysProfitTax({ books }: Pick<Run, 'books'>): Promise<'yes' | 'no' | 'unknown'> {
   if (await isInUse(books, '691', '4411')) return 'yes';
   return (await isInUse(books, '698', '4418')) ? 'no' : 'unknown';
 }

@@ -21,7 +21,7 @@ import { entriesNaming, invoiceKey, linesOfEntries, mostEntries, type JournalLin
 const round = { category: 'Analiză sume rotunde', status: 'avertisment' } as const;
 
 export const roundAmountRules = rulesOf({
-  'SRD-001': { ...round, law: 'Analiză risc fiscal - Indicatori frauda' },
+  'SRD-001': { ...round, inLei: false, law: 'Analiză risc fiscal - Indicatori frauda' },
   'SRD-002': { ...round, law: 'Analiză risc fiscal' },
 });
 

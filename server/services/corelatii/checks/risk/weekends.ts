@@ -18,6 +18,7 @@ export const weekendRules = rulesOf({
   'WKD-001': {
     category: 'Tranzacții suspecte',
     status: 'avertisment',
+    inLei: false,
     law: 'Practică de audit ISA 240 — Detecție anomalii temporale',
   },
 });

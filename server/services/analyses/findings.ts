@@ -1,0 +1,67 @@
+import type { ResultStatus, StoredResult } from '../../../contract/results.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
+import { wholeSentences } from '../../base/documents/pdfFormats.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
+import { openBooks } from '../books/index.ts';
+import { isCurrent } from '../books/views/currentResults.ts';
+import { suggestionStart } from '../corelatii/advice.ts';
+import { plainDetails } from '../corelatii/resultGroups.ts';
+import { currentIds } from '../corelatii/resultViews.ts';
+import { ruleBook } from '../corelatii/rules/index.ts';
+import { withSubject, type ResultRow } from '../corelatii/storedSubjects.ts';
+
+/** Rules whose values differ by other things than lei. */
+const countingRules = new Set(ruleBook.filter(({ inLei }) => inLei === false).map(({ code }) => code));
+
+/** The differences in lei that the findings of an import name, added up. */
+export async function impactOf(importId: number): Promise<{ erori: number; avertismente: number }> {
+  const sums: Partial<Record<ResultStatus, number>> = {};
+  for await (const rows of openBooks(importId).slices<{ status: ResultStatus; impact: number }>({
+    select: 'line.status, SUM(ABS(line.diferenta)) AS impact',
+    from: 'verificari',
+    join: 'JOIN imports owner ON owner.id = line.import_id',
+    where: `line.status IN ('eroare', 'avertisment') AND line.diferenta IS NOT NULL
+      AND COALESCE(line.cod_regula, '') NOT IN (${placeholders([...countingRules])}) AND ${isCurrent('line')}`,
+    parameters: [...countingRules],
+    groupBy: 'line.status',
+  })) {
+    for (const { status, impact } of rows) sums[status] = (sums[status] ?? 0) + impact;
+  }
+  return { erori: round2(sums.eroare ?? 0), avertismente: round2(sums.avertisment ?? 0) };
+}
+
+/**
+ * The first findings of a status, of one category or by category. Their details are plain text and short: a
+ * finding may bring a table of hundreds of rows, and a file thousands of findings.
+ */
+export async function firstFindings(
+  importId: number,
+  { status, categorie, most }: { status: ResultStatus; categorie?: string; most: number },
+): Promise<(StoredResult & { detalii: string })[]> {
+  const current = await currentIds(importId);
+  const [condition, values]: [string, Value[]] =
+    categorie === undefined ? ['', []] : ['AND categorie = ?', [categorie]];
+  const rows = await getDatabase().all<ResultRow>(
+    `SELECT id, categorie, regula, cod_regula, status, SUBSTR(detalii, 1, ${longestHtml}) AS detalii,
+       valoare_asteptata, valoare_gasita, diferenta, referinta_legala,
+       subject_kind, subject_code, subject_id, subject_line
+     FROM verificari WHERE import_id = ? AND status = ? ${condition} AND ${current.condition}
+     ORDER BY categorie, id LIMIT ${most}`,
+    [importId, status, ...values, ...current.values],
+  );
+  return rows.map((row) => ({
+    ...withSubject(row),
+    detalii: shortDetails(row.detalii ?? ''),
+    diferenta: countingRules.has(row.cod_regula ?? '') ? null : row.diferenta,
+  }));
+}
+
+const longestHtml = 8000;
+
+function shortDetails(html: string): string {
+  const isCut = html.length >= longestHtml - 1 && !html.includes(suggestionStart);
+  // The cut may go through a tag.
+  const text = plainDetails({ detalii: isCut ? html.replace(/<[^>]*$/, '') : html });
+  return wholeSentences(isCut ? `${text} …` : text, 1000);
+}
