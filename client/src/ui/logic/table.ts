@@ -21,10 +21,10 @@ export interface Column<Row> {
   /** The last column may stay in sight while the table scrolls sideways. */
   kept?: boolean;
   /**
-   * On a phone the `name` comes first, with what is `below` in small under it, and the figures beside it;
-   * `none` has no room there.
+   * On a phone the `name` comes first, with what is `below` in small under it, and the figures beside it,
+   * the `first` of them before the others; `none` has no room there.
    */
-  phone?: 'name' | 'below' | 'none';
+  phone?: 'name' | 'below' | 'first' | 'none';
 }
 
 /** What a row is, beyond data. */
@@ -65,7 +65,8 @@ export function phoneColumns<Row>(columns: Column<Row>[]) {
   if (!name) return null;
   const others = columns.filter(({ phone }) => !phone);
   const isFigure = (column: Column<Row>) => columnClass(column).number;
-  const shown = [name, ...others.filter(isFigure), ...others.filter((column) => !isFigure(column))];
+  const first = columns.filter(({ phone }) => phone === 'first');
+  const shown = [name, ...first, ...others.filter(isFigure), ...others.filter((column) => !isFigure(column))];
   const below = columns.filter(({ phone }) => phone === 'below');
   return {
     columns: shown,
