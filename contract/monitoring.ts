@@ -44,9 +44,20 @@ type Judged = Pick<
 
 /** A partner of whom nothing is known is not one without problems. */
 export function countPartners(partners: readonly Judged[]) {
-  const alerted = partners.filter(({ alerta }) => alerta).length;
-  const fine = partners.filter((partner) => !partner.alerta && isKnown(partner)).length;
-  return { total: partners.length, fine, alerted, unchecked: partners.length - alerted - fine };
+  const count = (standing: Standing) => partners.filter((partner) => standingOf(partner) === standing).length;
+  return {
+    total: partners.length,
+    fine: count('fine'),
+    alerted: count('alerted'),
+    unchecked: count('unchecked'),
+  };
+}
+
+export type Standing = 'fine' | 'alerted' | 'unchecked';
+
+export function standingOf(partner: Judged): Standing {
+  if (partner.alerta) return 'alerted';
+  return isKnown(partner) ? 'fine' : 'unchecked';
 }
 
 function isKnown({ last_check, ...partner }: Judged): boolean {

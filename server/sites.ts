@@ -103,12 +103,15 @@ async function showFrontPage(_request: Request, response: Response) {
 
 function showPublicPage(page: string) {
   return async (request: Request, response: Response) => {
-    if (!(await sendLandingPage(response, page))) pageNotFound(request, response);
+    if (!(await sendLandingPage(response, page))) await pageNotFound(request, response);
   };
 }
 
-function pageNotFound(_request: Request, response: Response): void {
-  response.status(404).type('text').send('Pagina nu a fost găsită');
+/** Whoever reads pages gets one; a program that asked for a file gets a line. */
+async function pageNotFound(request: Request, response: Response): Promise<void> {
+  response.status(404);
+  if (request.headers.accept?.includes('text/html') && (await sendLandingPage(response, '404'))) return;
+  response.type('text').send('Pagina nu a fost găsită');
 }
 
 async function sendLandingPage(response: Response, name: string): Promise<boolean> {

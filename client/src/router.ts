@@ -85,6 +85,7 @@ const addresses = [
   { path: '/onrc/caen', name: 'OnrcCaen', meta: { public: true } },
   { path: '/onrc/caen/:cod', name: 'OnrcCaenFirme', meta: { public: true }, props: true },
   { path: '/admin/onrc', name: 'AdminOnrc', meta: { admin: true } },
+  { path: '/:unknown(.*)*', name: 'NotFound' },
 ] as const;
 
 export type RouteName = (typeof addresses)[number]['name'];

@@ -105,6 +105,14 @@ test('from a result down to the journal lines behind it', async () => {
   await dialog.getByText('Hârtie & toner').waitFor();
   await page.keyboard.press('Escape');
   await lookAt(page, 'verificari');
+  // On a laptop they begin in the upper third.
+  const window = page.viewportSize() ?? expect.fail();
+  await page.setViewportSize({ width: 1366, height: 768 });
+  await page.evaluate('window.scrollTo(0, 0)');
+  const results = page.getByRole('region', { name: 'Rezultatele' });
+  await expect.poll(async () => (await results.boundingBox())?.y).toBeLessThan(768 / 3);
+  await lookAt(page, 'verificari-laptop');
+  await page.setViewportSize(window);
 
   await row('Plăți neconcordante').getByRole('button', { name: 'Detalii' }).click();
   await dialog.getByRole('region', { name: 'Payments' }).getByText('Total Credit').waitFor();
@@ -127,7 +135,7 @@ test('from a result down to the journal lines behind it', async () => {
 
   await page.getByRole('button', { name: 'Avertismente (5)' }).click();
   await row('Debit ≠ Credit').waitFor({ state: 'detached' });
-  await page.getByRole('button', { name: 'Erori 4' }).click();
+  await page.getByRole('button', { name: 'Erori (4)' }).click();
   await row('Debit ≠ Credit').waitFor();
   expect(await row('Text străin').count()).toBe(0);
   expect(requests).toBe(1);

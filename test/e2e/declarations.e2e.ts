@@ -60,6 +60,10 @@ test('a declaration is uploaded, and its page tells which partners contradict it
   await page.getByText('Niciun import SAF-T încă.').waitFor();
   await page.goBack();
   await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
+  await page.goBack();
+  await page.getByText('1 declarație').waitFor();
+  await page.goForward();
+  await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
   await page.getByRole('link', { name: 'Verificare D394 / D390' }).first().click();
   await page.getByText('Click sau drag & drop').waitFor();
 

@@ -62,6 +62,12 @@ test('a user changes company and theme, reads a notification, and signs out', as
   await page.waitForURL(`${app}/upload`);
   await page.getByRole('button', { name: '0 notificări necitite' }).waitFor();
 
+  await page.goto(`${app}/import-vechi/7`);
+  await page.getByRole('heading', { name: 'Pagina nu există' }).waitFor();
+  await lookAt(page, 'cadru-negasita');
+  await page.getByRole('main').getByRole('link', { name: 'Dashboard principal' }).click();
+  await page.waitForURL(`${app}/`);
+
   await page.getByRole('button', { name: 'Deconectare' }).click();
   await page.waitForURL(`${app}/login`);
   await page.goto(`${app}/import/${importId}/balanta`);

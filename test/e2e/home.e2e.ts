@@ -91,6 +91,14 @@ test('a returning user sees where they stand, in the theme that they chose', asy
   await phone.page.getByRole('img', { name: 'Rezultatele ultimelor verificări SAF-T' }).waitFor();
   await lookAt(phone.page, 'acasa-telefon');
   expect(await phone.page.evaluate('document.documentElement.scrollWidth')).toBe(390);
+  // Turned, and back again.
+  for (const [width, height] of [
+    [844, 390],
+    [390, 844],
+  ] as const) {
+    await phone.page.setViewportSize({ width, height });
+    await expect.poll(() => phone.page.evaluate('document.documentElement.scrollWidth')).toBe(width);
+  }
   expect(phone.faults).toEqual([]);
 });
 

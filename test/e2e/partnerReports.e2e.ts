@@ -51,6 +51,8 @@ test('suppliers and customers in one table each, and behind every figure its doc
   await page.waitForURL(/tab=detalii/);
   await page.reload();
   await page.getByRole('heading', { name: /^Facturi \([1-9]/ }).waitFor();
+  await page.goBack();
+  await table.getByText(supplier?.name ?? '').waitFor();
 
   await page.goto(`${base}/app/import/${importId}/raport-clienti`);
   await page.getByText('Total încasări').waitFor();

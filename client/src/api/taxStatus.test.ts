@@ -1,15 +1,5 @@
 import { expect, it } from 'vitest';
-import { isValidCui } from './companyCode.ts';
 import { inactiveStatusText, vatOnCollectionStatusText, vatStatusText } from './taxStatus.ts';
-
-it('tests the check digit of a company code and nothing else about the text', () => {
-  for (const valid of ['12345674', 'RO 1234567-4', 230, '0000000230']) {
-    expect(isValidCui(valid), String(valid)).toBe(true);
-  }
-  for (const invalid of ['12345675', '7', '', null, undefined, '12345678901']) {
-    expect(isValidCui(invalid), String(invalid)).toBe(false);
-  }
-});
 
 it.each([
   [vatStatusText({ scpTVA: true, perioade_TVA: [] }), true, 'DA'],

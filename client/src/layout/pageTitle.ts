@@ -11,6 +11,7 @@ const furtherNames: Partial<Record<RouteName, string>> = {
   ForgotPassword: 'Parolă uitată',
   ResetPassword: 'Resetare parolă',
   SsoLogin: 'Autentificare',
+  NotFound: 'Pagina nu există',
   PortofoliuClienti: 'Portofoliu clienți',
   AnalizaProduse: 'Analiză produse',
   SituatiiFinanciare: 'Situații financiare',

@@ -14,6 +14,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   ForgotPassword: () => import('./entry/ForgotPassword/ForgotPassword.vue'),
   ResetPassword: () => import('./entry/ResetPassword/ResetPassword.vue'),
   SsoLogin: () => import('./entry/SsoLogin/SsoLogin.vue'),
+  NotFound: () => import('./entry/NotFound/NotFound.vue'),
   Dashboard: () => import('./entry/Home/Home.vue'),
   DashboardSaft: () => import('./import/Dashboard/Dashboard.vue'),
   Upload: () => import('./import/Upload/Upload.vue'),

@@ -3,13 +3,15 @@ import { useRoute, useRouter, type Router } from 'vue-router';
 
 /**
  * What a page shows, as its address tells it: "back", a reload and a copied link find it again. What is as
- * usual stays out of the address; `follow` hears of a link that leads elsewhere on the same page.
+ * usual stays out of the address; `follow` hears of a link that leads elsewhere on the same page. What is
+ * named in `opens` opens something: that is a step of its own, which "back" takes back.
  *
  *     const shown = useAddress({ cauta: '', pagina: 1 });
  */
 export function useAddress<Shown extends Record<string, string | number>>(
   usual: Shown,
   follow?: () => void,
+  opens: (keyof Shown & string)[] = [],
 ): Shown {
   const route = useRoute();
   const router = useRouter();
@@ -27,6 +29,7 @@ export function useAddress<Shown extends Record<string, string | number>>(
   watch(shown, () => {
     for (const [name, value] of Object.entries(shown)) {
       changes[name] = value === usual[name] ? undefined : String(value);
+      if (opens.includes(name) && changes[name] && changes[name] !== route.query[name]) opening = true;
     }
     clearTimeout(timer);
     timer = setTimeout(() => void write(router, path), 150);
@@ -54,16 +57,18 @@ export function useAddress<Shown extends Record<string, string | number>>(
 
 /** Changes of all lists of a page, written together once the typing rests. */
 let changes: Record<string, string | undefined> = {};
+let opening = false;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let writing = false;
 
 async function write(router: Router, path: string): Promise<void> {
   const { path: here, query } = router.currentRoute.value;
   const wanted = { ...query, ...changes };
-  changes = {};
+  const isStep = opening;
+  forgetChanges();
   if (here !== path) return;
   writing = true;
-  await router.replace({ query: wanted });
+  await router[isStep ? 'push' : 'replace']({ query: wanted });
   writing = false;
 }
 
@@ -72,9 +77,14 @@ function writeWhileLeaving(router: Router): void {
   clearTimeout(timer);
   const { path, query, fullPath } = router.currentRoute.value;
   const wanted = router.resolve({ path, query: { ...query, ...changes } });
-  changes = {};
+  forgetChanges();
   // "Back" has already gone to another entry of the history.
   const isHere = window.location.href.endsWith(router.resolve(fullPath).href);
   if (!isHere || wanted.fullPath === fullPath) return;
   window.history.replaceState({ ...window.history.state, current: wanted.fullPath }, '', wanted.href);
+}
+
+function forgetChanges(): void {
+  changes = {};
+  opening = false;
 }

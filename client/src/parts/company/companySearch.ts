@@ -1,6 +1,6 @@
 import type { CompanySearch } from '../../../../contract/partners.ts';
 import { holdsText } from '../../../../contract/searchText.ts';
-import { isValidCui } from '../../api/companyCode.ts';
+import { isValidRoCui } from '../../../../contract/companyCodes.ts';
 
 export type Company = Pick<CompanySearch, 'cui' | 'denumire'>;
 
@@ -40,7 +40,7 @@ export function searchOutcome(text: string, suggestions: Company[]): SearchOutco
   if (cui.length < 2 || cui.length > 10) {
     return { error: 'Introduceți un CUI valid (2-10 cifre) sau un nume de firmă.' };
   }
-  if (!isValidCui(cui)) {
+  if (!isValidRoCui(cui)) {
     return { error: `CUI invalid: ${cui} nu este un cod fiscal valid (cifră de control greșită).` };
   }
   return { company: { cui, denumire: '' } };

@@ -27,6 +27,11 @@ export function dismissToast(id: number): void {
   if (index >= 0) toasts.splice(index, 1);
 }
 
+/** Good news has been read by whoever opens something: it must not lie upon that. */
+export function clearGoodNews(): void {
+  for (const { id, status } of [...toasts]) if (status === 'ok' || status === 'info') dismissToast(id);
+}
+
 function show(status: ResultStatus, title: string, text?: string): void {
   toasts.push({ id: ++lastId, status, title, text });
 }

@@ -1,4 +1,4 @@
-import type { Flag, MonitoredPartner } from '../../../../../contract/monitoring.ts';
+import { standingOf, type Flag, type MonitoredPartner } from '../../../../../contract/monitoring.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
 import { holdsText } from '../../../../../contract/searchText.ts';
 
@@ -14,11 +14,16 @@ export function flagText(flag: Flag): string {
   return flag === null ? '—' : flag === 1 ? 'DA' : 'NU';
 }
 
-/** One letter finds nearly everybody, so it does not search yet. */
-export function foundPartners<Partner extends Pick<MonitoredPartner, 'cui' | 'company_name' | 'nota'>>(
-  partners: readonly Partner[],
+/** Those with an alert first. One letter finds nearly everybody, so it does not search yet. */
+export function foundPartners(
+  partners: readonly MonitoredPartner[],
   text: string,
-): Partner[] {
-  if (text.length < 2) return [...partners];
-  return partners.filter(({ cui, company_name, nota }) => holdsText(text, [cui, company_name, nota]));
+  standing = '',
+): MonitoredPartner[] {
+  const found = partners.filter(
+    (partner) =>
+      (standing === '' || standingOf(partner) === standing) &&
+      (text.length < 2 || holdsText(text, [partner.cui, partner.company_name, partner.nota])),
+  );
+  return found.sort((one, other) => Number(Boolean(other.alerta)) - Number(Boolean(one.alerta)));
 }
