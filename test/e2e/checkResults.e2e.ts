@@ -109,8 +109,8 @@ test('from a result down to the journal lines behind it', async () => {
   const window = page.viewportSize() ?? expect.fail();
   await page.setViewportSize({ width: 1366, height: 768 });
   await page.evaluate('window.scrollTo(0, 0)');
-  const results = page.getByRole('region', { name: 'Rezultatele' });
-  await expect.poll(async () => (await results.boundingBox())?.y).toBeLessThan(768 / 3);
+  const list = page.getByRole('region', { name: 'Rezultatele' });
+  await expect.poll(async () => (await list.boundingBox())?.y).toBeLessThan(768 / 3);
   await lookAt(page, 'verificari-laptop');
   await page.setViewportSize(window);
 
