@@ -102,7 +102,8 @@ export async function replacementOf(row: ComparisonRow): Promise<DeclarationImpo
   if (declaration_type === 'D300') return null;
   const id = await findD394ImportId(user_id, declaration_type, headerOf(row));
   const upload = id === null ? null : await findDeclaration(id, user_id);
-  if (!upload || !wasRead(upload) || upload.data_import <= isoFromDatabase(created_at)) return null;
+  if (!upload || !wasRead(upload) || Date.parse(upload.data_import) < Date.parse(isoFromDatabase(created_at)))
+    return null;
   const sums = await getDatabase().all<{ tip: string; cota: number; baza: number; tva: number }>(
     `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS baza, SUM(tva) AS tva FROM d394_operatiuni
      WHERE import_id = ? GROUP BY tip, cota`,
