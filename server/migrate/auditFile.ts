@@ -250,6 +250,7 @@ export const joinIndexes = [
   'CREATE INDEX idx_tl_tranzactie ON transaction_lines(tranzactie_id)',
   'CREATE INDEX idx_purchase_invoices_date ON purchase_invoices(import_id, invoice_date)',
   'CREATE INDEX idx_sales_invoices_date ON sales_invoices(import_id, invoice_date)',
+  'CREATE INDEX idx_journal_order_entry ON journal_order(tranzactie_id)',
 ];
 
 /** Files repeat almost every key, so a line knows its parent by row id; older lines by the first match. */

@@ -14,7 +14,7 @@ import { taxCodes } from '../../../data/taxCodes.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { slices } from '../slices.ts';
-import { inBookOrder, type FoundLine } from './journalOrder.ts';
+import { inBookOrder, placed, type PlacedLine } from './journalOrder.ts';
 import { keptOfImports } from './kept.ts';
 import { inSlices, rowsNaming } from './slices.ts';
 import { containing } from './search.ts';
@@ -107,26 +107,28 @@ export async function* ledgerLines(
 
 /** The ids of an account's lines by date, and what debits less credits have come to after each of them. */
 const orderedLedger = keptOfImports(20, async (importId, accountId: string) => {
-  const amounts = new Map<number, [debit: number, credit: number]>();
-  const lines = await inBookOrder(importId, withAmounts());
+  await ensureJournalTotals(importId);
   const turnover = { debit: 0, credit: 0 };
-  const balances = Float64Array.from(lines, (id) => {
-    const [debit, credit] = amounts.get(id) ?? [0, 0];
-    turnover.debit += debit;
-    turnover.credit += credit;
-    return turnover.debit - turnover.credit;
-  });
+  const amounts = new Map<number, number>();
+  const lines = await inBookOrder(withAmounts());
+  const balances = new Float64Array(lines.length);
+  let balance = 0;
+  lines.forEach((id, index) => (balances[index] = balance += amounts.get(id) ?? 0));
   return { lines, turnover, balances };
 
   async function* withAmounts() {
-    for await (const found of rowsNaming<FoundLine & { debit: number; credit: number }>(
+    const select = `${placed.select}, line.debit_amount AS debit, line.credit_amount AS credit`;
+    for await (const found of rowsNaming<PlacedLine & { debit: number; credit: number }>(
       importId,
-      'transaction_lines',
       'account_id',
       accountId,
-      'id, tranzactie_id AS entry, debit_amount AS debit, credit_amount AS credit',
+      { ...placed, select },
     )) {
-      for (const { id, debit, credit } of found) amounts.set(id, [debit, credit]);
+      for (const { id, debit, credit } of found) {
+        turnover.debit += debit;
+        turnover.credit += credit;
+        amounts.set(id, debit - credit);
+      }
       yield found;
     }
   }
@@ -246,14 +248,11 @@ async function linesFound(importId: number, { page, limit }: PageWanted, search:
 }
 
 /** All lines are looked through, which nobody should wait for at every page. */
-const foundLines = keptOfImports(20, (importId, search: string) => {
+const foundLines = keptOfImports(20, async (importId, search: string) => {
+  await ensureJournalTotals(importId);
   const { condition: where, values: parameters } = containing(search, {
     texts: ['line.description'],
     codes: ['line.account_id', 'line.transaction_id', 'line.source_document_id'],
   });
-  const select = 'line.id, line.tranzactie_id AS entry';
-  return inBookOrder(
-    importId,
-    slices<FoundLine>(importId, { select, from: 'transaction_lines', where, parameters }),
-  );
+  return inBookOrder(slices<PlacedLine>(importId, { ...placed, where, parameters }));
 });

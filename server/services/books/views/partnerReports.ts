@@ -10,8 +10,9 @@ import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { openBooks } from '../index.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
+import { ensureJournalTotals } from '../journalTotals.ts';
 import { sumOfLines } from './documents.ts';
-import { inBookOrder, type FoundLine } from './journalOrder.ts';
+import { inBookOrder, placed, type PlacedLine } from './journalOrder.ts';
 import { keptOfImports } from './kept.ts';
 import { customers, suppliers } from './partners.ts';
 import { inParts, inSlices, rowsNaming } from './slices.ts';
@@ -188,7 +189,8 @@ async function* readNaming<Row>(
   code: string,
   read: (these: string, ids: number[]) => Promise<Row[]>,
 ): AsyncGenerator<Row[]> {
-  for await (const named of rowsNaming(importId, table, partner, code)) yield* inSlices(named, read);
+  for await (const named of rowsNaming(importId, partner, code, { from: table }))
+    yield* inSlices(named, read);
 }
 
 /** The journal lines that name a partner, or whose entry does, in the same way. */
@@ -198,7 +200,8 @@ export async function* partnerEntries(
   code: string,
 ): AsyncGenerator<PartnerEntry[]> {
   const db = getDatabase();
-  const inOrder = await inBookOrder(importId, linesNaming(importId, invoiceTables[kind].partner, code));
+  await ensureJournalTotals(importId);
+  const inOrder = await inBookOrder(linesNaming(importId, invoiceTables[kind].partner, code));
   /** How many lines each transaction has on each account. */
   const accounts = new Map<number, { account: string; line_count: number }[]>();
   yield* inSlices(inOrder, async (these, ids) => {
@@ -227,17 +230,17 @@ export async function* partnerEntries(
 const entryOrder = 'entry.transaction_date, entry.transaction_id, entry.id, line.id';
 
 /** The lines that name a partner, or whose entry does. */
-async function* linesNaming(importId: number, partner: string, code: string): AsyncGenerator<FoundLine[]> {
-  const columns = 'id, tranzactie_id AS entry';
-  for await (const entries of rowsNaming(importId, 'tranzactii', partner, code)) {
+async function* linesNaming(importId: number, partner: string, code: string): AsyncGenerator<PlacedLine[]> {
+  const { select, from, join } = placed;
+  for await (const entries of rowsNaming(importId, partner, code, { from: 'tranzactii' })) {
     yield* inSlices(entries, (these, ids) =>
-      getDatabase().all<FoundLine>(
-        `SELECT ${columns} FROM transaction_lines WHERE tranzactie_id ${these}`,
+      getDatabase().all<PlacedLine>(
+        `SELECT ${select} FROM ${from} line ${join} WHERE line.tranzactie_id ${these}`,
         ids,
       ),
     );
   }
-  yield* rowsNaming<FoundLine>(importId, 'transaction_lines', partner, code, columns);
+  yield* rowsNaming<PlacedLine>(importId, partner, code, placed);
 }
 
 async function accountsOf(transactions: number[]) {

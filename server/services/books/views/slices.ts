@@ -42,19 +42,22 @@ export async function idsByDate(
   return [...days].sort(([a], [b]) => (a < b ? -1 : 1)).flatMap(([, ids]) => ids);
 }
 
-/** The rows of a table that name a partner or an account, in file order: at least their ids. */
+/**
+ * The rows of a table that name a partner or an account, in file order: at least their ids. The table is called
+ * `line` in the parts of the statement.
+ */
 export async function* rowsNaming<Row extends { id: number }>(
   importId: number,
-  table: string,
   column: string,
   code: string,
-  columns = 'id',
+  { select = 'line.id', from, join = '' }: { select?: string; from: string; join?: string },
 ): AsyncGenerator<Row[]> {
   const length = 10_000;
   let rows: Row[] = [];
   do {
     rows = await getDatabase().all<Row>(
-      `SELECT ${columns} FROM ${table} WHERE import_id = ? AND ${column} = ? AND id > ? ORDER BY id LIMIT ${length}`,
+      `SELECT ${select} FROM ${from} line ${join}
+       WHERE line.import_id = ? AND line.${column} = ? AND line.id > ? ORDER BY line.id LIMIT ${length}`,
       [importId, code, rows.at(-1)?.id ?? 0],
     );
     yield rows;
