@@ -8,6 +8,8 @@ export interface RemoteAccount {
   name: string | null;
   /** The one code that its second step takes; none when it is off. */
   code?: string;
+  /** Grows with each new password, which ends the sign-ins before it. */
+  changes?: number;
 }
 
 /** The public web service as the desktop setting meets it: sign-in, profile and the two-step operations. */
@@ -17,6 +19,12 @@ export async function startWebService(...accounts: RemoteAccount[]) {
     'GET /api/auth/me': signedIn((account) =>
       service.noProfile ? { text: '<h1>Bine ați venit</h1>' } : { json: profileOf(account) },
     ),
+    'PUT /api/auth/change-password': signedIn((account, { currentPassword, newPassword }) => {
+      if (currentPassword !== account.password) return refusal(401, 'Parola curentă este incorectă');
+      account.password = String(newPassword);
+      account.changes = (account.changes ?? 0) + 1;
+      return { json: { success: true, token: tokenOf(account) } };
+    }),
     'POST /api/auth/2fa/setup': signedIn((account) =>
       account.code
         ? refusal(400, '2FA este deja activat')
@@ -49,16 +57,20 @@ export async function startWebService(...accounts: RemoteAccount[]) {
     if (account.code && account.code !== json.totpCode) {
       return { status: 401, json: { error: 'Cod 2FA invalid', code: 'INVALID_2FA' } };
     }
-    return { json: { user: profileOf(account), token: `token of ${account.email}` } };
+    return { json: { user: profileOf(account), token: tokenOf(account) } };
   }
 
   function signedIn(work: (account: RemoteAccount, body: Asked['json']) => Answer) {
     return ({ headers, json }: Asked): Answer => {
-      const account = accounts.find(({ email }) => headers.authorization === `Bearer token of ${email}`);
+      const account = accounts.find((one) => headers.authorization === `Bearer ${tokenOf(one)}`);
       if (!account || service.expired) return refusal(401, 'Token invalid sau expirat');
       return work(account, json);
     };
   }
+}
+
+function tokenOf({ email, changes }: RemoteAccount): string {
+  return `token of ${email}${changes ? ` after change ${changes}` : ''}`;
 }
 
 function profileOf({ id, email, name, code }: RemoteAccount) {

@@ -46,7 +46,7 @@ it('offers only pages that exist, and no heading without entries', () => {
     ['SAF-T', 'Upload'],
     ['Configurare', 'Setari', 'ApiIntegrare'],
   ]);
-  expect(menu(true)).toEqual([[undefined, 'AdminOnrc']]);
+  expect(menu(true)).toEqual([[undefined, 'AdminOnrc', 'Setari']]);
   vi.stubGlobal('isDesktopShell', true);
   expect(menu(false).at(-1)).toEqual(['Configurare', 'Setari']);
 });

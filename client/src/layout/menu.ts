@@ -85,6 +85,7 @@ const adminMenu: MenuSection[] = [
       { icon: '🛡️', label: 'Administrare', route: 'Admin' },
       { icon: '🔧', label: 'Admin ONRC', route: 'AdminOnrc' },
       { icon: '📊', label: 'Situații financiare', route: 'SituatiiFinanciare' },
+      { icon: '⚙️', label: 'Setări', route: 'Setari' },
     ],
   },
 ];

@@ -44,4 +44,5 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   Firme: () => import('./firms/Firme/Firme.vue'),
   PartenerDetalii: () => import('./registry/PartenerDetalii/PartenerDetalii.vue'),
   FirmaDetalii: () => import('./firms/Firme/FirmaDetalii.vue'),
+  Setari: () => import('./account/Setari/Setari.vue'),
 };

@@ -30,8 +30,10 @@ function serverAnswers(replies: Record<string, unknown>) {
   authHttp.defaults.adapter = async (config) => {
     requests.push(config);
     const data = await replies[config.url ?? ''];
-    if (data === undefined) throw new AxiosError('refused', undefined, config);
-    return { data, status: 200, statusText: '', headers: {}, config };
+    const reply = { data, status: 200, statusText: '', headers: {}, config };
+    if (data === undefined)
+      throw new AxiosError('refused', undefined, config, null, { ...reply, status: 401 });
+    return reply;
   };
   return requests;
 }
@@ -61,7 +63,7 @@ it('tells at registration where the person came from', async () => {
   expect(authStore().isAuthenticated).toBe(false);
 });
 
-it('signs out an account that does not answer, but not the one that has replaced it', async () => {
+it('signs out an account that is refused, but not the one that has replaced it', async () => {
   const auth = authStore();
   auth.setAuth(user, 'old');
   let refuse = (_: Error) => {};
@@ -71,6 +73,10 @@ it('signs out an account that does not answer, but not the one that has replaced
   await vi.waitFor(() => refuse(new Error('expired')));
   await late;
   expect([auth.token, auth.user?.id]).toEqual(['new', 2]);
+
+  serverAnswers({ '/me': Promise.reject(new AxiosError('Network Error')) });
+  await auth.fetchUser();
+  expect(auth.token).toBe('new');
 
   serverAnswers({});
   await auth.fetchUser();

@@ -1,3 +1,4 @@
+import { isAxiosError } from 'axios';
 import { defineStore } from 'pinia';
 import type { SignInRoutes, TwoStepSetup } from '../../../contract/account.ts';
 import type { Done } from '../../../contract/replies.ts';
@@ -22,6 +23,8 @@ export interface Credentials {
 }
 
 const week = 7 * 86_400_000;
+/** The desktop's own server waits up to 15 seconds for the web service, and then says so. */
+const passedOn = { timeout: 30_000 };
 const latestTheme = useLatest();
 
 /** Who is signed in, and what they can change about their account. Use: `const auth = authStore()`. */
@@ -52,15 +55,16 @@ export const authStore = defineStore('auth', {
       return data;
     },
 
-    /** Refreshes the record; an account that does not answer is signed out. */
+    /** Refreshes the record. Only a server that no longer knows the sign-in ends it. */
     async fetchUser(): Promise<void> {
       const request = this.signed();
       const { token } = this;
       try {
         const { data } = await authRequest('GET /me', request);
         if (this.token === token) this.setUser(data);
-      } catch {
-        if (storedToken() === token) this.logout();
+      } catch (failure) {
+        const isRefused = isAxiosError(failure) && [401, 404].includes(failure.response?.status ?? 0);
+        if (isRefused && storedToken() === token) this.logout();
       }
     },
 
@@ -76,6 +80,12 @@ export const authStore = defineStore('auth', {
       if (storedToken() === this.token) storeUser(user);
     },
 
+    /** What the server has just stored holds, also when it does not tell it again. */
+    async refreshWith(stored: Partial<StoredUser>): Promise<void> {
+      if (this.user) this.setUser({ ...this.user, ...stored });
+      await this.fetchUser();
+    },
+
     logout(): void {
       this.user = null;
       this.token = null;
@@ -83,9 +93,10 @@ export const authStore = defineStore('auth', {
       storeToken(null);
     },
 
-    async updateProfile(profile: { name?: string; companyName?: string; cui?: string }): Promise<Done> {
+    async updateProfile(profile: { name: string; companyName: string; cui: string }): Promise<Done> {
       const { data } = await authRequest('PUT /profile', { body: profile, ...this.signed() });
-      await this.fetchUser();
+      const { name, companyName: company_name, cui } = profile;
+      await this.refreshWith({ name, company_name, cui });
       return data;
     },
 
@@ -94,7 +105,7 @@ export const authStore = defineStore('auth', {
       const request = this.signed();
       const { token } = this;
       const body = { currentPassword, newPassword };
-      const { data } = await authRequest('PUT /change-password', { body, ...request });
+      const { data } = await authRequest('PUT /change-password', { body, ...request, ...passedOn });
       if (storedToken() === token) storeToken(data.token);
       if (this.token === token) this.token = data.token;
     },
@@ -105,18 +116,26 @@ export const authStore = defineStore('auth', {
     },
 
     async setup2FA(): Promise<TwoStepSetup> {
-      return (await authRequest('POST /2fa/setup', this.signed())).data;
+      return (await authRequest('POST /2fa/setup', { ...this.signed(), ...passedOn })).data;
     },
 
     async verify2FA(code: string): Promise<Done> {
-      const { data } = await authRequest('POST /2fa/verify', { body: { code }, ...this.signed() });
-      await this.fetchUser();
+      const { data } = await authRequest('POST /2fa/verify', {
+        body: { code },
+        ...this.signed(),
+        ...passedOn,
+      });
+      await this.refreshWith({ totp_enabled: 1 });
       return data;
     },
 
     async disable2FA(password: string): Promise<Done> {
-      const { data } = await authRequest('POST /2fa/disable', { body: { password }, ...this.signed() });
-      await this.fetchUser();
+      const { data } = await authRequest('POST /2fa/disable', {
+        body: { password },
+        ...this.signed(),
+        ...passedOn,
+      });
+      await this.refreshWith({ totp_enabled: 0 });
       return data;
     },
 

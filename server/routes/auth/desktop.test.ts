@@ -148,6 +148,40 @@ it('hands the second step on and mirrors it', async () => {
   });
 });
 
+it('changes the password there first, then here, and goes on with the new sign-in', async () => {
+  const { token, user } = (await signIn()).body;
+  const other = (await signIn()).body.token;
+  const change = (currentPassword: string) =>
+    ask('POST', '/api/auth/change-password', {
+      token,
+      body: { currentPassword, newPassword: 'parola nouă' },
+    });
+  const hash = async () => String((await db.get('SELECT password_hash FROM users'))?.password_hash);
+
+  expect(await change('alta')).toEqual({ status: 401, body: { error: 'Parola curentă este incorectă' } });
+  web.fault = 'welcome page';
+  expect(await change(password)).toEqual({ status: 500, body: { error: 'Răspuns invalid de la server' } });
+  expect(await passwordFits(password, await hash())).toBe(true);
+
+  web.fault = null;
+  const changed = (await change(password)).body as { token: string };
+  expect(web.accounts[0]?.password).toBe('parola nouă');
+  expect(await passwordFits('parola nouă', await hash())).toBe(true);
+  expect(await getRemoteToken(user?.id ?? 0)).toBe('token of ana@exemplu.ro after change 1');
+  expect(await ask('GET', '/api/auth/me', { token: changed.token })).toMatchObject({ status: 200 });
+  expect(await ask('GET', '/api/auth/me', { token: other })).toMatchObject({ status: 401 });
+  expect(await signIn({ password: 'parola nouă' })).toMatchObject({ status: 200 });
+
+  await db.run('UPDATE users SET remote_token = NULL');
+  const { token: late } = (await signIn({ password: 'parola nouă' })).body;
+  await db.run('UPDATE users SET remote_token = NULL');
+  const body = { currentPassword: 'parola nouă', newPassword: password };
+  expect(await ask('PUT', '/api/auth/change-password', { token: late, body })).toEqual({
+    status: 401,
+    body: { error: 'Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a schimba parola.' },
+  });
+});
+
 interface SignInReply {
   status: number;
   body: { token?: string; user?: { id: number } };

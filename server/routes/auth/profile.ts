@@ -1,10 +1,11 @@
 import type { Request } from 'express';
 import type { CurrentUser, ProfileRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { deleteAccount } from '../../services/intake/accountDeletion.ts';
 import { changeAccount, readSafeUser } from '../../services/accounts/accounts.ts';
-import { changePassword } from '../../services/accounts/authService.ts';
+import { changePassword, changePasswordAtWebService } from '../../services/accounts/authService.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { fieldsOf, limitedText, oneOf } from '../frame/fields.ts';
@@ -52,7 +53,8 @@ function replacePassword(missingFields: string) {
     const newPassword = textOf(fields.newPassword);
     if (currentPassword === '' || newPassword === '') throw new Refusal(400, missingFields);
     if (newPassword.length < 6) throw new Refusal(400, 'Parola nouă trebuie să aibă minim 6 caractere');
-    return { ...done, token: await changePassword(signedInUser(request).id, currentPassword, newPassword) };
+    const change = settings.desktop ? changePasswordAtWebService : changePassword;
+    return { ...done, token: await change(signedInUser(request).id, currentPassword, newPassword) };
   };
 }
 

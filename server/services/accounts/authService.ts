@@ -12,6 +12,7 @@ import { sendEmail } from '../../base/mail/emailService.ts';
 import { confirmationMail, resetMail } from './mails.ts';
 import { publicPage } from '../../base/mail/frame.ts';
 import { hashPassword, passwordFits } from './passwords.ts';
+import { replaceRemotePassword } from './webAccount.ts';
 import { hashSecret } from '../../base/secrets.ts';
 import { runInBackground } from '../../base/work/background.ts';
 
@@ -161,14 +162,31 @@ export async function changePassword(userId: number, current: string, wanted: st
   const oldHash = await readPasswordHash(userId);
   if (!user) throw new Refusal(404, 'Utilizator negăsit');
   if (!(await passwordFits(current, oldHash))) throw new Refusal(401, 'Parola curentă este incorectă');
+  return storePassword(user, wanted);
+}
+
+/** The same in the desktop setting: the account on the web service comes first, its copy here follows. */
+export async function changePasswordAtWebService(
+  userId: number,
+  current: string,
+  wanted: string,
+): Promise<string> {
+  const user = await readSafeUser(userId);
+  if (!user) throw new Refusal(404, 'Utilizator negăsit');
+  await replaceRemotePassword(userId, current, wanted);
+  return storePassword(user, wanted);
+}
+
+/** Ends every sign-in of the account and opens a new one. */
+async function storePassword(user: SafeUser, wanted: string): Promise<string> {
   const hash = await hashPassword(wanted);
   const { assignment, values } = endingSessions();
   await getDatabase().run(`UPDATE users SET password_hash = ?, ${assignment} WHERE id = ?`, [
     hash,
     ...values,
-    userId,
+    user.id,
   ]);
-  forgetAccount(userId);
+  forgetAccount(user.id);
   return openSession(user);
 }
 

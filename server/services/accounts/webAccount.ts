@@ -74,6 +74,29 @@ export async function twoStepAtWebService(
   return answer;
 }
 
+/** Gives the account there its new password, and keeps the sign-in that takes the place of the ended one. */
+export async function replaceRemotePassword(
+  userId: number,
+  currentPassword: string,
+  newPassword: string,
+): Promise<void> {
+  const token = await getRemoteToken(userId);
+  if (!token) {
+    throw new Refusal(
+      401,
+      'Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a schimba parola.',
+    );
+  }
+  const { status, body } = await remoteApiRequest('/api/auth/change-password', 'PUT', {
+    token,
+    body: { currentPassword, newPassword },
+  });
+  const refusal = textOf(body.error);
+  if (status >= 400 && refusal) throw new Refusal(status, refusal);
+  if (body.success !== true) throw new Error('Răspuns invalid de la server');
+  await changeAccount(userId, { remote_token: encryptSecret(textOf(body.token) || null) });
+}
+
 /** One request to the web service: its status and JSON reply, nothing when the reply is no JSON. */
 export async function remoteApiRequest(
   path: string,
