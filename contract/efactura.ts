@@ -194,6 +194,8 @@ export interface InvoiceVat {
   tva: number;
   cota: number;
   categorie: string;
+  /** Why no VAT is charged. */
+  scutire: string;
 }
 
 /** What the tax authority gave the operator at registration. */
