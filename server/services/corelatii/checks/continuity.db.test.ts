@@ -38,6 +38,21 @@ const allClear = (closed: string, opened: string, [accounts, suppliers, customer
       0,
     ]);
 
+test.each([
+  { opens: 'with the result carried over', with1171: 900, finds: [] },
+  { opens: 'with a part of it lost', with1171: 850, finds: ['2 conturi cu SF(12/2024) ≠ SI(1/2025)'] },
+])('a year that opens $opens', async ({ with1171, finds }) => {
+  const december = emptyBooks({ start_date: '2024-12-01', end_date: '2024-12-31' });
+  const january = emptyBooks({ start_date: '2025-01-01', end_date: '2025-01-31' });
+  december.account('121', { closing_credit_balance: 1000 });
+  december.account('129', { closing_debit_balance: 300 });
+  december.account('117', { closing_credit_balance: 200 });
+  january.account('121');
+  january.account('117', { opening_credit_balance: with1171 });
+  const rows = await rowsOfLast(december, january);
+  expect(rows.filter(([, status]) => status === 'eroare').map(([, , title]) => title)).toEqual(finds);
+});
+
 describe('the month before', () => {
   const none = (cui: string, month: string) => [
     [

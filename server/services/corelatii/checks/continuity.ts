@@ -1,7 +1,13 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { importAsPeriod, periodBefore, periodsOf, type FirmPeriod } from '../../books/index.ts';
+import {
+  importAsPeriod,
+  periodBefore,
+  periodsOf,
+  startsWithAny,
+  type FirmPeriod,
+} from '../../books/index.ts';
 import type { ContinuityRow } from '../resultTables.ts';
 import {
   buildContinuityTable,
@@ -113,6 +119,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
     const closing = new Map<string, Entry>();
     for (const segment of booksBefore) for (const [id, entry] of await read(segment)) closing.set(id, entry);
     const opening = await read(books);
+    if (month === 1 && kind === 'account') carryResultOver(closing, opening, tolerance);
     const { differing, matching } = compareBalances(closing, opening, tolerance);
     await turnOfEventLoop();
     const differences = counted(differing.length, one, many);
@@ -212,6 +219,23 @@ function named(partners: Map<string, PartnerBalances>, names: Map<string, string
     entries.set(key, { ...partner, code: partner_id, description });
   }
   return entries;
+}
+
+/**
+ * Many programs open the new year with the result of the old one carried from 121 and 129 to 117 already: nothing has
+ * been lost as long as the three come to the same.
+ */
+function carryResultOver(closing: Map<string, Entry>, opening: Map<string, Entry>, tolerance: number): void {
+  const isResult = (account: string) => startsWithAny(account, ['117', '121', '129']);
+  let lost = 0;
+  for (const [account, { sfd, sfc }] of closing) if (isResult(account)) lost += sfc - sfd;
+  for (const [account, { sid, sic }] of opening) if (isResult(account)) lost -= sic - sid;
+  if (exceeds(round2(lost), tolerance)) return;
+  for (const [account, { sfd, sfc }] of closing) {
+    const { sid, sic } = opening.get(account) ?? { sid: sfd, sic: sfc };
+    const moved = exceeds(round2(sfd - sid), tolerance) || exceeds(round2(sfc - sic), tolerance);
+    if (moved && isResult(account)) closing.delete(account);
+  }
 }
 
 /** Whose balance changed most from one month to the other. */
