@@ -45,4 +45,8 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   PartenerDetalii: () => import('./registry/PartenerDetalii/PartenerDetalii.vue'),
   FirmaDetalii: () => import('./firms/Firme/FirmaDetalii.vue'),
   Setari: () => import('./account/Setari/Setari.vue'),
+  IstoricVerificari: () => import('./analyses/IstoricVerificari/IstoricVerificari.vue'),
+  DashboardMultiPerioada: () => import('./analyses/DashboardMultiPerioada/DashboardMultiPerioada.vue'),
+  SankeyFlow: () => import('./analyses/SankeyFlow/SankeyFlow.vue'),
+  FacturiFictive: () => import('./analyses/FacturiFictive/FacturiFictive.vue'),
 };

@@ -1,7 +1,127 @@
-import type { ComparedCompany } from '../../../contract/analyses/periods.ts';
-import { companiesOf } from '../books/periods.ts';
+import type {
+  CheckHistory,
+  ComparedCompany,
+  ComparedPeriod,
+  PeriodRoutes,
+} from '../../../contract/analyses/periods.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
+import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
+import {
+  companiesOf,
+  figuresOfPeriods,
+  invoiceTables,
+  periodsOf,
+  type Balances,
+  type FirmPeriod,
+  type InvoiceKind,
+  type PeriodFigures,
+} from '../books/index.ts';
 
 /** The companies of which a user holds books, by name. */
 export async function comparedCompanies(userId: number): Promise<ComparedCompany[]> {
   return (await companiesOf(userId)).map(({ cui, name }) => ({ cui, company_name: name }));
+}
+
+export async function evolutionOf(
+  userId: number,
+  cui: string,
+): Promise<PeriodRoutes['GET /comparatie/:cui/evolutie']> {
+  const periods = await periodsOf(userId, cui);
+  const figures = await figuresOfPeriods(periods, { balances: moneyAccounts });
+  const evolutie = (await comparedPeriods(periods, figures)).map((period) => ({
+    ...period,
+    tvaDePlata: Math.max(period.tvaDePlata, 0),
+    tvaDeRecuperat: Math.max(0 - period.tvaDePlata, 0),
+  }));
+  return { cui: cui.trim(), evolutie };
+}
+
+export async function checkHistoryOf(userId: number, cui: string): Promise<CheckHistory> {
+  const trend = (await periodsOf(userId, cui)).map((period) => {
+    const counts = checkCounts(period);
+    const { erori, avertismente, ok } = counts;
+    const total = erori + avertismente + ok;
+    const conformRate = total > 0 ? Math.round((ok / total) * 100) : null;
+    return { ...named(period), ...counts, total, conformRate, dataImport: period.imports[0].data_import };
+  });
+  const [last, before] = trend.filter(({ conformRate }) => conformRate !== null).toReversed();
+  const change = last && before ? Math.sign(last.erori - before.erori) : 0;
+  return { cui: cui.trim(), trend, trendDirection: change < 0 ? '↓' : change > 0 ? '↑' : '→' };
+}
+
+export const moneyAccounts = ['5311', '5121'] as const;
+type MoneyAccount = (typeof moneyAccounts)[number];
+
+/** What comparison and dashboard have in common; the VAT due is below zero where there is some to recover. */
+export async function comparedPeriods(
+  periods: FirmPeriod[],
+  figures: PeriodFigures<MoneyAccount>[],
+): Promise<Omit<ComparedPeriod, 'tvaDeRecuperat'>[]> {
+  const [sales, purchases] = await Promise.all([
+    invoiceCounts(periods, 'sales'),
+    invoiceCounts(periods, 'purchase'),
+  ]);
+  return periods.flatMap((period, index) => {
+    const own = figures[index];
+    if (!own) return [];
+    const [year = 0, month = 0] = (period.months[0] ?? '').split('-').map(Number);
+    const { revenue, expenses, result, vat, balances } = own;
+    return {
+      ...named(period),
+      periodStart: month,
+      periodStartYear: year,
+      luni: period.months.length,
+      venituri: revenue,
+      cheltuieli: expenses,
+      profit: result,
+      tvaColectat: vat.collected,
+      tvaDeductibil: vat.deductible,
+      tvaDePlata: vat.due,
+      casa: netDebit(balances['5311']),
+      banca: netDebit(balances['5121']),
+      facturiEmise: sales(period),
+      facturiPrimite: purchases(period),
+      ...checkCounts(period),
+    };
+  });
+}
+
+/** The file's own name of the period, which it need not have written. */
+function named({ months, imports: [file] }: FirmPeriod): { importId: number; perioada: string } {
+  const [first = '', last = first] = [months[0], months.at(-1)];
+  const written = [first, last].map((month) => month.split('-').map(Number).toReversed().join('/'));
+  return { importId: file.id, perioada: file.perioada || written.join(' - ') };
+}
+
+/** Of all segments. */
+function checkCounts({ imports }: FirmPeriod) {
+  const sum = (column: keyof ImportRow & `${string}_count`) =>
+    imports.reduce((total, file) => total + (file[column] || 0), 0);
+  return { erori: sum('errors_count'), avertismente: sum('warnings_count'), ok: sum('ok_count') };
+}
+
+export function netDebit({ sfd, sfc }: Pick<Balances, 'sfd' | 'sfc'>): number {
+  return round2(sfd - sfc);
+}
+
+async function invoiceCounts(
+  periods: FirmPeriod[],
+  kind: InvoiceKind,
+): Promise<(period: FirmPeriod) => number> {
+  const counts = new Map<number, number>();
+  const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
+  // A year's invoices at a time: back ends count row by row.
+  for (const these of slicesOf(ids, 12)) {
+    const rows = await getDatabase().all<{ import_id: number; invoices: number }>(
+      `SELECT import_id, COUNT(*) AS invoices FROM ${invoiceTables[kind].invoices}
+       WHERE import_id IN (${placeholders(these)}) GROUP BY import_id`,
+      these,
+    );
+    for (const { import_id, invoices } of rows) counts.set(import_id, invoices);
+    await turnOfEventLoop();
+  }
+  return ({ imports }) => imports.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0);
 }

@@ -1,4 +1,4 @@
-import type { ResultStatus } from '../../../../../contract/results.ts';
+import type { ResultStatus } from '../../../contract/results.ts';
 
 /** How good a percentage of "ok" results is; nothing is said of none. */
 export function conformityStatus(rate: number | null): ResultStatus | undefined {

@@ -1,0 +1,28 @@
+import { watch } from 'vue';
+import { useLoad, type Load } from '../../ui/index.ts';
+import { useAddress } from '../address.ts';
+
+/**
+ * The company that a page's address names, and what the server says of it, asked for with every choice. What was
+ * shown of another one goes at once.
+ *
+ *     const { shown, state } = useChosenFirm(async (cui) => (await apiClient.getIstoricVerificari(cui)).data);
+ *     <ComparisonFirmPicker v-model="shown.firma" />
+ *     <LoadArea v-if="shown.firma" :state="state" …>
+ */
+export function useChosenFirm<Data>(request: (cui: string) => Promise<Data>): {
+  shown: { firma: string };
+  state: Load<[string], Data>;
+} {
+  const shown = useAddress({ firma: '' });
+  const state = useLoad(request);
+  watch(
+    () => shown.firma,
+    (cui) => {
+      state.data.value = undefined;
+      if (cui) void state.load(cui);
+    },
+    { immediate: true },
+  );
+  return { shown, state };
+}
