@@ -1,10 +1,24 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { hashPassword } from '../../server/services/accounts/passwords.ts';
+import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person, signIn } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
+import {
+  changePassword,
+  confirmPairing,
+  fillMailServer,
+  signInAs,
+  startPairing,
+  switchTwoStepOff,
+} from '../setup/settingsPage.ts';
+
+/** The web service connects to no mail server on its own machine, where the stand-in is: this name leads there. */
+const mailHost = 'mail.exemplu.ro';
+vi.mock('../../server/base/outside/publicAddress.ts', () => ({
+  publicAddressOf: (host: string) => Promise.resolve(host === mailHost ? '127.0.0.1' : null),
+}));
 
 const visit = useBrowser();
 const password = 'parola Anei';
@@ -23,6 +37,7 @@ test('a new password keeps this window signed in and ends the sign-in elsewhere'
   const { page: elsewhere } = await visit({ ...narrow, ...(await signIn(base, userId)).browser });
   await page.goto(`${app}/setari`);
   await elsewhere.goto(`${app}/setari`);
+  await page.getByText('Folosesc propriul meu server SMTP').waitFor();
   await lookAt(page, 'setari');
   await lookAt(elsewhere, 'setari-telefon');
 
@@ -33,7 +48,6 @@ test('a new password keeps this window signed in and ends the sign-in elsewhere'
   expect(faults).toEqual([]);
   await changePassword(page, 'alta', 'parola nouă');
   await page.getByText('Parola curentă este incorectă').waitFor();
-  await lookAt(page, 'setari-parola-gresita');
 
   await changePassword(page, password, 'parola nouă');
   await page.getByText('Parola a fost schimbată cu succes!').waitFor();
@@ -45,18 +59,82 @@ test('a new password keeps this window signed in and ends the sign-in elsewhere'
   await elsewhere.waitForURL(`${app}/login`);
 });
 
-async function changePassword(page: Page, current: string, wanted: string, repeated = wanted): Promise<void> {
-  await page.getByLabel('Parola curentă').fill(current);
-  await page.getByLabel('Parola nouă', { exact: true }).fill(wanted);
-  await page.getByLabel('Confirmă parola nouă').fill(repeated);
-  await page.getByRole('button', { name: 'Schimbă parola' }).click();
-}
+test('an authenticator is paired, used and switched off', async () => {
+  const { email, browser } = await personWithPassword();
+  const { page } = await visit(browser);
+  await page.goto(`${app}/setari`);
+  const code = await startPairing(page);
+  await confirmPairing(page, '');
+  await page.getByText('Codul este obligatoriu').waitFor();
+  await confirmPairing(page, '12345');
+  await page.getByText('Cod invalid. Încearcă din nou.').waitFor();
+  await page.getByRole('img', { name: 'QR Code' }).scrollIntoViewIfNeeded();
+  await lookAt(page, 'setari-2fa');
+  await confirmPairing(page, await code());
+  await page.getByText('Autentificarea în 2 pași este activă.').waitFor();
+
+  await page.getByRole('button', { name: 'Deconectare' }).click();
+  await signInAs(page, email, password);
+  await page.getByLabel('Cod 2FA').fill(await code());
+  await page.keyboard.press('Enter');
+  await page.waitForURL(`${app}/`);
+
+  await page.goto(`${app}/setari`);
+  await switchTwoStepOff(page, '');
+  await page.getByText('Introdu parola curentă').waitFor();
+  await switchTwoStepOff(page, 'alta');
+  await page.getByText('Parolă incorectă').waitFor();
+  await switchTwoStepOff(page, password);
+  await page.getByRole('button', { name: 'Configurează 2FA' }).waitFor();
+  await page.getByText('Inactivă').waitFor();
+});
+
+test('mails go out through an own server once it was tried', async () => {
+  const smtp = await startSmtpServer();
+  const { email, browser } = await personWithPassword();
+  const { page } = await visit(browser);
+  await page.route('**/api/auth/smtp-config', (route) => route.fulfill({ status: 500 }), { times: 1 });
+  await page.goto(`${app}/setari`);
+  // What could not be read must not be written over.
+  const again = page.getByRole('button', { name: 'Încearcă din nou' });
+  await again.waitFor();
+  expect(await page.getByText('Folosesc propriul meu server SMTP').count()).toBe(0);
+  await again.click();
+
+  await page.getByLabel('Folosesc propriul meu server SMTP').check();
+  const provider = page.getByLabel('Furnizor');
+  for (const name of ['gmail', 'yahoo', 'outlook']) {
+    await provider.selectOption({ index: ['gmail', 'yahoo', 'outlook'].indexOf(name) + 1 });
+    await provider.scrollIntoViewIfNeeded();
+    await lookAt(page, `setari-email-${name}`);
+  }
+  await fillMailServer(page, { ...smtp, host: mailHost, password: '' });
+  expect(await provider.locator('option:checked').innerText()).toBe('Personalizat / alt server SMTP');
+  await page.getByRole('button', { name: 'Salvează' }).click();
+  await page.getByText('Parola SMTP este obligatorie').waitFor();
+
+  await fillMailServer(page, { ...smtp, host: mailHost, password: 'greșită' });
+  await page.getByRole('button', { name: 'Testează conexiunea' }).click();
+  await page.getByText('Conexiune eșuată: serverul a refuzat utilizatorul sau parola.').waitFor();
+  await fillMailServer(page, { ...smtp, host: mailHost });
+  await page.getByRole('button', { name: 'Salvează' }).click();
+  await page.getByText('Setările SMTP au fost salvate.').waitFor();
+  expect(await page.getByLabel('Parolă (salvată — lasă gol ca să o păstrezi)').inputValue()).toBe('');
+  await lookAt(page, 'setari-email');
+
+  await page.getByRole('button', { name: 'Trimite email de test către mine' }).click();
+  await page.getByText(`Email de test trimis către ${email}. Verifică inbox-ul.`).waitFor();
+  expect(smtp.mails).toMatchObject([{ subject: 'Test SMTP — Corvanta', recipients: [email] }]);
+  await smtp.close();
+});
 
 async function personWithPassword() {
   const somebody = await person(base);
-  await getDatabase().run('UPDATE users SET password_hash = ? WHERE id = ?', [
+  const db = getDatabase();
+  await db.run('UPDATE users SET password_hash = ? WHERE id = ?', [
     await hashPassword(password),
     somebody.userId,
   ]);
-  return somebody;
+  const account = await db.get<{ email: string }>('SELECT email FROM users WHERE id = ?', [somebody.userId]);
+  return { ...somebody, email: account?.email ?? '' };
 }

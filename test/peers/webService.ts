@@ -1,5 +1,9 @@
 import { startPeer, type Answer, type Asked } from './peer.ts';
 
+/** In place of the QR code. */
+const onePixel =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
 /** An account on the public web service. */
 export interface RemoteAccount {
   id: number;
@@ -28,7 +32,7 @@ export async function startWebService(...accounts: RemoteAccount[]) {
     'POST /api/auth/2fa/setup': signedIn((account) =>
       account.code
         ? refusal(400, '2FA este deja activat')
-        : { json: { secret: 'JBSWY3DPEHPK3PXP', qr: 'data:image/png;base64,' } },
+        : { json: { secret: 'JBSWY3DPEHPK3PXP', qr: onePixel } },
     ),
     'POST /api/auth/2fa/verify': signedIn((account, { code }) => {
       if (code !== '123456') return refusal(400, 'Cod invalid. Încearcă din nou.');

@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DesktopSignedIn } from '../../contract/account.ts';
+import { closeDatabase } from '../../server/config/database.ts';
+import { settings } from '../../server/config/settings.ts';
+import { startSmtpServer } from '../peers/smtpServer.ts';
+import { startWebService } from '../peers/webService.ts';
+import { lookAt, useBrowser } from '../setup/browser.ts';
+import { startTestServer } from '../setup/server.ts';
+import {
+  changePassword,
+  confirmPairing,
+  fillMailServer,
+  signInAs,
+  startPairing,
+  switchTwoStepOff,
+} from '../setup/settingsPage.ts';
+
+const visit = useBrowser();
+const email = 'ana@exemplu.ro';
+let web: Awaited<ReturnType<typeof startWebService>>;
+let app: string;
+let userId: number;
+
+beforeAll(async () => {
+  web = await startWebService({ id: 71, email, password: 'parola Anei', name: 'Ana Pop' });
+  Object.assign(settings, { desktop: true, webServiceUrl: web.url });
+  const { ask, base } = await startTestServer();
+  app = `${base}/app`;
+  const { body } = await ask('POST', '/api/auth/login', { body: { email, password: 'parola Anei' } });
+  userId = (body as DesktopSignedIn).user.id;
+});
+afterAll(async () => {
+  await web.close();
+  await closeDatabase();
+});
+
+test('password, second step and mail server are changed in the desktop program', async () => {
+  const page = await openProgram('parola Anei');
+  const elsewhere = await openProgram('parola Anei');
+
+  await page.goto(`${app}/setari`);
+  await changePassword(page, 'parola Anei', 'parola nouă');
+  await page.getByText('Parola a fost schimbată cu succes!').waitFor();
+  expect(web.accounts[0]?.password).toBe('parola nouă');
+  await elsewhere.goto(`${app}/setari`);
+  await elsewhere.waitForURL(`${app}/login`);
+
+  await startPairing(page);
+  await confirmPairing(page, '123456');
+  await page.getByText('Autentificarea în 2 pași este activă.').waitFor();
+  await signInAs(elsewhere, email, 'parola nouă');
+  await elsewhere.getByLabel('Cod 2FA').fill('123456');
+  await elsewhere.keyboard.press('Enter');
+  await elsewhere.waitForURL(`${app}/setari`);
+  await switchTwoStepOff(page, 'parola nouă');
+  await page.getByRole('button', { name: 'Configurează 2FA' }).waitFor();
+  expect(web.accounts[0]?.code).toBeUndefined();
+
+  const smtp = await startSmtpServer();
+  await page.getByText('indisponibil pe această instalație').waitFor();
+  await page.getByLabel('Folosesc propriul meu server SMTP').check();
+  await fillMailServer(page, smtp);
+  await lookAt(page, 'setari-desktop');
+  await page.getByRole('button', { name: 'Trimite email de test către mine' }).click();
+  await page.getByText(`Email de test trimis către ${email}.`).waitFor();
+  expect(smtp.mails).toMatchObject([{ recipients: [email] }]);
+  await smtp.close();
+});
+
+/** A window of the program, signed in with the account of the web service, whose owner knows the tour. */
+async function openProgram(password: string): Promise<Page> {
+  const { page } = await visit();
+  await page.addInitScript(`isDesktopShell = true; localStorage.setItem('cv-onboarding-${userId}', 'done')`);
+  await page.goto(`${app}/login`);
+  await signInAs(page, email, password);
+  await page.waitForURL(`${app}/`);
+  return page;
+}
