@@ -1,4 +1,4 @@
-import type { Download } from './replies.ts';
+import type { Download, Leaving } from './replies.ts';
 
 /** The signatures through which e-invoices are fetched; below /api, behind the module's gate. */
 export interface EfacturaConnectionRoutes {
@@ -34,6 +34,16 @@ export interface EfacturaArchiveRoutes {
   /** With `format=xml` the invoice's own file. */
   'GET /efactura/invoices/:id': ArchivedInvoice;
   'GET /efactura/invoices/:id/pdf': Download;
+}
+
+/** What is opened without a sign-in; below /api/public. */
+export interface EfacturaPublicRoutes {
+  /** Where the tax authority's sign-in ends; leads into the application. */
+  'GET /efactura/callback': Leaving;
+  /** Reached through the proxy that asks for a certificate; leads back into the application. */
+  'GET /efactura/whoami': Leaving;
+  /** For whoever holds the link. */
+  'GET /efactura/pdf/:token': Download;
 }
 
 export interface EfacturaStatus {

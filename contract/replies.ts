@@ -27,3 +27,8 @@ export type Download = Blob;
 
 /** A page that the server writes itself. */
 export type HtmlPage = string;
+
+/** The browser goes on to another page. */
+export interface Leaving {
+  to: string;
+}

@@ -5,15 +5,19 @@ installPackages();
 build(['brand']);
 writeFirstSettings();
 const processes = [
-  start('node', [
-    'node_modules/tsx/dist/cli.mjs',
-    'test/peers/run.ts',
+  start(
     'node',
-    'node_modules/tsx/dist/cli.mjs',
-    'watch',
-    '--clear-screen=false',
-    'server/scripts/start.ts',
-  ]),
+    [
+      'node_modules/tsx/dist/cli.mjs',
+      'test/peers/run.ts',
+      'node',
+      'node_modules/tsx/dist/cli.mjs',
+      'watch',
+      '--clear-screen=false',
+      'server/scripts/start.ts',
+    ],
+    { env: { ...process.env, CLIENT_ADDRESS: 'http://localhost:5173' } },
+  ),
   start('node', ['node_modules/vite/bin/vite.js', 'client']),
 ];
 const stop = () => processes.forEach((child) => child.kill());

@@ -8,7 +8,7 @@ import { closeDatabase } from './config/database.ts';
 import { folders } from './config/folders.ts';
 import { settings } from './config/settings.ts';
 import { answerError, createHost } from './host.ts';
-import { initCronJobs } from './jobs/index.ts';
+import { initCronJobs, keepInvoicesCurrent } from './jobs/index.ts';
 import { arrival } from './middleware/arrival.ts';
 import { migrate } from './migrate/index.ts';
 import { mounts } from './routes/mounts.ts';
@@ -39,7 +39,8 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   runInBackground('Delete account', finishAccountDeletions);
   runInBackground('Rulaje', storeMissingTotals);
   await mountRouters();
-  if (!settings.desktop) initCronJobs();
+  if (settings.desktop) keepInvoicesCurrent();
+  else initCronJobs();
   await serveSites(app);
   app.use(answerError);
 

@@ -19,6 +19,8 @@ const linkKinds = {
   sso: { t: 'sso' },
   /** Comes back from the tax authority's certificate sign-in. */
   efacturaState: { purpose: 'efactura' },
+  /** Tells the browser in which that sign-in began. */
+  efacturaBrowser: { t: 'efbrowser' },
   /** Reads who holds a certificate. */
   whoami: { t: 'whoami' },
   /** Shows one PDF report of one import. */

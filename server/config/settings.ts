@@ -76,9 +76,24 @@ function readSettings(env: NodeJS.ProcessEnv) {
     secretsKeyNamed: Boolean(env.SMTP_ENC_KEY),
     supportEmail: env.SUPPORT_EMAIL || 'suport@corvanta.ro',
     appUrl: baseAddress(env.APP_URL),
+    /** Base of the links around e-invoices. */
+    appBaseUrl: baseAddress(env.APP_BASE_URL || env.APP_URL),
     publicBaseUrl: baseAddress(env.PUBLIC_BASE_URL),
     watchLocal: env.WATCH_LOCAL === '1',
     efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
+    /** What the tax authority gave the operator; a desktop installation gets the first three while it runs. */
+    efactura: {
+      clientId: env.EFACTURA_CLIENT_ID || null,
+      clientSecret: env.EFACTURA_CLIENT_SECRET || null,
+      redirectUri: env.EFACTURA_REDIRECT_URI || null,
+      environment: env.EFACTURA_ENV === 'test' ? 'test' : 'prod',
+      tokenKey: env.EFACTURA_ENC_KEY || env.JWT_SECRET || null,
+    },
+    /** An address of its own, where the proxy asks for a certificate; known by what the proxy adds. */
+    whoami: {
+      url: baseAddress(env.WHOAMI_PUBLIC_URL),
+      proxySecret: env.WHOAMI_PROXY_SECRET || null,
+    },
     /** The public web service that the desktop setting signs in at; a stand-in in tests. */
     webServiceUrl,
     /** Free of charge; without it no company of the United Kingdom is looked up. */
@@ -91,6 +106,9 @@ function readSettings(env: NodeJS.ProcessEnv) {
       /** Multiplies all pauses and time-outs of calls to the outside, so that tests need not wait. */
       timeScale: Number(env.OUTSIDE_TIME_SCALE) || 1,
       anaf: baseAddress(env.ANAF_BASE_URL ?? 'https://webservicesp.anaf.ro'),
+      /** The sign-in with a certificate, and the e-invoices themselves. */
+      efacturaLogin: baseAddress(env.EFACTURA_LOGIN_BASE_URL ?? 'https://logincert.anaf.ro'),
+      efacturaApi: baseAddress(env.EFACTURA_API_BASE_URL ?? 'https://api.anaf.ro'),
       vies: baseAddress(env.VIES_BASE_URL ?? 'https://ec.europa.eu'),
       just: baseAddress(env.JUST_BASE_URL ?? 'http://portalquery.just.ro'),
       iccj: baseAddress(env.ICCJ_BASE_URL),

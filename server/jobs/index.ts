@@ -1,8 +1,10 @@
+import { runInBackground } from '../base/work/background.ts';
 import { startClock, type Job } from '../base/work/scheduler.ts';
 import { settings } from '../config/settings.ts';
 import { sendFollowups } from '../services/accounts/followups.ts';
 import { syncInWindow } from '../services/registries/anafCache/index.ts';
 import { finishAccountDeletions } from '../services/intake/accountDeletion.ts';
+import { syncEverybody } from '../services/intake/efacturaSync.ts';
 import { checkDosareUrmarite } from '../services/monitoring/dosareUrmarite.ts';
 import { sendDigests } from '../services/monitoring/digest.ts';
 import { runMoDaily } from '../services/monitoring/moMonitor.ts';
@@ -22,6 +24,12 @@ export const jobs: Job[] = [
     at: '45 4 * * *',
     what: 'termină ștergerile de conturi rămase neterminate',
     work: finishAccountDeletions,
+  },
+  {
+    name: 'e-factura',
+    at: '0 6 * * *',
+    what: 'aduce facturile din e-Factura ale tuturor firmelor și le compară cu evidența',
+    work: syncEverybody,
   },
   {
     name: 'court-cases',
@@ -65,4 +73,11 @@ export const jobs: Job[] = [
 export function initCronJobs(): void {
   startClock(jobs.filter(({ name }) => name !== 'anaf-mirror' || settings.anafSync.scheduled));
   console.log('[Cron] Scheduled jobs initialized');
+}
+
+/** Once, at the start of a desktop installation: it has no clock, since nobody leaves it running for the night. */
+export function keepInvoicesCurrent(): void {
+  const synchronise = () => runInBackground('eFactura', syncEverybody);
+  synchronise();
+  setInterval(synchronise, 24 * 3_600_000).unref();
 }

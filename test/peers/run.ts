@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { config as addEnvironmentFile } from 'dotenv';
 import { startAnaf } from './anaf.ts';
 import { startCourts } from './courts.ts';
+import { startEfactura } from './efactura.ts';
 import { startEmag } from './emag.ts';
 import { startEuRegistries } from './euRegistries.ts';
 import { startOpenData } from './openData.ts';
@@ -35,11 +36,22 @@ const standIns = [
     settings: ['EMAG_BASE_URL_RO', 'EMAG_BASE_URL_BG', 'EMAG_BASE_URL_HU', 'EMAG_BASE_URL_PL'],
     start: (port: number) => startEmag(undefined, port),
   },
+  {
+    port: 4109,
+    settings: ['EFACTURA_LOGIN_BASE_URL', 'EFACTURA_API_BASE_URL'],
+    start: (port: number) => startEfactura(undefined, port),
+  },
   { port: 4108, settings: ['MAP_TILES_URL', 'GEOCODING_URL', 'WEB_MAP_URL'], start: startMaps },
 ];
 
 const [command, ...parameters] = process.argv.slice(2);
-const addresses: Record<string, string> = { COMPANIES_HOUSE_API_KEY: 'any' };
+const addresses: Record<string, string> = {
+  COMPANIES_HOUSE_API_KEY: 'any',
+  EFACTURA_CLIENT_ID: 'any',
+  EFACTURA_CLIENT_SECRET: 'any',
+  // Where the browser has the application open.
+  EFACTURA_REDIRECT_URI: `${process.env.CLIENT_ADDRESS ?? 'http://localhost:3000'}/api/public/efactura/callback`,
+};
 for (const { port, settings, start } of standIns) {
   // Beside a command any free port will do, so that two of them can run at once.
   const { url } = await start(command ? 0 : port);

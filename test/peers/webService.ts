@@ -1,3 +1,4 @@
+import type { EfacturaClient } from '../../contract/efactura.ts';
 import { startPeer, type Answer, type Asked } from './peer.ts';
 
 /** In place of the QR code. */
@@ -44,6 +45,11 @@ export async function startWebService(...accounts: RemoteAccount[]) {
       delete account.code;
       return { json: { success: true } };
     }),
+    'GET /api/efactura/desktop-credentials': signedIn(() =>
+      service.efactura
+        ? { json: service.efactura }
+        : refusal(400, 'e-Factura nu este configurată pe server.'),
+    ),
   });
   const service = Object.assign(peer, {
     accounts,
@@ -51,6 +57,8 @@ export async function startWebService(...accounts: RemoteAccount[]) {
     expired: false,
     /** A page in place of the profile. */
     noProfile: false,
+    /** Its registration for e-invoices, which it shares with desktop installations. */
+    efactura: null as EfacturaClient | null,
   });
   return service;
 

@@ -22,6 +22,20 @@ const services = [
   'MAP_TILES_URL',
   'GEOCODING_URL',
   'WEB_MAP_URL',
+  'EFACTURA_LOGIN_BASE_URL',
+  'EFACTURA_API_BASE_URL',
+];
+
+/** What `.env` may say of e-Factura; a test that needs it sets its own. */
+const efactura = [
+  'EFACTURA_CLIENT_ID',
+  'EFACTURA_CLIENT_SECRET',
+  'EFACTURA_REDIRECT_URI',
+  'EFACTURA_ENV',
+  'EFACTURA_ENC_KEY',
+  'WHOAMI_PUBLIC_URL',
+  'WHOAMI_PROXY_SECRET',
+  'APP_BASE_URL',
 ];
 
 Object.assign(process.env, {
@@ -45,6 +59,7 @@ Object.assign(process.env, {
   ONRC_MYSQL_PASS: '',
   // No test leaves the machine: nobody listens here, and a test that needs a service starts its stand-in.
   ...Object.fromEntries(services.map((setting) => [setting, 'http://127.0.0.1:2'])),
+  ...Object.fromEntries(efactura.map((setting) => [setting, ''])),
   // Every run of checks asks these two about partners, so they are not even set up.
   ANAF_BASE_URL: '',
   VIES_BASE_URL: '',

@@ -1,5 +1,6 @@
 import { Router } from 'express';
 import { endWithCaller } from '../../middleware/caller.ts';
+import { efacturaPublicRoutes } from './efactura.ts';
 import { emailConfirmationRoutes } from './emailConfirmation.ts';
 import { mapRoutes } from './maps.ts';
 import { recordRoutes } from './records.ts';
@@ -11,6 +12,7 @@ import { tradeRegisterRoutes } from './tradeRegister.ts';
 export const publicRouter = Router();
 publicRouter.use(endWithCaller);
 publicRouter.use(emailConfirmationRoutes);
+publicRouter.use(efacturaPublicRoutes);
 publicRouter.use(taxAuthorityRoutes);
 publicRouter.use(statementRoutes);
 publicRouter.use(tradeRegisterRoutes);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { day, isCovered, spansOf, withSpan, type Span } from './coverage.ts';
+import { day, firstGap, isCovered, spansOf, withSpan, type Span } from './coverage.ts';
 
 it('joins spans that meet and keeps the gaps between the others', () => {
   const spans: Span[] = [
@@ -15,6 +15,9 @@ it('joins spans that meet and keeps the gaps between the others', () => {
   // The first message of the window already failed.
   expect(withSpan(spans, [600, 590])).toEqual(spans);
   expect([isCovered(spans, 100, 200), isCovered(spans, 150, 450)]).toEqual([true, false]);
+  expect([firstGap(spans, 150, 900), firstGap(spans, 400, 450), firstGap(spans, 50, 900)]).toEqual([
+    200, 450, 50,
+  ]);
 });
 
 it('takes what older versions kept for one span from 60 days before the first synchronisation', () => {

@@ -1,0 +1,218 @@
+import type { FirmSync } from '../../../contract/efactura.ts';
+import { OutsideError } from '../../base/outside/httpClient.ts';
+import { getDatabase } from '../../config/database.ts';
+import { isoTime } from '../../utils/clock.ts';
+import { cutText } from '../../utils/cutText.ts';
+import { isDuplicateKey, messageOf, toldMessage } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { downloadMessage, type Message } from './anafMessages.ts';
+import { day, failedDownloadsOf, type CoverageOfFirm, type FailedDownloads } from './coverage.ts';
+import { archiveMessage, invoiceXmlIn, removeArchived } from './efacturaArchive.ts';
+import { parseUblInvoice } from './ublInvoice.ts';
+
+interface Firm extends CoverageOfFirm {
+  id: number;
+  user_id: number;
+}
+
+interface Archived {
+  result: FirmSync;
+  /** For the next run; null when every message is archived. */
+  failed: FailedDownloads | null;
+  /** Why the first download failed. */
+  failure: string;
+}
+
+/** Downloads and records what the archive does not have yet, in the order listed. */
+export async function archiveNewMessages(
+  firm: Firm,
+  cif: string,
+  messages: Message[],
+  token: string,
+): Promise<Archived> {
+  const result = { cif, found: messages.length, new: 0, skipped: 0, errors: 0 };
+  const known = await archivedIds(firm.user_id, cif, messages);
+  const before = failedDownloadsOf(firm)?.since ?? {};
+  const failed: FailedDownloads = { from: Infinity, since: {} };
+  let failure = '';
+  /** Nobody answers any more: the rest is not asked for. */
+  let silent = false;
+
+  for (const message of messages) {
+    if (message.id === '') continue;
+    if (known.has(keyOf(message))) {
+      result.skipped += 1;
+      continue;
+    }
+    known.add(keyOf(message));
+    let row = rowOf(message);
+    if (isInvoice(message)) {
+      try {
+        if (silent) throw unasked;
+        row = { ...row, ...(await fetchInvoice(firm.user_id, message, token)) };
+      } catch (error) {
+        const since = before[message.id] ?? Date.now();
+        if (error !== unasked) {
+          console.error(`[eFactura] download ${message.id} (cif ${cif}):`, messageOf(error));
+          failure ||= toldMessage(error);
+          silent = error instanceof OutsideError && ['given up', 'unset'].includes(error.failure);
+        }
+        // A service that is away says nothing about this one message.
+        const refused = error !== unasked && !isAway(error);
+        if (!refused || Date.now() - since < patience) {
+          result.errors += 1;
+          failed.since[message.id] = since;
+          failed.from = Math.min(failed.from, createdAt(message));
+          continue;
+        }
+      }
+    }
+    const recorded = await record(firm, cif, row);
+    if (recorded === 'firm gone') throw new Error('Firma nu mai este în lista de sincronizare');
+    result[recorded] += 1;
+    await turnOfEventLoop();
+  }
+  return { result, failed: result.errors > 0 ? failed : null, failure };
+}
+
+/** A message that is refused for so long is recorded without a file, and holds nothing up any longer. */
+const patience = 7 * day;
+const unasked = new Error('unasked');
+
+/** When it was created; from the earliest time on where the message does not say. */
+function createdAt({ data_creare }: Message): number {
+  const [, ...parts] = /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)/.exec(data_creare) ?? [];
+  const [year = 0, month = 1, date, hours, minutes] = parts.map(Number);
+  return parts.length > 0 ? new Date(year, month - 1, date, hours, minutes).getTime() : 0;
+}
+
+function isInvoice({ directie }: Message): boolean {
+  return directie === 'primita' || directie === 'emisa';
+}
+
+function isAway(error: unknown): boolean {
+  return error instanceof OutsideError && error.failure !== 'unusable';
+}
+
+function keyOf({ id }: Message): string {
+  return cutText(id, 40) ?? '';
+}
+
+async function archivedIds(userId: number, cif: string, messages: Message[]): Promise<Set<string>> {
+  const known = new Set<string>();
+  for (const slice of slicesOf(messages.map(keyOf), 500)) {
+    const rows = await getDatabase().all<{ anaf_id: string }>(
+      `SELECT anaf_id FROM efactura_invoices WHERE user_id = ? AND cif = ? AND anaf_id IN (${placeholders(slice)})`,
+      [userId, cif, ...slice],
+    );
+    for (const { anaf_id } of rows) known.add(anaf_id);
+  }
+  return known;
+}
+
+/** The columns and how many characters each takes: MySQL refuses longer texts. */
+const lengths = {
+  anaf_id: 40,
+  id_solicitare: 40,
+  directie: 10,
+  data_mesaj: 30,
+  detalii: 16_000,
+  invoice_number: 100,
+  issue_date: 30,
+  partner_cif: 20,
+  partner_name: 255,
+  currency: 10,
+  file_path: 255,
+};
+
+type MessageRow = Record<keyof typeof lengths, string | null> & {
+  total_fara_tva: number;
+  total_tva: number;
+  total: number;
+};
+
+function rowOf(message: Message): MessageRow {
+  const { id, id_solicitare, directie, data_creare, detalii } = message;
+  const partner = { primita: /cif_emitent\s*=\s*(\d+)/i, emisa: /cif_beneficiar\s*=\s*(\d+)/i };
+  return {
+    anaf_id: id,
+    id_solicitare,
+    directie,
+    data_mesaj: data_creare,
+    detalii,
+    invoice_number: null,
+    issue_date: null,
+    partner_cif:
+      directie === 'primita' || directie === 'emisa' ? (partner[directie].exec(detalii)?.[1] ?? null) : null,
+    partner_name: null,
+    currency: null,
+    file_path: null,
+    total_fara_tva: 0,
+    total_tva: 0,
+    total: 0,
+  };
+}
+
+/** Whatever opens as a ZIP is kept, also when nobody can read the invoice in it. */
+async function fetchInvoice(userId: number, message: Message, token: string): Promise<Partial<MessageRow>> {
+  const archive = await downloadMessage(token, message.id);
+  const xml = await invoiceXmlIn(archive).catch((cause: unknown) => {
+    throw new Error('ANAF a trimis altceva decât arhiva ZIP a facturii.', { cause });
+  });
+  const file_path = await archiveMessage(userId, message.id, archive);
+  try {
+    return { file_path, ...(xml === null ? {} : await summaryOf(xml, message)) };
+  } catch (error) {
+    console.error(`[eFactura] invoice ${message.id} not read:`, messageOf(error));
+    return { file_path };
+  }
+}
+
+async function summaryOf(xml: string, { directie }: Message): Promise<Partial<MessageRow>> {
+  const invoice = await parseUblInvoice(xml);
+  if (!invoice) return {};
+  const partner = directie === 'primita' ? invoice.supplier : invoice.customer;
+  return {
+    invoice_number: invoice.invoiceNumber,
+    issue_date: invoice.issueDate,
+    currency: invoice.currency,
+    total_fara_tva: invoice.totalFaraTva,
+    total_tva: invoice.totalTva,
+    total: invoice.total,
+    ...(partner.cif && { partner_cif: partner.cif }),
+    ...(partner.name && { partner_name: partner.name }),
+  };
+}
+
+/** Only while its company is on the list: the account may have gone meanwhile, and its files with it. */
+async function record(firm: Firm, cif: string, row: MessageRow): Promise<'new' | 'skipped' | 'firm gone'> {
+  const columns = Object.keys(row) as (keyof MessageRow)[];
+  const values = columns.map((column) => {
+    const value = row[column];
+    return typeof value === 'string' && column in lengths
+      ? cutText(value, lengths[column as keyof typeof lengths])
+      : value;
+  });
+  try {
+    const { changes } = await getDatabase().run(
+      `INSERT INTO efactura_invoices (user_id, cif, created_at, ${columns.join(', ')})
+       SELECT user_id, ?, ?, ${placeholders(columns)} FROM efactura_firms WHERE id = ?`,
+      [cif, isoTime(), ...values, firm.id],
+    );
+    if (changes > 0) return 'new';
+  } catch (error) {
+    if (isDuplicateKey(error)) return 'skipped';
+    throw error;
+  }
+  if (row.file_path && !(await isReferred(firm.user_id, row.file_path))) await removeArchived(row.file_path);
+  return 'firm gone';
+}
+
+async function isReferred(userId: number, file: string): Promise<boolean> {
+  const row = await getDatabase().get(
+    'SELECT id FROM efactura_invoices WHERE user_id = ? AND file_path = ?',
+    [userId, file],
+  );
+  return row !== null;
+}

@@ -1,0 +1,29 @@
+import type { SyncResult } from '../../../contract/efactura.ts';
+import { settings } from '../../config/settings.ts';
+import { isConfigured } from '../efactura/authorisation.ts';
+import { loadDesktopEfacturaCredentials } from '../efactura/desktopCredentials.ts';
+import { syncAllUsers, syncFirm, syncUser, type SyncOptions } from '../efactura/synchronisation.ts';
+
+/** Every synchronisation that somebody or the clock asks for. */
+
+/** Of all companies of a user, or of one. */
+export async function syncAndCheck(
+  userId: number,
+  { firmId, ...options }: SyncOptions & { firmId?: number } = {},
+): Promise<SyncResult[]> {
+  await loadDesktopEfacturaCredentials(userId);
+  return firmId ? [await syncFirm(firmId, options)] : syncUser(userId, options);
+}
+
+/** Of everybody who has a signature. */
+export async function syncEverybody(): Promise<void> {
+  // A desktop installation is set up by the first user who has signed in.
+  if (!settings.desktop && !isConfigured()) return;
+  const users = await syncAllUsers((userId) => syncAndCheck(userId));
+  const results = users.flatMap((user) => ('results' in user ? user.results : []));
+  const fetched = results.reduce((sum, result) => sum + ('new' in result ? result.new : 0), 0);
+  const failed = results.filter((result) => 'error' in result).length;
+  console.log(
+    `[eFactura] ${users.length} users, ${results.length} companies (${failed} failed), ${fetched} messages`,
+  );
+}
