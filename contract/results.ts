@@ -16,9 +16,12 @@ export interface VerificationResult {
   subject?: ResultSubject | null;
 }
 
-/** The code is written as it is stored, `id` is the row's own: codes may recur in a file. */
+/**
+ * The code is written as it is stored, `id` is the row's own: codes may recur in a file. An `eInvoice` stands in the
+ * user's archive, not in the file.
+ */
 export interface ResultSubject {
-  kind: 'account' | 'transaction' | 'purchase' | 'sales' | 'payment' | 'supplier' | 'customer';
+  kind: 'account' | 'transaction' | 'purchase' | 'sales' | 'payment' | 'supplier' | 'customer' | 'eInvoice';
   code: string;
   id?: number;
   /** The row of the faulty line, where the fault is one line's. */

@@ -199,11 +199,6 @@ const steps: Step[] = [
   ...efactura.archiveIndexes.map(index),
 
   tables(file.zileJurnal),
-
-  firms.removeRepeatedMembers,
-  index(firms.memberOnce),
-  // A group's report reads the few invoices between its firms.
-  index('CREATE INDEX idx_sales_invoices_buyer ON sales_invoices(import_id, customer_id)'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

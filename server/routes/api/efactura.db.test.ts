@@ -187,29 +187,6 @@ it('fetches the invoices of the companies, lists them and shows each as its file
   expect(await ask('GET', `/invoices/${row?.id}?format=xml`)).toMatchObject({
     body: expect.stringMatching(/^<\?xml.*<Invoice/s),
   });
-  const pdf = 'Factura-FE_57120345b.pdf';
-  const opened = async (path: string) => {
-    const reply = await fetch(server.base + path);
-    return [reply.status, reply.headers.get('content-disposition') ?? (await reply.json())];
-  };
-  const own = generateToken({ id: userId, email: '', role: 'user' });
-  const link = (claims: object, kind: 'invoice' | 'report' = 'invoice') =>
-    `/api/public/efactura/pdf/${signLink(kind, { ...claims }, 60)}`;
-  const shown = [200, expect.stringContaining(`inline; filename="${pdf}"`)];
-  const missing = 'Factura nu există în arhiva SPV a acestui cont (verifică numărul și CUI-ul).';
-  expect([
-    await opened(`/api/efactura/invoices/${row?.id}/pdf?token=${own}`),
-    await opened(link({ uid: userId, inv: row?.id })),
-    await opened(link({ uid: userId + 1, inv: row?.id })),
-    await opened(link({ uid: userId, inv: row?.id }, 'report')),
-    await opened('/api/public/efactura/pdf/x'),
-  ]).toEqual([
-    shown,
-    shown,
-    [404, { error: missing }],
-    [400, { error: 'Token invalid' }],
-    [401, { error: 'Link expirat sau invalid. Generați un link nou.' }],
-  ]);
   // A restored backup has the file in another folder.
   await db.run(
     "UPDATE efactura_invoices SET file_path = CONCAT('C:\\\\old\\\\efactura\\\\', file_path) WHERE id = ?",

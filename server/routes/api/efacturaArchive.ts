@@ -1,26 +1,23 @@
 import type { ArchivedInvoice, EfacturaArchiveRoutes, EfacturaRow } from '../../../contract/efactura.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
-import type { Download } from '../../../contract/replies.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { listInvoices } from '../../services/efactura/archive.ts';
 import { loadDesktopEfacturaCredentials } from '../../services/efactura/desktopCredentials.ts';
 import { readInvoiceXml } from '../../services/efactura/efacturaArchive.ts';
-import { generateInvoicePdf, loadInvoiceDetail } from '../../services/efactura/invoicePdf.ts';
 import { ownSignature } from '../../services/efactura/signatures.ts';
 import { addFirm, ensureFirmsFromImports, startFresh } from '../../services/efactura/synchronisation.ts';
 import { parseUblInvoiceFull } from '../../services/efactura/ublInvoice.ts';
 import { syncAndCheck } from '../../services/intake/efacturaSync.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, writtenText } from '../frame/fields.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 
 /** The companies whose e-invoices are fetched, and the invoices themselves; behind the gate of `efactura.ts`. */
-export const efacturaArchiveRoutes = routesOf<EfacturaArchiveRoutes>({
+export const efacturaArchiveRoutes = routesOf<Omit<EfacturaArchiveRoutes, 'GET /efactura/invoices/:id/pdf'>>({
   'POST /efactura/firms': listFirm,
   'PUT /efactura/firms/:id': moveFirm,
   'DELETE /efactura/firms/:id': removeFirm,
@@ -28,8 +25,6 @@ export const efacturaArchiveRoutes = routesOf<EfacturaArchiveRoutes>({
   'POST /efactura/sync': failingAs('eFactura Sync Error', synchronise),
   'GET /efactura/invoices': (request) => listInvoices(signedInUser(request).id, request.query),
   'GET /efactura/invoices/:id': showInvoice,
-  'GET /efactura/invoices/:id/pdf': (request) =>
-    invoicePdf(signedInUser(request).id, idOf(request.params.id)),
 });
 
 async function listFirm(request: RequestTo<'POST /efactura/firms'>) {
@@ -141,13 +136,10 @@ async function showInvoice(
   return { meta: { id, cif, directie, anaf_id, id_solicitare, data_mesaj }, detaliu };
 }
 
-/** One invoice of the user's archive, for reading. */
-export async function invoicePdf(userId: number, id: number | null): Promise<ReplyWriter<Download>> {
-  const { row, detaliu } = await loadInvoiceDetail(userId, { id: id ?? 0 });
-  return download(`Factura-${fileNameOf(row)}.pdf`, () => generateInvoicePdf(detaliu, row), { inline: true });
-}
-
-/** The invoice's number, or the message's id. */
-function fileNameOf({ invoice_number, anaf_id }: Pick<EfacturaRow, 'invoice_number' | 'anaf_id'>): string {
+/** For the names of downloads: the invoice's number, or the message's id. */
+export function fileNameOf({
+  invoice_number,
+  anaf_id,
+}: Pick<EfacturaRow, 'invoice_number' | 'anaf_id'>): string {
   return (invoice_number || anaf_id).replace(/[^\w.-]+/g, '_');
 }

@@ -1,9 +1,11 @@
 import compression from 'compression';
 import type { ResultRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
+import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { resultFragment } from '../../services/corelatii/resultFragment.ts';
 import { compact, resultCounts, resultRows } from '../../services/corelatii/resultViews.ts';
+import { addEInvoices } from '../../services/intake/efacturaChecks.ts';
 import { checkAgain } from '../../services/intake/importChecks.ts';
 import { textOf } from '../../utils/records.ts';
 import { idOf } from '../frame/fields.ts';
@@ -33,8 +35,12 @@ async function listResults(importId: number, { query }: RequestTo<'GET /imports/
 }
 
 /** Runs every check again; the reply comes with the last of them. */
-function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
-  return checkAgain(importId, signedInUser(request).id);
+async function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
+  const userId = signedInUser(request).id;
+  const counts = await checkAgain(importId, userId);
+  // A desktop installation synchronises by itself, and its results are wanted at once.
+  await addEInvoices(userId, importId, { syncFirst: !settings.desktop });
+  return counts;
 }
 
 async function showFragment(request: RequestTo<'GET /verificari/:verificareId/xml-snippet'>) {

@@ -9,15 +9,13 @@ import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { connectionCookie } from '../api/efactura.ts';
-import { invoicePdf } from '../api/efacturaArchive.ts';
 import { idOf } from '../frame/fields.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 
 /** E-invoices without a sign-in: whose they are, signed links tell. */
-export const efacturaPublicRoutes = routesOf<EfacturaPublicRoutes>({
+export const efacturaPublicRoutes = routesOf<Omit<EfacturaPublicRoutes, 'GET /efactura/pdf/:token'>>({
   'GET /efactura/callback': endConnection,
   'GET /efactura/whoami': handleWhoami,
-  'GET /efactura/pdf/:token': showInvoice,
 });
 
 async function endConnection(request: RequestTo<'GET /efactura/callback'>): Promise<ReplyWriter<Leaving>> {
@@ -70,14 +68,6 @@ async function handleWhoami(request: RequestTo<'GET /efactura/whoami'>): Promise
     console.error('[eFactura whoami]', messageOf(error));
     return leaveTo(`${settings.appBaseUrl}${usualPath}?whoami=err`);
   }
-}
-
-function showInvoice({ params }: RequestTo<'GET /efactura/pdf/:token'>) {
-  const claims = claimsOf('invoice', params.token);
-  if (claims === 'expired') throw new Refusal(401, 'Link expirat sau invalid. Generați un link nou.');
-  const [userId, id] = [idOf(claims?.uid), idOf(claims?.inv)];
-  if (!userId || !id) throw new Refusal(400, 'Token invalid');
-  return invoicePdf(userId, id);
 }
 
 function refuse(text: string): ReplyWriter<Leaving> {

@@ -59,6 +59,7 @@ async function isInFile(importId: number, { kind, code, id }: ResultSubject): Pr
     payment: ['payments', 'payment_ref_no'],
     supplier: ['suppliers', 'supplier_id'],
     customer: ['customers', 'customer_id'],
+    eInvoice: [],
   }[kind];
   return Boolean(
     await db.get(`SELECT id FROM ${table} WHERE import_id = ? AND ${column} = ? AND id = COALESCE(?, id)`, [

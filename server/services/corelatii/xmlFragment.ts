@@ -17,7 +17,8 @@ export async function locateFragment(
   filePath: string,
   result: { regula: string | null; detalii: string | null; subject?: ResultSubject | null },
 ): Promise<string | null> {
-  const terms = [...(result.subject ? [termOf(result.subject)] : []), ...getSearchTerms(result)];
+  if (result.subject?.kind === 'eInvoice') return null;
+  const terms = [...(result.subject ? termsOf(result.subject) : []), ...getSearchTerms(result)];
   if (terms.length === 0) return null;
   // "77" also stands in amounts and dates: an element that holds just the term is the one meant.
   const whole = terms.flatMap(({ term, blockTypes, exact = [] }) =>
@@ -57,12 +58,12 @@ export function getSearchTerms(result: { regula: string | null; detalii: string 
 }
 
 /** Where the file itself gives a subject its code. */
-function termOf({ kind, code }: ResultSubject): SearchTerm {
-  const [element, blockType] = elements[kind];
-  return { term: `${element}>${code}<`, blockTypes: [blockType] };
+function termsOf({ kind, code }: ResultSubject): SearchTerm[] {
+  const [element, ...blockTypes] = elements[kind] ?? [];
+  return element ? [{ term: `${element}>${code}<`, blockTypes }] : [];
 }
 
-const elements: Record<ResultSubject['kind'], [element: string, blockType: string]> = {
+const elements: Partial<Record<ResultSubject['kind'], [element: string, blockType: string]>> = {
   account: ['AccountID', 'Account'],
   transaction: ['TransactionID', 'Transaction'],
   purchase: ['InvoiceNo', 'PurchaseInvoice'],

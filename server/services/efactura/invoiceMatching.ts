@@ -1,3 +1,4 @@
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 
@@ -47,15 +48,37 @@ export interface Matches<E, B> {
   missingInEfactura: B[];
 }
 
+/** `matchDirection` for lists of any length: others have their turn meanwhile. */
+export async function matchInTurns<E extends EInvoice, B extends BookedInvoice>(
+  ...lists: Parameters<typeof matching<E, B>>
+): Promise<Matches<E, B>> {
+  const work = matching(...lists);
+  for (;;) {
+    const { done, value } = work.next();
+    if (done) return value;
+    await turnOfEventLoop();
+  }
+}
+
 /**
  * One to one, for one direction. `ownNumbers` says that one company gave all numbers, so that none means two
  * invoices; suppliers' numbers repeat. What a strict key can pair is never left to a looser one.
  */
 export function matchDirection<E extends EInvoice, B extends BookedInvoice>(
+  ...lists: Parameters<typeof matching<E, B>>
+): Matches<E, B> {
+  const work = matching(...lists);
+  for (;;) {
+    const { done, value } = work.next();
+    if (done) return value;
+  }
+}
+
+function* matching<E extends EInvoice, B extends BookedInvoice>(
   eInvoices: readonly E[],
   bookedInvoices: readonly B[],
   { ownNumbers = false } = {},
-): Matches<E, B> {
+): Generator<undefined, Matches<E, B>> {
   for (const booked of bookedInvoices) booked.matched = false;
   const pairs = new Map<E, B>();
   let sent = eInvoices
@@ -64,8 +87,10 @@ export function matchDirection<E extends EInvoice, B extends BookedInvoice>(
   let free = bookedInvoices.map((invoice) => entryOf(invoice, invoice.invoice_no, invoice.invoice_date));
   for (const step of ladder) {
     if (step.onlyOne && !ownNumbers) continue;
+    yield;
     const fitting = candidatesFor(step, sent, free);
-    for (const entry of sent) {
+    for (const [place, entry] of sent.entries()) {
+      if (place % 2000 === 0) yield;
       const found = fitting(entry);
       if (found.length === 0 || (step.onlyOne && found.length > 1)) continue;
       const { invoice } = found.reduce((best, next) =>

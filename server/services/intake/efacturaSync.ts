@@ -3,8 +3,9 @@ import { settings } from '../../config/settings.ts';
 import { isConfigured } from '../efactura/authorisation.ts';
 import { loadDesktopEfacturaCredentials } from '../efactura/desktopCredentials.ts';
 import { syncAllUsers, syncFirm, syncUser, type SyncOptions } from '../efactura/synchronisation.ts';
+import { reverifyAfterSync } from './efacturaChecks.ts';
 
-/** Every synchronisation that somebody or the clock asks for. */
+/** Every synchronisation that somebody or the clock asks for; the imports of its companies are compared again. */
 
 /** Of all companies of a user, or of one. */
 export async function syncAndCheck(
@@ -12,7 +13,9 @@ export async function syncAndCheck(
   { firmId, ...options }: SyncOptions & { firmId?: number } = {},
 ): Promise<SyncResult[]> {
   await loadDesktopEfacturaCredentials(userId);
-  return firmId ? [await syncFirm(firmId, options)] : syncUser(userId, options);
+  const results = firmId ? [await syncFirm(firmId, options)] : await syncUser(userId, options);
+  for (const result of results) await reverifyAfterSync(userId, result);
+  return results;
 }
 
 /** Of everybody who has a signature. */

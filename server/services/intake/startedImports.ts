@@ -51,6 +51,7 @@ async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => v
       onProgress: (step, message, news) => send({ step, message, news }),
       imported,
       verifying,
+      withEInvoices: road !== 'local',
       onWait: (place) =>
         send({
           step: 'upload_done',

@@ -10,6 +10,7 @@ import { asAccount } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
+import { addEInvoices } from './efacturaChecks.ts';
 import { checkImport, countResults } from './importChecks.ts';
 import { deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
@@ -38,6 +39,8 @@ export interface JobProgress {
   imported: string;
   verifying: string;
   onWait?: (position: number) => void;
+  /** Also holds the file against the company's e-invoices, fetched first. */
+  withEInvoices?: boolean;
 }
 
 /** What is known of its first page stands with it from the start: a stop could come before the header is read. */
@@ -105,7 +108,10 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
 
   onProgress('verify_start', progress.verifying);
   const results = await checkImport(importId, onProgress);
-  // The cross-check with the user's e-invoices joins here, with its step "efactura", through `replaceFindings`.
+  if (progress.withEInvoices) {
+    onProgress('efactura', 'Corelare cu e-Factura (SPV)...');
+    await addEInvoices(job.userId, importId);
+  }
 
   const row = await findImport(importId);
   if (!row) throw deleted();

@@ -41,6 +41,7 @@ import { roundAmountRules } from '../checks/risk/roundAmounts.ts';
 import { weekendRules } from '../checks/risk/weekends.ts';
 import { zeroBalanceRules } from '../checks/risk/zeroBalancePartners.ts';
 import { vatRules } from '../checks/vat.ts';
+import { efacturaRules } from './efactura.ts';
 import type { Rule } from './rule.ts';
 
 /** All rules, group by group, as the checks that report them bring them. */
@@ -88,6 +89,7 @@ export const ruleBook: readonly Rule[] = [
   partnerInvoiceRules,
   staffRules,
   balanceAnomalyRules,
+  efacturaRules,
 ].flatMap((group) => Object.values<Rule>(group));
 
 /** Two rules may share a code. Without a category, or in one that lacks the code, the first counts. */

@@ -13,12 +13,13 @@ export interface TableLine {
   door?: Door;
 }
 
-/** A button to what a result speaks of: an account's ledger, or a place in the page of the documents. */
-interface Door {
+/** A button to what a result speaks of: an account's ledger, a place in the page of the documents, an e-invoice. */
+export interface Door {
   icon: string;
   label: string;
   account?: string;
   query?: Record<string, string | number>;
+  eInvoice?: number;
 }
 
 /** Something that opens below a row. */
@@ -65,7 +66,11 @@ function behind(item: CheckRow, more: string, hasFile: boolean): Pick<TableLine,
   if (more !== '') add('details', item.moreLabel, more);
   if (subject?.kind === 'transaction') add(subject.kind, 'Nota contabilă', subject.code);
   if (subject?.kind === 'purchase' || subject?.kind === 'sales') add(subject.kind, 'Factura', subject.code);
-  const isInFile = hasFile && item.status !== 'ok' && (subject !== null || namesSomething(item));
+  const isInFile =
+    hasFile &&
+    item.status !== 'ok' &&
+    subject?.kind !== 'eInvoice' &&
+    (subject !== null || namesSomething(item));
   if (item.xml_snippet !== null || isInFile) add('fragment', 'Fragment XML', String(id));
   return { drawers, door: subject ? doorTo(subject) : undefined };
 }
@@ -80,6 +85,8 @@ function doorTo({ kind, code, id }: ResultSubject): Door | undefined {
       return { icon: '🏢', label: 'Furnizorul', query: { furnizor: code } };
     case 'customer':
       return { icon: '🏢', label: 'Facturile clientului', query: { client: code } };
+    case 'eInvoice':
+      return { icon: '🧾', label: 'Factura din SPV', eInvoice: id };
   }
 }
 

@@ -1,0 +1,453 @@
+import { addDays, daysBetween, isDate } from '../../../contract/calendar.ts';
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import type { EfacturaRow } from '../../../contract/efactura.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
+import type { VerificationResult } from '../../../contract/results.ts';
+import { getDatabase } from '../../config/database.ts';
+import { inForce, legalLimits } from '../../data/legalLimits.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { groupedBy } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
+import { hasLedger, openBooks } from '../books/index.ts';
+import { report, type Notice } from '../corelatii/report.ts';
+import { efacturaRules as rules } from '../corelatii/rules/efactura.ts';
+import { enrichResultsWithTips } from '../corelatii/suggestions.ts';
+import { counted, markup } from '../corelatii/texts.ts';
+import {
+  allowanceDate,
+  archiveOf,
+  coverageStart,
+  lackOf,
+  standingOf,
+  type Archive,
+  type Standing,
+} from './archiveKnowledge.ts';
+import { invoicesInFile, type InvoiceInFile } from './bookedInvoices.ts';
+import type { CoverageOfFirm } from './coverage.ts';
+import { matchInTurns, type AmountDifference, type EInvoice } from './invoiceMatching.ts';
+
+export const CATEGORIA = rules['EF-OK'].category;
+
+/**
+ * Holds an audit file against the company's archived e-invoices. Null when there is nothing to compare: the user has
+ * not asked for it, or the file has no ledger.
+ */
+export async function compareWithEInvoices(
+  userId: number,
+  importId: number,
+): Promise<VerificationResult[] | null> {
+  const file = await fileToCompare(userId, importId);
+  if (!file) return null;
+  const results: VerificationResult[] = [];
+  await reportOn(file, { results });
+  // The sign tells which side has more.
+  for (const result of results) {
+    const { valoare_asteptata: expected, valoare_gasita: found } = result;
+    result.diferenta = expected === null || found === null ? null : round2(expected - found);
+  }
+  enrichResultsWithTips(results);
+  return results;
+}
+
+/** The company with which an import would be compared, if it is on the user's list. */
+export async function firmToCompare(userId: number, importId: number): Promise<ListedFirm | null> {
+  const file = await fileToCompare(userId, importId);
+  return (file && (await listedFirm(file))) ?? null;
+}
+
+interface FileToCompare {
+  id: number;
+  userId: number;
+  /** The company's code. */
+  code: string;
+  start: string;
+  end: string;
+  /** One of several files of the period: what it lacks may stand in another. */
+  isSegment: boolean;
+}
+
+async function fileToCompare(userId: number, importId: number): Promise<FileToCompare | null> {
+  const file = await getDatabase().get<ImportRow>(
+    `SELECT * FROM imports WHERE id = ? AND user_id = ?
+       AND EXISTS (SELECT id FROM users WHERE id = ? AND efactura_verify_enabled <> 0)`,
+    [importId, userId, userId],
+  );
+  if (!file?.cui || !hasLedger(file)) return null;
+  const { period_start, period_start_year, period_end, period_end_year } = file;
+  if (!period_start || !period_start_year || !period_end || !period_end_year) return null;
+  const lastMonth = new Date(Date.UTC(period_end_year, period_end)).toISOString().slice(0, 10);
+  return {
+    id: importId,
+    userId,
+    code: cuiCanonic(file.cui),
+    start: `${period_start_year}-${String(period_start).padStart(2, '0')}-01`,
+    end: addDays(lastMonth, -1),
+    isSegment: (file.total_segments ?? 1) > 1,
+  };
+}
+
+interface ListedFirm extends CoverageOfFirm {
+  id: number;
+  cif: string;
+}
+
+async function listedFirm({ userId, code }: FileToCompare): Promise<ListedFirm | undefined> {
+  const firms = await getDatabase().all<ListedFirm>('SELECT * FROM efactura_firms WHERE user_id = ?', [
+    userId,
+  ]);
+  return firms.find(({ cif }) => cuiCanonic(cif) === code);
+}
+
+interface Run {
+  results: VerificationResult[];
+}
+
+async function reportOn(file: FileToCompare, run: Run): Promise<void> {
+  const { userId, code, start, end } = file;
+  const waiting = (details: string) => report(run, rules['EF-000'], { findings: { details } });
+  if (!(await getDatabase().get('SELECT id FROM efactura_conturi WHERE user_id = ? LIMIT 1', [userId]))) {
+    return waiting(
+      'Contul nu este conectat la SPV. Conectează-te din pagina e-Factura; corelarea va rula automat după prima sincronizare.',
+    );
+  }
+  const firm = await listedFirm(file);
+  if (!firm) {
+    return waiting(
+      markup`CIF-ul ${code} nu este în lista de sincronizare e-Factura. Adaugă-l din pagina e-Factura; corelarea va rula automat după sincronizare.`,
+    );
+  }
+  const archive = archiveOf(firm);
+  if (!archive) {
+    return waiting(
+      markup`Firma ${code} nu a fost încă sincronizată cu SPV. Corelarea va rula automat după prima sincronizare.`,
+    );
+  }
+  const lack = lackOf(archive, start, end);
+  if (lack) report(run, rules['EF-000'], { findings: lack });
+  if (!lack?.isWhole) await compare(file, firm, archive, run);
+}
+
+/** The two directions, with the words and rules of each. */
+const directions = {
+  sales: {
+    missingInSaft: rules['EF-001'],
+    missingInEfactura: rules['EF-002'],
+    difference: rules['EF-003'],
+    outside: rules['EF-004'],
+    recent: rules['EF-005'],
+    towards: 'către',
+    among: 'vânzare',
+  },
+  purchase: {
+    missingInSaft: rules['EF-101'],
+    missingInEfactura: rules['EF-102'],
+    difference: rules['EF-103'],
+    outside: rules['EF-104'],
+    recent: rules['EF-105'],
+    towards: 'de la',
+    among: 'achiziție',
+  },
+} as const;
+
+type Kind = keyof typeof directions;
+
+async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, run: Run): Promise<void> {
+  const books = openBooks(file.id);
+  const booked = {
+    sales: await invoicesInFile(books, 'sales'),
+    purchase: await invoicesInFile(books, 'purchase'),
+  };
+  const sent = await archivedInvoices(file, firm, [...booked.sales, ...booked.purchase]);
+  const sizes = [sent.sales, sent.purchase, booked.sales, booked.purchase].map(({ length }) => length);
+  console.log(`[eFactura verify] import ${file.id}, ${file.code}, ${file.start} – ${file.end}:`, ...sizes);
+
+  let explained = 0;
+  for (const kind of ['sales', 'purchase'] as const) {
+    const { missingInSaft, differences, missingInEfactura } = await matchInTurns(sent[kind], booked[kind], {
+      ownNumbers: kind === 'sales',
+    });
+    // Those of neighbouring periods belong into other files, as may those of a segment.
+    const missing = file.isSegment ? [] : missingInSaft.filter(isInPeriod);
+    explained += reportMissingInSaft(run, kind, missing, file);
+    report(run, directions[kind].difference, {
+      findings: differences.map((difference) => differenceNotice(kind, difference)),
+    });
+    reportMissingInEfactura(run, kind, missingInEfactura, archive, file, sent.unread);
+  }
+
+  const issued = sent.sales.filter(isInPeriod).length;
+  const received = sent.purchase.filter(isInPeriod).length;
+  const isClean = run.results.every(({ status }) => status === 'info');
+  if (isClean && !file.isSegment) {
+    report(run, rules['EF-OK'], { allClear: { details: allClearText(issued, received - explained) } });
+  } else {
+    const sales = counted(booked.sales.length, 'vânzare', 'vânzări');
+    const purchases = counted(booked.purchase.length, 'achiziție', 'achiziții');
+    const sentText = `${issued} ${issued === 1 ? 'emisă' : 'emise'} / ${received} ${received === 1 ? 'primită' : 'primite'}`;
+    report(run, rules['EF-SUM'], {
+      findings: { details: `e-Factura: ${sentText} în perioadă · SAF-T: ${sales} / ${purchases}.` },
+    });
+  }
+}
+
+function allClearText(issued: number, received: number): string {
+  if (issued + received === 0) return 'În perioadă nu există facturi e-Factura de corelat.';
+  return issued > 1 && received > 1
+    ? `Toate cele ${counted(issued, 'factură emisă', 'facturi emise')} și ${received} primite din e-Factura au corespondent în SAF-T, fără diferențe de sume.`
+    : `Toate facturile din e-Factura au corespondent în SAF-T, fără diferențe de sume (emise: ${issued}, primite: ${received}).`;
+}
+
+/* The archive's side. */
+
+interface ArchivedInvoice extends EInvoice, Pick<EfacturaRow, 'id' | 'partner_name' | 'data_mesaj'> {
+  total_tva: number;
+}
+
+const isInPeriod = ({ daysOutside }: ArchivedInvoice) => daysOutside === 0;
+
+/** Whoever's invoice arrived without its content: partner and day of the message. */
+type Unread = Map<string, string[]>;
+
+/** All that any of the booked invoices could be: some are booked months later. */
+async function archivedInvoices(file: FileToCompare, firm: ListedFirm, booked: InvoiceInFile[]) {
+  const { start, end } = file;
+  const dates = booked.map(({ invoice_date }) => invoice_date ?? '').filter(isDate);
+  const earliest = addDays(
+    dates.reduce((first, date) => (date < first ? date : first), start),
+    -183,
+  );
+  const latest = addDays(end, 183);
+  const found = {
+    sales: [] as ArchivedInvoice[],
+    purchase: [] as ArchivedInvoice[],
+    unread: new Map() as Unread,
+  };
+  const seen = new Set<string>();
+  for await (const rows of archivedRows(file, firm)) {
+    for (const row of rows) {
+      const partner_cif = cuiCanonic(row.partner_cif);
+      if (!row.invoice_number) {
+        const days = found.unread.get(partner_cif) ?? [];
+        found.unread.set(partner_cif, [...days, messageDate(row)]);
+        continue;
+      }
+      const date = (row.issue_date ?? '').slice(0, 10);
+      if (isDate(date) && (date < earliest || date > latest)) continue;
+      // Some are sent twice.
+      const key = [row.directie, partner_cif, row.invoice_number, date, row.total].join('\0');
+      if (seen.has(key)) continue;
+      seen.add(key);
+      const daysOutside = !isDate(date) ? 183 : Math.max(0, daysBetween(date, start), daysBetween(end, date));
+      found[row.directie === 'emisa' ? 'sales' : 'purchase'].push({
+        ...row,
+        invoice_number: row.invoice_number,
+        partner_cif,
+        daysOutside,
+      });
+    }
+  }
+  return found;
+}
+
+async function* archivedRows(
+  { userId, code }: FileToCompare,
+  { cif }: ListedFirm,
+): AsyncGenerator<EfacturaRow[]> {
+  let last = 0;
+  for (;;) {
+    const rows = await getDatabase().all<EfacturaRow>(
+      `SELECT id, directie, data_mesaj, invoice_number, issue_date, partner_cif, partner_name, currency,
+         total_fara_tva, total_tva, total
+       FROM efactura_invoices WHERE user_id = ? AND cif IN (?, ?) AND id > ? AND directie IN ('emisa', 'primita')
+       ORDER BY id LIMIT 5000`,
+      [userId, code, cif, last],
+    );
+    if (rows.length > 0) yield rows;
+    await turnOfEventLoop();
+    if (rows.length < 5000) return;
+    last = rows.at(-1)?.id ?? 0;
+  }
+}
+
+function messageDate({ data_mesaj }: Pick<EfacturaRow, 'data_mesaj'>): string {
+  return (data_mesaj ?? '').replace(/^(\d{4})(\d\d)(\d\d).*$/, '$1-$2-$3');
+}
+
+/* What is reported. */
+
+/** Gives how many are left out because they may be booked in the next period. */
+function reportMissingInSaft(
+  run: Run,
+  kind: Kind,
+  missing: ArchivedInvoice[],
+  { end }: FileToCompare,
+): number {
+  const { missingInSaft: rule, towards, among } = directions[kind];
+  const late = kind === 'purchase' ? missing.filter((invoice) => messageDate(invoice) > end) : [];
+  report(run, rule, {
+    findings: missing
+      .filter((invoice) => !late.includes(invoice))
+      .map((invoice) => ({
+        details: markup`Factura ${invoice.invoice_number} din ${invoice.issue_date} ${towards} ${partnerOf(invoice)} (total ${invoice.total} ${invoice.currency || 'RON'}) există în SPV, dar nu a fost găsită între facturile de ${among} din SAF-T.`,
+        expected: invoice.total,
+        found: 0,
+        subject: { kind: 'eInvoice', code: invoice.invoice_number, id: invoice.id },
+      })),
+  });
+  if (late.length > 0) {
+    const arrived = counted(late.length, 'factură primită a ajuns', 'facturi primite au ajuns');
+    report(run, rule, {
+      findings: {
+        status: 'info',
+        title: 'Facturi primite în e-Factura după sfârșitul perioadei, lipsă din SAF-T',
+        details: `${arrived} în SPV după ${markup`${end}`}, deci pot fi înregistrate în perioada următoare. Facturi: ${listOf(late.map(({ invoice_number }) => invoice_number))}.`,
+      },
+    });
+  }
+  return late.length;
+}
+
+function differenceNotice(
+  kind: Kind,
+  { eInvoice, booked, difference, basis }: AmountDifference<ArchivedInvoice, InvoiceInFile>,
+): Notice {
+  const { total, total_fara_tva: net, total_tva: vat, invoice_number: number } = eInvoice;
+  const inFile = round2(booked.total + booked.tax);
+  const sides =
+    basis === 'net'
+      ? markup`bază e-Factura ${net} RON vs bază SAF-T ${booked.total}`
+      : markup`total e-Factura ${total} (bază ${net} + TVA ${vat}) RON vs total SAF-T ${inFile} (bază ${booked.total} + TVA ${booked.tax})`;
+  return {
+    details:
+      markup`Factura ${number} ${directions[kind].towards} ${partnerOf(eInvoice)}: ` +
+      sides +
+      markup` (diferență ${difference}).`,
+    expected: basis === 'net' ? net : total,
+    found: basis === 'net' ? booked.total : inFile,
+    subject: { kind, code: booked.code, id: booked.id },
+  };
+}
+
+function reportMissingInEfactura(
+  run: Run,
+  kind: Kind,
+  missing: InvoiceInFile[],
+  archive: Archive,
+  file: FileToCompare,
+  unread: Unread,
+): void {
+  const { missingInEfactura: rule, outside, recent } = directions[kind];
+  const limit = inForce(legalLimits.receipt, file.end) ?? 0;
+  const groups = groupedBy(missing, (invoice): Standing => {
+    const date = invoice.invoice_date ?? '';
+    const standing = isDate(date) ? standingOf(archive, date) : standingOf(archive, file.start, file.end);
+    const mayBeUnread = unread.get(invoice.partner_cif)?.some((day) => day >= date) ?? false;
+    return standing === 'certain' && mayBeUnread ? 'failed' : standing;
+  });
+  const numbers = (standing: Standing) => groups.get(standing)?.map(({ invoice_no }) => invoice_no) ?? [];
+  const certain = groupedBy(
+    groups.get('certain') ?? [],
+    (invoice) => kind === 'purchase' && mayBeReceipt(invoice, limit),
+  );
+
+  report(run, rule, { findings: certain.get(false)?.map((invoice) => missingNotice(kind, invoice)) });
+  const exempt = certain.get(true) ?? [];
+  if (exempt.length > 0) {
+    const purchases = counted(exempt.length, 'factură de achiziție', 'facturi de achiziție');
+    report(run, rule, {
+      findings: {
+        status: 'info',
+        title: 'Achiziții fără corespondent în e-Factura, care pot fi scutite de transmitere',
+        details: `${purchases} fără TVA sau de cel mult ${counted(limit, 'leu', 'lei')} nu au corespondent în SPV. Pot fi bonuri fiscale, asigurări sau servicii bancare, care nu se transmit în e-Factura. Facturi: ${listOf(exempt.map(({ invoice_no }) => invoice_no))}.`,
+      },
+    });
+  }
+  const texts = groupTexts(kind, archive);
+  const ways = [
+    ['outside', outside, undefined],
+    ['recent', recent, undefined],
+    ['failed', recent, `Facturi de ${directions[kind].among} necorelabile — descărcări nereușite din SPV`],
+  ] as const;
+  for (const [standing, rule, title] of ways) {
+    const those = numbers(standing);
+    if (those.length === 0) continue;
+    const details = `${texts[standing](those.length)} Facturi: ${listOf(those)}.`;
+    report(run, rule, { findings: { title, details } });
+  }
+}
+
+/** Receipts and insurance policies are booked as invoices, too. */
+function mayBeReceipt({ total, tax }: InvoiceInFile, limit: number): boolean {
+  return round2(tax) === 0 || Math.abs(round2(total + tax)) <= limit;
+}
+
+function missingNotice(kind: Kind, invoice: InvoiceInFile): Notice {
+  const { invoice_no: number, total, tax, code, id } = invoice;
+  const subject = { kind, code, id };
+  return kind === 'sales'
+    ? {
+        details: markup`Factura ${number} către ${partnerOf(invoice)} (valoare ${total} lei, TVA ${tax} lei) nu are corespondent în mesajele e-Factura ale perioadei. Verifică dacă a fost transmisă în SPV (obligatoriu B2B).`,
+        expected: 0,
+        found: total,
+        subject,
+      }
+    : {
+        details: markup`Factura ${number} de la ${partnerOf(invoice)} (valoare ${total} lei, TVA ${tax} lei) este înregistrată în contabilitate, dar nu există între facturile primite prin SPV. Furnizorul RO era obligat să o transmită în e-Factura — verificați autenticitatea facturii; fără exemplarul din SPV, TVA-ul aferent nu este deductibil (Legea 296/2023).`,
+        expected: total,
+        found: 0,
+        subject,
+      };
+}
+
+function groupTexts(
+  kind: Kind,
+  archive: Archive,
+): Record<Exclude<Standing, 'certain'>, (count: number) => string> {
+  const start = coverageStart(archive);
+  const allowed = markup`${allowanceDate(archive)}`;
+  const failed = (count: number) =>
+    `${invoices(count)} nu ${can(count)} corelate: unele facturi din SPV nu au putut fi descărcate, iar acestea pot fi printre ele.`;
+  const gap = (count: number) =>
+    `${invoices(count)} nu ${can(count)} corelate: arhiva nu are toate mesajele SPV din acele zile, deci absența din arhivă nu înseamnă că nu au fost transmise.`;
+  if (kind === 'sales') {
+    return {
+      failed,
+      outside: (count) =>
+        start
+          ? `${invoices(count)} ${issued(count)} înainte de ${markup`${start}`} nu ${can(count)} corelate: mesajele lor SPV puteau fi create înainte de fereastra de 60 de zile păstrată de ANAF, deci absența lor din arhivă nu înseamnă că nu au fost transmise.`
+          : gap(count),
+      recent: (count) =>
+        `${invoices(count)} ${issued(count)} după ${allowed} ${count === 1 ? 'este' : 'sunt'} încă în termenul legal de transmitere în SPV (5 zile lucrătoare) la momentul ultimei sincronizări — se vor corela automat la sincronizările următoare.`,
+    };
+  }
+  return {
+    failed,
+    outside: (count) =>
+      start
+        ? `${purchases(count)} anterioare datei de ${markup`${start}`} nu ${can(count)} corelate (mesajele SPV se păstrează 60 de zile).`
+        : gap(count),
+    recent: (count) =>
+      `${invoices(count)} după ${allowed} — furnizorul are 5 zile lucrătoare pentru transmitere; se corelează la sincronizările următoare.`,
+  };
+}
+
+const invoices = (count: number) => counted(count, 'factură', 'facturi');
+const purchases = (count: number) => counted(count, 'factură de achiziție', 'facturi de achiziție');
+const issued = (count: number) => (count === 1 ? 'emisă' : 'emise');
+const can = (count: number) => (count === 1 ? 'poate fi' : 'pot fi');
+
+function partnerOf({
+  partner_name,
+  partner_cif,
+}: {
+  partner_name: string | null;
+  partner_cif: string;
+}): string {
+  return partner_name || `CIF ${partner_cif}`;
+}
+
+/** The first ten. */
+function listOf(numbers: string[]): string {
+  const rest = numbers.length - 10;
+  return markup`${numbers.slice(0, 10).join(', ')}` + (rest > 0 ? ` … (+${rest})` : '');
+}
