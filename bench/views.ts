@@ -1,9 +1,13 @@
 import { getDatabase, type Database, type Value } from '../server/config/database.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
+import { storeEInvoices } from './eInvoices.ts';
 import { d300, d390, d394 } from '../test/fixtures/declarations.ts';
 
-/** The views that must answer within 300 ms however large the import is. */
+/** The views that must answer within 300 ms however large the import or the archive of e-invoices is. */
 const views = {
+  'starea e-Factura': '/efactura/status',
+  'facturile din e-Factura': '/efactura/invoices?cif=CUI&directie=emisa&page=400',
+  'o căutare între ele': '/efactura/invoices?search=partenerul+7',
   balanța: 'conturi?withBalance=true',
   sumarul: 'summary',
   'jurnalul, prima pagină': 'jurnal-lines?page=1&limit=100',
@@ -27,16 +31,21 @@ export async function measureViews(
   const db = getDatabase();
   const importId = await storeLargeImport(db, owner.id, lineCount);
   await storeInvoices(db, importId, 100_000);
+  await storeEInvoices(db, owner.id, companyOfLargeImport);
   const headers = { Authorization: `Bearer ${owner.token}` };
   const lastPage = Math.ceil(lineCount / 100);
 
   const waits: Record<string, number> = {};
   for (const [name, path] of Object.entries(views)) {
-    const page = path.replace('MIDDLE', String(Math.ceil(lastPage / 2))).replace('LAST', String(lastPage));
+    const page = path
+      .replace('MIDDLE', String(Math.ceil(lastPage / 2)))
+      .replace('LAST', String(lastPage))
+      .replace('CUI', companyOfLargeImport);
+    const address = page.startsWith('/') ? `${base}/api${page}` : `${base}/api/imports/${importId}/${page}`;
     waits[name] = 0;
     for (let request = 0; request < 5; request += 1) {
       const start = performance.now();
-      const reply = await fetch(`${base}/api/imports/${importId}/${page}`, { headers });
+      const reply = await fetch(address, { headers });
       await reply.text();
       if (!reply.ok) throw new Error(`${page}: ${reply.status}`);
       waits[name] = Math.max(waits[name], Math.round(performance.now() - start));
@@ -61,12 +70,14 @@ const accounts = Array.from({ length: 400 }, (_, i) => {
   return synthetic ? `${synthetic}.${i}` : String(4000 + i);
 });
 
+export const companyOfLargeImport = '12345674';
+
 /** An import of that many journal lines, written straight into the tables. */
 export async function storeLargeImport(db: Database, userId: number, lineCount: number): Promise<number> {
   const { lastInsertRowid: importId } = await db.run(
     `INSERT INTO imports (user_id, filename, cui, company_name, data_import, status)
-     VALUES (?, 'mare.xml', '12345674', 'Exemplu Mare SRL', '2025-04-10T08:00:00.000Z', 'imported')`,
-    [userId],
+     VALUES (?, 'mare.xml', ?, 'Exemplu Mare SRL', '2025-04-10T08:00:00.000Z', 'imported')`,
+    [userId, companyOfLargeImport],
   );
   await db.bulkInsert(
     'conturi',

@@ -1,6 +1,6 @@
 import { buffer } from 'node:stream/consumers';
 import { zipArchive } from '../../server/base/documents/zip.ts';
-import { eInvoiceXml } from '../fixtures/eInvoices/index.ts';
+import { eInvoiceXml, type PlainInvoice } from '../fixtures/eInvoices/index.ts';
 import { firms } from '../fixtures/firms.ts';
 import { startPeer, type Answer, type Asked } from './peer.ts';
 
@@ -33,6 +33,7 @@ export interface EfacturaMessage {
 /** An invoice of a company, in the list of the one that received it or of the one that sent it. */
 export function invoiceMessage(
   message: Pick<EfacturaMessage, 'id' | 'cif' | 'created' | 'from' | 'to'> & Partial<EfacturaMessage>,
+  invoice: Partial<PlainInvoice> = {},
 ): EfacturaMessage {
   const { id, from, to, created } = message;
   const party = (code: string) => ({ name: firms.find((firm) => firm.code === code)?.name ?? code, code });
@@ -43,6 +44,7 @@ export function invoiceMessage(
       date: romanianTime(created).slice(0, 10),
       supplier: party(from),
       customer: party(to),
+      ...invoice,
     }),
     ...message,
   };
@@ -56,8 +58,17 @@ export function believableMessages(cif: string): EfacturaMessage[] {
     const partner = partners[date % partners.length]?.code ?? '';
     const created = new Date(date * day + 9 * 3_600_000);
     const message = (kind: number) => ({ id: `${date}${cif.padStart(10, '0')}${kind}`, cif, created });
-    const received = invoiceMessage({ ...message(1), from: partner, to: cif });
-    const sent = invoiceMessage({ ...message(2), from: cif, to: partner });
+    const lines = goods.slice(date % goods.length).map((name, i) => {
+      return {
+        name,
+        quantity: 1 + ((date + i) % 12),
+        amount: 40 + ((date * 37 + i * 91) % 2400) / 4,
+        rate: 21,
+      };
+    });
+    const isCreditNote = date % 15 === 0;
+    const received = invoiceMessage({ ...message(1), from: partner, to: cif }, { lines });
+    const sent = invoiceMessage({ ...message(2), from: cif, to: partner }, { lines, isCreditNote });
     if (date % 20 > 0) return [received, sent];
     return [received, sent, { ...sent, ...message(3), tip: 'ERORI FACTURA' as const }];
   });
@@ -204,6 +215,7 @@ export async function startEfactura(messagesOf = believableMessages, port?: numb
 }
 
 const day = 86_400_000;
+const goods = ['Hârtie A4, 500 coli', 'Toner', 'Bibliorafturi', 'Transport', 'Servicii de curățenie'];
 
 function refusal(status: number, error: string, error_description: string): Answer {
   return { status, json: { error, error_description } };

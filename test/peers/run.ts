@@ -45,12 +45,15 @@ const standIns = [
 ];
 
 const [command, ...parameters] = process.argv.slice(2);
+// A setting that somebody has made stays as it is.
+if (command) addEnvironmentFile({ quiet: true });
+const { PORT = '3000', CLIENT_ADDRESS = `http://localhost:${PORT}` } = process.env;
 const addresses: Record<string, string> = {
   COMPANIES_HOUSE_API_KEY: 'any',
   EFACTURA_CLIENT_ID: 'any',
   EFACTURA_CLIENT_SECRET: 'any',
   // Where the browser has the application open.
-  EFACTURA_REDIRECT_URI: `${process.env.CLIENT_ADDRESS ?? 'http://localhost:3000'}/api/public/efactura/callback`,
+  EFACTURA_REDIRECT_URI: `${CLIENT_ADDRESS}/api/public/efactura/callback`,
 };
 for (const { port, settings, start } of standIns) {
   // Beside a command any free port will do, so that two of them can run at once.
@@ -75,8 +78,6 @@ async function end(code: number): Promise<never> {
 }
 
 if (command) {
-  // A setting that somebody has made stays as it is.
-  addEnvironmentFile({ quiet: true });
   const child = spawn(command, parameters, { stdio: 'inherit', env: { ...addresses, ...process.env } });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => child.kill(signal));
   child.once('exit', (code) => void end(code ?? 1));

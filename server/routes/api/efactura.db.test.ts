@@ -8,6 +8,7 @@ import { generateToken, signLink } from '../../base/tokens.ts';
 import { encryptSecret } from '../../base/secrets.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { syncEverybody } from '../../services/intake/efacturaSync.ts';
 
 const db = getDatabase();
 const partner = '57108457';
@@ -274,6 +275,12 @@ it('serves desktop installations, which have no registration of their own', asyn
       body: { ok: true, cont: expect.any(Number) },
     });
     expect(await status()).toMatchObject({ configured: true, conturi: [{ label: 'Ana' }] });
+
+    await ask('POST', '/firms', { cif: '57120345' });
+    await db.run("UPDATE efactura_conturi SET access_expires_at = '' WHERE user_id = ?", [userId]);
+    Object.assign(settings.efactura, { clientId: null });
+    await syncEverybody();
+    expect((await status()).counts.total).toBe(2);
   } finally {
     settings.desktop = false;
     await web.close();

@@ -99,6 +99,7 @@ async function startFirstSync(request: RequestTo<'POST /efactura/initial-sync'>)
 
 async function synchronise(request: RequestTo<'POST /efactura/sync'>) {
   const userId = signedInUser(request).id;
+  await loadDesktopEfacturaCredentials(userId);
   const { cif } = fieldsOf(request);
   if (!cif) return { results: await syncAndCheck(userId, { byHand: true }) };
   const firms = await getDatabase().all<{ id: number; cif: string }>(

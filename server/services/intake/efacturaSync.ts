@@ -3,6 +3,7 @@ import { settings } from '../../config/settings.ts';
 import { isConfigured } from '../efactura/authorisation.ts';
 import { loadDesktopEfacturaCredentials } from '../efactura/desktopCredentials.ts';
 import { syncAllUsers, syncFirm, syncUser, type SyncOptions } from '../efactura/synchronisation.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { reverifyAfterSync } from './efacturaChecks.ts';
 
 /** Every synchronisation that somebody or the clock asks for; the imports of its companies are compared again. */
@@ -12,7 +13,6 @@ export async function syncAndCheck(
   userId: number,
   { firmId, ...options }: SyncOptions & { firmId?: number } = {},
 ): Promise<SyncResult[]> {
-  await loadDesktopEfacturaCredentials(userId);
   const results = firmId ? [await syncFirm(firmId, options)] : await syncUser(userId, options);
   for (const result of results) await reverifyAfterSync(userId, result);
   return results;
@@ -20,9 +20,14 @@ export async function syncAndCheck(
 
 /** Of everybody who has a signature. */
 export async function syncEverybody(): Promise<void> {
-  // A desktop installation is set up by the first user who has signed in.
   if (!settings.desktop && !isConfigured()) return;
-  const users = await syncAllUsers((userId) => syncAndCheck(userId));
+  const users = await syncAllUsers(async (userId) => {
+    // Only a renewal needs them, which comes every three months.
+    await loadDesktopEfacturaCredentials(userId).catch((error: unknown) => {
+      console.warn('[eFactura] Credentials not loaded:', messageOf(error));
+    });
+    return syncAndCheck(userId);
+  });
   const results = users.flatMap((user) => ('results' in user ? user.results : []));
   const fetched = results.reduce((sum, result) => sum + ('new' in result ? result.new : 0), 0);
   const failed = results.filter((result) => 'error' in result).length;
