@@ -10,6 +10,7 @@ export function plainAnswer(reply: OutsideReply): Record<string, unknown> | stri
     // A page about maintenance, most often.
   }
   return reply.text
+    .slice(0, 20_000)
     .replace(/<(style|script|title)\b[^]*?<\/\1>|<[^>]*>/gi, ' ')
     .replace(/\s+/g, ' ')
     .trim();
