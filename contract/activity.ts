@@ -1,17 +1,22 @@
+import type { Paging } from './replies.ts';
+
+/** The journal of what a user did, below /api. */
+export interface ActivityRoutes {
+  /** The newest first. */
+  'GET /audit-log': ActivityPage;
+}
+
 /** One entry of a user's activity journal. */
 export interface ActivityEntry {
   id: number;
   /** Such as "upload_saft" or "export_excel". */
   action: string;
+  /** What it was done to, such as "import". */
+  entity_type: string | null;
   details: string | null;
   created_at: string;
 }
 
-/** The answer of GET /api/audit-log, newest first. */
-export interface ActivityPage {
+export interface ActivityPage extends Paging {
   rows: ActivityEntry[];
-  total: number;
-  page: number;
-  limit: number;
-  totalPages: number;
 }

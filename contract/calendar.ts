@@ -5,6 +5,12 @@ export function romanianDate(moment: Date = new Date()): string {
   return romanianCalendar.format(moment);
 }
 
+/** The moment at which a day begins in Romania, two or three hours before it does by UTC. */
+export function startOfDay(date: string): Date {
+  const inSummer = new Date(Date.parse(date) - 3 * hour);
+  return romanianDate(inSummer) === date ? inSummer : new Date(inSummer.getTime() + hour);
+}
+
 /** Whole calendar days from one date to another; the change of the clocks does not count. */
 export function daysBetween(from: string, to: string): number {
   return (Date.parse(to) - Date.parse(from)) / day;
@@ -76,6 +82,7 @@ export function withShownDays(text: string): string {
     .replace(/\b(\d\d)\/(\d\d)\/(\d{4})\b/g, '$1.$2.$3');
 }
 
-const day = 86_400_000;
+const hour = 3_600_000;
+const day = 24 * hour;
 // The Swedish form of a date is the one that sorts.
 const romanianCalendar = new Intl.DateTimeFormat('sv-SE', { timeZone: 'Europe/Bucharest' });

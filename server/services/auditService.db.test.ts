@@ -33,11 +33,12 @@ it('notes an action, with null for what is empty, and never fails its caller', a
 });
 
 it('pages the entries of whole days, the newest first', async () => {
-  const times = ['2024-04-30 23:59:59', '2024-05-01 00:00:00', '2024-05-31 23:59:59', '2024-06-01 00:00:00'];
+  // May begins and ends at 21:00 by UTC.
+  const times = ['2024-04-30 20:59:59', '2024-04-30 21:00:00', '2024-05-31 20:59:59', '2024-05-31 21:00:00'];
   await db.bulkInsert(
     'audit_log',
     ['user_id', 'action', 'created_at'],
-    times.map((time, i) => [userId, i === 1 ? 'add_firma' : 'edit_firma', time]),
+    times.map((time, i) => [userId, i === 1 ? 'upload_saft_multi' : 'edit_firma', time]),
   );
   const may = { startDate: '2024-05-01', endDate: '2024-05-31' };
   const timesOf = async (filters: Parameters<typeof getAuditLog>[1]) => {
@@ -51,7 +52,7 @@ it('pages the entries of whole days, the newest first', async () => {
     limit: 50,
     totalPages: 1,
   });
-  expect(await timesOf({ ...may, action: 'add_firma' })).toMatchObject({ times: [times[1]] });
+  expect(await timesOf({ ...may, action: 'upload_saft' })).toMatchObject({ times: [times[1]] });
   expect(await timesOf({ page: 2, limit: 3 })).toMatchObject({ times: [times[0]], total: 4, totalPages: 2 });
   expect(await timesOf({ page: 9 })).toMatchObject({ times: [], total: 4, totalPages: 1 });
   expect(await getAuditLog(await createUser(db))).toMatchObject({ rows: [], total: 0, totalPages: 0 });

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { settings } from '../../server/config/settings.ts';
 import { hashPassword } from '../../server/services/accounts/passwords.ts';
+import { startAnaf } from '../peers/anaf.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person, signIn } from '../setup/person.ts';
@@ -126,6 +128,74 @@ test('mails go out through an own server once it was tried', async () => {
   await page.getByText(`Email de test trimis către ${email}. Verifică inbox-ul.`).waitFor();
   expect(smtp.mails).toMatchObject([{ subject: 'Test SMTP — Corvanta', recipients: [email] }]);
   await smtp.close();
+});
+
+test('partners who must close at zero are chosen or looked up by their code', async () => {
+  const anaf = await startAnaf([{ name: 'Exemplu SRL', code: '12345674' }]);
+  settings.outside.anaf = anaf.url;
+  const { page, faults } = await visit((await person(base)).browser);
+  await page.goto(`${app}/setari`);
+  await page.getByText('Niciun partener definit încă.').waitFor();
+  const code = page.getByLabel('CUI', { exact: true });
+  const add = page.getByRole('button', { name: '+ Adaugă' }).last();
+
+  await code.fill('ro 0012345674');
+  await code.press('Enter');
+  await page.getByText('ANAF: EXEMPLU SRL').waitFor();
+  expect(await page.getByLabel('Denumire').inputValue()).toBe('EXEMPLU SRL');
+  await add.click();
+  const list = page.getByRole('table');
+  await list.getByText('RO 0012345674').waitFor();
+  await page
+    .getByRole('listitem')
+    .filter({ hasText: 'Stripe' })
+    .getByRole('button', { name: '+ Adaugă' })
+    .click();
+  await list.getByText('IE3206488LH').waitFor();
+  await page.getByText('2 definiți').waitFor();
+  expect(faults).toEqual([]);
+
+  await code.fill('01IE3206488LH');
+  await page.getByRole('button', { name: 'VIES' }).waitFor();
+  await add.click();
+  await page.getByText('Partenerul este deja în listă').waitFor();
+  await page.getByRole('button', { name: 'Cum introduci codul fiscal' }).click();
+  await add.scrollIntoViewIfNeeded();
+  await lookAt(page, 'setari-sold-zero');
+  await list.getByRole('row', { name: 'Stripe' }).getByRole('button', { name: 'Șterge' }).click();
+  await page.getByText('1 definit', { exact: true }).waitFor();
+  await anaf.close();
+});
+
+test('the journal tells what was done, by action and day', async () => {
+  const { userId, browser } = await person(base);
+  const entries = Array.from({ length: 51 }, (_, i) => [userId, 'export_excel', 'import', `balanta ${i}`]);
+  await getDatabase().bulkInsert(
+    'audit_log',
+    ['user_id', 'action', 'entity_type', 'details'],
+    [...entries, [userId, 'upload_saft_multi', 'import', 'D406_ianuarie.xml']],
+  );
+  const { page, faults } = await visit(browser);
+  await page.goto(`${app}/audit-log`);
+  await page.getByText('D406_ianuarie.xml').waitFor();
+  await lookAt(page, 'jurnal-activitate');
+  await page.getByRole('button', { name: 'Următor →' }).click();
+  await page.getByText('Pagina 2 din 2').waitFor();
+  await page.getByText('balanta 0', { exact: true }).waitFor();
+
+  await page.getByLabel('Acțiune').selectOption('Upload SAF-T');
+  await page.getByText('D406_ianuarie.xml').waitFor();
+  expect(await page.getByRole('row').count()).toBe(2);
+  await page.getByLabel('Data sfârșit').fill('2020-01-01');
+  await page.getByText('Nu există activitate înregistrată').waitFor();
+  await page.waitForURL(/pana=2020-01-01/);
+  await page.reload();
+  await page.getByText('Nu există activitate înregistrată').waitFor();
+
+  await page.getByRole('link', { name: 'Despre' }).click();
+  await page.getByText('v1.8.3').first().waitFor();
+  await lookAt(page, 'despre');
+  expect(faults).toEqual([]);
 });
 
 async function personWithPassword() {

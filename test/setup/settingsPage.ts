@@ -27,7 +27,7 @@ export async function changePassword(
 export async function startPairing(page: Page): Promise<() => Promise<string>> {
   await page.getByRole('button', { name: 'Configurează 2FA' }).click();
   await page.getByRole('img', { name: 'QR Code' }).waitFor();
-  const codes = new TOTP({ secret: await page.locator('code').innerText() });
+  const codes = new TOTP({ secret: await page.getByText('Sau introdu manual:').locator('code').innerText() });
   return async () => {
     // A code that is still good when it has been typed.
     if (codes.remaining() < 5000) await setTimeout(codes.remaining());

@@ -1,19 +1,16 @@
 import type { KeyRoutes, MailServerRoutes, ProfileRoutes, SignInRoutes } from '../../../contract/account.ts';
-import type { ActivityPage } from '../../../contract/activity.ts';
+import type { ActivityRoutes } from '../../../contract/activity.ts';
+import type { ZeroBalanceRoutes } from '../../../contract/partners.ts';
 import type { ReportToSave, SavedReportRoutes } from '../../../contract/savedReports.ts';
 import type { SettingRoutes } from '../../../contract/settings.ts';
-import { body, requestsTo, type Query } from './requests.ts';
+import { body, requestsTo, type Id, type Query } from './requests.ts';
 
-const { request } = requestsTo<SettingRoutes & SavedReportRoutes & ComingRoutes>();
+const { request } = requestsTo<SettingRoutes & SavedReportRoutes & ActivityRoutes & ZeroBalanceRoutes>();
 const { request: ofAccount } = requestsTo<SignInRoutes & MailServerRoutes & KeyRoutes & ProfileRoutes>({
   mount: '/auth',
 });
 
-interface ComingRoutes {
-  'GET /audit-log': ActivityPage;
-}
-
-/** The own account: mail server (these resolve with the reply's body), API key, settings, saved reports, activity. */
+/** The own account: mail server (these resolve with the reply's body), API key, settings, saved reports, activity, zero-balance partners. */
 export const account = {
   getSmtpConfig: () => body(ofAccount('GET /smtp-config')),
   saveSmtpConfig: (config: object) => body(ofAccount('PUT /smtp-config', { body: config })),
@@ -26,6 +23,12 @@ export const account = {
   toggleEmailNotifications: (enabled: boolean) =>
     ofAccount('PUT /email-notifications', { body: { enabled } }),
   getAuditLog: (query: Query = {}) => request('GET /audit-log', { query }),
+  getZeroBalancePartners: () => request('GET /parteneri-sold-zero'),
+  addZeroBalancePartner: (partner: { cui: string; denumire: string }) =>
+    request('POST /parteneri-sold-zero', { body: partner }),
+  removeZeroBalancePartner: (id: Id) => request('DELETE /parteneri-sold-zero/:id', { id }),
+  getSavedReports: () => request('GET /saved-reports'),
+  deleteSavedReport: (id: Id) => request('DELETE /saved-reports/:id', { id }),
   saveReport: (report: ReportToSave) => request('POST /saved-reports', { body: report }),
   getSetari: () => request('GET /setari'),
   updateSetare: (key: string, value: string) => request('PUT /setari/:key', { key, body: { value } }),

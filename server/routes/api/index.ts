@@ -1,4 +1,5 @@
 import { Router } from 'express';
+import { activityRoutes } from './activity.ts';
 import { analysesRoutes } from './analyses.ts';
 import { companyReportRoutes } from './companyReport.ts';
 import { balanceComparisonRoutes } from './balanceComparison.ts';
@@ -55,6 +56,7 @@ apiRouter.use(comparisonsRoutes);
 apiRouter.use(correlationRoutes);
 apiRouter.use(settingsRoutes);
 apiRouter.use(savedReportsRoutes);
+apiRouter.use(activityRoutes);
 apiRouter.use(companySearchRoutes);
 apiRouter.use(monitoringRoutes);
 apiRouter.use(gazetteRoutes);

@@ -1,5 +1,7 @@
+import { addDays, startOfDay } from '../../../contract/calendar.ts';
 import { readPage } from '../../base/paging.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
+import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 
 /** Notes what a user did. Nobody waits for it, and it never fails towards its caller. */
@@ -35,7 +37,7 @@ export interface AuditEntry {
 
 export interface AuditFilters {
   action?: string;
-  /** Days, year-month-day, both included. */
+  /** Romanian days, year-month-day, both included. */
   startDate?: string;
   endDate?: string;
   page?: number;
@@ -47,14 +49,14 @@ export function getAuditLog(userId: number, filters: AuditFilters = {}) {
   const { action, startDate, endDate, page = 1, limit = 50 } = filters;
   const conditions = ['user_id = ?'];
   const values: Value[] = [userId];
-  const keep = (condition: string, value: string | undefined) => {
-    if (!value) return;
+  const keep = (condition: string, ...more: string[]) => {
     conditions.push(condition);
-    values.push(value);
+    values.push(...more);
   };
-  keep('action = ?', action);
-  keep('created_at >= ?', startDate);
-  keep('created_at <= ?', endDate && `${endDate} 23:59:59`);
+  // A file that came with others is an upload like any other.
+  if (action) keep('action IN (?, ?)', action, `${action}_multi`);
+  if (startDate) keep('created_at >= ?', databaseTime(startOfDay(startDate)));
+  if (endDate) keep('created_at < ?', databaseTime(startOfDay(addDays(endDate, 1))));
   return readPage<AuditEntry>(
     { page, limit },
     { from: `audit_log WHERE ${conditions.join(' AND ')}`, values, order: 'created_at DESC, id DESC' },

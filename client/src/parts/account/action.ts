@@ -1,5 +1,5 @@
 import { ref } from 'vue';
-import { apiErrorText } from '../../ui/index.ts';
+import { apiErrorText, useLatest } from '../../ui/index.ts';
 
 export interface Outcome {
   status: 'ok' | 'eroare';
@@ -21,25 +21,32 @@ export interface Outcome {
 export function useAction<Name extends string>() {
   const running = ref<Name | null>(null);
   const outcome = ref<Outcome | null>(null);
+  const latest = useLatest();
 
   /** `work` answers what to say at its end; `otherwise` stands in where a failed reply says nothing. */
   async function act(name: Name, work: () => Promise<string | void>, otherwise?: string): Promise<void> {
     if (running.value) return;
+    const isLatest = forget();
     running.value = name;
-    outcome.value = null;
     try {
       const text = await work();
-      if (text) outcome.value = { status: 'ok', text };
+      if (text && isLatest()) outcome.value = { status: 'ok', text };
     } catch (failure) {
-      refuse(apiErrorText(failure, otherwise));
+      if (isLatest()) refuse(apiErrorText(failure, otherwise));
     }
     running.value = null;
   }
 
-  /** For what the card itself finds wrong with a form. */
+  /** Takes back what is said, also by an action that is still under way. */
+  function forget() {
+    outcome.value = null;
+    return latest();
+  }
+
+  /** For what the card itself finds wrong. */
   function refuse(text: string): void {
     outcome.value = { status: 'eroare', text };
   }
 
-  return { running, outcome, act, refuse };
+  return { running, outcome, act, refuse, forget };
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { CompanySearch } from '../../../../../contract/partners.ts';
-import { toldActivity } from './activity.ts';
+import { toldActivity } from '../../../parts/activity.ts';
 import {
   cleanedSearch,
   searchedCompanies,
@@ -50,7 +50,7 @@ it.each([
 ])('tells %s of %d minutes ago', (action, minutes, label, status, age) => {
   const now = Date.parse('2025-06-10T12:00:00Z');
   const created_at = new Date(now - minutes * minute).toISOString().slice(0, 19).replace('T', ' ');
-  const entry = { id: 1, action, details: null, created_at };
+  const entry = { action, created_at };
   expect(toldActivity(entry, now)).toMatchObject({ label, status, age });
 });
 

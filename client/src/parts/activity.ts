@@ -1,20 +1,40 @@
-import type { ActivityEntry } from '../../../../../contract/activity.ts';
-import type { ResultStatus } from '../../../../../contract/results.ts';
-import { formatDateRo, readDateTime } from '../../../ui/index.ts';
+import type { ActivityEntry } from '../../../contract/activity.ts';
+import type { ResultStatus } from '../../../contract/results.ts';
+import { formatDateRo, readDateTime } from '../ui/index.ts';
 
-const actions: Partial<Record<string, { label: string; icon: string }>> = {
+const actions: Record<string, { label: string; icon: string }> = {
   export_excel: { label: 'Export Excel', icon: '📥' },
   export_audit_pdf: { label: 'Raport Audit', icon: '📄' },
   add_firma: { label: 'Firmă adăugată', icon: '➕' },
   delete_firma: { label: 'Firmă ștearsă', icon: '🗑️' },
   upload_saft: { label: 'Upload SAF-T', icon: '📤' },
   upload_d394: { label: 'Upload D394', icon: '📤' },
+  edit_firma: { label: 'Firmă modificată', icon: '✏️' },
+  refresh_anaf_firma: { label: 'Firmă actualizată ANAF', icon: '🔄' },
+  edit_email_client: { label: 'Email client salvat', icon: '📧' },
   delete_import: { label: 'Import șters', icon: '🗑️' },
   export_zip: { label: 'Export ZIP', icon: '📦' },
   save_report: { label: 'Raport salvat', icon: '💾' },
   create_ticket: { label: 'Ticket creat', icon: '🎫' },
   admin_update_user: { label: 'Utilizator actualizat', icon: '👤' },
 };
+
+/** For choosing among them. */
+export const activityActions = Object.entries(actions).map(([value, { label }]) => ({ value, label }));
+
+const entities: Partial<Record<string, string>> = {
+  import: 'Import SAF-T',
+  d394_import: 'Import D394',
+  firma: 'Firmă',
+  saved_report: 'Raport',
+  ticket: 'Ticket',
+  user: 'Utilizator',
+};
+
+/** What an entry is about. */
+export function toldEntity(type: string | null): string {
+  return type ? (entities[type] ?? type) : '-';
+}
 
 const colours: [RegExp, ResultStatus][] = [
   [/^delete/, 'eroare'],
@@ -23,8 +43,11 @@ const colours: [RegExp, ResultStatus][] = [
 ];
 
 /** How an entry of the journal is told: an action without words of its own keeps its code. */
-export function toldActivity({ action, created_at }: ActivityEntry, now = Date.now()) {
-  const { label, icon } = actions[action] ?? { label: action, icon: '📝' };
+export function toldActivity(
+  { action, created_at }: Pick<ActivityEntry, 'action' | 'created_at'>,
+  now = Date.now(),
+) {
+  const { label, icon } = actions[action.replace(/_multi$/, '')] ?? { label: action, icon: '📝' };
   const status = colours.find(([start]) => start.test(action))?.[1];
   return { label, icon, status, age: activityAge(created_at, now) };
 }
