@@ -21,9 +21,9 @@ import { replaceFindings } from './importChecks.ts';
 export async function runEfacturaVerification(
   userId: number,
   importId: number,
-  { syncFirst = false } = {},
+  { syncFirst = false, patience = 30_000 } = {},
 ): Promise<ResultCounts | null> {
-  if (syncFirst) await synchroniseFirst(userId, importId);
+  if (syncFirst) await synchroniseFirst(userId, importId, patience);
   return replaceFindings(importId, CATEGORIA, () => givingWay(() => compareWithEInvoices(userId, importId)));
 }
 
@@ -49,7 +49,7 @@ export async function reverifyAfterSync(userId: number, result: SyncResult, exce
 }
 
 /** A first synchronisation takes up to two hours: an upload waits half a minute, and is compared again at its end. */
-async function synchroniseFirst(userId: number, importId: number): Promise<void> {
+async function synchroniseFirst(userId: number, importId: number, patience: number): Promise<void> {
   const firm = await firmToCompare(userId, importId);
   if (!firm) return;
   const synchronising = synchronise(userId, firm.id);
@@ -59,8 +59,6 @@ async function synchroniseFirst(userId: number, importId: number): Promise<void>
     if (later) await reverifyAfterSync(userId, later, result ? importId : undefined);
   });
 }
-
-const patience = 30_000;
 
 async function synchronise(userId: number, firmId: number): Promise<FirmSync | null> {
   try {

@@ -1,0 +1,97 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { eInvoiceXml } from '../../../test/fixtures/eInvoices/index.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import {
+  holders,
+  invoiceMessage,
+  startEfactura,
+  type EfacturaMessage,
+} from '../../../test/peers/efactura.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { migrate } from '../../migrate/index.ts';
+import { exchangeCodeAndSave } from '../efactura/signatures.ts';
+import { addFirm } from '../efactura/synchronisation.ts';
+import { runEfacturaVerification } from './efacturaChecks.ts';
+import { syncAndCheck } from './efacturaSync.ts';
+
+const db = getDatabase();
+let efactura: Awaited<ReturnType<typeof startEfactura>>;
+let messages: EfacturaMessage[] = [];
+let userId = 0;
+let cont = 0;
+
+beforeAll(async () => {
+  // The books are of March 2025; the tax authority remembers 60 days.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2025-04-15T08:00:00Z') });
+  await migrate();
+  efactura = await startEfactura(() => messages);
+  Object.assign(settings.outside, { efacturaLogin: efactura.url, efacturaApi: efactura.url });
+  Object.assign(settings.efactura, { clientId: 'id', clientSecret: 'secret', redirectUri: efactura.url });
+});
+beforeEach(async () => {
+  messages = [];
+  userId = await createUser(db);
+  await db.run('UPDATE users SET efactura_verify_enabled = 1 WHERE id = ?', [userId]);
+  cont = await exchangeCodeAndSave(userId, efactura.codeFor(holders[0]!));
+});
+afterAll(async () => {
+  vi.useRealTimers();
+  await efactura.close();
+});
+
+const file = auditFile();
+const cif = file.header.cui.replace(/^(RO|00)/, '');
+const sent = (id: string) =>
+  invoiceMessage({
+    id: `${userId}${id}`,
+    cif,
+    created: new Date('2025-03-20T09:00:00Z'),
+    from: cif,
+    to: '57120345',
+  });
+
+const codes = async (importId: number) => {
+  const rows = await db.all<{ cod_regula: string }>(
+    "SELECT cod_regula FROM verificari WHERE import_id = ? AND categorie = 'e-Factura (SPV)' ORDER BY id",
+    [importId],
+  );
+  return rows.map(({ cod_regula }) => cod_regula);
+};
+
+it('fetches the e-invoices of a company before its file is compared', async () => {
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  messages = [sent('1')];
+  const { importId } = await importFixture(db, file, { userId });
+  expect(await runEfacturaVerification(userId, importId, { syncFirst: true })).toMatchObject({ erori: 1 });
+  expect(await codes(importId)).toContain('EF-001');
+});
+
+it('compares again after every synchronisation what still waits, and after new invoices the latest imports', async () => {
+  const { importId } = await importFixture(db, file, { userId });
+  await runEfacturaVerification(userId, importId);
+  expect(await codes(importId)).toEqual(['EF-000']);
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  await syncAndCheck(userId);
+  expect(await codes(importId)).toEqual(['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM']);
+  // Sent weeks after its date.
+  const xml = eInvoiceXml({
+    number: 'EX-9',
+    date: '2025-03-20',
+    supplier: { name: 'Exemplu SRL', code: cif },
+  });
+  messages = [{ ...sent('2'), xml, created: new Date() }];
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await syncAndCheck(userId);
+  expect(await codes(importId)).toEqual(['EF-001', 'EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM']);
+});
+
+it('does not let an upload wait for a slow synchronisation, which compares at its end', async () => {
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  messages = [sent('3')];
+  const { importId } = await importFixture(db, file, { userId });
+  await runEfacturaVerification(userId, importId, { syncFirst: true, patience: 0 });
+  expect(await codes(importId)).toEqual(['EF-000']);
+  await vi.waitFor(async () => expect(await codes(importId)).toContain('EF-001'), { timeout: 20_000 });
+});
