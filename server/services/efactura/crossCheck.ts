@@ -49,10 +49,10 @@ export async function compareWithEInvoices(
   return results;
 }
 
-/** The company with which an import would be compared, if it is on the user's list. */
-export async function firmToCompare(userId: number, importId: number): Promise<ListedFirm | null> {
+/** The company whose e-invoices an import needs, if it can be synchronised. */
+export async function firmToSync(userId: number, importId: number): Promise<ListedFirm | null> {
   const file = await fileToCompare(userId, importId);
-  return (file && (await listedFirm(file))) ?? null;
+  return (file && (await isConnected(userId)) && (await listedFirm(file))) || null;
 }
 
 interface FileToCompare {
@@ -98,6 +98,10 @@ async function listedFirm({ userId, code }: FileToCompare): Promise<ListedFirm |
   return firms.find(({ cif }) => cuiCanonic(cif) === code);
 }
 
+async function isConnected(userId: number): Promise<boolean> {
+  return (await getDatabase().get('SELECT id FROM efactura_conturi WHERE user_id = ?', [userId])) !== null;
+}
+
 interface Run {
   results: VerificationResult[];
 }
@@ -105,7 +109,7 @@ interface Run {
 async function reportOn(file: FileToCompare, run: Run): Promise<void> {
   const { userId, code, start, end } = file;
   const waiting = (details: string) => report(run, rules['EF-000'], { findings: { details } });
-  if (!(await getDatabase().get('SELECT id FROM efactura_conturi WHERE user_id = ? LIMIT 1', [userId]))) {
+  if (!(await isConnected(userId))) {
     return waiting(
       'Contul nu este conectat la SPV. Conectează-te din pagina e-Factura; corelarea va rula automat după prima sincronizare.',
     );

@@ -84,11 +84,13 @@ function* matching<E extends EInvoice, B extends BookedInvoice>(
   let sent = eInvoices
     .map((invoice) => entryOf(invoice, invoice.invoice_number, invoice.issue_date))
     .sort((a, b) => (a.invoice.daysOutside ?? 0) - (b.invoice.daysOutside ?? 0));
+  yield;
   let free = bookedInvoices.map((invoice) => entryOf(invoice, invoice.invoice_no, invoice.invoice_date));
   for (const step of ladder) {
     if (step.onlyOne && !ownNumbers) continue;
     yield;
     const fitting = candidatesFor(step, sent, free);
+    // Here others may have their turn.
     for (const [place, entry] of sent.entries()) {
       if (place % 2000 === 0) yield;
       const found = fitting(entry);

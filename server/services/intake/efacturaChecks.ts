@@ -8,7 +8,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { isKept, isStored } from '../books/views/record.ts';
-import { CATEGORIA, compareWithEInvoices, firmToCompare } from '../efactura/crossCheck.ts';
+import { CATEGORIA, compareWithEInvoices, firmToSync } from '../efactura/crossCheck.ts';
 import { loadDesktopEfacturaCredentials } from '../efactura/desktopCredentials.ts';
 import { syncFirm } from '../efactura/synchronisation.ts';
 import { efacturaRules } from '../corelatii/rules/efactura.ts';
@@ -40,17 +40,25 @@ export async function addEInvoices(
   }
 }
 
-/** Compares again what a synchronisation may have changed: whatever waits for e-invoices, and after new ones the latest imports. */
+/**
+ * Compares again what a synchronisation may have changed: whatever waits for e-invoices, and after new ones the latest
+ * imports. A failure is logged; the synchronisation has succeeded.
+ */
 export async function reverifyAfterSync(userId: number, result: SyncResult, except?: number): Promise<void> {
   if ('error' in result) return;
-  for (const importId of await importsToCompare(userId, result)) {
-    if (importId !== except) await addEInvoices(userId, importId, { syncFirst: false });
+  try {
+    for (const importId of await importsToCompare(userId, result)) {
+      if (importId === except) continue;
+      await importPlaces.use(() => addEInvoices(userId, importId, { syncFirst: false }), undefined, userId);
+    }
+  } catch (error) {
+    console.error(`[eFactura reverify] ${result.cif}:`, messageOf(error));
   }
 }
 
 /** A first synchronisation takes up to two hours: an upload waits half a minute, and is compared again at its end. */
 async function synchroniseFirst(userId: number, importId: number, patience: number): Promise<void> {
-  const firm = await firmToCompare(userId, importId);
+  const firm = await firmToSync(userId, importId);
   if (!firm) return;
   const synchronising = synchronise(userId, firm.id);
   const result = await importPlaces.away(() => Promise.race([synchronising, delay(patience)]));
