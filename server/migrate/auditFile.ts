@@ -214,6 +214,24 @@ export const zileJurnal = `CREATE TABLE IF NOT EXISTS zile_jurnal (
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
+/** What the invoice lines come to by product, in pieces: see `SideSums` of the product analysis. */
+export const produseFacturate = `CREATE TABLE IF NOT EXISTS produse_facturate (
+  import_id INT NOT NULL,
+  bucata INT NOT NULL,
+  forma INT NOT NULL,
+  continut LONGBLOB NOT NULL,
+  PRIMARY KEY (import_id, bucata),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
+/** What the products of all periods of a firm come to, kept with its latest import; `importuri` names them all. */
+export const analizeProduse = `CREATE TABLE IF NOT EXISTS analize_produse (
+  import_id INT NOT NULL PRIMARY KEY,
+  importuri TEXT NOT NULL,
+  analiza LONGTEXT NOT NULL,
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
 /** What came into the treasury accounts and went out, by the account that tells what it was for. */
 export const fluxuriTrezorerie = `CREATE TABLE IF NOT EXISTS fluxuri_trezorerie (
   import_id INT NOT NULL,

@@ -199,6 +199,7 @@ const steps: Step[] = [
   ...efactura.archiveIndexes.map(index),
 
   tables(file.zileJurnal),
+  tables(file.produseFacturate, file.analizeProduse),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */
