@@ -188,6 +188,25 @@ it('fetches the invoices of the companies, lists them and shows each as its file
   expect(await ask('GET', `/invoices/${row?.id}?format=xml`)).toMatchObject({
     body: expect.stringMatching(/^<\?xml.*<Invoice/s),
   });
+  const pdf = async (path: string) => {
+    const headers = { Authorization: `Bearer ${generateToken({ id: userId, email: '', role: 'user' })}` };
+    const reply = await fetch(`${server.base}/api/${path}`, { headers });
+    const content = await reply.text();
+    return [reply.status, content.startsWith('%PDF') ? reply.headers.get('content-disposition') : content];
+  };
+  const shown = [200, expect.stringMatching(/^inline; filename="Factura-FE_57120345[ab]\.pdf"/)];
+  const link = (claims: object) => `public/efactura/pdf/${signLink('invoice', { ...claims }, 60)}`;
+  expect(await pdf(`efactura/invoices/${row?.id}/pdf`)).toEqual(shown);
+  expect(await pdf(link({ uid: userId, inv: row?.id }))).toEqual(shown);
+  expect(await pdf(link({ uid: userId + 1, inv: row?.id }))).toEqual([
+    404,
+    expect.stringContaining('nu există'),
+  ]);
+  expect(await pdf(link({ uid: userId }))).toEqual([400, '{"error":"Token invalid"}']);
+  expect(await pdf('public/efactura/pdf/x')).toEqual([
+    401,
+    expect.stringContaining('Link expirat sau invalid'),
+  ]);
   // A restored backup has the file in another folder.
   await db.run(
     "UPDATE efactura_invoices SET file_path = CONCAT('C:\\\\old\\\\efactura\\\\', file_path) WHERE id = ?",

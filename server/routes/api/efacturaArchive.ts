@@ -1,4 +1,5 @@
 import type { ArchivedInvoice, EfacturaArchiveRoutes, EfacturaRow } from '../../../contract/efactura.ts';
+import type { Download } from '../../../contract/replies.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -6,18 +7,20 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { listInvoices } from '../../services/efactura/archive.ts';
 import { loadDesktopEfacturaCredentials } from '../../services/efactura/desktopCredentials.ts';
 import { readInvoiceXml } from '../../services/efactura/efacturaArchive.ts';
+import { generateInvoicePdf, loadInvoiceDetail } from '../../services/efactura/invoicePdf.ts';
 import { ownSignature } from '../../services/efactura/signatures.ts';
 import { addFirm, ensureFirmsFromImports, startFresh } from '../../services/efactura/synchronisation.ts';
 import { parseUblInvoiceFull } from '../../services/efactura/ublInvoice.ts';
 import { syncAndCheck } from '../../services/intake/efacturaSync.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
+import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, writtenText } from '../frame/fields.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 
 /** The companies whose e-invoices are fetched, and the invoices themselves; behind the gate of `efactura.ts`. */
-export const efacturaArchiveRoutes = routesOf<Omit<EfacturaArchiveRoutes, 'GET /efactura/invoices/:id/pdf'>>({
+export const efacturaArchiveRoutes = routesOf<EfacturaArchiveRoutes>({
   'POST /efactura/firms': listFirm,
   'PUT /efactura/firms/:id': moveFirm,
   'DELETE /efactura/firms/:id': removeFirm,
@@ -25,6 +28,8 @@ export const efacturaArchiveRoutes = routesOf<Omit<EfacturaArchiveRoutes, 'GET /
   'POST /efactura/sync': failingAs('eFactura Sync Error', synchronise),
   'GET /efactura/invoices': (request) => listInvoices(signedInUser(request).id, request.query),
   'GET /efactura/invoices/:id': showInvoice,
+  'GET /efactura/invoices/:id/pdf': (request) =>
+    invoicePdf(signedInUser(request).id, idOf(request.params.id)),
 });
 
 async function listFirm(request: RequestTo<'POST /efactura/firms'>) {
@@ -138,9 +143,13 @@ async function showInvoice(
 }
 
 /** For the names of downloads: the invoice's number, or the message's id. */
-export function fileNameOf({
-  invoice_number,
-  anaf_id,
-}: Pick<EfacturaRow, 'invoice_number' | 'anaf_id'>): string {
+/** Also for whoever holds a signed link. */
+export async function invoicePdf(userId: number, id: number | null): Promise<ReplyWriter<Download>> {
+  const { row, detaliu } = await loadInvoiceDetail(userId, { id: id ?? 0 });
+  const name = `Factura-${fileNameOf(row)}.pdf`;
+  return download(name, () => generateInvoicePdf(detaliu, row), { inline: true });
+}
+
+function fileNameOf({ invoice_number, anaf_id }: Pick<EfacturaRow, 'invoice_number' | 'anaf_id'>): string {
   return (invoice_number || anaf_id).replace(/[^\w.-]+/g, '_');
 }

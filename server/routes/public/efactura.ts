@@ -1,5 +1,5 @@
 import type { EfacturaPublicRoutes } from '../../../contract/efactura.ts';
-import type { Leaving } from '../../../contract/replies.ts';
+import type { Download, Leaving } from '../../../contract/replies.ts';
 import { readLink, type LinkKind } from '../../base/tokens.ts';
 import { settings } from '../../config/settings.ts';
 import { exchangeCodeAndSave } from '../../services/efactura/signatures.ts';
@@ -9,13 +9,15 @@ import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { connectionCookie } from '../api/efactura.ts';
+import { invoicePdf } from '../api/efacturaArchive.ts';
 import { idOf } from '../frame/fields.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 
 /** E-invoices without a sign-in: whose they are, signed links tell. */
-export const efacturaPublicRoutes = routesOf<Omit<EfacturaPublicRoutes, 'GET /efactura/pdf/:token'>>({
+export const efacturaPublicRoutes = routesOf<EfacturaPublicRoutes>({
   'GET /efactura/callback': endConnection,
   'GET /efactura/whoami': handleWhoami,
+  'GET /efactura/pdf/:token': showInvoice,
 });
 
 async function endConnection(request: RequestTo<'GET /efactura/callback'>): Promise<ReplyWriter<Leaving>> {
@@ -68,6 +70,14 @@ async function handleWhoami(request: RequestTo<'GET /efactura/whoami'>): Promise
     console.error('[eFactura whoami]', messageOf(error));
     return leaveTo(`${settings.appBaseUrl}${usualPath}?whoami=err`);
   }
+}
+
+function showInvoice({ params }: RequestTo<'GET /efactura/pdf/:token'>): Promise<ReplyWriter<Download>> {
+  const claims = claimsOf('invoice', params.token);
+  if (claims === 'expired') throw new Refusal(401, 'Link expirat sau invalid. Generați un link nou.');
+  const [userId, id] = [idOf(claims?.uid), idOf(claims?.inv)];
+  if (!userId || !id) throw new Refusal(400, 'Token invalid');
+  return invoicePdf(userId, id);
 }
 
 function refuse(text: string): ReplyWriter<Leaving> {

@@ -37,7 +37,7 @@ export async function loadInvoiceDetail(
   if (!row) {
     throw new Refusal(404, 'Factura nu există în arhiva SPV a acestui cont (verifică numărul și CUI-ul).');
   }
-  const detaliu = await parseUblInvoiceFull(await readInvoiceXml(row.file_path));
+  const detaliu = await parseUblInvoiceFull(await readInvoiceXml(row.file_path)).catch(() => null);
   if (!detaliu) throw new Refusal(404, 'XML-ul nu a putut fi interpretat ca factură UBL.');
   return { row: { ...row, duplicate: another !== undefined }, detaliu };
 }
