@@ -44,6 +44,7 @@ it('stores a D394 with its operations', async () => {
     operatiuni: 3,
     luna: '03',
     an: '2025',
+    filed: { cui: '12345674', luna: 3, an: 2025 },
   });
   expect(await db.get('SELECT * FROM d394_imports WHERE id = ?', [importId])).toMatchObject({
     cui: '12345674',
