@@ -31,6 +31,8 @@ export const legalLimits = {
   employerContribution: limit('Cod Fiscal art.220^3', ['2018', 2.25]),
   /** Lei with VAT up to which a receipt with the buyer's code stands for an invoice: 100 euro. */
   receipt: limit('Cod Fiscal art.319 alin.12', ['2016', 500]),
+  /** Euro of transactions with affiliates in a year, above which the file of transfer prices may be due. */
+  transferPricing: limit('OPANAF 442/2016', ['2016', 200_000]),
   /** Lei of assets and of net turnover below which a company is a micro entity, and a small one. */
   microAssets: limit('OMFP 1802/2014', ['2015', 1_500_000], ['2024', 2_250_000]),
   microTurnover: limit('OMFP 1802/2014', ['2015', 3_280_000], ['2024', 4_500_000]),

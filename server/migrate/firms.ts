@@ -1,3 +1,5 @@
+import type { Database } from '../config/database.ts';
+
 export const firme = `CREATE TABLE IF NOT EXISTS firme (
   id INT AUTO_INCREMENT PRIMARY KEY,
   user_id INT NOT NULL,
@@ -44,6 +46,16 @@ export const firmIndexes = [
   'CREATE INDEX idx_grupuri_user ON grupuri(user_id)',
   'CREATE INDEX idx_grup_firme_grup ON grup_firme(grup_id)',
 ];
+
+export const memberOnce = 'CREATE UNIQUE INDEX uq_grup_firme_cui ON grup_firme(grup_id, cui)';
+
+/** Two clicks could add a firm to its group twice; the first stays. */
+export async function removeRepeatedMembers(db: Database): Promise<void> {
+  await db.exec(`DELETE FROM grup_firme WHERE id IN (SELECT id FROM (
+    SELECT later.id FROM grup_firme later
+    JOIN grup_firme earlier ON earlier.grup_id = later.grup_id AND earlier.cui = later.cui AND earlier.id < later.id
+  ) AS repeated)`);
+}
 
 export const parteneriSoldZero = `CREATE TABLE IF NOT EXISTS parteneri_sold_zero (
   id INT AUTO_INCREMENT PRIMARY KEY,

@@ -200,6 +200,11 @@ const steps: Step[] = [
 
   tables(file.zileJurnal),
   tables(file.produseFacturate, file.analizeProduse),
+
+  firms.removeRepeatedMembers,
+  index(firms.memberOnce),
+  // A group's report reads the few invoices between its firms.
+  index('CREATE INDEX idx_sales_invoices_buyer ON sales_invoices(import_id, customer_id)'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

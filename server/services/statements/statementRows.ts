@@ -125,7 +125,7 @@ function roundRows(statement: Statement, column: BalanceType, { left, right, res
 }
 
 /** The rows of accounts that totals are made of, each with the sign that it has there. */
-function rowsWithin(statement: Statement, numbers: number[], sign = 1): Map<EvaluatedRow, number> {
+export function rowsWithin(statement: Statement, numbers: number[], sign = 1): Map<EvaluatedRow, number> {
   const signs = new Map<EvaluatedRow, number>();
   for (const rd of numbers) {
     const evaluated = statement.get(rd);

@@ -1,0 +1,35 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { keptAnswers } from './keptAnswers.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+test('a registry is asked once a day for each code, and after some minutes where it was silent', async () => {
+  vi.useFakeTimers({ now: new Date('2026-03-02T10:00:00Z') });
+  vi.spyOn(console, 'error').mockReturnValue();
+  const asked: string[] = [];
+  let isSilent = true;
+  const names = keptAnswers((codes) => {
+    asked.push(codes.join());
+    if (isSilent) return Promise.reject(new Error('silent'));
+    return Promise.resolve(new Map(codes.map((code) => [code, code === '1' ? null : `Firma ${code}`])));
+  });
+
+  expect(await Promise.all([names(['1', '2']), names(['2'])])).toMatchObject([
+    { unanswered: ['1', '2'] },
+    { unanswered: ['2'] },
+  ]);
+  await names(['1']);
+  expect(asked).toEqual(['1,2']);
+
+  isSilent = false;
+  vi.advanceTimersByTime(5 * 60_000);
+  const answers = new Map([
+    ['1', null],
+    ['2', 'Firma 2'],
+  ]);
+  expect(await names(['1', '2'])).toEqual({ answers, unanswered: [] });
+  await names(['2', '1', '3']);
+  vi.advanceTimersByTime(24 * 3600_000);
+  await names(['1']);
+  expect(asked).toEqual(['1,2', '1,2', '3', '1']);
+});

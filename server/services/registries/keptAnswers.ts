@@ -1,0 +1,40 @@
+import { romanianDate } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+
+/**
+ * Keeps what a registry answers of each code until the day ends, for pages that show many firms at every view. What
+ * it did not answer is asked again after some minutes.
+ *
+ *   const standings = keptAnswers(async (codes) => new Map(…)); // a code that is missing there was not answered
+ *   const { answers, unanswered } = await standings(codes);
+ */
+export function keptAnswers<Answer>(ask: (codes: string[]) => Promise<ReadonlyMap<string, Answer>>) {
+  const kept = new Map<string, { asked: Promise<ReadonlyMap<string, Answer>>; until: number }>();
+  let day = '';
+
+  return async (codes: readonly string[]) => {
+    if (day !== romanianDate()) kept.clear();
+    day = romanianDate();
+    const due = [...new Set(codes)].filter((code) => (kept.get(code)?.until ?? 0) <= Date.now());
+    if (due.length > 0) {
+      const asked = ask(due).catch((error: unknown) => {
+        console.error('[Registre]', messageOf(error));
+        return new Map<string, Answer>();
+      });
+      for (const code of due) kept.set(code, { asked, until: Infinity });
+      void asked.then((found) => {
+        for (const code of due) if (!found.has(code)) kept.set(code, { asked, until: Date.now() + patience });
+      });
+    }
+    const replies = codes.map((code) => [code, kept.get(code)?.asked] as const);
+    const answers = new Map<string, Answer>();
+    for (const [code, asked] of replies) {
+      const found = await asked;
+      if (found?.has(code)) answers.set(code, found.get(code) as Answer);
+    }
+    return { answers, unanswered: codes.filter((code) => !answers.has(code)) };
+  };
+}
+
+/** Milliseconds after which a silent registry is asked again. */
+const patience = 5 * 60_000;
