@@ -4,6 +4,7 @@ import { analyses } from './analyses.ts';
 import { declarations } from './declarations.ts';
 import { firms } from './firms.ts';
 import { apiHttp } from './http.ts';
+import { importAnalyses } from './importAnalyses.ts';
 import { imports } from './imports.ts';
 import { monitoring } from './monitoring.ts';
 import { registries } from './registries.ts';
@@ -30,6 +31,7 @@ export const apiClient = {
   ...monitoring,
   ...firms,
   ...analyses,
+  ...importAnalyses,
   ...account,
   ...admin,
 };

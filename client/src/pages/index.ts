@@ -51,4 +51,13 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   DashboardMultiPerioada: () => import('./analyses/DashboardMultiPerioada/DashboardMultiPerioada.vue'),
   SankeyFlow: () => import('./analyses/SankeyFlow/SankeyFlow.vue'),
   FacturiFictive: () => import('./analyses/FacturiFictive/FacturiFictive.vue'),
+  RiscFiscal: () => import('./analyses/RiscFiscal/RiscFiscal.vue'),
+  SimulareControl: () => import('./analyses/SimulareControl/SimulareControl.vue'),
+  TimelineAudit: () => import('./analyses/TimelineAudit/TimelineAudit.vue'),
+  RatiouriFinanciare: () => import('./analyses/RatiouriFinanciare/RatiouriFinanciare.vue'),
+  BreakEven: () => import('./analyses/BreakEven/BreakEven.vue'),
+  PredictieAnaf: () => import('./analyses/PredictieAnaf/PredictieAnaf.vue'),
+  HeatmapCalendar: () => import('./analyses/HeatmapCalendar/HeatmapCalendar.vue'),
+  OptimizareFiscala: () => import('./analyses/OptimizareFiscala/OptimizareFiscala.vue'),
+  RaportNarativ: () => import('./analyses/RaportNarativ/RaportNarativ.vue'),
 };

@@ -6,6 +6,7 @@ import type {
 } from '../../../contract/analyses/figures.ts';
 import { round2 } from '../../utils/money.ts';
 import { figuresOfPeriod, importAsPeriod } from '../books/index.ts';
+import { figure } from '../corelatii/texts.ts';
 import { generateBilant } from '../statements/bilantGenerator.ts';
 import { importWithBooks } from './importWithBooks.ts';
 
@@ -40,6 +41,7 @@ export async function financialRatios(importId: number): Promise<FinancialRatios
     profit: result,
   };
 
+  const yearlyProfit = `Profit × ${figure(perYear)}`;
   return {
     company: file.company_name,
     perioada: file.perioada,
@@ -52,7 +54,12 @@ export async function financialRatios(importId: number): Promise<FinancialRatios
         const [part, whole] = parts(components);
         const valoare = whole === 0 ? null : round2((part * (ofYear ? perYear : 1)) / whole);
         const isOverdrawn = onEquity === true && capitalPropriu < 0;
-        return { ...about, valoare, semafor: isOverdrawn ? 'roșu' : semaphore(valoare, bands) };
+        return {
+          ...about,
+          formula: ofYear && perYear !== 1 ? about.formula.replace('Profit', yearlyProfit) : about.formula,
+          valoare,
+          semafor: isOverdrawn ? 'roșu' : semaphore(valoare, bands),
+        };
       }),
     })),
   };

@@ -1,4 +1,5 @@
 import type { AdvisedResult, CompactResultsPage } from '../../../../../contract/importViews.ts';
+import { wholeResults } from '../../../parts/checkResults.ts';
 
 export type CheckRow = AdvisedResult & Readings;
 
@@ -27,13 +28,7 @@ const paymentMarker = /<!--PAYDETAIL:([^>]+)-->/;
  * else the result can show.
  */
 export function parseDetailMarkers(data: CompactResultsPage['data']): CheckRow[] {
-  const [first] = data;
-  if (!first) return [];
-  let result: AdvisedResult = first;
-  return data.map((changes) => {
-    result = { ...result, ...changes };
-    return { ...result, ...readingsOf(result) };
-  });
+  return wholeResults(data).map((result) => ({ ...result, ...readingsOf(result) }));
 }
 
 function readingsOf({ regula, detalii, sfaturi }: AdvisedResult): Readings {

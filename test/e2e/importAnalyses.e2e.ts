@@ -1,0 +1,114 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { runAllVerifications } from '../../server/services/corelatii/index.ts';
+import { credit, debit, type AuditFile } from '../fixtures/auditFile.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
+import { soundFile } from '../fixtures/soundBooks/index.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+let base: string;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+});
+afterAll(closeDatabase);
+
+/** A month of which an inspector would ask: an entry that does not balance, an invoice booked twice, cash. */
+function doubtfulFile(): AuditFile {
+  const file = soundFile('trading', '2025-09');
+  const line = file.transactions.find(({ lines }) => lines.length === 2)?.lines[0];
+  if (line?.debit_amount) line.debit_amount += 100;
+  const [invoice] = file.purchases;
+  if (invoice) file.purchases.push(structuredClone(invoice));
+  file.post([debit('5311', 90_000), credit('5121', 90_000)], { transaction_date: '2025-09-20' });
+  return file;
+}
+
+async function checked(files: AuditFile[]) {
+  const { userId, browser } = await person(base);
+  let importId = 0;
+  for (const file of files) {
+    ({ importId } = await importFixture(getDatabase(), file, { userId }));
+    await runAllVerifications(importId);
+  }
+  return { importId, browser };
+}
+
+test('from an import’s summary through its risk, the simulated audit and the timeline to the check results', async () => {
+  const { importId, browser } = await checked([doubtfulFile()]);
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}`);
+  await page.getByRole('link', { name: /^Scor Risc Fiscal/ }).click();
+  await page.getByText('RISC SCĂZUT').waitFor();
+  await lookAt(page, 'analize-risc');
+
+  await page.getByRole('row', { name: /^Facturi dublate/ }).click();
+  const problems = page.getByRole('dialog', { name: 'Probleme — Facturi dublate' });
+  await problems.getByRole('row').nth(1).waitFor();
+  expect(await problems.innerText()).not.toMatch(/<\w|cv-tips/);
+  await lookAt(page, 'analize-risc-probleme');
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('link', { name: 'Simulare control fiscal' }).click();
+  await page.getByRole('heading', { name: 'Zonele pe care se va concentra inspectorul' }).waitFor();
+  await lookAt(page, 'analize-simulare');
+
+  await page.getByRole('link', { name: 'Import', exact: true }).click();
+  await page.getByRole('link', { name: /^Timeline Audit/ }).click();
+  await page.getByRole('heading', { name: 'Timeline Audit Trail' }).waitFor();
+  // Days without an error begin folded.
+  await page.getByRole('button', { name: /20 septembrie 2025/ }).click();
+  await page.getByRole('row', { name: /peste plafon la 20.09.2025/ }).click();
+  await page.getByText('Valoare așteptată').waitFor();
+  await lookAt(page, 'analize-timeline');
+  await page.getByPlaceholder('Caută în detalii...').fill('nimic de acest fel');
+  await page.getByText('Nu au fost găsite probleme').waitFor();
+  await page.waitForURL(/cauta=/);
+
+  await page
+    .getByRole('navigation', { name: 'Importul curent' })
+    .getByRole('link', { name: 'Verificări' })
+    .click();
+  await page.getByRole('heading', { name: 'Verificări' }).first().waitFor();
+  expect(faults).toEqual([]);
+});
+
+const pages = {
+  ratiouri: 'Tabel rezumativ',
+  'break-even': 'Interpretare',
+  'predictie-anaf': 'Factori de risc analizați',
+  heatmap: 'Cum se citește acest calendar?',
+  'optimizare-fiscala': 'Acordare tichete de masă angajaților',
+  'raport-narativ': 'Situația TVA',
+};
+
+test('every analysis of sound books is there, on a wide and on a narrow screen', async () => {
+  const { importId, browser } = await checked([
+    soundFile('services', '2025-08'),
+    soundFile('services', '2025-09'),
+  ]);
+  for (const [size, options] of Object.entries({ lat: {}, ingust: narrow })) {
+    const { page, faults } = await visit({ ...options, ...browser });
+    for (const [path, heading] of Object.entries(pages)) {
+      await page.goto(`${base}/app/import/${importId}/${path}`);
+      await page.getByRole('heading', { name: heading }).waitFor();
+      await lookAt(page, `analize-${path}-${size}`);
+      const overflow = await page.evaluate('document.documentElement.scrollWidth - innerWidth');
+      expect([path, overflow]).toEqual([path, 0]);
+    }
+    expect(faults).toEqual([]);
+  }
+});
+
+test('a file of stocks says that it has no books', async () => {
+  const file = soundFile('trading', '2025-09');
+  file.header.header_comment = 'C';
+  const { userId, browser } = await person(base);
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  const { page } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/ratiouri`);
+  await page.getByText('Fișierul cuprinde numai stocurile').waitFor();
+});
