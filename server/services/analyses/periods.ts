@@ -8,15 +8,13 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
-import { round2 } from '../../utils/money.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 import {
   companiesOf,
   figuresOfPeriods,
-  invoiceTables,
   periodsOf,
   type Balances,
   type FirmPeriod,
-  type InvoiceKind,
   type PeriodFigures,
 } from '../books/index.ts';
 
@@ -60,10 +58,7 @@ export async function comparedPeriods(
   periods: FirmPeriod[],
   figures: PeriodFigures<MoneyAccount>[],
 ): Promise<Omit<ComparedPeriod, 'tvaDeRecuperat'>[]> {
-  const [sales, purchases] = await Promise.all([
-    invoiceCounts(periods, 'sales'),
-    invoiceCounts(periods, 'purchase'),
-  ]);
+  const issued = await issuedInvoices(periods);
   return periods.flatMap((period, index) => {
     const own = figures[index];
     if (!own) return [];
@@ -82,8 +77,8 @@ export async function comparedPeriods(
       tvaDePlata: vat.due,
       casa: netDebit(balances['5311']),
       banca: netDebit(balances['5121']),
-      facturiEmise: sales(period),
-      facturiPrimite: purchases(period),
+      facturiEmise: issued(period),
+      facturiPrimite: sumOf(period.imports, 'total_invoices') - issued(period),
       ...checkCounts(period),
     };
   });
@@ -107,16 +102,14 @@ export function netDebit({ sfd, sfc }: Pick<Balances, 'sfd' | 'sfc'>): number {
   return round2(sfd - sfc);
 }
 
-async function invoiceCounts(
-  periods: FirmPeriod[],
-  kind: InvoiceKind,
-): Promise<(period: FirmPeriod) => number> {
+/** All invoices of an import are counted when it is stored, those issued only here. */
+async function issuedInvoices(periods: FirmPeriod[]): Promise<(period: FirmPeriod) => number> {
   const counts = new Map<number, number>();
   const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
-  // A year's invoices at a time: back ends count row by row.
+  // A year's at a time: back ends count row by row.
   for (const these of slicesOf(ids, 12)) {
     const rows = await getDatabase().all<{ import_id: number; invoices: number }>(
-      `SELECT import_id, COUNT(*) AS invoices FROM ${invoiceTables[kind].invoices}
+      `SELECT import_id, COUNT(*) AS invoices FROM sales_invoices
        WHERE import_id IN (${placeholders(these)}) GROUP BY import_id`,
       these,
     );

@@ -1,13 +1,14 @@
-import { daysBetween, isDate, isWeekend } from '../../../contract/calendar.ts';
+import { daysBetween, isDate } from '../../../contract/calendar.ts';
 import type { SuspectInvoice, SuspectInvoices } from '../../../contract/analyses/suspectInvoices.ts';
 import { counted } from '../../../contract/counts.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { isFromAbroad, isReverseCharge } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { addTo, groupedBy } from '../../utils/lists.ts';
+import { getDatabase } from '../../config/database.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
-import { isOwed, isVatLine, openBooks, prefixCondition, type Books } from '../books/index.ts';
+import { isOwed, isVatLine, openBooks, type Books } from '../books/index.ts';
 import { importWithBooks } from './importWithBooks.ts';
 
 /**
@@ -18,32 +19,31 @@ export async function suspectInvoices(importId: number): Promise<SuspectInvoices
   const file = await importWithBooks(importId);
   const books = openBooks(importId);
   const suppliers = groupedBy(await purchasesOf(books), ({ supplier }) => supplier);
-  const purchased = sumOf(
-    [...suppliers.values()].map((invoices) => ({ total: sumOf(invoices, 'total') })),
-    'total',
-  );
-  const isUnpaid = await unpaidInvoices(file, books, suppliers);
+  const purchased = [...suppliers.values()].reduce((sum, invoices) => sum + sumOf(invoices, 'total'), 0);
+  const isOpen = await openInvoices(file, books, suppliers);
 
-  const names = await books.suppliers.names();
-  const suspects: SuspectInvoice[] = [];
+  const suspects: { facts: Facts; score: number }[] = [];
+  let paid: Set<string> | undefined;
   let count = 0;
-  for (const [supplier, invoices] of suppliers) {
-    const name = decodeXmlReferences(names.get(supplier) ?? supplier);
-    const signsOf = signsAmong({ invoices, purchased, isUnpaid });
-    for (const [place, { id, number, date, total }] of invoices.entries()) {
+  for (const invoices of suppliers.values()) {
+    const factsOf = factsAmong(invoices, purchased);
+    for (const [place, purchase] of invoices.entries()) {
       count += 1;
       if (count % 5000 === 0) await turnOfEventLoop();
-      const signals = signsOf(place);
-      const score = signals.reduce((sum, { puncte }) => sum + puncte, 0);
-      if (score < leastScore) continue;
-      const nivel = score >= 60 ? 'ridicat' : score >= 45 ? 'mediu' : 'atenție';
-      suspects.push({
-        ...{ id, invoice_no: number, invoice_date: date, supplier_id: supplier, supplier_name: name },
-        ...{ gross_total: total, score, nivel, signals },
-      });
+      const isUnpaid = isOpen(purchase);
+      let facts = factsOf(purchase, place, isUnpaid);
+      if (scoreOf(facts) < leastScore) continue;
+      // Asked only of those that would be suspect: the journal is long.
+      if (isUnpaid && (paid ??= await paidDocuments(books)).has(purchase.number)) {
+        facts = factsOf(purchase, place, false);
+      }
+      const score = scoreOf(facts);
+      if (score >= leastScore) suspects.push({ facts, score });
     }
   }
-  const ofLevel = (level: SuspectInvoice['nivel']) => suspects.filter(({ nivel }) => nivel === level).length;
+
+  const names = await books.suppliers.names();
+  const ofLevel = (level: Level) => suspects.filter(({ score }) => levelOf(score) === level).length;
   return {
     company: file.company_name,
     perioada: file.perioada,
@@ -53,39 +53,172 @@ export async function suspectInvoices(importId: number): Promise<SuspectInvoices
       nivel_ridicat: ofLevel('ridicat'),
       nivel_mediu: ofLevel('mediu'),
       nivel_atentie: ofLevel('atenție'),
-      valoare_totala_suspecta: sumOf(suspects, 'gross_total'),
+      valoare_totala_suspecta: round2(suspects.reduce((sum, { facts }) => sum + facts.purchase.total, 0)),
     },
-    facturi: suspects.sort((a, b) => b.score - a.score).slice(0, mostShown),
+    facturi: suspects
+      .sort((a, b) => b.score - a.score)
+      .slice(0, mostShown)
+      .map(({ facts, score }) => {
+        const { id, number, day, supplier, total } = facts.purchase;
+        return {
+          id,
+          invoice_no: number,
+          invoice_date: day?.date ?? null,
+          supplier_id: supplier,
+          supplier_name: decodeXmlReferences(names.get(supplier) ?? supplier),
+          gross_total: total,
+          score,
+          nivel: levelOf(score),
+          signals: signs
+            .filter(({ holds }) => holds(facts))
+            .map(({ points, text }) => ({ semnal: text(facts), puncte: points })),
+        };
+      }),
   };
 }
 
+type Level = SuspectInvoice['nivel'];
+
 const leastScore = 30;
 const mostShown = 500;
+const levelOf = (score: number): Level => (score >= 60 ? 'ridicat' : score >= 45 ? 'mediu' : 'atenție');
+const scoreOf = (facts: Facts) =>
+  signs.reduce((score, { holds, points }) => (holds(facts) ? score + points : score), 0);
+
+/** An invoice among those of its supplier. */
+interface Facts {
+  purchase: Purchase;
+  before: Purchase | undefined;
+  /** Since the one before. */
+  days: number;
+  isUnpaid: boolean;
+  /** Invoices with the same total, itself among them. */
+  same: number;
+  supplier: { invoices: number; average: number; /** Of all purchases. */ share: number };
+}
+
+interface Sign {
+  points: number;
+  holds: (facts: Facts) => boolean;
+  text: (facts: Facts) => string;
+}
+
+const isMultiple = (total: number, of: number) => total > 0 && total % of === 0;
+
+const signs: Sign[] = [
+  {
+    points: 15,
+    holds: ({ purchase: { total } }) => isMultiple(total, 5000),
+    text: () => 'Sumă rotundă (multiplu de 5.000)',
+  },
+  {
+    points: 10,
+    holds: ({ purchase: { total } }) => isMultiple(total, 1000) && !isMultiple(total, 5000),
+    text: () => 'Sumă rotundă (multiplu de 1.000)',
+  },
+  {
+    points: 20,
+    holds: ({ supplier: { invoices, share } }) => invoices <= 2 && share > 0.25,
+    text: ({ supplier: { invoices, share } }) =>
+      `Furnizor cu puține facturi (${invoices}) dar volum mare (${Math.round(share * 100)}% din total)`,
+  },
+  {
+    points: 20,
+    holds: ({ purchase, before, days }) =>
+      before !== undefined && days <= 3 && follows(before.number, purchase.number),
+    text: ({ before, days }) =>
+      `Număr factură secvențial cu factura ${before?.number} (interval ${counted(days, 'zi', 'zile')})`,
+  },
+  {
+    points: 18,
+    holds: ({ same }) => same > 2,
+    text: ({ same }) => `Aceeași sumă exactă apare de ${same} ori de la acest furnizor`,
+  },
+  {
+    points: 10,
+    holds: ({ same }) => same === 2,
+    text: () => 'Sumă identică cu altă factură de la același furnizor',
+  },
+  {
+    points: 12,
+    holds: ({ isUnpaid }) => isUnpaid,
+    text: () => 'Fără plată identificată (>60 zile)',
+  },
+  {
+    points: 8,
+    holds: ({ purchase: { day } }) => day?.weekend !== undefined,
+    text: ({ purchase: { day } }) => `Factură emisă în weekend (${day?.weekend})`,
+  },
+  {
+    points: 12,
+    holds: ({ purchase: { total }, supplier: { invoices, average } }) => invoices >= 3 && total > 3 * average,
+    text: () => 'Sumă >3x media facturilor de la acest furnizor',
+  },
+];
+
+/** Whether two numbers differ by one, whatever series stands around them. */
+function follows(one: string, other: string): boolean {
+  const difference = BigInt(one.replace(/\D/g, '')) - BigInt(other.replace(/\D/g, ''));
+  return difference === 1n || difference === -1n;
+}
+
+function factsAmong(
+  invoices: Purchase[],
+  purchased: number,
+): (purchase: Purchase, place: number, isUnpaid: boolean) => Facts {
+  const sum = sumOf(invoices, 'total');
+  const supplier = {
+    invoices: invoices.length,
+    average: sum / invoices.length,
+    share: purchased > 0 ? sum / purchased : 0,
+  };
+  const sameAs = repeatedTotals(invoices);
+  return (purchase, place, isUnpaid) => {
+    const before = invoices[place - 1];
+    const days = before?.day && purchase.day ? purchase.day.count - before.day.count : 999;
+    return { purchase, before, days, isUnpaid, same: sameAs(purchase.total, isUnpaid), supplier };
+  };
+}
 
 interface Purchase {
   id: number;
   number: string;
-  date: string | null;
+  /** Null when it is no day of the calendar. */
+  day: Day | null;
   supplier: string;
   total: number;
+}
+
+interface Day {
+  date: string;
+  /** Days that follow each other have numbers that do. */
+  count: number;
+  weekend: 'sâmbătă' | 'duminică' | undefined;
 }
 
 /** By date within each supplier, then in file order. */
 async function purchasesOf(books: Books): Promise<Purchase[]> {
   const totals = await invoicedTotals(books);
+  const days = new Map<string, Day | null>();
   const purchases: Purchase[] = [];
-  for await (const rows of books.slices<Omit<Purchase, 'total'>>({
+  for await (const rows of books.slices<Omit<Purchase, 'total' | 'day'> & { date: string | null }>({
     select: `id, invoice_no AS number, invoice_date AS date, COALESCE(NULLIF(supplier_id, ''), 'UNKNOWN') AS supplier`,
     from: 'purchase_invoices',
   })) {
     for (const { date, ...row } of rows) {
-      const total = round2(totals.get(row.id) ?? 0);
-      purchases.push({ ...row, total, date: date && isDate(date) ? date : null });
+      // A hundred thousand invoices have few days.
+      let day = days.get(date ?? '');
+      if (day === undefined) days.set(date ?? '', (day = dayOf(date ?? '')));
+      purchases.push({ ...row, day, total: round2(totals.get(row.id) ?? 0) });
     }
   }
-  return purchases.sort((a, b) =>
-    a.date === b.date ? a.id - b.id : (a.date ?? '') < (b.date ?? '') ? -1 : 1,
-  );
+  return purchases.sort((a, b) => (a.day?.count ?? 0) - (b.day?.count ?? 0) || a.id - b.id);
+}
+
+function dayOf(date: string): Day | null {
+  if (!isDate(date)) return null;
+  const weekend = ({ 6: 'sâmbătă', 0: 'duminică' } as const)[new Date(date).getUTCDay()];
+  return { date, count: daysBetween('1970-01-01', date), weekend };
 }
 
 /** What each invoice asks for: the VAT that the buyer owes in the supplier's place is no part of it. */
@@ -108,9 +241,9 @@ async function invoicedTotals(books: Books): Promise<Map<number, number>> {
 
 /**
  * Bank entries seldom name what they pay. So an old invoice counts as unpaid only where the supplier's closing
- * balance, less what he invoiced later, still holds it, and nothing that moved money names it.
+ * balance, less what he invoiced later, still holds it, and nothing that moved money names it (`paidDocuments`).
  */
-async function unpaidInvoices(
+async function openInvoices(
   { period_end, period_end_year }: ImportRow,
   books: Books,
   suppliers: Map<string, Purchase[]>,
@@ -119,98 +252,59 @@ async function unpaidInvoices(
   for (const { partner_id, account_id, sfd, sfc } of (await books.suppliers.balances()).values()) {
     if (isOwed('suppliers', account_id)) owed.set(partner_id, (owed.get(partner_id) ?? 0) + sfc - sfd);
   }
-  const end = period_end && period_end_year && `${period_end_year}-${String(period_end).padStart(2, '0')}-28`;
+  const end = dayOf(`${period_end_year}-${String(period_end).padStart(2, '0')}-28`);
   const open = new Set<Purchase>();
   for (const [supplier, invoices] of suppliers) {
     let left = owed.get(supplier) ?? 0;
     for (const purchase of invoices.toReversed()) {
-      const { date, total } = purchase;
-      const isOld = !date || !end || daysBetween(date, end) > 60;
+      const { day, total } = purchase;
+      const isOld = !day || !end || end.count - day.count > 60;
       if (isOld && total > 0 && round2(left) >= total) open.add(purchase);
       left -= total;
     }
   }
-  if (open.size === 0) return () => false;
+  return (purchase) => open.has(purchase);
+}
 
+/** What the entries on cash and bank name. */
+async function paidDocuments(books: Books): Promise<Set<string>> {
   const paid = new Set<string>();
-  for await (const rows of books.slices<{ document: string }>({
-    select: 'DISTINCT source_document_id AS document',
-    from: 'transaction_lines',
-    where: `${prefixCondition('account_id', ['5'])} AND source_document_id <> ''`,
-  })) {
-    for (const { document } of rows) paid.add(document);
+  for (const account of (await books.turnover.byAccount()).keys()) {
+    if (!account.startsWith('5')) continue;
+    for await (const rows of linesOfAccount(books.importId, account)) {
+      for (const { document } of rows) if (document) paid.add(document);
+    }
   }
-  return (purchase) => open.has(purchase) && !paid.has(purchase.number);
+  return paid;
 }
 
-type Signal = SuspectInvoice['signals'][number];
+async function* linesOfAccount(importId: number, account: string) {
+  const length = 20_000;
+  let last = 0;
+  for (;;) {
+    const rows = await getDatabase().all<{ id: number; document: string | null }>(
+      `SELECT id, source_document_id AS document FROM transaction_lines
+       WHERE import_id = ? AND account_id = ? AND id > ? ORDER BY id LIMIT ${length}`,
+      [importId, account, last],
+    );
+    yield rows;
+    await turnOfEventLoop();
+    if (rows.length < length) return;
+    last = rows.at(-1)?.id ?? last;
+  }
+}
 
-/** Compares each invoice with the others of its supplier; the answer takes its place among them. */
-function signsAmong({
-  invoices,
-  purchased,
-  isUnpaid,
-}: {
-  invoices: Purchase[];
-  purchased: number;
-  isUnpaid: (purchase: Purchase) => boolean;
-}): (place: number) => Signal[] {
-  const sum = sumOf(invoices, 'total');
-  const share = purchased > 0 ? sum / purchased : 0;
-  const byTotal = new Map<number, Purchase[]>();
-  for (const purchase of invoices) addTo(byTotal, purchase.total, purchase);
-
-  return (place) => {
-    const purchase = invoices[place];
-    if (!purchase) return [];
-    const { total, date } = purchase;
-    const unpaid = isUnpaid(purchase);
-    const same = byTotal.get(total) ?? [];
-    // A rent comes once a month.
-    const repeated = !unpaid && isMonthly(same) ? 1 : same.length;
-    const before = invoices[place - 1];
-    const days = before?.date && date ? daysBetween(before.date, date) : 999;
-    const signs: [holds: boolean, puncte: number, semnal: () => string][] = [
-      [isMultiple(total, 5000), 15, () => 'Sumă rotundă (multiplu de 5.000)'],
-      [isMultiple(total, 1000) && !isMultiple(total, 5000), 10, () => 'Sumă rotundă (multiplu de 1.000)'],
-      [
-        invoices.length <= 2 && share > 0.25,
-        20,
-        () =>
-          `Furnizor cu puține facturi (${invoices.length}) dar volum mare (${Math.round(share * 100)}% din total)`,
-      ],
-      [
-        before !== undefined && days <= 3 && follows(before.number, purchase.number),
-        20,
-        () =>
-          `Număr factură secvențial cu factura ${before?.number} (interval ${counted(days, 'zi', 'zile')})`,
-      ],
-      [repeated > 2, 18, () => `Aceeași sumă exactă apare de ${repeated} ori de la acest furnizor`],
-      [repeated === 2, 10, () => 'Sumă identică cu altă factură de la același furnizor'],
-      [unpaid, 12, () => 'Fără plată identificată (>60 zile)'],
-      [
-        date !== null && isWeekend(date),
-        8,
-        () => `Factură emisă în weekend (${new Date(date ?? '').getUTCDay() === 6 ? 'sâmbătă' : 'duminică'})`,
-      ],
-      [
-        invoices.length >= 3 && total > (3 * sum) / invoices.length,
-        12,
-        () => 'Sumă >3x media facturilor de la acest furnizor',
-      ],
-    ];
-    return signs.flatMap(([holds, puncte, semnal]) => (holds ? { semnal: semnal(), puncte } : []));
+/** How many invoices have the same total. A rent comes once a month: as long as it is paid, it counts once. */
+function repeatedTotals(invoices: Purchase[]): (total: number, isUnpaid: boolean) => number {
+  const totals = new Map<number, { count: number; months: Set<string | undefined> }>();
+  for (const { total, day } of invoices) {
+    const same = totals.get(total) ?? { count: 0, months: new Set() };
+    same.count += 1;
+    same.months.add(day?.date.slice(0, 7));
+    totals.set(total, same);
+  }
+  return (total, isUnpaid) => {
+    const { count, months } = totals.get(total) ?? { count: 1, months: new Set() };
+    return !isUnpaid && months.size === count ? 1 : count;
   };
-}
-
-const isMultiple = (total: number, of: number) => total > 0 && total % of === 0;
-
-function isMonthly(invoices: Purchase[]): boolean {
-  return new Set(invoices.map(({ date }) => date?.slice(0, 7))).size === invoices.length;
-}
-
-/** Whether two numbers differ by one, whatever series stands around them. */
-function follows(one: string, other: string): boolean {
-  const [a, b] = [one, other].map((number) => BigInt(number.replace(/\D/g, ''))) as [bigint, bigint];
-  return a - b === 1n || b - a === 1n;
 }
