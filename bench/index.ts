@@ -33,6 +33,7 @@ interface Figures {
   deletionWait: number;
   views: number;
   comparison: number;
+  groupReport: number;
   exportWait: number;
   exportMemory: number;
   faultyHold: number;
@@ -76,6 +77,13 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   {
     figure: 'comparison',
     text: 'Compararea unei declarații, 1 milion de linii',
+    unit: 'ms',
+    sqlite: 2000,
+    mysql: 2000,
+  },
+  {
+    figure: 'groupReport',
+    text: 'Raportul unui grup de 10 firme, un an',
     unit: 'ms',
     sqlite: 2000,
     mysql: 2000,
@@ -191,9 +199,9 @@ async function measureFaulty(
 async function measureLarge(
   environment: Record<string, string>,
   file: string,
-): Promise<Pick<Figures, 'views' | 'comparison'>> {
+): Promise<Pick<Figures, 'views' | 'comparison' | 'groupReport'>> {
   const application = await startApplication(environment, file);
-  const waits = await application.ask<Pick<Figures, 'views' | 'comparison'>>('views');
+  const waits = await application.ask<Pick<Figures, 'views' | 'comparison' | 'groupReport'>>('views');
   await application.stop();
   return waits;
 }

@@ -3,6 +3,7 @@ import { getDatabase } from '../server/config/database.ts';
 import { startServer } from '../server/index.ts';
 import { progressEmitters } from '../server/services/intake/progress.ts';
 import { generateToken } from '../server/base/tokens.ts';
+import { measureGroupReport } from './groups.ts';
 import { measureViews, type User } from './views.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
@@ -44,11 +45,14 @@ process.on('message', (question) => void answer(question));
 await watchEventLoop();
 
 async function answer(question: unknown): Promise<void> {
-  process.send?.(
-    question === 'views'
-      ? await measureViews(`http://127.0.0.1:${PORT}`, users[0])
-      : { ...report, peakMemory },
-  );
+  process.send?.(question === 'views' ? await measureLargeBooks() : { ...report, peakMemory });
+}
+
+async function measureLargeBooks() {
+  const base = `http://127.0.0.1:${PORT}`;
+  const views = await measureViews(base, users[0]);
+  // The other user's: the export that is measured next takes the first one's only import.
+  return { ...views, groupReport: await measureGroupReport(base, users[1]) };
 }
 
 /** Whom an earlier server on the same database may have left there. */

@@ -1,5 +1,5 @@
 import type { Download } from './replies.ts';
-import { monthText } from './months.ts';
+import { monthText, shortMonthText } from './months.ts';
 
 /** Firms that a user looks at together, such as a holding and its subsidiaries. */
 export interface HoldingGroup {
@@ -194,14 +194,23 @@ export interface ConsolidatedRow {
   total?: true;
 }
 
-/** "Martie 2025", or "Ianuarie 2025 – Martie 2025". */
+/** "Martie 2025", or "Ianuarie – Martie 2025". */
 export function reportMonths({ luni }: Pick<GroupReport, 'luni'>): string {
-  return [...new Set([luni[0], luni.at(-1)])].map((month) => monthText(month ?? '')).join(' – ');
+  const [first = '', last = ''] = [luni[0], luni.at(-1)];
+  if (first === last) return monthText(last);
+  const isOneYear = first.slice(0, 4) === last.slice(0, 4);
+  return `${isOneYear ? monthText(first).slice(0, -5) : monthText(first)} – ${monthText(last)}`;
 }
 
-/** Whose books lack some of the months, and which. */
-export function incompleteFirms({ firme }: Pick<GroupReport, 'firme'>): ReportedFirm[] {
-  return firme.filter(({ are_date, luni_lipsa }) => are_date && luni_lipsa.length > 0);
+/** Whose books lack some of the months: the names of firms under the months that they lack. */
+export function incompleteFirms({ firme }: Pick<GroupReport, 'firme'>): { luni: string; firme: string }[] {
+  const byMonths = new Map<string, string[]>();
+  for (const { denumire, are_date, luni_lipsa } of firme) {
+    if (!are_date || luni_lipsa.length === 0) continue;
+    const months = luni_lipsa.map(shortMonthText).join(', ');
+    byMonths.set(months, [...(byMonths.get(months) ?? []), denumire]);
+  }
+  return [...byMonths].map(([luni, names]) => ({ luni, firme: names.join(', ') }));
 }
 
 /** Below /api. */

@@ -3,6 +3,7 @@ import { admin } from './admin.ts';
 import { analyses } from './analyses.ts';
 import { declarations } from './declarations.ts';
 import { firms } from './firms.ts';
+import { groups } from './groups.ts';
 import { apiHttp } from './http.ts';
 import { importAnalyses } from './importAnalyses.ts';
 import { imports } from './imports.ts';
@@ -30,6 +31,7 @@ export const apiClient = {
   ...registries,
   ...monitoring,
   ...firms,
+  ...groups,
   ...analyses,
   ...importAnalyses,
   ...account,

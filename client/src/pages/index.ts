@@ -43,6 +43,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   CalendarFiscal: () => import('./registry/CalendarFiscal/CalendarFiscal.vue'),
   Firme: () => import('./firms/Firme/Firme.vue'),
   PartenerDetalii: () => import('./registry/PartenerDetalii/PartenerDetalii.vue'),
+  GrupHolding: () => import('./firms/GrupHolding/GrupHolding.vue'),
   FirmaDetalii: () => import('./firms/Firme/FirmaDetalii.vue'),
   Setari: () => import('./account/Setari/Setari.vue'),
   AuditLog: () => import('./account/AuditLog/AuditLog.vue'),

@@ -7,7 +7,6 @@ import {
   type GroupAlert,
   type GroupReport,
 } from '../../../../contract/groups.ts';
-import { shortMonthText } from '../../../../contract/months.ts';
 import {
   drawList,
   drawTable,
@@ -60,9 +59,8 @@ function drawFacts(pdf: Pdf, report: GroupReport): void {
     `CA consolidată ${fmtWhole(intragrup.ca_consolidata)} lei`,
   ];
   paragraph(pdf, facts.join(' · '), { size: 11, after: 6 });
-  for (const { denumire, luni_lipsa } of incompleteFirms(report)) {
-    const months = luni_lipsa.map(shortMonthText).join(', ');
-    paragraph(pdf, `${denumire}: fără date pentru ${months}.`, { colour: pdfPalette.warning });
+  for (const { luni, firme: names } of incompleteFirms(report)) {
+    paragraph(pdf, `Fără date pentru ${luni}: ${names}.`, { colour: pdfPalette.warning });
   }
   pdf.doc.y += 6;
 }
