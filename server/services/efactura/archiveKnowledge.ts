@@ -21,15 +21,19 @@ export function archiveOf(firm: CoverageOfFirm): Archive | null {
   return { spans, listed: Number(firm.last_sync_ms), firstSync: Number(firm.first_sync_ms) };
 }
 
-/** `certain`: it would be there if it had been sent. */
-export type Standing = 'certain' | 'recent' | 'failed' | 'outside';
+/**
+ * `certain`: it would be there if it had been sent. `before`: the tax authority had forgotten it when messages were
+ * first listed.
+ */
+export type Standing = 'certain' | 'before' | 'gap' | 'recent' | 'failed';
 
 /** Between two dates its message would have been created, or a few days later. */
 export function standingOf({ spans, listed }: Archive, first: string, last = first): Standing {
   const from = Date.parse(first);
   const to = Date.parse(last) + allowance * day;
   if (isCovered(spans, from, to)) return 'certain';
-  if (from < (spans.at(-1)?.[0] ?? 0)) return 'outside';
+  const [earliest, latest] = [spans[0]?.[0] ?? 0, spans.at(-1)?.[0] ?? 0];
+  if (from < latest) return from < earliest && !isWithinReach(earliest) ? 'before' : 'gap';
   return to > listed ? 'recent' : 'failed';
 }
 
@@ -41,10 +45,9 @@ export function allowanceDate({ listed }: Archive): string {
 /** Five working days. */
 const allowance = 8;
 
-/** From when on the archive holds messages; null where the tax authority can still hand out earlier ones. */
-export function coverageStart({ spans }: Archive): string | null {
-  const [[start] = [0]] = spans;
-  return isWithinReach(start) ? null : dateOf(start);
+/** From when on the archive holds messages. */
+export function coverageStart({ spans }: Archive): string {
+  return dateOf(spans[0]?.[0] ?? 0);
 }
 
 /** What the archive lacks of a period, in words: `isWhole` when that is everything. */

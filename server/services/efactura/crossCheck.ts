@@ -13,18 +13,11 @@ import { report, type Notice } from '../corelatii/report.ts';
 import { efacturaRules as rules } from '../corelatii/rules/efactura.ts';
 import { enrichResultsWithTips } from '../corelatii/suggestions.ts';
 import { counted, markup } from '../corelatii/texts.ts';
-import {
-  allowanceDate,
-  archiveOf,
-  coverageStart,
-  lackOf,
-  standingOf,
-  type Archive,
-  type Standing,
-} from './archiveKnowledge.ts';
+import { archiveOf, lackOf, standingOf, type Archive, type Standing } from './archiveKnowledge.ts';
 import { invoicesInFile, type InvoiceInFile } from './bookedInvoices.ts';
 import type { CoverageOfFirm } from './coverage.ts';
 import { matchInTurns, type AmountDifference, type EInvoice } from './invoiceMatching.ts';
+import { sharedText, withNumbers } from './missingTexts.ts';
 
 export const CATEGORIA = rules['EF-OK'].category;
 
@@ -195,7 +188,7 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
 }
 
 function allClearText(issued: number, received: number): string {
-  if (issued + received === 0) return 'În perioadă nu există facturi e-Factura de corelat.';
+  if (issued + received === 0) return 'Arhiva e-Factura nu are facturi din această perioadă.';
   return issued > 1 && received > 1
     ? `Toate cele ${counted(issued, 'factură emisă', 'facturi emise')} și ${received} primite din e-Factura au corespondent în SAF-T, fără diferențe de sume.`
     : `Toate facturile din e-Factura au corespondent în SAF-T, fără diferențe de sume (emise: ${issued}, primite: ${received}).`;
@@ -299,12 +292,15 @@ function reportMissingInSaft(
       })),
   });
   if (late.length > 0) {
-    const arrived = counted(late.length, 'factură primită a ajuns', 'facturi primite au ajuns');
+    const text = `[factură primită a ajuns|facturi primite au ajuns] în SPV după ${markup`${end}`}, deci [poate fi înregistrată|pot fi înregistrate] în perioada următoare.`;
     report(run, rule, {
       findings: {
         status: 'info',
         title: 'Facturi primite în e-Factura după sfârșitul perioadei, lipsă din SAF-T',
-        details: `${arrived} în SPV după ${markup`${end}`}, deci pot fi înregistrate în perioada următoare. Facturi: ${listOf(late.map(({ invoice_number }) => invoice_number))}.`,
+        details: withNumbers(
+          late.map(({ invoice_number }) => invoice_number),
+          text,
+        ),
       },
     });
   }
@@ -340,7 +336,7 @@ function reportMissingInEfactura(
   file: FileToCompare,
   unread: Unread,
 ): void {
-  const { missingInEfactura: rule, outside, recent } = directions[kind];
+  const { missingInEfactura: rule, outside, recent, among } = directions[kind];
   const limit = inForce(legalLimits.receipt, file.end) ?? 0;
   const groups = groupedBy(missing, (invoice): Standing => {
     const date = invoice.invoice_date ?? '';
@@ -348,37 +344,36 @@ function reportMissingInEfactura(
     const mayBeUnread = unread.get(invoice.partner_cif)?.some((day) => day >= date) ?? false;
     return standing === 'certain' && mayBeUnread ? 'failed' : standing;
   });
-  const numbers = (standing: Standing) => groups.get(standing)?.map(({ invoice_no }) => invoice_no) ?? [];
   const certain = groupedBy(
     groups.get('certain') ?? [],
     (invoice) => kind === 'purchase' && mayBeReceipt(invoice, limit),
   );
-
   report(run, rule, { findings: certain.get(false)?.map((invoice) => missingNotice(kind, invoice)) });
-  const exempt = certain.get(true) ?? [];
-  if (exempt.length > 0) {
-    const purchases = counted(exempt.length, 'factură de achiziție', 'facturi de achiziție');
+  const exempt = certain.get(true);
+  if (exempt) {
+    const text = `[factură de achiziție|facturi de achiziție] fără TVA sau de cel mult ${counted(limit, 'leu', 'lei')} nu [are|au] corespondent în SPV. [Poate fi un bon fiscal, o asigurare sau un serviciu bancar, care nu se transmite|Pot fi bonuri fiscale, asigurări sau servicii bancare, care nu se transmit] în e-Factura.`;
     report(run, rule, {
       findings: {
         status: 'info',
         title: 'Achiziții fără corespondent în e-Factura, care pot fi scutite de transmitere',
-        details: `${purchases} fără TVA sau de cel mult ${counted(limit, 'leu', 'lei')} nu au corespondent în SPV. Pot fi bonuri fiscale, asigurări sau servicii bancare, care nu se transmit în e-Factura. Facturi: ${listOf(exempt.map(({ invoice_no }) => invoice_no))}.`,
+        details: withNumbers(numbersOf(exempt), text),
       },
     });
   }
-  const texts = groupTexts(kind, archive);
-  const ways = [
-    ['outside', outside, undefined],
-    ['recent', recent, undefined],
-    ['failed', recent, `Facturi de ${directions[kind].among} necorelabile — descărcări nereușite din SPV`],
-  ] as const;
-  for (const [standing, rule, title] of ways) {
-    const those = numbers(standing);
-    if (those.length === 0) continue;
-    const details = `${texts[standing](those.length)} Facturi: ${listOf(those)}.`;
+  for (const [reason, rule, title] of [
+    ['before', outside],
+    ['gap', outside],
+    ['recent', recent],
+    ['failed', recent, `Facturi de ${among} necorelabile — descărcări nereușite din SPV`],
+  ] as const) {
+    const those = groups.get(reason);
+    if (!those) continue;
+    const details = sharedText(kind, reason, numbersOf(those), archive);
     report(run, rule, { findings: { title, details } });
   }
 }
+
+const numbersOf = (invoices: InvoiceInFile[]) => invoices.map(({ invoice_no }) => invoice_no);
 
 /** Receipts and insurance policies are booked as invoices, too. */
 function mayBeReceipt({ total, tax }: InvoiceInFile, limit: number): boolean {
@@ -403,43 +398,6 @@ function missingNotice(kind: Kind, invoice: InvoiceInFile): Notice {
       };
 }
 
-function groupTexts(
-  kind: Kind,
-  archive: Archive,
-): Record<Exclude<Standing, 'certain'>, (count: number) => string> {
-  const start = coverageStart(archive);
-  const allowed = markup`${allowanceDate(archive)}`;
-  const failed = (count: number) =>
-    `${invoices(count)} nu ${can(count)} corelate: unele facturi din SPV nu au putut fi descărcate, iar acestea pot fi printre ele.`;
-  const gap = (count: number) =>
-    `${invoices(count)} nu ${can(count)} corelate: arhiva nu are toate mesajele SPV din acele zile, deci absența din arhivă nu înseamnă că nu au fost transmise.`;
-  if (kind === 'sales') {
-    return {
-      failed,
-      outside: (count) =>
-        start
-          ? `${invoices(count)} ${issued(count)} înainte de ${markup`${start}`} nu ${can(count)} corelate: mesajele lor SPV puteau fi create înainte de fereastra de 60 de zile păstrată de ANAF, deci absența lor din arhivă nu înseamnă că nu au fost transmise.`
-          : gap(count),
-      recent: (count) =>
-        `${invoices(count)} ${issued(count)} după ${allowed} ${count === 1 ? 'este' : 'sunt'} încă în termenul legal de transmitere în SPV (5 zile lucrătoare) la momentul ultimei sincronizări — se vor corela automat la sincronizările următoare.`,
-    };
-  }
-  return {
-    failed,
-    outside: (count) =>
-      start
-        ? `${purchases(count)} anterioare datei de ${markup`${start}`} nu ${can(count)} corelate (mesajele SPV se păstrează 60 de zile).`
-        : gap(count),
-    recent: (count) =>
-      `${invoices(count)} după ${allowed} — furnizorul are 5 zile lucrătoare pentru transmitere; se corelează la sincronizările următoare.`,
-  };
-}
-
-const invoices = (count: number) => counted(count, 'factură', 'facturi');
-const purchases = (count: number) => counted(count, 'factură de achiziție', 'facturi de achiziție');
-const issued = (count: number) => (count === 1 ? 'emisă' : 'emise');
-const can = (count: number) => (count === 1 ? 'poate fi' : 'pot fi');
-
 function partnerOf({
   partner_name,
   partner_cif,
@@ -448,10 +406,4 @@ function partnerOf({
   partner_cif: string;
 }): string {
   return partner_name || `CIF ${partner_cif}`;
-}
-
-/** The first ten. */
-function listOf(numbers: string[]): string {
-  const rest = numbers.length - 10;
-  return markup`${numbers.slice(0, 10).join(', ')}` + (rest > 0 ? ` … (+${rest})` : '');
 }
