@@ -38,10 +38,3 @@ export function trendStatus(
   if (direction === 'stabil') return undefined;
   return (direction === 'crescător') === (metric !== 'cheltuieli') ? 'ok' : 'eroare';
 }
-
-/** The bands of a risk score; nothing is said of a period without one. */
-export function riskStatus(score: number | null): ResultStatus | undefined {
-  if (score === null) return undefined;
-  if (score >= 70) return 'eroare';
-  return score >= 40 ? 'avertisment' : 'ok';
-}
