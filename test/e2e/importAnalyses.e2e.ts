@@ -74,6 +74,19 @@ test('from an import’s summary through its risk, the simulated audit and the t
     .click();
   await page.getByRole('heading', { name: 'Verificări' }).first().waitFor();
   expect(faults).toEqual([]);
+
+  const phone = await visit({ ...narrow, ...browser });
+  for (const [path, text] of [
+    ['risc-fiscal', 'RISC SCĂZUT'],
+    ['simulare-control', 'Rezumat executiv'],
+    ['timeline', 'Zile cu probleme'],
+  ] as const) {
+    await phone.page.goto(`${base}/app/import/${importId}/${path}`);
+    await phone.page.getByText(text).waitFor();
+    const overflow = await phone.page.evaluate('document.documentElement.scrollWidth - innerWidth');
+    expect([path, overflow]).toEqual([path, 0]);
+    await lookAt(phone.page, `analize-${path}-ingust`);
+  }
 });
 
 const pages = {
@@ -101,6 +114,26 @@ test('every analysis of sound books is there, on a wide and on a narrow screen',
     }
     expect(faults).toEqual([]);
   }
+});
+
+test('the report in sentences is printed by itself, and copied', async () => {
+  const file = soundFile('trading', '2025-09');
+  file.header.company_name = 'Fii & <b>Fiice</b> SRL';
+  const { importId, browser } = await checked([file]);
+  const { page, context, faults } = await visit(browser);
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.addInitScript('print = () => (top.printed = document.body.innerText)');
+  await page.goto(`${base}/app/import/${importId}/raport-narativ`);
+  await page.getByRole('button', { name: 'Printează' }).click();
+  await expect
+    .poll(() => page.evaluate('window.printed'))
+    .toMatch(/^Raport narativ — Fii & <b>Fiice<\/b> SRL\s+CUI 57120345 • Perioada 9\/2025\s+Generat automat/);
+  expect(await page.evaluate('window.printed')).not.toContain('Copiază text');
+  await page.getByRole('button', { name: 'Copiază text' }).click();
+  await expect
+    .poll(() => page.evaluate('navigator.clipboard.readText()'))
+    .toMatch(/^Raport narativ.*\nCUI .*\n\nPrezentare generală\nÎn perioada .*\n\n/);
+  expect(faults).toEqual([]);
 });
 
 test('a file of stocks says that it has no books', async () => {

@@ -1,10 +1,9 @@
 import type { AuditFactor, AuditProbability } from '../../../contract/analyses/figures.ts';
 import { counted } from '../../../contract/counts.ts';
-import { getDatabase } from '../../config/database.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { figuresOfPeriod, importAsPeriod } from '../books/index.ts';
-import { currentResults } from '../books/views/currentResults.ts';
-import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
+import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
+import { firstFindings } from './findings.ts';
 import { importWithBooks } from './importWithBooks.ts';
 import { countsOf } from './riskScore.ts';
 
@@ -53,7 +52,7 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
   const { total, erori } = countsOf(kinds);
   const problems = (isMeant: (category: string) => boolean) =>
     resultsAmong(kinds, ({ status, categorie }) => status !== 'ok' && isMeant(categorie));
-  const reversals = await reversalsOf(file.id);
+  const reversals = await reversalsOf(file.id, kinds);
   const vatProblems = problems((category) => category === 'TVA');
   const alerts = problems((category) => /antifrauda|Alerte/.test(category));
   const paysTooMuchCash = problems((category) => category.includes('cash peste limită')) > 0;
@@ -168,11 +167,9 @@ function aboutVat(due: number): string {
 }
 
 /** Sales invoices taken back, where the checks found that they are many. */
-async function reversalsOf(importId: number): Promise<number> {
-  const found = await getDatabase().get<{ valoare_gasita: number | null }>(
-    `SELECT valoare_gasita FROM ${currentResults}
-     WHERE import_id = ? AND cod_regula = 'STR-001' AND status IN ('avertisment', 'info')`,
-    [importId],
-  );
-  return found?.valoare_gasita ?? 0;
+async function reversalsOf(importId: number, kinds: CountedKind[]): Promise<number> {
+  const kind = kinds.find(({ cod_regula, status }) => cod_regula === 'STR-001' && status !== 'ok');
+  if (!kind) return 0;
+  const [finding] = await firstFindings(importId, { ...kind, most: 1 });
+  return finding?.valoare_gasita ?? 0;
 }

@@ -297,6 +297,29 @@ describe('the narrative report', () => {
   });
 });
 
+test('nothing changes when a month comes again, its quarter too, or its code gets an RO', async () => {
+  const userId = await createUser(db);
+  const month = (number: number, cui?: string) => ({
+    start_date: `2025-0${number}-01`,
+    end_date: `2025-0${number}-28`,
+    ...(cui && { cui }),
+  });
+  const store = async (header: Ledger['header'], revenue: number) =>
+    (await importFixture(db, ledgerFile({ header, entries: [['5121', '704', revenue]] }), { userId }))
+      .importId;
+  const { cui } = auditFile().header;
+  await store(month(1), 1000);
+  const february = await store(month(2), 1300);
+  const told = async () => {
+    const { ytd, ...figures } = await breakEven(february);
+    return [ytd?.nr_importuri, figures, (await narrativeReport(february)).sectiuni];
+  };
+  const before = await told();
+  await store(month(1, `RO${cui.replace(/\D/g, '')}`), 1000);
+  await store({ start_date: '2025-01-01', end_date: '2025-03-31' }, 9000);
+  expect(await told()).toEqual(before);
+});
+
 test('a file of assets has no books to analyse, nor has one that is under way', async () => {
   const { importId } = await importFixture(db, auditFile({ ...quarter, header_comment: 'A' }));
   for (const analyse of [financialRatios, breakEven, auditProbability, dailyHeatmap, optimisationIdeas]) {

@@ -5,6 +5,7 @@ import { placeholders } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
+import { inSlices } from '../books/views/slices.ts';
 import { suggestionStart } from '../corelatii/advice.ts';
 import { plainDetails } from '../corelatii/resultGroups.ts';
 import { currentIds } from '../corelatii/resultViews.ts';
@@ -42,13 +43,23 @@ export async function firstFindings(
   const current = await currentIds(importId);
   const [condition, values]: [string, Value[]] =
     categorie === undefined ? ['', []] : ['AND categorie = ?', [categorie]];
+  const found = await getDatabase().all<{ id: number }>(
+    `SELECT id FROM verificari WHERE import_id = ? AND status = ? ${condition} AND ${current.condition}
+     ORDER BY categorie, id LIMIT ${most}`,
+    [importId, status, ...values, ...current.values],
+  );
+  const findings: (StoredResult & { detalii: string })[] = [];
+  for await (const rows of inSlices(found, readFindings)) findings.push(...rows);
+  return findings;
+}
+
+async function readFindings(these: string, ids: number[]) {
   const rows = await getDatabase().all<ResultRow>(
     `SELECT id, categorie, regula, cod_regula, status, SUBSTR(detalii, 1, ${longestHtml}) AS detalii,
        valoare_asteptata, valoare_gasita, diferenta, referinta_legala,
        subject_kind, subject_code, subject_id, subject_line
-     FROM verificari WHERE import_id = ? AND status = ? ${condition} AND ${current.condition}
-     ORDER BY categorie, id LIMIT ${most}`,
-    [importId, status, ...values, ...current.values],
+     FROM verificari WHERE id ${these} ORDER BY categorie, id`,
+    ids,
   );
   return rows.map((row) => ({
     ...withSubject(row),

@@ -89,7 +89,9 @@ function overview({ company_name, cui, perioada }: ImportRow, { revenue, expense
 /** With the latest earlier period of the same length: a month is no measure for a quarter. */
 async function comparison(file: ImportRow, now: PeriodFigures): Promise<string> {
   const { months, firstDay } = importAsPeriod(file);
-  const earlier = (await periodsBeside(file)).findLast(
+  // A quarter that came later must not stand in place of the months before this one.
+  const periods = await periodsBeside(file, (other) => importAsPeriod(other).lastDay < firstDay);
+  const earlier = periods.findLast(
     (period) => period.months.length === months.length && period.lastDay < firstDay,
   );
   if (!earlier) return '';
