@@ -1,5 +1,6 @@
 import { getDatabase } from '../server/config/database.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
+import type { User } from './views.ts';
 
 const company = { cui: '23456783', name: 'Exemplu de Ani SRL' };
 const monthCount = 36;
@@ -15,12 +16,9 @@ const analyses = [
 ];
 
 /** Milliseconds that a browser waits for the slowest analysis of three years of a large firm. */
-export async function measureFirmPeriods(
-  base: string,
-  headers: Record<string, string>,
-  userId: number,
-): Promise<number> {
-  for (let month = 0; month < monthCount; month += 1) await storeMonth(userId, month);
+export async function measureFirmPeriods(base: string, owner: User): Promise<number> {
+  for (let month = 0; month < monthCount; month += 1) await storeMonth(owner.id, month);
+  const headers = { Authorization: `Bearer ${owner.token}` };
   let longest = 0;
   for (const path of analyses) {
     const start = performance.now();

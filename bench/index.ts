@@ -34,6 +34,7 @@ interface Figures {
   views: number;
   comparison: number;
   groupReport: number;
+  firmPeriods: number;
   exportWait: number;
   exportMemory: number;
   faultyHold: number;
@@ -87,6 +88,13 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     unit: 'ms',
     sqlite: 2000,
     mysql: 2000,
+  },
+  {
+    figure: 'firmPeriods',
+    text: 'Lunile unei firme mari, trei ani',
+    unit: 'ms',
+    sqlite: 1000,
+    mysql: 1000,
   },
   { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', sqlite: 500, mysql: 500 },
@@ -195,13 +203,12 @@ async function measureFaulty(
   return { faultyHold: longestHold(holds, start), faultyMemory: peakMemory };
 }
 
+type LargeFigures = Pick<Figures, 'views' | 'comparison' | 'groupReport' | 'firmPeriods'>;
+
 /** A large import, as the readers of its views wait for them, and of declarations beside it. */
-async function measureLarge(
-  environment: Record<string, string>,
-  file: string,
-): Promise<Pick<Figures, 'views' | 'comparison' | 'groupReport'>> {
+async function measureLarge(environment: Record<string, string>, file: string): Promise<LargeFigures> {
   const application = await startApplication(environment, file);
-  const waits = await application.ask<Pick<Figures, 'views' | 'comparison' | 'groupReport'>>('views');
+  const waits = await application.ask<LargeFigures>('views');
   await application.stop();
   return waits;
 }

@@ -3,6 +3,7 @@ import { getDatabase } from '../server/config/database.ts';
 import { startServer } from '../server/index.ts';
 import { progressEmitters } from '../server/services/intake/progress.ts';
 import { generateToken } from '../server/base/tokens.ts';
+import { measureFirmPeriods } from './firmPeriods.ts';
 import { measureGroupReport } from './groups.ts';
 import { measureViews, type User } from './views.ts';
 
@@ -52,7 +53,8 @@ async function measureLargeBooks() {
   const base = `http://127.0.0.1:${PORT}`;
   const views = await measureViews(base, users[0]);
   // The other user's: the export that is measured next takes the first one's only import.
-  return { ...views, groupReport: await measureGroupReport(base, users[1]) };
+  const groupReport = await measureGroupReport(base, users[1]);
+  return { ...views, groupReport, firmPeriods: await measureFirmPeriods(base, users[1]) };
 }
 
 /** Whom an earlier server on the same database may have left there. */

@@ -17,6 +17,7 @@ const views = {
   'facturile, ultima pagină': 'facturi?page=2000&limit=50',
   bilanțul: 'bilant',
   'fluxul de numerar': 'cash-flow',
+  'fluxul banilor pe an': 'sankey',
 };
 
 /**
