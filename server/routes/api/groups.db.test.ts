@@ -72,10 +72,22 @@ test('what a report and suggestions need', async () => {
   expect((await ask('/raport/pdf?an=2025&luna=3')).body).toMatch(/^%PDF/);
 
   expect((await ask('/sugestii')).body).toEqual({ sugestii: [], surse_fara_raspuns: [] });
-  await importFixture(getDatabase(), auditFile(), { userId });
+  const { importId } = await importFixture(getDatabase(), auditFile(), { userId });
   // No trade register is set up here.
   expect((await ask('/sugestii')).body).toEqual({
     sugestii: [],
     surse_fara_raspuns: ['Registrul comerțului'],
   });
+
+  // A document has no least number of firms.
+  const { cui } = (await getDatabase().get<{ cui: string }>('SELECT cui FROM imports WHERE id = ?', [
+    importId,
+  ])) ?? { cui: '' };
+  const alone = await server.ask('POST', '/api/grupuri', { token, body: { nume: 'Una' } });
+  const path = `/api/grupuri/${(alone.body as { id: number }).id}`;
+  for (const body of [undefined, { cui }]) {
+    if (body) await server.ask('POST', `${path}/firme`, { token, body });
+    const reply = await server.ask('GET', `${path}/raport/pdf?an=2025&luna=3`, { token });
+    expect(reply.body).toMatch(/^%PDF/);
+  }
 });

@@ -11,6 +11,7 @@ import {
   suggestMembers,
 } from '../../services/firms/grupHolding/index.ts';
 import { generateGroupPdf } from '../../services/firms/grupHolding/pdf.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -51,14 +52,14 @@ function groupOf(request: OfGroup) {
 async function report(request: RequestTo<'GET /grupuri/:id/raport'>) {
   const group = await groupOf(request);
   if (group.firme.length < 2) throw new Refusal(400, 'Adaugă cel puțin 2 firme în grup.');
-  return buildGroupReport(signedInUser(request).id, group, monthAsked(request));
+  return givingWay(() => buildGroupReport(signedInUser(request).id, group, monthAsked(request)));
 }
 
 async function reportPdf(request: RequestTo<'GET /grupuri/:id/raport/pdf'>) {
   const group = await groupOf(request);
   const month = monthAsked(request);
   if (!month) throw new Refusal(400, 'Parametrii an și luna sunt obligatorii');
-  const content = await buildGroupReport(signedInUser(request).id, group, month);
+  const content = await givingWay(() => buildGroupReport(signedInUser(request).id, group, month));
   return download(`Situatii-Consolidate-${month.luna}-${month.an}.pdf`, () => generateGroupPdf(content), {
     inline: true,
   });

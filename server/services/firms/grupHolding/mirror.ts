@@ -102,16 +102,19 @@ function mirrorPair(seller: Member, buyer: Member, sold: MemberInvoice[], bought
     total: grossOf(invoice),
     total_fara_tva: invoice.total,
   }));
+  const inTime = matchDirection(sent, bought.filter(isOfTheseMonths), { ownNumbers: true });
   const { missingInSaft, differences, missingInEfactura } = matchDirection(sent, bought, {
     ownNumbers: true,
   });
-  const missing = missingInSaft.map(({ invoice }) => invoice);
+  const missing = new Set(missingInSaft.map(({ invoice }) => invoice));
+  const late = inTime.missingInSaft.map(({ invoice }) => invoice).filter((invoice) => !missing.has(invoice));
   const different = differences
     .map(({ eInvoice: { invoice }, booked }) => ({ invoice, booked }))
     // One side's program writes amounts with VAT, the other's without.
     .filter(
       ({ invoice, booked }) => !(isNear(invoice.total, grossOf(booked)) && isNear(invoice.tax, booked.tax)),
     );
+  const otherAmounts = new Map(different.map(({ invoice, booked }) => [invoice, booked]));
 
   // An invoice that arrived late belongs to the month in which it was sent.
   const unsent = missingInEfactura.filter(
@@ -125,8 +128,8 @@ function mirrorPair(seller: Member, buyer: Member, sold: MemberInvoice[], bought
   return {
     compared: comparable.length,
     findings: comparable.flatMap((invoice): MirrorFinding[] => {
-      const booked = different.find((one) => one.invoice === invoice)?.booked;
-      if (!booked && !missing.includes(invoice)) return [];
+      const booked = otherAmounts.get(invoice);
+      if (!booked && !missing.has(invoice)) return [];
       const about = {
         seller: seller.cui,
         buyer: buyer.cui,
@@ -141,12 +144,12 @@ function mirrorPair(seller: Member, buyer: Member, sold: MemberInvoice[], bought
     between: {
       vanzari: sum(sold),
       nr_facturi_vanzari: sold.length,
-      achizitii_oglinda: round2(sum(comparable) - sum(missing) + deviation + sum(unsent)),
-      nr_facturi_achizitii: comparable.length - missing.length + unsent.length,
+      achizitii_oglinda: round2(sum(comparable) - sum([...missing]) + deviation + sum(unsent)),
+      nr_facturi_achizitii: comparable.length - missing.size + unsent.length,
       ambele_importate:
         hasBooks(seller) && hasBooks(buyer) && seller.missing.length + buyer.missing.length === 0,
     },
-    inTransit: sum(bought.filter((invoice) => invoice.matched && !isOfTheseMonths(invoice))),
+    inTransit: sum(late),
   };
 }
 

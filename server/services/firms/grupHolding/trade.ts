@@ -115,6 +115,7 @@ interface PartnerRow {
 
 /** The partners of an import that are these firms; one stands there once per account. */
 async function partnersAmong(others: readonly string[], kind: InvoiceKind, importId: number) {
+  if (others.length === 0) return [];
   const partners = kind === 'sales' ? 'customers' : 'suppliers';
   const { partner } = invoiceTables[kind];
   // However a code is written, it ends alike.
