@@ -6,3 +6,4 @@ installPackages();
 run('node', ['--import', 'tsx', 'bench/index.ts', ...process.argv.slice(2)]);
 run('node', ['--import', 'tsx', 'bench/crossCheck.ts']);
 run('node', ['--import', 'tsx', 'bench/register.ts']);
+run('node', ['--import', 'tsx', 'bench/products.ts']);

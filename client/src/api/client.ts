@@ -10,6 +10,7 @@ import { imports } from './imports.ts';
 import { monitoring } from './monitoring.ts';
 import { registries } from './registries.ts';
 import { reports } from './reports.ts';
+import { tradeAnalyses } from './tradeAnalyses.ts';
 import { uploads } from './uploads.ts';
 
 /**
@@ -34,6 +35,7 @@ export const apiClient = {
   ...groups,
   ...analyses,
   ...importAnalyses,
+  ...tradeAnalyses,
   ...account,
   ...admin,
 };

@@ -61,4 +61,6 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   HeatmapCalendar: () => import('./analyses/HeatmapCalendar/HeatmapCalendar.vue'),
   OptimizareFiscala: () => import('./analyses/OptimizareFiscala/OptimizareFiscala.vue'),
   RaportNarativ: () => import('./analyses/RaportNarativ/RaportNarativ.vue'),
+  AnalizaProduse: () => import('./analyses/AnalizaProduse/AnalizaProduse.vue'),
+  StatisticaUE: () => import('./analyses/StatisticaUE/StatisticaUE.vue'),
 };
