@@ -98,22 +98,23 @@ const pages = {
   'raport-narativ': 'Situația TVA',
 };
 
-test('every analysis of sound books is there, on a wide and on a narrow screen', async () => {
+test.each([
+  ['lat', {}],
+  ['ingust', narrow],
+] as const)('every analysis of sound books is there (%s)', async (size, options) => {
   const { importId, browser } = await checked([
     soundFile('services', '2025-08'),
     soundFile('services', '2025-09'),
   ]);
-  for (const [size, options] of Object.entries({ lat: {}, ingust: narrow })) {
-    const { page, faults } = await visit({ ...options, ...browser });
-    for (const [path, heading] of Object.entries(pages)) {
-      await page.goto(`${base}/app/import/${importId}/${path}`);
-      await page.getByRole('heading', { name: heading }).waitFor();
-      await lookAt(page, `analize-${path}-${size}`);
-      const overflow = await page.evaluate('document.documentElement.scrollWidth - innerWidth');
-      expect([path, overflow]).toEqual([path, 0]);
-    }
-    expect(faults).toEqual([]);
+  const { page, faults } = await visit({ ...options, ...browser });
+  for (const [path, heading] of Object.entries(pages)) {
+    await page.goto(`${base}/app/import/${importId}/${path}`);
+    await page.getByRole('heading', { name: heading }).waitFor();
+    await lookAt(page, `analize-${path}-${size}`);
+    const overflow = await page.evaluate('document.documentElement.scrollWidth - innerWidth');
+    expect([path, overflow]).toEqual([path, 0]);
   }
+  expect(faults).toEqual([]);
 });
 
 test('the report in sentences is printed by itself, and copied', async () => {
