@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DesktopSignedIn } from '../../contract/account.ts';
-import { closeDatabase } from '../../server/config/database.ts';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { startWebService } from '../peers/webService.ts';
@@ -29,6 +29,7 @@ beforeAll(async () => {
   app = `${base}/app`;
   const { body } = await ask('POST', '/api/auth/login', { body: { email, password: 'parola Anei' } });
   userId = (body as DesktopSignedIn).user.id;
+  await getDatabase().run('UPDATE users SET twofa_prompt_dismissed = 1');
 });
 afterAll(async () => {
   await web.close();

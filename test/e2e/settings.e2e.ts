@@ -24,11 +24,12 @@ vi.mock('../../server/base/outside/publicAddress.ts', () => ({
 
 const visit = useBrowser();
 const password = 'parola Anei';
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
 let base: string;
 let app: string;
 
 beforeAll(async () => {
-  ({ base } = await startTestServer());
+  ({ ask, base } = await startTestServer());
   app = `${base}/app`;
 });
 afterAll(closeDatabase);
@@ -167,6 +168,61 @@ test('partners who must close at zero are chosen or looked up by their code', as
   await anaf.close();
 });
 
+test('whoever is invited to a second step finds it on the account page, beside name and saved reports', async () => {
+  const { email, token, browser } = await personWithPassword({ twofa_prompt_dismissed: 0 });
+  const profile = { name: 'Ana', companyName: 'Exemplu SRL', cui: '14399840' };
+  await ask('PUT', '/api/auth/profile', { token, body: profile });
+  const report = { type: 'verificari', name: 'Verificări martie', route: '/firme' };
+  await ask('POST', '/api/saved-reports', { token, body: report });
+
+  const { page, faults } = await visit(browser);
+  await page.goto(`${app}/upload`);
+  await page.getByRole('button', { name: 'Activează acum' }).click();
+  await page.getByRole('button', { name: 'Mergi la Contul Meu →' }).click();
+  await page.getByRole('button', { name: 'Configurează 2FA' }).waitFor();
+
+  // What a sign-in in the desktop program has stored knows neither firm nor code.
+  await page.evaluate("localStorage.setItem('user', JSON.stringify({ id: 1, onboarding_completed: 1 }))");
+  await getDatabase().run('UPDATE users SET twofa_prompt_dismissed = 1');
+  let arrive = () => {};
+  const slow = new Promise<void>((resolve) => (arrive = resolve));
+  await page.route('**/api/auth/me', async (route) => slow.then(() => route.continue()));
+  await page.reload();
+  await page.getByRole('button', { name: 'Editează' }).click();
+  await page.getByLabel('Nume', { exact: true }).fill('Ana Pop');
+  await page.getByRole('button', { name: 'Salvează' }).click();
+  arrive();
+  await page.getByText('Profilul a fost actualizat!').waitFor();
+  expect((await ask('GET', '/api/auth/me', { token })).body).toMatchObject({
+    name: 'Ana Pop',
+    company_name: 'Exemplu SRL',
+    cui: '14399840',
+  });
+  await lookAt(page, 'contul-meu');
+
+  await page.getByRole('link', { name: 'Verificări martie' }).click();
+  await page.waitForURL(`${app}/firme`);
+  await page.goBack();
+  await page.getByRole('button', { name: 'Șterge', exact: true }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Șterge' }).click();
+  await page.getByText('Nu ai salvat niciun raport.').waitFor();
+  expect(faults).toEqual([]);
+
+  await page.getByRole('button', { name: 'Șterge-mi contul' }).click();
+  const last = page.getByRole('button', { name: 'Șterge contul definitiv' });
+  await page.getByLabel('Parola contului').fill('alta');
+  expect(await last.isEnabled()).toBe(false);
+  await page.getByLabel('Înțeleg că această acțiune este definitivă').check();
+  await last.click();
+  await page.getByText('Parolă incorectă.').waitFor();
+  await lookAt(page, 'contul-meu-stergere');
+  await page.getByLabel('Parola contului').fill(password);
+  await page.keyboard.press('Enter');
+  await page.waitForURL(`${app}/login`);
+  expect(await page.evaluate("localStorage.getItem('token')")).toBeNull();
+  expect(await getDatabase().get('SELECT id FROM users WHERE email = ?', [email])).toBeNull();
+});
+
 test('the journal tells what was done, by action and day', async () => {
   const { userId, browser } = await person(base);
   const entries = Array.from({ length: 51 }, (_, i) => [userId, 'export_excel', 'import', `balanta ${i}`]);
@@ -198,8 +254,8 @@ test('the journal tells what was done, by action and day', async () => {
   expect(faults).toEqual([]);
 });
 
-async function personWithPassword() {
-  const somebody = await person(base);
+async function personWithPassword(more?: Parameters<typeof person>[1]) {
+  const somebody = await person(base, more);
   const db = getDatabase();
   await db.run('UPDATE users SET password_hash = ? WHERE id = ?', [
     await hashPassword(password),

@@ -8,16 +8,20 @@ interface Account {
   role?: 'user' | 'admin';
   /** Unless told otherwise, a person knows the application. */
   onboarding_completed?: 0 | 1;
+  /** Nor is anybody invited to two-step sign-in. */
+  twofa_prompt_dismissed?: 0 | 1;
 }
 
 /** Somebody with an account: their id and token, and the browser in which they are signed in. */
-export async function person(base: string, { role = 'user', onboarding_completed = 1 }: Account = {}) {
+export async function person(
+  base: string,
+  { role = 'user', onboarding_completed = 1, twofa_prompt_dismissed = 1 }: Account = {},
+) {
   const userId = await createUser(getDatabase());
-  await getDatabase().run('UPDATE users SET role = ?, onboarding_completed = ? WHERE id = ?', [
-    role,
-    onboarding_completed,
-    userId,
-  ]);
+  await getDatabase().run(
+    'UPDATE users SET role = ?, onboarding_completed = ?, twofa_prompt_dismissed = ? WHERE id = ?',
+    [role, onboarding_completed, twofa_prompt_dismissed, userId],
+  );
   return { userId, ...(await signIn(base, userId)) };
 }
 

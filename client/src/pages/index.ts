@@ -45,6 +45,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   PartenerDetalii: () => import('./registry/PartenerDetalii/PartenerDetalii.vue'),
   GrupHolding: () => import('./firms/GrupHolding/GrupHolding.vue'),
   FirmaDetalii: () => import('./firms/Firme/FirmaDetalii.vue'),
+  ContulMeu: () => import('./account/ContulMeu/ContulMeu.vue'),
   Setari: () => import('./account/Setari/Setari.vue'),
   AuditLog: () => import('./account/AuditLog/AuditLog.vue'),
   Despre: () => import('./account/Despre/Despre.vue'),

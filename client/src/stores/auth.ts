@@ -1,6 +1,6 @@
 import { isAxiosError } from 'axios';
 import { defineStore } from 'pinia';
-import type { SignInRoutes, TwoStepSetup } from '../../../contract/account.ts';
+import type { ProfileRoutes, SignInRoutes, TwoStepSetup } from '../../../contract/account.ts';
 import type { Done } from '../../../contract/replies.ts';
 import { authRequest } from '../api/auth.ts';
 import { bearer, noTimeout } from '../api/http.ts';
@@ -55,16 +55,18 @@ export const authStore = defineStore('auth', {
       return data;
     },
 
-    /** Refreshes the record. Only a server that no longer knows the sign-in ends it. */
-    async fetchUser(): Promise<void> {
+    /** Refreshes the record and tells whether it came. Only a server that no longer knows the sign-in ends it. */
+    async fetchUser(): Promise<boolean> {
       const request = this.signed();
       const { token } = this;
       try {
         const { data } = await authRequest('GET /me', request);
         if (this.token === token) this.setUser(data);
+        return this.token === token;
       } catch (failure) {
         const isRefused = isAxiosError(failure) && [401, 404].includes(failure.response?.status ?? 0);
         if (isRefused && storedToken() === token) this.logout();
+        return false;
       }
     },
 
@@ -110,9 +112,11 @@ export const authStore = defineStore('auth', {
       if (this.token === token) this.token = data.token;
     },
 
-    async deleteAccount(password: string): Promise<void> {
-      await authRequest('DELETE /account', { body: { password }, ...this.signed(), ...noTimeout });
+    async deleteAccount(password: string): Promise<ProfileRoutes['DELETE /account']> {
+      const request = { body: { password }, ...this.signed(), ...noTimeout };
+      const { data } = await authRequest('DELETE /account', request);
       this.logout();
+      return data;
     },
 
     async setup2FA(): Promise<TwoStepSetup> {
