@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DesktopSignedIn } from '../../contract/account.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
+import { startEfactura } from '../peers/efactura.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { startWebService } from '../peers/webService.ts';
 import { lookAt, useBrowser } from '../setup/browser.ts';
@@ -67,6 +68,34 @@ test('password, second step and mail server are changed in the desktop program',
   await page.getByText(`Email de test trimis către ${email}.`).waitFor();
   expect(smtp.mails).toMatchObject([{ recipients: [email] }]);
   await smtp.close();
+});
+
+test('a certificate of this computer connects a signature', async () => {
+  const efactura = await startEfactura();
+  Object.assign(settings.outside, { efacturaLogin: efactura.url, efacturaApi: efactura.url });
+  web.efactura = { clientId: 'id', clientSecret: 'secret', redirectUri: `${web.url}/callback` };
+  const [account] = web.accounts;
+  const page = await openProgram(account?.password ?? '');
+  const answers = [
+    { ok: false, error: 'Timeout la autorizarea ANAF (2 min).' },
+    { ok: true, code: '' },
+  ];
+  await page.exposeFunction('signInAtAuthority', ({ authorizeUrl }: { authorizeUrl: string }) => {
+    expect(authorizeUrl).toContain('state=desktop');
+    return { ...answers.shift(), code: efactura.codeFor(efactura.holders[0]!) };
+  });
+  await page.addInitScript(`desktopBridge = new Proxy({ efacturaOauthGetCode: signInAtAuthority }, {
+    get: (own, name) => own[name] ?? (async () => ''),
+  })`);
+  await page.goto(`${app}/setari`);
+  const connect = page.getByRole('button', { name: 'Conectează semnătura la SPV (certificat local)' });
+  await connect.click();
+  await page.getByText('Timeout la autorizarea ANAF (2 min).').waitFor();
+  await connect.click();
+  await page.getByText('Semnătura a fost conectată. Facturile se vor prelua local, din SPV.').waitFor();
+  await page.getByRole('button', { name: 'Reconectează' }).scrollIntoViewIfNeeded();
+  await lookAt(page, 'setari-efactura-desktop');
+  await efactura.close();
 });
 
 /** A window of the program, signed in with the account of the web service, whose owner knows the tour. */

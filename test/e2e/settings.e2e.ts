@@ -89,7 +89,7 @@ test('an authenticator is paired, used and switched off', async () => {
   await page.getByText('Parolă incorectă').waitFor();
   await switchTwoStepOff(page, password);
   await page.getByRole('button', { name: 'Configurează 2FA' }).waitFor();
-  await page.getByText('Inactivă').waitFor();
+  await page.getByText('Inactivă').first().waitFor();
 });
 
 test('mails go out through an own server once it was tried', async () => {
@@ -113,14 +113,17 @@ test('mails go out through an own server once it was tried', async () => {
   }
   await fillMailServer(page, { ...smtp, host: mailHost, password: '' });
   expect(await provider.locator('option:checked').innerText()).toBe('Personalizat / alt server SMTP');
-  await page.getByRole('button', { name: 'Salvează' }).click();
+  const save = page
+    .locator('form', { hasText: 'Server SMTP (host)' })
+    .getByRole('button', { name: 'Salvează' });
+  await save.click();
   await page.getByText('Parola SMTP este obligatorie').waitFor();
 
   await fillMailServer(page, { ...smtp, host: mailHost, password: 'greșită' });
   await page.getByRole('button', { name: 'Testează conexiunea' }).click();
   await page.getByText('Conexiune eșuată: serverul a refuzat utilizatorul sau parola.').waitFor();
   await fillMailServer(page, { ...smtp, host: mailHost });
-  await page.getByRole('button', { name: 'Salvează' }).click();
+  await save.click();
   await page.getByText('Setările SMTP au fost salvate.').waitFor();
   expect(await page.getByLabel('Parolă (salvată — lasă gol ca să o păstrezi)').inputValue()).toBe('');
   await lookAt(page, 'setari-email');

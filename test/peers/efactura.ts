@@ -126,7 +126,7 @@ export async function startEfactura(messagesOf = believableMessages, port?: numb
       (holder) => `<li><a href="${back({ code: efactura.codeFor(holder) })}">${holder.name}</a></li>`,
     );
     return {
-      text: `<!doctype html><html lang="ro"><title>Certificate</title><h1>Alegeți certificatul</h1>
+      text: `<!doctype html><html lang="ro"><title>Certificate</title><link rel="icon" href="data:,"><h1>Alegeți certificatul</h1>
         <ul>${choices.join('')}</ul><a href="${back({ error: 'access_denied' })}">Renunță</a></html>`,
     };
   }

@@ -2,6 +2,7 @@ import { account } from './account.ts';
 import { admin } from './admin.ts';
 import { analyses } from './analyses.ts';
 import { declarations } from './declarations.ts';
+import { efactura } from './efactura.ts';
 import { firms } from './firms.ts';
 import { groups } from './groups.ts';
 import { apiHttp } from './http.ts';
@@ -29,6 +30,7 @@ export const apiClient = {
   ...imports,
   ...reports,
   ...declarations,
+  ...efactura,
   ...registries,
   ...monitoring,
   ...firms,

@@ -15,6 +15,10 @@ export interface DesktopBridge {
   ): void;
   onUpdateDownloaded(callback: (update: { version: string }) => void): void;
   onUpdateError(callback: (message: string) => void): void;
+  /** Signs in at the tax authority with a certificate of this computer. */
+  efacturaOauthGetCode(options: {
+    authorizeUrl: string;
+  }): Promise<{ ok: true; code: string } | { ok: false; error: string }>;
 }
 
 export interface AvailableUpdate {

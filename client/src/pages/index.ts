@@ -39,6 +39,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   GenerareD394: () => import('./import/GenerareDeclaratii/GenerareD394.vue'),
   MonitorizareParteneri: () => import('./registry/MonitorizareParteneri/MonitorizareParteneri.vue'),
   RapoarteD394: () => import('./declarations/RapoarteD394/RapoarteD394.vue'),
+  Efactura: () => import('./declarations/Efactura/Efactura.vue'),
   VerificareBulk: () => import('./registry/VerificareBulk/VerificareBulk.vue'),
   CalendarFiscal: () => import('./registry/CalendarFiscal/CalendarFiscal.vue'),
   Firme: () => import('./firms/Firme/Firme.vue'),

@@ -71,9 +71,7 @@ export function phoneColumns<Row>(columns: Column<Row>[]) {
   return {
     columns: shown,
     textsBelow: (row: Row) =>
-      below
-        .map((column) => cellText(cellValue(row, column), column))
-        .filter((text) => text !== '' && text !== '-'),
+      below.map((column) => cellText(cellValue(row, column), column)).filter((text) => !/^[-—]?$/.test(text)),
     /** A first cell that reaches over its neighbours stops before the figures. */
     spanOf: (span = 1) =>
       Math.max(1, columns.slice(0, span).filter((column) => shown.includes(column)).length),

@@ -22,10 +22,9 @@ function amount(
   return { key, label, value, kind: 'amount', width: '6.5rem' };
 }
 
-/** Only a difference above 0 is one. */
+/** That of e-invoices has a sign, which tells the side with more. */
 function difference({ item }: TableLine): number | null {
-  const rounded = round2(item?.diferenta ?? 0);
-  return rounded > 0 ? rounded : null;
+  return round2(item?.diferenta ?? 0) || null;
 }
 
 /** What keeps within a limit differs from it as well. */

@@ -92,5 +92,5 @@ function doorTo({ kind, code, id }: ResultSubject): Door | undefined {
 
 /** Sums and counts stand nowhere in the audit file; an account, a company or a document does. */
 function namesSomething({ regula, lead }: CheckRow): boolean {
-  return /cont \d{3}|CUI\W*\d{5}|factur[aă] \S|tranzacți[ea] \S|TaxCode=/i.test(`${regula} ${lead}`);
+  return /cont \d{3}|CUI\W*\d{5}|(?<!e-)factur[aă] \S|tranzacți[ea] \S|TaxCode=/i.test(`${regula} ${lead}`);
 }
