@@ -50,6 +50,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   Setari: () => import('./account/Setari/Setari.vue'),
   AuditLog: () => import('./account/AuditLog/AuditLog.vue'),
   Despre: () => import('./account/Despre/Despre.vue'),
+  ApiIntegrare: () => import('./account/ApiIntegrare/ApiIntegrare.vue'),
   IstoricVerificari: () => import('./analyses/IstoricVerificari/IstoricVerificari.vue'),
   DashboardMultiPerioada: () => import('./analyses/DashboardMultiPerioada/DashboardMultiPerioada.vue'),
   SankeyFlow: () => import('./analyses/SankeyFlow/SankeyFlow.vue'),
