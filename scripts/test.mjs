@@ -1,6 +1,6 @@
 // Everything that must hold: types, lint, server tests on both back ends, browser tests.
 // Arguments go to the test runner: `npm test -- server/services` runs the tests below that folder only.
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { build, home, installPackages, run } from './workshop.mjs';
 
@@ -9,11 +9,30 @@ process.chdir(home);
 installPackages();
 installTools();
 build(['brand']);
-if (some.length === 0) {
-  run('npm', ['run', '--silent', 'typecheck']);
-  run('npm', ['run', '--silent', 'lint']);
-}
+if (some.length === 0) await readSources();
 run('node', ['node_modules/vitest/vitest.mjs', 'run', ...some]);
+
+/** Types, lint and formatting, side by side; what each has to say comes in one piece. */
+async function readSources() {
+  const readers = [
+    ['typescript/bin/tsc', '-p', 'tsconfig.json', '--noEmit'],
+    ['vue-tsc/bin/vue-tsc.js', '-p', 'client/tsconfig.json', '--noEmit'],
+    ['eslint/bin/eslint.js', '.'],
+    ['prettier/bin/prettier.cjs', '--check', '--log-level', 'warn', '.'],
+  ];
+  const ends = readers.map(([program, ...parameters]) => {
+    const reader = spawn('node', [`node_modules/${program}`, ...parameters]);
+    const said = [];
+    for (const stream of [reader.stdout, reader.stderr]) stream.on('data', (piece) => said.push(piece));
+    return new Promise((resolve) => {
+      reader.on('close', (code) => {
+        process.stdout.write(Buffer.concat(said));
+        resolve(code);
+      });
+    });
+  });
+  if ((await Promise.all(ends)).some((code) => code !== 0)) process.exit(1);
+}
 
 /** Programs that the tests start, and the Debian packages that hold them. */
 function installTools() {
