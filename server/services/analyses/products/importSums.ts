@@ -116,8 +116,7 @@ async function store(importId: number, sums: ImportSums): Promise<void> {
   const db = getDatabase();
   await db.run('DELETE FROM produse_facturate WHERE import_id = ?', [importId]);
   const content = serialize(sums);
-  // MySQL takes no statement of any length. The first piece comes last: it says that the others are there.
-  const pieceLength = db._type === 'mysql' ? 3_000_000 : 100_000_000;
+  // The first piece comes last: it says that the others are there.
   for (let piece = Math.floor(content.length / pieceLength); piece >= 0; piece -= 1) {
     const start = piece * pieceLength;
     // Nothing is stored for an import that has gone meanwhile.
@@ -129,6 +128,9 @@ async function store(importId: number, sums: ImportSums): Promise<void> {
     await turnOfEventLoop();
   }
 }
+
+/** What MySQL takes in one statement, and SQLite writes in no time. */
+const pieceLength = 1_000_000;
 
 async function sumImport(file: ImportRow, tell: (part: number) => void): Promise<ImportSums> {
   const purchase = await sumSide(file, 'purchase', (part) => tell(part / 2));

@@ -215,6 +215,7 @@ const partnerColumns = (partner: string, share: string) => [
   figure('Valoare', 100),
   figure(share, 60),
   figure('Produse', 70),
+  text('', 12),
   text('Produs principal'),
 ];
 
@@ -226,6 +227,7 @@ function partnerRows(partners: PartnerEntry[]): TableCell[][] {
       fmt(amount),
       fmtPct(share * 100),
       productsCount,
+      '',
       main?.name ?? '—',
     ]);
 }
