@@ -66,6 +66,10 @@ test('from a certificate to the first invoices, and from a finding to its invoic
     .click();
   await page.getByText('Corelarea e-Factura ↔ SAF-T este activă.').waitFor();
   await lookAt(page, 'setari-efactura-neconectat');
+  await page.getByRole('button', { name: 'Conectează semnătura la SPV' }).click();
+  await page.getByRole('link', { name: 'Renunță' }).click();
+  await page.getByText('Semnătura nu a fost conectată').waitFor();
+  await page.getByRole('link', { name: 'Setări → Semnături SPV' }).click();
   await connect(page, 'Conectează semnătura la SPV');
 
   await page.getByText('De unde pornim?').waitFor();
@@ -100,7 +104,12 @@ test('from a certificate to the first invoices, and from a finding to its invoic
   await page.getByRole('link', { name: 'Factura din SPV' }).click();
   await invoice.getByText('Șuruburi').waitFor();
   await page.keyboard.press('Escape');
-  expect(await page.getByLabel('Firma').inputValue()).toBe(cui);
+  const firm = page.getByLabel('Firma');
+  expect(await firm.inputValue()).toBe(cui);
+  await firm.selectOption('Toate firmele');
+  await page.getByRole('button', { name: 'Exemplu SRL' }).click();
+  await page.getByRole('listbox', { name: 'Firme' }).getByRole('option').click();
+  await expect.poll(() => firm.inputValue()).toBe(cui);
   expect(faults).toEqual([]);
 });
 
@@ -123,6 +132,10 @@ test('the page follows a synchronisation and names what it could not fetch', asy
   await page.getByRole('region', { name: 'Firme sincronizate' }).scrollIntoViewIfNeeded();
   await page.getByRole('region', { name: 'Facturi arhivate' }).scrollIntoViewIfNeeded();
   await lookAt(page, 'efactura-telefon');
+  await page.getByRole('row', { name: sale.invoice_no }).click();
+  await page.getByRole('dialog').getByText('Consultanță').waitFor();
+  await lookAt(page, 'efactura-factura-telefon');
+  await page.keyboard.press('Escape');
 
   // A week later.
   const db = getDatabase();
@@ -159,6 +172,9 @@ test('the page follows a synchronisation and names what it could not fetch', asy
   await page.goto(`${app}/efactura`);
   await page.getByRole('heading', { name: 'Facturi arhivate (3)' }).waitFor();
   expect(faults).toEqual([]);
+  await page.getByRole('row', { name: partner }).click();
+  await page.getByText('Fișierul arhivat nu mai există pe disc').waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
 async function connect(page: Page, button: string) {

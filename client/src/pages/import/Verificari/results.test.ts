@@ -81,6 +81,7 @@ test.each([
   ],
   [['Sold la 5 mai', 'Sold la 6 mai'], 'Sold', ['Sold la 5 mai', 'Sold la 6 mai']],
   [['Unu', 'Doi'], 'Unu', ['Unu', 'Doi']],
+  [['Lipsă din SPV', 'Lipsă din SPV'], 'Lipsă din SPV', ['Lipsă din SPV', 'Lipsă din SPV']],
 ])('results %j are titled "%s"', (titles, title, labels) => {
   const [group] = groupsOf(...titles.map((regula) => ({ regula })));
   expect(group?.groupTitle).toBe(title);

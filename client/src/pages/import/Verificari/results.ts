@@ -81,6 +81,7 @@ function sharedTitle([first = '', ...others]: string[]): string {
     const title = first.slice(0, colon).trim();
     return others.every((other) => other.startsWith(title)) ? title : first;
   }
+  if (others.every((other) => other === first)) return first;
   let shared = first;
   for (const other of others) while (!other.startsWith(shared)) shared = shared.slice(0, -1);
   const lastBlank = shared.lastIndexOf(' ');
