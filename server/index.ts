@@ -15,6 +15,7 @@ import { mounts } from './routes/mounts.ts';
 import { storeMissingTotals } from './services/books/journalTotals.ts';
 import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
 import { runInBackground } from './base/work/background.ts';
+import { endInterruptedJobs } from './services/intake/apiBatches/index.ts';
 import { recoverInterruptedImports } from './services/intake/interruptedImports.ts';
 import { serveSites } from './sites.ts';
 import { messageOf } from './utils/errors.ts';
@@ -36,6 +37,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   await requireFreePort();
   await migrate();
   await recoverInterruptedImports();
+  await endInterruptedJobs();
   runInBackground('Delete account', finishAccountDeletions);
   runInBackground('Rulaje', storeMissingTotals);
   await mountRouters();

@@ -1,3 +1,4 @@
+import { createHmac, timingSafeEqual } from 'node:crypto';
 import jwt from 'jsonwebtoken';
 import { required, settings } from '../config/settings.ts';
 
@@ -55,6 +56,23 @@ export function readLink(kind: LinkKind, token: unknown): Record<string, unknown
   const claims = read(token);
   const isOfKind = Object.entries(linkKinds[kind]).every(([name, value]) => claims[name] === value);
   return isOfKind ? claims : null;
+}
+
+/** Opens the audit report of one import for a day: the import, the end in milliseconds, and their signature. */
+export function signPdfToken(importId: number, until = Date.now() + 86_400_000): string {
+  return `${importId}:${until}:${pdfSignature(`${importId}:${until}`)}`;
+}
+
+export function verifyPdfToken(token: string, importId: string): boolean {
+  const [id = '', until = '', signature = '', ...more] = token.split(':');
+  if (more.length > 0 || id !== importId || !/^\d+$/.test(until) || Date.now() > Number(until)) return false;
+  const expected = Buffer.from(pdfSignature(`${id}:${until}`));
+  const given = Buffer.from(signature);
+  return given.length === expected.length && timingSafeEqual(given, expected);
+}
+
+function pdfSignature(text: string): string {
+  return createHmac('sha256', secret()).update(text).digest('hex').slice(0, 32);
 }
 
 function sign(claims: Record<string, unknown>, seconds: number): string {

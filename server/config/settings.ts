@@ -79,6 +79,8 @@ function readSettings(env: NodeJS.ProcessEnv) {
     /** Base of the links around e-invoices. */
     appBaseUrl: baseAddress(env.APP_BASE_URL || env.APP_URL),
     publicBaseUrl: baseAddress(env.PUBLIC_BASE_URL),
+    /** What one file may hold that a program sends. */
+    maxFileSize: leadingWholeNumber(env.MAX_FILE_SIZE) ?? 100 * 1024 ** 2,
     watchLocal: env.WATCH_LOCAL === '1',
     efacturaBetaEmails: env.EFACTURA_BETA_EMAILS ?? '*',
     /** What the tax authority gave the operator; a desktop installation gets the first three while it runs. */
@@ -96,6 +98,9 @@ function readSettings(env: NodeJS.ProcessEnv) {
     },
     /** The public web service that the desktop setting signs in at; a stand-in in tests. */
     webServiceUrl,
+    /** What the eQuillon portal and the caller of the private API are known by; without its key each is closed. */
+    equillonApiKey: env.EQUILLON_API_KEY || null,
+    privateApiKey: env.PRIVATE_API_KEY || null,
     /** Free of charge; without it no company of the United Kingdom is looked up. */
     companiesHouseKey: env.COMPANIES_HOUSE_API_KEY || null,
     /** Stands in a corner of every map, as HTML. */

@@ -1,4 +1,5 @@
 import type { NextFunction, Request, Response } from 'express';
+import { asAccount } from '../base/outside/outsideService.ts';
 import { findAccountByApiKey } from '../services/accounts/apiKeys.ts';
 import { messageOf } from '../utils/errors.ts';
 
@@ -9,8 +10,9 @@ export async function apiKeyAuth(request: Request, response: Response, next: Nex
     response.status(401).json({ error: 'API key lipsă sau invalidă. Trimiteți headerul X-Api-Key.' });
     return;
   }
+  let account: Awaited<ReturnType<typeof findAccountByApiKey>>;
   try {
-    const account = await findAccountByApiKey(key);
+    account = await findAccountByApiKey(key);
     if (!account) {
       response.status(401).json({ error: 'API key invalidă.' });
       return;
@@ -19,11 +21,11 @@ export async function apiKeyAuth(request: Request, response: Response, next: Nex
       response.status(403).json({ error: 'Contul este dezactivat.' });
       return;
     }
-    request.user = { id: account.id, email: account.email };
   } catch (error) {
     console.error('[API Key Auth Error]', messageOf(error));
     response.status(500).json({ error: 'Eroare internă' });
     return;
   }
-  next();
+  request.user = { id: account.id, email: account.email };
+  asAccount(account.id, next);
 }

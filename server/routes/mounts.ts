@@ -13,6 +13,7 @@ export const mounts: Mount[] = [
     guard: authMiddleware,
     router: async () => (await import('./adminOnrc/index.ts')).adminOnrcRouter,
   },
+  { path: '/api/v1', router: async () => (await import('./externalApi/index.ts')).externalApi },
   { path: '/api', guard: authMiddleware, router: async () => (await import('./api/index.ts')).apiRouter },
 ];
 

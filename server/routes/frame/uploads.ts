@@ -27,6 +27,16 @@ export function uploadArray(field: string, maxCount: number): RequestHandler {
   });
 }
 
+/** As `uploadArray`, for programs: audit files and declarations alone. */
+export function uploadDeclarations(field: string, maxCount: number): RequestHandler {
+  return uploadStage(
+    withinAllowance(declarationUpload.array(field, maxCount), maxCount, settings.maxFileSize),
+    field,
+    maxCount,
+    { tooLarge: 'Fișierul este prea mare', failed: 'Eroare la încărcarea fișierelor.' },
+  );
+}
+
 /** Works on the stored files, in the order of the request; whatever goes wrong takes them away. */
 export async function withUploads<Reply>(
   request: Request,
@@ -57,25 +67,40 @@ mkdirSync(settings.uploadsDir, { recursive: true });
 /** Thrown by a filter of files: its message is for the user. */
 export class RefusedFile extends Error {}
 
-const acceptedFiles = ['.xml', '.pdf', '.xlsx', '.xls', '.csv'];
+const upload = receiverOf(
+  ['.xml', '.pdf', '.xlsx', '.xls', '.csv'],
+  MAX_UPLOAD_SIZE,
+  'Fișier neacceptat. Formate permise: XML, PDF, XLSX, XLS, CSV.',
+);
+const declarationUpload = receiverOf(
+  ['.xml', '.pdf'],
+  settings.maxFileSize,
+  'Doar fișiere XML sau PDF sunt acceptate',
+);
 
-const upload = multer({
-  storage: uploadStorage(settings.uploadsDir),
-  // Text fields are kept in memory, and no upload has any.
-  limits: { fileSize: MAX_UPLOAD_SIZE, fields: 10 },
-  // Browsers send file names as UTF-8 without saying so.
-  defParamCharset: 'utf8',
-  fileFilter: (_request, file, done) => {
-    if (acceptedFiles.includes(extname(file.originalname).toLowerCase())) done(null, true);
-    else done(new RefusedFile('Fișier neacceptat. Formate permise: XML, PDF, XLSX, XLS, CSV.'));
-  },
-});
+function receiverOf(extensions: string[], fileSize: number, refusal: string) {
+  return multer({
+    storage: uploadStorage(settings.uploadsDir),
+    // Text fields are kept in memory, and no upload has any.
+    limits: { fileSize, fields: 10 },
+    // Browsers send file names as UTF-8 without saying so.
+    defParamCharset: 'utf8',
+    fileFilter: (_request, file, done) => {
+      if (extensions.includes(extname(file.originalname).toLowerCase())) done(null, true);
+      else done(new RefusedFile(refusal));
+    },
+  });
+}
 
 /** Receives what fits into the user's allowance; the files count until `removeUploads`. */
-function withinAllowance(receive: RequestHandler, maxCount: number): RequestHandler {
+function withinAllowance(
+  receive: RequestHandler,
+  maxCount: number,
+  fileSize = MAX_UPLOAD_SIZE,
+): RequestHandler {
   return (request, response, next) => {
     // Without a length it may be as much as the stage takes.
-    const length = Number(request.get('Content-Length')) || maxCount * MAX_UPLOAD_SIZE;
+    const length = Number(request.get('Content-Length')) || maxCount * fileSize;
     expectUpload(request, request.user?.id ?? request.ip, length);
     void receive(request, response, (error?: unknown) => {
       holdUploads(request, error ? [] : filesOf(request));

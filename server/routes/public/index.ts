@@ -7,6 +7,7 @@ import { recordRoutes } from './records.ts';
 import { statementRoutes } from './statements.ts';
 import { taxAuthorityRoutes } from './taxAuthority.ts';
 import { tradeRegisterRoutes } from './tradeRegister.ts';
+import { verificationRoutes } from './verification.ts';
 
 /** What answers without a sign-in. */
 export const publicRouter = Router();
@@ -18,3 +19,4 @@ publicRouter.use(statementRoutes);
 publicRouter.use(tradeRegisterRoutes);
 publicRouter.use(recordRoutes);
 publicRouter.use(mapRoutes);
+publicRouter.use(verificationRoutes);

@@ -177,6 +177,16 @@ export function shownChecks(
   return declaration_type === 'D394' && onCashVat ? withPurchasesTogether(checks) : checks;
 }
 
+/** The same for programs, which know nothing of places; a text that is no list gives none. */
+export function storedChecks({ results }: Pick<ComparisonRow, 'results'>): ComparisonCheck[] {
+  try {
+    return readChecks(results).map(normalised);
+  } catch (error) {
+    if (error instanceof SyntaxError) return [];
+    throw error;
+  }
+}
+
 function readChecks(results: string | null): ComparisonCheck[] {
   return results ? (JSON.parse(results) as ComparisonCheck[]) : [];
 }

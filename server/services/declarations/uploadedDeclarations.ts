@@ -30,14 +30,7 @@ export async function uploadDeclaration(
   file: { userId: number; path: string; name: string },
   { onStored, onRead }: { onStored: (declarationId: number) => void; onRead: () => Promise<void> },
 ): Promise<Omit<UploadedDeclaration, 'success'>> {
-  const type = await readingFile(() => typeOf(file.path));
-  const { lastInsertRowid: id } = await getDatabase().run(
-    `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
-     VALUES (?, ?, 'processing', ?, ?)`,
-    [file.name, isoTime(), file.userId, type],
-  );
-  onStored(id);
-  const { filed, ...stats } = await (type === 'D390' ? parseD390(file.path, id) : parseD394(file.path, id));
+  const { id, type, filed, stats } = await readUpload(file, onStored);
   await onRead();
   const samePeriod = () => ofSamePeriod(file.userId, type, filed);
   const stored = await samePeriod();
@@ -55,6 +48,21 @@ export async function uploadDeclaration(
     }
     staying = next;
   }
+}
+
+async function readUpload(
+  file: { userId: number; path: string; name: string },
+  onStored: (declarationId: number) => void = () => {},
+) {
+  const type = await readingFile(() => typeOf(file.path));
+  const { lastInsertRowid: id } = await getDatabase().run(
+    `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
+     VALUES (?, ?, 'processing', ?, ?)`,
+    [file.name, isoTime(), file.userId, type],
+  );
+  onStored(id);
+  const { filed, ...stats } = await (type === 'D390' ? parseD390(file.path, id) : parseD394(file.path, id));
+  return { id, type, filed, stats };
 }
 
 const running = new Map<number, Promise<DeclarationCheckResult[]>>();
@@ -82,6 +90,19 @@ async function verify(declarationId: number): Promise<DeclarationCheckResult[]> 
     throw new Refusal(409, 'Fișierul declarației nu a putut fi citit. Încărcați-l din nou.');
   }
   return row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
+}
+
+/** The same for programs that keep every upload: older ones of the month stay. One that fails is marked so. */
+export async function addDeclaration(file: {
+  userId: number;
+  path: string;
+  name: string;
+}): Promise<Omit<UploadedDeclaration, 'success'>> {
+  const { id, stats } = await readUpload(file);
+  const results = await verifyDeclaration(id);
+  const row = await findDeclaration(id, file.userId);
+  if (!row) throw new Error('Declarația a fost ștearsă în timpul verificării');
+  return { import: row, stats, verificari: countsOf(results) };
 }
 
 /** Newest first. */

@@ -60,10 +60,10 @@ async function checkD300(companion: Companion): Promise<null> {
 }
 
 /** The user's older declaration of the same company and period goes only once the new one stands. */
-async function storeCompanion(
+export async function storeCompanion(
   companion: Companion,
   tip: 'D394' | 'D390',
-  { userId, time, onStored }: CompanionOwner,
+  { userId, time, onStored }: Omit<CompanionOwner, 'importId'>,
 ): Promise<number> {
   const db = getDatabase();
   const { lastInsertRowid: id } = await db.run(

@@ -1,15 +1,14 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import { afterEach, beforeAll, expect, it } from 'vitest';
 import type { UploadStarted } from '../../../contract/uploads.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d394 } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { startServerProcess } from '../../../test/setup/serverProcess.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
-import { appFolder } from '../../config/folders.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
 import { generateToken } from '../../base/tokens.ts';
@@ -116,16 +115,8 @@ async function completeImports() {
   }));
 }
 
-/** The real program in a process of its own, on the test's database; answers its address. */
-function start(): Promise<string> {
-  server = spawn(process.execPath, ['--import', 'tsx', join(appFolder, 'server/index.ts')], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  return new Promise((resolve, reject) => {
-    server.stdout?.on('data', (text) => {
-      const address = /http:\/\/localhost:\d+/.exec(String(text));
-      if (address) resolve(address[0]);
-    });
-    server.once('exit', () => reject(new Error('The server ended')));
-  });
+async function start(): Promise<string> {
+  const started = await startServerProcess();
+  server = started.server;
+  return started.base;
 }

@@ -4,7 +4,7 @@ import { runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { createProgressEmitter, progressEmitters } from './progress.ts';
-import { runImport, type ImportJob } from './uploadPipeline.ts';
+import { runImport, type ImportJob, type ImportOutcome } from './uploadPipeline.ts';
 
 /** How the roads differ in what they tell the user and the log. */
 const roads = {
@@ -64,6 +64,24 @@ async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => v
   } catch (error) {
     console.error(`[${tag}]`, messageOf(error));
     return { step: 'error', message: toldMessage(error) || 'Eroare internă' };
+  }
+}
+
+/** For callers that wait for the end of the run. The uploaded file goes, whatever the outcome. */
+export async function importUploaded(
+  job: ImportJob,
+  { withEInvoices }: { withEInvoices: boolean },
+): Promise<ImportOutcome> {
+  try {
+    const outcome = await runImport(job, {
+      onProgress: () => {},
+      imported: '',
+      verifying: '',
+      withEInvoices,
+    });
+    return { ...outcome, import: { ...outcome.import, file_path: null } };
+  } finally {
+    await forgetUploads(job);
   }
 }
 

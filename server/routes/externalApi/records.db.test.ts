@@ -1,0 +1,157 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { auditFile, companyCode } from '../../../test/fixtures/auditFile.ts';
+import { d390, d394 } from '../../../test/fixtures/declarations.ts';
+import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { startAnaf } from '../../../test/peers/anaf.ts';
+import { programOf } from '../../../test/setup/program.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { signLink, signPdfToken } from '../../base/tokens.ts';
+import { closeDatabase, getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { createImport } from '../../services/intake/uploadPipeline.ts';
+
+const cui = companyCode(1234567);
+const march = { name: 'saft.xml', content: auditFile().xml() };
+let base: string;
+let userId: number;
+let program: Awaited<ReturnType<typeof programOf>>;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+  Object.assign(settings, { publicBaseUrl: base, appUrl: base });
+});
+beforeEach(async () => {
+  userId = await createUser(getDatabase());
+  program = await programOf(userId, () => base);
+  vi.spyOn(console, 'error').mockReturnValue(undefined);
+});
+afterAll(closeDatabase);
+
+it('stores one audit file and shows what was found in it', async () => {
+  const { status, body } = await program.send('/api/v1/upload/saft', 'file', march);
+  expect(status).toBe(200);
+  expect(body).toMatchObject({
+    success: true,
+    import: { cui, status: 'verified', file_path: null },
+    stats: { totalInvoices: 4, totalPayments: 2 },
+  });
+  const { id } = body.import as { id: number };
+  const { total } = body.verificari as { total: number };
+  const lists = async (path: string, name: string) =>
+    (await program.ask(`/api/v1${path}`)).body[name] as Record<string, unknown>[];
+
+  expect(await lists('/imports', 'imports')).toMatchObject([{ id, cui, period_end: 3 }]);
+  expect(await lists(`/imports/${id}/verificari`, 'verificari')).toHaveLength(total);
+  const accounts = await lists(`/imports/${id}/balanta`, 'conturi');
+  expect(accounts.map(({ account_id }) => account_id)).toEqual(
+    accounts.map(({ account_id }) => String(account_id)).toSorted(),
+  );
+  expect(await lists('/firme', 'firme')).toMatchObject([{ cui }]);
+
+  const report = (query: string) => program.ask(`/api/v1/raport-firma?cui=RO${cui}&an=2025&luna=${query}`);
+  const { body: found } = await report('3');
+  expect(found).toMatchObject({ cui, import_id: id, fisier: `Raport_SAF-T_${cui}_3_2025.pdf` });
+  expect(Buffer.from(String(found.pdf_base64), 'base64').toString('latin1')).toMatch(/^%PDF-[^]*%%EOF\s*$/);
+  expect(await report('2')).toMatchObject({ status: 404 });
+  expect((await report('13')).body).toEqual({ error: 'Parametrul luna este obligatoriu (1-12).' });
+
+  const stranger = await programOf(await createUser(getDatabase()), () => base);
+  for (const path of ['', '/verificari', '/balanta', '/report-links']) {
+    const reply = await stranger.ask(`/api/v1/imports/${id}${path}`);
+    expect(reply, path).toEqual({ status: 404, body: { error: 'Import negăsit' } });
+  }
+});
+
+it('keeps every declaration of a month that is sent alone; a batch replaces them', async () => {
+  const file = { name: 'd394.xml', content: d394() };
+  for (const path of ['/api/v1/upload/d394', '/api/v1/upload/d390']) {
+    const { body } = await program.send(path, 'file', file);
+    expect(body).toMatchObject({
+      success: true,
+      import: { tip_declaratie: 'D394' },
+      stats: { operatiuni: 2 },
+    });
+  }
+  await program.send('/api/v1/upload/d394', 'file', { name: 'd390.xml', content: d390() });
+  const declarations = async () =>
+    ((await program.ask('/api/v1/d394')).body.imports as { id: number; tip_declaratie: string }[]).map(
+      ({ tip_declaratie }) => tip_declaratie,
+    );
+  expect(await declarations()).toEqual(['D390', 'D394', 'D394']);
+
+  const { body } = await program.send('/api/v1/upload/declaratii', 'files', file);
+  const { rezultate } = await program.follow(body.job_id);
+  expect(rezultate[0]?.documente.d394).toMatchObject({
+    status: 'finalizat',
+    corelare_omisa: 'Nu există un SAF-T pentru aceeași firmă și perioadă (în lot sau în cont).',
+  });
+  expect(await declarations()).toEqual(['D394', 'D390']);
+});
+
+it('tells a company that no registry knows from one about which they are silent', async () => {
+  const path = `/api/v1/firma/RO${cui}`;
+  expect((await program.ask('/api/v1/firma/12345678')).body).toEqual({ error: 'CUI invalid.' });
+  expect((await program.ask(path)).body).toEqual({
+    error: 'Prea multe interogări. Maxim o interogare la 2 secunde.',
+  });
+  const anaf = await startAnaf([{ name: 'Exemplu SRL', code: cui }]);
+  try {
+    const another = await programOf(await createUser(getDatabase()), () => base);
+    const silent = await another.ask(path);
+    expect(silent.status).toBe(503);
+    expect(silent.body.surse_fara_raspuns).toContain('ANAF');
+    settings.outside.anaf = anaf.url;
+    const third = await programOf(await createUser(getDatabase()), () => base);
+    const { status, body } = await third.ask(path);
+    expect(status).toBe(200);
+    expect(body).toMatchObject({ cui, anaf: { denumire: 'EXEMPLU SRL' }, onrc: null });
+    expect(body.surse_fara_raspuns).toContain('ONRC');
+  } finally {
+    settings.outside.anaf = '';
+    await anaf.close();
+  }
+});
+
+it('verifies a file in one call, and opens its report for a day', async () => {
+  const verify = (headers: Record<string, string>, body: string | undefined = march.content) =>
+    program.ask('/api/public/verify-saft', { method: 'POST', body, headers });
+  const xml = { 'Content-Type': 'application/xml' };
+  expect(await verify({ ...xml, 'X-Api-Key': '' })).toMatchObject({
+    status: 400,
+    body: { status: 'eroare' },
+  });
+  expect(await verify({ ...xml, 'X-Api-Key': '', 'X-Email': 'a@b.ro' })).toMatchObject({ status: 401 });
+  expect(await verify({ ...xml, 'X-Api-Key': 'cv_altcineva' })).toEqual({
+    status: 404,
+    body: { status: 'cont_inexistent', message: 'Cheie API invalidă.' },
+  });
+  expect((await verify({ 'Content-Type': 'text/plain' })).body.message).toBe('Body-ul XML este gol.');
+  expect(await verify(xml, '<factura/>')).toMatchObject({ status: 500, body: { status: 'eroare' } });
+  expect(await getDatabase().all('SELECT id FROM imports WHERE user_id = ?', [userId])).toEqual([]);
+
+  const { status, body } = await verify(xml);
+  expect([status, body.status]).toEqual([200, 'ok']);
+  expect(body.sumar).toMatchObject({ cui, perioada: '3/2025 - 3/2025' });
+  const { raportAudit } = body.links as { raportAudit: string };
+  const pdf = await fetch(raportAudit);
+  expect([pdf.status, pdf.headers.get('content-type')]).toEqual([200, 'application/pdf']);
+  const id = Number(body.importId);
+  const open = (token: string, of = id) =>
+    program.ask(`/api/public/verify-saft/${of}/pdf?token=${encodeURIComponent(token)}`);
+  for (const refused of [signPdfToken(id, Date.now() - 1), signPdfToken(id).slice(0, -1), 'x:y:z']) {
+    expect(await open(refused)).toEqual({ status: 403, body: { error: 'Token invalid sau expirat.' } });
+  }
+  expect((await open(signPdfToken(id), id + 1)).status).toBe(403);
+  const otherLink = await program.ask(`/api/public/vreport/${signLink('invoice', { uid: userId }, 60)}`);
+  expect(otherLink).toEqual({ status: 400, body: { error: 'Token invalid' } });
+
+  const running = await createImport(userId, 'alt.xml', '');
+  expect(await verify(xml)).toMatchObject({
+    status: 202,
+    body: {
+      status: 'in_lucru',
+      importId: running.importId,
+      message: expect.stringContaining('nu a fost preluat') as string,
+    },
+  });
+});

@@ -1,0 +1,171 @@
+import { text as readWhole } from 'node:stream/consumers';
+import type {
+  ExternalRecordRoutes,
+  ListedAccount,
+  ListedDeclaration,
+  ListedImport,
+  ListedPartner,
+} from '../../../contract/externalApi.ts';
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { withWholeFile } from '../../base/documents/wholeFile.ts';
+import { signLink } from '../../base/tokens.ts';
+import { getDatabase } from '../../config/database.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { gasesteImportSaft } from '../../services/books/views/closingImport.ts';
+import { importRecord, isKept } from '../../services/books/views/record.ts';
+import { findComparison, storedChecks } from '../../services/declarations/storedComparisons.ts';
+import { findDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
+import { listFirms } from '../../services/firms/managedFirms.ts';
+import { resultsOfDeclaration, resultsOfImport } from '../../services/intake/apiBatches/report.ts';
+import { apiBase } from '../../services/intake/apiBatches/results.ts';
+import { generateSaftPdf } from '../../services/statements/saftPdfGenerator.ts';
+import { isoFromDatabase } from '../../utils/clock.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { withShownTexts } from '../../utils/shownTexts.ts';
+import { failingAs } from '../frame/failures.ts';
+import { idOf, writtenText } from '../frame/fields.ts';
+import { withLongLists } from '../frame/lists.ts';
+import { ofImport } from '../frame/ownership.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** What the account has stored. */
+export const recordRoutes = routesOf<ExternalRecordRoutes>({
+  'GET /imports': listImports,
+  'GET /imports/:id': ofImport(importRecord),
+  'GET /imports/:id/verificari': ofImport((importId) =>
+    withLongLists({}, { verificari: resultsOfImport(importId) }),
+  ),
+  'GET /imports/:id/report-links': ofImport(linkReports),
+  'GET /imports/:id/balanta': ofImport(showBalance),
+  'GET /d394': listDeclarations,
+  'GET /d394/:id/verificari': showDeclarationResults,
+  'GET /firme': listManagedFirms,
+  'GET /raport-firma': failingAs('API raport-firma', sendReport),
+  'GET /comparatii/:id': showComparison,
+  'GET /monitorizare-parteneri': failingAs('API monitorizare-parteneri', listPartners),
+});
+
+async function listImports(request: RequestTo<'GET /imports'>) {
+  const imports = await getDatabase().all<ListedImport>(
+    `SELECT id, cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year,
+       errors_count, warnings_count, ok_count, data_import
+     FROM imports WHERE user_id = ? AND ${isKept} ORDER BY data_import DESC, id DESC LIMIT 100`,
+    [signedInUser(request).id],
+  );
+  return { imports: withShownTexts(imports, 'company_name') };
+}
+
+function linkReports(importId: number, request: RequestTo<'GET /imports/:id/report-links'>) {
+  const days = 7;
+  const link = (kind: ReportKind) => {
+    const token = signLink('report', { importId, uid: signedInUser(request).id, kind }, days * 86_400);
+    return `${apiBase().replace(/v1$/, 'public/vreport')}/${token}`;
+  };
+  return {
+    import_id: importId,
+    expires_in_days: days,
+    raport_saft_pdf: link('raport'),
+    verificari_pdf: link('verificari'),
+    raport_audit_pdf: link('audit'),
+  };
+}
+
+export type ReportKind = 'raport' | 'verificari' | 'audit';
+
+async function showBalance(importId: number) {
+  const conturi = await getDatabase().all<ListedAccount>(
+    `SELECT account_id, account_description AS description, opening_debit_balance, opening_credit_balance,
+       closing_debit_balance, closing_credit_balance
+     FROM conturi WHERE import_id = ? ORDER BY account_id, id`,
+    [importId],
+  );
+  return { conturi: withShownTexts(conturi, 'description') };
+}
+
+async function listDeclarations(request: RequestTo<'GET /d394'>) {
+  const imports = await getDatabase().all<ListedDeclaration>(
+    `SELECT id, cui, company_name, luna, an, tip_declaratie, data_import FROM d394_imports
+     WHERE user_id = ? AND status <> 'deletion' ORDER BY an DESC, luna DESC, id DESC LIMIT 100`,
+    [signedInUser(request).id],
+  );
+  return { imports };
+}
+
+async function showDeclarationResults(request: RequestTo<'GET /d394/:id/verificari'>) {
+  const row = await findDeclaration(idOf(request.params.id) ?? 0, signedInUser(request).id);
+  if (!row) throw new Refusal(404, 'Import negăsit');
+  return { tip_declaratie: row.tip_declaratie ?? 'D394', verificari: await resultsOfDeclaration(row.id) };
+}
+
+async function listManagedFirms(request: RequestTo<'GET /firme'>) {
+  const firms = await listFirms(signedInUser(request).id);
+  const firme = firms
+    .map(({ id, cui, denumire, is_default }) => ({ id, cui, denumire, is_default }))
+    .sort((a, b) => (a.denumire ?? '').localeCompare(b.denumire ?? '', 'ro'));
+  return { firme };
+}
+
+/** The report of one company and month for its management, inside the reply. */
+async function sendReport(request: RequestTo<'GET /raport-firma'>) {
+  const { query } = request;
+  const cui = cuiCanonic(writtenText(query.cui));
+  if (!cui) throw new Refusal(400, 'Parametrul cui este obligatoriu.');
+  const an = within(query.an, 2000, 2100);
+  if (an === null) throw new Refusal(400, 'Parametrul an este obligatoriu (ex. 2026).');
+  const luna = within(query.luna, 1, 12);
+  if (luna === null) throw new Refusal(400, 'Parametrul luna este obligatoriu (1-12).');
+  const file = await gasesteImportSaft(signedInUser(request).id, cui, luna, an);
+  if (!file) {
+    throw new Refusal(
+      404,
+      `Nu există un SAF-T încărcat pentru CUI ${cui}, perioada ${luna}/${an}. Încărcați declarația (upload/saft sau upload/declaratii) și reîncercați.`,
+    );
+  }
+  return {
+    cui,
+    denumire: file.company_name,
+    perioada: file.perioada || `${luna}/${an}`,
+    import_id: file.id,
+    fisier: `Raport_SAF-T_${cui}_${luna}_${an}.pdf`,
+    pdf_base64: await withWholeFile(
+      () => generateSaftPdf(file.id),
+      ({ read }) => readWhole(read().setEncoding('base64')),
+    ),
+  };
+}
+
+/** A whole number between two others, or null. */
+export function within(value: unknown, least: number, most: number): number | null {
+  const text = writtenText(value).trim();
+  const number = /^\d+$/.test(text) ? Number(text) : Number.NaN;
+  return number >= least && number <= most ? number : null;
+}
+
+async function showComparison(request: RequestTo<'GET /comparatii/:id'>) {
+  const row = await findComparison(idOf(request.params.id) ?? 0, signedInUser(request).id);
+  if (!row) throw new Refusal(404, 'Corelare negăsită.');
+  return {
+    comparison_id: row.id,
+    tip_declaratie: row.declaration_type,
+    fisier: row.declaration_filename,
+    saft_import_id: row.import_id,
+    creat_la: isoFromDatabase(row.created_at),
+    sumar: {
+      total: row.total_checks,
+      ok: row.ok_count,
+      avertismente: row.warning_count,
+      erori: row.error_count,
+    },
+    verificari: storedChecks(row),
+  };
+}
+
+async function listPartners(request: RequestTo<'GET /monitorizare-parteneri'>) {
+  const parteneri = await getDatabase().all<ListedPartner>(
+    `SELECT cui, company_name, nota, last_check, status_activ, status_tva, status_tva_incasare, status_split_tva,
+       status_inactiv, alerta, created_at
+     FROM monitorizare_parteneri WHERE user_id = ? ORDER BY company_name, id`,
+    [signedInUser(request).id],
+  );
+  return { parteneri };
+}

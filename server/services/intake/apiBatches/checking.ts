@@ -1,0 +1,146 @@
+import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import type { BatchFile, JobDocument } from '../../../../contract/externalApi.ts';
+import type { ImportRow } from '../../../../contract/imports.ts';
+import type { ResultCounts } from '../../../../contract/results.ts';
+import type { CompanionType } from '../../../../contract/uploads.ts';
+import { removeUploads } from '../../../base/files/heldUploads.ts';
+import { asAccount } from '../../../base/outside/outsideService.ts';
+import { importPlaces } from '../../../base/work/background.ts';
+import { isoTime } from '../../../utils/clock.ts';
+import { messageOf, toldMessage } from '../../../utils/errors.ts';
+import { gasesteImportSaft } from '../../books/views/closingImport.ts';
+import { parseD300Xml } from '../../declarations/d300Parser.ts';
+import { compareDeclarationWithSaft } from '../../declarations/declarationComparison.ts';
+import { countsOf } from '../../declarations/storedChecks.ts';
+import { storeComparison } from '../../declarations/storedComparisons.ts';
+import { verifyDeclaration } from '../../declarations/uploadedDeclarations.ts';
+import { storeCompanion, type Companion } from '../companions.ts';
+import { importUploaded } from '../startedImports.ts';
+import { createImport } from '../uploadPipeline.ts';
+import { addedUp, failedResult, type FileResult } from './results.ts';
+import type { AcceptedFile } from './selection.ts';
+
+/** Audit files go first, so that the declarations beside them find their books. */
+export async function* checkBatch(
+  userId: number,
+  sent: BatchFile[],
+  files: AcceptedFile[],
+): AsyncGenerator<FileResult> {
+  const imported: ImportRow[] = [];
+  const inOrder = [
+    ...files.filter(({ tip }) => tip === 'SAF-T'),
+    ...files.filter(({ tip }) => tip !== 'SAF-T'),
+  ];
+  for (const file of inOrder) {
+    const summary = { ...(sent[file.place] as BatchFile), tip: file.tip, place: file.place };
+    try {
+      yield {
+        ...failedResult(summary, ''),
+        ...(isDeclaration(file)
+          ? await checkDeclaration(userId, file, imported)
+          : await checkAuditFile(userId, file, imported)),
+      };
+    } catch (error) {
+      console.error('[API upload/declaratii]', messageOf(error));
+      yield failedResult(summary, toldMessage(error) || 'Eroare internă');
+    } finally {
+      await removeUploads([file]);
+    }
+  }
+}
+
+type Outcome = Pick<FileResult, 'document' | 'verificari'> & Partial<FileResult>;
+
+async function checkAuditFile(userId: number, file: AcceptedFile, imported: ImportRow[]): Promise<Outcome> {
+  const job = await createImport(userId, file.originalName, file.path, [], file);
+  const { import: row, replaced, verificari } = await importUploaded(job, { withEInvoices: true });
+  imported.push(row);
+  return {
+    ...(row.company_name ? { denumire: row.company_name } : {}),
+    ...(row.perioada ? { perioada: row.perioada } : {}),
+    verificari,
+    document: {
+      fisier: file.originalName,
+      status: 'finalizat',
+      import_id: row.id,
+      declaratie_inlocuita: replaced,
+    },
+  };
+}
+
+type Declaration = AcceptedFile & Companion;
+const isDeclaration = (file: AcceptedFile): file is Declaration => file.tip !== 'SAF-T';
+
+/** Takes a place among the imports: a declaration may be as large as an audit file. */
+function checkDeclaration(userId: number, file: Declaration, imported: ImportRow[]): Promise<Outcome> {
+  const { tip, originalName: fisier } = file;
+  const work = async (): Promise<Outcome> => {
+    const own = tip === 'D300' ? await readD300(file) : await storeAndVerify(userId, file, tip);
+    const saft = await auditFileOf(userId, file, imported);
+    const { counts, ...compared } = saft
+      ? await compare(userId, file, saft)
+      : {
+          counts: [],
+          corelare_omisa: 'Nu există un SAF-T pentru aceeași firmă și perioadă (în lot sau în cont).',
+        };
+    const document: JobDocument = { fisier, status: 'finalizat', ...own.document, ...compared };
+    if (tip === 'D300' && compared.corelare_omisa) {
+      Object.assign(document, { status: 'eroare', eroare: compared.corelare_omisa });
+    }
+    return { verificari: addedUp([...own.counts, ...counts]), document };
+  };
+  return importPlaces.use(() => asAccount(userId, work), undefined, userId);
+}
+
+interface Step {
+  counts: ResultCounts[];
+  document: Partial<JobDocument>;
+}
+
+/** It is stored with its comparison alone. */
+async function readD300(file: Declaration): Promise<Step> {
+  parseD300Xml(await file.xmlContent);
+  return { counts: [], document: {} };
+}
+
+async function storeAndVerify(userId: number, file: Declaration, tip: 'D394' | 'D390'): Promise<Step> {
+  const id = await storeCompanion(file, tip, { userId, time: isoTime() });
+  const results = await importPlaces.away(() => verifyDeclaration(id));
+  return { counts: [countsOf(results)], document: { d394_import_id: id } };
+}
+
+/** The books beside which a declaration stands: of the same batch, else stored before. */
+async function auditFileOf(
+  userId: number,
+  { tip, cui, luna, an }: Declaration,
+  imported: ImportRow[],
+): Promise<ImportRow | null> {
+  if (luna === null || an === null) return null;
+  const month = an * 12 + luna;
+  const ofBatch = imported.find((row) => {
+    if (row.total_journal_entries === 0 || cuiCanonic(row.cui) !== cuiCanonic(cui)) return false;
+    const last = (row.period_end_year ?? 0) * 12 + (row.period_end ?? 0);
+    const first = (row.period_start_year ?? 0) * 12 + (row.period_start ?? 0);
+    return tip === 'D390' ? first <= month && month <= last : month === last;
+  });
+  if (ofBatch || tip === 'D390') return ofBatch ?? null;
+  return gasesteImportSaft(userId, cui ?? '', luna, an);
+}
+
+async function compare(
+  userId: number,
+  file: Declaration,
+  { id: importId }: ImportRow,
+): Promise<{ counts: ResultCounts[] } & Partial<JobDocument>> {
+  const type: CompanionType = file.tip;
+  const result = await compareDeclarationWithSaft(await file.xmlContent, importId, type);
+  if (result.error) {
+    const cause = result.error.replace(/^Eroare la comparare: /, '');
+    return { counts: [], corelare_omisa: `Corelarea cu SAF-T a eșuat: ${cause}` };
+  }
+  const comparison_id = await storeComparison(
+    { userId, importId, type, filename: file.originalName },
+    result,
+  );
+  return { counts: [result.summary], comparison_id, saft_import_id: importId };
+}

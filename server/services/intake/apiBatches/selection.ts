@@ -1,0 +1,124 @@
+import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import type { BatchFile } from '../../../../contract/externalApi.ts';
+import type { ImportRow } from '../../../../contract/imports.ts';
+import type { DeclarationType } from '../../../../contract/uploads.ts';
+import { xmlParts } from '../../../base/files/pdfXmlExtractor.ts';
+import { toldMessage } from '../../../utils/errors.ts';
+import { isSamePart } from '../../books/index.ts';
+import { gasesteImportSaft } from '../../books/views/closingImport.ts';
+import {
+  classifyDeclaration,
+  headOf,
+  type ClassifiedDeclaration,
+} from '../../declarations/declarationClassifier.ts';
+
+export interface SentFile {
+  path: string;
+  originalName: string;
+}
+
+export interface AcceptedFile extends ClassifiedDeclaration, SentFile {
+  tip: DeclarationType;
+  /** The file's place in the batch. */
+  place: number;
+}
+
+interface SentDeclaration extends SentFile {
+  head: ClassifiedDeclaration | null;
+  part: Part;
+  /** Why it could not be read. */
+  fault?: string;
+}
+
+type Part = Pick<ImportRow, 'header_comment' | 'segment_index'>;
+
+/** What each file of a batch is, and whether it is taken; the first reason against it counts. */
+export async function selectBatch(
+  userId: number,
+  files: SentFile[],
+): Promise<{ fisiere: BatchFile[]; accepted: AcceptedFile[] }> {
+  const sent: SentDeclaration[] = [];
+  for (const file of files) sent.push(await lookInto(file));
+  const audits = sent.filter(({ head }) => head?.tip === 'SAF-T');
+  const auditCodes = [...new Set(audits.map(({ head }) => cuiCanonic(head?.cui)).filter(Boolean))];
+
+  const fisiere: BatchFile[] = [];
+  const accepted: AcceptedFile[] = [];
+  for (const [place, file] of sent.entries()) {
+    const { head, path, originalName } = file;
+    const motiv = await reasonAgainst(file, place);
+    fisiere.push({
+      fisier: originalName,
+      tip: head?.tip ?? null,
+      cui: cuiCanonic(head?.cui) || null,
+      denumire: head?.denumire ?? null,
+      perioada: head?.tip ? periodText(head) : null,
+      ...(motiv ? { status: 'respins', motiv } : { status: 'acceptat' }),
+    });
+    // Its text stands behind a getter, which a copy of the fields would read at once.
+    if (!motiv && head?.tip) accepted.push(Object.assign(head, { tip: head.tip, path, place }));
+  }
+  return { fisiere, accepted };
+
+  async function reasonAgainst(file: SentDeclaration, place: number): Promise<string | null> {
+    const { head, fault } = file;
+    if (!head?.tip) {
+      return fault || 'Fișier nerecunoscut — nu este o declarație SAF-T/D300/D394/D390 validă.';
+    }
+    if (sent.slice(0, place).some((earlier) => isSameDocument(earlier, file))) {
+      return 'Duplicat în lot — același tip, firmă și perioadă apare de două ori.';
+    }
+    if (head.tip === 'SAF-T') return null;
+    const cui = cuiCanonic(head.cui);
+    if (auditCodes.length > 0 && !auditCodes.includes(cui)) {
+      return `Declarația nu aparține firmei din SAF-T (CIF în lot: ${auditCodes.join(', ')}).`;
+    }
+    if (head.tip !== 'D300' || audits.some((audit) => isOfSameMonth(audit.head, head))) return null;
+    const stored =
+      head.luna === null || head.an === null
+        ? null
+        : await gasesteImportSaft(userId, cui, head.luna, head.an);
+    if (stored) return null;
+    return `D300 se verifică prin corelare cu SAF-T, dar nu există un SAF-T pentru ${periodText(head)} — încărcați-l în același lot sau în prealabil.`;
+  }
+}
+
+async function lookInto(file: SentFile): Promise<SentDeclaration> {
+  const noPart = { header_comment: null, segment_index: null };
+  try {
+    const head = await classifyDeclaration(file.path, file.originalName);
+    return { ...file, head, part: head.tip === 'SAF-T' ? await partOf(file.path) : noPart };
+  } catch (error) {
+    return { ...file, head: null, part: noPart, fault: toldMessage(error) };
+  }
+}
+
+/** Books, assets and stocks of one month come in files of their own, each perhaps in segments. */
+async function partOf(path: string): Promise<Part> {
+  const head = await headOf(xmlParts(path), 65_536);
+  const text = (element: string) =>
+    new RegExp(`<(?:[\\w-]+:)?${element}>\\s*([^<]*?)\\s*<`).exec(head)?.[1] || null;
+  const segment = text('SegmentIndex');
+  return {
+    header_comment: text('HeaderComment'),
+    segment_index: segment && /^\d+$/.test(segment) ? Number(segment) : null,
+  };
+}
+
+function isSameDocument(one: SentDeclaration, other: SentDeclaration): boolean {
+  return (
+    one.head?.tip === other.head?.tip &&
+    isOfSameMonth(one.head, other.head) &&
+    isSamePart(one.part, other.part)
+  );
+}
+
+function isOfSameMonth(one: ClassifiedDeclaration | null, other: ClassifiedDeclaration | null): boolean {
+  return (
+    cuiCanonic(one?.cui) === cuiCanonic(other?.cui) && one?.luna === other?.luna && one?.an === other?.an
+  );
+}
+
+function periodText({ tip, luna, an }: ClassifiedDeclaration): string {
+  return tip === 'D390' ? String(an ?? '?') : `${luna ?? '?'}/${an ?? '?'}`;
+}

@@ -1,0 +1,56 @@
+import type { AnafEntry } from '../../../contract/anaf.ts';
+import type { BilantIndicators } from '../../../contract/bilant.ts';
+import { romanianDate } from '../../../contract/calendar.ts';
+import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { queryAnaf } from './anafApi.ts';
+import { extractIndicators, getBilantMultiYear } from './bilantApi.ts';
+import { getFirmaByCui } from './onrcDb.ts';
+
+export type Source = 'ANAF' | 'ONRC' | 'Situații financiare';
+
+export interface CompanyFacts {
+  /** The day of which the tax authority was asked. */
+  day: string;
+  anaf: AnafEntry | null;
+  onrc: OnrcFirmaDetail | null;
+  /** Of the filed statements, oldest first. */
+  years: BilantIndicators[];
+  /** The sources that did not answer: nothing of theirs says that there is nothing. */
+  silent: Source[];
+}
+
+/** What the registries know of one company, asked side by side; the statements of the given years where they are wanted. */
+export async function companyFacts(
+  cui: string,
+  tag: string,
+  years?: { first: number; last: number },
+): Promise<CompanyFacts> {
+  const day = romanianDate();
+  const silent = new Set<Source>();
+  const [anaf, onrc, indicators] = await Promise.all([
+    ask('ANAF', async () => {
+      const { found, _missing = [] } = await queryAnaf([cui], day);
+      if (!found[0] && _missing.length > 0) silent.add('ANAF');
+      return found[0] ?? null;
+    }),
+    ask('ONRC', () => getFirmaByCui(cui)),
+    years &&
+      ask('Situații financiare', async () => {
+        const filed = await getBilantMultiYear(cui, years.first, years.last);
+        if (filed.aniFaraRaspuns.length > 0) silent.add('Situații financiare');
+        return filed.years.map(extractIndicators).sort((a, b) => a.an - b.an);
+      }),
+  ]);
+  return { day, anaf, onrc, years: indicators ?? [], silent: [...silent] };
+
+  async function ask<T>(source: Source, work: () => Promise<T>): Promise<T | null> {
+    try {
+      return await work();
+    } catch (error) {
+      console.error(`[${tag}] ${source}:`, messageOf(error));
+      silent.add(source);
+      return null;
+    }
+  }
+}

@@ -1,0 +1,18 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
+import { appFolder } from '../../server/config/folders.ts';
+
+/** The real program in a process of its own, on the test's database, to be killed; with its address. */
+export async function startServerProcess(): Promise<{ server: ChildProcess; base: string }> {
+  const server = spawn(process.execPath, ['--import', 'tsx', join(appFolder, 'server/index.ts')], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const base = await new Promise<string>((resolve, reject) => {
+    server.stdout.on('data', (text) => {
+      const address = /http:\/\/localhost:\d+/.exec(String(text));
+      if (address) resolve(address[0]);
+    });
+    server.once('exit', () => reject(new Error('The server ended')));
+  });
+  return { server, base };
+}
