@@ -104,7 +104,7 @@ export const revenueOrExpense: LineRule = {
   }),
   allClear: {
     details:
-      'Facturile de achiziție folosesc conturi de cheltuieli și facturile de vânzare folosesc conturi de venituri',
+      'Nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare conturi de cheltuieli.',
   },
 };
 

@@ -95,17 +95,17 @@ describe('the rows of a file', () => {
     [
       'CNT-017',
       'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
-      'Toate liniile de jurnal pe conturi de venituri (cls 7) și cheltuieli (cls 6) au un TaxCode valid (diferit de 000000)',
+      'Nicio linie de jurnal a unei facturi, pe conturi de venituri (cls 7) sau cheltuieli (cls 6), nu este fără cod de taxă.',
     ],
     [
       'CNT-018',
       'TaxCode valid pe conturi venituri/cheltuieli (facturi)',
-      'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
+      'Nicio linie de factură pe conturi de venituri sau cheltuieli, pentru operațiuni cu TVA, nu este fără cod de taxă.',
     ],
     [
       'CNT-019',
       'Conturi corecte pe facturi (venituri/cheltuieli)',
-      'Facturile de achiziție folosesc conturi de cheltuieli și facturile de vânzare folosesc conturi de venituri',
+      'Nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare conturi de cheltuieli.',
     ],
     [
       'CNT-015',

@@ -144,8 +144,8 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
       details: exemption
         ? `${exemption} — codul de taxă 000000 pe conturile de venituri/cheltuieli este corect, ` +
           'verificarea nu se aplică.'
-        : 'Toate liniile de jurnal pe conturi de venituri (cls 7) și cheltuieli (cls 6) au un TaxCode valid ' +
-          '(diferit de 000000)',
+        : 'Nicio linie de jurnal a unei facturi, pe conturi de venituri (cls 7) sau cheltuieli (cls 6), nu este ' +
+          'fără cod de taxă.',
     },
   };
 }
@@ -174,7 +174,7 @@ export function invoicedWithTax({ exemption, before }: Registration): LineRule {
     allClear: {
       details: exemption
         ? 'Firma nu are TVA: codul de taxă 000000 este corect pe liniile de facturi fără taxă'
-        : 'Toate liniile de facturi pe conturi de venituri și cheltuieli au un TaxCode valid (diferit de 000000)',
+        : 'Nicio linie de factură pe conturi de venituri sau cheltuieli, pentru operațiuni cu TVA, nu este fără cod de taxă.',
     },
   };
 }
