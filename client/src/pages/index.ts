@@ -47,6 +47,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   GrupHolding: () => import('./firms/GrupHolding/GrupHolding.vue'),
   FirmaDetalii: () => import('./firms/Firme/FirmaDetalii.vue'),
   ContulMeu: () => import('./account/ContulMeu/ContulMeu.vue'),
+  SituatiiFinanciare: () => import('./admin/SituatiiFinanciare/SituatiiFinanciare.vue'),
   Setari: () => import('./account/Setari/Setari.vue'),
   AuditLog: () => import('./account/AuditLog/AuditLog.vue'),
   Despre: () => import('./account/Despre/Despre.vue'),

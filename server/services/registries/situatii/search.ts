@@ -32,6 +32,8 @@ export interface StatementFilter {
   minTurnover?: number | null;
   minStaff?: number | null;
   minProfit?: number | null;
+  maxTurnover?: number | null;
+  maxProfit?: number | null;
 }
 
 /** The companies of a year, ranked by one of their figures. */
@@ -46,6 +48,8 @@ export async function searchStatements(filter: StatementFilter): Promise<Stateme
     ['cifra_afaceri >= ?', filter.minTurnover],
     ['nr_salariati >= ?', filter.minStaff],
     ['profit_net >= ?', filter.minProfit],
+    ['cifra_afaceri <= ?', filter.maxTurnover],
+    ['profit_net <= ?', filter.maxProfit],
   ];
   for (const [condition, value] of asked) {
     if (value === null || value === undefined) continue;

@@ -1,0 +1,31 @@
+import type { FiledStatementRoutes } from '../../../contract/filedStatements.ts';
+import { requireAdmin } from '../../middleware/adminCheck.ts';
+import { indicatorsOf } from '../../services/registries/situatii/indicators.ts';
+import { searchStatements } from '../../services/registries/situatii/search.ts';
+import { textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { failingAs } from '../frame/failures.ts';
+import { wholeNumberOf } from '../frame/fields.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+import { statementFilterOf } from '../frame/statementFilter.ts';
+
+/** The published statements of every company, for administrators. */
+export const filedStatementsRoutes = routesOf<FiledStatementRoutes>({
+  'GET /admin/sf/istoric': [requireAdmin, failingAs('SF istoric', history)],
+  'GET /admin/sf/cauta': [requireAdmin, failingAs('SF cauta', search)],
+});
+
+function history({ query }: RequestTo<'GET /admin/sf/istoric'>) {
+  const cui = textOf(query.cui).replace(/\D/g, '');
+  if (!cui) throw new Refusal(400, 'CUI invalid.');
+  return indicatorsOf(cui);
+}
+
+function search(request: RequestTo<'GET /admin/sf/cauta'>) {
+  const { max_ca, max_profit } = request.query;
+  return searchStatements({
+    ...statementFilterOf(request, 500),
+    maxTurnover: wholeNumberOf(max_ca),
+    maxProfit: wholeNumberOf(max_profit),
+  });
+}
