@@ -56,6 +56,8 @@ export interface PartnerRoutes {
 export interface ExportRoutes {
   'GET /imports/:id/verificari/pdf': Download;
   'GET /imports/:id/raport-audit/pdf': Download;
+  /** What the company may be worth. */
+  'GET /imports/:id/evaluare/pdf': Download;
   'GET /imports/:id/export/balanta': Download;
   'GET /imports/:id/export/jurnal': Download;
   /** The query `tip` asks for the "sales"; without it they are the purchases. */

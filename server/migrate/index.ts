@@ -67,6 +67,7 @@ const steps: Step[] = [
   tables(integrations.watchConfig, integrations.watchFiles),
   tables(publicRecords.sfSituatii),
   ...indexes.map(index),
+  withoutIndexes('sf_situatii', 'idx_sf_an_caen_ca'),
 
   // Real files hold descriptions and names longer than 255 characters.
   widened('conturi', { account_description: 'TEXT' }),

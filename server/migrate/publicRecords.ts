@@ -61,7 +61,8 @@ export const sfSituatii = `CREATE TABLE IF NOT EXISTS sf_situatii (
 )`;
 
 export const publicRecordIndexes = [
-  'CREATE INDEX idx_sf_an_caen_ca ON sf_situatii(an, caen, cifra_afaceri)',
+  // With the profit it holds all that a company is compared by.
+  'CREATE INDEX idx_sf_an_caen_ca_profit ON sf_situatii(an, caen, cifra_afaceri, profit_net)',
   'CREATE INDEX idx_sf_an_judet_ca ON sf_situatii(an, judet, cifra_afaceri)',
   'CREATE INDEX idx_sf_an_ca ON sf_situatii(an, cifra_afaceri)',
   'CREATE INDEX idx_sf_an_profit ON sf_situatii(an, profit_net)',

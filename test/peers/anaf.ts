@@ -132,7 +132,7 @@ function entryOf(firm: AnafFirm, date: string): AnafEntry {
 }
 
 /** Statements that add up, different for every firm and the same at every call; none for a year that it did not finish. */
-function believable(firm: AnafFirm, year: number): number[] {
+export function believable(firm: AnafFirm, year: number): number[] {
   const { code, since = '2010-01-15', struckOff, inactiveFrom, insolventFrom } = firm;
   const end = `${year}-12-31`;
   if (since > end || year >= currentYear() || (struckOff ?? inactiveFrom ?? '9999') <= end) return [];

@@ -1,3 +1,7 @@
+import { currentYear } from '../../server/utils/clock.ts';
+import { companyCode } from '../fixtures/auditFile.ts';
+import { firms } from '../fixtures/firms.ts';
+import { type AnafFirm, believable } from './anaf.ts';
 import { startPeer } from './peer.ts';
 
 /** The statements of a year as the open-data portal publishes them: files by their names, CSV ones explain codes. */
@@ -6,30 +10,42 @@ export interface PublishedYear {
   files: Record<string, string | Uint8Array>;
 }
 
-/** Two kinds of entity in one year: companies, whose codes everybody knows, and associations. */
-export const publishedYears: PublishedYear[] = [
-  {
-    year: 2023,
-    files: {
-      'web_uu_an2023.txt': [
-        'CUI;CAEN;I1;I2;I7;I10;I13;I14;I15;I18;I19;I20',
-        '57120345;4711;120000;340000;150000;310000;982000;991000;905000;72000;0;6',
-        '57618731;7112;80000;260000;60000;280000;640000;648000;590000;48700;0;5',
-      ].join('\n'),
-      'web_ong_an2023.txt':
-        'CUI,CAEN,I1,I2,I7,I30,I38,I40,I42,I44,I46\n4433775,9499,10,20,5,700,900,850,50,0,3\n',
-      'web_ong_an2023.csv': [
-        'Active imobilizate - total;I1',
-        'Active circulante - total;I2',
-        'Venituri totale;I38',
-        'Cheltuieli totale;I40',
-        'Excedent/profit;I42',
-        'Deficit/pierdere;I44',
-        'Numar mediu de salariati;I46',
-      ].join('\r\n'),
-    },
-  },
-];
+/** Workshops like that of `samples/`: with them it has a sector to stand in. */
+export const furnitureMakers: AnafFirm[] = Array.from({ length: 40 }, (_, place) => ({
+  name: `Mobila ${'ABCDEFGH'[place % 8] ?? ''}${Math.floor(place / 8) + 1} SRL`,
+  code: companyCode(2_400_000 + place * 611),
+  caen: ['3109'],
+}));
+
+const associations = {
+  'web_ong.txt': 'CUI,CAEN,I1,I2,I7,I30,I38,I40,I42,I44,I46\n4433775,9499,10,20,5,700,900,850,50,0,3\n',
+  'web_ong.csv': [
+    'Active imobilizate - total;I1',
+    'Active circulante - total;I2',
+    'Venituri totale;I38',
+    'Cheltuieli totale;I40',
+    'Excedent/profit;I42',
+    'Deficit/pierdere;I44',
+    'Numar mediu de salariati;I46',
+  ].join('\r\n'),
+};
+
+/** The last four years of the firms that every registry knows, as the tax authority has them, and of an association. */
+export const publishedYears: PublishedYear[] = [4, 3, 2, 1].map((ago) => {
+  const year = currentYear() - ago;
+  const filed = [...firms, ...furnitureMakers].flatMap((firm) => {
+    const figures = believable(firm, year);
+    return figures.length > 0 ? [[firm.code, firm.caen?.[0], ...figures].join(';')] : [];
+  });
+  const head = ['CUI', 'CAEN', ...Array.from({ length: 20 }, (_, place) => `I${place + 1}`)].join(';');
+  const files = { 'web_uu.txt': [head, ...filed].join('\n'), ...associations };
+  return {
+    year,
+    files: Object.fromEntries(
+      Object.entries(files).map(([name, content]) => [name.replace('.', `_an${year}.`), content]),
+    ),
+  };
+});
 
 /** The national open-data portal: its catalogue, and the files that it names. */
 export function startOpenData(years = publishedYears, port?: number) {

@@ -22,6 +22,7 @@ export const reports = {
     request('POST /imports/:id/raport/email', { id, body: { lang } }),
   getSaftVerifyPdfUrl: (id: Id) => signedUrl('GET /imports/:id/verificari/pdf', { id }),
   getAuditPdfUrl: (id: Id) => signedUrl('GET /imports/:id/raport-audit/pdf', { id }),
+  saveEvaluarePdf: (id: Id) => saveDocument('GET /imports/:id/evaluare/pdf', { id }),
   getBilantContabil: (id: Id) => request('GET /imports/:id/bilant', { id }),
   getCashFlow: (id: Id) => request('GET /imports/:id/cash-flow', { id }),
   getBilantXdpUrl: (id: Id) => signedUrl('GET /imports/:id/bilant/xdp', { id }),

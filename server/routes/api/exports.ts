@@ -4,10 +4,12 @@ import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
+import { importWithBooks } from '../../services/analyses/importWithBooks.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateAuditReportPdf } from '../../services/exports/auditReportPdf.ts';
 import * as excel from '../../services/exports/excelExporter.ts';
 import { generateSaftVerifyPdf } from '../../services/exports/saftVerifyPdfGenerator.ts';
+import { generateEvaluarePdf } from '../../services/firms/evaluareCompanie/index.ts';
 import { textOf } from '../../utils/records.ts';
 import { download, zipDownload } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -18,6 +20,7 @@ import { routesOf } from '../frame/routes.ts';
 export const exportsRoutes = routesOf<ExportRoutes>({
   'GET /imports/:id/verificari/pdf': failingAs('SAF-T Verify PDF', ofImport(sendCheckResults)),
   'GET /imports/:id/raport-audit/pdf': failingAs('Audit Report PDF', ofImport(sendAuditReport)),
+  'GET /imports/:id/evaluare/pdf': failingAs('Evaluare PDF', ofImport(sendValuation)),
   'GET /imports/:id/export/balanta': workbook('balanta', excel.exportBalanta),
   'GET /imports/:id/export/jurnal': workbook('jurnal', excel.exportJurnal),
   'GET /imports/:id/export/facturi': ofImport((importId, request) => {
@@ -38,6 +41,15 @@ async function sendAuditReport(importId: number, request: Request) {
   const name = buildFilename('RaportAudit', await wholeImport(importId, { checked: true }), 'pdf');
   const sent = () => record(request, 'export_audit_pdf', importId);
   return download(name, () => generateAuditReportPdf(importId), { sent });
+}
+
+async function sendValuation(importId: number) {
+  const name = buildFilename(
+    'Evaluare_Orientativa',
+    await importWithBooks(importId, { checked: true }),
+    'pdf',
+  );
+  return download(name, () => generateEvaluarePdf(importId));
 }
 
 function workbook(name: string, make: (importId: number) => Promise<excel.ExcelExport>) {
