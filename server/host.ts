@@ -125,6 +125,8 @@ function generalLimit() {
   return rateLimit({
     windowMs: quarterOfAnHour,
     limit: 2000,
+    // AI services ask for all their users from a few addresses: that router counts by key.
+    skip: ({ path }) => /^\/mcp\/?$/i.test(path),
     standardHeaders: 'draft-6',
     legacyHeaders: false,
     message: 'Prea multe cereri. Încercați din nou în câteva minute.',

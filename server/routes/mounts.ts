@@ -14,6 +14,7 @@ export const mounts: Mount[] = [
     router: async () => (await import('./adminOnrc/index.ts')).adminOnrcRouter,
   },
   { path: '/api/v1', router: async () => (await import('./externalApi/index.ts')).externalApi },
+  { path: '/api/mcp', router: async () => (await import('./mcp/index.ts')).mcpRouter, webOnly: true },
   { path: '/api', guard: authMiddleware, router: async () => (await import('./api/index.ts')).apiRouter },
 ];
 

@@ -1,0 +1,82 @@
+import { toNodeHandler } from '@modelcontextprotocol/node';
+import { createMcpHandler } from '@modelcontextprotocol/server';
+import { Router, type Request, type Response } from 'express';
+import { ipKeyGenerator, rateLimit } from 'express-rate-limit';
+import { asAccount } from '../../base/outside/outsideService.ts';
+import { endWithCaller } from '../../middleware/caller.ts';
+import { callerOf } from '../../services/assistant/mcp/clientKeys.ts';
+import { buildServer } from '../../services/assistant/mcp/index.ts';
+import type { Caller } from '../../services/assistant/mcp/tool.ts';
+import { messageOf } from '../../utils/errors.ts';
+
+/** Where AI services read an account's data: each request brings its key, and nothing is kept between two. */
+export const mcpRouter = Router();
+mcpRouter.use(authenticate, limitPerKey(), endWithCaller, handleMcpRequest);
+
+type Locals = { caller?: Caller | null };
+
+async function authenticate(request: Request, response: Response<unknown, Locals>, next: () => void) {
+  const key = keyOf(request);
+  try {
+    response.locals.caller = key === null ? null : await callerOf(key);
+  } catch (error) {
+    failInside(response, error);
+    return;
+  }
+  next();
+}
+
+async function handleMcpRequest(request: Request, response: Response<unknown, Locals>): Promise<void> {
+  const { caller } = response.locals;
+  if (!caller) {
+    refuse(response, 401, -32001, notAuthenticated);
+    return;
+  }
+  if (request.method !== 'POST') {
+    refuse(response, 405, -32000, 'Method not allowed: serverul rulează stateless (doar POST).');
+    return;
+  }
+  const log = (error: unknown) => console.error('[MCP]', messageOf(error));
+  try {
+    // Nobody is told of changes: a client that waits for them would hold its connection for ever.
+    const handler = createMcpHandler(() => buildServer(caller), { maxSubscriptions: 0, onerror: log });
+    await asAccount(caller.userId, () => toNodeHandler(handler)(request, response, request.body));
+  } catch (error) {
+    failInside(response, error);
+  }
+}
+
+/** The first place that holds a key is the only one that counts. */
+function keyOf(request: Request): string | null {
+  const bearer = /^Bearer\s+(.*)$/i.exec(request.get('Authorization') ?? '')?.[1]?.trim();
+  const key: unknown = bearer || request.get('X-Api-Key') || request.query.api_key;
+  return typeof key === 'string' && key.length >= 20 ? key : null;
+}
+
+/** Users of one AI service come from the same few addresses, so each account or client has a limit of its own. */
+function limitPerKey() {
+  return rateLimit({
+    windowMs: 15 * 60 * 1000,
+    limit: 2000,
+    standardHeaders: 'draft-6',
+    legacyHeaders: false,
+    keyGenerator: (request, response) => {
+      const { caller } = response.locals as Locals;
+      return caller ? `${caller.userId} ${caller.scope ?? ''}` : ipKeyGenerator(request.ip ?? '');
+    },
+    handler: (_request, response) =>
+      refuse(response, 429, -32000, 'Prea multe cereri. Încercați din nou în câteva minute.'),
+  });
+}
+
+function refuse(response: Response, status: number, code: number, message: string): void {
+  response.status(status).json({ jsonrpc: '2.0', id: null, error: { code, message } });
+}
+
+function failInside(response: Response, error: unknown): void {
+  console.error('[MCP]', messageOf(error));
+  if (!response.headersSent) refuse(response, 500, -32603, 'Eroare internă');
+}
+
+const notAuthenticated =
+  'Autentificare eșuată. Trimite cheia API Corvanta (cv_...) ca Authorization: Bearer <cheie>.';

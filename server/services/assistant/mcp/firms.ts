@@ -1,0 +1,355 @@
+import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import type { ImportRow } from '../../../../contract/imports.ts';
+import type { StoredResult } from '../../../../contract/results.ts';
+import { cutText } from '../../../utils/cutText.ts';
+import { groupedBy } from '../../../utils/lists.ts';
+import { Refusal } from '../../../utils/refusal.ts';
+import { withShownTexts } from '../../../utils/shownTexts.ts';
+import { computeStatisticaUe } from '../../analyses/euTrade.ts';
+import { computeProductAnalysis } from '../../analyses/products/index.ts';
+import { openBooks } from '../../books/index.ts';
+import { sortedByName } from '../../books/views/order.ts';
+import { plainDetails } from '../../corelatii/resultGroups.ts';
+import { resultCounts, resultRows } from '../../corelatii/resultViews.ts';
+import { listWatched } from '../../monitoring/watchlist.ts';
+import { headOf, rezolvaImport, storedImports } from './imports.ts';
+import { accountPrefix, owedByPartners } from './ledger.ts';
+import {
+  flag,
+  listed,
+  monthPattern,
+  num,
+  ofFirm,
+  ofImport,
+  omittedOf,
+  oneOf,
+  optional,
+  text,
+  tool,
+  whole,
+  type Caller,
+} from './tool.ts';
+
+/** What the account knows of its firms: their declarations, findings, trade, partners and balances. */
+
+export const listaFirme = tool({
+  name: 'lista_firme',
+  title: 'Firmele utilizatorului',
+  description:
+    'Listează firmele utilizatorului care au declarații SAF-T (D406) încărcate: CUI, denumire, numărul declarațiilor, perioadele acoperite și numărul de erori, avertismente și verificări trecute din ultima declarație. Începe de aici: celelalte instrumente despre firmele utilizatorului cer CUI-ul întors de acesta. Răspunde la „ce firme am în cont?” și găsește CUI-ul unei firme pomenite după nume.',
+  fields: {},
+  run: async (_input, { userId, scope }) => {
+    const files = (await storedImports(userId)).filter(
+      ({ cui }) => cui && (scope === null || cuiCanonic(cui) === cuiCanonic(scope)),
+    );
+    if (files.length === 0) {
+      return scope === null
+        ? 'Utilizatorul nu are nicio declarație SAF-T încărcată.'
+        : 'Firma acestei chei de acces nu are nicio declarație SAF-T încărcată.';
+    }
+    const firms = [...groupedBy(files, ({ cui }) => cui).values()].reverse();
+    const newest = firms.sort((a, b) => (b.at(-1)?.id ?? 0) - (a.at(-1)?.id ?? 0));
+    // The reply is a list of firms, so what it lacks stands in a last entry.
+    const more = newest.length - mostFirms;
+    return [...newest.slice(0, mostFirms).map(firmEntry), ...(more > 0 ? [{ firme_omise: more }] : [])];
+  },
+});
+
+const mostFirms = 100;
+
+function firmEntry(files: ImportRow[]) {
+  const latest = files.at(-1);
+  const start = (file: ImportRow) => (file.period_start_year ?? 0) * 12 + (file.period_start ?? 0);
+  const end = (file: ImportRow) => (file.period_end_year ?? 0) * 12 + (file.period_end ?? 0);
+  const first = files.reduce((one, other) => (start(other) < start(one) ? other : one));
+  const last = files.reduce((one, other) => (end(other) > end(one) ? other : one));
+  return {
+    cui: latest?.cui,
+    denumire: files
+      .map(({ company_name }) => company_name ?? '')
+      .sort()
+      .at(-1),
+    declaratii: files.length,
+    perioade: `${first.perioada || '?'} … ${last.perioada || '?'}`,
+    ultima_declaratie: {
+      import_id: latest?.id,
+      erori: latest?.errors_count ?? 0,
+      avertismente: latest?.warnings_count ?? 0,
+      ok: latest?.ok_count ?? 0,
+    },
+  };
+}
+
+export const verificariFirma = tool({
+  name: 'verificari_firma',
+  title: 'Rezultatele verificărilor SAF-T',
+  description:
+    'Rezultatele verificărilor de conformitate (sute de reguli de TVA, contabilitate, ANAF, Registrul Comerțului și e-Factura) pentru o declarație SAF-T a firmei: ultima sau cea indicată prin import_id. „status” alege doar erorile sau doar avertismentele. Fiecare rezultat are detaliile concrete (conturi, sume, documente), valoarea așteptată și cea găsită, plus temeiul legal în referinta_legala. Folosește-l la „ce erori are firma X?” și „cum le corectez?”; când explici o corecție, citează temeiul legal.',
+  fields: {
+    ...ofImport,
+    status: optional(oneOf('Filtru (implicit: eroare + avertisment)', ['eroare', 'avertisment', 'toate'])),
+    limita: optional(whole('Câte rezultate (implicit 50)', 1, 200)),
+  },
+  run: async ({ status, limita: limit = 50, ...wanted }, caller) => {
+    const file = await rezolvaImport(caller, wanted, { checked: true });
+    const filters = {
+      categorie: '',
+      status: status === 'eroare' || status === 'avertisment' ? status : '',
+      page: 1,
+      limit,
+    };
+    const { counts } = await resultCounts(file.id, filters);
+    const results: StoredResult[] = [];
+    // Errors come first and warnings next, so leaving out the others shortens nothing.
+    for await (const rows of resultRows(file.id, filters)) results.push(...rows);
+    const shown = status
+      ? results
+      : results.filter((result) => result.status === 'eroare' || result.status === 'avertisment');
+    const matching = {
+      eroare: counts.eroare,
+      avertisment: counts.avertisment,
+      toate: counts.total,
+      problems: counts.eroare + counts.avertisment,
+    }[status ?? 'problems'];
+    return {
+      ...headOf(file),
+      total: { erori: counts.eroare, avertismente: counts.avertisment, ok: counts.ok },
+      rezultate: shown.map((result) => ({
+        cod: result.cod_regula,
+        categorie: result.categorie,
+        status: result.status,
+        regula: result.regula,
+        detalii: cutText(plainDetails(result), 500, '…'),
+        valoare_asteptata: result.valoare_asteptata,
+        valoare_gasita: result.valoare_gasita,
+        diferenta: result.diferenta,
+        referinta_legala: result.referinta_legala,
+      })),
+      ...omittedOf('rezultate_omise', matching - shown.length),
+    };
+  },
+});
+
+export const analizaProduse = tool({
+  name: 'analiza_produse',
+  title: 'Analiză produse, clienți și furnizori',
+  description:
+    'Analiza produselor și serviciilor de pe liniile facturilor din declarațiile SAF-T ale firmei: cele mai vândute și mai cumpărate produse, cei mai mari clienți și furnizori cu ponderea lor, economii posibile la achiziții și alerte (vânzare sub cost, prețuri preferențiale pentru un client, cote de TVA inconsecvente). Sume în RON, fără TVA. Folosește-l la „ce s-a vândut cel mai bine în trimestrul 2?”, „cine sunt clienții principali?”, „unde plătesc prea mult?”.',
+  fields: {
+    ...ofFirm,
+    de_la: optional(text('Luna de început, format YYYY-MM', monthPattern)),
+    pana_la: optional(text('Luna de sfârșit, format YYYY-MM', monthPattern)),
+    top: optional(whole('Câte produse/parteneri per listă (implicit 10)', 1, 50)),
+  },
+  run: async ({ cui, de_la: from, pana_la: to, top = 10 }, { userId }) => {
+    const analysis = await computeProductAnalysis(userId, cui.trim(), { from, to });
+    const { months, totals, partners, alerts, oportunitati } = analysis;
+    if (months.length === 0) {
+      throw new Refusal(404, 'Firma nu are facturi cu linii în declarațiile încărcate (sau CUI greșit).');
+    }
+    const products = (list: typeof analysis.topPurchases) =>
+      list.slice(0, top).map(({ name, amount, qty, avgPrice, partnersCount }) => ({
+        produs: name,
+        valoare: num(amount),
+        cantitate: num(qty),
+        pret_mediu: avgPrice === null ? null : num(avgPrice),
+        parteneri: partnersCount,
+      }));
+    const largest = (list: typeof partners.clients) =>
+      list.slice(0, top).map(({ name, amount, share, productsCount }) => ({
+        nume: name,
+        valoare: num(amount),
+        pondere_pct: num(share * 100),
+        produse: productsCount,
+      }));
+    return {
+      firma: analysis.company_name,
+      cui: analysis.cui,
+      luni: months,
+      total_vanzari: num(totals.sales),
+      total_achizitii: num(totals.purchases),
+      top_vandute: products(analysis.topSales),
+      ...omittedOf('vandute_omise', analysis.productCounts.sales - top),
+      top_cumparate: products(analysis.topPurchases),
+      ...omittedOf('cumparate_omise', analysis.productCounts.purchases - top),
+      top_clienti: largest(partners.clients),
+      top_furnizori: largest(partners.suppliers),
+      economii_potentiale_achizitii: {
+        total: num(oportunitati.totalEconomii),
+        top: oportunitati.economii.slice(0, top).map(({ name, saving, minSupplier }) => ({
+          produs: name,
+          economie: num(saving),
+          furnizor_ieftin: minSupplier,
+        })),
+      },
+      alerte: {
+        ...listed(
+          'vanzare_sub_cost',
+          alerts.subCost.map(({ name, avgBuy, avgSell, diffPct }) => ({
+            produs: name,
+            pret_achizitie: num(avgBuy),
+            pret_vanzare: num(avgSell),
+            diferenta_pct: num(diffPct),
+          })),
+          top,
+        ),
+        ...listed(
+          'preturi_preferentiale_client',
+          alerts.preturiPreferentiale.map(({ name, partner, devPct }) => ({
+            produs: name,
+            client: partner,
+            abatere_pct: num(devPct),
+          })),
+          top,
+        ),
+        ...listed(
+          'tva_inconsistent',
+          alerts.tvaInconsistent.map(({ name, side, taxCodes }) => ({
+            produs: name,
+            parte: side,
+            coduri: taxCodes,
+          })),
+          top,
+        ),
+      },
+    };
+  },
+});
+
+export const monitorizareParteneri = tool({
+  name: 'monitorizare_parteneri',
+  title: 'Partenerii monitorizați',
+  description:
+    'Lista partenerilor urmăriți în contul utilizatorului, cu starea lor la ANAF de la ultima verificare automată: înregistrat sau radiat, plătitor de TVA, TVA la încasare, split TVA, inactiv fiscal, alerta și data verificării (1 = da, 0 = nu, null = necunoscut). Cu doar_alerte=true rămân doar cei cu o alertă. Folosește-l la „are vreun partener urmărit probleme?”. Pentru o firmă care nu e în listă folosește verifica_cui.',
+  fields: { doar_alerte: optional(flag('true = doar partenerii cu alertă (implicit: toți)')) },
+  run: async ({ doar_alerte: onlyAlerts }, { userId, scope }) => {
+    const watched = sortedByName(await listWatched(userId), ({ company_name }) => company_name).filter(
+      ({ cui, alerta }) =>
+        (scope === null || cuiCanonic(cui) === cuiCanonic(scope)) && (!onlyAlerts || Boolean(alerta)),
+    );
+    if (watched.length === 0) {
+      return onlyAlerts
+        ? 'Niciun partener monitorizat nu are alertă.'
+        : 'Lista de monitorizare a partenerilor este goală.';
+    }
+    const partners = watched.map((partner) => ({
+      cui: partner.cui,
+      company_name: partner.company_name,
+      nota: partner.nota,
+      last_check: partner.last_check,
+      status_activ: partner.status_activ,
+      status_tva: partner.status_tva,
+      status_tva_incasare: partner.status_tva_incasare,
+      status_split_tva: partner.status_split_tva,
+      status_inactiv: partner.status_inactiv,
+      alerta: partner.alerta,
+      created_at: partner.created_at,
+    }));
+    return { total: watched.length, ...listed('parteneri', partners, 500, 'parteneri_omisi') };
+  },
+});
+
+export const statisticaUe = tool({
+  name: 'statistica_ue',
+  title: 'Statistică UE (intracomunitar)',
+  description:
+    'Achizițiile și vânzările intracomunitare (cu parteneri din alte state UE) ale unei firme a utilizatorului într-un trimestru, pe luni, conturi și țări, în RON, din declarațiile SAF-T încărcate. Folosește-l la „cât am cumpărat din UE în trimestrul trecut?” și „din ce țări importăm?”.',
+  fields: {
+    ...ofFirm,
+    trimestru: optional(whole('Trimestrul 1–4 (implicit: trimestrul anterior)', 1, 4)),
+    an: optional(whole('Anul (implicit: anul trimestrului anterior)')),
+  },
+  run: async ({ cui, trimestru, an }, { userId }) => {
+    const statistics = await computeStatisticaUe(userId, cui.trim(), trimestru, an);
+    const months = statistics.months
+      .filter(({ rows }) => rows.length > 0)
+      .map(({ month, rows, totals }) => ({
+        luna: month,
+        total_vanzari: num(totals.sales),
+        total_achizitii: num(totals.purchases),
+        ...listed(
+          'randuri',
+          rows.map((row) => ({
+            cont: row.account_id,
+            denumire_cont: row.account_description,
+            tara: row.tara_nume || row.tara,
+            vanzari: num(row.sales),
+            achizitii: num(row.purchases),
+          })),
+          40,
+        ),
+      }));
+    return {
+      firma: statistics.company_name,
+      cui: statistics.cui,
+      trimestru: statistics.trimestru,
+      an: statistics.an,
+      declaratii: statistics.imports,
+      total_vanzari_ue: num(statistics.grandTotals.sales),
+      total_achizitii_ue: num(statistics.grandTotals.purchases),
+      luni: months.length > 0 ? months : 'Nicio operațiune intracomunitară în trimestrul selectat.',
+    };
+  },
+});
+
+export const balantaFirma = tool({
+  name: 'balanta_firma',
+  title: 'Balanța de verificare (conturi)',
+  description:
+    'Soldurile inițiale și finale ale conturilor dintr-o declarație SAF-T a unei firme a utilizatorului, toate sau doar cele care încep cu un prefix (4 = terți, 411 = clienți, 5121 = bănci). Folosește-l la „ce sold are contul 5121?” și „arată-mi balanța”. Veniturile și cheltuielile se închid lunar, deci nu au sold: pentru ele folosește sumar_firma sau comparatie_perioade, iar pentru mișcările unui cont fisa_cont.',
+  fields: {
+    ...ofImport,
+    cont: optional(text('Prefix de cont contabil (ex. 411, 401, 5121)')),
+    limita: optional(whole('Câte conturi (implicit 100)', 1, 300)),
+  },
+  run: async ({ cont = '', limita = 100, ...wanted }, caller) => {
+    const file = await rezolvaImport(caller, wanted);
+    const prefix = accountPrefix(cont);
+    const accounts = (await openBooks(file.id).chartOfAccounts())
+      .filter(({ account_id }) => account_id.startsWith(prefix))
+      .sort((a, b) => (a.account_id < b.account_id ? -1 : a.account_id > b.account_id ? 1 : 0));
+    const rows = withShownTexts(accounts.slice(0, limita), 'description').map((account) => ({
+      cont: account.account_id,
+      denumire: account.description,
+      si_debit: num(account.sid),
+      si_credit: num(account.sic),
+      sf_debit: num(account.sfd),
+      sf_credit: num(account.sfc),
+    }));
+    return {
+      ...headOf(file),
+      conturi_returnate: rows.length,
+      conturi: rows,
+      ...omittedOf('conturi_omise', accounts.length - rows.length),
+    };
+  },
+});
+
+export const solduriParteneri = tool({
+  name: 'solduri_parteneri',
+  title: 'Solduri clienți / furnizori',
+  description:
+    'Partenerii cu cele mai mari solduri finale din ultima declarație SAF-T a unei firme a utilizatorului: ce au de plătit clienții sau ce datorează firma furnizorilor. Folosește-l la „cine îmi datorează bani?” și „cui avem de plătit?”. Pentru vechimea acestor solduri folosește vechime_creante.',
+  fields: {
+    ...ofFirm,
+    tip: oneOf('clienti = creanțe de încasat; furnizori = datorii de plătit', ['clienti', 'furnizori']),
+    limita: optional(whole('Câți parteneri (implicit 20)', 1, 100)),
+  },
+  run: async ({ cui, tip, limita = 20 }, caller: Caller) => {
+    const missing = 'Firma nu există pentru acest utilizator.';
+    const file = await rezolvaImport(caller, { cui }, { missing });
+    const partners = await owedByPartners(openBooks(file.id), tip);
+    const shown = partners.slice(0, limita);
+    return {
+      firma: file.company_name,
+      perioada: file.perioada,
+      tip:
+        tip === 'clienti'
+          ? 'creanțe de încasat de la clienți (sold final debitor)'
+          : 'datorii de plătit către furnizori (sold final creditor)',
+      total_top: num(shown.reduce((sum, { balance }) => sum + balance, 0)),
+      parteneri: shown.map(({ name, cui, balance }) => ({ nume: name, cui, sold: num(balance) })),
+      ...omittedOf('parteneri_omisi', partners.length - shown.length),
+    };
+  },
+});

@@ -1,0 +1,140 @@
+import { fromJsonSchema, type CallToolResult, type McpServer } from '@modelcontextprotocol/server';
+import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { messageOf, toldMessage } from '../../../utils/errors.ts';
+import { round2 } from '../../../utils/money.ts';
+import { Refusal } from '../../../utils/refusal.ts';
+import { replyValue } from '../../../utils/replies.ts';
+
+/** Whom a key lets in. */
+export interface Caller {
+  userId: number;
+  /** The one firm that a client's key opens; null for the whole account. */
+  scope: string | null;
+}
+
+/** What a tool may be told, as its schema says it. */
+export interface Field<Value> {
+  schema: Record<string, unknown>;
+  isOptional?: true;
+  /** For the types alone. */
+  readonly value?: Value;
+}
+
+export const text = (description: string, bounds: Bounds = {}): Field<string> => ({
+  schema: { type: 'string', ...bounds, description },
+});
+export const whole = (description: string, minimum?: number, maximum?: number): Field<number> => ({
+  schema: { type: 'integer', minimum, maximum, description },
+});
+export const flag = (description: string): Field<boolean> => ({ schema: { type: 'boolean', description } });
+export const oneOf = <const Value extends string>(description: string, values: readonly Value[]) =>
+  ({ schema: { type: 'string', enum: values, description } }) as Field<Value>;
+export const optional = <Value>({ schema }: Field<Value>): Field<Value | undefined> => ({
+  schema,
+  isOptional: true,
+});
+
+interface Bounds {
+  minLength?: number;
+  maxLength?: number;
+  pattern?: string;
+  format?: 'email';
+}
+
+export const monthPattern = { pattern: '^\\d{4}-\\d{2}$' };
+export const dayPattern = { pattern: '^\\d{4}-\\d{2}-\\d{2}$' };
+
+/** The fields by which most tools are told what to read. */
+export const ofFirm = { cui: text('CUI-ul firmei (din lista_firme)') };
+export const ofImport = {
+  ...ofFirm,
+  import_id: optional(whole('ID-ul declarației (implicit: ultima)')),
+};
+
+type Fields = Record<string, Field<unknown>>;
+type Input<Of extends Fields> = { [Name in keyof Of]: Of[Name] extends Field<infer Value> ? Value : never };
+
+interface Declaration<Of extends Fields> {
+  name: string;
+  title: string;
+  /** By which an assistant chooses the tool: what it answers, from where, and to which questions. */
+  description: string;
+  fields: Of;
+  /** Answers for any company, whatever the key. */
+  isPublic?: true;
+  /** Does something that others see: clients ask their user first. */
+  acts?: true;
+  /** Gives the value of the reply; what it refuses is told to the assistant. */
+  run: (input: Input<Of>, caller: Caller) => unknown;
+}
+
+export interface Tool {
+  name: string;
+  register: (server: McpServer, caller: Caller) => void;
+}
+
+export function tool<const Of extends Fields>(declaration: Declaration<Of>): Tool {
+  const { name, title, description, fields, isPublic, acts, run } = declaration;
+  const inputSchema = fromJsonSchema<Record<string, unknown>>({
+    type: 'object',
+    properties: Object.fromEntries(
+      Object.entries(fields).map(([field, { schema }]) => [field, defined(schema)]),
+    ),
+    required: Object.keys(fields).filter((field) => !fields[field]?.isOptional),
+  });
+  const annotations = acts
+    ? { title, readOnlyHint: false, destructiveHint: false, idempotentHint: false, openWorldHint: true }
+    : { title, readOnlyHint: true, openWorldHint: isPublic === true };
+  return {
+    name,
+    register: (server, caller) =>
+      server.registerTool(name, { title, description, inputSchema, annotations }, async (given) => {
+        const input = Object.fromEntries(Object.keys(fields).map((field) => [field, given[field]]));
+        try {
+          if (!isPublic && typeof input.cui === 'string') requireFirm(caller, input.cui);
+          return replyOf(await run(input as Input<Of>, caller));
+        } catch (error) {
+          if (error instanceof Refusal) return failure(`Eroare: ${error.message}`);
+          console.error(`[MCP ${name}]`, messageOf(error));
+          return failure(toldMessage(error));
+        }
+      }),
+  };
+}
+
+/** Whatever leads to a firm's data is held against the key first. */
+export function requireFirm({ scope }: Caller, cui: string | null): void {
+  if (scope === null || cuiCanonic(cui) === cuiCanonic(scope)) return;
+  throw new Refusal(
+    403,
+    `Această cheie de acces este limitată la firma cu CUI ${scope}. Pentru alte firme sunt disponibile doar verificările publice: verifica_cui, date_financiare_anaf, onrc_firma, onrc_cautare.`,
+  );
+}
+
+/** An amount; what is none counts as 0. */
+export const num = (value: unknown): number => round2(Number(value) || 0) + 0;
+
+/** The start of a list under its name, and how many more there are, if any. */
+export function listed<const Name extends string, Row>(
+  name: Name,
+  rows: readonly Row[],
+  most: number,
+  omitted = `${name}_omise`,
+): Record<string, Row[] | number> {
+  return { [name]: rows.slice(0, most), ...omittedOf(omitted, rows.length - most) };
+}
+
+export const omittedOf = (name: string, count: number) => (count > 0 ? { [name]: count } : {});
+
+function replyOf(value: unknown): CallToolResult {
+  const written = typeof value === 'string' ? value : JSON.stringify(value, replyValue, 1);
+  return { content: [{ type: 'text', text: written }] };
+}
+
+function failure(message: string): CallToolResult {
+  return { isError: true, content: [{ type: 'text', text: message }] };
+}
+
+function defined(schema: Record<string, unknown>) {
+  return Object.fromEntries(Object.entries(schema).filter(([, value]) => value !== undefined));
+}
