@@ -1,7 +1,7 @@
 import { getDatabase, type Value } from '../server/config/database.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
-import type { User } from './views.ts';
+import type { User } from './server.ts';
 
 const codes = Array.from({ length: 10 }, (_, firm) => companyCode(7_000_000 + firm * 37));
 const months = Array.from({ length: 12 }, (_, index) => index + 1);

@@ -1,17 +1,14 @@
-import { fork } from 'node:child_process';
-import { once } from 'node:events';
-import { createReadStream, mkdtempSync, openAsBlob, rmSync, statSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import mysql from 'mysql2/promise';
 import { SaxesParser } from 'saxes';
-import type { ProgressEvent } from '../contract/uploads.ts';
 import startMariadb from '../test/setup/mariadbServer.ts';
-import { uploadsTo } from '../test/setup/uploads.ts';
+import { folder, longestHold, startApplication, stops } from './application.ts';
 import { generateAuditFile } from './generator.ts';
-import type { Ready, Report } from './server.ts';
+import type { Report } from './server.ts';
+import { measureUsers, type UserFigures } from './users.ts';
+import { measureViews, type ViewFigures } from './views.ts';
 
 /**
  * Uploads generated audit files to the real server, on both back ends, and measures what its users would
@@ -21,18 +18,14 @@ import type { Ready, Report } from './server.ts';
  *   npm run bench -- --size 400   of another size
  */
 const { values } = parseArgs({ options: { size: { type: 'string', default: '100' } } });
-const folder = mkdtempSync(join(tmpdir(), 'corvanta-bench-'));
-const stops: (() => unknown)[] = [() => rmSync(folder, { recursive: true, force: true })];
 
-interface Figures {
+interface Figures extends ViewFigures, UserFigures {
   import: number;
   importHold: number;
   memory: number;
   checks: number;
   checkHold: number;
   deletionWait: number;
-  views: number;
-  comparison: number;
   groupReport: number;
   firmPeriods: number;
   exportWait: number;
@@ -76,12 +69,31 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     mysql: 300,
   },
   {
+    figure: 'viewHold',
+    text: 'Blocaj maxim la pagini, căutări, zile',
+    unit: 'ms',
+    sqlite: 250,
+    mysql: 250,
+  },
+  { figure: 'partnerReport', text: 'Raportul de parteneri al lor', unit: 'ms', sqlite: 300, mysql: 300 },
+  { figure: 'correlation', text: 'Corelarea lor cu un D394', unit: 'ms', sqlite: 1000, mysql: 1000 },
+  {
+    figure: 'pageWait',
+    text: '30 de utilizatori: 95% din pagini',
+    unit: 'ms',
+    sqlite: 300,
+    mysql: 200,
+  },
+  { figure: 'busyImport', text: 'Import în acest timp ÷ un import singur', unit: '×', sqlite: 3, mysql: 3 },
+  {
     figure: 'comparison',
     text: 'Compararea unei declarații, 1 milion de linii',
     unit: 'ms',
     sqlite: 2000,
     mysql: 2000,
   },
+  { figure: 'figureAnalyses', text: 'Analize din cifrele lor', unit: 'ms', sqlite: 300, mysql: 300 },
+  { figure: 'findingAnalyses', text: 'Analize din constatările lor', unit: 'ms', sqlite: 2000, mysql: 2000 },
   {
     figure: 'groupReport',
     text: 'Raportul unui grup de 10 firme, un an',
@@ -114,7 +126,12 @@ let missed: boolean;
 try {
   const size = Number(values.size);
   const file = generate(size);
-  const files = { file, large: size === 400 ? file : generate(400), faulty: generate(size, '000000') };
+  const files = {
+    file,
+    large: size === 400 ? file : generate(400),
+    faulty: generate(size, '000000'),
+    usual: generate(Math.min(60, size)),
+  };
   const sqlite = await measure(files, (name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
   const port = await privateMariadb();
   const mariadb = await measure(files, (name) => ({
@@ -150,7 +167,7 @@ async function privateMariadb(): Promise<number> {
 
 /** The environment names a database; one that is not there yet is for the asking. */
 async function measure(
-  { file, large, faulty }: Record<'file' | 'large' | 'faulty', string>,
+  { file, large, faulty, usual }: Record<'file' | 'large' | 'faulty' | 'usual', string>,
   database: (name: string) => Record<string, string>,
 ): Promise<Figures> {
   console.log(`Măsor pe ${database('').DB_TYPE}…`);
@@ -177,15 +194,10 @@ async function measure(
     checkHold: longestHold(holds, at('verify_start'), at('done')),
     deletionWait,
     memory: await memoryOfImport(large, database('memory')),
-    ...(await measureLarge(database('views'), file)),
+    ...(await measureLarge(database('views'), usual)),
     ...(await measureExport(database('views'), file)),
     ...(await measureFaulty(faulty, database('faulty'))),
   };
-}
-
-function longestHold(holds: Report['holds'], from: number, to = Infinity): number {
-  const during = holds.filter((hold) => hold.to > from && hold.from < to);
-  return Math.max(0, ...during.map((hold) => hold.to - hold.from));
 }
 
 /** A file full of errors: its checks, and the same once more on request. */
@@ -203,14 +215,20 @@ async function measureFaulty(
   return { faultyHold: longestHold(holds, start), faultyMemory: peakMemory };
 }
 
-type LargeFigures = Pick<Figures, 'views' | 'comparison' | 'groupReport' | 'firmPeriods'>;
-
-/** A large import, as the readers of its views wait for them, and of declarations beside it. */
-async function measureLarge(environment: Record<string, string>, file: string): Promise<LargeFigures> {
+/** A large import, as its readers wait for it: many at once while others upload `file`, and one alone. */
+async function measureLarge(
+  environment: Record<string, string>,
+  file: string,
+): Promise<ViewFigures & UserFigures & Pick<Figures, 'groupReport' | 'firmPeriods'>> {
   const application = await startApplication(environment, file);
-  const waits = await application.ask<LargeFigures>('views');
+  const importId = await application.ask<number>('company');
+  const users = await measureUsers(application, importId, file);
+  await application.ask('results');
+  const views = await measureViews(application, importId);
+  const groupReport = await application.ask<number>('group');
+  const firmPeriods = await application.ask<number>('periods');
   await application.stop();
-  return waits;
+  return { ...users, ...views, groupReport, firmPeriods };
 }
 
 /** The journal of that import as a workbook, from a server that has done nothing else. */
@@ -240,100 +258,6 @@ async function barePass(file: string): Promise<number> {
   for await (const piece of createReadStream(file, 'utf8')) parser.write(String(piece));
   parser.close();
   return performance.now() - start;
-}
-
-/** The server in its own process, and its users. */
-async function startApplication(environment: Record<string, string>, file: string) {
-  const server = fork(join(import.meta.dirname, 'server.ts'), {
-    execArgv: ['--import', 'tsx'],
-    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-    env: {
-      ...process.env,
-      ...environment,
-      PORT: '0',
-      JWT_SECRET: 'of the measurements',
-      UPLOADS_DIR: join(folder, 'uploads'),
-      // Thousands of invented partners are nobody's business outside.
-      ANAF_BASE_URL: '',
-      VIES_BASE_URL: '',
-      ONRC_DB_HOST: '',
-      ONRC_DB_PASS: '',
-      ONRC_REMOTE_URL: 'http://127.0.0.1:2',
-      // The web setting takes no larger files.
-      DESKTOP_MODE: statSync(file).size > 100 * 1024 ** 2 ? '1' : '',
-    },
-  });
-  const ended = once(server, 'exit');
-  stops.push(() => server.kill('SIGKILL'));
-  const first = await Promise.race([once(server, 'message'), ended.then(() => null)]);
-  if (!first) throw new Error('Serverul s-a oprit înainte să fie gata');
-  const [{ port, tokens }] = first as [Ready];
-  const base = `http://127.0.0.1:${port}`;
-  const { follow } = uploadsTo(base, tokens[0]);
-  const call = async (user: 0 | 1, path: string, request: RequestInit = {}) => {
-    const headers = { Authorization: `Bearer ${tokens[user]}` };
-    const reply = await fetch(`${base}/api/${path}`, { ...request, headers });
-    if (!reply.ok) throw new Error(`${path}: ${reply.status} ${await reply.text()}`);
-    return reply;
-  };
-
-  return {
-    async upload(path: string): Promise<number> {
-      const body = new FormData();
-      body.set('saftFile', await openAsBlob(path), 'd406.xml');
-      const { importId } = (await (await call(0, 'upload', { method: 'POST', body })).json()) as {
-        importId: number;
-      };
-      return importId;
-    },
-    reached(importId: number, step: string): Promise<void> {
-      return new Promise((resolve, reject) => {
-        const hear = (event: ProgressEvent) => {
-          if (event.step === 'error') reject(new Error(event.message));
-          else if (event.step === step) resolve();
-        };
-        const missing = new Error(`Importul s-a încheiat fără pasul ${step}`);
-        follow(importId, hear).then(() => reject(missing), reject);
-      });
-    },
-    async remove(importId: number): Promise<void> {
-      await call(0, `imports/${importId}`, { method: 'DELETE' });
-    },
-    async exportJournal(): Promise<void> {
-      const [large] = (await (await call(0, 'imports')).json()) as { id: number }[];
-      const workbook = await call(0, `imports/${large?.id}/export/jurnal`);
-      for await (const piece of workbook.body ?? []) void piece;
-    },
-    async verifyAgain(importId: number): Promise<void> {
-      await call(0, `imports/${importId}/reverify`, { method: 'POST' });
-    },
-    /** The longest that the second user waits for an answer while the first one's work goes on. */
-    async longestWaitDuring(work: () => Promise<void>): Promise<number> {
-      let working = true;
-      let longest = 0;
-      await call(1, 'imports/firme-switcher');
-      const done = work().finally(() => (working = false));
-      while (working) {
-        const start = performance.now();
-        await call(1, 'imports/firme-switcher');
-        longest = Math.max(longest, performance.now() - start);
-        // A long deletion must not use up the requests that one address may send.
-        await wait(30);
-      }
-      await done;
-      return longest;
-    },
-    async ask<T>(question: 'report' | 'views'): Promise<T> {
-      const answer = once(server, 'message');
-      server.send(question);
-      const [content] = (await answer) as [T];
-      return content;
-    },
-    async stop(): Promise<void> {
-      server.kill('SIGKILL');
-      await ended;
-    },
-  };
 }
 
 /** Answers whether a limit was missed. */

@@ -5,9 +5,15 @@ import { progressEmitters } from '../server/services/intake/progress.ts';
 import { generateToken } from '../server/base/tokens.ts';
 import { measureFirmPeriods } from './firmPeriods.ts';
 import { measureGroupReport } from './groups.ts';
-import { measureViews, type User } from './views.ts';
+import { storeLargeCompany, storeResults } from './largeImport.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
+
+/**
+ * "company" stores a large import of the first user, "results" what a file full of errors adds to it. "group" and
+ * "periods" are measured here, since they store much themselves.
+ */
+export type Question = 'report' | 'company' | 'results' | 'group' | 'periods';
 
 export interface Report {
   steps: Moment[];
@@ -23,11 +29,12 @@ export interface Moment {
 }
 export interface Ready {
   port: number;
-  /** Of the user who uploads, and of one who works meanwhile. */
-  tokens: [string, string];
+  /** Of the user who uploads first, and of those who work meanwhile. */
+  tokens: string[];
 }
 
 const report = { steps: [] as Moment[], holds: [] as Report['holds'] };
+let company: Promise<number> | undefined;
 /** The system's own count of the highest begins with what the parent process took. */
 let peakMemory = 0;
 
@@ -40,21 +47,29 @@ progressEmitters.set = (importId, emitter) => {
 };
 
 const { PORT } = await startServer();
-const users = [await user('ana@exemplu.ro'), await user('ion@exemplu.ro')] as const;
-process.send?.({ port: Number(PORT), tokens: users.map(({ token }) => token) });
+const users: User[] = [];
+for (const name of ['ana', 'ion', 'dan', 'eva']) users.push(await user(`${name}@exemplu.ro`));
+const [ana, ion, dan] = users as [User, User, User];
+process.send?.({ port: Number(PORT), tokens: users.map(({ token }) => token) } satisfies Ready);
 process.on('message', (question) => void answer(question));
 await watchEventLoop();
 
 async function answer(question: unknown): Promise<void> {
-  process.send?.(question === 'views' ? await measureLargeBooks() : { ...report, peakMemory });
+  const base = `http://127.0.0.1:${PORT}`;
+  const answers: Record<Question, () => unknown> = {
+    report: () => ({ ...report, peakMemory }),
+    company: () => (company ??= storeLargeCompany(getDatabase(), ana.id, 1_000_000)),
+    results: async () => storeResults(getDatabase(), (await company) ?? 0, 137_000),
+    // Others' than the first user's: the export that is measured next takes his only import.
+    group: () => measureGroupReport(base, ion),
+    periods: () => measureFirmPeriods(base, dan),
+  };
+  process.send?.((await answers[question as Question]()) ?? null);
 }
 
-async function measureLargeBooks() {
-  const base = `http://127.0.0.1:${PORT}`;
-  const views = await measureViews(base, users[0]);
-  // The other user's: the export that is measured next takes the first one's only import.
-  const groupReport = await measureGroupReport(base, users[1]);
-  return { ...views, groupReport, firmPeriods: await measureFirmPeriods(base, users[1]) };
+export interface User {
+  id: number;
+  token: string;
 }
 
 /** Whom an earlier server on the same database may have left there. */

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { storeLargeImport } from '../../bench/views.ts';
+import { storeLargeImport } from '../../bench/largeImport.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { auditFile } from '../fixtures/auditFile.ts';

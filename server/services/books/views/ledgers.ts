@@ -16,7 +16,7 @@ import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { slices } from '../slices.ts';
 import { inBookOrder, placed, type PlacedLine } from './journalOrder.ts';
 import { keptOfImports } from './kept.ts';
-import { inSlices, rowsNaming } from './slices.ts';
+import { inParts, inSlices, rowsNaming } from './slices.ts';
 import { containing } from './search.ts';
 
 /** Every account with its turnover; on request only those with a balance or a turnover. */
@@ -139,7 +139,7 @@ export async function* journalTransactions(importId: number): AsyncGenerator<Jou
   const columns = `tranzactii.*, (SELECT description FROM journals
     WHERE import_id = tranzactii.import_id AND journal_id = tranzactii.journal_id ORDER BY id LIMIT 1) AS journal_description`;
   for await (const slice of transactionsByDate<JournalTransaction>(importId, columns)) {
-    yield withShownTexts(slice, 'description', 'journal_description');
+    yield* inParts(withShownTexts(slice, 'description', 'journal_description'));
   }
 }
 

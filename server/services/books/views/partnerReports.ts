@@ -23,7 +23,7 @@ export async function* suppliersReport(importId: number): AsyncGenerator<Supplie
     yield rows.map((supplier) => {
       const { amount: cumparari, count: cumparari_note } = figuresOf(invoiced, supplier.supplier_id);
       const { amount: plati_total, count: plati_note } = figuresOf(paid, supplier.supplier_id);
-      return { ...supplier, cumparari, cumparari_note, plati_total, plati_note };
+      return Object.assign(supplier, { cumparari, cumparari_note, plati_total, plati_note });
     });
   }
 }
@@ -34,7 +34,7 @@ export async function* customersReport(importId: number): AsyncGenerator<Custome
     yield rows.map((customer) => {
       const { amount: vanzari, count: vanzari_note } = figuresOf(invoiced, customer.customer_id);
       const { amount: incasari_total, count: incasari_note } = figuresOf(paid, customer.customer_id);
-      return { ...customer, vanzari, vanzari_note, incasari_total, incasari_note };
+      return Object.assign(customer, { vanzari, vanzari_note, incasari_total, incasari_note });
     });
   }
 }
