@@ -165,6 +165,8 @@ export interface AiSettings {
   anthropic: AiKey;
   openai: AiKey;
   extra: Record<FurtherAiProvider, AiKey>;
+  /** Providers that answer without a key of the user's own. */
+  serverKeys: AiProvider[];
 }
 
 /** Every refusal and failure. */

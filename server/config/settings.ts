@@ -101,6 +101,8 @@ function readSettings(env: NodeJS.ProcessEnv) {
     /** What the eQuillon portal and the caller of the private API are known by; without its key each is closed. */
     equillonApiKey: env.EQUILLON_API_KEY || null,
     privateApiKey: env.PRIVATE_API_KEY || null,
+    /** The operator's own, for users who have none with these two; each user gets only so many answers with them. */
+    aiKeys: { anthropic: env.ANTHROPIC_API_KEY || null, openai: env.OPENAI_API_KEY || null },
     /** Free of charge; without it no company of the United Kingdom is looked up. */
     companiesHouseKey: env.COMPANIES_HOUSE_API_KEY || null,
     /** Stands in a corner of every map, as HTML. */
@@ -128,6 +130,12 @@ function readSettings(env: NodeJS.ProcessEnv) {
       emagBg: baseAddress(env.EMAG_BASE_URL_BG ?? 'https://marketplace-api.emag.bg/api-3'),
       emagHu: baseAddress(env.EMAG_BASE_URL_HU ?? 'https://marketplace-api.emag.hu/api-3'),
       emagPl: baseAddress(env.EMAG_BASE_URL_PL),
+      anthropic: baseAddress(env.ANTHROPIC_BASE_URL ?? 'https://api.anthropic.com'),
+      openai: baseAddress(env.OPENAI_BASE_URL ?? 'https://api.openai.com/v1'),
+      glm: baseAddress(env.GLM_BASE_URL ?? 'https://api.z.ai/api/paas/v4'),
+      minimax: baseAddress(env.MINIMAX_BASE_URL ?? 'https://api.minimax.io/v1'),
+      deepseek: baseAddress(env.DEEPSEEK_BASE_URL ?? 'https://api.deepseek.com'),
+      gemini: baseAddress(env.GEMINI_BASE_URL ?? 'https://generativelanguage.googleapis.com/v1beta/openai'),
       // Browsers ask these three themselves.
       mapTiles: baseAddress(env.MAP_TILES_URL ?? 'https://tile.openstreetmap.org/{z}/{x}/{y}.png'),
       geocoding: baseAddress(env.GEOCODING_URL ?? 'https://nominatim.openstreetmap.org/search'),

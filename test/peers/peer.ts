@@ -60,6 +60,8 @@ export async function startPeer(
     slowness: 300,
     /** Every request so far, oldest first. */
     asked: [] as Asked[],
+    /** How many requests ended before they had their whole answer. */
+    brokenOff: 0,
     close: () => new Promise<void>((resolve) => server.close(() => resolve()).closeAllConnections()),
   };
   const table = Object.entries(routes).map(([route, answer]) => {
@@ -74,6 +76,9 @@ export async function startPeer(
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const at = performance.now();
+    response.once('close', () => {
+      if (!response.writableFinished) peer.brokenOff += 1;
+    });
     const url = new URL(request.url ?? '/', peer.url);
     const { method = 'GET', headers } = request;
     const body = await text(request);

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { config as addEnvironmentFile } from 'dotenv';
+import { startAiProviders } from './aiProviders.ts';
 import { startAnaf } from './anaf.ts';
 import { startCourts } from './courts.ts';
 import { startEfactura } from './efactura.ts';
@@ -41,6 +42,14 @@ const standIns = [
     settings: ['EFACTURA_LOGIN_BASE_URL', 'EFACTURA_API_BASE_URL'],
     start: (port: number) => startEfactura(undefined, port),
   },
+  {
+    port: 4110,
+    settings: [
+      ...['ANTHROPIC_BASE_URL', 'OPENAI_BASE_URL', 'GLM_BASE_URL', 'MINIMAX_BASE_URL'],
+      ...['DEEPSEEK_BASE_URL', 'GEMINI_BASE_URL'],
+    ],
+    start: startAiProviders,
+  },
   { port: 4108, settings: ['MAP_TILES_URL', 'GEOCODING_URL', 'WEB_MAP_URL'], start: startMaps },
 ];
 
@@ -50,6 +59,7 @@ if (command) addEnvironmentFile({ quiet: true });
 const { PORT = '3000', CLIENT_ADDRESS = `http://localhost:${PORT}` } = process.env;
 const addresses: Record<string, string> = {
   COMPANIES_HOUSE_API_KEY: 'any',
+  ANTHROPIC_API_KEY: 'any',
   EFACTURA_CLIENT_ID: 'any',
   EFACTURA_CLIENT_SECRET: 'any',
   // Where the browser has the application open.

@@ -24,6 +24,12 @@ const services = [
   'WEB_MAP_URL',
   'EFACTURA_LOGIN_BASE_URL',
   'EFACTURA_API_BASE_URL',
+  'ANTHROPIC_BASE_URL',
+  'OPENAI_BASE_URL',
+  'GLM_BASE_URL',
+  'MINIMAX_BASE_URL',
+  'DEEPSEEK_BASE_URL',
+  'GEMINI_BASE_URL',
 ];
 
 /** What `.env` may say of e-Factura; a test that needs it sets its own. */
@@ -51,6 +57,8 @@ Object.assign(process.env, {
   APP_URL: 'http://localhost:3000/',
   PUBLIC_BASE_URL: 'http://localhost:3000',
   SMTP_HOST: '',
+  ANTHROPIC_API_KEY: '',
+  OPENAI_API_KEY: '',
   ONRC_DB_HOST: '',
   ONRC_DB_PASS: '',
   ONRC_REMOTE_URL: '',

@@ -53,16 +53,25 @@ export class OutsideError extends Error {
   /** Such as "ECONNREFUSED". */
   readonly socketCode: string | null;
   readonly status: number | null;
+  /** What a refused download came with, as far as it tells why. */
+  readonly refusal: string | null;
 
   constructor(
     message: string,
-    details: { failure: OutsideFailure; socketCode?: string | null; status?: number; cause?: unknown },
+    details: {
+      failure: OutsideFailure;
+      socketCode?: string | null;
+      status?: number;
+      refusal?: string;
+      cause?: unknown;
+    },
   ) {
     super(message, { cause: details.cause });
     this.name = 'OutsideError';
     this.failure = details.failure;
     this.socketCode = details.socketCode ?? null;
     this.status = details.status ?? null;
+    this.refusal = details.refusal ?? null;
   }
 }
 
@@ -114,8 +123,14 @@ export async function downloadOutside(url: string, request: OutsideRequest): Pro
   const exchange = new Exchange(url, request);
   const reply = await exchange.inTime(() => exchange.send());
   if (!reply.ok) {
+    const refusal = await exchange.beginningOf(reply);
     exchange.stop();
-    throw exchange.unusable(`a refuzat descărcarea (HTTP ${reply.status}).`, reply.status);
+    const { status } = reply;
+    throw new OutsideError(`${exchange.service} a refuzat descărcarea (HTTP ${status}).`, {
+      failure: 'unusable',
+      status,
+      refusal,
+    });
   }
   const pieces = exchange.piecesOf(reply, (read) => exchange.inTime(read));
   const body = Readable.from(pieces, { objectMode: false });
@@ -126,7 +141,7 @@ export async function downloadOutside(url: string, request: OutsideRequest): Pro
 class Exchange {
   private readonly url: string;
   private readonly request: OutsideRequest;
-  private readonly service: string;
+  readonly service: string;
   private readonly end = new AbortController();
   private answered = false;
 
@@ -175,6 +190,22 @@ class Exchange {
       }
       yield value;
     }
+  }
+
+  /** As much as comes of a text that nobody depends on. */
+  async beginningOf(reply: Response): Promise<string> {
+    const pieces: Uint8Array[] = [];
+    let size = 0;
+    try {
+      for await (const piece of this.piecesOf(reply, (read) => this.inTime(read))) {
+        pieces.push(piece);
+        size += piece.length;
+        if (size > 16_384) break;
+      }
+    } catch {
+      this.request.signal?.throwIfAborted();
+    }
+    return Buffer.concat(pieces).toString('utf8');
   }
 
   /** Gives up when the work takes longer than the time-out; whatever goes wrong in it is told as the service's failure. */

@@ -1,6 +1,7 @@
 import { Router } from 'express';
 import { activityRoutes } from './activity.ts';
 import { analysesRoutes } from './analyses.ts';
+import { assistantRoutes } from './assistant.ts';
 import { companyReportRoutes } from './companyReport.ts';
 import { balanceComparisonRoutes } from './balanceComparison.ts';
 import { bulkCheckRoutes } from './bulkCheck.ts';
@@ -75,3 +76,4 @@ apiRouter.use(groupsRoutes);
 apiRouter.use(bulkCheckRoutes);
 apiRouter.use(filedStatementsRoutes);
 apiRouter.use(ticketsRoutes);
+apiRouter.use(assistantRoutes);

@@ -87,7 +87,7 @@ it('refuses wrong input in the words of its field, and changes nothing', async (
       400,
       'Cheie API invalidă pentru provider.',
     ],
-    ['DELETE', '/ai-settings/gemini', undefined, 400, 'Provider invalid'],
+    ['DELETE', '/ai-settings/toString', undefined, 400, 'Provider invalid'],
     ['DELETE', '/account', undefined, 400, 'Introduceți parola pentru a confirma ștergerea contului.'],
     ['DELETE', '/account', { password: 'alta' }, 401, 'Parolă incorectă.'],
   ];
@@ -302,7 +302,15 @@ it('keeps AI keys encrypted and shows them masked', async () => {
   const none = { hasKey: false, masked: '' };
   const extra = { glm: none, minimax: none, deepseek: none, gemini: none };
   const shown = () => ask('GET', '/ai-settings').then((reply) => (reply as { body: unknown }).body);
-  expect(await shown()).toEqual({ provider: 'anthropic', model: null, anthropic: none, openai: none, extra });
+  const serverKeys: string[] = [];
+  expect(await shown()).toEqual({
+    provider: 'anthropic',
+    model: null,
+    anthropic: none,
+    openai: none,
+    extra,
+    serverKeys,
+  });
 
   const masked = { hasKey: true, masked: `1234567890${'•'.repeat(16)}cdef` };
   const key = '1234567890abcdef';
@@ -316,12 +324,14 @@ it('keeps AI keys encrypted and shows them masked', async () => {
   }
   expect(JSON.stringify(await account())).not.toContain(key);
   expect(await ask('DELETE', '/ai-settings/openai')).toEqual(done);
+  expect(await ask('DELETE', '/ai-settings/glm')).toEqual(done);
   expect(await shown()).toEqual({
     provider: 'deepseek',
     model: 'deepseek-chat',
     anthropic: masked,
     openai: none,
-    extra: { ...extra, glm: masked, deepseek: masked },
+    extra: { ...extra, deepseek: masked },
+    serverKeys,
   });
   await ask('PUT', '/ai-settings', { provider: '', model: '' });
   expect(await shown()).toMatchObject({ provider: 'anthropic', model: null, anthropic: masked });

@@ -1,5 +1,6 @@
 import type { AiKey, AiProvider, AiSettings, FurtherAiProvider } from '../../../contract/account.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { changeAccount } from './accounts.ts';
@@ -40,7 +41,19 @@ export async function readAiSettings(userId: number): Promise<AiSettings> {
       deepseek: shown(extra.deepseek),
       gemini: shown(extra.gemini),
     },
+    serverKeys: (['anthropic', 'openai'] as const).filter((provider) => settings.aiKeys[provider]),
   };
+}
+
+/** Who answers the user, with the key to them in clear; it goes to that provider and nowhere else. */
+export async function readAiAccount(userId: number) {
+  const row = await readRow(userId);
+  const provider = row.ai_provider || 'anthropic';
+  const stored =
+    provider === 'anthropic' || provider === 'openai'
+      ? row[keyColumns[provider]]
+      : furtherKeys(row.ai_extra_keys)[provider];
+  return { provider, model: row.ai_model || null, userApiKey: readableKey(stored) };
 }
 
 /** All of the change or, when one value is refused, nothing. */
@@ -68,8 +81,12 @@ export async function saveAiSettings(userId: number, change: AiChange): Promise<
 
 /** The choice of provider and model stays. */
 export async function clearAiKey(userId: number, provider: string): Promise<void> {
-  if (provider !== 'anthropic' && provider !== 'openai') throw new Refusal(400, 'Provider invalid');
-  await changeAccount(userId, { [keyColumns[provider]]: null });
+  if (provider === 'anthropic' || provider === 'openai') {
+    await changeAccount(userId, { [keyColumns[provider]]: null });
+  } else if (furtherProviders.includes(provider)) {
+    const { [provider]: _, ...others } = furtherKeys((await readRow(userId)).ai_extra_keys);
+    await changeAccount(userId, { ai_extra_keys: JSON.stringify(others) });
+  } else throw new Refusal(400, 'Provider invalid');
 }
 
 function trimmedKey(value: unknown, refusal: string, isExpected = true): string | null {
@@ -80,8 +97,11 @@ function trimmedKey(value: unknown, refusal: string, isExpected = true): string 
 }
 
 function shown(encrypted: string | null | undefined): AiKey {
-  const key = readableSecret(encrypted, '[AI] Failed to decrypt key:');
-  return { hasKey: Boolean(encrypted), masked: maskKey(key) };
+  return { hasKey: Boolean(encrypted), masked: maskKey(readableKey(encrypted)) };
+}
+
+function readableKey(encrypted: string | null | undefined): string | null {
+  return readableSecret(encrypted, '[AI] Failed to decrypt key:');
 }
 
 function maskKey(key: string | null): string {

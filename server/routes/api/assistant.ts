@@ -1,0 +1,81 @@
+import type { AiStreamFrame, AssistantRoutes, ChatMessage } from '../../../contract/assistant.ts';
+import { settings } from '../../config/settings.ts';
+import { signedInUser } from '../../middleware/auth.ts';
+import { readAiAccount } from '../../services/accounts/aiSettings.ts';
+import { streamChat, type ChatRequest } from '../../services/assistant/aiAssistant.ts';
+import { narrativeQuestion } from '../../services/assistant/narrative.ts';
+import { toldMessage } from '../../utils/errors.ts';
+import { recordOf, textOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { eventStream } from '../frame/eventStream.ts';
+import { fieldsOf } from '../frame/fields.ts';
+import { ofImport, ownImport } from '../frame/ownership.ts';
+import { routesOf, type RequestTo } from '../frame/routes.ts';
+
+/** Answers of the user's AI provider, written while they arrive. */
+export const assistantRoutes = routesOf<AssistantRoutes>({
+  'POST /ai/chat': answerQuestion,
+  'POST /imports/:id/raport-narativ-ai': ofImport(writeNarrative),
+});
+
+async function answerQuestion(request: RequestTo<'POST /ai/chat'>) {
+  const { importId, messages, pageContext } = fieldsOf(request);
+  const conversation = conversationOf(messages);
+  const id = importId ? await ownImport(request, importId) : null;
+  const userId = signedInUser(request).id;
+  const account = await readAiAccount(userId);
+  const context = textOf(pageContext).slice(0, 3000);
+  return answer('AI Chat Error', {
+    ...account,
+    userId,
+    importId: id,
+    messages: conversation,
+    pageContext: context,
+  });
+}
+
+function conversationOf(messages: unknown): ChatMessage[] {
+  const list: unknown[] = Array.isArray(messages) ? messages : [];
+  const conversation = list.map((message): ChatMessage => {
+    const { role, content } = recordOf(message);
+    if ((role !== 'user' && role !== 'assistant') || typeof content !== 'string') throw unreadable();
+    return { role, content };
+  });
+  if (conversation.length === 0) throw unreadable();
+  return conversation;
+}
+
+const unreadable = () => new Refusal(400, 'Mesaje invalide');
+
+async function writeNarrative(importId: number, request: RequestTo<'POST /imports/:id/raport-narativ-ai'>) {
+  const userId = signedInUser(request).id;
+  const account = await readAiAccount(userId);
+  const hasServerKey = account.provider === 'anthropic' && settings.aiKeys.anthropic;
+  if (!account.userApiKey && !hasServerKey) {
+    throw new Refusal(
+      400,
+      'Niciun cont AI configurat. Adaugă cheia API a providerului tău în pagina Asistent AI.',
+      { noAiAccount: true },
+    );
+  }
+  const content = await narrativeQuestion(importId);
+  const messages: ChatMessage[] = [{ role: 'user', content }];
+  return answer('Raport narativ AI', { ...account, userId, importId, messages, maxTokens: 4096 });
+}
+
+function answer(tag: string, asked: Omit<ChatRequest, 'signal' | 'onDelta' | 'onDone' | 'onError'>) {
+  return eventStream<AiStreamFrame>((send, left) =>
+    streamChat({
+      ...asked,
+      signal: left,
+      onDelta: (text) => send({ type: 'delta', text }),
+      onDone: (usage) => send({ type: 'done', usage }),
+      onError(error) {
+        // Whoever stops reading ends the answer.
+        if (left.aborted) return;
+        console.error(`[${tag}]`, error.message);
+        send({ type: 'error', message: toldMessage(error) });
+      },
+    }),
+  );
+}
