@@ -38,16 +38,16 @@ const perRecipient = quota(5, hour);
 const perAccount = quota(100, 24 * hour);
 
 /** Whoever wants to bother a stranger could write the address and the text into a file. */
-function takeRoom(to: string, userId: number): () => void {
+export function takeRoom(to: string, userId: number, what = 'rapoarte'): () => void {
   const own = perAccount.take(userId);
   if (!own)
-    throw new Refusal(429, 'Ați trimis deja 100 de rapoarte în ultimele 24 de ore. Încercați din nou mâine.');
+    throw new Refusal(429, `Ați trimis deja 100 de ${what} în ultimele 24 de ore. Încercați din nou mâine.`);
   const recipient = perRecipient.take(to.toLowerCase());
   if (!recipient) {
     own();
     throw new Refusal(
       429,
-      `Au fost trimise deja 5 rapoarte la ${to} în ultima oră. Încercați din nou peste o oră.`,
+      `Au fost trimise deja 5 ${what} la ${to} în ultima oră. Încercați din nou peste o oră.`,
     );
   }
   return () => {

@@ -1,4 +1,5 @@
 import { McpServer } from '@modelcontextprotocol/server';
+import { detaliiFactura, facturaPdf, facturiSpv, trimiteFacturaEmail } from './eInvoices.ts';
 import {
   analizaProduse,
   balantaFirma,
@@ -8,6 +9,9 @@ import {
   statisticaUe,
   verificariFirma,
 } from './firms.ts';
+import { fisaCont, noteContabile } from './journal.ts';
+import { reconciliereSpvSaft, vechimeCreante, verificaParteneriBulk } from './partners.ts';
+import { comparatiePerioade, platiIncasari, sumarFirma, tvaSumar } from './periods.ts';
 import {
   dateFinanciareAnaf,
   onrcCautare,
@@ -33,8 +37,21 @@ const tools: Tool[] = [
   situatiiFinanciareFirma,
   statisticaSector,
   statisticaUe,
+  facturiSpv,
+  facturaPdf,
+  trimiteFacturaEmail,
   balantaFirma,
   solduriParteneri,
+  detaliiFactura,
+  noteContabile,
+  fisaCont,
+  vechimeCreante,
+  reconciliereSpvSaft,
+  verificaParteneriBulk,
+  comparatiePerioade,
+  tvaSumar,
+  platiIncasari,
+  sumarFirma,
 ];
 
 /** A server for one caller; every tool reads what that key opens, whatever a request says. */

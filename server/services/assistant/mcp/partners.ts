@@ -1,0 +1,428 @@
+import { addDays, daysBetween, isDate } from '../../../../contract/calendar.ts';
+import { cuiCanonic, extractValidRoCui } from '../../../../contract/companyCodes.ts';
+import type { EfacturaRow } from '../../../../contract/efactura.ts';
+import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
+import { asLongRun } from '../../../base/outside/outsideService.ts';
+import { getDatabase } from '../../../config/database.ts';
+import { romanianDate } from '../../../utils/clock.ts';
+import { messageOf } from '../../../utils/errors.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { Refusal } from '../../../utils/refusal.ts';
+import {
+  importAsPeriod,
+  invoiceTables,
+  isVatLine,
+  openBooks,
+  periodsOf,
+  periodWith,
+  signedAmount,
+  type InvoiceKind,
+} from '../../books/index.ts';
+import { plainText } from '../../corelatii/resultGroups.ts';
+import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
+import { invoicesInFile, type InvoiceInFile } from '../../efactura/bookedInvoices.ts';
+import type { CoverageOfFirm } from '../../efactura/coverage.ts';
+import { matchInTurns, type EInvoice } from '../../efactura/invoiceMatching.ts';
+import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
+import { canVerifyPartners, verifyCuiBatch } from '../../registries/onrcDb.ts';
+import { headOf, importsOfFirm, rezolvaImport } from './imports.ts';
+import { owedByPartners } from './ledger.ts';
+import {
+  flag,
+  listed,
+  monthPattern,
+  num,
+  ofImport,
+  omittedOf,
+  oneOf,
+  optional,
+  text,
+  tool,
+  whole,
+} from './tool.ts';
+
+/** How old balances are, whether all e-invoices were booked, and which partners are a risk. */
+
+const bands = ['0_30', '31_60', '61_90', 'peste_90', 'sold_anterior_declaratiei'] as const;
+type Ages = Record<(typeof bands)[number], number>;
+
+export const vechimeCreante = tool({
+  name: 'vechime_creante',
+  title: 'Vechimea creanțelor / datoriilor (aging)',
+  description:
+    'Vechimea soldurilor pe fiecare partener, dintr-o declarație SAF-T: 0–30, 31–60, 61–90 și peste 90 de zile. Soldul final se împarte pe facturile partenerului, de la cea mai nouă la cea mai veche; vechimea este numărul de zile de la data facturii până la sfârșitul perioadei, fiindcă SAF-T nu conține scadențe. Folosește-l la „cât de vechi e soldul clientului X?” și „ce creanțe au peste 90 de zile?”.',
+  fields: {
+    cui: ofImport.cui,
+    tip: oneOf('clienti = creanțe; furnizori = datorii', ['clienti', 'furnizori']),
+    import_id: ofImport.import_id,
+    limita: optional(whole('Câți parteneri (implicit 20)', 1, 100)),
+  },
+  run: async ({ tip, limita = 20, ...wanted }, caller) => {
+    const file = await rezolvaImport(caller, wanted);
+    const reference = importAsPeriod(file).lastDay || romanianDate();
+    const owed = await owedByPartners(openBooks(file.id), tip);
+    const partners = owed.slice(0, limita);
+    if (partners.length === 0) {
+      return `Niciun ${tip === 'clienti' ? 'client cu sold de încasat' : 'furnizor cu sold de plătit'} în această declarație.`;
+    }
+    const invoices = await invoicesOf(
+      file.id,
+      tip === 'clienti' ? 'sales' : 'purchase',
+      new Set(partners.map(({ partner }) => partner)),
+    );
+    const totals = noAges();
+    const aged = partners.map(({ partner, name, balance }) => {
+      const ages = ageOf(balance, invoices.get(partner) ?? [], reference);
+      for (const band of bands) totals[band] += ages[band];
+      return {
+        partener: name,
+        sold: num(balance),
+        vechime: Object.fromEntries(
+          bands.filter((band) => ages[band] > 0.005).map((band) => [band, num(ages[band])]),
+        ),
+      };
+    });
+    return {
+      firma: file.company_name,
+      perioada: file.perioada,
+      referinta: reference,
+      metoda:
+        'alocare FIFO invers pe facturile din declarație; „sold_anterior_declaratiei" = partea de sold mai veche decât facturile declarate',
+      total_pe_intervale: Object.fromEntries(bands.map((band) => [band, num(totals[band])])),
+      parteneri: aged,
+      ...omittedOf('parteneri_omisi', owed.length - partners.length),
+    };
+  },
+});
+
+const noAges = (): Ages => ({
+  '0_30': 0,
+  '31_60': 0,
+  '61_90': 0,
+  peste_90: 0,
+  sold_anterior_declaratiei: 0,
+});
+
+interface DatedTotal {
+  day: string;
+  total: number;
+}
+
+/** The balance is made of the latest invoices; what they don't explain is older than all of them. */
+function ageOf(balance: number, invoices: DatedTotal[], reference: string): Ages {
+  const ages = noAges();
+  let rest = balance;
+  for (const { day, total } of invoices.sort((a, b) => (a.day < b.day ? 1 : a.day > b.day ? -1 : 0))) {
+    if (rest <= 0.005) break;
+    if (total <= 0) continue;
+    const part = Math.min(rest, total);
+    ages[bandOf(day, reference)] += part;
+    rest -= part;
+  }
+  if (rest > 0.005) ages.sold_anterior_declaratiei += rest;
+  return ages;
+}
+
+function bandOf(day: string, reference: string): keyof Ages {
+  const age = isDate(day) ? daysBetween(day, reference) : Infinity;
+  return age <= 30 ? '0_30' : age <= 60 ? '31_60' : age <= 90 ? '61_90' : 'peste_90';
+}
+
+/** What each invoice of these partners comes to with VAT; credit notes stand below zero. */
+async function invoicesOf(importId: number, kind: InvoiceKind, partners: Set<string>) {
+  const { invoices, lines, partner } = invoiceTables[kind];
+  const heads = new Map<number, { partner: string; day: string }>();
+  for await (const rows of openBooks(importId).slices<{ id: number; partner: string; day: string }>({
+    select: `line.id, line.${partner} AS partner, SUBSTR(COALESCE(line.invoice_date, ''), 1, 10) AS day`,
+    from: invoices,
+    where: `line.${partner} <> ''`,
+  })) {
+    for (const { id, ...head } of rows) if (partners.has(head.partner)) heads.set(id, head);
+  }
+  const found = new Map<string, DatedTotal[]>();
+  const amount = signedAmount(kind, 'amount');
+  for (const ids of slicesOf([...heads.keys()], 500)) {
+    const sums = await getDatabase().all<{ invoice: number; base: number; vat: number; vatLines: number }>(
+      `SELECT line.invoice_id AS invoice, SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${amount} END) AS base,
+         SUM(${signedAmount(kind, 'tax_amount')}) AS vat,
+         SUM(CASE WHEN ${isVatLine} THEN ${amount} ELSE 0 END) AS vatLines
+       FROM ${lines} line WHERE line.invoice_id IN (${placeholders(ids)}) GROUP BY line.invoice_id`,
+      ids,
+    );
+    for (const { invoice, base, vat, vatLines } of sums) {
+      const head = heads.get(invoice);
+      // Some programs write the VAT as a line of its own and nowhere else.
+      if (head) addTo(found, head.partner, { day: head.day, total: base + (vat || vatLines) });
+    }
+    await turnOfEventLoop();
+  }
+  return found;
+}
+
+const directions = { emisa: 'sales', primita: 'purchase' } as const;
+
+export const reconciliereSpvSaft = tool({
+  name: 'reconciliere_spv_saft',
+  title: 'Reconciliere e-Factura (SPV) ↔ SAF-T',
+  description:
+    'Compară facturile unei luni din arhiva e-Factura (SPV) cu cele din declarația SAF-T a firmei: ce este în SPV și lipsește din SAF-T, ce este declarat și lipsește din SPV și ce facturi au sume diferite. Firma trebuie să fie conectată la e-Factura, iar declarația lunii încărcată. Folosește-l la „am declarat toate facturile din SPV pe martie?”.',
+  fields: {
+    cui: text('CUI-ul firmei'),
+    luna: text('Luna comparată, format YYYY-MM', monthPattern),
+    directie: optional(oneOf('Doar emise sau doar primite (implicit ambele)', ['emisa', 'primita'])),
+  },
+  run: async ({ cui, luna, directie }, { userId }) => {
+    const code = cuiCanonic(cui);
+    if ((await importsOfFirm(userId, cui)).length === 0) {
+      throw new Refusal(404, 'Firma nu există pentru acest utilizator.');
+    }
+    const periods = await periodsOf(userId, cui);
+    const period = periodWith(periods, luna);
+    // What arrives late is booked in a later month.
+    const imports = period
+      ? periods.filter(({ lastDay }) => lastDay >= period.lastDay).flatMap((one) => one.imports)
+      : [];
+    const directii: Record<string, unknown> = {};
+    for (const one of directie ? [directie] : (['emisa', 'primita'] as const)) {
+      const sent = await eInvoicesOf(userId, code, one, luna);
+      const booked: InvoiceInFile[] = [];
+      for (const { id } of imports) booked.push(...(await bookedIn(id, directions[one], luna)));
+      directii[one] =
+        period && sent.length + booked.length > 0
+          ? await compared(period.imports[0].id, sent, booked, one)
+          : sent.length > 0
+            ? `SPV are ${sent.length} facturi în ${luna}, dar nu există nicio declarație SAF-T care să acopere luna — de verificat.`
+            : 'Nici SPV, nici SAF-T nu au facturi în această lună.';
+    }
+    const lack = await lackOfArchive(userId, code, luna);
+    return {
+      firma_cif: code,
+      luna,
+      directii,
+      ...(lack && { avertisment: lack }),
+      metoda:
+        'facturile lunii din declarația care o acoperă și din cele ulterioare, potrivite după partener, număr, dată și sumă; prag diferență 1 RON; lipsa din SPV se caută doar la parteneri din România',
+    };
+  },
+});
+
+type SentInvoice = EInvoice & Pick<EfacturaRow, 'partner_name'>;
+
+async function eInvoicesOf(userId: number, code: string, directie: 'emisa' | 'primita', luna: string) {
+  const rows = await getDatabase().all<SentInvoice>(
+    `SELECT invoice_number, issue_date, partner_cif, partner_name, currency, total, total_fara_tva
+     FROM efactura_invoices
+     WHERE user_id = ? AND cif = ? AND directie = ? AND invoice_number <> '' AND issue_date LIKE ?
+     ORDER BY issue_date, id`,
+    [userId, code, directie, `${luna}%`],
+  );
+  // Some are sent twice.
+  const once = new Map<string, SentInvoice>();
+  for (const row of rows) {
+    const partner_cif = cuiCanonic(row.partner_cif);
+    once.set([partner_cif, row.invoice_number, row.issue_date, row.total].join('\0'), {
+      ...row,
+      partner_cif,
+    });
+  }
+  return [...once.values()];
+}
+
+/** Most later imports hold none of the month: an index says so at once. */
+async function bookedIn(importId: number, kind: InvoiceKind, luna: string): Promise<InvoiceInFile[]> {
+  const any = await getDatabase().get(
+    `SELECT id FROM ${invoiceTables[kind].invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
+    [importId, `${luna}-01`, `${luna}-31Z`],
+  );
+  if (!any) return [];
+  const invoices = await invoicesInFile(openBooks(importId), kind);
+  return invoices.filter(({ invoice_date }) => invoice_date?.startsWith(luna));
+}
+
+async function compared(
+  importId: number,
+  sent: SentInvoice[],
+  booked: InvoiceInFile[],
+  directie: 'emisa' | 'primita',
+) {
+  const matches = await matchInTurns(sent, booked, { ownNumbers: directie === 'emisa' });
+  const differences = matches.differences.filter(({ difference }) => Math.abs(num(difference)) > 1);
+  const isPerfect =
+    matches.missingInSaft.length + matches.missingInEfactura.length + differences.length === 0;
+  return {
+    import_id_saft: importId,
+    facturi_spv: sent.length,
+    facturi_saft: booked.length,
+    ...listed(
+      'in_spv_lipsa_din_saft',
+      matches.missingInSaft.map((invoice) => ({
+        numar: invoice.invoice_number,
+        data: invoice.issue_date,
+        partener: invoice.partner_name,
+        total: num(invoice.total),
+        ...(invoice.currency && invoice.currency !== 'RON' && { moneda: invoice.currency }),
+      })),
+      50,
+    ),
+    ...listed(
+      'in_saft_lipsa_din_spv',
+      matches.missingInEfactura.map((invoice) => ({
+        numar: invoice.invoice_no,
+        data: invoice.invoice_date,
+        partener: decodeXmlReferences(invoice.partner_name),
+        total: num(invoice.total + invoice.tax),
+      })),
+      50,
+    ),
+    ...listed(
+      'diferente_sume',
+      differences.map(({ eInvoice, booked: own, difference, basis }) => ({
+        numar: eInvoice.invoice_number,
+        total_spv: num(basis === 'net' ? eInvoice.total_fara_tva : eInvoice.total),
+        total_saft: num(basis === 'net' ? own.total : own.total + own.tax),
+        diferenta: Math.abs(num(difference)),
+        sume: basis === 'net' ? 'fără TVA' : 'cu TVA',
+      })),
+      50,
+    ),
+    ...(isPerfect && { concluzie: 'Reconciliere perfectă ✔' }),
+  };
+}
+
+/** Why the archive may lack invoices that were sent; null when it is whole. */
+async function lackOfArchive(userId: number, code: string, luna: string): Promise<string | null> {
+  const firms = await getDatabase().all<CoverageOfFirm & { cif: string }>(
+    'SELECT * FROM efactura_firms WHERE user_id = ?',
+    [userId],
+  );
+  const firm = firms.find(({ cif }) => cuiCanonic(cif) === code);
+  const archive = firm && archiveOf(firm);
+  if (!archive) {
+    return 'Firma nu este sincronizată cu SPV, deci lipsa unei facturi din arhivă nu înseamnă că nu a fost transmisă.';
+  }
+  const nextMonth = addDays(`${luna}-28`, 4).slice(0, 7);
+  const lack = lackOf(archive, `${luna}-01`, addDays(`${nextMonth}-01`, -1));
+  return lack && plainText(lack.details);
+}
+
+export const verificaParteneriBulk = tool({
+  name: 'verifica_parteneri_bulk',
+  title: 'Screening de risc pe toți partenerii',
+  description:
+    'Verifică toți partenerii (clienți și furnizori) dintr-o declarație SAF-T în sursele publice: la ANAF inactivitatea fiscală și codul de TVA anulat, la Registrul Comerțului radierea, dizolvarea, insolvența și alte stări negative. Implicit îi întoarce doar pe cei cu probleme; surse_fara_raspuns spune ce sursă nu a putut fi întrebată. Durează câteva secunde la sute de parteneri. Folosește-l la „am parteneri cu risc în declarație?”; pentru o singură firmă folosește verifica_cui sau onrc_firma.',
+  fields: {
+    ...ofImport,
+    doar_probleme: optional(flag('true (implicit) = doar partenerii cu probleme')),
+  },
+  run: async ({ doar_probleme: onlyProblems = true, ...wanted }, caller) => {
+    const file = await rezolvaImport(caller, wanted);
+    const all = await partnersWithCode(file.id);
+    const partners = new Map([...all].slice(0, mostScreened));
+    if (partners.size === 0) return 'Declarația nu conține parteneri cu CUI românesc valid.';
+    const codes = [...partners.keys()];
+    const problems = new Map<string, string[]>();
+    const unanswered = new Set<string>();
+    const silent: string[] = [];
+    await asLongRun(async () => {
+      for (const [source, ask] of [
+        ['ANAF', askTaxAuthority],
+        ['ONRC', askTradeRegister],
+      ] as const) {
+        const missed = await ask(codes, (cui, problem) => addTo(problems, cui, problem));
+        if (missed.length > 0) silent.push(missed.length < codes.length ? `${source} (parțial)` : source);
+        for (const cui of missed) unanswered.add(cui);
+      }
+    });
+    const found = [...problems].map(([cui, probleme]) => {
+      const partner = partners.get(cui);
+      return { cui, nume: partner?.name || null, tip: [...(partner?.roles ?? [])].join('+'), probleme };
+    });
+    const fine = [...partners]
+      .filter(([cui]) => !problems.has(cui) && !unanswered.has(cui))
+      .map(([cui, { name }]) => ({ cui, nume: name || null }));
+    return {
+      ...headOf(file),
+      parteneri_verificati: partners.size,
+      ...omittedOf('parteneri_omisi', all.size - partners.size),
+      ...(silent.length > 0 && {
+        surse_fara_raspuns: silent,
+        parteneri_fara_raspuns_complet: unanswered.size,
+      }),
+      cu_probleme: found.length,
+      ...listed('probleme', found, 100),
+      ...(!onlyProblems && listed('fara_probleme', fine, 100)),
+    };
+  },
+});
+
+const mostScreened = 300;
+
+interface ScreenedPartner {
+  name: string;
+  roles: Set<'client' | 'furnizor'>;
+}
+
+/** By company code; private persons and foreign companies have none. */
+async function partnersWithCode(importId: number): Promise<Map<string, ScreenedPartner>> {
+  const books = openBooks(importId);
+  const found = new Map<string, ScreenedPartner>();
+  for (const [role, partners] of [
+    ['client', books.customers],
+    ['furnizor', books.suppliers],
+  ] as const) {
+    const names = await partners.names();
+    for (const [partner, code] of await partners.vatNumbers()) {
+      const cui = extractValidRoCui(cuiCanonic(code));
+      if (!cui) continue;
+      const known = found.get(cui) ?? { name: '', roles: new Set() };
+      known.name ||= decodeXmlReferences(names.get(partner) ?? '');
+      known.roles.add(role);
+      found.set(cui, known);
+    }
+  }
+  return found;
+}
+
+type Tell = (cui: string, problem: string) => void;
+
+/** Gives the codes about which nobody answered. */
+async function askTaxAuthority(codes: string[], tell: Tell): Promise<string[]> {
+  const today = romanianDate();
+  const missed: string[] = [];
+  for (const batch of slicesOf(codes, 100)) {
+    try {
+      const { found, _missing = [] } = await queryAnaf(batch, today);
+      const silent = new Set(_missing.map(Number));
+      missed.push(...batch.filter((cui) => silent.has(Number(cui))));
+      const own = new Map(batch.map((cui) => [Number(cui), cui]));
+      for (const entry of found) {
+        const cui = own.get(Number(entry.date_generale?.cui));
+        if (!cui) continue;
+        const inactivity = formatInactivStatus(entry.stare_inactiv);
+        if (inactivity.status) tell(cui, `ANAF: inactiv fiscal (${inactivity.text})`);
+        const vat = formatTvaStatus(entry.inregistrare_scop_Tva);
+        if (!vat.status && /radiat/i.test(vat.text)) {
+          tell(cui, `ANAF: cod de TVA anulat (${vat.text.replace(/^NU — radiat din /, 'din ')})`);
+        }
+      }
+    } catch (error) {
+      console.error('[MCP bulk ANAF]', messageOf(error));
+      missed.push(...batch);
+    }
+  }
+  return missed;
+}
+
+async function askTradeRegister(codes: string[], tell: Tell): Promise<string[]> {
+  try {
+    if (!canVerifyPartners()) return codes;
+    for (const { cui, found, has_negative_status, stare_onrc } of await verifyCuiBatch(codes)) {
+      if (found && has_negative_status) tell(cui, `ONRC: ${stare_onrc || 'stare negativă'}`);
+    }
+    return [];
+  } catch (error) {
+    console.error('[MCP bulk ONRC]', messageOf(error));
+    return codes;
+  }
+}

@@ -1,0 +1,133 @@
+import { getDatabase } from '../../../config/database.ts';
+import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { round2 } from '../../../utils/money.ts';
+import { openBooks } from '../../books/index.ts';
+import { keptOfImports } from '../../books/views/kept.ts';
+
+interface Moved {
+  in: number;
+  out: number;
+}
+
+/** A line on an account of class 5: above zero what came in. */
+interface MoneyLine {
+  account: string;
+  amount: number;
+}
+
+interface Payment {
+  id: number;
+  /** The number of its transaction. */
+  code: string;
+  day: string;
+}
+
+/**
+ * What the payments of an import brought and took, by month and account, and by partner. Ordinary files write a
+ * payment on the partner's account alone: then the journal tells where the money went. Null without payments.
+ */
+export const moneyMoved = keptOfImports(20, async (importId) => {
+  const books = openBooks(importId);
+  const payments: Payment[] = [];
+  for await (const rows of books.slices<Payment>({
+    select: `line.id, COALESCE(line.transaction_id, '') AS code,
+      SUBSTR(COALESCE(line.transaction_date, ''), 1, 10) AS day`,
+    from: 'payments',
+  })) {
+    payments.push(...rows);
+  }
+  if (payments.length === 0) return null;
+
+  const sums = {
+    months: new Map<string, Moved>(),
+    accounts: new Map<string, Moved>(),
+    customers: new Map<string, number>(),
+    suppliers: new Map<string, number>(),
+  };
+  const lines = new Map<number, MoneyLine[]>();
+  for await (const rows of books.slices<PaymentLine>({
+    select: `line.payment_id AS payment, COALESCE(line.account_id, '') AS account, line.amount,
+      line.debit_credit_indicator AS side, line.customer_id AS customer, line.supplier_id AS supplier`,
+    from: 'payment_lines',
+  })) {
+    for (const { payment, account, amount, side, customer, supplier } of rows) {
+      if (account.startsWith('5')) {
+        const own = lines.get(payment) ?? [];
+        own.push({ account, amount: side === 'C' ? -amount : amount });
+        lines.set(payment, own);
+        continue;
+      }
+      addSum(sums.customers, customer, amount);
+      addSum(sums.suppliers, supplier, amount);
+    }
+  }
+  const count = (day: string, money: MoneyLine[]) => {
+    // Money that only went from one purse into another came from nobody.
+    const isTransfer = round2(money.reduce((sum, { amount }) => sum + amount, 0)) === 0;
+    for (const { account, amount } of money) {
+      if (account.startsWith('581')) continue;
+      addMoved(sums.accounts, account, amount);
+      if (!isTransfer && day !== '') addMoved(sums.months, day.slice(0, 7), amount);
+    }
+  };
+  for (const { id, day } of payments) count(day, lines.get(id) ?? []);
+  for await (const { day, money } of bookedMoney(
+    importId,
+    payments.filter(({ id }) => !lines.has(id)),
+  )) {
+    count(day, money);
+  }
+  return sums;
+});
+
+interface PaymentLine {
+  payment: number;
+  account: string;
+  amount: number;
+  side: string | null;
+  customer: string | null;
+  supplier: string | null;
+}
+
+/** What the payments' transactions moved, each transaction once: one may hold all payments of a day. */
+async function* bookedMoney(importId: number, payments: Payment[]) {
+  const db = getDatabase();
+  const keyOf = ({ code, day }: Payment) => `${code}\0${day}`;
+  const wanted = new Set(payments.map(keyOf));
+  const named = new Set(payments.map(({ code }) => code).filter(Boolean));
+  for (const codes of slicesOf([...named], 500)) {
+    const entries = await db.all<Payment>(
+      `SELECT id, transaction_id AS code, SUBSTR(COALESCE(transaction_date, ''), 1, 10) AS day
+       FROM tranzactii WHERE import_id = ? AND transaction_id IN (${placeholders(codes)})`,
+      [importId, ...codes],
+    );
+    // Some programs begin their numbers anew every day.
+    const own = new Map(
+      entries.filter((entry) => wanted.has(keyOf(entry))).map((entry) => [entry.id, entry]),
+    );
+    for (const ids of slicesOf([...own.keys()], 500)) {
+      const lines = await db.all<MoneyLine & { entry: number }>(
+        `SELECT tranzactie_id AS entry, account_id AS account, debit_amount - credit_amount AS amount
+         FROM transaction_lines WHERE tranzactie_id IN (${placeholders(ids)})
+           AND account_id >= '5' AND account_id < '6' ORDER BY id`,
+        ids,
+      );
+      for (const [entry, money] of groupedBy(lines, (line) => line.entry)) {
+        yield { day: own.get(entry)?.day ?? '', money };
+      }
+    }
+    await turnOfEventLoop();
+  }
+}
+
+function addMoved(sums: Map<string, Moved>, key: string, amount: number): void {
+  const sum = sums.get(key) ?? { in: 0, out: 0 };
+  if (amount > 0) sum.in += amount;
+  else sum.out -= amount;
+  sums.set(key, sum);
+}
+
+function addSum(sums: Map<string, number>, partner: string | null, amount: number): void {
+  if (partner && partner !== '0') sums.set(partner, (sums.get(partner) ?? 0) + amount);
+}

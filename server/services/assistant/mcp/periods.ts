@@ -1,0 +1,237 @@
+import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
+import { getDatabase } from '../../../config/database.ts';
+import { taxCodes } from '../../../data/taxCodes.ts';
+import { Refusal } from '../../../utils/refusal.ts';
+import { firstFindings } from '../../analyses/findings.ts';
+import {
+  figuresOfPeriod,
+  figuresOfPeriods,
+  importAsPeriod,
+  openBooks,
+  periodsOf,
+  type Books,
+  type InvoiceKind,
+} from '../../books/index.ts';
+import { headOf, importsOfFirm, rezolvaImport } from './imports.ts';
+import { owedByPartners } from './ledger.ts';
+import { moneyMoved } from './payments.ts';
+import { num, ofFirm, ofImport, omittedOf, oneOf, optional, tool, whole, type Caller } from './tool.ts';
+
+/** What a firm's periods come to, in one call each. */
+
+const classes = {
+  1: 'Capitaluri',
+  2: 'Imobilizări',
+  3: 'Stocuri',
+  4: 'Terți',
+  5: 'Trezorerie',
+} as const;
+
+export const comparatiePerioade = tool({
+  name: 'comparatie_perioade',
+  title: 'Comparație între două declarații (perioade)',
+  description:
+    'Compară două perioade ale aceleiași firme, implicit ultimele două: venituri, cheltuieli și profit, plus soldurile finale pe clase de conturi, fiecare cu diferența în lei și în procente. Folosește-l la „cum a evoluat firma față de luna trecută?” sau, cu două import_id din lista de declarații, pentru oricare alte două perioade.',
+  fields: {
+    ...ofFirm,
+    import_id_1: optional(whole('Declarația veche (implicit: penultima)')),
+    import_id_2: optional(whole('Declarația nouă (implicit: ultima)')),
+  },
+  run: async ({ cui, import_id_1, import_id_2 }, caller) => {
+    const [before, after] =
+      import_id_1 !== undefined && import_id_2 !== undefined
+        ? await namedPeriods(caller, cui, [import_id_1, import_id_2])
+        : (await periodsOf(caller.userId, cui)).slice(-2);
+    if (!before || !after) {
+      throw new Refusal(404, 'Firma are nevoie de cel puțin două declarații încărcate pentru comparație.');
+    }
+    const [old, recent] = await figuresOfPeriods([before, after], {
+      balances: ['1', '2', '3', '4', '5'],
+    });
+    if (!old || !recent) throw new Error('Perioadele nu au putut fi citite.');
+    const balance = ({ balances }: typeof old, digit: keyof typeof balances) =>
+      balances[digit].sfd - balances[digit].sfc;
+    return {
+      firma: after.imports[0].company_name,
+      perioada_veche: before.imports[0].perioada,
+      perioada_noua: after.imports[0].perioada,
+      rulaje: {
+        venituri: change(old.revenue, recent.revenue),
+        cheltuieli: change(old.expenses, recent.expenses),
+        profit: change(old.result, recent.result),
+      },
+      solduri_finale_pe_clase: (['1', '2', '3', '4', '5'] as const).map((digit) => ({
+        clasa: `${digit} — ${classes[digit]}`,
+        ...change(balance(old, digit), balance(recent, digit)),
+      })),
+      nota: 'Venituri/cheltuieli = rulajele claselor 7/6 din fiecare declarație, fără notele de închidere (lunile acoperite de fiecare); soldurile pe clase = debit − credit la final de perioadă.',
+    };
+  },
+});
+
+async function namedPeriods(caller: Caller, cui: string, ids: number[]) {
+  const missing = 'Declarațiile nu există pentru acest utilizator.';
+  const periods = [];
+  for (const import_id of ids) {
+    periods.push(importAsPeriod(await rezolvaImport(caller, { cui, import_id }, { missing })));
+  }
+  return periods;
+}
+
+function change(old: number, recent: number) {
+  return {
+    vechi: num(old),
+    nou: num(recent),
+    delta: num(recent - old),
+    delta_pct: num(old) === 0 ? null : num(((recent - old) / Math.abs(old)) * 100),
+  };
+}
+
+export const tvaSumar = tool({
+  name: 'tva_sumar',
+  title: 'Situația TVA a unei declarații',
+  description:
+    'Situația TVA dintr-o declarație SAF-T: TVA colectată (4427) și deductibilă (4426) din rulaje, TVA neexigibilă (4428), estimarea TVA de plată sau de recuperat alături de soldurile conturilor 4423 și 4424, plus bazele și TVA pe codurile de taxă ale facturilor. Folosește-l la „cât TVA avem de plată luna asta?”.',
+  fields: ofImport,
+  run: async (wanted, caller) => {
+    const file = await rezolvaImport(caller, wanted);
+    const { vat, balances, turnover } = await figuresOfPeriod(importAsPeriod(file), {
+      balances: ['4423', '4424'],
+      turnover: ['4428'],
+    });
+    const books = openBooks(file.id);
+    return {
+      ...headOf(file),
+      rulaje: {
+        tva_colectat_4427: num(vat.collected),
+        tva_deductibil_4426: num(vat.deductible),
+        tva_neexigibil_4428: num(turnover['4428'].credit - turnover['4428'].debit),
+      },
+      estimare: vat.due >= 0 ? { tva_de_plata: num(vat.due) } : { tva_de_recuperat: num(-vat.due) },
+      solduri_finale: {
+        tva_de_plata_4423: num(balances['4423'].sfc - balances['4423'].sfd),
+        tva_de_recuperat_4424: num(balances['4424'].sfd - balances['4424'].sfc),
+      },
+      pe_coduri_taxa: {
+        ...(await byTaxCode(books, 'sales', 'vanzari')),
+        ...(await byTaxCode(books, 'purchase', 'achizitii')),
+      },
+      nota: 'Estimarea din rulaje poate diferi de soldul 4423/4424 (regularizări, solduri reportate, TVA la încasare). Codurile de taxă sunt din nomenclatorul SAF-T (ex. 310309 = livrări taxabile cu cota 19%).',
+    };
+  },
+});
+
+async function byTaxCode(books: Books, kind: InvoiceKind, name: 'vanzari' | 'achizitii') {
+  const invoices = kind === 'sales' ? books.sales : books.purchases;
+  const sums = new Map<string, { base: number; vat: number }>();
+  for (const { part, base, vat } of await invoices.byPartner((code) => code || null)) {
+    const sum = sums.get(part) ?? { base: 0, vat: 0 };
+    sums.set(part, { base: sum.base + base, vat: sum.vat + vat });
+  }
+  const largest = [...sums].sort(([, a], [, b]) => b.vat - a.vat || b.base - a.base);
+  return {
+    [name]: largest.slice(0, 10).map(([code, { base, vat }]) => ({
+      cod: code,
+      denumire: taxCodes.get(code)?.name ?? null,
+      baza: num(base),
+      tva: num(vat),
+    })),
+    ...omittedOf(`${name}_omise`, largest.length - 10),
+  };
+}
+
+export const platiIncasari = tool({
+  name: 'plati_incasari',
+  title: 'Încasări și plăți (trezorerie)',
+  description:
+    'Încasările și plățile din secțiunea Payments a unei declarații SAF-T: pe luni, pe conturi de trezorerie (bancă sau casă) și pe partenerii cu cele mai mari sume. Folosește-l la „cât am încasat prin bancă în martie?” și „cui am plătit cel mai mult?”. Banii mutați între propriile conturi nu sunt încasări sau plăți ale lunii.',
+  fields: {
+    ...ofImport,
+    tip: optional(oneOf('Doar încasări sau doar plăți (implicit ambele)', ['incasari', 'plati'])),
+  },
+  run: async ({ tip, ...wanted }, caller) => {
+    const file = await rezolvaImport(caller, wanted);
+    const moved = await moneyMoved(file.id);
+    if (!moved) return 'Declarația nu conține secțiunea Payments (plăți/încasări).';
+    const accounts = [...moved.accounts].sort(([, a], [, b]) => b.in + b.out - a.in - a.out);
+    const largest = async (kind: 'customers' | 'suppliers', name: string) => {
+      const names = await openBooks(file.id)[kind].names();
+      const partners = [...moved[kind]].sort(([, a], [, b]) => b - a);
+      return {
+        [name]: partners.slice(0, 10).map(([partner, sum]) => ({
+          partener: decodeXmlReferences(names.get(partner) ?? partner),
+          suma: num(sum),
+        })),
+        ...omittedOf(`${kind === 'customers' ? 'clienti' : 'furnizori'}_omisi`, partners.length - 10),
+      };
+    };
+    return {
+      ...headOf(file),
+      pe_luni: [...moved.months]
+        .sort(([a], [b]) => (a < b ? -1 : 1))
+        .map(([luna, sums]) => ({ luna, incasari: num(sums.in), plati: num(sums.out) })),
+      pe_conturi_trezorerie: accounts
+        .slice(0, 12)
+        .map(([cont, sums]) => ({ cont, incasari: num(sums.in), plati: num(sums.out) })),
+      ...omittedOf('conturi_omise', accounts.length - 12),
+      ...(tip !== 'plati' && (await largest('customers', 'top_clienti_dupa_incasari'))),
+      ...(tip !== 'incasari' && (await largest('suppliers', 'top_furnizori_dupa_plati'))),
+    };
+  },
+});
+
+export const sumarFirma = tool({
+  name: 'sumar_firma',
+  title: 'Sumarul unei firme (dashboard)',
+  description:
+    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: declarațiile recente, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?”, înainte de întrebări de detaliu.',
+  fields: ofFirm,
+  run: async ({ cui }, caller) => {
+    const missing = 'Firma nu există pentru acest utilizator.';
+    const latest = await rezolvaImport(caller, { cui }, { missing });
+    const recent = (await importsOfFirm(caller.userId, cui)).slice(-3).reverse();
+    const errors = await firstFindings(latest.id, { status: 'eroare', most: 3 });
+    const { revenue, expenses, result, balances } = await figuresOfPeriod(importAsPeriod(latest), {
+      balances: ['51', '53'],
+    });
+    const books = openBooks(latest.id);
+    const top = async (tip: 'clienti' | 'furnizori') =>
+      (await owedByPartners(books, tip))
+        .slice(0, 3)
+        .map(({ name, balance }) => ({ nume: name, sold: num(balance) }));
+    const sent = await getDatabase().all<{ directie: string; total: number }>(
+      `SELECT directie, COUNT(*) AS total FROM efactura_invoices
+       WHERE user_id = ? AND cif = ? AND directie IN ('emisa', 'primita') GROUP BY directie`,
+      [caller.userId, cuiCanonic(cui)],
+    );
+    const count = (directie: string) => Number(sent.find((one) => one.directie === directie)?.total ?? 0);
+    return {
+      firma: latest.company_name,
+      cui: cui.trim(),
+      declaratii_recente: recent.map((file) => ({
+        import_id: file.id,
+        perioada: file.perioada,
+        erori: file.errors_count,
+        avertismente: file.warnings_count,
+        ok: file.ok_count,
+      })),
+      ultima_declaratie: {
+        perioada: latest.perioada,
+        primele_erori: errors.map(({ cod_regula, regula }) => `${cod_regula}: ${regula}`),
+        rulaje: { venituri: num(revenue), cheltuieli: num(expenses), profit: num(result) },
+        trezorerie_sold_final: num(
+          balances['51'].sfd - balances['51'].sfc + balances['53'].sfd - balances['53'].sfc,
+        ),
+        top_creante_clienti: await top('clienti'),
+        top_datorii_furnizori: await top('furnizori'),
+      },
+      efactura:
+        sent.length > 0
+          ? { facturi_emise: count('emisa'), facturi_primite: count('primita') }
+          : 'neconectată',
+      urmatorii_pasi:
+        'Detalii: verificari_firma, tva_sumar, vechime_creante, analiza_produse, reconciliere_spv_saft.',
+    };
+  },
+});
