@@ -178,7 +178,7 @@ async function invoicing(
   importId: number,
   { clienti, furnizori }: { clienti: number; furnizori: number },
 ): Promise<string> {
-  const [sales, purchases] = [await invoiced(importId, 'sales'), await invoiced(importId, 'purchase')];
+  const [sales, purchases] = await Promise.all([invoiced(importId, 'sales'), invoiced(importId, 'purchase')]);
   const sold = sales.count === 1 ? 'A fost emisă' : 'Au fost emise';
   const bought = purchases.count === 1 ? 'a fost înregistrată' : 'au fost înregistrate';
   return sentences(

@@ -5,8 +5,8 @@ import { isFromUnion } from './d390Generator.ts';
 /** How an import names and numbers its partners, for whoever looks for them in a declaration. */
 export async function partnersOf(books: Books, kind: InvoiceKind) {
   const partners = kind === 'sales' ? books.customers : books.suppliers;
-  const [names, countries] = [await partners.names(), await partners.countries()];
-  const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
+  const [names, countries] = await Promise.all([partners.names(), partners.countries()]);
+  const [vatNumbers, codes] = await Promise.all([partners.vatNumbers(), partners.codes()]);
   return (partner: string) => {
     const written = [codes.get(partner), vatNumbers.get(partner), partner].flatMap((code) => code ?? []);
     const cif = withoutKind(vatNumbers.get(partner) ?? written[0] ?? '');

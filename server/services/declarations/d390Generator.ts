@@ -60,8 +60,8 @@ async function operationsOf(
   months: Months | null,
 ): Promise<D390Operation[]> {
   const partners = kind === 'purchase' ? books.suppliers : books.customers;
-  const [names, countries] = [await partners.names(), await partners.countries()];
-  const [vatNumbers, codes] = [await partners.vatNumbers(), await partners.codes()];
+  const [names, countries] = await Promise.all([partners.names(), partners.countries()]);
+  const [vatNumbers, codes] = await Promise.all([partners.vatNumbers(), partners.codes()]);
   const sums = groupedBy(await invoicedSums(books, kind, months), ({ partner }) => partner);
   return [...countries].flatMap(([partner, country]) => {
     const tara = toD390Country(country);

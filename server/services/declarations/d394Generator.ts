@@ -121,6 +121,8 @@ function codeToFile(written: readonly string[], country: string): { cuiP: string
 
 /** The company's code alone, or the personal one: audit files write the kind of partner before either. */
 function romanianCode(code: string): string | null {
+  // Customers without a code are numbered behind 08, which at times looks like a company's.
+  if (/^08/.test(code)) return null;
   const plain = cuiCanonic(code.replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-9]\d{12}$)/, '');
   return isPerson(plain) || (/^\d+$/.test(plain) && isValidRoCui(plain)) ? plain : null;
 }

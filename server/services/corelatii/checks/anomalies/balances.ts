@@ -65,7 +65,7 @@ export async function verifyRambursareTVA(run: Run): Promise<void> {
   const refund = sumSold('4424', 'sfd');
   if (refund <= 50_000) return;
   const { suppliers, purchases: invoices } = run.books;
-  const [names, codes] = [await suppliers.names(), await suppliers.codes()];
+  const [names, codes] = await Promise.all([suppliers.names(), suppliers.codes()]);
   let whole = 0;
   let largest = { id: '', amount: -Infinity };
   for (const [id, { supplied: amount }] of await invoices.totalsByPartner()) {

@@ -73,7 +73,7 @@ interface Volume {
 
 /** What was invoiced under each registration number as the file writes it, without its sign. */
 async function volumes(partners: Books['suppliers'], invoices: Books['purchases']): Promise<Volume[]> {
-  const [names, codes] = [await partners.names(), await partners.codes()];
+  const [names, codes] = await Promise.all([partners.names(), partners.codes()]);
   const groups = new Map<string, Volume>();
   for (const [id, { supplied }] of await invoices.totalsByPartner()) {
     const number = codes.get(id) ?? '';

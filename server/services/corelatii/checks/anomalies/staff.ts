@@ -65,7 +65,7 @@ export async function verifyFaraSalariati(run: Run): Promise<void> {
 /** DIU-001: travel allowances do not stand in for salaries. */
 export async function verifyDiurne(run: Run): Promise<void> {
   const { debited, subjectOf } = resultTurnover(run);
-  const [travel, salaries] = [await debited('625'), await debited('641')];
+  const [travel, salaries] = await Promise.all([debited('625'), debited('641')]);
   const ratio = salaries > 0 ? `${figure(round2(travel / salaries))}× față de` : 'mari raportat la';
   report(run, staffRules['DIU-001'], {
     findings: travel > 10_000 &&

@@ -116,7 +116,7 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
     where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
       AND NOT ${prefixCondition('account_id', outsideVat)}`,
     async explained(lines) {
-      const [isInvoiced, isVat] = [await isInvoice(lines), await movesVat(lines.filter(isExpense))];
+      const [isInvoiced, isVat] = await Promise.all([isInvoice(lines), movesVat(lines.filter(isExpense))]);
       const isClosed = await closesMonth(lines.filter(isTakenOff));
       const { entries: withoutVat } = await before();
       const isOfPerson = await ofPersons(lines.filter(isExpense));

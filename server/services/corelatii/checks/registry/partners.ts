@@ -30,7 +30,7 @@ export interface Listed {
 
 /** The partners of an import, each once. */
 export async function partnersOf({ books }: Run, kind: PartnerKind): Promise<Listed[]> {
-  const [names, codes] = [await books[kind].names(), await books[kind].codes()];
+  const [names, codes] = await Promise.all([books[kind].names(), books[kind].codes()]);
   const id = kind === 'suppliers' ? 'supplier_id' : 'customer_id';
   const ids = new Set<string>();
   for await (const rows of books.slices<{ id: string }>({

@@ -81,7 +81,7 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
 /** CAB-002 */
 async function verifyEmployerContribution(run: Run): Promise<void> {
   const { debited, subjectOf } = resultTurnover(run);
-  const [salaries, contribution] = [await debited('641'), await debited('646', '645')];
+  const [salaries, contribution] = await Promise.all([debited('641'), debited('646', '645')]);
   if (salaries <= 0) return;
   const share = inForce(legalLimits.employerContribution, (await periodOf(run)).end) ?? 0;
   report(run, completenessRules['CAB-002'], {

@@ -24,7 +24,7 @@ export async function entriesNaming(
   { books }: Run,
   invoices: NamedInvoice[],
 ): Promise<Map<string, number[]>> {
-  const partners = [await books.suppliers.names(), await books.customers.names()];
+  const partners = await Promise.all([books.suppliers.names(), books.customers.names()]);
   const isPartner = (code: string | null): code is string =>
     code !== null && partners.some((names) => names.has(code));
   const wanted = byRun(groupedBy(invoices, ({ invoice_no }) => invoice_no));

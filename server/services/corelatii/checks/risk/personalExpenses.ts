@@ -94,7 +94,7 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
     await debited('626'),
     await debited('603'),
   ];
-  const [rent, salaries, owner] = [await debited('612'), await debited('641'), await debited('108')];
+  const [rent, salaries, owner] = await Promise.all([debited('612'), debited('641'), debited('108')]);
   // What was left of assets that are sold is no sign.
   const disposed = await debited('6583');
   const others = round2((await debited('658')) - disposed);

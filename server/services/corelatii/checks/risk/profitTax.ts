@@ -27,7 +27,7 @@ export interface SponsorshipLimit {
 /** How much of its sponsorship a company takes off its profit tax: the smaller of two limits. */
 export async function sponsorshipLimit(run: Run, { end }: Period): Promise<SponsorshipLimit> {
   const { credited, debited } = resultTurnover(run);
-  const [turnover, tax] = [await credited('70'), await debited('691')];
+  const [turnover, tax] = await Promise.all([credited('70'), debited('691')]);
   const share = inForce(legalLimits.sponsorship, end) ?? 0;
   const shareOfTax = inForce(legalLimits.sponsorshipOfTax, end) ?? 0;
   const most = round2((turnover * share) / 100);
