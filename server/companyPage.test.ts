@@ -33,7 +33,7 @@ it('writes a company into the search page, whatever its name holds', () => {
   expect(whole).toContain(
     `<link rel="canonical" href="http://localhost:3000/cautare-firma/alt-nume-cui-123453">`,
   );
-  expect(whole).not.toContain('og:image');
+  expect(whole).toContain('<meta property="og:image" content="http://localhost:3000/og/firma/123453.png">');
   expect(whole).not.toContain('Cine este firma?');
   expect(whole).toContain(`<h1>${shown}</h1>`);
   expect(whole).toContain('<h2>Reprezentanți legali</h2><p>POP ANA</p>');

@@ -198,15 +198,13 @@ it('starts with a secret that can be guessed, and says how to replace it without
 });
 
 it('says when a public page is missing', async () => {
-  for (const path of ['/documentatie-api', '/nicaieri']) {
-    const reply = await fetch(base + path);
-    expect([reply.status, await reply.text()], path).toEqual([404, 'Pagina nu a fost găsită']);
-    const page = await fetch(base + path, { headers: { Accept: 'text/html,*/*;q=0.8' } });
-    expect([page.status, await page.text()], path).toEqual([
-      404,
-      expect.stringMatching(/<html lang="ro">.*<h1>Pagina nu a fost găsită<.*site-footer/s),
-    ]);
-  }
+  const reply = await fetch(`${base}/nicaieri`);
+  expect([reply.status, await reply.text()]).toEqual([404, 'Pagina nu a fost găsită']);
+  const page = await fetch(`${base}/nicaieri`, { headers: { Accept: 'text/html,*/*;q=0.8' } });
+  expect([page.status, await page.text()]).toEqual([
+    404,
+    expect.stringMatching(/<html lang="ro">.*<h1>Pagina nu a fost găsită<.*site-footer/s),
+  ]);
 });
 
 it('holds back failed sign-ins, and floods', async () => {

@@ -4,6 +4,7 @@ import { join, sep } from 'node:path';
 import { constants } from 'node:zlib';
 import compression from 'compression';
 import express, { type Express, type Request, type Response } from 'express';
+import { withApiRoutes } from './apiDocumentation.ts';
 import { companyPageLimiter, companyPages } from './companyPage.ts';
 import { folders } from './config/folders.ts';
 import { endWithCaller } from './middleware/caller.ts';
@@ -128,7 +129,8 @@ async function landingPage(name: string): Promise<string | null> {
     ['frame', name].map((file) => readFile(join(folders.landing, `${file}.html`), 'utf8')),
   );
   const content = page!.search(/<main\b/);
-  return frame!
+  const whole = frame!
     .replace('<!-- head -->', () => page!.slice(0, content).trim())
     .replace('<!-- content -->', () => page!.slice(content).trim());
+  return name === 'documentatie-api' ? withApiRoutes(whole) : whole;
 }

@@ -14,7 +14,10 @@ export const mounts: Mount[] = [
     router: async () => (await import('./adminOnrc/index.ts')).adminOnrcRouter,
   },
   { path: '/api/v1', router: async () => (await import('./externalApi/index.ts')).externalApi },
+  { path: '/api/private', router: async () => (await import('./privateApi/index.ts')).privateApi },
+  { path: '/api/equillon', router: async () => (await import('./equillonApi/index.ts')).equillonApi },
   { path: '/api/mcp', router: async () => (await import('./mcp/index.ts')).mcpRouter, webOnly: true },
+  { path: '/og', router: async () => (await import('./ogImage/index.ts')).ogImage },
   { path: '/api', guard: authMiddleware, router: async () => (await import('./api/index.ts')).apiRouter },
 ];
 

@@ -65,3 +65,17 @@ test('a key that could not be read is not replaced unasked', async () => {
   await page.getByRole('button', { name: 'Încearcă din nou' }).click();
   await page.getByRole('button', { name: 'Generează cheie API' }).waitFor();
 });
+
+test('the documentation reads well on every screen', async () => {
+  for (const [name, options] of Object.entries({ '': {}, '-telefon': narrow })) {
+    const { page, faults } = await visit(options);
+    await page.goto(`${base}/documentatie-api#lot`);
+    expect(await page.locator('pre').first().innerText()).toContain(`${base}/api/v1/imports`);
+    await lookAt(page, `documentatie-api${name}`);
+    await page.getByText('Răspuns', { exact: true }).first().click();
+    await page.getByText('POST /api/v1/upload/declaratii').scrollIntoViewIfNeeded();
+    await lookAt(page, `documentatie-api-rute${name}`);
+    expect(await page.evaluate('document.documentElement.scrollWidth - innerWidth')).toBeLessThanOrEqual(0);
+    expect(faults).toEqual([]);
+  }
+});

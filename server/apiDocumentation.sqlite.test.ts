@@ -1,0 +1,164 @@
+import { execFile } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { apiRoutes } from '../contract/apiReference.ts';
+import { decodeXmlReferences } from '../contract/xmlReferences.ts';
+import { auditFile } from '../test/fixtures/auditFile.ts';
+import { d300, d394 } from '../test/fixtures/declarations.ts';
+import { firmNamed } from '../test/fixtures/firms.ts';
+import { createUser } from '../test/fixtures/importFixture.ts';
+import { startAnaf } from '../test/peers/anaf.ts';
+import { testFolder } from '../test/setup/environment.ts';
+import { programOf } from '../test/setup/program.ts';
+import { startTestServer } from '../test/setup/server.ts';
+import { startTradeRegister } from '../test/setup/tradeRegister.ts';
+import { nameOf, repliesFile } from './apiDocumentation.ts';
+import { closeDatabase, getDatabase } from './config/database.ts';
+import { folders } from './config/folders.ts';
+import { settings } from './config/settings.ts';
+import { watchPartner } from './services/monitoring/watchlist.ts';
+
+const { name: den, code: cui } = firmNamed('Băcănia Dealul Verde SRL');
+const files = {
+  'saft.xml': auditFile({ cui, company_name: den }).xml(),
+  'd300.xml': d300({ cui, den }),
+  'd394.xml': d394({ cui, den }),
+};
+let base: string;
+let program: Awaited<ReturnType<typeof programOf>>;
+let userId: number;
+let register: Awaited<ReturnType<typeof startTradeRegister>>;
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+
+beforeAll(async () => {
+  [register, anaf] = [await startTradeRegister(), await startAnaf()];
+  settings.outside.anaf = anaf.url;
+  ({ base } = await startTestServer());
+  Object.assign(settings, { publicBaseUrl: base, appUrl: base });
+  userId = await createUser(getDatabase());
+  program = await programOf(userId, () => base);
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(testFolder, name), content);
+});
+afterAll(() => Promise.all([anaf.close(), register.close(), closeDatabase()]));
+
+it('has examples that run as they stand', { timeout: 180_000 }, async () => {
+  const page = await (await fetch(`${base}/documentatie-api`)).text();
+  const examples = [...page.matchAll(/<pre data-example="(\w+)"[^>]*>([^]*?)<\/pre>/g)];
+  const outputs: string[] = [];
+  for (const [, language = '', html = ''] of examples) {
+    const code = decodeXmlReferences(html)
+      .replaceAll('https://corvanta.ro', base)
+      .replaceAll('CHEIA_DVS', program.key);
+    const [command, file] = {
+      curl: ['bash', 'example.sh'],
+      js: [process.execPath, 'example.mjs'],
+      python: ['python3', 'example.py'],
+    }[language]!;
+    writeFileSync(join(testFolder, file!), code);
+    outputs.push((await promisify(execFile)(command!, [file!], { cwd: testFolder })).stdout);
+  }
+  expect(outputs).toEqual([
+    '{"imports":[]}',
+    expect.stringMatching(/^\{"job_id".*"rapoarte":.*"sursa":"D300 ↔ SAF-T"/) as string,
+    expect.stringMatching(
+      /^saft\.xml acceptat \nd300\.xml acceptat \nd394\.xml acceptat \n.* \d+ erori http.*\/raport\n$/,
+    ) as string,
+    expect.stringMatching(/^\d+ erori: http.*\/pdf\?token=/) as string,
+  ]);
+});
+
+/** Its replies are real ones, cut short. Where the file holds nothing but `{}`, this test writes it anew. */
+it('shows every route as it answers', { timeout: 180_000 }, async () => {
+  await watchPartner(userId, firmNamed('Morile Arieșului SRL').code, 'Furnizor');
+  const path = join(folders.landing, repliesFile);
+  const replies = await realReplies();
+  expect(apiRoutes.map(nameOf).filter((name) => !(name in replies))).toEqual([]);
+  if (readFileSync(path, 'utf8').trim() === '{}') {
+    const text = JSON.stringify(cutShort(replies), null, 2).replaceAll(base, 'https://corvanta.ro');
+    writeFileSync(path, `${text}\n`);
+  }
+  const shown = JSON.parse(readFileSync(path, 'utf8')) as Record<string, unknown>;
+  expect(Object.keys(shown)).toEqual(Object.keys(replies));
+  for (const [name, reply] of Object.entries(replies))
+    expect(differences(shown[name], reply, name)).toEqual([]);
+});
+
+async function realReplies(): Promise<Record<string, unknown>> {
+  const replies: Record<string, unknown> = {};
+  const answer = (name: string, { status, body }: Awaited<ReturnType<typeof program.ask>>) => {
+    expect([name, status]).toEqual([name, 200]);
+    replies[name] = body;
+    return body;
+  };
+  const get = async (route: string, path = route) => answer(`GET ${route}`, await program.ask(path));
+  const sent = (...names: (keyof typeof files)[]) => names.map((name) => ({ name, content: files[name] }));
+  const v1 = '/api/v1';
+
+  const saft = await program.send(`${v1}/upload/saft`, 'file', ...sent('saft.xml'));
+  const batch = await program.send(
+    `${v1}/upload/declaratii`,
+    'files',
+    ...sent('saft.xml', 'd300.xml', 'd394.xml'),
+  );
+  const { rezultate } = await program.follow(batch.body.job_id);
+  const { saft: stored, d300: compared, d394: declaration } = rezultate[0]!.documente;
+  const id = stored!.import_id;
+
+  await get(`${v1}/firma/:cui`, `${v1}/firma/${cui}`);
+  await get(`${v1}/imports`);
+  for (const part of ['', '/verificari', '/balanta', '/report-links']) {
+    await get(`${v1}/imports/:id${part}`, `${v1}/imports/${id}${part}`);
+  }
+  await get(`${v1}/raport-firma`, `${v1}/raport-firma?cui=${cui}&an=2025&luna=3`);
+  await get(`${v1}/d394`);
+  await get(`${v1}/d394/:id/verificari`, `${v1}/d394/${declaration!.d394_import_id}/verificari`);
+  await get(`${v1}/firme`);
+  await get(`${v1}/monitorizare-parteneri`);
+  answer(`POST ${v1}/upload/saft`, saft);
+  answer(`POST ${v1}/upload/d394`, await program.send(`${v1}/upload/d394`, 'file', ...sent('d394.xml')));
+  answer(`POST ${v1}/upload/declaratii`, batch);
+  await get(`${v1}/job/:id`, `${v1}/job/${String(batch.body.job_id)}`);
+  await get(`${v1}/job/:id/raport`, `${v1}/job/${String(batch.body.job_id)}/raport`);
+  await get(`${v1}/comparatii/:id`, `${v1}/comparatii/${compared!.comparison_id}`);
+  const asJson = { method: 'POST', headers: { 'Content-Type': 'application/json' } };
+  answer(
+    `POST ${v1}/onrc/verify-cuis`,
+    await program.ask(`${v1}/onrc/verify-cuis`, { ...asJson, body: JSON.stringify({ cuis: [cui] }) }),
+  );
+  const asXml = { method: 'POST', headers: { 'Content-Type': 'application/xml' }, body: files['saft.xml'] };
+  answer('POST /api/public/verify-saft', await program.ask('/api/public/verify-saft', asXml));
+  return replies;
+}
+
+/** Of a list one entry of each kind, two at most where all are alike; the beginning of a long text. */
+function cutShort(value: unknown): unknown {
+  if (typeof value === 'string') return value.length > 160 ? `${value.slice(0, 160)}…` : value;
+  if (Array.isArray(value)) {
+    const kinds = value.map((one: unknown) => (one as { sursa?: string } | null)?.sursa);
+    const kept = value.filter((_, i) => (kinds[i] ? kinds.indexOf(kinds[i]) === i : i < 2));
+    return kept.map(cutShort);
+  }
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, cutShort(one)]));
+}
+
+/** Where the shown reply has other fields, or values of another type, than the real one. */
+function differences(shown: unknown, real: unknown, place: string): string[] {
+  if (shown === null || real === null) return [];
+  if (Array.isArray(shown) && Array.isArray(real)) {
+    const isLike = (one: unknown) => real.some((other) => differences(one, other, '').length === 0);
+    return shown.flatMap((one, i) => (isLike(one) ? [] : [`${place}[${i}]`]));
+  }
+  if (typeof shown !== 'object' || typeof real !== 'object') {
+    return typeof shown === typeof real ? [] : [place];
+  }
+  const [ofShown, ofReal] = [shown as Record<string, unknown>, real as Record<string, unknown>];
+  const names = new Set([...Object.keys(ofShown), ...Object.keys(ofReal)]);
+  return [...names].flatMap((name) =>
+    name in ofShown && name in ofReal
+      ? differences(ofShown[name], ofReal[name], `${place}.${name}`)
+      : [`${place}.${name}`],
+  );
+}

@@ -1,0 +1,24 @@
+import type { PreviewRoutes } from '../../../contract/serviceApis.ts';
+import { companyPreview } from '../../services/registries/preview/index.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
+
+/** The pictures that other sites show beside a link to a company's page. */
+export const ogImage = routesOf<PreviewRoutes>({ 'GET /firma/:cui.png': showPreview });
+
+async function showPreview({ params }: RequestTo<'GET /firma/:cui.png'>): Promise<ReplyWriter<Blob>> {
+  const cui = params.cui.replace(/^RO/i, '').replace(/\D/g, '');
+  if (cui.length < 2 || cui.length > 10) return refuse(400, 'CUI invalid');
+  try {
+    const { png, isKnown } = await companyPreview(cui);
+    const kept = isKnown ? 'public, max-age=3600, stale-while-revalidate=86400' : 'public, max-age=300';
+    return (response) => response.set('Cache-Control', kept).type('png').end(png);
+  } catch (error) {
+    console.error('[og/firma]', messageOf(error));
+    return refuse(500, 'OG image error');
+  }
+}
+
+function refuse(status: number, text: string): ReplyWriter<Blob> {
+  return (response) => response.status(status).type('text').end(text);
+}
