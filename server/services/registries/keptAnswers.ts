@@ -1,3 +1,4 @@
+import { asShared } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 
@@ -17,7 +18,8 @@ export function keptAnswers<Answer>(ask: (codes: string[]) => Promise<ReadonlyMa
     day = romanianDate();
     const due = [...new Set(codes)].filter((code) => (kept.get(code)?.until ?? 0) <= Date.now());
     if (due.length > 0) {
-      const asked = ask(due).catch((error: unknown) => {
+      // Others wait for it too: it goes on when the first one to ask has gone.
+      const asked = asShared(noEnd, () => ask(due)).catch((error: unknown) => {
         console.error('[Registre]', messageOf(error));
         return new Map<string, Answer>();
       });
@@ -35,6 +37,8 @@ export function keptAnswers<Answer>(ask: (codes: string[]) => Promise<ReadonlyMa
     return { answers, unanswered: codes.filter((code) => !answers.has(code)) };
   };
 }
+
+const noEnd = new AbortController().signal;
 
 /** Milliseconds after which a silent registry is asked again. */
 const patience = 5 * 60_000;
