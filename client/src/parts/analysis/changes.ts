@@ -14,3 +14,13 @@ export function formatChangePct(change: number | null): string {
 export function roundedPct(change: number): number {
   return Math.round(change * 10) / 10 + 0;
 }
+
+/** What the period before would have come to in as many months: a quarter may follow a month. */
+export function amountBefore<Amount extends string, Period extends Record<Amount | 'luni', number>>(
+  periods: readonly Period[],
+  period: Period,
+  amount: Amount,
+): number | undefined {
+  const previous = periods[periods.indexOf(period) - 1];
+  return previous && (previous[amount] / previous.luni) * period.luni;
+}
