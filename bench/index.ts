@@ -28,6 +28,7 @@ interface Figures extends ViewFigures, UserFigures {
   deletionWait: number;
   groupReport: number;
   firmPeriods: number;
+  portfolio: number;
   exportWait: number;
   exportMemory: number;
   faultyHold: number;
@@ -104,6 +105,13 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   {
     figure: 'firmPeriods',
     text: 'Lunile unei firme mari, trei ani',
+    unit: 'ms',
+    sqlite: 1000,
+    mysql: 1000,
+  },
+  {
+    figure: 'portfolio',
+    text: 'Sinteza și portofoliul a 60 de firme',
     unit: 'ms',
     sqlite: 1000,
     mysql: 1000,
@@ -219,7 +227,7 @@ async function measureFaulty(
 async function measureLarge(
   environment: Record<string, string>,
   file: string,
-): Promise<ViewFigures & UserFigures & Pick<Figures, 'groupReport' | 'firmPeriods'>> {
+): Promise<ViewFigures & UserFigures & Pick<Figures, 'groupReport' | 'firmPeriods' | 'portfolio'>> {
   const application = await startApplication(environment, file);
   const importId = await application.ask<number>('company');
   const users = await measureUsers(application, importId, file);
@@ -227,8 +235,9 @@ async function measureLarge(
   const views = await measureViews(application, importId);
   const groupReport = await application.ask<number>('group');
   const firmPeriods = await application.ask<number>('periods');
+  const portfolio = await application.ask<number>('portfolio');
   await application.stop();
-  return { ...users, ...views, groupReport, firmPeriods };
+  return { ...users, ...views, groupReport, firmPeriods, portfolio };
 }
 
 /** The journal of that import as a workbook, from a server that has done nothing else. */

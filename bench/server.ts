@@ -6,14 +6,15 @@ import { generateToken } from '../server/base/tokens.ts';
 import { measureFirmPeriods } from './firmPeriods.ts';
 import { measureGroupReport } from './groups.ts';
 import { storeLargeCompany, storeResults } from './largeImport.ts';
+import { measurePortfolio } from './portfolio.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
 
 /**
- * "company" stores a large import of the first user, "results" what a file full of errors adds to it. "group" and
- * "periods" are measured here, since they store much themselves.
+ * "company" stores a large import of the first user, "results" what a file full of errors adds to it. The
+ * others are measured here, since they store much themselves.
  */
-export type Question = 'report' | 'company' | 'results' | 'group' | 'periods';
+export type Question = 'report' | 'company' | 'results' | 'group' | 'periods' | 'portfolio';
 
 export interface Report {
   steps: Moment[];
@@ -63,6 +64,7 @@ async function answer(question: unknown): Promise<void> {
     // Others' than the first user's: the export that is measured next takes his only import.
     group: () => measureGroupReport(base, ion),
     periods: () => measureFirmPeriods(base, dan),
+    portfolio: async () => measurePortfolio(base, await user('maria@exemplu.ro')),
   };
   process.send?.((await answers[question as Question]()) ?? null);
 }

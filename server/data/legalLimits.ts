@@ -38,6 +38,9 @@ export const legalLimits = {
   microTurnover: limit('OMFP 1802/2014', ['2015', 3_280_000], ['2024', 4_500_000]),
   smallAssets: limit('OMFP 1802/2014', ['2015', 17_500_000], ['2024', 25_000_000]),
   smallTurnover: limit('OMFP 1802/2014', ['2015', 35_000_000], ['2024', 50_000_000]),
+  /** Lei of assets and of net turnover above which a statutory audit is due, if two of three criteria are met; the third is 50 employees. */
+  auditAssets: limit('OMFP 1802/2014 pct. 563', ['2015', 16_000_000]),
+  auditTurnover: limit('OMFP 1802/2014 pct. 563', ['2015', 32_000_000]),
 };
 
 /**

@@ -9,6 +9,7 @@ import { apiHttp } from './http.ts';
 import { importAnalyses } from './importAnalyses.ts';
 import { imports } from './imports.ts';
 import { monitoring } from './monitoring.ts';
+import { portfolio } from './portfolio.ts';
 import { registries } from './registries.ts';
 import { reports } from './reports.ts';
 import { tradeAnalyses } from './tradeAnalyses.ts';
@@ -35,6 +36,7 @@ export const apiClient = {
   ...monitoring,
   ...firms,
   ...groups,
+  ...portfolio,
   ...analyses,
   ...importAnalyses,
   ...tradeAnalyses,

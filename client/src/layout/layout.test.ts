@@ -91,6 +91,7 @@ const ids = (entries: { id: string }[]) => entries.map((entry) => entry.id);
 
 it('announces what is new to this user, and nothing to a new account', () => {
   const now = new Date('2026-07-12T00:00:00Z').getTime();
+  built.pages = [];
   expect(unseenQueue(user, now)).toEqual([]);
 
   built.pages = whatsNewEntries.map((entry) => entry.route);

@@ -72,10 +72,9 @@ test('the report is sent to the company, through the own mail server', async () 
   expect(smtp.mails[0]?.html).toContain('<strong>Unu &lt;&amp; Doi&gt; SRL</strong>');
 
   // What the accountant has noted for the firm goes before what the file says.
-  await getDatabase().run(
-    "INSERT INTO firme (user_id, cui, denumire, email) VALUES (?, 'RO 12345674', 'Unu', 'sef@unudoi.ro')",
-    [userId],
-  );
+  await getDatabase().run("UPDATE firme SET cui = 'RO 12345674', email = 'sef@unudoi.ro' WHERE user_id = ?", [
+    userId,
+  ]);
   expect(await send('en')).toMatchObject({ body: { to: 'sef@unudoi.ro' } });
   expect(smtp.mails[1]?.subject).toMatch(/^Financial report SAF-T — /);
 

@@ -103,7 +103,7 @@ export function netDebit({ sfd, sfc }: Pick<Balances, 'sfd' | 'sfc'>): number {
 }
 
 /** All invoices of an import are counted when it is stored, those issued only here. */
-async function issuedInvoices(periods: FirmPeriod[]): Promise<(period: FirmPeriod) => number> {
+export async function issuedInvoices(periods: FirmPeriod[]): Promise<(period: FirmPeriod) => number> {
   const counts = new Map<number, number>();
   const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
   // A year's at a time: back ends count row by row.

@@ -26,10 +26,13 @@ export interface Company {
 
 /**
  * Every company of which the user holds books, by name, with its periods as `periodsOf` tells them. Of several
- * firms ask this, once: it is one statement.
+ * firms ask this, once: it is one statement. `among` leaves out files before the periods are settled.
  */
-export async function companiesOf(userId: number): Promise<Company[]> {
-  const byCode = groupedBy(await filesOf(userId), ({ cui }) => cuiCanonic(cui));
+export async function companiesOf(
+  userId: number,
+  among: (file: ImportRow) => boolean = () => true,
+): Promise<Company[]> {
+  const byCode = groupedBy((await filesOf(userId)).filter(among), ({ cui }) => cuiCanonic(cui));
   const companies = [...byCode].flatMap(([cui, files]) => {
     const [first, ...others] = periodsAmong(files);
     if (cui === '' || !first) return [];

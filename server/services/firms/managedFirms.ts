@@ -226,10 +226,10 @@ function detailsOf(entry: AnafEntry | undefined, before: Partial<Firma>): Record
 }
 
 /** "JUD. CLUJ, MUN. CLUJ-NAPOCA, STR. ..." names both; an address in Bucharest neither. */
-function placeIn(address: string) {
+export function placeIn(address: string) {
   return {
     judet: /jud\.\s*([^,]+)/i.exec(address)?.[1]?.trim(),
-    oras: /(?:mun\.|or\.|loc\.)\s*([^,]+)/i.exec(address)?.[1]?.trim(),
+    oras: /(?:mun\.|or[sşș]?\.|loc\.)\s*([^,]+)/i.exec(address)?.[1]?.trim(),
   };
 }
 

@@ -1,4 +1,5 @@
 import { buffer } from 'node:stream/consumers';
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { ReportSent } from '../../../contract/companyReport.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
@@ -6,11 +7,11 @@ import { safeEmail } from '../../base/mail/address.ts';
 import { sendEmail } from '../../base/mail/emailService.ts';
 import { quota } from '../../base/mail/quota.ts';
 import { publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
-import { getDatabase } from '../../config/database.ts';
 import { escHtml } from '../../utils/html.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { getUserSmtpConfig, reachedSmtpConfig } from '../accounts/smtpConfig.ts';
 import { importRecord } from '../books/views/record.ts';
+import { firmsByCode } from './firms.ts';
 import {
   generateSaftPdf,
   periodLabel,
@@ -87,16 +88,8 @@ const defaultServerFailed =
 
 /** What the user has noted for the firm goes before what its file says. */
 async function addressKeptFor({ cui }: ImportRow, userId: number): Promise<string | null> {
-  const code = digitsOf(cui);
-  if (code === '') return null;
-  const firms = await getDatabase().all<{ cui: string; email: string }>(
-    "SELECT cui, email FROM firme WHERE user_id = ? AND email IS NOT NULL AND email <> '' ORDER BY id",
-    [userId],
-  );
-  return firms.find((firm) => digitsOf(firm.cui) === code)?.email ?? null;
+  return (await firmsByCode(userId)).get(cuiCanonic(cui))?.email ?? null;
 }
-
-const digitsOf = (cui: string | null) => (cui ?? '').replace(/\D/g, '');
 
 export function reportMail(record: ImportRow, lang: Language): Mail {
   const company = record.company_name || '—';

@@ -1,4 +1,8 @@
-import { openBooks, type Account, type FirmPeriod } from '../books/index.ts';
+import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { groupedBy, placeholders } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
+import { openBooks, startsWithAny, type Account, type FirmPeriod } from '../books/index.ts';
 import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
 import { buildAccountsMap, evaluateStatement, rowsWithin } from './statementRows.ts';
 
@@ -14,6 +18,40 @@ export interface SheetAccount {
 export async function balanceSheetOf({ imports }: Pick<FirmPeriod, 'imports'>): Promise<SheetAccount[]> {
   const accounts: Account[] = [];
   for (const { id } of imports) for (const one of await openBooks(id).chartOfAccounts()) accounts.push(one);
+  return sheetFrom(accounts);
+}
+
+/** The same of many periods, in their order. Several charts are read at once: one by one they take MySQL a second. */
+export async function* balanceSheetsOf(periods: readonly FirmPeriod[]): AsyncGenerator<SheetAccount[]> {
+  const size = ({ imports }: FirmPeriod) =>
+    imports.reduce((sum, { total_accounts }) => sum + total_accounts, 0);
+  for (let next = 0; next < periods.length;) {
+    const together: FirmPeriod[] = [];
+    for (let room = 20_000; next < periods.length && room > 0; next += 1) {
+      const period = periods[next] as FirmPeriod;
+      together.push(period);
+      room -= Math.max(size(period), 400);
+    }
+    const ids = together.flatMap(({ imports }) => imports.map(({ id }) => id));
+    const charts = await chartsOf(ids);
+    for (const { imports } of together) yield sheetFrom(imports.flatMap(({ id }) => charts.get(id) ?? []));
+    await turnOfEventLoop();
+  }
+}
+
+async function chartsOf(importIds: number[]): Promise<Map<number, BalancedAccount[]>> {
+  const rows = await getDatabase().all<BalancedAccount & { import_id: number }>(
+    `SELECT import_id, account_id, opening_debit_balance AS sid, opening_credit_balance AS sic,
+       closing_debit_balance AS sfd, closing_credit_balance AS sfc
+     FROM conturi WHERE import_id IN (${placeholders(importIds)})`,
+    importIds,
+  );
+  return groupedBy(rows, ({ import_id }) => import_id);
+}
+
+type BalancedAccount = Pick<Account, 'account_id' | 'sid' | 'sic' | 'sfd' | 'sfc'>;
+
+function sheetFrom(accounts: BalancedAccount[]): SheetAccount[] {
   const statement = evaluateStatement(F10_ROWS, buildAccountsMap(accounts), F10_SIDES);
   return Object.entries(sides).flatMap(([side, numbers]) =>
     [...rowsWithin(statement, numbers)].flatMap(([row, sign]) =>
@@ -22,6 +60,17 @@ export async function balanceSheetOf({ imports }: Pick<FirmPeriod, 'imports'>): 
         side: side as SheetAccount['side'],
         amount: sign * closing,
       })),
+    ),
+  );
+}
+
+/** What the accounts that begin so bring to a side. */
+export function amountOf(sheet: SheetAccount[], wanted: SheetAccount['side'], accounts: string[]): number {
+  return round2(
+    sheet.reduce(
+      (total, { account_id, side, amount }) =>
+        side === wanted && startsWithAny(account_id, accounts) ? total + amount : total,
+      0,
     ),
   );
 }

@@ -170,7 +170,9 @@ function rowFinder(rows: readonly StatementRow[]) {
 }
 
 /** The balances of the chart of accounts, for the balance sheet. */
-export function buildAccountsMap(accounts: readonly Account[]): AccountsMap {
+export function buildAccountsMap(
+  accounts: readonly Pick<Account, 'account_id' | 'sid' | 'sic' | 'sfd' | 'sfc'>[],
+): AccountsMap {
   const map: AccountsMap = new Map();
   const [balances, results] = [noAmounts(), noAmounts()];
   for (const { account_id, sid, sic, sfd, sfc } of accounts) {

@@ -1,7 +1,7 @@
 import type { FirmScore, GroupSheet } from '../../../../contract/groups.ts';
 import { round2 } from '../../../utils/money.ts';
-import { startsWithAny, type FirmPeriod, type PeriodFigures } from '../../books/index.ts';
-import type { SheetAccount } from '../../statements/balanceSheet.ts';
+import type { FirmPeriod, PeriodFigures } from '../../books/index.ts';
+import { amountOf, type SheetAccount } from '../../statements/balanceSheet.ts';
 import { latestOf, type MemberWithBooks } from './members.ts';
 
 /** What a firm's turnover is asked for. */
@@ -128,14 +128,4 @@ function sheetOf(sheet: SheetAccount[]): GroupSheet {
     afiliati_451d: amountOf(sheet, 'assets', ['451']),
     afiliati_451c: amountOf(sheet, 'debts', ['451']),
   };
-}
-
-function amountOf(sheet: SheetAccount[], wanted: SheetAccount['side'], accounts: string[]): number {
-  return round2(
-    sheet.reduce(
-      (total, { account_id, side, amount }) =>
-        side === wanted && startsWithAny(account_id, accounts) ? total + amount : total,
-      0,
-    ),
-  );
 }

@@ -1,0 +1,53 @@
+import type { AnafEntry } from '../../../contract/anaf.ts';
+import { cuiCanonic, isValidRoCui } from '../../../contract/companyCodes.ts';
+import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { standingsOf } from '../monitoring/standing.ts';
+import { keptAnswers } from '../registries/keptAnswers.ts';
+import { verifyCuiBatch } from '../registries/onrcDb.ts';
+
+/** What a registry says today of a user's firms. */
+export interface Registry<Entry> {
+  /** Null for a firm that it doesn't know, nothing for one of which it has not answered. */
+  entryOf: (cui: string) => Entry | null | undefined;
+  /** Its name, if it was silent about some of them. */
+  silent: string[];
+}
+
+export function taxAuthorityOn(codes: string[]): Promise<Registry<AnafEntry>> {
+  return registryOn('ANAF', askTaxAuthority, codes);
+}
+
+export function tradeRegisterOn(codes: string[]): Promise<Registry<OnrcBatchEntry>> {
+  return registryOn('Registrul comerțului', askTradeRegister, codes);
+}
+
+const askTaxAuthority = keptAnswers<AnafEntry | null>(async (codes) => {
+  const { entryOf, checkOf } = await standingsOf(codes, 'Firme ANAF');
+  const answers = new Map<string, AnafEntry | null>();
+  for (const cui of codes) {
+    const entry = entryOf({ cui });
+    if (entry || checkOf(cui).last_check) answers.set(cui, entry ?? null);
+  }
+  return answers;
+});
+
+const askTradeRegister = keptAnswers<OnrcBatchEntry | null>(async (codes) => {
+  const entries = await verifyCuiBatch(codes);
+  return new Map(entries.map((entry) => [entry.cui, entry.found ? entry : null]));
+});
+
+async function registryOn<Entry>(
+  name: string,
+  ask: ReturnType<typeof keptAnswers<Entry | null>>,
+  codes: string[],
+): Promise<Registry<Entry>> {
+  // One that is no company's code could make a registry refuse the others too.
+  const { answers, unanswered } = await ask(codes.map(cuiCanonic).filter(isValidRoCui));
+  return {
+    entryOf: (written) => {
+      const cui = cuiCanonic(written);
+      return isValidRoCui(cui) ? answers.get(cui) : null;
+    },
+    silent: unanswered.length > 0 ? [name] : [],
+  };
+}

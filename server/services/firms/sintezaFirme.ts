@@ -1,0 +1,174 @@
+import type { AnafEntry } from '../../../contract/anaf.ts';
+import type { AuditLimits, FirmSynthesis } from '../../../contract/portfolio.ts';
+import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { inForce, legalLimits } from '../../data/legalLimits.ts';
+import { romanianDate } from '../../utils/clock.ts';
+import { round2 } from '../../utils/money.ts';
+import {
+  companiesOf,
+  figuresOfPeriods,
+  monthsOf,
+  type Company,
+  type FirmPeriod,
+  type PeriodFigures,
+} from '../books/index.ts';
+import { effectiveInactiveDate } from '../registries/anafApi.ts';
+import { amountOf, balanceSheetsOf, type SheetAccount } from '../statements/balanceSheet.ts';
+import { taxAuthorityOn, tradeRegisterOn } from './firmRegistries.ts';
+
+export interface Sinteza {
+  firme: FirmSynthesis[];
+  /** Firms without books of the month that was asked for. */
+  fara_date: { cui: string; denumire: string }[];
+  surse_fara_raspuns: string[];
+}
+
+/**
+ * All firms of which a user holds books, by name, with what their latest year came to. With a month those whose books
+ * end then, as they stood at that time.
+ */
+export async function buildSintezaFirme(
+  userId: number,
+  month?: { an: number; luna: number },
+): Promise<Sinteza> {
+  const all = await companiesOf(userId);
+  const companies = month ? await companiesUpTo(userId, month) : all;
+  const [figures, taxAuthority, tradeRegister] = await Promise.all([
+    readFigures(companies),
+    taxAuthorityOn(companies.map(({ cui }) => cui)),
+    tradeRegisterOn(companies.map(({ cui }) => cui)),
+  ]);
+  return {
+    firme: companies.map(({ cui }, index) => ({
+      ...(figures[index] as BookFigures),
+      ...taxState(taxAuthority.entryOf(cui)),
+      ...registerState(tradeRegister.entryOf(cui)),
+    })),
+    fara_date: all
+      .filter(({ cui }) => !companies.some((company) => company.cui === cui))
+      .map(({ cui, name }) => ({ cui, denumire: name })),
+    surse_fara_raspuns: [...taxAuthority.silent, ...tradeRegister.silent],
+  };
+}
+
+/** Those that hold for a year that ends on that day. */
+export function auditLimits(day = romanianDate()): AuditLimits {
+  return {
+    cifra_afaceri: inForce(legalLimits.auditTurnover, day) ?? Infinity,
+    total_activ: inForce(legalLimits.auditAssets, day) ?? Infinity,
+  };
+}
+
+async function companiesUpTo(userId: number, { an, luna }: { an: number; luna: number }): Promise<Company[]> {
+  const end = `${an}-${String(luna).padStart(2, '0')}`;
+  const companies = await companiesOf(userId, (file) => (monthsOf(file).at(-1) ?? '') <= end);
+  return companies.filter(({ periods }) => latestOf(periods).months.at(-1) === end);
+}
+
+const latestOf = (periods: Company['periods']): FirmPeriod => periods.at(-1) ?? periods[0];
+
+type RegistryState =
+  | 'stare_anaf'
+  | 'stare_anaf_label'
+  | 'data_inactivare'
+  | 'stare_onrc'
+  | 'stare_onrc_label'
+  | 'stare_onrc_negative';
+type BookFigures = Omit<FirmSynthesis, RegistryState>;
+type Figures = PeriodFigures<'5311', '70' | '641'>;
+
+async function readFigures(companies: Company[]): Promise<BookFigures[]> {
+  const years = companies.map(({ periods }) => {
+    const year = latestOf(periods).lastDay.slice(0, 4);
+    return periods.filter(({ lastDay }) => lastDay.startsWith(year));
+  });
+  const figures = await figuresOfPeriods(years.flat(), { balances: ['5311'], turnover: ['70', '641'] });
+  const known = new Map(years.flat().map((period, index) => [period, figures[index] as Figures]));
+  const rows: BookFigures[] = [];
+  for await (const sheet of balanceSheetsOf(companies.map(({ periods }) => latestOf(periods)))) {
+    const index = rows.length;
+    rows.push(rowOf(companies[index] as Company, years[index] ?? [], known, sheet));
+  }
+  return rows;
+}
+
+function rowOf(
+  { cui, name, periods: all }: Company,
+  periods: FirmPeriod[],
+  known: ReadonlyMap<FirmPeriod, Figures>,
+  sheet: SheetAccount[],
+): BookFigures {
+  const latest = latestOf(all);
+  const figures = periods.flatMap((period) => known.get(period) ?? []);
+  const { lastDay, months, imports } = latest;
+  const equity = (...accounts: string[]) => amountOf(sheet, 'equity', accounts);
+  const owes = (...accounts: string[]) => amountOf(sheet, 'debts', accounts);
+  const moved = (figure: (turnover: Figures['turnover']) => number) =>
+    round2(figures.reduce((sum, { turnover }) => sum + figure(turnover), 0));
+
+  const [year = 0, month = 0] = lastDay.split('-').map(Number);
+  const turnover = moved(({ 70: { credit, debit } }) => credit - debit);
+  const assets = amountOf(sheet, 'assets', ['']);
+  const netAssets = equity('');
+  const capital = equity('101');
+  const least = round2((capital * (inForce(legalLimits.netAssets, lastDay) ?? 0)) / 100);
+  const cash = figures.at(-1)?.balances['5311'].sfd ?? 0;
+  const limits = auditLimits(lastDay);
+  const criteria = Number(turnover > limits.cifra_afaceri) + Number(assets > limits.total_activ);
+
+  return {
+    cui: imports[0].cui ?? cui,
+    firma: name,
+    import_id: imports[0].id,
+    ultima_luna: `${lastDay.slice(5, 7)}/${year}`,
+    ultima_luna_num: year * 100 + month,
+    luni_perioada: months.length,
+    cifra_afaceri: turnover,
+    luni_lipsa: Array.from(
+      { length: month },
+      (_, index) => `${year}-${String(index + 1).padStart(2, '0')}`,
+    ).filter((one) => !periods.some((period) => period.months.includes(one))),
+    profit_pierdere: equity('121', '6', '7'),
+    are_salariati: moved(({ 641: { debit, credit } }) => debit - credit) > 0,
+    datorii_stat: round2(owes('43', '44') - owes('4428')),
+    active_nete: netAssets,
+    capital_social: capital,
+    // Losses of earlier years, and what was distributed already, lessen what there is.
+    eligibil_dividende: capital > 0 && netAssets >= least && equity('117', '121', '129', '6', '7') > 0,
+    imprumut_asociati: owes('455'),
+    sold_casa: cash,
+    sold_casa_peste_limita: cash > (inForce(legalLimits.cashDesk, lastDay) ?? Infinity),
+    total_activ: assets,
+    audit_obligatoriu: (['Nu', 'Posibil', 'Da'] as const)[criteria] ?? 'Nu',
+    nr_importuri_ytd: periods.flatMap(({ imports: files }) => files).length,
+  };
+}
+
+function taxState(entry: AnafEntry | null | undefined) {
+  if (entry === undefined) return { stare_anaf: null, stare_anaf_label: null, data_inactivare: null };
+  if (entry === null) return { stare_anaf: null, stare_anaf_label: '—', data_inactivare: null };
+  const state = entry.date_generale?.stare_inregistrare ?? '';
+  return {
+    stare_anaf: state,
+    stare_anaf_label: taxLabel(state, entry.stare_inactiv?.statusInactivi === true),
+    data_inactivare: effectiveInactiveDate(entry.stare_inactiv),
+  };
+}
+
+function taxLabel(written: string, isInactive: boolean): string {
+  const state = written.toUpperCase();
+  if (isInactive) return 'Inactivă';
+  // "RADIERE din data ..."
+  if (state.includes('RADI')) return 'Radiată';
+  const isActive = /^INREGISTRAT|RELUARE ACTIVITATE|TRANSFER|SOSIRE/.test(state);
+  return isActive ? 'Activă' : written || '—';
+}
+
+function registerState(entry: OnrcBatchEntry | null | undefined) {
+  if (!entry) {
+    return { stare_onrc: null, stare_onrc_label: entry === null ? '—' : null, stare_onrc_negative: false };
+  }
+  const { stare_onrc, is_active, has_negative_status } = entry;
+  const label = has_negative_status ? stare_onrc || 'Negativă' : is_active ? 'Funcțiune' : stare_onrc || '—';
+  return { stare_onrc, stare_onrc_label: label, stare_onrc_negative: has_negative_status };
+}
