@@ -35,6 +35,7 @@ const publicPages = [
   'cautare-firma',
   'widget-instalare',
   'documentatie-api',
+  'conector-ai',
 ];
 
 const neverCached = {

@@ -1,6 +1,7 @@
 import { account } from './account.ts';
 import { admin } from './admin.ts';
 import { analyses } from './analyses.ts';
+import { clientKeys } from './clientKeys.ts';
 import { declarations } from './declarations.ts';
 import { efactura } from './efactura.ts';
 import { firms } from './firms.ts';
@@ -41,5 +42,6 @@ export const apiClient = {
   ...importAnalyses,
   ...tradeAnalyses,
   ...account,
+  ...clientKeys,
   ...admin,
 };
