@@ -2,10 +2,10 @@ import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { cutText } from '../../../utils/cutText.ts';
-import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { Refusal } from '../../../utils/refusal.ts';
-import { addBalances, openBooks } from '../../books/index.ts';
+import { addBalances, openBooks, totalTurnover } from '../../books/index.ts';
 import { inBookOrder, placed, type PlacedLine } from '../../books/views/journalOrder.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 import { rowsNaming } from '../../books/views/slices.ts';
@@ -85,7 +85,8 @@ const notesOf = keptOfImports(20, async (importId, prefix: string, from: string,
       for (const { id } of rows) touching.add(id);
     }
   }
-  const notes: Note[] = [];
+  // A sort of all notes would hold others up: within a day they come in file order.
+  const days = new Map<string, Note[]>();
   for await (const rows of books.slices<Note>({
     select: `line.id, COALESCE(line.journal_id, '') AS journal,
       SUBSTR(COALESCE(line.transaction_date, ''), 1, 10) AS day`,
@@ -93,15 +94,25 @@ const notesOf = keptOfImports(20, async (importId, prefix: string, from: string,
   })) {
     for (const note of rows) {
       const isWanted = (from === '' || note.day >= from) && (to === '' || note.day <= to);
-      if (isWanted && (!touching || touching.has(note.id))) notes.push(note);
+      if (isWanted && (!touching || touching.has(note.id))) addTo(days, note.day, note);
     }
   }
-  return notes.sort((a, b) => (a.day === b.day ? a.id - b.id : a.day < b.day ? -1 : 1));
+  return [...days].sort(([a], [b]) => (a < b ? -1 : 1)).flatMap(([, notes]) => notes);
 });
 
 /** What all lines of these notes come to. */
 const sumsOfNotes = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
   const sums = { lines: 0, debit: 0, credit: 0 };
+  if (prefix + from + to === '') {
+    const books = openBooks(importId);
+    for await (const [slice] of books.slices<{ count: number }>({
+      select: 'COUNT(*) AS count',
+      from: 'transaction_lines',
+    })) {
+      sums.lines += Number(slice?.count ?? 0);
+    }
+    return { ...sums, ...totalTurnover(await books.turnover.byAccount()) };
+  }
   for (const notes of slicesOf(await notesOf(importId, prefix, from, to), 500)) {
     const found = await getDatabase().get<{ count: number; debit: number | null; credit: number | null }>(
       `SELECT COUNT(*) AS count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit

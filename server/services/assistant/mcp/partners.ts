@@ -19,6 +19,7 @@ import {
   signedAmount,
   type InvoiceKind,
 } from '../../books/index.ts';
+import { keptOfImports } from '../../books/views/kept.ts';
 import { plainText } from '../../corelatii/resultGroups.ts';
 import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
 import { invoicesInFile, type InvoiceInFile } from '../../efactura/bookedInvoices.ts';
@@ -230,7 +231,7 @@ async function eInvoicesOf(userId: number, code: string, directie: 'emisa' | 'pr
 }
 
 /** Most later imports hold none of the month: an index says so at once. */
-async function bookedIn(importId: number, kind: InvoiceKind, luna: string): Promise<InvoiceInFile[]> {
+const bookedOf = keptOfImports(20, async (importId, kind: InvoiceKind, luna: string) => {
   const any = await getDatabase().get(
     `SELECT id FROM ${invoiceTables[kind].invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
     [importId, `${luna}-01`, `${luna}-31Z`],
@@ -238,6 +239,11 @@ async function bookedIn(importId: number, kind: InvoiceKind, luna: string): Prom
   if (!any) return [];
   const invoices = await invoicesInFile(openBooks(importId), kind);
   return invoices.filter(({ invoice_date }) => invoice_date?.startsWith(luna));
+});
+
+/** Copies, since the matcher marks what it has paired. */
+async function bookedIn(importId: number, kind: InvoiceKind, luna: string): Promise<InvoiceInFile[]> {
+  return (await bookedOf(importId, kind, luna)).map((invoice) => ({ ...invoice }));
 }
 
 async function compared(
