@@ -2,10 +2,10 @@ import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { cutText } from '../../../utils/cutText.ts';
-import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { addTo, groupedBy, placeholders } from '../../../utils/lists.ts';
+import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
-import { addBalances, openBooks, totalTurnover } from '../../books/index.ts';
+import { addBalances, openBooks } from '../../books/index.ts';
 import { inBookOrder, placed, type PlacedLine } from '../../books/views/journalOrder.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 import { rowsNaming } from '../../books/views/slices.ts';
@@ -30,10 +30,11 @@ export const noteContabile = tool({
   },
   run: async ({ cont = '', de_la = '', pana_la = '', limita = 20, sumar = true, ...wanted }, caller) => {
     const file = await rezolvaImport(caller, wanted);
-    const notes = await notesOf(file.id, accountPrefix(cont), de_la, pana_la);
-    if (notes.length === 0) return 'Nicio notă contabilă pe filtrele date.';
+    const filters = [accountPrefix(cont), de_la, pana_la] as const;
     const head = headOf(file);
     if (!sumar) {
+      const notes = await notesOf(file.id, ...filters);
+      if (notes.length === 0) return noNotes;
       const listed = await readNotes(notes.slice(0, limita).map(({ id }) => id));
       return {
         ...head,
@@ -42,27 +43,31 @@ export const noteContabile = tool({
         ...omittedOf('note_omise', notes.length - listed.length),
       };
     }
-    const journals = [...groupedBy(notes, ({ journal }) => journal)].sort(
-      ([, a], [, b]) => b.length - a.length,
-    );
+    const journals = [...(await journalsOf(file.id, ...filters))].sort(([, a], [, b]) => b.notes - a.notes);
+    if (journals.length === 0) return noNotes;
     const largest = journals.slice(0, 15);
     const names = await journalNames(
       file.id,
       largest.map(([journal]) => journal),
     );
-    const { lines, debit, credit } = await sumsOfNotes(file.id, accountPrefix(cont), de_la, pana_la);
+    const all = journals.map(([, sums]) => sums);
     return {
       ...head,
-      numar_note: notes.length,
-      numar_linii: lines,
-      total_debit: num(debit),
-      total_credit: num(credit),
-      jurnale: largest.map(([journal, of]) => ({ jurnal: names.get(journal) ?? journal, note: of.length })),
+      numar_note: sumOf(all, 'notes'),
+      numar_linii: sumOf(all, 'lines'),
+      total_debit: sumOf(all, 'debit'),
+      total_credit: sumOf(all, 'credit'),
+      jurnale: largest.map(([journal, { notes }]) => ({
+        jurnal: names.get(journal) ?? journal,
+        note: notes,
+      })),
       ...omittedOf('jurnale_omise', journals.length - largest.length),
       nota: 'Pentru lista notelor, apelează din nou cu sumar=false (și, ideal, cu filtru de cont sau de dată).',
     };
   },
 });
+
+const noNotes = 'Nicio notă contabilă pe filtrele date.';
 
 interface Note {
   id: number;
@@ -100,31 +105,45 @@ const notesOf = keptOfImports(20, async (importId, prefix: string, from: string,
   return [...days].sort(([a], [b]) => (a < b ? -1 : 1)).flatMap(([, notes]) => notes);
 });
 
-/** What all lines of these notes come to. */
-const sumsOfNotes = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
-  const sums = { lines: 0, debit: 0, credit: 0 };
-  if (prefix + from + to === '') {
-    const books = openBooks(importId);
-    for await (const [slice] of books.slices<{ count: number }>({
-      select: 'COUNT(*) AS count',
-      from: 'transaction_lines',
-    })) {
-      sums.lines += Number(slice?.count ?? 0);
+interface JournalSums {
+  notes: number;
+  lines: number;
+  debit: number;
+  credit: number;
+}
+
+/** The same notes by journal: how many there are, and what all their lines come to. */
+const journalsOf = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
+  const conditions: [condition: string, ...values: string[]][] = [['1 = 1']];
+  const day = "SUBSTR(COALESCE(line.transaction_date, ''), 1, 10)";
+  if (from) conditions.push([`${day} >= ?`, from]);
+  if (to) conditions.push([`${day} <= ?`, to]);
+  if (prefix) {
+    conditions.push([
+      `EXISTS (SELECT touching.id FROM transaction_lines touching
+        WHERE touching.tranzactie_id = line.id AND touching.account_id BETWEEN ? AND ?)`,
+      ...[prefix, endOf(prefix)],
+    ]);
+  }
+  const journals = new Map<string, JournalSums>();
+  for await (const rows of openBooks(importId).slices<JournalSums & { journal: string }>({
+    select: `COALESCE(line.journal_id, '') AS journal, COUNT(DISTINCT line.id) AS notes,
+      COUNT(booked.id) AS \`lines\`, COALESCE(SUM(booked.debit_amount), 0) AS debit,
+      COALESCE(SUM(booked.credit_amount), 0) AS credit`,
+    from: 'tranzactii',
+    join: 'LEFT JOIN transaction_lines booked ON booked.tranzactie_id = line.id',
+    where: conditions.map(([condition]) => condition).join(' AND '),
+    parameters: conditions.flatMap(([, ...values]) => values),
+    groupBy: 'line.journal_id',
+    length: 5000,
+  })) {
+    for (const { journal, ...sums } of rows) {
+      const known = journals.get(journal) ?? { notes: 0, lines: 0, debit: 0, credit: 0 };
+      for (const key of ['notes', 'lines', 'debit', 'credit'] as const) known[key] += Number(sums[key]);
+      journals.set(journal, known);
     }
-    return { ...sums, ...totalTurnover(await books.turnover.byAccount()) };
   }
-  for (const notes of slicesOf(await notesOf(importId, prefix, from, to), 500)) {
-    const found = await getDatabase().get<{ count: number; debit: number | null; credit: number | null }>(
-      `SELECT COUNT(*) AS count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit
-       FROM transaction_lines WHERE tranzactie_id IN (${placeholders(notes)})`,
-      notes.map(({ id }) => id),
-    );
-    sums.lines += Number(found?.count ?? 0);
-    sums.debit += found?.debit ?? 0;
-    sums.credit += found?.credit ?? 0;
-    await turnOfEventLoop();
-  }
-  return sums;
+  return journals;
 });
 
 interface NoteLine {
