@@ -29,6 +29,7 @@ interface Figures extends ViewFigures, UserFigures {
   groupReport: number;
   firmPeriods: number;
   portfolio: number;
+  valuation: number;
   exportWait: number;
   exportMemory: number;
   faultyHold: number;
@@ -105,6 +106,13 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   {
     figure: 'firmPeriods',
     text: 'Lunile unei firme mari, trei ani',
+    unit: 'ms',
+    sqlite: 1000,
+    mysql: 1000,
+  },
+  {
+    figure: 'valuation',
+    text: 'Evaluarea unei firme, 1 milion de bilanțuri',
     unit: 'ms',
     sqlite: 1000,
     mysql: 1000,
@@ -227,7 +235,9 @@ async function measureFaulty(
 async function measureLarge(
   environment: Record<string, string>,
   file: string,
-): Promise<ViewFigures & UserFigures & Pick<Figures, 'groupReport' | 'firmPeriods' | 'portfolio'>> {
+): Promise<
+  ViewFigures & UserFigures & Pick<Figures, 'groupReport' | 'firmPeriods' | 'portfolio' | 'valuation'>
+> {
   const application = await startApplication(environment, file);
   const importId = await application.ask<number>('company');
   const users = await measureUsers(application, importId, file);
@@ -236,8 +246,9 @@ async function measureLarge(
   const groupReport = await application.ask<number>('group');
   const firmPeriods = await application.ask<number>('periods');
   const portfolio = await application.ask<number>('portfolio');
+  const valuation = await application.ask<number>('valuation');
   await application.stop();
-  return { ...users, ...views, groupReport, firmPeriods, portfolio };
+  return { ...users, ...views, groupReport, firmPeriods, portfolio, valuation };
 }
 
 /** The journal of that import as a workbook, from a server that has done nothing else. */

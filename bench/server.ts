@@ -7,6 +7,7 @@ import { measureFirmPeriods } from './firmPeriods.ts';
 import { measureGroupReport } from './groups.ts';
 import { storeLargeCompany, storeResults } from './largeImport.ts';
 import { measurePortfolio } from './portfolio.ts';
+import { measureValuation } from './valuation.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
 
@@ -14,7 +15,7 @@ import { measurePortfolio } from './portfolio.ts';
  * "company" stores a large import of the first user, "results" what a file full of errors adds to it. The
  * others are measured here, since they store much themselves.
  */
-export type Question = 'report' | 'company' | 'results' | 'group' | 'periods' | 'portfolio';
+export type Question = 'report' | 'company' | 'results' | 'group' | 'periods' | 'portfolio' | 'valuation';
 
 export interface Report {
   steps: Moment[];
@@ -65,6 +66,7 @@ async function answer(question: unknown): Promise<void> {
     group: () => measureGroupReport(base, ion),
     periods: () => measureFirmPeriods(base, dan),
     portfolio: async () => measurePortfolio(base, await user('maria@exemplu.ro')),
+    valuation: () => measureValuation(base, dan),
   };
   process.send?.((await answers[question as Question]()) ?? null);
 }

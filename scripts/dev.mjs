@@ -10,6 +10,7 @@ const processes = [
     [
       'node_modules/tsx/dist/cli.mjs',
       'test/peers/run.ts',
+      '--statements',
       'node',
       'node_modules/tsx/dist/cli.mjs',
       'watch',

@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
 import { config as addEnvironmentFile } from 'dotenv';
 import { startAiProviders } from './aiProviders.ts';
 import { startAnaf } from './anaf.ts';
@@ -6,19 +8,26 @@ import { startCourts } from './courts.ts';
 import { startEfactura } from './efactura.ts';
 import { startEmag } from './emag.ts';
 import { startEuRegistries } from './euRegistries.ts';
-import { startOpenData } from './openData.ts';
+import { furnitureMakers, startOpenData } from './openData.ts';
 import { startMaps } from './maps.ts';
 import { startGazette } from './gazette.ts';
 import { startVies } from './vies.ts';
+import { firms } from '../fixtures/firms.ts';
 import { messageOf } from '../../server/utils/errors.ts';
 import { startTradeRegister } from '../setup/tradeRegister.ts';
 
 // npm run peers                   every stand-in, until it is stopped
 // npm run peers -- npm start      the same beside a command that asks them
+//
+// With --statements before the command its database first gets the statements that companies have published.
 
 /** Each on a port of its own, and the settings that point a server at it. */
 const standIns = [
-  { port: 4101, settings: ['ANAF_BASE_URL'], start: (port: number) => startAnaf(undefined, port) },
+  {
+    port: 4101,
+    settings: ['ANAF_BASE_URL'],
+    start: (port: number) => startAnaf([...firms, ...furnitureMakers], port),
+  },
   { port: 4102, settings: ['VIES_BASE_URL'], start: (port: number) => startVies(undefined, port) },
   {
     port: 4103,
@@ -53,7 +62,8 @@ const standIns = [
   { port: 4108, settings: ['MAP_TILES_URL', 'GEOCODING_URL', 'WEB_MAP_URL'], start: startMaps },
 ];
 
-const [command, ...parameters] = process.argv.slice(2);
+const withStatements = process.argv[2] === '--statements';
+const [command, ...parameters] = process.argv.slice(withStatements ? 3 : 2);
 // A setting that somebody has made stays as it is.
 if (command) addEnvironmentFile({ quiet: true });
 const { PORT = '3000', CLIENT_ADDRESS = `http://localhost:${PORT}` } = process.env;
@@ -88,7 +98,13 @@ async function end(code: number): Promise<never> {
 }
 
 if (command) {
-  const child = spawn(command, parameters, { stdio: 'inherit', env: { ...addresses, ...process.env } });
+  const options = { stdio: 'inherit', env: { ...addresses, ...process.env } } as const;
+  // Those of the real portal are the whole country's.
+  if (withStatements && !process.env.OPENDATA_BASE_URL) {
+    const loader = join(import.meta.dirname, 'publishedStatements.ts');
+    await once(spawn(process.execPath, [...process.execArgv, loader], options), 'exit');
+  }
+  const child = spawn(command, parameters, options);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => child.kill(signal));
   child.once('exit', (code) => void end(code ?? 1));
 } else {

@@ -74,10 +74,11 @@ async function countsAmong({ an, turnover, profit }: FiledYear, from: number, to
   };
 }
 
+/** The sum keeps SQLite from reading the whole year by turnover, which would spare it the sorting. */
 async function medianTurnover(an: number, from: number, to: number, count: number): Promise<number> {
   const middle = await getDatabase().get<{ turnover: number }>(
     `SELECT cifra_afaceri AS turnover FROM sf_situatii WHERE ${comparable}
-     ORDER BY cifra_afaceri LIMIT 1 OFFSET ${Math.floor(count / 2)}`,
+     ORDER BY cifra_afaceri + 0 LIMIT 1 OFFSET ${Math.floor(count / 2)}`,
     [an, from, to],
   );
   return middle?.turnover ?? 0;
