@@ -9,7 +9,7 @@ import { Refusal } from './utils/refusal.ts';
 import { replyValue } from './utils/replies.ts';
 
 /** Paths whose routers read their bodies themselves, with limits of their own. */
-export const ownBodyReaders = ['/api/v1/onrc/verify-cuis', '/api/private/partner'];
+export const ownBodyReaders = ['/api/v1/onrc/verify-cuis', '/api/private/partner', '/api/public/pageview'];
 
 /** The application with the stages that every request passes. */
 export function createHost() {

@@ -163,6 +163,37 @@ export const ticketSender = {
   contact_email: 'VARCHAR(255)',
 };
 
+/**
+ * On SQLite, which cannot change a column, both tables are made anew once, so that somebody without an account can
+ * ask too.
+ */
+export const ticketsWithoutAccount: Step = async ({ _db: connection }) => {
+  if (!connection) return;
+  for (const table of ['support_tickets', 'ticket_messages']) {
+    const parts = connection
+      .prepare(
+        "SELECT type, sql FROM sqlite_master WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type = 'index'",
+      )
+      .all(table) as { type: string; sql: string }[];
+    const [definition = '', ...indexes] = parts.map(({ sql }) => sql);
+    const open = definition.replace('user_id INT NOT NULL', 'user_id INT');
+    if (open === definition) continue;
+    // Else the messages would go with the table that is dropped.
+    connection.pragma('foreign_keys = OFF');
+    try {
+      connection.transaction(() => {
+        connection.exec(`${open.replace(table, `${table}_new`)};
+          INSERT INTO ${table}_new SELECT * FROM ${table};
+          DROP TABLE ${table};
+          ALTER TABLE ${table}_new RENAME TO ${table};
+          ${indexes.join(';')}`);
+      })();
+    } finally {
+      connection.pragma('foreign_keys = ON');
+    }
+  }
+};
+
 export const siteVisits = `CREATE TABLE IF NOT EXISTS site_visits (
   id INT AUTO_INCREMENT PRIMARY KEY,
   ts DATETIME DEFAULT NOW(),

@@ -1,7 +1,7 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import { getDatabase, type Row } from '../config/database.ts';
 import { decryptSecret, hashSecret } from '../base/secrets.ts';
-import { users } from './accounts.ts';
+import { supportTickets, ticketMessages, users } from './accounts.ts';
 import * as auditFile from './auditFile.ts';
 import { d394Imports, d394Verificari, declarationComparisons } from './declarations.ts';
 import { efacturaConturi, efacturaFirms, efacturaInvoices, efacturaTokens } from './efactura.ts';
@@ -33,6 +33,8 @@ const earlyTables = [
   mcpCheiFirma,
   apiJobs,
   watchConfig,
+  supportTickets,
+  ticketMessages,
 ];
 
 describe('an empty database', () => {
@@ -116,6 +118,8 @@ describe('an old database', () => {
         VALUES (1, 'encrypted', '2024-01-02T03:04:05.000Z'), (2, 'other', NULL);
       INSERT INTO efactura_conturi (id, user_id, label) VALUES (7, 2, 'A mea');
       INSERT INTO efactura_firms (user_id, cif) VALUES (1, '123'), (2, '456');
+      INSERT INTO support_tickets (id, user_id, subject) VALUES (3, 1, 'Întrebare');
+      INSERT INTO ticket_messages (ticket_id, user_id, message) VALUES (3, 1, 'Cum încep?');
       INSERT INTO imports (id, user_id, filename, data_import) VALUES (1, 1, 'd406.xml', '2024-02-03');
       INSERT INTO purchase_invoices (id, import_id, invoice_no) VALUES (31, 1, 'F1'), (32, 1, 'F2');
       INSERT INTO purchase_invoice_lines (import_id, invoice_no) VALUES (1, 'F2'), (1, 'F1'), (1, 'F2');
@@ -241,11 +245,17 @@ describe('an old database', () => {
     ]);
   });
 
-  it('takes support tickets from people without an account on MySQL, where they arrive', async () => {
-    const insert = async () => db.run("INSERT INTO support_tickets (subject) VALUES ('Ajutor')");
-    if (!isMysql) return expect(insert).rejects.toThrow('NOT NULL');
+  it('keeps its support tickets, and takes those of people without an account', async () => {
+    const { lastInsertRowid } = await db.run("INSERT INTO support_tickets (subject) VALUES ('Ajutor')");
     await db.run("INSERT INTO ticket_messages (ticket_id, message) VALUES (?, 'Nu pornește')", [
-      (await insert()).lastInsertRowid,
+      lastInsertRowid,
+    ]);
+    expect(
+      await db.all(`SELECT subject, source, message FROM support_tickets ticket
+        JOIN ticket_messages ON ticket_id = ticket.id ORDER BY ticket.id`),
+    ).toEqual([
+      { subject: 'Întrebare', source: 'web', message: 'Cum încep?' },
+      { subject: 'Ajutor', source: 'web', message: 'Nu pornește' },
     ]);
   });
 });

@@ -206,6 +206,14 @@ const steps: Step[] = [
   index(firms.memberOnce),
   // A group's report reads the few invoices between its firms.
   index('CREATE INDEX idx_sales_invoices_buyer ON sales_invoices(import_id, customer_id)'),
+
+  accounts.ticketsWithoutAccount,
+  columns('users', { last_login: 'DATETIME' }),
+  // Statistics over all firms: of a period, and of one rule.
+  index('CREATE INDEX idx_result_counts_date ON result_counts(created_at)'),
+  index('CREATE INDEX idx_result_counts_code ON result_counts(cod_regula, categorie)'),
+  // Administrators see when each account did something last.
+  index('CREATE INDEX idx_audit_user_date ON audit_log(user_id, created_at)'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -16,6 +16,6 @@ async function makeAdmin(email: string): Promise<string> {
   if (email === '') throw new Error('Spune adresa contului: npm run admin -- adresa@exemplu.ro');
   const account = await findAccount(email);
   if (!account) throw new Error(`Niciun cont cu adresa ${email}`);
-  await getDatabase().run("UPDATE users SET role = 'admin' WHERE id = ?", [account.user.id]);
+  await getDatabase().run("UPDATE users SET role = 'admin', is_active = 1 WHERE id = ?", [account.user.id]);
   return `${account.user.email} este acum administrator.`;
 }

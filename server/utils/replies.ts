@@ -19,6 +19,9 @@ const timeColumns = new Set([
   'last_digest_sent',
   'processed_at',
   'finished_at',
+  'last_login',
+  'last_activity',
+  'ultima',
 ]);
 
 /** Uploads are stored under a UUID; in which folder of the server is nobody's business. */

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { closeDatabase } from '../../server/config/database.ts';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { startTestServer } from '../setup/server.ts';
 
@@ -44,4 +44,14 @@ test('the first page of the first visit notes where the visitor came from', asyn
     l: `${base}/`,
     u: 'utm_source=revista&utm_medium=email',
   });
+});
+
+test('a page counts once as long as the window is open', async () => {
+  const { page } = await visit();
+  for (const path of ['/?gclid=reclama', '/', '/termeni-si-conditii']) await page.goto(base + path);
+  const visits = () => getDatabase().all('SELECT path, utm FROM site_visits ORDER BY id DESC LIMIT 2');
+  await expect.poll(visits).toEqual([
+    { path: '/termeni-si-conditii', utm: null },
+    { path: '/', utm: 'gclid=reclama' },
+  ]);
 });

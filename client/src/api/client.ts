@@ -13,6 +13,7 @@ import { monitoring } from './monitoring.ts';
 import { portfolio } from './portfolio.ts';
 import { registries } from './registries.ts';
 import { reports } from './reports.ts';
+import { support } from './support.ts';
 import { tradeAnalyses } from './tradeAnalyses.ts';
 import { uploads } from './uploads.ts';
 
@@ -44,4 +45,5 @@ export const apiClient = {
   ...account,
   ...clientKeys,
   ...admin,
+  ...support,
 };

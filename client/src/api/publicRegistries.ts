@@ -4,6 +4,7 @@ import type {
   PublicTaxAuthorityRoutes,
   PublicTradeRegisterRoutes,
 } from '../../../contract/publicRegistries.ts';
+import type { PublicTicketRoutes } from '../../../contract/tickets.ts';
 import { publicServiceBase } from './desktop.ts';
 import { endpointOf, type DataRoute, type Query, type Sent } from './endpoints.ts';
 import { serverSilent } from './http.ts';
@@ -37,11 +38,17 @@ export const publicRegistries = {
   verifyCuiBatch: (cuis: string[]) => ask('POST /onrc/verify-cui-batch', { body: { cuis } }),
   getPublications: (cui: string) => ask('GET /mo/firma/:cui', { cui }),
   searchDosare: (nume: string) => ask('GET /just/dosare', { query: { nume } }),
+  sendSupportMessage: (message: { email: string; name: string; subject: string; message: string }) =>
+    ask('POST /tickets', { body: message }),
   pageImageUrl: ({ doc, subfolder, page }: { doc: string; subfolder: string | null; page: number | null }) =>
     addressOf('GET /mo/page-image', { query: { doc, subfolder, page: page ?? 1 } }),
 };
 
-type Routes = PublicTradeRegisterRoutes & PublicRecordRoutes & PublicTaxAuthorityRoutes & PublicMapRoutes;
+type Routes = PublicTradeRegisterRoutes &
+  PublicRecordRoutes &
+  PublicTaxAuthorityRoutes &
+  PublicMapRoutes &
+  PublicTicketRoutes;
 
 /** A refusal; the message is the server's own when it brought one, else empty. Silence has the status 0. */
 export class RegistryRefusal extends Error {

@@ -69,5 +69,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   OptimizareFiscala: () => import('./analyses/OptimizareFiscala/OptimizareFiscala.vue'),
   RaportNarativ: () => import('./analyses/RaportNarativ/RaportNarativ.vue'),
   AnalizaProduse: () => import('./analyses/AnalizaProduse/AnalizaProduse.vue'),
+  Suport: () => import('./tools/Suport/Suport.vue'),
+  Admin: () => import('./admin/Admin/Admin.vue'),
   StatisticaUE: () => import('./analyses/StatisticaUE/StatisticaUE.vue'),
 };

@@ -3,6 +3,7 @@ import type { DesktopSignedIn, SecondStepWanted, SignInRoutes } from '../../../c
 import { isDefaultSmtpAvailable } from '../../base/mail/emailService.ts';
 import { settings } from '../../config/settings.ts';
 import { mailLimits } from '../../middleware/mailLimits.ts';
+import { noteSignIn } from '../../services/accounts/accounts.ts';
 import {
   forgotPassword,
   login,
@@ -59,6 +60,7 @@ async function signIn(request: RequestTo<'POST /login'>) {
     if (credentials.totpCode === '') return { needs2FA: true, email: credentials.email } as const;
     await checkSignInCode(signedIn.user.id, credentials.totpCode);
   }
+  void noteSignIn(signedIn.user.id);
   return signedIn;
 }
 

@@ -9,6 +9,23 @@ export const sfLimiter = perMinute(40, 'Prea multe cereri. Încercați din nou m
 export const onrcLimiter = perMinute(60, 'Prea multe cereri ONRC. Încercați din nou într-un minut.');
 export const externalVerifyLimiter = perMinute(10, 'Prea multe cereri. Așteptați înainte de a reîncerca.');
 
+/** What is refused has opened no ticket and does not count. */
+export const ticketLimiter = rateLimit({
+  windowMs: 3_600_000,
+  limit: 5,
+  skipFailedRequests: true,
+  standardHeaders: 'draft-6',
+  legacyHeaders: false,
+  message: { error: 'Prea multe tichete trimise. Încercați din nou peste o oră.' },
+});
+export const pageviewLimiter = rateLimit({
+  windowMs: 60_000,
+  limit: 30,
+  standardHeaders: 'draft-6',
+  legacyHeaders: false,
+  message: { error: 'rate limit' },
+});
+
 function perMinute(limit: number, error: string) {
   return rateLimit({ windowMs: 60_000, limit, message: { error } });
 }

@@ -5,7 +5,7 @@ import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { isDuplicateKey } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { readSafeUser } from './accounts.ts';
+import { noteSignIn, readSafeUser } from './accounts.ts';
 import { openSession } from './activeAccounts.ts';
 
 /** Turns the one-use link of the eQuillon portal into a sign-in. */
@@ -14,6 +14,7 @@ export async function exchangeSsoToken(token: unknown): Promise<SignedIn> {
   await useOnce(jti, exp);
   const user = await readSafeUser(uid);
   if (!user) throw new Refusal(404, 'Cont inexistent sau dezactivat.');
+  void noteSignIn(user.id);
   return { user, token: await openSession(user) };
 }
 

@@ -6,7 +6,7 @@ import { getDatabase } from '../../config/database.ts';
 import { forgetAccount } from '../accounts/activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { changeAccount } from '../accounts/accounts.ts';
+import { beingDeleted, changeAccount } from '../accounts/accounts.ts';
 import { removeArchiveOf } from '../efactura/efacturaArchive.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { deleteDeclaration } from '../declarations/declarationParser.ts';
@@ -32,7 +32,7 @@ export async function deleteAccount(userId: number, password: string): Promise<b
   if (!(await passwordFits(password, account.password_hash))) throw new Refusal(401, 'Parolă incorectă.');
 
   // The address is free again at once: whoever comes back gets a new account, not this one.
-  await setState(userId, { is_active: 0, email: randomUUID(), password_hash: closed });
+  await setState(userId, { is_active: 0, email: randomUUID(), password_hash: beingDeleted });
   const removal = removeAccount(userId).then(
     () => true,
     (error: unknown) => {
@@ -48,7 +48,7 @@ export async function deleteAccount(userId: number, password: string): Promise<b
 /** What a stop of the server has cut off, or a failure left behind; called at its start and every night. */
 export async function finishAccountDeletions(): Promise<void> {
   const cutOff = await getDatabase().all<{ id: number }>('SELECT id FROM users WHERE password_hash = ?', [
-    closed,
+    beingDeleted,
   ]);
   const left: number[] = [];
   for (const { id } of cutOff) {
@@ -56,9 +56,6 @@ export async function finishAccountDeletions(): Promise<void> {
   }
   if (left.length > 0) throw new Error(`Conturi care nu au putut fi șterse: ${left.join(', ')}`);
 }
-
-/** Stands in place of the password's hash while an account is being removed; no password fits it. */
-const closed = 'deleted';
 
 async function setState(
   userId: number,

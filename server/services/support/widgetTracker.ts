@@ -49,6 +49,11 @@ function hostOf(address: string): string {
 
 /** Pages of the web service itself, and those of somebody who tries the widget at home. */
 function ownHosts(): string[] {
-  const bare = hostOf(settings.publicBaseUrl || settings.webServiceUrl).replace(/^(www|app)\./, '');
+  const bare = ownSite();
   return [bare, `www.${bare}`, `app.${bare}`, 'localhost', '127.0.0.1'];
+}
+
+/** The web service's own host, without "www". */
+export function ownSite(): string {
+  return hostOf(settings.publicBaseUrl || settings.webServiceUrl).replace(/^(www|app)\./, '');
 }

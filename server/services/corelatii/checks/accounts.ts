@@ -21,6 +21,7 @@ const accountingRules = 'OMFP 1802/2014';
 
 export const accountRules = rulesOf({
   'BAL-005': {
+    finds: 'Conturi al căror sold final nu iese din soldul inițial și rulaj, după tipul contului.',
     needs: 'all sections',
     category: 'Balanță',
     law: accountingRules,
@@ -35,6 +36,7 @@ export const accountRules = rulesOf({
     ],
   },
   'BAL-006': {
+    finds: 'Totalul rulajelor debitoare diferă de cel al rulajelor creditoare.',
     category: 'Balanță',
     title: 'Total rulaje debitoare ≠ creditoare (fără cls 8,9)',
     law: accountingAct,
@@ -46,11 +48,13 @@ export const accountRules = rulesOf({
     ],
   },
   'SNE-001': {
+    finds: 'Conturi cu un sold scris cu minus în balanță.',
     category: 'Erori contabile',
     law: accountingRules,
     allClear: { title: 'Niciun cont cu sold negativ', law: accountingRules },
   },
   'SNC-001': {
+    finds: 'Conturi de TVA, cheltuieli sau venituri rămase cu sold, deși se închid la sfârșitul lunii.',
     category: 'Erori contabile',
     status: 'avertisment',
     law: accountingRules,

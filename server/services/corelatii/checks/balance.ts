@@ -21,6 +21,7 @@ const doubleEntry = 'Legea 82/1991 art.20 - Dubla înregistrare';
 
 export const balanceRules = rulesOf({
   'BAL-001': {
+    finds: 'Conturi la care soldul inițial plus rulajul nu dau soldul final.',
     needs: 'all sections',
     inLei: false,
     category: 'Balanță',
@@ -37,6 +38,8 @@ export const balanceRules = rulesOf({
     ],
   },
   'BAL-002': {
+    finds:
+      'Conturi cu sold pe partea greșită: un cont de activ cu sold creditor sau unul de pasiv cu sold debitor.',
     category: 'Balanță',
     status: 'avertisment',
     law: 'OMFP 1802/2014 - Plan de conturi general',
@@ -62,6 +65,7 @@ export const balanceRules = rulesOf({
     ],
   },
   'BAL-003': {
+    finds: 'Totalul soldurilor inițiale debitoare diferă de cel al soldurilor creditoare.',
     category: 'Balanță',
     title: 'Dezechilibru solduri inițiale',
     law: doubleEntry,
@@ -76,6 +80,7 @@ export const balanceRules = rulesOf({
     ],
   },
   'BAL-004': {
+    finds: 'Totalul soldurilor finale debitoare diferă de cel al soldurilor creditoare.',
     category: 'Balanță',
     title: 'Dezechilibru solduri finale',
     law: doubleEntry,

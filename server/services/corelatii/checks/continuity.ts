@@ -26,8 +26,13 @@ import {
 const continuity = 'OMFP 2634/2015 - Continuitatea exercițiului';
 
 export const continuityRules = rulesOf({
-  'CSI-000': { category: 'Continuitate solduri', status: 'info' },
+  'CSI-000': {
+    finds: 'Continuitatea soldurilor nu a putut fi verificată, de regulă fiindcă lipsește luna precedentă.',
+    category: 'Continuitate solduri',
+    status: 'info',
+  },
   'CSI-001': {
+    finds: 'Conturi care încep luna cu alt sold decât cel cu care s-a închis luna precedentă.',
     category: 'Continuitate solduri',
     inLei: false,
     law: continuity,
@@ -65,12 +70,14 @@ export const continuityRules = rulesOf({
     ],
   },
   'CSI-002': {
+    finds: 'Furnizori care încep luna cu alt sold decât cel cu care s-a închis luna precedentă.',
     category: 'Continuitate solduri',
     inLei: false,
     law: continuity,
     tips: partnerTips('furnizorului', 'furnizori', 'SupplierID', '401 = 758'),
   },
   'CSI-003': {
+    finds: 'Clienți care încep luna cu alt sold decât cel cu care s-a închis luna precedentă.',
     category: 'Continuitate solduri',
     inLei: false,
     law: continuity,

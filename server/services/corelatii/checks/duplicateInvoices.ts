@@ -17,11 +17,16 @@ const recordedTwice = 'Risc fiscal - înregistrare dublă';
 
 export const duplicateRules = rulesOf({
   'DUB-001': {
+    finds: 'Facturi de cumpărare care apar de mai multe ori.',
     category: 'Facturi dublate',
     law: recordedTwice,
     allClear: { title: 'Nu s-au detectat facturi dublate' },
   },
-  'DUB-002': { category: 'Facturi dublate', law: recordedTwice },
+  'DUB-002': {
+    finds: 'Facturi de vânzare care apar de mai multe ori.',
+    category: 'Facturi dublate',
+    law: recordedTwice,
+  },
 });
 
 /** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */

@@ -21,8 +21,19 @@ const assetThreshold = {
 };
 
 export const assetRules = rulesOf({
-  'PLF-001': { category: 'Erori contabile', status: 'avertisment', laws: assetThreshold },
-  'PLF-002': { category: 'Erori contabile', status: 'avertisment', laws: assetThreshold },
+  'PLF-001': {
+    finds:
+      'Bunuri înregistrate ca obiecte de inventar, deși valoarea lor trece de plafonul mijloacelor fixe.',
+    category: 'Erori contabile',
+    status: 'avertisment',
+    laws: assetThreshold,
+  },
+  'PLF-002': {
+    finds: 'Bunuri înregistrate ca mijloace fixe, deși valoarea lor este sub plafon.',
+    category: 'Erori contabile',
+    status: 'avertisment',
+    laws: assetThreshold,
+  },
 });
 
 /**

@@ -25,6 +25,7 @@ const accountingRules = 'OMFP 1802/2014';
 
 export const journalRules = rulesOf({
   'JRN-001': {
+    finds: 'Tranzacții din jurnal în care debitul nu este egal cu creditul.',
     category: 'Jurnal',
     law: 'Legea 82/1991 art.20 - Principiul dublei înregistrări',
     allClear: { title: 'Debit = Credit pe fiecare tranzacție', law: accountingAct },
@@ -36,6 +37,7 @@ export const journalRules = rulesOf({
     ],
   },
   'JRN-002': {
+    finds: 'Totalul debitului din tot jurnalul diferă de cel al creditului.',
     category: 'Jurnal',
     title: 'Total general debit ≠ Total general credit',
     law: accountingAct,
@@ -45,8 +47,18 @@ export const journalRules = rulesOf({
       'Dacă nicio tranzacție nu este semnalată, s-au adunat multe rotunjiri mici: verificați notele în valută și repartizările de cheltuieli.',
     ],
   },
-  'CHV-001': { category: 'Erori contabile', status: 'avertisment', law: accountingRules },
-  'CHV-002': { category: 'Erori contabile', status: 'avertisment', law: accountingRules },
+  'CHV-001': {
+    finds: 'Cheltuieli înregistrate pe credit sau închise fără contul 121.',
+    category: 'Erori contabile',
+    status: 'avertisment',
+    law: accountingRules,
+  },
+  'CHV-002': {
+    finds: 'Venituri înregistrate pe debit sau închise fără contul 121.',
+    category: 'Erori contabile',
+    status: 'avertisment',
+    law: accountingRules,
+  },
 });
 
 /** `isDoubleEntry` as a condition of a statement. */

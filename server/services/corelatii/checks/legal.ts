@@ -4,14 +4,22 @@ const fileFormat = 'Specificații tehnice D.406 ANAF';
 
 export const legalRules = rulesOf({
   'LEG-001': {
+    finds: 'CUI al firmei lipsă sau invalid în antetul fișierului.',
     needs: 'header',
     category: 'Legislație',
     title: 'CUI invalid',
     law: 'OUG 44/2008; Legea 26/1990',
     allClear: { title: 'CUI valid', law: 'OUG 44/2008' },
   },
-  'LEG-002': { needs: 'header', category: 'Legislație', title: 'Lipsă denumire firmă', law: fileFormat },
+  'LEG-002': {
+    finds: 'Denumirea firmei lipsește din antetul fișierului.',
+    needs: 'header',
+    category: 'Legislație',
+    title: 'Lipsă denumire firmă',
+    law: fileFormat,
+  },
   'LEG-003': {
+    finds: 'Perioada fiscală lipsește din antetul fișierului.',
     needs: 'header',
     category: 'Legislație',
     title: 'Perioadă fiscală nedefinită',
@@ -19,6 +27,7 @@ export const legalRules = rulesOf({
     allClear: { title: 'Perioadă fiscală definită corect', law: 'D.406 ANAF' },
   },
   'LEG-004': {
+    finds: 'Conturi al căror simbol nu respectă planul de conturi.',
     category: 'Legislație',
     title: 'Conturi cu codificare neconformă',
     status: 'avertisment',
@@ -26,12 +35,14 @@ export const legalRules = rulesOf({
     allClear: { title: 'Codificarea conturilor este conformă', law: 'OMFP 1802/2014' },
   },
   'LEG-005': {
+    finds: 'Contul 121 lipsește, deși există venituri sau cheltuieli.',
     category: 'Legislație',
     title: 'Lipsă cont 121 Profit/Pierdere cu cheltuieli/venituri active',
     status: 'avertisment',
     law: 'Legea 82/1991 art.19; OMFP 1802/2014',
   },
   'LEG-006': {
+    finds: 'Facturi de achiziție cu câmpuri obligatorii lipsă.',
     category: 'Legislație',
     title: 'Facturi de achiziție cu câmpuri obligatorii lipsă',
     law: 'Cod Fiscal art.319 - Conținutul facturii',

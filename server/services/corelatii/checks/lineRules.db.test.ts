@@ -9,7 +9,7 @@ beforeAll(migrate);
 test('every rule is asked, however many there are', async () => {
   const codes = Array.from({ length: 70 }, (_, i) => `R-${i}`);
   const rules = codes.map((code, i): LineRule => ({
-    rule: { code, category: 'Jurnal' },
+    rule: { code, category: 'Jurnal', finds: 'Nimic' },
     journal: {
       where: "account_id = ? AND debit_amount > 0 AND account_id = '604'",
       parameters: [i % 7 === 0 ? '401' : '604'],

@@ -21,6 +21,7 @@ const analyticAccounts = 'OMFP 1802/2014 - Conturi sintetice și analitice';
 
 export const partnerBalanceRules = rulesOf({
   'FRN-001': {
+    finds: 'Suma soldurilor pe furnizori diferă de soldul contului din balanță.',
     needs: 'all sections',
     category: 'Furnizori',
     status: 'avertisment',
@@ -32,6 +33,7 @@ export const partnerBalanceRules = rulesOf({
     tips: tipsOn('furnizorilor', 'furnizor', 'Suppliers'),
   },
   'CLI-001': {
+    finds: 'Suma soldurilor pe clienți diferă de soldul contului din balanță.',
     needs: 'all sections',
     category: 'Erori corelații',
     law: analyticAccounts,
@@ -39,6 +41,7 @@ export const partnerBalanceRules = rulesOf({
     tips: tipsOn('clienților', 'client', 'Customers'),
   },
   'CLI-002': {
+    finds: 'Suma rulajelor pe clienți diferă de rulajul contului din balanță.',
     needs: 'all sections',
     category: 'Erori corelații',
     law: analyticAccounts,

@@ -3,8 +3,13 @@ import { markup, named, pageMarker, report, rulesOf, text, type Run } from './sh
 import { agree, supplierPayments } from './supplierPayments.ts';
 
 export const paymentRules = rulesOf({
-  'PAY-001': { category: 'Plăți', allClear: { title: 'Totaluri plăți', law: 'OMFP 2634/2015' } },
+  'PAY-001': {
+    finds: 'Sumar al plăților din fișier.',
+    category: 'Plăți',
+    allClear: { title: 'Totaluri plăți', law: 'OMFP 2634/2015' },
+  },
   'PAY-002': {
+    finds: 'Plăți către furnizori care nu concordă cu rulajul conturilor lor.',
     needs: 'all sections',
     category: 'Erori corelații',
     status: 'avertisment',

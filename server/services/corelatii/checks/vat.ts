@@ -22,6 +22,7 @@ const collectedVat = 'Cod Fiscal art.297-300';
 
 export const vatRules = rulesOf({
   'TVA-002': {
+    finds: 'TVA colectată din facturi diferă de cea din contul de TVA colectată.',
     needs: 'all sections',
     category: 'TVA',
     title: 'TVA colectat facturi ≠ Cont TVA colectat',
@@ -36,6 +37,7 @@ export const vatRules = rulesOf({
     ],
   },
   'TVA-003': {
+    finds: 'Facturi cu cote de TVA care nu există în lege.',
     category: 'TVA',
     title: 'Cote TVA nestandard detectate',
     status: 'avertisment',
@@ -48,6 +50,7 @@ export const vatRules = rulesOf({
     ],
   },
   'TVA-004': {
+    finds: 'TVA de plată din perioada precedentă, rămasă neachitată.',
     category: 'TVA',
     status: 'avertisment',
     law: 'Cod Fiscal - Obligații de plată TVA',

@@ -8,8 +8,15 @@ const category = 'e-Factura (SPV)';
 const law = 'OUG 120/2021 (RO e-Factura)';
 
 export const efacturaRules = rulesOf({
-  'EF-000': { category, law, status: 'info', title: 'Corelare e-Factura — în așteptare' },
+  'EF-000': {
+    finds: 'Compararea cu e-Factura așteaptă aducerea facturilor din SPV.',
+    category,
+    law,
+    status: 'info',
+    title: 'Corelare e-Factura — în așteptare',
+  },
   'EF-001': {
+    finds: 'Facturi emise prin e-Factura care lipsesc din vânzările fișierului.',
     category,
     law,
     title: 'Factură emisă în e-Factura, lipsă din SAF-T (vânzări)',
@@ -20,6 +27,7 @@ export const efacturaRules = rulesOf({
     ],
   },
   'EF-002': {
+    finds: 'Facturi de vânzare din fișier fără corespondent în e-Factura.',
     category,
     law,
     status: 'avertisment',
@@ -30,6 +38,7 @@ export const efacturaRules = rulesOf({
     ],
   },
   'EF-003': {
+    finds: 'Facturi de vânzare cu altă sumă în e-Factura decât în fișier.',
     category,
     law,
     status: 'avertisment',
@@ -40,13 +49,21 @@ export const efacturaRules = rulesOf({
     ],
   },
   'EF-004': {
+    finds: 'Facturi de vânzare mai vechi decât arhiva e-Factura, care nu pot fi comparate.',
     category,
     law,
     status: 'info',
     title: 'Facturi de vânzare necorelabile — în afara acoperirii arhivei e-Factura',
   },
-  'EF-005': { category, law, status: 'info', title: 'Facturi de vânzare prea recente pentru corelare' },
+  'EF-005': {
+    finds: 'Facturi de vânzare prea recente ca să fie deja în e-Factura.',
+    category,
+    law,
+    status: 'info',
+    title: 'Facturi de vânzare prea recente pentru corelare',
+  },
   'EF-101': {
+    finds: 'Facturi primite prin e-Factura care lipsesc din achizițiile fișierului.',
     category,
     law,
     status: 'avertisment',
@@ -57,6 +74,7 @@ export const efacturaRules = rulesOf({
     ],
   },
   'EF-102': {
+    finds: 'Facturi de achiziție din fișier fără corespondent în e-Factura.',
     category,
     law,
     status: 'avertisment',
@@ -67,6 +85,7 @@ export const efacturaRules = rulesOf({
     ],
   },
   'EF-103': {
+    finds: 'Facturi de achiziție cu altă sumă în e-Factura decât în fișier.',
     category,
     law,
     status: 'avertisment',
@@ -76,12 +95,30 @@ export const efacturaRules = rulesOf({
     ],
   },
   'EF-104': {
+    finds: 'Facturi de achiziție mai vechi decât arhiva e-Factura, care nu pot fi comparate.',
     category,
     law,
     status: 'info',
     title: 'Facturi de achiziție necorelabile — în afara acoperirii arhivei e-Factura',
   },
-  'EF-105': { category, law, status: 'info', title: 'Facturi de achiziție prea recente pentru corelare' },
-  'EF-OK': { category, law, allClear: { title: 'Corelare e-Factura ↔ SAF-T', law } },
-  'EF-SUM': { category, law, status: 'info', title: 'Sumar corelare e-Factura' },
+  'EF-105': {
+    finds: 'Facturi de achiziție prea recente ca să fie deja în e-Factura.',
+    category,
+    law,
+    status: 'info',
+    title: 'Facturi de achiziție prea recente pentru corelare',
+  },
+  'EF-OK': {
+    finds: 'Facturile din fișier concordă cu cele din e-Factura.',
+    category,
+    law,
+    allClear: { title: 'Corelare e-Factura ↔ SAF-T', law },
+  },
+  'EF-SUM': {
+    finds: 'Sumar al comparării cu e-Factura.',
+    category,
+    law,
+    status: 'info',
+    title: 'Sumar corelare e-Factura',
+  },
 });

@@ -4,6 +4,8 @@ import type { Category } from './categories.ts';
 export interface Rule {
   code: string;
   category: Category;
+  /** What it finds, in one sentence for those who look at all firms together. */
+  finds: string;
   /** What findings are called, and the all-clear with them, unless they name themselves. */
   title?: string;
   /** Findings are errors, unless the rule or they themselves say otherwise. */

@@ -4,6 +4,7 @@ import { amountOf, entryOf, itemOf, journalAmount, testNumber } from './naming.t
 
 export const currencyTestRules = rulesOf({
   'ANAF-018': {
+    finds: 'Test de consistență ANAF: sume în lei care diferă de suma în valută, deși moneda este leul.',
     ...testNumber(17),
     title: 'Amount ≠ CurrencyAmount în moneda RON',
     tips: [
@@ -13,6 +14,7 @@ export const currencyTestRules = rulesOf({
     ],
   },
   'ANAF-019': {
+    finds: 'Test de consistență ANAF: sume în lei egale cu cele în valută, deși moneda este străină.',
     ...testNumber(18),
     title: 'Amount = CurrencyAmount în monedă străină',
     tips: [

@@ -5,6 +5,7 @@ import type { TaxEntry } from './taxTable.ts';
 
 export const masterFileTestRules = rulesOf({
   'ANAF-012': {
+    finds: 'Test de consistență ANAF: câmpuri lipsă în planul de conturi.',
     ...testNumber(5),
     title: 'Câmpuri lipsă în planul de conturi',
     tips: [
@@ -13,6 +14,7 @@ export const masterFileTestRules = rulesOf({
     ],
   },
   'ANAF-013': {
+    finds: 'Test de consistență ANAF: câmpuri lipsă sau nepotrivite la clienți.',
     ...testNumber(6),
     title: 'Câmpuri lipsă la clienți',
     allClear: { title: 'Completitudine și consistență clienți' },
@@ -23,6 +25,7 @@ export const masterFileTestRules = rulesOf({
     ],
   },
   'ANAF-014': {
+    finds: 'Test de consistență ANAF: câmpuri lipsă sau nepotrivite la furnizori.',
     ...testNumber(7),
     title: 'Câmpuri lipsă la furnizori',
     allClear: { title: 'Completitudine și consistență furnizori' },
@@ -33,6 +36,7 @@ export const masterFileTestRules = rulesOf({
     ],
   },
   'ANAF-015': {
+    finds: 'Test de consistență ANAF: câmpuri lipsă în tabela taxelor.',
     ...testNumber(8),
     title: 'Câmpuri lipsă în Tax Table',
     tips: [
@@ -41,6 +45,7 @@ export const masterFileTestRules = rulesOf({
     ],
   },
   'ANAF-016': {
+    finds: 'Test de consistență ANAF: soldurile inițiale debitoare nu sunt egale cu cele creditoare.',
     ...testNumber(12),
     title: 'Solduri inițiale debitoare ≠ creditoare (excl cls 8,9)',
     tips: [
@@ -50,6 +55,7 @@ export const masterFileTestRules = rulesOf({
     ],
   },
   'ANAF-017': {
+    finds: 'Test de consistență ANAF: soldurile finale debitoare nu sunt egale cu cele creditoare.',
     ...testNumber(13),
     title: 'Solduri finale debitoare ≠ creditoare (excl cls 8,9)',
     tips: [

@@ -14,6 +14,7 @@ import { amountOf, entryOf, itemOf, journalAmount, testNumber } from './naming.t
 
 export const percentageTestRules = rulesOf({
   'ANAF-002': {
+    finds: 'Test de consistență ANAF: suma taxei nu corespunde cu procentul ei.',
     ...testNumber(2),
     title: 'TaxAmount nu corespunde cu procentul de taxă',
     tips: [
@@ -23,6 +24,7 @@ export const percentageTestRules = rulesOf({
     ],
   },
   'ANAF-020': {
+    finds: 'Test de consistență ANAF: TVA greșită pe o linie de factură de vânzare.',
     ...testNumber(21),
     title: 'TVA incorect pe linie factură vânzare',
     tips: [
@@ -32,6 +34,7 @@ export const percentageTestRules = rulesOf({
     ],
   },
   'ANAF-021': {
+    finds: 'Test de consistență ANAF: TVA greșită pe o linie de factură de cumpărare.',
     ...testNumber(22),
     title: 'TVA incorect pe linie factură cumpărare',
     tips: [

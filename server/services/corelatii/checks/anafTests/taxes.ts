@@ -8,6 +8,7 @@ import { entryOf, journalAmount, testNumber } from './naming.ts';
 
 export const taxTestRules = rulesOf({
   'ANAF-001': {
+    finds: 'Test de consistență ANAF: taxă de tip 300 cu sumă, dar fără cod de taxă.',
     ...testNumber(1),
     title: 'TaxType 300 cu TaxAmount≠0 dar TaxCode=000000',
     tips: [
@@ -16,6 +17,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-003': {
+    finds: 'Test de consistență ANAF: taxă de tip 000 cu sumă, dar fără cod de taxă.',
     ...testNumber(3),
     title: 'TaxType 000 cu TaxAmount≠0 dar TaxCode=000000',
     tips: [
@@ -24,6 +26,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-004': {
+    finds: 'Test de consistență ANAF: linia contului 4426 poartă ea însăși o taxă.',
     ...testNumber(4),
     title: 'Cont 4426 (TVA deductibilă) cu TaxAmount completat',
     tips: [
@@ -32,6 +35,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-005': {
+    finds: 'Test de consistență ANAF: linia contului 4427 poartă ea însăși o taxă.',
     ...testNumber(5),
     title: 'Cont 4427 (TVA colectată) cu TaxAmount completat',
     tips: [
@@ -40,6 +44,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-006': {
+    finds: 'Test de consistență ANAF: linia contului 4428 poartă ea însăși o taxă.',
     ...testNumber(6),
     title: 'Cont 4428 (TVA neexigibilă) cu TaxAmount completat',
     tips: [
@@ -48,6 +53,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-007': {
+    finds: 'Test de consistență ANAF: codul taxei nu există în nomenclator pentru tipul ei.',
     ...testNumber(7),
     title: 'TaxCode invalid pentru TaxType din nomenclatorul SAF-T',
     tips: [
@@ -57,6 +63,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-008': {
+    finds: 'Test de consistență ANAF: operațiune scutită sau neimpozabilă cu o sumă de taxă.',
     ...testNumber(8),
     title: 'Operațiune scutită/neimpozabilă cu TaxAmount≠0',
     tips: [
@@ -66,6 +73,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-009': {
+    finds: 'Test de consistență ANAF: achiziție cu taxare inversă fără taxa de pe linia de bază.',
     ...testNumber(9),
     title: 'Achiziție taxare inversă fără TaxAmount pe cont bază',
     tips: [
@@ -75,6 +83,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-010': {
+    finds: 'Test de consistență ANAF: achiziție scutită sau neimpozabilă cu o sumă de taxă.',
     ...testNumber(10),
     title: 'Achiziție scutită/neimpozabilă cu TaxAmount≠0',
     tips: [
@@ -83,6 +92,7 @@ export const taxTestRules = rulesOf({
     ],
   },
   'ANAF-011': {
+    finds: 'Test de consistență ANAF: notă de autocolectare fără suma taxei.',
     ...testNumber(11),
     title: 'Notă contabilă autocolectare fără TaxAmount',
     tips: [

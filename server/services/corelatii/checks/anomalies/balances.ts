@@ -10,27 +10,32 @@ const ofWhole = { needs: 'all sections', status: 'avertisment' } as const;
 
 export const balanceAnomalyRules = rulesOf({
   'CAV-001': {
+    finds: 'Cheltuieli în avans (471) din care nu s-a descărcat nimic în perioadă.',
     ...ofWhole,
     category: 'Cheltuieli în avans',
     law: 'OMFP 1802/2014 pct.345 — contabilitatea cheltuielilor în avans; principiul independenței exercițiului',
   },
   'RMB-001': {
+    finds: 'TVA de recuperat, cu achiziții concentrate la un singur furnizor.',
     ...ofWhole,
     category: 'Profil rambursare TVA',
     law: 'Cod Fiscal art.303; OPANAF 3699/2015 — analiza de risc la rambursare',
   },
   'AMO-001': {
+    finds: 'Amortizare fără imobilizări sau mult prea mare față de ele.',
     ...ofWhole,
     category: 'Amortizare vs active',
     law: 'HG 2139/2004 — catalogul duratelor normale de funcționare',
   },
   'STK-001': {
+    finds: 'Descărcare de gestiune peste stocul de marfă disponibil.',
     ...ofWhole,
     category: 'Stoc marfă',
     title: 'Descărcare de gestiune (607) peste stocul de marfă disponibil',
     law: 'Legea 82/1991; OMFP 1802/2014 — contabilitatea stocurilor',
   },
   'CSH-001': {
+    finds: 'Sold mare al casei, aproape fără mișcare în perioadă.',
     ...ofWhole,
     category: 'Sold casă',
     law: 'Legea 82/1991 art.7 — inventarierea; OG 26/2000; practică de control',

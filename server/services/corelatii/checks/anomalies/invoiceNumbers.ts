@@ -6,12 +6,17 @@ const numbering = { category: 'Facturi emise — numerotare', status: 'avertisme
 
 export const invoiceNumberRules = rulesOf({
   'FGN-001': {
+    finds: 'Numere lipsă în seriile facturilor emise.',
     ...numbering,
     needs: 'all sections',
     law: 'Cod Fiscal art.319; OMFP 2634/2015 — regimul intern de numerotare a facturilor',
     allClear: { title: 'Serii de facturi continue' },
   },
-  'CRN-001': { ...numbering, law: 'Cod Fiscal art.319 — emiterea facturilor; OMFP 2634/2015' },
+  'CRN-001': {
+    finds: 'Facturi emise ale căror numere nu urmează ordinea datelor.',
+    ...numbering,
+    law: 'Cod Fiscal art.319 — emiterea facturilor; OMFP 2634/2015',
+  },
 });
 
 /** Fewer numbers than this are no series. */

@@ -5,6 +5,7 @@ import { periodOf } from '../figures.ts';
 
 export const invoicedSalesRules = rulesOf({
   'STR-001': {
+    finds: 'Multe facturi de vânzare negative (stornări).',
     needs: 'all sections',
     category: 'Stornări vânzări',
     status: 'avertisment',
@@ -12,6 +13,7 @@ export const invoicedSalesRules = rulesOf({
     allClear: { title: 'Stornări în limite normale' },
   },
   'EOQ-001': {
+    finds: 'O mare parte din facturile lunii, emise în ultimele două zile ale trimestrului.',
     needs: 'all sections',
     category: 'Facturare finală de trimestru',
     status: 'info',

@@ -7,11 +7,16 @@ const dating = { category: 'Datarea înregistrărilor', status: 'avertisment' } 
 
 export const postingDateRules = rulesOf({
   'ANT-001': {
+    finds: 'Înregistrări introduse în sistem înainte de data documentului.',
     ...dating,
     law: 'Legea 82/1991 art.6 — înregistrare cronologică; practică de audit ISA 240',
     allClear: { title: 'Fără antedatări' },
   },
-  'ANT-002': { ...dating, law: 'Legea 82/1991 art.6 — înregistrare cronologică și sistematică' },
+  'ANT-002': {
+    finds: 'Înregistrări introduse cu o întârziere de peste 90 de zile.',
+    ...dating,
+    law: 'Legea 82/1991 art.6 — înregistrare cronologică și sistematică',
+  },
 });
 
 /** Days after which a document is entered late. */

@@ -19,21 +19,25 @@ const ofWhole = { needs: 'all sections', status: 'avertisment' } as const;
 
 export const staffRules = rulesOf({
   'FPS-001': {
+    finds: 'Cifră de afaceri importantă fără nicio cheltuială cu salariile.',
     ...ofWhole,
     category: 'Activitate fără salariați',
     law: 'Legea 53/2003 — Codul Muncii; indiciu risc muncă nedeclarată',
   },
   'DIU-001': {
+    finds: 'Deplasări și diurne mari față de salarii.',
     ...ofWhole,
     category: 'Diurne și deplasări',
     law: 'Cod Fiscal art.76 alin.(2) lit.k) — plafon diurnă; OG 16/2022 — recalificare',
   },
   'CHF-001': {
+    finds: 'Chirii către persoane fizice, cu impozit reținut insuficient.',
     ...ofWhole,
     category: 'Chirii persoane fizice',
     law: `${legalLimits.rentTax.law} — impozit pe veniturile din cedarea folosinței bunurilor, reținere la sursă`,
   },
   'COL-001': {
+    finds: 'Persoane fizice plătite des, fără un raport salarial.',
     ...ofWhole,
     category: 'Colaboratori persoane fizice',
     law: 'Cod Fiscal art.7 pct.1 — activitate dependentă; Legea 53/2003',

@@ -15,21 +15,25 @@ import { entryOf, invoiceOf, nameOfInvoice, numberOf, sections } from './naming.
 
 export const invoiceAmountRules = rulesOf({
   'CNT-004': {
+    finds: 'Facturi în valută al căror curs nu corespunde sumei în lei.',
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Cursuri valutare corecte pe facturi cumpărare' },
   },
   'CNT-005': {
+    finds: 'Facturi în lei cu un curs valutar diferit de 1.',
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Curs valutar corect pe facturi RON' },
   },
   'CNT-006': {
+    finds: 'Linii de factură la care cantitatea înmulțită cu prețul nu dă valoarea.',
     category: 'Conturi eronate',
     laws: sections,
     allClear: { title: 'Valori corecte pe facturi' },
   },
   'CNT-013': {
+    finds: 'Linii din jurnal în valută a căror valoare în lei nu corespunde cursului.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'Cursuri valutare corecte pe debit în jurnal' },

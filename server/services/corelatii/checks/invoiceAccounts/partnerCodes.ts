@@ -6,21 +6,25 @@ import { entryOf, sections } from './naming.ts';
 
 export const partnerCodeRules = rulesOf({
   'CNT-007': {
+    finds: 'Linii din jurnal cu un cod de furnizor care are prefixul clienților (08).',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'ID furnizori corecte în jurnal' },
   },
   'CNT-008': {
+    finds: 'Linii din jurnal fără niciun partener: codul furnizorului și cel al clientului sunt goale sau 0.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'ID furnizor/client corecte în jurnal' },
   },
   'CNT-009': {
+    finds: 'Plăți către furnizori care poartă codul firmei în locul celui al furnizorului.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'ID furnizor corect la plăți (cont 40x)' },
   },
   'CNT-010': {
+    finds: 'Încasări de la clienți care poartă codul firmei în locul celui al clientului.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'ID client corect la încasări (cont 41x)' },

@@ -18,36 +18,44 @@ import type { Registration } from './registration.ts';
 
 export const invoiceTaxRules = rulesOf({
   'CNT-011': {
+    finds: 'Venituri din jurnal fără tipul taxei (TaxType).',
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxType completat pe conturi de venit' },
   },
   'CNT-012': {
+    finds: 'Venituri din jurnal fără codul taxei (TaxCode).',
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxCode completat pe conturi de venit' },
   },
   'CNT-014': {
+    finds:
+      'Cont de client/furnizor (401/411) care poartă un cod de taxă în jurnal, deși ar trebui 000000 — codul de TVA se pune pe linia de venit/cheltuială, nu pe cea de datorie/creanță.',
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxCode corect pe conturi 401/4111' },
   },
   'CNT-015': {
+    finds: 'Linii din jurnal al căror cod de taxă nu se potrivește cu un tip de taxă care începe cu 3.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'TaxCode consistent cu TaxType 3xx' },
   },
   'CNT-016': {
+    finds: 'Tipul de taxă 301 sau 302 folosit pe alte conturi decât 4423 și 4424.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'TaxType 301/302 corect asociat la 4423/4424' },
   },
   'CNT-017': {
+    finds: 'Cont de venituri/cheltuieli cu TaxCode 000000 (cod de taxă lipsă) în jurnal.',
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxCode valid pe conturi venituri/cheltuieli (jurnal)' },
   },
   'CNT-018': {
+    finds: 'Linii de factură pe conturi de venituri sau cheltuieli cu TaxCode 000000 (cod de taxă lipsă).',
     category: 'TaxCode eronat',
     laws: sections,
     allClear: { title: 'TaxCode valid pe conturi venituri/cheltuieli (facturi)' },

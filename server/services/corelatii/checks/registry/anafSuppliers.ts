@@ -22,6 +22,7 @@ const inactiveTaxpayers = link('https://www.anaf.ro/inactivi/', 'lista contribua
 
 export const anafSupplierRules = rulesOf({
   'ANAF-001': {
+    finds: 'Furnizori declarați inactivi de ANAF la data tranzacției.',
     category: 'Verificare ANAF',
     law: 'Cod Fiscal art.11 alin.12 - Contribuabili inactivi',
     tips: [
@@ -32,6 +33,7 @@ export const anafSupplierRules = rulesOf({
     ],
   },
   'ANAF-002': {
+    finds: 'TVA dedusă de la furnizori care nu sunt înregistrați în scopuri de TVA.',
     category: 'Verificare ANAF',
     law: 'Cod Fiscal art.297 - Dreptul de deducere a TVA',
     tips: [
@@ -41,6 +43,7 @@ export const anafSupplierRules = rulesOf({
     ],
   },
   'ANAF-003': {
+    finds: 'Furnizori care aplică TVA la încasare.',
     category: 'Verificare ANAF',
     status: 'info',
     law: 'Cod Fiscal art.282^2 - TVA la încasare',
@@ -50,6 +53,7 @@ export const anafSupplierRules = rulesOf({
     ],
   },
   'ANAF-004': {
+    finds: 'Furnizori înscriși la plata defalcată a TVA.',
     category: 'Verificare ANAF',
     status: 'info',
     law: 'OUG 23/2017 - Plata defalcată a TVA',
@@ -59,6 +63,7 @@ export const anafSupplierRules = rulesOf({
     ],
   },
   'ANAF-005': {
+    finds: 'Furnizori pe care ANAF nu îi găsește după cod.',
     category: 'Verificare ANAF',
     status: 'avertisment',
     law: 'Verificare manuală recomandată',
@@ -68,8 +73,17 @@ export const anafSupplierRules = rulesOf({
       'Dacă factura poartă chiar acest cod, cereți furnizorului certificatul de înregistrare înainte de a deduce TVA și cheltuiala.',
     ],
   },
-  'ANAF-ERR': { category: 'Verificare ANAF', status: 'avertisment', title: 'Eroare comunicare ANAF API' },
-  'ANAF-SUM': { category: 'Verificare ANAF', law: 'Cod Fiscal art.11' },
+  'ANAF-ERR': {
+    finds: 'ANAF nu a putut fi întrebat despre furnizori.',
+    category: 'Verificare ANAF',
+    status: 'avertisment',
+    title: 'Eroare comunicare ANAF API',
+  },
+  'ANAF-SUM': {
+    finds: 'Sumar al verificărilor furnizorilor la ANAF.',
+    category: 'Verificare ANAF',
+    law: 'Cod Fiscal art.11',
+  },
 });
 
 type Answer = AnafSupplierCheck<Listed>;

@@ -9,6 +9,7 @@ import { codeText, failureOf, referenceDate } from './partners.ts';
 
 export const companyTaxTypeRules = rulesOf({
   'TAXTYPE-001': {
+    finds: 'Tipul de contribuabil din antetul fișierului nu este unul dintre cele standard.',
     category: 'Verificare ANAF',
     status: 'avertisment',
     law: 'OMFP 3189/2021 - SAF-T',
@@ -18,6 +19,7 @@ export const companyTaxTypeRules = rulesOf({
     ],
   },
   'TAXTYPE-002': {
+    finds: 'CUI al firmei din antetul fișierului nu este găsit la ANAF.',
     category: 'Verificare ANAF',
     status: 'avertisment',
     tips: [
@@ -25,8 +27,13 @@ export const companyTaxTypeRules = rulesOf({
       'Dacă firma este nou înființată, repetați verificarea peste câteva zile: datele ANAF apar cu întârziere.',
     ],
   },
-  'TAXTYPE-003': { category: 'Verificare ANAF', law: 'OMFP 3189/2021 - SAF-T' },
+  'TAXTYPE-003': {
+    finds: 'Tipul de contribuabil din antet, comparat cu regimul de TVA de la ANAF.',
+    category: 'Verificare ANAF',
+    law: 'OMFP 3189/2021 - SAF-T',
+  },
   'TAXTYPE-004': {
+    finds: 'Tipul de contribuabil din antet nu corespunde regimului de TVA de la ANAF.',
     category: 'Verificare ANAF',
     law: 'OMFP 3189/2021 - SAF-T, Cod Fiscal art.316',
     tips: [
@@ -36,6 +43,7 @@ export const companyTaxTypeRules = rulesOf({
     ],
   },
   'TAXTYPE-ERR': {
+    finds: 'ANAF nu a putut fi întrebat despre regimul de TVA al firmei.',
     category: 'Verificare ANAF',
     status: 'avertisment',
     title: 'Eroare la verificarea TaxType ANAF',

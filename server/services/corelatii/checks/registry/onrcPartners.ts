@@ -21,6 +21,8 @@ const insolvencyBulletin = link('https://www.bpi.ro/', 'Buletinul procedurilor d
 
 export const onrcPartnerRules = rulesOf({
   'ONRC-001': {
+    finds:
+      'Partener (client/furnizor) negăsit în baza ONRC — CUI nou neimportat, invalid sau persoană fizică.',
     category: 'Verificare ONRC',
     status: 'avertisment',
     law: 'Legea 26/1990 - Registrul Comerțului',
@@ -31,6 +33,7 @@ export const onrcPartnerRules = rulesOf({
     ],
   },
   'ONRC-002': {
+    finds: 'Parteneri radiați, dizolvați sau în lichidare.',
     category: 'Verificare ONRC',
     law: 'Legea 31/1990 art.227-264 - Dizolvare și lichidare',
     tips: [
@@ -40,6 +43,7 @@ export const onrcPartnerRules = rulesOf({
     ],
   },
   'ONRC-002I': {
+    finds: 'Parteneri în insolvență sau în reorganizare.',
     category: 'Verificare ONRC',
     status: 'avertisment',
     law: 'Legea nr. 85/2014 - Procedura insolvenței',
@@ -52,6 +56,7 @@ export const onrcPartnerRules = rulesOf({
     ],
   },
   'ONRC-003': {
+    finds: 'Parteneri care nu sunt în funcțiune la registrul comerțului.',
     category: 'Verificare ONRC',
     status: 'avertisment',
     law: 'Legea 26/1990 - Registrul Comerțului',
@@ -61,11 +66,16 @@ export const onrcPartnerRules = rulesOf({
     ],
   },
   'ONRC-ERR': {
+    finds: 'Eroare la interogarea bazei ONRC pentru un partener.',
     category: 'Verificare ONRC',
     status: 'avertisment',
     title: 'Eroare la interogarea bazei ONRC',
   },
-  'ONRC-SUM': { category: 'Verificare ONRC', law: 'Legea 26/1990 - Registrul Comerțului' },
+  'ONRC-SUM': {
+    finds: 'Sumar al verificărilor ONRC pe parteneri.',
+    category: 'Verificare ONRC',
+    law: 'Legea 26/1990 - Registrul Comerțului',
+  },
 });
 
 /** ONRC-001 to ONRC-003: partners exist, and are still in business. */

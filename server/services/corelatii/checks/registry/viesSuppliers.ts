@@ -18,6 +18,7 @@ const viesPage = link('https://ec.europa.eu/taxation_customs/vies/', 'pagina VIE
 
 export const viesSupplierRules = rulesOf({
   'VIES-001': {
+    finds: 'Furnizori din UE cu un cod de TVA care nu este valid în VIES.',
     category: 'Verificare VIES',
     status: 'avertisment',
     law: 'Directiva 2006/112/CE - Art. 214-215',
@@ -28,6 +29,7 @@ export const viesSupplierRules = rulesOf({
     ],
   },
   'VIES-002': {
+    finds: 'TVA dedusă de la furnizori din UE cu un cod care nu este valid în VIES.',
     category: 'Verificare VIES',
     law: 'Directiva 2006/112/CE - Art. 214-215',
     tips: [
@@ -37,6 +39,7 @@ export const viesSupplierRules = rulesOf({
     ],
   },
   'VIES-003': {
+    finds: 'Furnizori din UE care au în VIES alt nume decât în fișier.',
     category: 'Verificare VIES',
     status: 'info',
     tips: [
@@ -44,8 +47,17 @@ export const viesSupplierRules = rulesOf({
       'Dacă este altă firmă, corectați codul de TVA din <strong>fișa furnizorului</strong>.',
     ],
   },
-  'VIES-ERR': { category: 'Verificare VIES', status: 'avertisment', title: 'Eroare la verificarea VIES' },
-  'VIES-SUM': { category: 'Verificare VIES', law: 'Directiva 2006/112/CE' },
+  'VIES-ERR': {
+    finds: 'VIES nu a putut fi întrebat despre furnizorii din UE.',
+    category: 'Verificare VIES',
+    status: 'avertisment',
+    title: 'Eroare la verificarea VIES',
+  },
+  'VIES-SUM': {
+    finds: 'Sumar al verificărilor furnizorilor din UE la VIES.',
+    category: 'Verificare VIES',
+    law: 'Directiva 2006/112/CE',
+  },
 });
 
 type Answer = ViesSupplierCheck<Listed>;

@@ -24,41 +24,70 @@ const alert = {
 
 export const accountingAlertRules = rulesOf({
   'ALR-001': {
+    finds: 'Luni fără cheltuiala cu salariile (641).',
     ...alert,
     title: 'Nu ați înregistrat cheltuiala cu salariile (641)',
     law: 'Legea 53/2003 - Codul Muncii',
   },
-  'ALR-002': { ...alert, title: 'Nu ați înregistrat plata salariilor nete din luna anterioară' },
-  'ALR-003': { ...alert, title: 'Avansurile din salarii (425) ar trebui închise la finalul lunii' },
+  'ALR-002': {
+    finds: 'Salariile nete din luna precedentă apar neplătite.',
+    ...alert,
+    title: 'Nu ați înregistrat plata salariilor nete din luna anterioară',
+  },
+  'ALR-003': {
+    finds: 'Avansuri din salarii (425) rămase cu sold la sfârșitul lunii.',
+    ...alert,
+    title: 'Avansurile din salarii (425) ar trebui închise la finalul lunii',
+  },
   'ALR-004': {
+    finds: 'Capitalul social subscris (1012) lipsește din balanță.',
     ...alert,
     title: 'Nu ați subscris capitalul social (1012)',
     law: 'Legea 31/1990 - Legea societăților',
   },
-  'ALR-005': { ...alert, title: 'Nu ați transferat rezultatul anului anterior (1171)' },
-  'ALR-006': { ...alert, title: 'Contul 542 nu ar trebui să aibă sold la finalul anului' },
+  'ALR-005': {
+    finds: 'Rezultatul anului precedent nu a fost trecut în contul 1171.',
+    ...alert,
+    title: 'Nu ați transferat rezultatul anului anterior (1171)',
+  },
+  'ALR-006': {
+    finds: 'Avansuri de trezorerie (542) rămase cu sold la sfârșitul anului.',
+    ...alert,
+    title: 'Contul 542 nu ar trebui să aibă sold la finalul anului',
+  },
   'ALR-007': {
+    finds: 'Imobilizări pentru care nu s-a înregistrat amortizarea.',
     ...alert,
     title: 'Nu ați înregistrat amortizarea (6811/280+281)',
     law: 'OMFP 1802/2014 - Amortizarea imobilizărilor',
   },
-  'ALR-008': alert,
+  'ALR-008': {
+    ...alert,
+    finds: 'Cheltuiala cu amortizarea nu corespunde cu rulajul conturilor de amortizare.',
+  },
   'ALR-009': {
+    finds: 'Capital social subscris, dar încă nevărsat (1011).',
     ...alert,
     title: 'Capital social subscris dar nevărsat (1011)',
     law: 'Legea 31/1990 art.9 — Vărsarea capitalului social',
   },
   'ALR-010': {
+    finds: 'Solduri în valută care nu au fost reevaluate la cursul BNR.',
     ...alert,
     title: 'Solduri valutare fără reevaluare la curs BNR',
     law: 'OMFP 1802/2014 pct.318-321 — Reevaluarea elementelor în valută',
   },
   'ALR-011': {
+    finds: 'Rate de leasing fără cheltuieli cu dobânzile.',
     ...alert,
     title: 'Rate leasing (167) fără cheltuieli cu dobânzile (666)',
     law: 'OMFP 1802/2014 / IFRS 16 — Contabilitatea leasingului',
   },
-  'CRS-001': { ...alert, category: 'Corelații contabile' },
+  'CRS-001': {
+    finds: 'Cheltuieli cu stocurile care nu corespund cu ieșirile din conturile de stoc.',
+    ...alert,
+    category: 'Corelații contabile',
+  },
 });
 
 /** ALR-001 to ALR-011: steps of bookkeeping that a month commonly lacks. */

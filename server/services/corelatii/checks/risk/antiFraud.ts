@@ -11,20 +11,32 @@ const antiFraud = { ...ofWhole, category: 'Alerte antifrauda', status: 'avertism
 const fraudAnalysis = 'Analiză risc antifrauda';
 
 export const antiFraudRules = rulesOf({
-  'AFR-001': { ...antiFraud, law: `${legalLimits.cashDesk.law} - Plafonul de casă` },
+  'AFR-001': {
+    finds: 'Sold al casei peste plafonul legal.',
+    ...antiFraud,
+    law: `${legalLimits.cashDesk.law} - Plafonul de casă`,
+  },
   'AFR-002': {
+    finds: 'Firmă pe pierdere, creditată cu sume mari.',
     ...antiFraud,
     title: 'Creditări semnificative cu pierdere contabilă',
     law: 'Analiză risc fiscal',
   },
   'AFR-003': {
+    finds: 'Achiziții de marfă mult mai mari decât vânzările.',
     ...antiFraud,
     title: 'Achiziții marfă semnificativ mai mari decât vânzările',
     law: fraudAnalysis,
   },
-  'AFR-004': { ...antiFraud, law: 'OMFP 1802/2014' },
-  'AFR-005': { ...antiFraud, title: 'Sold debitori semnificativ (461)', law: fraudAnalysis },
+  'AFR-004': { finds: 'Sume mari rămase în curs de clarificare (473).', ...antiFraud, law: 'OMFP 1802/2014' },
+  'AFR-005': {
+    finds: 'Sume mari de încasat de la debitori diverși (461).',
+    ...antiFraud,
+    title: 'Sold debitori semnificativ (461)',
+    law: fraudAnalysis,
+  },
   'AFR-006': {
+    finds: 'Rezerve legale sub pragul minim cerut de lege.',
     ...ofWhole,
     category: 'Alerte',
     status: 'avertisment',
@@ -32,6 +44,7 @@ export const antiFraudRules = rulesOf({
     law: `${legalLimits.legalReserve.law} - Fondul de rezervă`,
   },
   'AFR-007': {
+    finds: 'Venituri din vânzarea mărfurilor fără descărcarea gestiunii.',
     ...ofWhole,
     category: 'Alerte contabile',
     status: 'avertisment',
@@ -39,17 +52,20 @@ export const antiFraudRules = rulesOf({
     law: 'OMFP 1802/2014 - Contabilitatea stocurilor',
   },
   'AFR-008': {
+    finds: 'Dividende interimare mai mari decât profitul existent.',
     ...ofWhole,
     category: 'Alerte Legea 31/1990',
     title: 'Dividende interimare peste profitul existent',
     law: 'Legea 31/1990 art.67^1 - Dividende interimare',
   },
   'AFR-009': {
+    finds: 'Comisioane bancare neobișnuit de mari față de încasări.',
     category: 'Tranzacții suspecte',
     status: 'avertisment',
     law: 'Verificare manuală recomandată',
   },
   'AFR-013': {
+    finds: 'Sponsorizări peste limita deductibilă.',
     ...ofWhole,
     category: 'Alerte fiscale',
     status: 'avertisment',

@@ -20,12 +20,14 @@ const { cashDesk, cashPerPartner } = legalLimits;
 
 export const cashRules = rulesOf({
   'CSZ-001': {
+    finds: 'Zile în care casa are sold negativ.',
     needs: 'all sections',
     category: 'Sold casă zilnic',
     law: 'OUG 193/2002 - Operațiuni de casă',
     allClear: { law: 'OUG 193/2002' },
   },
   'CSZ-002': {
+    finds: 'Zile în care soldul casei trece de plafonul legal și nu este depus la bancă.',
     needs: 'all sections',
     category: 'Sold casă zilnic',
     status: 'avertisment',
@@ -33,11 +35,13 @@ export const cashRules = rulesOf({
     allClear: { law: cashDesk.law },
   },
   'PCL-001': {
+    finds: 'Plăți în numerar peste plafonul legal (Legea 70/2015).',
     category: 'Plăți cash peste limită',
     law: `${cashPerPartner.law} art.1 - Plafonul plăților în numerar`,
     allClear: { title: 'Nicio operațiune cash peste plafonul legal', law: cashPerPartner.law },
   },
   'PCL-002': {
+    finds: 'Încasări în numerar peste plafonul legal (Legea 70/2015).',
     category: 'Plăți cash peste limită',
     law: `${cashPerPartner.law} art.1 - Plafonul încasărilor în numerar`,
   },

@@ -7,17 +7,20 @@ const companyLaw = { needs: 'all sections', category: 'Alerte Legea 31/1990' } a
 
 export const companyLawRules = rulesOf({
   'AFR-010': {
+    finds: 'Active nete sub jumătate din capitalul social.',
     ...companyLaw,
     title: 'Active nete sub 50% din capitalul social',
     law: `${legalLimits.netAssets.law} + art.69¹ — Active nete, dividende, dizolvare`,
     allClear: { title: 'Active nete vs. capital social', law: legalLimits.netAssets.law },
   },
   'AFR-011': {
+    finds: 'Dividende distribuite deși activele nete sunt sub capitalul social.',
     ...companyLaw,
     title: 'Dividende distribuite cu active nete sub capitalul social',
     law: 'Legea 31/1990 art.67²·³ — Condiții distribuire dividende',
   },
   'AFR-015': {
+    finds: 'Capital social sub minimul cerut pentru cifra de afaceri a firmei.',
     needs: 'all sections',
     category: 'Alerte',
     status: 'avertisment',

@@ -10,8 +10,13 @@ const complete = {
 } as const;
 
 export const completenessRules = rulesOf({
-  'CAB-001': { ...complete, law: 'OMFP 1802/2014 — principiul exhaustivității' },
+  'CAB-001': {
+    finds: 'Cheltuieli obișnuite pe care o firmă activă le are și care aici lipsesc.',
+    ...complete,
+    law: 'OMFP 1802/2014 — principiul exhaustivității',
+  },
   'CAB-002': {
+    finds: 'Salarii înregistrate fără contribuția angajatorului (CAM).',
     ...complete,
     title: 'Salarii fără contribuția angajatorului (CAM)',
     allClear: { title: 'Contribuția angajatorului prezentă lângă salarii' },

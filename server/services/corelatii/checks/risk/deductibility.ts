@@ -9,24 +9,41 @@ const limited = { needs: 'all sections', category: 'Cheltuieli deductibilitate l
 
 export const deductibilityRules = rulesOf({
   'CDL-001': {
+    finds: 'Cheltuieli de protocol, comparate cu plafonul deductibil.',
     ...limited,
     status: 'avertisment',
     law: `${protocol.law} lit.b`,
     allClear: { law: `${protocol.law} lit.b` },
   },
-  'CDL-002': { ...limited, law: `${sponsorship.law} - Sponsorizări` },
+  'CDL-002': {
+    finds: 'Sponsorizări, care se scad din impozit numai într-o limită.',
+    ...limited,
+    law: `${sponsorship.law} - Sponsorizări`,
+  },
   'CDL-003': {
+    finds: 'Amenzi și penalități, care de regulă nu sunt deductibile.',
     ...limited,
     status: 'avertisment',
     law: 'Cod Fiscal art.25 alin.4 lit.b - Cheltuieli nedeductibile',
   },
-  'CDL-004': { ...limited, status: 'info', law: 'Cod Fiscal art.76 alin.2 lit.k - Diurna' },
+  'CDL-004': {
+    finds: 'Cheltuieli mari cu deplasările și diurna.',
+    ...limited,
+    status: 'info',
+    law: 'Cod Fiscal art.76 alin.2 lit.k - Diurna',
+  },
   'CDL-005': {
+    finds: 'Pondere mare a cheltuielilor de consultanță și management.',
     ...limited,
     status: 'avertisment',
     law: 'Cod Fiscal art.11 - Tranzacții cu persoane afiliate',
   },
-  'CDL-006': { ...limited, status: 'info', law: 'OMFP 1802/2014 - Planul de conturi' },
+  'CDL-006': {
+    finds: 'Pondere mare a altor servicii executate de terți.',
+    ...limited,
+    status: 'info',
+    law: 'OMFP 1802/2014 - Planul de conturi',
+  },
 });
 
 /** CDL-001 to CDL-006: expenses that taxes recognise in part or not at all. */

@@ -16,7 +16,12 @@ import { isInUse, type AccountSums, type Period } from '../figures.ts';
 const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
 
 export const dividendTaxRules = rulesOf({
-  'AFR-014': { needs: 'all sections', category: 'Alerte fiscale', law },
+  'AFR-014': {
+    finds: 'Posibilă neconcordanță la impozitul pe dividende.',
+    needs: 'all sections',
+    category: 'Alerte fiscale',
+    law,
+  },
 });
 
 /**

@@ -26,15 +26,27 @@ const concentration = {
 const balances = { category: 'Solduri parteneri', status: 'avertisment' } as const;
 
 export const partnerRiskRules = rulesOf({
-  'CNP-001': concentration,
-  'CNP-002': { ...concentration, title: 'Top 3 furnizori depășesc 90% din achiziții' },
-  'CNP-003': concentration,
+  'CNP-001': {
+    ...concentration,
+    finds: 'Un singur partener are cea mai mare parte din achiziții sau din vânzări.',
+  },
+  'CNP-002': {
+    finds: 'Primii trei furnizori au aproape toate achizițiile.',
+    ...concentration,
+    title: 'Top 3 furnizori depășesc 90% din achiziții',
+  },
+  'CNP-003': { ...concentration, finds: 'Un partener are o parte mare din achiziții sau din vânzări.' },
   'SPR-001': {
+    finds: 'Furnizori cu sold pe partea neobișnuită.',
     ...balances,
     law: 'OMFP 1802/2014 - Furnizori',
     allClear: { title: 'Solduri parteneri corecte' },
   },
-  'SPR-002': { ...balances, law: 'OMFP 1802/2014 - Clienți' },
+  'SPR-002': {
+    finds: 'Clienți cu sold pe partea neobișnuită.',
+    ...balances,
+    law: 'OMFP 1802/2014 - Clienți',
+  },
 });
 
 /** CNP-001 to CNP-003: a company that lives by one partner is at his mercy. */

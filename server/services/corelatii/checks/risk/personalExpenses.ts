@@ -22,12 +22,18 @@ const personal = {
 
 export const personalExpenseRules = rulesOf({
   'CIP-001': {
+    finds: 'Semne că firma plătește cheltuieli personale.',
     ...personal,
     law: 'Cod Fiscal art.25 alin.4 lit.h - Cheltuieli în interes personal',
     allClear: { title: 'Niciun indicator de cheltuieli personale detectat' },
   },
-  'CIP-002': { ...personal, law: 'Cod Fiscal art.25 alin.4 lit.h' },
+  'CIP-002': {
+    finds: 'Suma estimată a cheltuielilor posibil personale.',
+    ...personal,
+    law: 'Cod Fiscal art.25 alin.4 lit.h',
+  },
   'CIP-003': {
+    finds: 'Cumpărături din magazine, cu profil personal.',
     ...personal,
     law: 'Cod Fiscal art.25 alin.4 lit.a) și h) - Cheltuieli în interes personal',
     allClear: { title: 'Achiziții retail cu profil personal' },

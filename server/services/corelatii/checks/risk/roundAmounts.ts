@@ -21,8 +21,13 @@ import { entriesNaming, invoiceKey, linesOfEntries, mostEntries, type JournalLin
 const round = { category: 'Analiză sume rotunde', status: 'avertisment' } as const;
 
 export const roundAmountRules = rulesOf({
-  'SRD-001': { ...round, inLei: false, law: 'Analiză risc fiscal - Indicatori frauda' },
-  'SRD-002': { ...round, law: 'Analiză risc fiscal' },
+  'SRD-001': {
+    finds: 'Multe sume rotunde în facturi sau plăți.',
+    ...round,
+    inLei: false,
+    law: 'Analiză risc fiscal - Indicatori frauda',
+  },
+  'SRD-002': { finds: 'Aceeași sumă rotundă, repetată de multe ori.', ...round, law: 'Analiză risc fiscal' },
 });
 
 /** SRD-001 and SRD-002: real prices are seldom round, and seldom the same again and again. */

@@ -16,6 +16,8 @@ import {
 
 export const weekendRules = rulesOf({
   'WKD-001': {
+    finds:
+      'Tranzacții contabile înregistrate în zile nelucrătoare (sâmbătă/duminică) — pot indica antedatări sau importuri automate.',
     category: 'Tranzacții suspecte',
     status: 'avertisment',
     inLei: false,
