@@ -8,7 +8,8 @@ export interface TradeRegisterAdminRoutes {
   /** Compares all watched partners with the register: how many there are, and how many have changed. */
   'POST /run-partner-check': { ok: true; checked: number; changed: number };
   'GET /anaf/stats': { ok: true } & AnafMirrorStats;
-  'GET /anaf/settings': { ok: true } & AnafMirrorSettings;
+  /** `scheduled` is false where the server's own settings keep the clock from it. */
+  'GET /anaf/settings': { ok: true; scheduled: boolean } & AnafMirrorSettings;
   'PUT /anaf/settings': { ok: true } & AnafMirrorSettings;
   'POST /anaf/sync': { ok: true; message: string };
 }

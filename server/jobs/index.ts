@@ -8,6 +8,7 @@ import { syncEverybody } from '../services/intake/efacturaSync.ts';
 import { checkDosareUrmarite } from '../services/monitoring/dosareUrmarite.ts';
 import { sendDigests } from '../services/monitoring/digest.ts';
 import { runMoDaily } from '../services/monitoring/moMonitor.ts';
+import { checkNewRegister } from '../services/monitoring/onrcEvents.ts';
 import { checkPartnerStatuses } from '../services/monitoring/partnerWatch.ts';
 import { forgetOldVisits } from '../services/support/siteVisits.ts';
 
@@ -54,6 +55,12 @@ export const jobs: Job[] = [
     at: '0 10 * * *',
     what: 'întreabă ANAF despre partenerii monitorizați și anunță ce s-a schimbat',
     work: checkPartnerStatuses,
+  },
+  {
+    name: 'trade-register',
+    at: '5,35 * * * *',
+    what: 'compară partenerii monitorizați cu registrul comerțului, o dată după fiecare încărcare a lui',
+    work: checkNewRegister,
   },
   {
     name: 'gazette',

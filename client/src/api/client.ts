@@ -15,6 +15,7 @@ import { registries } from './registries.ts';
 import { reports } from './reports.ts';
 import { support } from './support.ts';
 import { tradeAnalyses } from './tradeAnalyses.ts';
+import { tradeRegisterAdmin } from './tradeRegisterAdmin.ts';
 import { uploads } from './uploads.ts';
 
 /**
@@ -46,4 +47,5 @@ export const apiClient = {
   ...clientKeys,
   ...admin,
   ...support,
+  ...tradeRegisterAdmin,
 };

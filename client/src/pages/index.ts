@@ -70,6 +70,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   RaportNarativ: () => import('./analyses/RaportNarativ/RaportNarativ.vue'),
   AnalizaProduse: () => import('./analyses/AnalizaProduse/AnalizaProduse.vue'),
   Suport: () => import('./tools/Suport/Suport.vue'),
+  AdminOnrc: () => import('./admin/AdminOnrc/AdminOnrc.vue'),
   Admin: () => import('./admin/Admin/Admin.vue'),
   StatisticaUE: () => import('./analyses/StatisticaUE/StatisticaUE.vue'),
 };

@@ -8,6 +8,7 @@ import { person } from '../../../test/setup/person.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { getDatabase } from '../../config/database.ts';
+import { checkNewRegister } from '../../services/monitoring/onrcEvents.ts';
 import { getMeta } from '../../services/registries/onrcDb.ts';
 
 process.env.WORK_BASE = join(testFolder, 'onrc-work');
@@ -75,6 +76,14 @@ it('takes the files of a month, loads them and tells how far it is', async () =>
   await expect.poll(() => getDatabase().all(seen)).toEqual([{ onrc_stare_cod: 1048 }]);
   expect((await ask('POST', '/run-partner-check')).body).toEqual({ ok: true, checked: 1, changed: 0 });
   expect((await getMeta())?.data_export).toBe('2026.05');
+
+  // The clock has nothing left to do, until somebody loads a register by hand.
+  const compared = () => getDatabase().get("SELECT value FROM setari WHERE `key` = 'onrc_ultimul_comparat'");
+  await expect.poll(compared).toMatchObject({ value: expect.stringMatching(/^2026\.05 /) });
+  expect(await checkNewRegister()).toBeNull();
+  await getDatabase().run("UPDATE setari SET value = '2026.04' WHERE `key` = 'onrc_ultimul_comparat'");
+  expect(await checkNewRegister()).toEqual({ checked: 1, changed: 0 });
+  expect(await checkNewRegister()).toBeNull();
 });
 
 it('tells of a load that failed by its process, whatever the log says', async () => {

@@ -5,7 +5,7 @@ import type { AnafMirrorSettings, TradeRegisterAdminRoutes } from '../../../cont
 import { runInBackground } from '../../base/work/background.ts';
 import { settings } from '../../config/settings.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
-import { checkOnrcPartnerEvents } from '../../services/monitoring/onrcEvents.ts';
+import { checkNewRegister, checkOnrcPartnerEvents } from '../../services/monitoring/onrcEvents.ts';
 import {
   getSyncSettings,
   getSyncStats,
@@ -82,7 +82,11 @@ adminOnrcRouter.use(
       ...(await checkOnrcPartnerEvents()),
     })),
     'GET /anaf/stats': failingAs('Admin ANAF', async () => ({ ok: true, ...(await getSyncStats()) })),
-    'GET /anaf/settings': failingAs('Admin ANAF', async () => ({ ok: true, ...(await getSyncSettings()) })),
+    'GET /anaf/settings': failingAs('Admin ANAF', async () => ({
+      ok: true,
+      scheduled: settings.anafSync.scheduled,
+      ...(await getSyncSettings()),
+    })),
     'PUT /anaf/settings': failingAs('Admin ANAF', changeSchedule),
     'POST /anaf/sync': startSync,
   }),
@@ -91,7 +95,7 @@ adminOnrcRouter.use(
 /** The register changes with a load and with nothing else. */
 function checkPartners(): void {
   runInBackground('ONRC', async () => {
-    console.log('[ONRC] Partner check post-import:', JSON.stringify(await checkOnrcPartnerEvents()));
+    console.log('[ONRC] Partner check post-import:', JSON.stringify(await checkNewRegister()));
   });
 }
 

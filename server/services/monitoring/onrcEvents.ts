@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { getFirmaByCui, getMeta, NEGATIVE_STATE_CODES } from '../registries/onrcDb.ts';
@@ -36,6 +38,33 @@ export function checkOnrcPartnerEvents(): Promise<{ checked: number; changed: nu
   running ??= compareAll().finally(() => (running = null));
   return running;
 }
+
+/**
+ * The same once for each register that was loaded, also for one that somebody loaded by hand. Null when there is no
+ * new one.
+ */
+export async function checkNewRegister(): Promise<{ checked: number; changed: number } | null> {
+  if (!settings.onrc.configured) return null;
+  const meta = await getMeta();
+  if (!meta) return null;
+  const loaded = `${meta.data_export} ${meta.imported_at}`;
+  const db = getDatabase();
+  const noted = await db.get<{ value: string }>('SELECT value FROM setari WHERE `key` = ?', [lastCompared]);
+  if (noted?.value === loaded) return null;
+  const outcome = await checkOnrcPartnerEvents();
+  // Only now: a check that was cut off is made again.
+  const { changes } = await db.run('UPDATE setari SET value = ? WHERE `key` = ?', [loaded, lastCompared]);
+  if (changes === 0) {
+    await db.run('INSERT INTO setari (`key`, value, description) VALUES (?, ?, ?)', [
+      lastCompared,
+      loaded,
+      'Registrul comerțului cu care au fost comparați ultima dată partenerii monitorizați',
+    ]);
+  }
+  return outcome;
+}
+
+const lastCompared = 'onrc_ultimul_comparat';
 
 let running: ReturnType<typeof compareAll> | null = null;
 
