@@ -11,7 +11,7 @@ export default ts.config(
   ...ts.configs.recommended,
   ...vue.configs['flat/recommended'],
   {
-    files: ['{server,contract,test,bench,samples}/**/*.ts', 'vitest.config.ts'],
+    files: ['{server,contract,desktop,test,bench,samples}/**/*.ts', 'vitest.config.ts'],
     languageOptions: {
       globals: globals.node,
       parserOptions: { project: './tsconfig.json', tsconfigRootDir: import.meta.dirname },
@@ -45,6 +45,7 @@ export default ts.config(
     plugins: { house: { rules: { walls } } },
     rules: { 'house/walls': 'error' },
   },
+  { files: ['desktop/*.js'], languageOptions: { globals: globals.browser } },
   { files: ['scripts/**/*.mjs', '*.js'], languageOptions: { globals: globals.node } },
   {
     rules: {

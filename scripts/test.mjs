@@ -39,6 +39,7 @@ function installTools() {
   const tools = {
     'mariadb-server': () => onPath('mariadbd') || existsSync('/usr/sbin/mariadbd'),
     chromium: () => onPath('chromium'),
+    xvfb: () => onPath('Xvfb'),
     'poppler-utils': () => onPath('pdftoppm'),
     'fonts-noto-color-emoji': () => existsSync('/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf'),
   };

@@ -33,7 +33,7 @@ const builds = {
   },
   server: {
     to: 'build/server/index.js',
-    from: ['server', 'contract', 'tsconfig.json', 'tsconfig.build.json', 'package-lock.json'],
+    from: ['server', 'contract', 'desktop', 'tsconfig.json', 'tsconfig.build.json', 'package-lock.json'],
     with: ['node', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.build.json']],
   },
   client: {

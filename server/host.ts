@@ -2,8 +2,10 @@ import cors from 'cors';
 import express, { type NextFunction, type Request, type Response } from 'express';
 import { rateLimit } from 'express-rate-limit';
 import helmet from 'helmet';
+import { isSameSecret } from './base/secrets.ts';
 import { settings } from './config/settings.ts';
 import { letOthersGiveWay, limitArrival } from './middleware/arrival.ts';
+import { cookieIn } from './utils/cookies.ts';
 import { messageOf, toldMessage } from './utils/errors.ts';
 import { Refusal } from './utils/refusal.ts';
 import { replyValue } from './utils/replies.ts';
@@ -29,6 +31,7 @@ export function createHost() {
   app.use(keepTokensPrivate);
   // The local server of the desktop setting can read the user's files: no other origin may ask it.
   app.use(settings.desktop ? answerOwnNames : cors());
+  if (settings.windowKey) app.use(answerOwnWindow(settings.windowKey));
 
   app.use(limitArrival);
   app.use('/api/', keepOutOfCaches);
@@ -73,6 +76,14 @@ function refusalOf(error: unknown): Refusal | null {
 function answerOwnNames(request: Request, response: Response, next: NextFunction): void {
   if (/^(localhost|127\.0\.0\.1)(:\d+)?$/i.test(request.headers.host ?? '')) next();
   else response.status(403).json({ error: 'Acces interzis' });
+}
+
+/** Other users of this computer reach the server too, with accounts of their own. */
+function answerOwnWindow(key: string) {
+  return (request: Request, response: Response, next: NextFunction): void => {
+    if (isSameSecret(cookieIn(request.headers.cookie, 'corvanta_window'), key)) next();
+    else response.status(403).json({ error: 'Acces interzis' });
+  };
 }
 
 function keepTokensPrivate(request: Request, response: Response, next: NextFunction): void {

@@ -18,6 +18,8 @@ function readSettings(env: NodeJS.ProcessEnv) {
   return {
     port: env.PORT || '3000',
     desktop,
+    /** What the window of a desktop program is known by: whoever else shares the computer is refused. */
+    windowKey: env.WINDOW_KEY || null,
     uploadsDir: env.UPLOADS_DIR || folders.uploads,
     /** The e-Factura archive lies below it. */
     archiveRoot: env.UPLOADS_DIR || env.UPLOAD_DIR || folders.uploads,

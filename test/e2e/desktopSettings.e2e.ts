@@ -12,6 +12,7 @@ import {
   changePassword,
   confirmPairing,
   fillMailServer,
+  knowsProgram,
   signInAs,
   startPairing,
   switchTwoStepOff,
@@ -101,7 +102,7 @@ test('a certificate of this computer connects a signature', async () => {
 /** A window of the program, signed in with the account of the web service, whose owner knows the tour. */
 async function openProgram(password: string): Promise<Page> {
   const { page } = await visit();
-  await page.addInitScript(`isDesktopShell = true; localStorage.setItem('cv-onboarding-${userId}', 'done')`);
+  await page.addInitScript(`isDesktopShell = true; ${knowsProgram(userId)}`);
   await page.goto(`${app}/login`);
   await signInAs(page, email, password);
   await page.waitForURL(`${app}/`);

@@ -16,6 +16,7 @@ let base: string;
 let app: string;
 
 beforeAll(async () => {
+  settings.watchLocal = true;
   ({ base } = await startTestServer());
   app = `${base}/app`;
   efactura = await startEfactura((cif) => messages.filter((message) => message.cif === cif));

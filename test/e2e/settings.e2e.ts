@@ -29,6 +29,7 @@ let base: string;
 let app: string;
 
 beforeAll(async () => {
+  settings.watchLocal = true;
   ({ ask, base } = await startTestServer());
   app = `${base}/app`;
 });

@@ -99,6 +99,8 @@ export async function startEfactura(messagesOf = believableMessages, port?: numb
     perPage: 500,
     /** Of an access token, in seconds; none says nothing of it. */
     lifetime: (90 * 86_400) as number | undefined,
+    /** Whose certificate the browser presents: the sign-in asks nothing. Without one, a page offers a choice. */
+    presented: null as CertificateHolder | 'refused' | null,
     /** Renewals bring a new refresh token. */
     renewsBoth: true,
     /** Messages that are listed and not handed out. */
@@ -120,14 +122,21 @@ export async function startEfactura(messagesOf = believableMessages, port?: numb
       for (const [name, value] of Object.entries({ ...answer, state: query.get('state') ?? '' })) {
         address.searchParams.set(name, value);
       }
-      return address.href.replaceAll('&', '&amp;');
+      return address.href;
     };
+    const { presented } = efactura;
+    if (presented) {
+      const outcome: Record<string, string> =
+        presented === 'refused' ? { error: 'access_denied' } : { code: efactura.codeFor(presented) };
+      return { status: 302, headers: { Location: back(outcome) } };
+    }
+    const link = (answer: Record<string, string>) => back(answer).replaceAll('&', '&amp;');
     const choices = efactura.holders.map(
-      (holder) => `<li><a href="${back({ code: efactura.codeFor(holder) })}">${holder.name}</a></li>`,
+      (holder) => `<li><a href="${link({ code: efactura.codeFor(holder) })}">${holder.name}</a></li>`,
     );
     return {
       text: `<!doctype html><html lang="ro"><title>Certificate</title><link rel="icon" href="data:,"><h1>Alegeți certificatul</h1>
-        <ul>${choices.join('')}</ul><a href="${back({ error: 'access_denied' })}">Renunță</a></html>`,
+        <ul>${choices.join('')}</ul><a href="${link({ error: 'access_denied' })}">Renunță</a></html>`,
     };
   }
 

@@ -1,9 +1,20 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { TOTP } from 'otpauth';
 import type { Page } from 'playwright-core';
+import { appFolder } from '../../server/config/folders.ts';
 import type { startSmtpServer } from '../peers/smtpServer.ts';
 
 /* What a user does on the settings page, on the web and in the desktop program alike. */
+
+/** A script for the page of somebody who knows the tour and has read the news. */
+export function knowsProgram(userId: number): string {
+  const entries = readFileSync(join(appFolder, 'client/src/content/whatsNew.ts'), 'utf8');
+  const news = JSON.stringify([...entries.matchAll(/^ +id: '(.+)'/gm)].map(([, id]) => id));
+  return `localStorage.setItem('cv-onboarding-${userId}', 'done');
+    localStorage.setItem('whatsnewSeen:${userId}', '${news}');`;
+}
 
 export async function signInAs(page: Page, email: string, password: string): Promise<void> {
   await page.getByLabel('Email').fill(email);

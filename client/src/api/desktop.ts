@@ -5,6 +5,9 @@ export interface DesktopBridge {
   getVersion(): Promise<string>;
   getUserDataPath(): Promise<string>;
   getChangelog(): Promise<string>;
+  /** Both ask the user where the archive is, and tell when he has changed his mind. */
+  createBackup(): Promise<{ ok: true; filePath: string } | ShellRefusal>;
+  restoreBackup(): Promise<{ ok: true; safetyDir: string } | ShellRefusal>;
   checkForUpdates(): Promise<void>;
   downloadUpdate(): Promise<void>;
   installUpdate(): Promise<void>;
@@ -19,6 +22,13 @@ export interface DesktopBridge {
   efacturaOauthGetCode(options: {
     authorizeUrl: string;
   }): Promise<{ ok: true; code: string } | { ok: false; error: string }>;
+}
+
+/** What the user has cancelled is no failure. */
+export interface ShellRefusal {
+  ok: false;
+  canceled?: true;
+  error?: string;
 }
 
 export interface AvailableUpdate {

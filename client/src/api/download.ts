@@ -1,4 +1,5 @@
 import { isAxiosError, type AxiosRequestConfig } from 'axios';
+import { inDesktopShell } from './desktop.ts';
 import { apiHttp, noTimeout } from './http.ts';
 
 /** Fetches a document and saves it under the name that the server gives it. */
@@ -16,6 +17,8 @@ export async function saveDocument(request: AxiosRequestConfig): Promise<void> {
 
 /** Shows a document that is made from a form in a new window. */
 export async function showDocument(request: AxiosRequestConfig): Promise<void> {
+  // The desktop program has one window; what it saves, it opens.
+  if (inDesktopShell()) return saveDocument(request);
   // Browsers let a page open one only at once after the press.
   const opened = window.open('', '_blank');
   try {

@@ -1,5 +1,5 @@
 import type { ProgressEvent, UploadRoutes } from '../../../contract/uploads.ts';
-import type { WatchedFolderRoutes } from '../../../contract/watchedFolder.ts';
+import type { WatchConfig, WatchedFolderRoutes } from '../../../contract/watchedFolder.ts';
 import { noTimeout, requestsTo, seconds, type Id, type OnUploadProgress } from './requests.ts';
 
 const { request, signedUrl } = requestsTo<UploadRoutes & WatchedFolderRoutes>();
@@ -14,6 +14,10 @@ export const uploads = {
   importLocal: (filePath: string) => request('POST /import-local', { body: { filePath }, ...seconds(600) }),
   /** As often as the application is open, without being asked for. */
   runWatchedFolder: () => request('POST /watch/run', { query: { auto: 1 } }),
+  getWatchStatus: () => request('GET /watch/status'),
+  saveWatchConfig: (config: WatchConfig) => request('PUT /watch/config', { body: config }),
+  /** Asked for by the user, it runs also while the automatic runs are off, and for as long as it takes. */
+  scanWatchedFolder: () => request('POST /watch/run', noTimeout),
   subscribeProgress,
 };
 

@@ -5,6 +5,7 @@ import { settings } from '../../config/settings.ts';
 import { exchangeCodeAndSave } from '../../services/efactura/signatures.ts';
 import { buildWhoamiLink, nameSignatures, usualPath } from '../../services/efactura/whoami.ts';
 import { isSameSecret } from '../../base/secrets.ts';
+import { cookieIn } from '../../utils/cookies.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -95,9 +96,4 @@ function claimsOf(kind: LinkKind, token: unknown): Record<string, unknown> | nul
   } catch {
     return 'expired';
   }
-}
-
-function cookieIn(header: string | undefined, name: string): string {
-  const cookies = (header ?? '').split(';').map((cookie) => cookie.trim().split('='));
-  return cookies.find(([of]) => of === name)?.[1] ?? '';
 }

@@ -1,0 +1,83 @@
+import { fork, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { closeSync, openSync, statSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { extname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { installationSecret, type DataFolder } from './dataFolder.ts';
+
+/** What the server tells once it listens. */
+export interface Ready {
+  type: 'ready';
+  port: string;
+  /** Where the tax authority asks for a certificate. */
+  efacturaLogin: string;
+  webService: string;
+}
+
+export type ServerMessage = Ready | { type: 'error'; message: string };
+
+/** The local server, in a process of its own, so that its work never holds the window up. */
+export function serverProcess(folder: DataFolder, port: number, windowKey: string) {
+  let running: ChildProcess | null = null;
+  return { startServerProcess, stopServerProcess };
+
+  async function startServerProcess(): Promise<Ready> {
+    const log = openSync(folder.serverLog, sizeOf(folder.serverLog) > 10_000_000 ? 'w' : 'a', 0o600);
+    const server = startBeside('server-worker', {
+      // No stray `.env` counts here.
+      cwd: folder.path,
+      stdio: ['ignore', log, log, 'ipc'],
+      env: {
+        ...process.env,
+        DESKTOP_MODE: '1',
+        DB_TYPE: 'sqlite',
+        JWT_SECRET: installationSecret(folder),
+        DB_PATH: folder.database,
+        UPLOADS_DIR: folder.uploads,
+        PORT: String(port),
+        WINDOW_KEY: windowKey,
+      },
+    });
+    closeSync(log);
+    running = server;
+    return new Promise((resolve, reject) => {
+      server.once('message', (message: ServerMessage) => {
+        if (message.type === 'ready') {
+          console.log(`Serverul local ascultă pe portul ${message.port}`);
+          resolve(message);
+        } else reject(new Error(message.message));
+      });
+      server.once('error', reject);
+      server.once('exit', (code) => {
+        if (running === server) running = null;
+        if (code) console.error(`Serverul local s-a oprit cu codul ${code}`);
+        reject(new Error(`Serverul s-a oprit înainte de a fi gata. Detalii: ${folder.serverLog}`));
+      });
+    });
+  }
+
+  /** Ends the server; whoever goes on afterwards has the data to himself. */
+  async function stopServerProcess(): Promise<void> {
+    const server = running;
+    running = null;
+    if (!server || server.exitCode !== null || server.signalCode !== null) return;
+    const ended = once(server, 'exit');
+    if (server.connected) server.disconnect();
+    const byForce = setTimeout(() => server.kill('SIGKILL'), 3000);
+    await ended;
+    clearTimeout(byForce);
+  }
+}
+
+/** Starts a program of this folder, from the sources as from the build. */
+export function startBeside(name: string, options: Parameters<typeof fork>[2], parameters: string[] = []) {
+  const kind = extname(import.meta.filename);
+  const loader = () => pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href;
+  const execArgv = kind === '.ts' ? ['--import', loader()] : [];
+  return fork(join(import.meta.dirname, name + kind), parameters, { execArgv, ...options });
+}
+
+function sizeOf(path: string): number {
+  return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+}

@@ -1,0 +1,49 @@
+/**
+ * What the program needs of the system it runs on: a window, its dialogs, and whatever lies outside. The installed
+ * browser provides it (`browserShell.ts`); a native shell could as well.
+ */
+export interface Shell {
+  /** Fulfilled when the window has been closed. */
+  readonly closed: Promise<void>;
+  /** Tells on the splash page that the program could not start; the user closes the window. */
+  showFailure(title: string, text: string): Promise<void>;
+  /** Shows the local server's client; `answer` serves what its pages ask through the bridge. */
+  showClient(client: { address: string; key: string; answer: Answer }): Promise<void>;
+  /** Has the page fetch everything again. */
+  reload(): Promise<void>;
+  /** The value of an expression in the window's page. */
+  run<T>(expression: string): Promise<T>;
+  /** An event for the subscribers of the bridge. */
+  tell(channel: string, detail?: unknown): Promise<void>;
+  /** Whether the user chose to go ahead. */
+  ask(question: Question): Promise<boolean>;
+  /** The path of a file that the user chooses, null when he does not; `kinds` such as ".zip,.xml". */
+  chooseFile(kinds: string): Promise<string | null>;
+  chooseFolder(title: string): Promise<string | null>;
+  /** Saves what an address delivers where the user wants it: the file's path, or null. */
+  save(address: string): Promise<string | null>;
+  /** Opens a file or an address with the program that the system has for it. */
+  open(target: string): void;
+  /** A window of its own, which knows nothing of any window before it. */
+  openPrivateWindow(): Promise<PrivateWindow>;
+}
+
+export type Answer = (channel: string, argument: unknown) => unknown;
+
+export interface Question {
+  title: string;
+  message: string;
+  detail: string;
+  /** The button that goes ahead; the other is "Anulează". */
+  action: string;
+}
+
+export interface PrivateWindow {
+  /** Fulfilled when the user has closed it. */
+  readonly closed: Promise<void>;
+  /** Opens an address. `mayAsk` is asked about every document before it is requested, redirects included. */
+  visit(address: string, mayAsk: (address: string) => boolean): Promise<void>;
+  /** The address that it shows, and the text that the page shows. */
+  read(): Promise<{ address: string; text: string }>;
+  close(): Promise<void>;
+}

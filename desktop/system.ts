@@ -1,0 +1,48 @@
+import { execFile, spawn } from 'node:child_process';
+
+/* The two things that no browser does. Each is a program with a list of arguments, never a shell's command line. */
+
+/** Opens a saved file, or an address of the web, with the program that the user has for it. */
+export function openWithSystem(target: string): void {
+  const [program, ...parameters] = (openers[process.platform] ?? ['xdg-open']).concat(target);
+  const opener = spawn(program ?? '', parameters, { stdio: 'ignore', detached: true });
+  opener.once('error', (error) => console.error('[Deschidere]', error.message));
+  opener.unref();
+}
+
+const openers: Partial<Record<NodeJS.Platform, string[]>> = {
+  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
+  darwin: ['open'],
+};
+
+/** The path of the folder that the user chose; null when he did not, or when there is no such dialog here. */
+export function chooseFolder(title: string): Promise<string | null> {
+  const [program = '', ...parameters] = (folderDialogs[process.platform] ?? folderDialogs.linux!)(title);
+  return new Promise((resolve) => {
+    execFile(
+      program,
+      parameters,
+      { encoding: 'utf8', env: { ...process.env, DIALOG_TITLE: title } },
+      (error, path) => resolve(error ? null : path.replace(/\r?\n$/, '') || null),
+    );
+  });
+}
+
+const folderDialogs: Partial<Record<NodeJS.Platform, (title: string) => string[]>> = {
+  win32: () => ['powershell', '-NoProfile', '-STA', '-Command', windowsDialog],
+  darwin: () => [
+    'osascript',
+    '-e',
+    'POSIX path of (choose folder with prompt (system attribute "DIALOG_TITLE"))',
+  ],
+  linux: (title) => ['zenity', '--file-selection', '--directory', `--title=${title}`],
+};
+
+/** The dialog needs an owner, or it would open behind the window. */
+const windowsDialog = `
+  [Console]::OutputEncoding = [Text.Encoding]::UTF8
+  Add-Type -AssemblyName System.Windows.Forms
+  $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
+  $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
+  $dialog.Description = $env:DIALOG_TITLE
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.SelectedPath }`;
