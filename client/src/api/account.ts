@@ -10,7 +10,7 @@ const { request: ofAccount } = requestsTo<SignInRoutes & MailServerRoutes & KeyR
   mount: '/auth',
 });
 
-/** The own account: mail server (these resolve with the reply's body), API key, settings, saved reports, activity, zero-balance partners. */
+/** The own account: mail server (these resolve with the reply's body), API and AI keys, settings, saved reports, activity, zero-balance partners. */
 export const account = {
   getSmtpConfig: () => body(ofAccount('GET /smtp-config')),
   saveSmtpConfig: (config: object) => body(ofAccount('PUT /smtp-config', { body: config })),
@@ -20,6 +20,9 @@ export const account = {
   getApiKey: () => ofAccount('GET /api-key'),
   generateApiKey: () => ofAccount('POST /generate-api-key'),
   revokeApiKey: () => ofAccount('DELETE /api-key'),
+  getAiSettings: () => ofAccount('GET /ai-settings'),
+  saveAiSettings: (change: object) => ofAccount('PUT /ai-settings', { body: change }),
+  deleteAiKey: (provider: string) => ofAccount('DELETE /ai-settings/:provider', { provider }),
   toggleEmailNotifications: (enabled: boolean) =>
     ofAccount('PUT /email-notifications', { body: { enabled } }),
   getAuditLog: (query: Query = {}) => request('GET /audit-log', { query }),

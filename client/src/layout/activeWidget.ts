@@ -1,6 +1,6 @@
 import { readonly, ref } from 'vue';
 
-type Widget = 'cif' | 'ai';
+export type Widget = 'cif' | 'ai';
 
 const activeWidget = ref<Widget | null>(null);
 

@@ -51,6 +51,7 @@ export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Comp
   ContulMeu: () => import('./account/ContulMeu/ContulMeu.vue'),
   SituatiiFinanciare: () => import('./admin/SituatiiFinanciare/SituatiiFinanciare.vue'),
   Setari: () => import('./account/Setari/Setari.vue'),
+  AsistentAI: () => import('./account/AsistentAI/AsistentAI.vue'),
   AuditLog: () => import('./account/AuditLog/AuditLog.vue'),
   Despre: () => import('./account/Despre/Despre.vue'),
   ApiIntegrare: () => import('./account/ApiIntegrare/ApiIntegrare.vue'),

@@ -3,4 +3,6 @@ export interface Option<Value extends string | number = string | number> {
   value: Value;
   label: string;
   disabled?: boolean;
+  /** Over it and its neighbours, in a `Select`. */
+  group?: string;
 }
