@@ -40,6 +40,16 @@ export const apiRoutes: ApiRoute[] = [
   { method: 'GET', path: '/api/v1/firme', text: 'Listare firme gestionate' },
   {
     method: 'GET',
+    path: '/api/v1/portofoliu',
+    text: 'Portofoliul de clienți, pentru panouri externe. Pe firmă: ultima lună verificată (SAF-T și D394/D390), note contabile, facturi de vânzare și de achiziție, conturi bancare, angajați, sold de casă, județ și email de contact.',
+  },
+  {
+    method: 'GET',
+    path: '/api/v1/sinteza-firme?an=…&luna=…',
+    text: 'Cifrele cumulate de la începutul anului, pe firmă: cifră de afaceri, profit sau pierdere, datorii la stat, activ net, împrumuturi de la asociați, sold de casă, stare la ANAF și la Registrul Comerțului. Fără parametri, din ultimul SAF-T al fiecărei firme; cu an și luna, portofoliul la acea lună, iar firmele fără declarație stau în fara_date.',
+  },
+  {
+    method: 'GET',
     path: '/api/v1/monitorizare-parteneri',
     text: 'Partenerii monitorizați, cu starea lor la ANAF (activ sau radiat, plătitor de TVA, TVA la încasare, split TVA, inactiv fiscal) și cu alertele lor.',
   },

@@ -5,6 +5,7 @@ import type { DeclarationCheckCounts, DeclarationImport, StoredDeclarationResult
 import type { Firma } from './firms.ts';
 import type { ImportRow } from './imports.ts';
 import type { MonitoredPartner } from './monitoring.ts';
+import type { PortfolioRoutes } from './portfolio.ts';
 import type { ResultCounts, StoredResult } from './results.ts';
 import type { OnrcBatchEntry } from './tradeRegister.ts';
 import type { DeclarationType, ImportStats } from './uploads.ts';
@@ -24,6 +25,25 @@ export interface ExternalRecordRoutes {
   'GET /raport-firma': CompanyReport;
   'GET /comparatii/:id': ListedComparison;
   'GET /monitorizare-parteneri': { parteneri: ListedPartner[] };
+}
+
+/** All firms of the account side by side. */
+export interface ExternalPortfolioRoutes {
+  'GET /portofoliu': PortfolioRoutes['GET /portofoliu'];
+  /** The query names a year and a month, or neither. */
+  'GET /sinteza-firme': FirmsSynthesis | (FirmsSynthesis & AsAtMonth);
+}
+
+type FirmsSynthesis = Pick<
+  PortfolioRoutes['GET /sinteza-firme'],
+  'sold_casa_legal' | 'firme' | 'surse_fara_raspuns'
+>;
+
+interface AsAtMonth {
+  an: number;
+  luna: number;
+  /** Firms without books that end in that month. */
+  fara_date: { cui: string; denumire: string }[];
 }
 
 export interface ExternalRegistryRoutes {

@@ -115,6 +115,8 @@ async function realReplies(): Promise<Record<string, unknown>> {
   await get(`${v1}/d394`);
   await get(`${v1}/d394/:id/verificari`, `${v1}/d394/${declaration!.d394_import_id}/verificari`);
   await get(`${v1}/firme`);
+  await get(`${v1}/portofoliu`);
+  await get(`${v1}/sinteza-firme`, `${v1}/sinteza-firme?an=2025&luna=3`);
   await get(`${v1}/monitorizare-parteneri`);
   answer(`POST ${v1}/upload/saft`, saft);
   answer(`POST ${v1}/upload/d394`, await program.send(`${v1}/upload/d394`, 'file', ...sent('d394.xml')));

@@ -1,6 +1,7 @@
 import { Router } from 'express';
 import { rateLimit } from 'express-rate-limit';
 import { apiKeyAuth } from '../../middleware/apiKeyAuth.ts';
+import { portfolioRoutes } from './portfolio.ts';
 import { recordRoutes } from './records.ts';
 import { registryRoutes } from './registries.ts';
 import { uploadRoutes } from './uploads.ts';
@@ -16,5 +17,6 @@ externalApi.use(
   apiKeyAuth,
 );
 externalApi.use(recordRoutes);
+externalApi.use(portfolioRoutes);
 externalApi.use(registryRoutes);
 externalApi.use(uploadRoutes);

@@ -55,6 +55,17 @@ it('stores one audit file and shows what was found in it', async () => {
   expect(await report('2')).toMatchObject({ status: 404 });
   expect((await report('13')).body).toEqual({ error: 'Parametrul luna este obligatoriu (1-12).' });
 
+  expect(await lists('/portofoliu', 'clienti')).toMatchObject([{ cui, import_id: id }]);
+  expect(await lists('/sinteza-firme', 'firme')).toMatchObject([{ cui, ultima_luna: '03/2025' }]);
+  expect((await program.ask('/api/v1/sinteza-firme?an=2025&luna=4')).body).toMatchObject({
+    an: 2025,
+    firme: [],
+    fara_date: [{ cui }],
+  });
+  expect((await program.ask('/api/v1/sinteza-firme?an=2025')).body).toEqual({
+    error: 'Parametrii an și luna se folosesc împreună (sau deloc).',
+  });
+
   const stranger = await programOf(await createUser(getDatabase()), () => base);
   for (const path of ['', '/verificari', '/balanta', '/report-links']) {
     const reply = await stranger.ask(`/api/v1/imports/${id}${path}`);
