@@ -52,7 +52,9 @@ export async function createImport(
   head: DeclarationHead | null = null,
 ): Promise<ImportJob> {
   const time = isoTime();
-  const known = head?.tip === 'SAF-T' ? { ...head, ...periodOfHead(head) } : null;
+  // Not a copy of the head: it would read the whole file, whose text stands behind one of its fields.
+  const known =
+    head?.tip === 'SAF-T' ? { cui: head.cui, denumire: head.denumire, ...periodOfHead(head) } : null;
   const { lastInsertRowid: importId } = await getDatabase().run(
     `INSERT INTO imports (filename, file_path, data_import, status, user_id, unfinished, unread_declarations,
        cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year)
