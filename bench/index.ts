@@ -26,6 +26,7 @@ interface Figures extends ViewFigures, UserFigures {
   checks: number;
   checkHold: number;
   deletionWait: number;
+  tools: number;
   groupReport: number;
   firmPeriods: number;
   portfolio: number;
@@ -96,6 +97,7 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   },
   { figure: 'figureAnalyses', text: 'Analize din cifrele lor', unit: 'ms', sqlite: 300, mysql: 300 },
   { figure: 'findingAnalyses', text: 'Analize din constatările lor', unit: 'ms', sqlite: 2000, mysql: 2000 },
+  { figure: 'tools', text: 'Întrebările unui asistent AI despre ele', unit: 'ms', sqlite: 1000, mysql: 1000 },
   {
     figure: 'groupReport',
     text: 'Raportul unui grup de 10 firme, un an',
@@ -236,19 +238,22 @@ async function measureLarge(
   environment: Record<string, string>,
   file: string,
 ): Promise<
-  ViewFigures & UserFigures & Pick<Figures, 'groupReport' | 'firmPeriods' | 'portfolio' | 'valuation'>
+  ViewFigures &
+    UserFigures &
+    Pick<Figures, 'tools' | 'groupReport' | 'firmPeriods' | 'portfolio' | 'valuation'>
 > {
   const application = await startApplication(environment, file);
   const importId = await application.ask<number>('company');
   const users = await measureUsers(application, importId, file);
   await application.ask('results');
   const views = await measureViews(application, importId);
+  const tools = await application.ask<number>('tools');
   const groupReport = await application.ask<number>('group');
   const firmPeriods = await application.ask<number>('periods');
   const portfolio = await application.ask<number>('portfolio');
   const valuation = await application.ask<number>('valuation');
   await application.stop();
-  return { ...users, ...views, groupReport, firmPeriods, portfolio, valuation };
+  return { ...users, ...views, tools, groupReport, firmPeriods, portfolio, valuation };
 }
 
 /** The journal of that import as a workbook, from a server that has done nothing else. */

@@ -6,6 +6,7 @@ import { generateToken } from '../server/base/tokens.ts';
 import { measureFirmPeriods } from './firmPeriods.ts';
 import { measureGroupReport } from './groups.ts';
 import { storeLargeCompany, storeResults } from './largeImport.ts';
+import { measureTools } from './tools.ts';
 import { measurePortfolio } from './portfolio.ts';
 import { measureValuation } from './valuation.ts';
 
@@ -15,7 +16,8 @@ import { measureValuation } from './valuation.ts';
  * "company" stores a large import of the first user, "results" what a file full of errors adds to it. The
  * others are measured here, since they store much themselves.
  */
-export type Question = 'report' | 'company' | 'results' | 'group' | 'periods' | 'portfolio' | 'valuation';
+export type Question =
+  'report' | 'company' | 'results' | 'tools' | 'group' | 'periods' | 'portfolio' | 'valuation';
 
 export interface Report {
   steps: Moment[];
@@ -62,6 +64,10 @@ async function answer(question: unknown): Promise<void> {
     report: () => ({ ...report, peakMemory }),
     company: () => (company ??= storeLargeCompany(getDatabase(), ana.id, 1_000_000)),
     results: async () => storeResults(getDatabase(), (await company) ?? 0, 137_000),
+    tools: async () => {
+      await company;
+      return measureTools(ana.id);
+    },
     // Others' than the first user's: the export that is measured next takes his only import.
     group: () => measureGroupReport(base, ion),
     periods: () => measureFirmPeriods(base, dan),
