@@ -26,7 +26,17 @@ it('shows code as it stands in the files that it names', () => {
 });
 
 it('names files and folders that exist', () => {
-  const folders = ['bench', 'brand', 'client/src', 'contract', 'landing', 'samples', 'server', 'test'];
+  const folders = [
+    'bench',
+    'brand',
+    'client/src',
+    'contract',
+    'desktop',
+    'landing',
+    'samples',
+    'server',
+    'test',
+  ];
   const inFolders = folders.flatMap((folder) => [
     folder,
     ...readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' }).map((path) =>
