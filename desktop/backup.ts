@@ -157,7 +157,7 @@ export async function restoreBackup(program: RestoredProgram): Promise<RestoreAn
   try {
     await program.startServer();
   } catch (error) {
-    await resumeSignIn(true);
+    // Whose account the restored data have under that number, nobody can tell now: the sign-in stays out.
     return {
       ok: false,
       error: `Restaurarea a reușit, dar serverul nu a putut fi pornit: ${messageOf(error)}`,
