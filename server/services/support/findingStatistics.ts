@@ -87,7 +87,7 @@ export async function findingDetail({ code, category, software }: WantedType): P
 export async function findingsByApplication(period: FindingPeriod) {
   const imports = await allImports();
   const programs = new Map<string, { imports: Set<number>; tally: Tally }>();
-  for await (const counts of countsSince(period, { anyStatus: true })) {
+  for await (const counts of countsSince(period, { anyStatus: true, ofAnyType: true })) {
     for (const count of counts) {
       const { software, firm } = imports.get(count.import_id) ?? {};
       if (!software) continue;
@@ -203,7 +203,7 @@ async function allImports(): Promise<Map<number, { firm: string; software: strin
 /** The stored counts of a period, in slices, between which others have their turn. */
 async function* countsSince(
   period: FindingPeriod,
-  { anyStatus = false } = {},
+  { anyStatus = false, ofAnyType = false } = {},
 ): AsyncGenerator<StoredCount[]> {
   const db = getDatabase();
   const since = period === 'all' ? null : startOfPeriod(period);
@@ -217,10 +217,14 @@ async function* countsSince(
     values,
   );
   const last = ends?.last ?? 0;
+  // Fewer rows to add up where the types do not matter.
+  const columns = ofAnyType
+    ? "import_id, '' AS categorie, NULL AS cod_regula, status, SUM(results) AS results"
+    : 'import_id, categorie, cod_regula, status, results';
   for (let first = ends?.first ?? 1; first <= last; first += sliceLength) {
     yield await db.all<StoredCount>(
-      `SELECT import_id, categorie, cod_regula, status, results FROM result_counts
-       WHERE ${['id BETWEEN ? AND ?', ...conditions].join(' AND ')}`,
+      `SELECT ${columns} FROM result_counts WHERE ${['id BETWEEN ? AND ?', ...conditions].join(' AND ')}
+       ${ofAnyType ? 'GROUP BY import_id, status' : ''}`,
       [first, first + sliceLength - 1, ...values],
     );
     await turnOfEventLoop();
