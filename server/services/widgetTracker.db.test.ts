@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { migrate } from '../migrate/index.ts';
@@ -33,9 +33,13 @@ test('takes no more new sites a day than there can be', async () => {
   const now = new Date().toISOString().slice(0, 19).replace('T', ' ');
   const sites = Array.from({ length: 100 }, (_, i) => [`${i}.ro`, now, now]);
   await getDatabase().bulkInsert('widget_installs', ['domain', 'first_seen', 'last_seen'], sites);
+  const counting = vi.spyOn(getDatabase(), 'get');
   recordWidgetEvent({ headers: { referer: 'https://inventat.ro/' } });
   recordWidgetEvent({ headers: { referer: 'https://7.ro/' } });
   await expect.poll(stored).toContainEqual(expect.objectContaining({ domain: '7.ro', hits: 2 }));
+  // The other one is settled too before the next test begins.
+  await expect.poll(() => counting.mock.settledResults[0]?.type).toBe('fulfilled');
+  counting.mockRestore();
   expect(await stored()).toHaveLength(100);
 });
 
