@@ -34,6 +34,8 @@
   };
 
   const followClick = (event) => {
+    // The page has followed it already.
+    if (event.defaultPrevented) return;
     const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement && part.href);
     if (!link || link.hasAttribute('download')) return;
     const { origin, pathname } = new URL(link.href);
@@ -44,7 +46,7 @@
     event.preventDefault();
     follow(link.href);
   };
-  for (const kind of ['click', 'auxclick']) addEventListener(kind, followClick, true);
+  for (const kind of ['click', 'auxclick']) addEventListener(kind, followClick);
 
   function follow(target) {
     const address = new URL(target, location.href);

@@ -62,6 +62,7 @@ test('the window belongs to its user, opens documents and leaves other addresses
   expect((await fetch(page.url())).status).toBe(403);
   expect(await startProgram(places('office'))).toBeNull();
   await expect.poll(() => page.context().pages()).toEqual([page]);
+  expect(opened).toHaveLength(2);
 });
 
 test('the data of one computer are opened on another; a damaged archive changes nothing', async () => {
