@@ -65,6 +65,7 @@ export async function openWindow(options: WindowOptions): Promise<BrowserShell |
   return {
     page,
     closed,
+    close: () => page.close(),
     run,
     open,
     chooseFolder,

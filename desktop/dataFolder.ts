@@ -18,6 +18,8 @@ export function openDataFolder(path = ownFolder()) {
     /** The copy of the database that goes into a backup. */
     databaseCopy: join(path, 'backup.db'),
     port: join(path, 'port'),
+    /** The newer version, until it is installed. */
+    installer: join(path, 'update.exe'),
   };
   for (const needed of [path, join(path, 'data'), folder.uploads]) {
     mkdirSync(needed, { recursive: true, mode: 0o700 });

@@ -9,6 +9,8 @@ import { choosePort, clearLeftovers, openDataFolder } from './dataFolder.ts';
 import { answerCode } from './efacturaOauth.ts';
 import { serverProcess } from './serverProcess.ts';
 import type { Answer } from './shell.ts';
+import { runInstaller } from './system.ts';
+import { openUpdater, type Updater } from './updates.ts';
 
 export interface ProgramOptions extends Pick<WindowOptions, 'saveTo' | 'open'> {
   /** Where the program keeps its data; usually the user's own folder for that. */
@@ -28,16 +30,21 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
   const windowKey = randomBytes(32).toString('base64url');
   const port = await choosePort(folder);
   const { startServerProcess, stopServerProcess } = serverProcess(folder, port, windowKey);
-  const ended = shell.closed.then(stopServerProcess);
+  let updater: Updater | null = null;
+  /** Whether the user waits for the new version, rather than having closed the program. */
+  let isInstalling = false;
+  const ended = shell.closed.then(stopServerProcess).then(installUpdate);
   // Another name of this computer may lead to the program of another user.
   const origin = `http://127.0.0.1:${port}`;
   try {
     const { efacturaLogin, webService } = await startServerProcess();
+    updater = await findUpdater(webService);
     await shell.showClient({
       address: `${origin}/app`,
       key: windowKey,
       answer: answers(efacturaLogin, webService),
     });
+    if (updater) setTimeout(() => void updater?.check(), 3000).unref();
   } catch (error) {
     await shell
       .showFailure('Eroare la pornire', `Serverul local nu a putut fi pornit:\n${messageOf(error)}`)
@@ -72,11 +79,38 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
         ),
       'efactura:oauth-get-code': (argument) =>
         answerCode(argument, efacturaLogin, () => shell!.openPrivateWindow()),
-      // Started from the sources, there is nothing to replace.
-      'updater:check': () => shell!.tell('updater:not-available'),
+      'updater:check': () => (updater ? updater.check() : shell!.tell('updater:not-available')),
+      'updater:download': () => void updater?.download(),
+      'updater:install': async () => {
+        if (!(await updater?.ready())) return;
+        isInstalling = true;
+        // After the answer, which the page could not take any more.
+        setImmediate(() => void shell!.close());
+      },
       open: (argument) => openOutside(String(argument), webService),
     };
     return (channel, argument) => operations[channel]?.(argument);
+  }
+
+  /** A package that was made with a key takes updates; started from the sources, there is nothing to replace. */
+  async function findUpdater(webService: string): Promise<Updater | null> {
+    const key = await readFile(join(appFolder, 'update-key.pem'), 'utf8').catch(() => null);
+    if (key === null) return null;
+    return openUpdater({
+      feed: `${webService}/releases`,
+      key,
+      version,
+      installer: folder.installer,
+      tell: (channel, detail) =>
+        void shell!.tell(channel, detail).catch((error: unknown) => {
+          console.error('[Actualizare]', messageOf(error));
+        }),
+    });
+  }
+
+  async function installUpdate(): Promise<void> {
+    const installer = await updater?.ready();
+    if (installer) runInstaller(installer, isInstalling);
   }
 
   /** Whatever else the local server has beside the client, the public service shows. */

@@ -5,6 +5,7 @@
 export interface Shell {
   /** Fulfilled when the window has been closed. */
   readonly closed: Promise<void>;
+  close(): Promise<void>;
   /** Tells on the splash page that the program could not start; the user closes the window. */
   showFailure(title: string, text: string): Promise<void>;
   /** Shows the local server's client; `answer` serves what its pages ask through the bridge. */

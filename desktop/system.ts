@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 
-/* The two things that no browser does. Each is a program with a list of arguments, never a shell's command line. */
+/* What no browser does. Each is a program with a list of arguments, never a shell's command line. */
 
 /** Opens a saved file, or an address of the web, with the program that the user has for it. */
 export function openWithSystem(target: string): void {
@@ -14,6 +14,13 @@ const openers: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
   darwin: ['open'],
 };
+
+/** Runs beside the ending program; in sight, it starts the new version when it is done. */
+export function runInstaller(installer: string, inSight: boolean): void {
+  const running = spawn(installer, inSight ? [] : ['/S'], { stdio: 'ignore', detached: true });
+  running.once('error', (error) => console.error('[Actualizare]', error.message));
+  running.unref();
+}
 
 /** The path of the folder that the user chose; null when he did not, or when there is no such dialog here. */
 export function chooseFolder(title: string): Promise<string | null> {
