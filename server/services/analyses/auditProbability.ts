@@ -159,7 +159,7 @@ function points(value: number, ...steps: [above: number, points: number][]): num
   return steps.find(([above]) => value > above)?.[1] ?? 0;
 }
 
-const percent = (share: number, decimals = 1) => `${(share * 100 + 0).toFixed(decimals)}%`;
+const percent = (share: number, decimals = 1) => `${(share * 100 + 0).toFixed(decimals).replace('.', ',')}%`;
 
 function aboutVat(due: number): string {
   if (due < 0) return 'TVA de recuperat — declanșator clasic de verificare ANAF.';

@@ -292,7 +292,7 @@ describe('the narrative report', () => {
     await store({ start_date: '2025-01-01', end_date: '2025-01-31' }, 1000);
     const { sectiuni } = await narrativeReport(february);
     expect(sectiuni[1]?.continut).toBe(
-      'Față de perioada anterioară (1/2025), veniturile au crescut cu 30.0% — o creștere semnificativă. Cheltuielile au rămas constante.',
+      'Față de perioada anterioară (1/2025), veniturile au crescut cu 30,0% — o creștere semnificativă. Cheltuielile au rămas constante.',
     );
   });
 });

@@ -77,11 +77,12 @@ export async function narrativeReport(importId: number): Promise<NarrativeReport
 /** One month once: "9/2025". */
 const written = (perioada: string | null) => [...new Set((perioada ?? '').split(' - '))].join(' – ');
 const lei = (amount: number) => `${fmtWhole(amount)} RON`;
-const percent = (value: number) => `${Math.abs(value).toFixed(1)}%`;
+const percent = (value: number) => `${Math.abs(value).toFixed(1).replace('.', ',')}%`;
 const sentences = (...parts: (string | false)[]) => parts.filter(Boolean).join(' ');
 
 function overview({ company_name, cui, perioada }: ImportRow, { revenue, expenses, result }: PeriodFigures) {
-  const margin = revenue > 0 ? ` (marjă netă: ${((result / revenue) * 100 + 0).toFixed(1)}%)` : '';
+  const margin =
+    revenue > 0 ? ` (marjă netă: ${((result / revenue) * 100 + 0).toFixed(1).replace('.', ',')}%)` : '';
   const outcome = `${result >= 0 ? 'un profit' : 'o pierdere'} de ${lei(Math.abs(result))}${margin}`;
   return `În perioada ${written(perioada)}, compania ${company_name ?? ''} (CUI: ${cui ?? ''}) a înregistrat venituri totale de ${lei(revenue)} și cheltuieli de ${lei(expenses)}, rezultând ${outcome}.`;
 }
