@@ -193,8 +193,9 @@ test('whoever is invited to a second step finds it on the account page, beside n
   await page.route('**/api/auth/me', async (route) => slow.then(() => route.continue()));
   await page.reload();
   await page.getByRole('button', { name: 'Editează' }).click();
-  await page.getByLabel('Nume', { exact: true }).fill('Ana Pop');
-  await page.getByRole('button', { name: 'Salvează' }).click();
+  const name = page.getByLabel('Nume', { exact: true });
+  await name.fill('Ana Pop');
+  await page.locator('form', { has: name }).getByRole('button', { name: 'Salvează' }).click();
   arrive();
   await page.getByText('Profilul a fost actualizat!').waitFor();
   expect((await ask('GET', '/api/auth/me', { token })).body).toMatchObject({
