@@ -95,7 +95,10 @@ test('a sign-in that the server no longer accepts ends at the sign-in page', asy
   const { page } = await visit(browser);
   await page.goto(`${app}/upload`);
   await page.waitForURL(`${app}/login`);
-  expect(await page.evaluate("['token', 'user'].map((key) => localStorage.getItem(key))")).toEqual([null, null]);
+  expect(await page.evaluate("['token', 'user'].map((key) => localStorage.getItem(key))")).toEqual([
+    null,
+    null,
+  ]);
 });
 
 test('an administrator has a menu of their own and nothing of a company', async () => {
