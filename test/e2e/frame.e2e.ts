@@ -111,8 +111,8 @@ test('an administrator has a menu of their own and nothing of a company', async 
   expect(await page.getByRole('button', { name: /Selectează|Mod |Tur|notific/ }).count()).toBe(0);
   await lookAt(page, 'cadru-administrator');
 
-  await page.getByRole('link', { name: 'Dashboard SAF-T' }).click();
-  await page.getByText('Niciun import SAF-T încă.').waitFor();
+  await page.getByRole('link', { name: 'Setări' }).click();
+  await page.getByRole('heading', { name: 'Setări' }).waitFor();
   expect(faults).toEqual([]);
 });
 
