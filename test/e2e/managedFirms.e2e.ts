@@ -84,6 +84,9 @@ test('an accountant keeps the list of the firms whose books he has', async () =>
 test('the calendar tells what is due from this month on', async () => {
   const { browser } = await person(base);
   const { page, faults } = await visit(browser);
+  // To a new account nothing is news; months later it would be.
+  await page.goto(`${base}/app/`);
+  await page.waitForFunction("Object.keys(localStorage).some((key) => key.startsWith('whatsnewSeen'))");
   await page.clock.setFixedTime(new Date('2027-05-03T09:00:00Z'));
   await page.goto(`${base}/app/calendar-fiscal`);
   const table = page.getByRole('region', { name: 'Termene fiscale' });
