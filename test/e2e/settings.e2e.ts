@@ -173,7 +173,7 @@ test('partners who must close at zero are chosen or looked up by their code', as
 });
 
 test('whoever is invited to a second step finds it on the account page, beside name and saved reports', async () => {
-  const { email, token, browser } = await personWithPassword({ twofa_prompt_dismissed: 0 });
+  const { userId, email, token, browser } = await personWithPassword({ twofa_prompt_dismissed: 0 });
   const profile = { name: 'Ana', companyName: 'Exemplu SRL', cui: '14399840' };
   await ask('PUT', '/api/auth/profile', { token, body: profile });
   const report = { type: 'verificari', name: 'Verificări martie', route: '/firme' };
@@ -186,7 +186,8 @@ test('whoever is invited to a second step finds it on the account page, beside n
   await page.getByRole('button', { name: 'Configurează 2FA' }).waitFor();
 
   // What a sign-in in the desktop program has stored knows neither firm nor code.
-  await page.evaluate("localStorage.setItem('user', JSON.stringify({ id: 1, onboarding_completed: 1 }))");
+  const stored = JSON.stringify({ id: userId, onboarding_completed: 1 });
+  await page.evaluate(`localStorage.setItem('user', '${stored}')`);
   await getDatabase().run('UPDATE users SET twofa_prompt_dismissed = 1');
   let arrive = () => {};
   const slow = new Promise<void>((resolve) => (arrive = resolve));
