@@ -21,6 +21,7 @@ const pages: ((turn: number) => string[])[] = [
   () => ['clienti-raport'],
 ];
 const readers = 30;
+const minute = 60_000;
 
 export interface UserFigures {
   pageWait: number;
@@ -28,8 +29,9 @@ export interface UserFigures {
 }
 
 /**
- * An office reads a large import, each of its people a page every 2 to 4 seconds, while two others have audit
- * files read: 95 of 100 pages come within `pageWait` milliseconds. An import then takes `busyImport` times as long.
+ * An office reads a large import for a minute, each of its people a page every 2 to 4 seconds, while two others have
+ * audit files read all the time: 95 of 100 pages come within `pageWait` milliseconds, and an import takes
+ * `busyImport` times as long as alone.
  */
 export async function measureUsers(
   application: Application,
@@ -60,12 +62,18 @@ export async function measureUsers(
       await wait(2000 + ((turn * 619 + reader * 211) % 2000));
     }
   });
-  const imports = await Promise.all([2, 3].map((user) => importTime(application, file, user)));
+  const end = performance.now() + minute;
+  const uploading = [2, 3].map(async (user) => {
+    const times: number[] = [];
+    while (performance.now() < end) times.push(await importTime(application, file, user));
+    return times;
+  });
+  const imports = (await Promise.all(uploading)).flat();
   isOver = true;
   await Promise.all(reading);
   return {
     pageWait: waits.sort((a, b) => a - b)[Math.floor(waits.length * 0.95)] ?? Infinity,
-    busyImport: Math.max(...imports) / alone,
+    busyImport: imports.reduce((sum, time) => sum + time, 0) / imports.length / alone,
   };
 }
 

@@ -57,3 +57,21 @@ test('nor a stream of events nor the request that waits for the import itself ho
     expect(Number(/"took":([\d.]+)/.exec(text)?.[1])).toBeLessThan(100);
   }
 });
+
+test('a page lets others have one turn at a time, long work several', async () => {
+  const given = async () => {
+    let turns = 0;
+    let isOver = false;
+    const count = () => {
+      turns += 1;
+      if (!isOver) setImmediate(count);
+    };
+    setImmediate(count);
+    await turnOfEventLoop();
+    isOver = true;
+    return turns;
+  };
+  app.get('/turns', async (_request, response) => void response.json(await given()));
+  expect(await (await fetch(`${base}/turns`)).json()).toBeLessThanOrEqual(2);
+  expect(await importPlaces.use(given)).toBeGreaterThanOrEqual(8);
+});

@@ -6,7 +6,9 @@ import { setTimeout as delay } from 'node:timers/promises';
  * after every slice, and never inside a transaction. An upload brings one piece per turn: it is given several.
  */
 export async function turnOfEventLoop(): Promise<void> {
-  for (let turn = 0; turn < 8; turn += 1) await new Promise((resolve) => setImmediate(resolve));
+  // A page gives one: imports take a slice in each, and it would wait for all of them.
+  const turns = pages.has(caller.getStore() ?? {}) ? 1 : 8;
+  for (let turn = 0; turn < turns; turn += 1) await new Promise((resolve) => setImmediate(resolve));
   if (!longWork.getStore()) return;
   // Pages come first, each of them in several steps; and still the work gets on, however many there are.
   for (let wait = 0; wait < 10 && pages.size > 0; wait += 1) await delay(2);

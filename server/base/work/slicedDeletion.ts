@@ -1,13 +1,23 @@
 import { getDatabase, type Value } from '../../config/database.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
 
 /** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
-export async function deleteInSlices(
+export function deleteInSlices(
   table: string,
   column: string,
   id: number,
   condition = '1 = 1',
   values: Value[] = [],
+): Promise<void> {
+  return givingWay(() => deleteSlices(table, column, id, condition, values));
+}
+
+async function deleteSlices(
+  table: string,
+  column: string,
+  id: number,
+  condition: string,
+  values: Value[],
 ): Promise<void> {
   const db = getDatabase();
   if (db._type === 'mysql') {
