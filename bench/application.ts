@@ -14,8 +14,8 @@ export const stops: (() => unknown)[] = [() => rmSync(folder, { recursive: true,
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
-/** The server in its own process, and its users. */
-export async function startApplication(environment: Record<string, string>, file: string) {
+/** The server in its own process, and its users, who upload nothing larger than `file`. */
+export async function startApplication(environment: Record<string, string>, file?: string) {
   const server = fork(join(import.meta.dirname, 'server.ts'), {
     execArgv: ['--import', 'tsx'],
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
@@ -32,7 +32,7 @@ export async function startApplication(environment: Record<string, string>, file
       ONRC_DB_PASS: '',
       ONRC_REMOTE_URL: 'http://127.0.0.1:2',
       // The web setting takes no larger files.
-      DESKTOP_MODE: statSync(file).size > 100 * 1024 ** 2 ? '1' : '',
+      DESKTOP_MODE: file && statSync(file).size > 100 * 1024 ** 2 ? '1' : '',
     },
   });
   const ended = once(server, 'exit');

@@ -1,4 +1,4 @@
-import { createReadStream } from 'node:fs';
+import { createReadStream, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import mysql from 'mysql2/promise';
@@ -14,10 +14,33 @@ import { measureViews, type ViewFigures } from './views.ts';
  * Uploads generated audit files to the real server, on both back ends, and measures what its users would
  * feel: a sound one, and one with a wrong tax code throughout. Ends with an error when a figure misses its limit.
  *
- *   npm run bench                 with a file of 100 MB
- *   npm run bench -- --size 400   of another size
+ *   npm run bench                                       with a file of 100 MB
+ *   npm run bench -- --size 400                         of another size
+ *   npm run bench -- --only users,views --on sqlite     some of the parts below, in minutes, on one back end
  */
-const { values } = parseArgs({ options: { size: { type: 'string', default: '100' } } });
+const { values } = parseArgs({
+  options: {
+    size: { type: 'string', default: '100' },
+    only: { type: 'string' },
+    on: { type: 'string', default: 'sqlite,mariadb' },
+  },
+});
+const parts = [
+  'import',
+  'memory',
+  'users',
+  'views',
+  'tools',
+  'group',
+  'periods',
+  'portfolio',
+  'valuation',
+  'export',
+  'faulty',
+] as const;
+type Part = (typeof parts)[number];
+const wanted = chosen('only', parts, values.only);
+const backEnds = chosen('on', ['sqlite', 'mariadb'] as const, values.on);
 
 interface Figures extends ViewFigures, UserFigures {
   import: number;
@@ -36,6 +59,8 @@ interface Figures extends ViewFigures, UserFigures {
   faultyHold: number;
   faultyMemory: number;
 }
+
+type Results = Partial<Record<'sqlite' | 'mysql', Partial<Figures>>>;
 
 const limits: { figure: keyof Figures; text: string; unit: string; sqlite: number; mysql: number }[] = [
   { figure: 'import', text: 'Import ÷ o trecere saxes', unit: '×', sqlite: 2, mysql: 3 },
@@ -130,6 +155,9 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', sqlite: 500, mysql: 500 },
 ];
 
+/** These need a large import beside them. */
+const ofLargeCompany = parts.slice(parts.indexOf('users'), parts.indexOf('faulty'));
+
 /** Steps that wait for services outside. */
 const outsideSteps = new Set([
   'verify_anaf',
@@ -142,34 +170,36 @@ const outsideSteps = new Set([
 
 let missed: boolean;
 try {
-  const size = Number(values.size);
-  const file = generate(size);
-  const files = {
-    file,
-    large: size === 400 ? file : generate(400),
-    faulty: generate(size, '000000'),
-    usual: generate(Math.min(60, size)),
-  };
-  const sqlite = await measure(files, (name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
-  const port = await privateMariadb();
-  const mariadb = await measure(files, (name) => ({
-    DB_TYPE: 'mysql',
-    DB_HOST: '127.0.0.1',
-    DB_PORT: String(port),
-    DB_USER: 'root',
-    DB_PASS: '',
-    DB_NAME: name,
-  }));
-  missed = print({ sqlite, mysql: mariadb });
+  const results: Results = {};
+  if (backEnds.has('sqlite'))
+    results.sqlite = await measure((name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
+  if (backEnds.has('mariadb')) {
+    const port = String(await privateMariadb());
+    const server = { DB_TYPE: 'mysql', DB_HOST: '127.0.0.1', DB_PORT: port, DB_USER: 'root', DB_PASS: '' };
+    results.mysql = await measure((name) => ({ ...server, DB_NAME: name }));
+  }
+  missed = print(results);
 } finally {
   for (const stop of stops.reverse()) await stop();
 }
 process.exit(missed ? 1 : 0);
 
-function generate(megabytes: number, wrongTaxCode?: string): string {
+/** What an option names, separated by commas: everything where it is not given. */
+function chosen<Name extends string>(option: string, names: readonly Name[], text?: string): Set<Name> {
+  if (text === undefined) return new Set(names);
+  const asked = text.split(',');
+  const known = names.filter((name) => asked.includes(name));
+  if (known.length < asked.length) throw new Error(`--${option}: ${names.join(', ')}`);
+  return new Set(known);
+}
+
+/** An audit file of that size; written once. */
+function generated(megabytes: number, wrongTaxCode?: string): string {
   const path = join(folder, `${megabytes}-${wrongTaxCode ?? 'corect'}.xml`);
-  console.log(`Scriu un fișier de ${megabytes} MB…`);
-  generateAuditFile(path, megabytes, wrongTaxCode);
+  if (!existsSync(path)) {
+    console.log(`Scriu un fișier de ${megabytes} MB…`);
+    generateAuditFile(path, megabytes, wrongTaxCode);
+  }
   return path;
 }
 
@@ -184,12 +214,38 @@ async function privateMariadb(): Promise<number> {
 }
 
 /** The environment names a database; one that is not there yet is for the asking. */
-async function measure(
-  { file, large, faulty, usual }: Record<'file' | 'large' | 'faulty' | 'usual', string>,
-  database: (name: string) => Record<string, string>,
-): Promise<Figures> {
+async function measure(database: (name: string) => Record<string, string>): Promise<Partial<Figures>> {
   console.log(`Măsor pe ${database('').DB_TYPE}…`);
-  const application = await startApplication(database('figures'), file);
+  const size = Number(values.size);
+  const figures: Partial<Figures> = {};
+  const add = async (part: Part, measurePart: () => Promise<Partial<Figures>>) => {
+    if (wanted.has(part)) Object.assign(figures, await measurePart());
+  };
+  await add('import', () => measureImport(generated(size), database('figures')));
+  await add('memory', () => measureMemory(generated(400), database('memory')));
+  if (ofLargeCompany.some((part) => wanted.has(part))) {
+    const application = await startApplication(database('views'));
+    const importId = await application.ask<number>('company');
+    await add('users', () => measureUsers(application, importId, generated(Math.min(60, size))));
+    await application.ask('results');
+    await add('views', () => measureViews(application, importId));
+    await add('tools', async () => ({ tools: await application.ask<number>('tools') }));
+    await add('group', async () => ({ groupReport: await application.ask<number>('group') }));
+    await add('periods', async () => ({ firmPeriods: await application.ask<number>('periods') }));
+    await add('portfolio', async () => ({ portfolio: await application.ask<number>('portfolio') }));
+    await add('valuation', async () => ({ valuation: await application.ask<number>('valuation') }));
+    await application.stop();
+    await add('export', () => measureExport(database('views')));
+  }
+  await add('faulty', () => measureFaulty(generated(size, '000000'), database('faulty')));
+  return figures;
+}
+
+async function measureImport(
+  file: string,
+  environment: Record<string, string>,
+): Promise<Pick<Figures, 'import' | 'importHold' | 'checks' | 'checkHold' | 'deletionWait'>> {
+  const application = await startApplication(environment, file);
   await barePass(file);
   const before = await barePass(file);
   const importId = await application.upload(file);
@@ -211,11 +267,29 @@ async function measure(
     checks: checkTime / importTime,
     checkHold: longestHold(holds, at('verify_start'), at('done')),
     deletionWait,
-    memory: await memoryOfImport(large, database('memory')),
-    ...(await measureLarge(database('views'), usual)),
-    ...(await measureExport(database('views'), file)),
-    ...(await measureFaulty(faulty, database('faulty'))),
   };
+}
+
+async function measureMemory(
+  file: string,
+  environment: Record<string, string>,
+): Promise<Pick<Figures, 'memory'>> {
+  const application = await startApplication(environment, file);
+  await application.reached(await application.upload(file), 'import_done');
+  const { steps } = await application.ask<Report>('report');
+  await application.stop();
+  return { memory: steps.find(({ step }) => step === 'import_done')?.peakMemory ?? Number.NaN };
+}
+
+/** The journal of the large import as a workbook, from a server that has done nothing else. */
+async function measureExport(
+  environment: Record<string, string>,
+): Promise<Pick<Figures, 'exportWait' | 'exportMemory'>> {
+  const application = await startApplication(environment);
+  const exportWait = await application.longestWaitDuring(application.exportJournal);
+  const { peakMemory } = await application.ask<Report>('report');
+  await application.stop();
+  return { exportWait, exportMemory: peakMemory };
 }
 
 /** A file full of errors: its checks, and the same once more on request. */
@@ -233,49 +307,6 @@ async function measureFaulty(
   return { faultyHold: longestHold(holds, start), faultyMemory: peakMemory };
 }
 
-/** A large import, as its readers wait for it: many at once while others upload `file`, and one alone. */
-async function measureLarge(
-  environment: Record<string, string>,
-  file: string,
-): Promise<
-  ViewFigures &
-    UserFigures &
-    Pick<Figures, 'tools' | 'groupReport' | 'firmPeriods' | 'portfolio' | 'valuation'>
-> {
-  const application = await startApplication(environment, file);
-  const importId = await application.ask<number>('company');
-  const users = await measureUsers(application, importId, file);
-  await application.ask('results');
-  const views = await measureViews(application, importId);
-  const tools = await application.ask<number>('tools');
-  const groupReport = await application.ask<number>('group');
-  const firmPeriods = await application.ask<number>('periods');
-  const portfolio = await application.ask<number>('portfolio');
-  const valuation = await application.ask<number>('valuation');
-  await application.stop();
-  return { ...users, ...views, tools, groupReport, firmPeriods, portfolio, valuation };
-}
-
-/** The journal of that import as a workbook, from a server that has done nothing else. */
-async function measureExport(
-  environment: Record<string, string>,
-  file: string,
-): Promise<Pick<Figures, 'exportWait' | 'exportMemory'>> {
-  const application = await startApplication(environment, file);
-  const exportWait = await application.longestWaitDuring(application.exportJournal);
-  const { peakMemory } = await application.ask<Report>('report');
-  await application.stop();
-  return { exportWait, exportMemory: peakMemory };
-}
-
-async function memoryOfImport(file: string, environment: Record<string, string>): Promise<number> {
-  const application = await startApplication(environment, file);
-  await application.reached(await application.upload(file), 'import_done');
-  const { steps } = await application.ask<Report>('report');
-  await application.stop();
-  return steps.find(({ step }) => step === 'import_done')?.peakMemory ?? Number.NaN;
-}
-
 /** Milliseconds of the plainest reading that an event parser can do. */
 async function barePass(file: string): Promise<number> {
   const start = performance.now();
@@ -286,13 +317,16 @@ async function barePass(file: string): Promise<number> {
 }
 
 /** Answers whether a limit was missed. */
-function print(results: { sqlite: Figures; mysql: Figures }): boolean {
+function print(results: Results): boolean {
   let anyMissed = false;
   const cell = (text: string) => text.padStart(22);
-  console.log(`\n${''.padEnd(42)}${cell('SQLite')}${cell('MariaDB')}`);
+  const backEnd = { sqlite: 'SQLite', mysql: 'MariaDB' };
+  const types = (['sqlite', 'mysql'] as const).filter((type) => results[type]);
+  console.log(`\n${''.padEnd(42)}${types.map((type) => cell(backEnd[type])).join('')}`);
   for (const { figure, text, unit, ...limit } of limits) {
-    const cells = (['sqlite', 'mysql'] as const).map((type) => {
-      const value = results[type][figure];
+    if (values.only && !types.some((type) => figure in (results[type] ?? {}))) continue;
+    const cells = types.map((type) => {
+      const value = results[type]?.[figure] ?? Number.NaN;
       const holds = value <= limit[type];
       anyMissed ||= !holds;
       const most = limit[type] === Infinity ? '' : ` (≤ ${limit[type]})${holds ? '' : ' !'}`;

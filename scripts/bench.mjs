@@ -4,6 +4,7 @@ import { home, installPackages, run } from './workshop.mjs';
 process.chdir(home);
 installPackages();
 run('node', ['--import', 'tsx', 'bench/index.ts', ...process.argv.slice(2)]);
-run('node', ['--import', 'tsx', 'bench/crossCheck.ts']);
-run('node', ['--import', 'tsx', 'bench/register.ts']);
-run('node', ['--import', 'tsx', 'bench/products.ts']);
+// Who asks for less means the parts of that one; these have commands of their own.
+const isWhole = !process.argv.some((option) => ['--only', '--on'].includes(option));
+for (const name of isWhole ? ['crossCheck', 'register', 'products'] : [])
+  run('node', ['--import', 'tsx', `bench/${name}.ts`]);
