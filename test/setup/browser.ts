@@ -1,8 +1,9 @@
 import axe from 'axe-core';
-import { existsSync, mkdirSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect } from 'vitest';
+import { chromiumPath } from './chromium.ts';
 
 const pictures = join(import.meta.dirname, '../e2e/pictures');
 
@@ -65,12 +66,4 @@ async function lookOnce(page: Page, name: string): Promise<void> {
   const { violations } = await page.evaluate<axe.AxeResults>('axe.run()');
   const barriers = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
   expect(barriers.map(({ id, nodes }) => `${name}: ${id} at ${nodes[0]?.target.join(' ')}`)).toEqual([]);
-}
-
-function chromiumPath(): string {
-  const names = ['chromium', 'chromium-browser', 'google-chrome', 'chrome.exe'];
-  const folders = (process.env.PATH ?? '').split(delimiter);
-  const found = folders.flatMap((folder) => names.map((name) => join(folder, name))).find(existsSync);
-  if (!found) throw new Error(`The browser tests need one of these on the PATH: ${names.join(', ')}`);
-  return found;
 }
