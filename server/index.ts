@@ -17,6 +17,7 @@ import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
 import { runInBackground } from './base/work/background.ts';
 import { endInterruptedJobs } from './services/intake/apiBatches/index.ts';
 import { recoverInterruptedImports } from './services/intake/interruptedImports.ts';
+import { drawManualAhead } from './services/support/manualPdfGenerator.ts';
 import { serveSites } from './sites.ts';
 import { messageOf } from './utils/errors.ts';
 import { isMainProgram } from './utils/mainProgram.ts';
@@ -61,7 +62,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
 }
 
 if (isMainProgram(import.meta.filename)) {
-  startServer().catch((error: unknown) => {
+  startServer().then(drawManualAhead, (error: unknown) => {
     console.error('[Error]', messageOf(error));
     process.exit(1);
   });

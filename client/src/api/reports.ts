@@ -1,16 +1,12 @@
 import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
 import type { ExportRoutes } from '../../../contract/importViews.ts';
-import type { Download } from '../../../contract/replies.ts';
+import type { ManualRoutes } from '../../../contract/manual.ts';
 import type { StatementRoutes } from '../../../contract/statements.ts';
 import { requestsTo, type Id, type InvoiceKind, type Language } from './requests.ts';
 
 const { request, signedUrl, saveDocument } = requestsTo<
-  CompanyReportRoutes & ExportRoutes & StatementRoutes & ComingRoutes
+  CompanyReportRoutes & ExportRoutes & ManualRoutes & StatementRoutes
 >();
-
-interface ComingRoutes {
-  'GET /manual/pdf': Download;
-}
 
 /** Reports, statements and downloads of one import. */
 export const reports = {

@@ -45,10 +45,11 @@ it('offers only pages that exist, and no heading without entries', () => {
     [undefined, 'Dashboard'],
     ['SAF-T', 'Upload'],
     ['Configurare', 'Setari', 'ApiIntegrare'],
+    ['Ajutor', 'Manual'],
   ]);
   expect(menu(true)).toEqual([[undefined, 'AdminOnrc', 'Setari']]);
   vi.stubGlobal('isDesktopShell', true);
-  expect(menu(false).at(-1)).toEqual(['Configurare', 'Setari']);
+  expect(menu(false).at(-2)).toEqual(['Configurare', 'Setari']);
 });
 
 it.each([

@@ -4,6 +4,7 @@ import { isBuilt, type RouteName } from '../router.ts';
 export interface MenuEntry {
   icon: string;
   label: string;
+  /** The manual is no page of the client: it opens as a document. */
   route: RouteName | 'Manual';
   /** Where the guided tour points. */
   tour?: string;
@@ -11,9 +12,6 @@ export interface MenuEntry {
   event?: string;
   webOnly?: true;
 }
-
-/** The server does not print the user manual yet. */
-const manualExists: boolean = false;
 
 export interface MenuSection {
   title?: string;
@@ -99,5 +97,5 @@ export function sideMenu(isAdmin: boolean): MenuSection[] {
 
 export function isOffered({ route, webOnly }: Pick<MenuEntry, 'route' | 'webOnly'>): boolean {
   if (webOnly && inDesktopShell()) return false;
-  return route === 'Manual' ? manualExists : isBuilt(route);
+  return route === 'Manual' || isBuilt(route);
 }

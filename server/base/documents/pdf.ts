@@ -30,11 +30,13 @@ export {
   type Gauge,
   type Series,
 } from './pdfCharts.ts';
+export { addToOutline, drawLink, type OutlineEntry } from './pdfLinks.ts';
 export { drawLinePanels, type LinePanel } from './pdfLinePanels.ts';
 export { houseFooter, type Footer } from './pdfFooter.ts';
 export { fmt, fmtPct, trunc, wholeSentences } from './pdfFormats.ts';
 export { ensureSpace, moveDown, newPage, openPdf, pause, type Pdf, type PdfOptions } from './pdfPage.ts';
 export { pdfPalette, pdfTints } from './pdfPalette.ts';
+export { drawPicture } from './pdfPictures.ts';
 export {
   drawTable,
   type StyledRow,
@@ -43,4 +45,12 @@ export {
   type TableCell,
   type TableColumn,
 } from './pdfTable.ts';
-export { heightOf, linesOf, paragraph, shortenedLines, write, type TextStyle } from './pdfText.ts';
+export {
+  heightOf,
+  lineHeight,
+  linesOf,
+  paragraph,
+  shortenedLines,
+  write,
+  type TextStyle,
+} from './pdfText.ts';

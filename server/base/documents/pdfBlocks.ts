@@ -87,15 +87,19 @@ export function subtitle(pdf: Pdf, text: string): void {
   keepText(pdf, text, { size: 7.5, colour: pdfPalette.gray500 }, { gap: 0, after: 4 });
 }
 
-/** A text that heads what follows, and stands on the same page. */
+/** A text that heads what follows, and stands on the same page; `drawing` is told when it is known which. */
 export function keepText(
   pdf: Pdf,
   text: string,
   style: TextStyle,
-  { gap, after }: { gap: number; after: number },
+  { gap, after, drawing }: { gap: number; after: number; drawing?: () => void },
 ): void {
   const height = heightOf(pdf, text, style) + after;
-  keepTitle(pdf, { gap, height, draw: () => paragraph(pdf, text, style) });
+  const draw = () => {
+    drawing?.();
+    paragraph(pdf, text, style);
+  };
+  keepTitle(pdf, { gap, height, draw });
 }
 
 export function hLine(pdf: Pdf, after = 6): void {
@@ -258,15 +262,31 @@ function adviceLook(pdf: Pdf, advice: Advice) {
 export async function drawList(
   pdf: Pdf,
   texts: Iterable<string> | AsyncIterable<string>,
-  options: TextStyle & { sign?: string; signColour?: string; indent?: number; after?: number } = {},
+  options: TextStyle & {
+    sign?: string;
+    signColour?: string;
+    /** Numbers in bold take the sign's place, from this one on. */
+    from?: number;
+    indent?: number;
+    /** From there to the text. */
+    signWidth?: number;
+    after?: number;
+  } = {},
 ): Promise<void> {
-  const { sign = '•', signColour = options.colour, indent = 6, after = 3, ...style } = options;
-  const hang = indent + (style.size ?? 9) * 1.3;
+  const { sign = '•', signColour = options.colour, from, indent = 6, after = 3, ...rest } = options;
+  const { signWidth = (rest.size ?? 9) * 1.3, ...style } = rest;
+  const hang = indent + signWidth;
+  let number = from;
   for await (const text of texts) {
     const width = pdf.width - hang - 6;
     const [first = ''] = linesOf(pdf, text, { ...style, width });
     ensureSpace(pdf, lineHeight(pdf, style) * (first === text ? 1 : 2));
-    write(pdf, sign, pdf.left + indent, pdf.doc.y, { ...style, face: 'Normal', colour: signColour });
+    write(pdf, number === undefined ? sign : `${number}.`, pdf.left + indent, pdf.doc.y, {
+      ...style,
+      face: number === undefined ? 'Normal' : 'Bold',
+      colour: signColour,
+    });
+    if (number !== undefined) number += 1;
     paragraph(pdf, text, { ...style, width, indent: hang, after });
     await pause(pdf);
   }

@@ -23,6 +23,7 @@ export interface Pdf {
 export interface PdfOptions {
   title: string;
   author?: string;
+  subject?: string;
   /** What screen readers speak; Romanian unless it is said. */
   language?: string;
   landscape?: boolean;
@@ -31,6 +32,8 @@ export interface PdfOptions {
   end?: number;
   /** The text on its left, or the whole of it. */
   footer: string | Footer;
+  /** The first page has no footer, and the second is page 1. */
+  cover?: boolean;
 }
 
 /**
@@ -49,7 +52,11 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
       left: side,
       right: side,
     },
-    info: { Title: options.title, Author: options.author ?? 'Corvanta' },
+    info: {
+      Title: options.title,
+      Author: options.author ?? 'Corvanta',
+      ...(options.subject ? { Subject: options.subject } : {}),
+    },
     lang: options.language ?? 'ro',
   });
   const { normal, bold, italic } = getFontPaths();
@@ -66,9 +73,9 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
     width: doc.page.width - 2 * side,
     top: margins.top ?? 40,
     end: options.end ?? (landscape ? 530 : 740),
-    page: 1,
+    page: options.cover ? 0 : 1,
   };
-  drawFooter(pdf, options.footer);
+  if (!options.cover) drawFooter(pdf, options.footer);
   doc.on('pageAdded', () => {
     pdf.page += 1;
     drawFooter(pdf, options.footer);

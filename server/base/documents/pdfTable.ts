@@ -36,6 +36,8 @@ export interface Table {
   headHeight?: number;
   /** A quiet head for tables that are one part of many. */
   greyHead?: boolean;
+  /** For documents with colours of their own. */
+  headColour?: string;
   /** A row is never lower. */
   rowHeight?: number;
   /** From a cell's edge to its text, sideways and upwards. */
@@ -62,6 +64,7 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
     padding: [padX, padY] = [5, 4],
     repeatHead = true,
     greyHead = false,
+    headColour = greyHead ? pdfPalette.gray100 : pdfPalette.headerBg,
   } = table;
   const { doc, left } = pdf;
   const columns = placed(pdf, table.columns);
@@ -101,9 +104,7 @@ export async function drawTable(pdf: Pdf, table: Table): Promise<void> {
 
   function drawHead(): void {
     const top = doc.y;
-    doc
-      .roundedRect(left, top, pdf.width, headHeight, 3)
-      .fill(greyHead ? pdfPalette.gray100 : pdfPalette.headerBg);
+    doc.roundedRect(left, top, pdf.width, headHeight, 3).fill(headColour);
     const colour = greyHead ? pdfPalette.gray600 : pdfPalette.headerText;
     const style: TextStyle = { face: 'Bold', size, colour };
     const textTop = top + (headHeight - lineHeight(pdf, style)) / 2;

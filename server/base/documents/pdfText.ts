@@ -8,6 +8,8 @@ export interface TextStyle {
   size?: number;
   colour?: string;
   align?: 'left' | 'center' | 'right';
+  /** Between two lines, beyond what the face asks for. */
+  lineGap?: number;
   /** Longer texts are wrapped in a paragraph. */
   width?: number;
 }
@@ -99,7 +101,7 @@ export function shortenedLines(
 
 export function lineHeight(pdf: Pdf, style: TextStyle): number {
   choose(pdf, style);
-  return pdf.doc.currentLineHeight(true);
+  return pdf.doc.currentLineHeight(true) + (style.lineGap ?? 0);
 }
 
 export function heightOf(pdf: Pdf, text: string, style: TextStyle): number {

@@ -1,5 +1,6 @@
 import { Router } from 'express';
 import { endWithCaller } from '../../middleware/caller.ts';
+import { manualRoutes } from '../api/manual.ts';
 import { efacturaPublicRoutes } from './efactura.ts';
 import { emailConfirmationRoutes } from './emailConfirmation.ts';
 import { mapRoutes } from './maps.ts';
@@ -13,6 +14,7 @@ import { verificationRoutes } from './verification.ts';
 /** What answers without a sign-in. */
 export const publicRouter = Router();
 publicRouter.use(endWithCaller);
+publicRouter.use(manualRoutes);
 publicRouter.use(emailConfirmationRoutes);
 publicRouter.use(efacturaPublicRoutes);
 publicRouter.use(taxAuthorityRoutes);
