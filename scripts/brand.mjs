@@ -35,7 +35,7 @@ const fonts = [
 ];
 
 /** The signs that reports print and the text face lacks, each with the sign whose drawing it takes. */
-const signs = { '✓': '✓', '✗': '✗', '✔': '✔', '✖': '✖', '⚠': '⚠', '✅': '✔', '❌': '✖' };
+const signs = { ...same('✓✗✕✔✖⚠☰↻★▾▸'), '✅': '✔', '❌': '✖' };
 
 for (const { from, to, width, ink, ground } of pictures) {
   const drawing = readFileSync(join(home, 'brand', from), 'utf8');
@@ -54,6 +54,10 @@ for (const { face, signs: source, to } of fonts) {
     placeFor(`server/fonts/${to}.ttf`),
     text.write({ type: 'ttf', kerning: true, toBuffer: true }),
   );
+}
+
+function same(drawn) {
+  return Object.fromEntries([...drawn].map((sign) => [sign, sign]));
 }
 
 /** Both faces have 2048 units to the em, so an outline fits as it is. */

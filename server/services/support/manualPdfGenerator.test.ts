@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { PDFArray, PDFDict, PDFDocument, PDFHexString, PDFName, PDFRef, PDFString } from '@cantoo/pdf-lib';
@@ -15,17 +15,26 @@ import { generateManualPdf, manualPdf } from './manualPdfGenerator.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
+const texts = join(folders.templates, 'manual');
+
 test('the chapters say nothing that the document cannot show', async () => {
   const chapters = await readChapters();
   expect(chapters.length).toBeGreaterThan(0);
   expect(chapters.flatMap(({ faults }) => faults)).toEqual([]);
 
   const { doc } = await openPdf({ title: 'Semne', footer: '' });
-  // Pictures among the signs are left out; any other sign that the face lacks would be an empty box.
-  const signs = [...new Set(JSON.stringify(chapters))].filter(
-    (sign) => !/\p{Extended_Pictographic}/u.test(sign),
+  const missing = readdirSync(texts).flatMap((name) =>
+    name.endsWith('.md')
+      ? readFileSync(join(texts, name), 'utf8')
+          .split('\n')
+          .flatMap((line, index) =>
+            [...line]
+              .filter((sign) => !/\p{Variation_Selector}/u.test(sign) && !hasSign(doc, sign))
+              .map((sign) => `${name}:${index + 1}: no face draws "${sign}", say it in words`),
+          )
+      : [],
   );
-  expect(signs.filter((sign) => !/\p{Variation_Selector}/u.test(sign) && !hasSign(doc, sign))).toEqual([]);
+  expect(missing).toEqual([]);
 
   // To look at.
   mkdirSync('test/e2e/pictures', { recursive: true });

@@ -205,8 +205,8 @@ async function drawBlock(pdf: Pdf, block: Block, chapter: OutlineEntry): Promise
     case 'picture':
       moveDown(pdf, 3);
       drawPicture(pdf, await readFile(block.file), block.caption, {
-        // Taken with two pixels for each of the screen's; so its words are a little smaller than the text's.
-        scale: 0.6 / 2,
+        // They have 1.5 pixels for each of the screen's; this makes their words a little smaller than the text's.
+        scale: 0.6 / 1.5,
         frame: COLORS.textLight,
         caption: { size: 8.5, colour: COLORS.textSecondary },
       });
