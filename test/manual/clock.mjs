@@ -2,7 +2,7 @@
 // pictures of two runs show the same days and hours.
 const SystemDate = Date;
 const began = SystemDate.now();
-const first = SystemDate.parse('2025-10-21T10:30:00+03:00');
+const first = SystemDate.parse('2025-10-22T10:30:00+03:00');
 const now = () => first + Math.floor((SystemDate.now() - began) / 1000);
 
 globalThis.Date = class Date extends SystemDate {

@@ -30,6 +30,24 @@ export async function pixelsOf(browser: Browser, picture: Buffer): Promise<Pixel
   return { width, height, data: Buffer.from(data, 'base64') };
 }
 
+/** Of what is seen much, and of what nothing similar stands for yet: the one blue sign of a page stays blue. */
+function choosePalette(colours: { count: number; colour: Buffer }[]): Buffer {
+  const open = colours.map((one) => ({ ...one, distance: Infinity }));
+  const chosen: Buffer[] = [];
+  while (chosen.length < 256) {
+    const weigh = ({ count, distance }: (typeof open)[number]) => count * Math.min(distance, 2 ** 18);
+    const next = open.reduce((best, one) => (weigh(one) > weigh(best) ? one : best));
+    if (next.distance === 0) break;
+    chosen.push(next.colour);
+    for (const one of open) one.distance = Math.min(one.distance, distanceOf(one.colour, next.colour));
+  }
+  return Buffer.concat(chosen);
+}
+
+function distanceOf(one: Uint8Array, other: Uint8Array, at = 0): number {
+  return (one[0]! - other[at]!) ** 2 + (one[1]! - other[at + 1]!) ** 2 + (one[2]! - other[at + 2]!) ** 2;
+}
+
 /** Whether nobody could tell them apart. */
 export function lookAlike(one: Pixels, other: Pixels): boolean {
   if (one.width !== other.width || one.height !== other.height) return false;
@@ -50,16 +68,15 @@ export function smallPng({ width, height, data }: Pixels): Buffer {
     if (colour) colour.count += 1;
     else uses.set(coarse(at), { count: 1, first: at });
   }
-  const colours = [...uses.values()].sort((a, b) => b.count - a.count).slice(0, 256);
-  const palette = Buffer.concat(colours.map(({ first }) => data.subarray(first, first + 3)));
+  const palette = choosePalette(
+    [...uses.values()].map(({ count, first }) => ({ count, colour: data.subarray(first, first + 3) })),
+  );
   const nearest = (at: number) => {
+    const colour = data.subarray(at, at + 3);
     let best = 0;
     let least = Infinity;
     for (let entry = 0; entry < palette.length; entry += 3) {
-      const distance =
-        (palette[entry]! - data[at]!) ** 2 +
-        (palette[entry + 1]! - data[at + 1]!) ** 2 +
-        (palette[entry + 2]! - data[at + 2]!) ** 2;
+      const distance = distanceOf(colour, palette, entry);
       if (distance < least) [best, least] = [entry / 3, distance];
     }
     return best;

@@ -6,7 +6,6 @@ import { chromiumPath } from '../setup/chromium.ts';
 import { manualFolder, plain, quotedLabels } from './labels.ts';
 import { lookAlike, pixelsOf, smallPng } from './pixels.ts';
 import type { Scene } from './scene.ts';
-import { walkThrough } from './walk.ts';
 
 /*
  * Walks through the application as the manual tells it, chapter by chapter: writes the pictures that look different,
@@ -25,8 +24,9 @@ Object.assign(process.env, {
   SMTP_PASS: mailServer.password,
   SMTP_FROM: 'Corvanta <noreply@corvanta.ro>',
 });
-// It reads the settings when it is loaded.
+// They read the settings when they are loaded.
 const { createWorld } = await import('./world.ts');
+const { walkThrough } = await import('./walk.ts');
 const world = await createWorld(mailServer.mails);
 const browser = await chromium.launch({ executablePath: chromiumPath() });
 
