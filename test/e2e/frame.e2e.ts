@@ -68,6 +68,11 @@ test('a user changes company and theme, reads a notification, and signs out', as
   await page.getByRole('main').getByRole('link', { name: 'Dashboard principal' }).click();
   await page.waitForURL(`${app}/`);
 
+  const manual = page.getByRole('link', { name: 'Manual Utilizare' });
+  expect(await manual.getAttribute('target')).toBe('_blank');
+  const pdf = await page.request.get(base + (await manual.getAttribute('href')));
+  expect(pdf.headers()['content-disposition']).toContain('inline; filename="Manual_Corvanta.pdf"');
+
   await page.getByRole('button', { name: 'Deconectare' }).click();
   await page.waitForURL(`${app}/login`);
   await page.goto(`${app}/import/${importId}/balanta`);

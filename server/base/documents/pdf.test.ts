@@ -1,11 +1,16 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
+import { Resvg } from '@resvg/resvg-js';
 import { afterEach, expect, test, vi } from 'vitest';
 import { type DrawnText, watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import * as kit from './pdf.ts';
 import { bytesOf } from './wholeFile.ts';
 
 const { pdfPalette: colours } = kit;
+
+const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="600"><circle r="300" /></svg>';
+const picture = new Resvg(drawing).render().asPng();
+const look = { scale: 0.5, frame: colours.gray400, caption: { size: 8, colour: colours.gray500 } };
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -96,6 +101,22 @@ test('titles stand on the page of what they head', async () => {
   pdf.doc.end();
   const titles = ['Capitol', 'Secțiune', 'Ce urmează', 'Detalii', 'La sfârșit'];
   expect(titles.map((title) => drawn.find(title).map(({ page }) => page))).toEqual([[2], [2], [2], [2], [2]]);
+  expect(outside(pdf, drawn.texts)).toEqual([]);
+});
+
+test('a picture shares its page with title and caption, wherever it begins', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Poze', footer: 'Alfa' });
+  for (let start = pdf.top; start < pdf.end; start += 10.3) {
+    kit.newPage(pdf);
+    pdf.doc.y = start;
+    kit.section(pdf, `Titlu ${start}`);
+    kit.drawPicture(pdf, picture, `Poza ${start}`, look);
+    const [[title], [caption]] = [drawn.find(`Titlu ${start}`), drawn.find(`Poza ${start}`)];
+    expect(caption?.page).toBe(title?.page);
+    // 300 points tall, or a little less.
+    expect((caption?.y ?? 0) - (title?.y ?? 0)).toBeGreaterThan(240);
+  }
   expect(outside(pdf, drawn.texts)).toEqual([]);
 });
 
@@ -297,6 +318,10 @@ test('a page of everything, to look at: nothing leaves its page, none is empty',
     sign: '✓',
     signColour: colours.success,
   });
+  await kit.drawList(pdf, ['Alegeți fișierul', 'Apăsați „Importă”'], { from: 9, signWidth: 18 });
+  kit.drawLink(pdf, 'https://corvanta.ro/model.pdf', { colour: colours.primary });
+  kit.moveDown(pdf, 8);
+  kit.drawPicture(pdf, picture, 'O poză', { ...look, scale: 0.2 });
   kit.closingNote(
     pdf,
     'Raport generat automat de Corvanta. Verificările nu înlocuiesc consultanța fiscală profesională.',

@@ -9,7 +9,10 @@ interface PictureLook {
   caption: TextStyle;
 }
 
-/** A PNG picture in a thin frame with its caption below, both on one page and with room for some text beside them. */
+/**
+ * A PNG picture in a thin frame with its caption below, both on one page and with room for some text beside them.
+ * It becomes a little smaller where it would otherwise leave the foot of a page empty.
+ */
 export function drawPicture(
   pdf: Pdf,
   png: Buffer,
@@ -20,8 +23,11 @@ export function drawPicture(
   const [columns, rows] = [png.readUInt32BE(16), png.readUInt32BE(20)];
   const tallest = ((pdf.end - pdf.top) * 2) / 3;
   const pixel = Math.min(scale, pdf.width / columns, tallest / rows);
-  const [width, height] = [columns * pixel, rows * pixel];
-  ensureSpace(pdf, height + 4 + heightOf(pdf, caption, style));
+  const below = 4 + heightOf(pdf, caption, style);
+  const fitting = (pdf.end - doc.y - below - 1) / (rows * pixel);
+  const share = fitting > 0.8 ? Math.min(1, fitting) : 1;
+  const [width, height] = [columns * pixel * share, rows * pixel * share];
+  ensureSpace(pdf, height + below);
   drawTitles(pdf);
   const top = doc.y;
   doc.image(png, left, top, { width });

@@ -23,17 +23,18 @@ test('the chapters say nothing that the document cannot show', async () => {
   expect(chapters.flatMap(({ faults }) => faults)).toEqual([]);
 
   const { doc } = await openPdf({ title: 'Semne', footer: '' });
-  const missing = readdirSync(texts).flatMap((name) =>
-    name.endsWith('.md')
-      ? readFileSync(join(texts, name), 'utf8')
-          .split('\n')
-          .flatMap((line, index) =>
-            [...line]
-              .filter((sign) => !/\p{Variation_Selector}/u.test(sign) && !hasSign(doc, sign))
-              .map((sign) => `${name}:${index + 1}: no face draws "${sign}", say it in words`),
-          )
-      : [],
-  );
+  const missing = readdirSync(texts)
+    .filter((name) => name.endsWith('.md'))
+    .flatMap((name) =>
+      readFileSync(join(texts, name), 'utf8')
+        .split('\n')
+        .flatMap((line, index) => {
+          const signs = [...line].filter(
+            (sign) => !/\p{Variation_Selector}/u.test(sign) && !hasSign(doc, sign),
+          );
+          return signs.map((sign) => `${name}:${index + 1}: no face draws "${sign}", say it in words`);
+        }),
+    );
   expect(missing).toEqual([]);
 
   // To look at.
