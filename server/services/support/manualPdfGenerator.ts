@@ -186,6 +186,8 @@ async function drawBlock(pdf: Pdf, block: Block, chapter: OutlineEntry): Promise
     case 'subSection':
       return keepText(pdf, block.text, { face: 'Bold', size: 11, colour: COLORS.text }, { gap: 6, after: 4 });
     case 'paragraph':
+      // Those of a few lines stay whole.
+      ensureSpace(pdf, Math.min(80, heightOf(pdf, block.text, { ...body, lineGap: 2 })));
       return paragraph(pdf, block.text, { ...body, lineGap: 2, after: 5 });
     case 'bullets':
     case 'steps':
