@@ -35,7 +35,7 @@ const fonts = [
 ];
 
 /** The signs that reports print and the text face lacks, each with the sign whose drawing it takes. */
-const signs = { ...same('✓✗✕✔✖⚠☰↻★▾▸'), '✅': '✔', '❌': '✖' };
+const signs = { ...same('✓✗✕✔✖⚠☰↻★▾▸'), '✅': '✔', '❌': '✖', '✨': '✦' };
 
 for (const { from, to, width, ink, ground } of pictures) {
   const drawing = readFileSync(join(home, 'brand', from), 'utf8');
