@@ -1,21 +1,25 @@
-import { readFileSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
-import { folders } from '../../server/config/folders.ts';
+import type { Chapter } from '../../server/services/support/manualChapters.ts';
 
-export const manualFolder = join(folders.templates, 'manual');
+/** What each section quotes from the screen, by its number; before the first one the chapter speaks itself. */
+export function quotedLabels({ number, blocks }: Chapter): Map<string, Set<string>> {
+  const sections = new Map<string, Set<string>>();
+  let section = String(number);
+  for (const block of blocks) {
+    if (block.kind === 'section') section = block.text.split(' ', 1)[0]!;
+    const labels = sections.get(section) ?? new Set();
+    for (const text of textsOf(block)) {
+      for (const [, label] of text.matchAll(/„([^”]+)”/g)) labels.add(plain(label!));
+    }
+    sections.set(section, labels);
+  }
+  return sections;
+}
 
-/** What each section quotes from the screen, by its number. */
-export function quotedLabels(chapter: number): Map<string, string[]> {
-  const file = readdirSync(manualFolder).find(
-    (name) => name.startsWith(`${chapter}-`) && name.endsWith('.md'),
-  );
-  if (!file) return new Map();
-  const text = readFileSync(join(manualFolder, file), 'utf8');
-  const sections = text.split(/^## /m).map((section, place): [string, string[]] => {
-    const number = place === 0 ? String(chapter) : (/^[\d.]+/.exec(section)?.[0] ?? '?').replace(/\.$/, '');
-    return [number, [...section.matchAll(/„([^”]+)”/g)].map(([, label]) => plain(label!))];
-  });
-  return new Map(sections);
+function textsOf(block: Chapter['blocks'][number]): string[] {
+  if ('text' in block) return [block.text];
+  if ('items' in block) return block.items;
+  if ('rows' in block) return block.rows.flat();
+  return 'caption' in block ? [block.caption] : [];
 }
 
 /** Labels are compared without regard to how their lines break. */

@@ -1,9 +1,9 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { chromiumPath } from '../setup/chromium.ts';
-import { manualFolder, plain, quotedLabels } from './labels.ts';
+import { plain, quotedLabels } from './labels.ts';
 import { lookAlike, pixelsOf, smallPng } from './pixels.ts';
 import type { Scene } from './scene.ts';
 
@@ -13,9 +13,6 @@ import type { Scene } from './scene.ts';
  */
 
 const only = process.argv.slice(2).map(Number);
-const chapters = Array.from({ length: 10 }, (_, place) => place + 1).filter(
-  (chapter) => only.length === 0 || only.includes(chapter),
-);
 const mailServer = await startSmtpServer();
 Object.assign(process.env, {
   SMTP_HOST: mailServer.host,
@@ -27,13 +24,16 @@ Object.assign(process.env, {
 // They read the settings when they are loaded.
 const { createWorld } = await import('./world.ts');
 const { walkThrough } = await import('./walk.ts');
+const { manualFolder, readChapters } = await import('../../server/services/support/manualChapters.ts');
 const world = await createWorld(mailServer.mails);
 const browser = await chromium.launch({ executablePath: chromiumPath() });
 
 let faults = 0;
-for (const chapter of chapters) {
-  const { scenes } = (await import(`./chapters/${chapter}.ts`)) as { scenes: Scene[] };
-  console.log(`Capitolul ${chapter}`);
+const taken = new Set<string>();
+for (const chapter of await readChapters()) {
+  if (only.length > 0 && !only.includes(chapter.number)) continue;
+  const { scenes } = (await import(`./chapters/${chapter.number}.ts`)) as { scenes: Scene[] };
+  console.log(`Capitolul ${chapter.number}`);
   const texts = new Map<string, string>();
   for (const scene of scenes) {
     try {
@@ -47,12 +47,15 @@ for (const chapter of chapters) {
     }
   }
   for (const [section, labels] of quotedLabels(chapter)) {
-    for (const label of new Set(labels)) {
+    for (const label of labels) {
       if (!texts.get(section)?.includes(label)) complain(`${section}: „${label}” nu se află pe paginile ei`);
     }
   }
 }
-if (only.length === 0) await keepSampleReport();
+if (only.length === 0) {
+  await keepSampleReport();
+  await lookForStrayPictures();
+}
 console.log(faults === 0 ? 'Manualul corespunde aplicației.' : `${faults} nepotriviri.`);
 process.exit(faults === 0 ? 0 : 1);
 
@@ -63,6 +66,7 @@ function complain(text: string): void {
 
 /** Pictures that nobody could tell apart stay as they are. */
 async function keep(name: string, picture: Buffer): Promise<void> {
+  taken.add(name);
   const file = join(manualFolder, name);
   const small = smallPng(await pixelsOf(browser, picture));
   if (existsSync(file)) {
@@ -72,6 +76,21 @@ async function keep(name: string, picture: Buffer): Promise<void> {
   }
   writeFileSync(file, small);
   console.log(`  ${name} (${Math.round(small.length / 1024)} KB)`);
+}
+
+/** Each picture is taken by a scene and shown by a chapter. */
+async function lookForStrayPictures(): Promise<void> {
+  const chapters = await readChapters();
+  for (const { faults } of chapters) faults.forEach(complain);
+  const shown = new Set(
+    chapters.flatMap(({ blocks }) =>
+      blocks.flatMap((block) => (block.kind === 'picture' ? [basename(block.file)] : [])),
+    ),
+  );
+  for (const name of readdirSync(manualFolder).filter((file) => file.endsWith('.png'))) {
+    if (!shown.has(name)) complain(`${name} nu apare în niciun capitol`);
+    else if (!taken.has(name)) complain(`${name} nu este făcută de nicio scenă`);
+  }
 }
 
 /** What the manual shows of the report for an accountant's clients, on the public site. */

@@ -27,10 +27,10 @@ export type Block =
 export const tipKinds = ['info', 'warning', 'success', 'danger'] as const;
 export type TipKind = (typeof tipKinds)[number];
 
-const manualFolder = () => join(folders.templates, 'manual');
+export const manualFolder = join(folders.templates, 'manual');
 
 /** The chapters that are there, in order. */
-export async function readChapters(folder = manualFolder()): Promise<Chapter[]> {
+export async function readChapters(folder = manualFolder): Promise<Chapter[]> {
   const names = (await readdir(folder)).filter((name) => /^\d+-.*\.md$/.test(name));
   const chapters = await Promise.all(
     names.map(async (name) => readChapter(await readFile(join(folder, name), 'utf8'), name, folder)),
@@ -41,7 +41,7 @@ export async function readChapters(folder = manualFolder()): Promise<Chapter[]> 
 // Addresses in a sentence are words of it.
 const markdown = new Marked({ gfm: true, tokenizer: { url: () => undefined } });
 
-export function readChapter(source: string, name: string, folder = manualFolder()): Chapter {
+export function readChapter(source: string, name: string, folder = manualFolder): Chapter {
   const number = parseInt(name);
   const chapter: Chapter = { number, title: '', description: '', blocks: [], faults: [] };
   let line = 1;
