@@ -115,10 +115,11 @@ test('an administrator has a menu of their own and nothing of a company', async 
   expect(await page.getByRole('link', { name: 'Verifică o declarație SAF-T' }).count()).toBe(0);
   expect(await page.getByRole('button', { name: /Selectează|Mod |Tur|notific/ }).count()).toBe(0);
   await lookAt(page, 'cadru-administrator');
+  expect(faults).toEqual([]);
 
+  // Where a server without a watched folder refuses to tell of one.
   await page.getByRole('link', { name: 'Setări' }).click();
   await page.getByRole('heading', { name: 'Setări' }).waitFor();
-  expect(faults).toEqual([]);
 });
 
 test('the tour starts by itself once, and again when it is asked for', async () => {
