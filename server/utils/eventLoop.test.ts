@@ -75,3 +75,21 @@ test('a page lets others have one turn at a time, long work several', async () =
   expect(await (await fetch(`${base}/turns`)).json()).toBeLessThanOrEqual(2);
   expect(await importPlaces.use(given)).toBeGreaterThanOrEqual(8);
 });
+
+test('parts of a page that are read side by side go on one after the other, with room between them', async () => {
+  app.get('/parts', async (_request, response) => {
+    let turn = 0;
+    const count = () => {
+      turn += 1;
+      if (turn < 20) setImmediate(count);
+    };
+    setImmediate(count);
+    const parts = [1, 2, 3].map(async () => {
+      await turnOfEventLoop();
+      return turn;
+    });
+    response.json(await Promise.all(parts));
+  });
+  const turns = (await (await fetch(`${base}/parts`)).json()) as number[];
+  expect(new Set(turns).size).toBe(3);
+});

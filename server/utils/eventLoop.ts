@@ -7,12 +7,21 @@ import { setTimeout as delay } from 'node:timers/promises';
  */
 export async function turnOfEventLoop(): Promise<void> {
   // A page gives one: imports take a slice in each, and it would wait for all of them.
-  const turns = pages.has(caller.getStore() ?? {}) ? 1 : 8;
-  for (let turn = 0; turn < turns; turn += 1) await new Promise((resolve) => setImmediate(resolve));
+  if (pages.has(caller.getStore() ?? {})) return pageTurn();
+  for (let turn = 0; turn < 8; turn += 1) await nextTurn();
   if (!longWork.getStore()) return;
   // Pages come first, each of them in several steps; and still the work gets on, however many there are.
   for (let wait = 0; wait < 10 && pages.size > 0; wait += 1) await delay(2);
 }
+
+const nextTurn = () => new Promise<void>((resolve) => void setImmediate(resolve));
+
+/** Pages go on one after the other, and so do the parts of one: together they would hold up whoever comes. */
+function pageTurn(): Promise<void> {
+  latestTurn = latestTurn.then(nextTurn);
+  return latestTurn;
+}
+let latestTurn = Promise.resolve();
 
 /**
  * For imports, checks, jobs, analyses and documents: at every turn of the event loop they wait a little for the

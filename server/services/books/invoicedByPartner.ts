@@ -43,6 +43,7 @@ export async function invoicedByPartner(
 ): Promise<InvoicedSum[]> {
   const { invoices, lines, partner } = invoiceTables[kind];
   const sums = new Map<string, InvoicedSum>();
+  const parts = new Map<string, string | null>();
   for await (const rows of slices<InvoiceSum>(importId, {
     select: `line.invoice_id AS invoice, COALESCE(invoice.${partner}, '') AS partner,
       COALESCE(line.tax_code, '') AS code,
@@ -54,7 +55,8 @@ export async function invoicedByPartner(
     groupBy: `line.invoice_id, invoice.${partner}, line.tax_code`,
   })) {
     for (const { invoice, partner, code, base, vat } of rows) {
-      const part = partOf(code);
+      let part = parts.get(code);
+      if (part === undefined) parts.set(code, (part = partOf(code)));
       if (part === null) continue;
       const key = `${part}\0${partner}`;
       let sum = sums.get(key);

@@ -203,11 +203,16 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
     const known = amounts.get(code);
     amounts.set(code, { base: (known?.base ?? 0) + base, vat: (known?.vat ?? 0) + vat });
   };
-  for (const kind of ['sales', 'purchase'] as const) await addInvoices(books, kind, months, add);
+  const [sales, purchases, journal, table] = await Promise.all([
+    invoicedSums(books, 'sales', months),
+    invoicedSums(books, 'purchase', months),
+    journalSums(books, months),
+    taxTable(books),
+  ]);
+  for (const sum of [...sales, ...purchases]) add(sum.code, sum);
   const invoiced = [...amounts.keys()];
-  await addEntries(books, invoiced, months, add);
+  await addEntries(books, journal, invoiced, months, add);
 
-  const table = await taxTable(books);
   let moved: Promise<MovedVat[]> | undefined;
   let leftOut: Promise<ReadonlyMap<string, Amounts>> | undefined;
   return {
@@ -238,7 +243,9 @@ function nameOf(code: string): string {
 
 type Add = (code: string, amounts: Amounts) => void;
 
-async function addInvoices(books: Books, kind: InvoiceKind, months: Months | null, add: Add): Promise<void> {
+/** In parts: the same code may stand there more than once. */
+async function invoicedSums(books: Books, kind: InvoiceKind, months: Months | null) {
+  const all: (Amounts & { code: string })[] = [];
   const { invoices, lines } = invoiceTables[kind];
   const ofPeriod = months && ofMonths('invoice', months);
   for await (const sums of books.slices<Amounts & { code: string }>({
@@ -254,8 +261,23 @@ async function addInvoices(books: Books, kind: InvoiceKind, months: Months | nul
     }),
     groupBy: 'line.tax_code',
   })) {
-    for (const sum of sums) add(sum.code, sum);
+    all.push(...sums);
   }
+  return all;
+}
+
+/** The same of the journal. */
+async function journalSums(books: Books, months: Months | null): Promise<NoteSum[]> {
+  const all: NoteSum[] = [];
+  for await (const sums of books.slices<NoteSum>({
+    select: `line.tax_code AS code, ${outside(['4', '5'], earned)} AS base,
+      ${outside(['4', '5'], signedVat(earned))} AS vat, SUM(CASE WHEN ${isOn(['4427'])} THEN ${signedVat(earned)} ELSE 0 END) AS collected`,
+    ...journalOf(months, prefixCondition('line.tax_code', ['3'])),
+    groupBy: 'line.tax_code',
+  })) {
+    all.push(...sums);
+  }
+  return all;
 }
 
 interface EntrySum {
@@ -271,27 +293,26 @@ interface EntrySum {
  * What was booked without an invoice: the sales of a cash register, which are all journal, and lines under
  * codes that no invoice line carries, in entries that belong to no invoice.
  */
-async function addEntries(books: Books, invoiced: string[], months: Months | null, add: Add): Promise<void> {
+async function addEntries(
+  books: Books,
+  journal: NoteSum[],
+  invoiced: string[],
+  months: Months | null,
+  add: Add,
+): Promise<void> {
   const notes = new Map<string, Omit<NoteSum, 'code'>>();
   const others = new Set<string>();
-  for await (const sums of books.slices<NoteSum>({
-    select: `line.tax_code AS code, ${outside(['4', '5'], earned)} AS base,
-      ${outside(['4', '5'], signedVat(earned))} AS vat, SUM(CASE WHEN ${isOn(['4427'])} THEN ${signedVat(earned)} ELSE 0 END) AS collected`,
-    ...journalOf(months, prefixCondition('line.tax_code', ['3'])),
-    groupBy: 'line.tax_code',
-  })) {
-    for (const { code, ...sum } of sums) {
-      if (taxCodes.get(code)?.kind !== 'note') {
-        if (!invoiced.includes(code)) others.add(code);
-        continue;
-      }
-      const known = notes.get(code) ?? { base: 0, vat: 0, collected: 0 };
-      notes.set(code, {
-        base: known.base + sum.base,
-        vat: known.vat + sum.vat,
-        collected: known.collected + sum.collected,
-      });
+  for (const { code, ...sum } of journal) {
+    if (taxCodes.get(code)?.kind !== 'note') {
+      if (!invoiced.includes(code)) others.add(code);
+      continue;
     }
+    const known = notes.get(code) ?? { base: 0, vat: 0, collected: 0 };
+    notes.set(code, {
+      base: known.base + sum.base,
+      vat: known.vat + sum.vat,
+      collected: known.collected + sum.collected,
+    });
   }
   // The VAT may be told on the revenue, on the VAT account or on both.
   for (const [code, { base, vat, collected }] of notes) add(code, { base, vat: vat || collected });

@@ -41,10 +41,8 @@ export async function generateD390FromSaft(
   if (!file) throw new Error('Import SAF-T negăsit');
   const books = openBooks(importId);
   const months = declared ? monthsWithin(file, 'D390', closingMonth(file, declared)) : null;
-  const operations = merged([
-    ...(await operationsOf(books, 'purchase', months)),
-    ...(await operationsOf(books, 'sales', months)),
-  ]);
+  const sides = [operationsOf(books, 'purchase', months), operationsOf(books, 'sales', months)];
+  const operations = merged((await Promise.all(sides)).flat());
   const rezumat = { nrOPI: operations.length, total_baza: 0 } as DerivedD390['rezumat'];
   for (const tip of d390Types) rezumat[`baza${tip}`] = 0;
   for (const { tip, baza } of operations) {

@@ -9,6 +9,7 @@ import type {
 } from '../../../contract/comparisons.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
@@ -21,6 +22,7 @@ import {
   bookedTypes,
   domesticTrade,
   scopeOfDeclaration,
+  vatOfEntries,
   vatOfInvoices,
   type DomesticSum,
 } from './domesticTrade.ts';
@@ -82,16 +84,22 @@ async function compareDomesticTrade(
   { id, months }: CorrelatedDeclaration & { months: Months | null },
 ): Promise<Compared> {
   const scope = await scopeOfDeclaration(id, months);
-  const sales = await domesticTrade(books, 'sales', scope);
-  const purchases = await domesticTrade(books, 'purchase', scope);
+  const [sales, purchases, isOnCashVat, isLimited] = await Promise.all([
+    domesticTrade(books, 'sales', scope),
+    domesticTrade(books, 'purchase', scope),
+    isImportOnCashVat(books.importId),
+    hasLimitedDeduction(books),
+    // For the VAT below.
+    vatOfEntries(books),
+  ]);
   const declared = (...tips: string[]) =>
     totalOf(operations.filter(({ tip, cota }) => tips.includes(tip) && cota > 0));
   const booked = (sums: DomesticSum[], ...tips: string[]) =>
     sums.filter(({ tip, cota }) => bookedTypes(tips, scope).includes(tip) && cota > 0);
   // Else the VAT was booked when it was paid, twice over or only in part.
-  const isDueAtOnce = !(await isImportOnCashVat(books.importId));
+  const isDueAtOnce = !isOnCashVat;
   const isPlain = scope.tellsReverseCharge || purchases.every(({ tip }) => tip !== 'C');
-  const isDeducted = isPlain && !(await hasLimitedDeduction(books));
+  const isDeducted = isPlain && !isLimited;
   return {
     comparatie: [
       invoicesRow('Vânzări (Livrări)', declared('L'), invoiced(booked(sales, 'L'))),
@@ -147,7 +155,7 @@ async function vatRow(
   isComparable: boolean,
   sums?: DomesticSum[],
 ): Promise<CorrelationIndicator> {
-  const invoices = sums && new Set(sums.flatMap((sum) => [...sum.invoices]));
+  const invoices = sums && invoicesOf(sums);
   const ofInvoices = (await vatOfInvoices(books, kind, invoices)).filter(({ count }) => count > 0);
   const all = await books.turnover.of(kind === 'sales' ? '4427' : '4426');
   return accountRow(
@@ -182,8 +190,21 @@ const noAmounts: Declared = { base: 0, vat: 0, count: 0, operations: 0 };
 
 /** An invoice with several rates is one. */
 function invoiced(sums: DomesticSum[]): Amounts {
-  const invoices = new Set(sums.flatMap((sum) => [...sum.invoices]));
-  return { base: sumOf(sums, 'base'), vat: sumOf(sums, 'vat'), count: invoices.size };
+  return { base: sumOf(sums, 'base'), vat: sumOf(sums, 'vat'), count: countOf(sums) };
+}
+
+/** An invoice has one partner, and mostly one rate. */
+function countOf(sums: DomesticSum[]): number {
+  const byPartner = groupedBy(sums, ({ partner }) => partner);
+  return [...byPartner.values()].reduce((count, ofPartner) => count + invoicesOf(ofPartner).size, 0);
+}
+
+/** One by one: lists of them all would take ten times as long. */
+function invoicesOf(sums: DomesticSum[]): ReadonlySet<number> {
+  if (sums[0] && sums.length === 1) return sums[0].invoices;
+  const all = new Set<number>();
+  for (const { invoices } of sums) for (const invoice of invoices) all.add(invoice);
+  return all;
 }
 
 const difference = (a: number, b: number) => round2(Math.abs(a - b));

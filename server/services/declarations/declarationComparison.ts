@@ -150,10 +150,8 @@ async function compareD394({ root, operations }: ComparedDeclaration, importId: 
   const books = openBooks(importId);
   const header = { ...headerOf(root), tip_D394: root.tip_D394 };
   const scope = await scopeOf(operations, monthsWithin(file, 'D394', header));
-  const booked = [
-    ...(await domesticTrade(books, 'sales', scope)),
-    ...(await domesticTrade(books, 'purchase', scope)),
-  ];
+  const sides = [domesticTrade(books, 'sales', scope), domesticTrade(books, 'purchase', scope)];
+  const booked = (await Promise.all(sides)).flat();
 
   const onCashVat = isOnCashVat(file.company_tax_type);
   const kinds: [name: string, tips: string[]][] = [

@@ -153,8 +153,9 @@ export async function vatOfInvoices(
     where: "transaction_id <> ''",
   })) {
     for (const { id, entry, partner } of rows) {
-      if (entries.has(entry) || wantedInvoices?.has(id) === false) continue;
-      const { 4426: deducted, 4427: collected } = booked.get(entry) ?? {};
+      const vat = booked.get(entry);
+      if (!vat || entries.has(entry) || wantedInvoices?.has(id) === false) continue;
+      const { 4426: deducted, 4427: collected } = vat;
       const count = (wanted === '4427' ? collected : deducted)?.count ?? 0;
       entries.set(entry, { partner, count, 4426: deducted ?? noTurnover, 4427: collected ?? noTurnover });
     }
@@ -171,7 +172,7 @@ type VatAccount = '4426' | '4427';
 type VatOfEntry = Partial<Record<VatAccount, Turnover & { count: number }>>;
 
 /** Sales and purchases ask for the same journal: it is read once for as long as the books are open. */
-function vatOfEntries(books: Books): Promise<ReadonlyMap<string, VatOfEntry>> {
+export function vatOfEntries(books: Books): Promise<ReadonlyMap<string, VatOfEntry>> {
   let entries = readEntries.get(books);
   if (!entries) readEntries.set(books, (entries = readVatOfEntries(books)));
   return entries;
