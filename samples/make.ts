@@ -20,7 +20,8 @@ const company = { cui: companyCode(4_187_236), company_name: 'Tâmplăria Făget
 const declared = march();
 const period = `${company.cui}_2025_03`;
 
-write(`D406_${period}.xml`, plantMistakes(march()).xml());
+// In March purchases were taxed with 19 %; the code that the builder gives them is that of 21 %.
+write(`D406_${period}.xml`, plantMistakes(march()).xml().replaceAll('301104', '301101'));
 write(`D300_${period}.xml`, vatReturn(declared));
 write(`D394_${period}.pdf`, pdfForm(partnerStatement(declared)));
 write(`D390_${period}.xml`, unionStatement(declared));
@@ -263,6 +264,8 @@ function plantMistakes(file: AuditFile): AuditFile {
     supplier: 'Gaterul Arieșului SRL',
     amount: 6_230.84,
     from: '5311',
+    payment_method: '10',
+    payment_ref_no: 'DP 14',
     transaction_date: '2025-03-28',
     description: 'Plată factura GA 2291',
   });
