@@ -30,7 +30,7 @@ export type TipKind = (typeof tipKinds)[number];
 export const manualFolder = join(folders.templates, 'manual');
 
 /** The chapters that are there, in order. */
-export async function readChapters(folder = manualFolder): Promise<Chapter[]> {
+export async function readChapters(folder = join(folders.templates, 'manual')): Promise<Chapter[]> {
   const names = (await readdir(folder)).filter((name) => /^\d+-.*\.md$/.test(name));
   const chapters = await Promise.all(
     names.map(async (name) => readChapter(await readFile(join(folder, name), 'utf8'), name, folder)),
