@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rename, rm, rmdir } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, rename, rm, rmdir, type FileHandle } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { hostname } from 'node:os';
@@ -8,7 +8,7 @@ import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { Transform } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { crc32 } from 'node:zlib';
+import { crc32, deflateRawSync } from 'node:zlib';
 import { openPromise, type Entry, type ZipFile } from 'yauzl';
 import { zipArchive, type ZipEntry } from '../server/base/documents/zip.ts';
 import { codeOf, knownCause, messageOf } from '../server/utils/errors.ts';
@@ -81,8 +81,15 @@ async function* entriesOf(folder: DataFolder, manifest: BackupManifest): AsyncGe
     // An import clears its files away when it is done.
     const handle = await open(file).catch(unlessMissing);
     const name = `uploads/${relative(folder.uploads, file).split(sep).join('/')}`;
-    if (handle) yield { name, content: handle.createReadStream() };
+    if (handle)
+      yield { name, isPacked: await isPacked(handle), content: handle.createReadStream({ start: 0 }) };
   }
+}
+
+/** E-invoices are archives themselves: packing them once more takes far longer and saves nothing. */
+async function isPacked(file: FileHandle): Promise<boolean> {
+  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(65_536), position: 0 });
+  return deflateRawSync(buffer.subarray(0, bytesRead), { level: 1 }).length > bytesRead * 0.95;
 }
 
 /** As it stands at one moment, whatever the server writes meanwhile. */

@@ -8,6 +8,8 @@ export interface ZipEntry {
   /** With folders, if any: "rapoarte/Balanta.xlsx". */
   name: string;
   content: string | Uint8Array | Readable | AsyncIterable<string | Uint8Array>;
+  /** Stored as it is, since nothing would make it smaller. */
+  isPacked?: boolean;
 }
 
 /**
@@ -26,13 +28,13 @@ export function zipArchive(
   return archive;
 
   async function write(): Promise<void> {
-    for await (const { name, content } of entries) {
+    for await (const { name, content, isPacked } of entries) {
       const source = isWhole(content) ? Readable.from([Buffer.from(content)]) : streamOf(content);
       const stop = () => source.destroy();
       // Nobody reads on: what makes the entry must not wait for ever.
       if (archive.destroyed) stop();
       archive.once('close', stop);
-      zip.addReadStream(source, name, { compressionLevel });
+      zip.addReadStream(source, name, { compressionLevel: isPacked ? 0 : compressionLevel });
       await finished(source, { writable: false });
       archive.off('close', stop);
     }
