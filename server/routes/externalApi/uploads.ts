@@ -4,12 +4,13 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
 import { addDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
 import { findJob, startBatch, type Job } from '../../services/intake/apiBatches/index.ts';
-import { reportOf } from '../../services/intake/apiBatches/report.ts';
+import { reportsOf } from '../../services/intake/apiBatches/report.ts';
 import { importUploaded } from '../../services/intake/startedImports.ts';
 import { createImport } from '../../services/intake/uploadPipeline.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
 import { writtenText } from '../frame/fields.ts';
+import { withLongRecords } from '../frame/lists.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadDeclarations, withUploads } from '../frame/uploads.ts';
 
@@ -84,11 +85,11 @@ function showJob({ id, status, fisiere, rezultate }: Job) {
   return { job_id: id, status, fisiere, rezultate };
 }
 
-async function showReport(job: Job, { query }: RequestTo<'GET /job/:id/raport'>) {
+function showReport(job: Job, { query }: RequestTo<'GET /job/:id/raport'>) {
   const { id, status } = job;
   if (status === 'in_lucru') return { job_id: id, status, mesaj };
   const cui = writtenText(query.cui);
-  const rapoarte = await reportOf(job, cui);
-  if (cui && rapoarte.length === 0) throw new Refusal(404, `Nicio firmă cu CUI ${cui} în acest job.`);
-  return { job_id: id, status, rapoarte };
+  const reports = reportsOf(job, cui);
+  if (cui && reports.length === 0) throw new Refusal(404, `Nicio firmă cu CUI ${cui} în acest job.`);
+  return withLongRecords({ job_id: id, status }, 'rapoarte', reports);
 }

@@ -18,6 +18,20 @@ export function withLongLists<Head extends object, Lists extends Record<string, 
   return (response) => send(response, recordText(record, lists));
 }
 
+/** A record that ends with a list of such records. */
+export function withLongRecords<
+  Head extends object,
+  Name extends string,
+  One extends object,
+  Lists extends Record<string, AsyncIterable<unknown[]>>,
+>(
+  head: Head,
+  name: Name,
+  records: readonly (readonly [record: One, lists: Lists])[],
+): ReplyWriter<Head & Record<Name, (One & { [List in keyof Lists]: RowsOf<Lists[List]> })[]>> {
+  return (response) => send(response, recordsText(head, name, records));
+}
+
 type RowsOf<Slices> = Slices extends AsyncIterable<infer Rows> ? Rows : never;
 
 async function send(response: Response, text: AsyncGenerator<string>): Promise<void> {
@@ -33,14 +47,29 @@ async function send(response: Response, text: AsyncGenerator<string>): Promise<v
   }
 }
 
+async function* recordsText(
+  head: object,
+  name: string,
+  records: readonly (readonly [object, Record<string, AsyncIterable<unknown[]>>])[],
+): AsyncGenerator<string> {
+  let before = `${JSON.stringify(head, replyValue).slice(0, -1)},${JSON.stringify(name)}:[`;
+  for (const [record, lists] of records) {
+    yield* recordText(record, lists, before);
+    before = ',';
+  }
+  yield before === ',' ? ']}' : `${before}]}`;
+}
+
 async function* recordText(
   record: object,
   lists: Record<string, AsyncIterable<unknown[]>>,
+  start = '',
 ): AsyncGenerator<string> {
-  let before = JSON.stringify(record, replyValue).slice(0, -1);
+  const head = JSON.stringify(record, replyValue).slice(0, -1);
+  let before = start + head + (head === '{' ? '' : ',');
   for (const [name, slices] of Object.entries(lists)) {
-    yield* listText(slices, `${before}${before === '{' ? '' : ','}${JSON.stringify(name)}:`);
-    before = '';
+    yield* listText(slices, `${before}${JSON.stringify(name)}:`);
+    before = ',';
   }
   yield '}';
 }

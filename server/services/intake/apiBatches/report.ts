@@ -1,6 +1,5 @@
 import type {
   CompanyResult,
-  JobReport,
   ListedDeclarationResult,
   ListedResult,
   ReportedCheck,
@@ -13,18 +12,20 @@ import { findComparison, storedChecks } from '../../declarations/storedCompariso
 import { findDeclaration } from '../../declarations/uploadedDeclarations.ts';
 import type { Job } from './index.ts';
 
-/** All checks of a batch, per company. They are read as they stand now: what was replaced or deleted adds nothing. */
-export async function reportOf(job: Job, cui: string): Promise<JobReport['rapoarte']> {
-  const reports: JobReport['rapoarte'] = [];
-  for (const company of job.rezultate) {
-    if (cui && cuiCanonic(company.cui) !== cuiCanonic(cui)) continue;
-    const { cui: code, denumire, perioada, status, verificari: sumar } = company;
-    const verificari: ReportedCheck[] = [];
-    for await (const checks of checksOf(job.user_id, company))
-      for (const check of checks) verificari.push(check);
-    reports.push({ cui: code, denumire, perioada, status, sumar, verificari });
-  }
-  return reports;
+/**
+ * The companies of a batch, each with all of its checks. They are read as they stand now: what was replaced or deleted
+ * adds nothing.
+ */
+export function reportsOf({ user_id, rezultate }: Job, cui: string) {
+  return rezultate
+    .filter((company) => !cui || cuiCanonic(company.cui) === cuiCanonic(cui))
+    .map((company) => {
+      const { cui: code, denumire, perioada, status, verificari: sumar } = company;
+      return [
+        { cui: code, denumire, perioada, status, sumar },
+        { verificari: checksOf(user_id, company) },
+      ] as const;
+    });
 }
 
 async function* checksOf(userId: number, { documente }: CompanyResult): AsyncGenerator<ReportedCheck[]> {
