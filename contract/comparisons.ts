@@ -182,6 +182,8 @@ export interface CorrelatedDeclaration {
   luna: number | null;
   an: number | null;
   tip_declaratie: string | null;
+  /** The kind of its period. */
+  tip_d394: string | null;
 }
 
 export interface CorrelatedImport {

@@ -347,17 +347,18 @@ describe('a declaration and an import side by side', () => {
   it('are paired by company and period, and agree on what the books say', async () => {
     const saft = await importFixture(db, soundFile('trading', '2025-09'));
     stranger = saft.userId;
-    const store = async (luna: number, cui: string) => {
+    const store = async (luna: number, cui: string, kind = 'L') => {
       const { lastInsertRowid } = await db.run(
-        `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie, cui, luna, an, total_plata_a)
-         VALUES ('d394.xml', '2025-10-20', 'imported', ?, 'D394', ?, ?, 2025, 0)`,
-        [saft.userId, cui, luna],
+        `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie, tip_d394, cui, luna, an, total_plata_a)
+         VALUES ('d394.xml', '2025-10-20', 'imported', ?, 'D394', ?, ?, ?, 2025, 0)`,
+        [saft.userId, kind, cui, luna],
       );
       return lastInsertRowid;
     };
     const id = await store(9, 'RO57120345');
     await store(8, 'RO57120345');
     await store(9, '0057120345');
+    await store(9, 'RO57120345', 'T');
     // A file that could not be read has nothing to be compared.
     await db.run(
       "INSERT INTO d394_imports (filename, data_import, status, user_id) VALUES ('gol.xml', '', 'processing', ?)",
@@ -367,7 +368,7 @@ describe('a declaration and an import side by side', () => {
     expect(perechi.map(({ d394, label }) => [d394.id, label])).toEqual([
       [id, '57120345 — D394 9/2025 ↔ SAF-T 9/2025 - 9/2025'],
     ]);
-    expect(d394Imports).toHaveLength(3);
+    expect(d394Imports).toHaveLength(4);
 
     // By hand from the journal: one sale at 11%, less the advance. The honey went abroad, the rest to the till.
     await db.bulkInsert(

@@ -295,7 +295,7 @@ test('numbers that a program gave its partners are filed for nobody, and the par
   [file.purchases, file.sales] = [[], []];
   const numbered = { registration_number: 'C0045', tax_registration_number: '' };
   file.customer('Client ocazional', numbered);
-  file.customer('Alt client', { ...numbered, registration_number: '0000117' });
+  file.customer('Alt client', { ...numbered, registration_number: '08000006' });
   file.customer('Firmă SRL', {
     registration_number: 'C0046',
     tax_registration_number: `RO${companyCode(91)}`,
@@ -310,7 +310,7 @@ test('numbers that a program gave its partners are filed for nobody, and the par
     ['Firmă SRL', companyCode(91), 300],
   ]);
   const { text } = await ask(`${importId}/d394gen/xml`, {});
-  expect(text).not.toMatch(/C0045|117/);
+  expect(text).not.toMatch(/C0045|8000006/);
   await readBack(text, parseD394);
   const { comparatii, d394_data: header = {} } = await compareDeclarationWithSaft(text, importId);
   const compared = { declType: 'D394', row: comparatii[0] as ComparisonCheck, importId, userId, header };

@@ -7,7 +7,7 @@ import type {
   D394CorrelationResult,
   MatchingImports,
 } from '../../../contract/comparisons.ts';
-import type { Months } from '../../../contract/declaredMonths.ts';
+import { declaredMonths, monthsOfFile, type Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -275,7 +275,7 @@ function ratesBeside(operations: Operations[], sums: DomesticSum[], listed: numb
 export async function matchingImports(userId: number): Promise<MatchingImports> {
   const db = getDatabase();
   const d394Imports = await db.all<CorrelatedDeclaration>(
-    `SELECT id, cui, company_name, luna, an, tip_declaratie FROM d394_imports
+    `SELECT id, cui, company_name, luna, an, tip_declaratie, tip_d394 FROM d394_imports
      WHERE user_id = ? AND status IN ('imported', 'verified') ORDER BY an DESC, luna DESC, id DESC`,
     [userId],
   );
@@ -298,14 +298,15 @@ function shown<Row extends { company_name: string | null }>(row: Row): Row {
   return row;
 }
 
-function belongTogether({ cui, luna, an }: CorrelatedDeclaration, saft: CorrelatedImport): boolean {
-  const { period_start_year, period_end_year } = saft;
-  const digits = digitsOf(cui);
-  if (digits === '' || digits !== digitsOf(saft.cui) || !luna || !an) return false;
-  if (!period_start_year || !period_end_year) return false;
-  const month = an * 100 + luna;
-  const start = period_start_year * 100 + (saft.period_start ?? 1);
-  return start <= month && month <= period_end_year * 100 + (saft.period_end ?? 12);
+/** A declaration of a quarter has more than a file of its last month. */
+function belongTogether(declaration: CorrelatedDeclaration, saft: CorrelatedImport): boolean {
+  const digits = digitsOf(declaration.cui);
+  if (digits === '' || digits !== digitsOf(saft.cui)) return false;
+  const period = { ...saft, period_start: saft.period_start ?? 1, period_end: saft.period_end ?? 12 };
+  const file = monthsOfFile(period);
+  const type = declaration.tip_declaratie ?? 'D394';
+  const declared = declaredMonths(type, periodOfStored(declaration), period);
+  return Boolean(file && declared && file.first <= declared.first && declared.last <= file.last);
 }
 
 function digitsOf(cui: string | null): string {
