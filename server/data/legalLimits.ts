@@ -17,6 +17,8 @@ export const legalLimits = {
   /** Of the share capital, in percent: what the reserve and the net assets must come to. */
   legalReserve: limit('Legea 31/1990 art.183', ['1990', 20]),
   netAssets: limit('Legea 31/1990 art.153²⁴', ['1990', 50]),
+  /** The same, below which owners don't get back what they lent. */
+  netAssetsForLoans: limit('Legea 31/1990 art.69¹', ['2026', 50]),
   /** Deductible protocol, in percent of the profit before tax and protocol. */
   protocol: limit('Cod Fiscal art.25 alin.3', ['2016', 2]),
   /** Deductible sponsorship, in percent of the turnover. */

@@ -311,14 +311,14 @@ describe('the trade register', () => {
 });
 
 describe('VIES about suppliers from the Union', () => {
-  const abroad = (partners: [code: string, name: string, tax_amount?: number][]) => {
+  const abroad = (partners: [code: string, name: string, tax_amount?: number, tax_code?: string][]) => {
     const file = emptyBooks();
-    for (const [registration_number, name, tax_amount = 0] of partners) {
+    for (const [registration_number, name, tax_amount = 0, tax_code = '301101'] of partners) {
       file.supplier(name, { registration_number });
       file.purchase({
         supplier: name,
         invoice_no: 'R&D',
-        lines: [{ account_id: '628', amount: 100, tax_amount }],
+        lines: [{ account_id: '628', amount: 100, tax_amount, tax_code }],
       });
     }
     return file;
@@ -349,6 +349,17 @@ describe('VIES about suppliers from the Union', () => {
       19,
     ]);
     expect(rows.at(-1)?.[3]).toContain('<li><strong>DE999999999</strong> — Falsch &amp; Söhne</li>');
+  });
+
+  test('finds no fault with VAT that the buyer worked out himself', async () => {
+    const [first] = await said([verifyViesSuppliers], abroad([['DE999999999', 'Falsch', 19, '300701']]));
+    expect(first).toEqual([
+      'VIES-001',
+      'avertisment',
+      'VAT invalid UE: Falsch',
+      'DE999999999 (Falsch) NU are VAT valid în VIES. TVA-ul din facturile lui este calculat de ' +
+        'dumneavoastră, prin taxare inversă.',
+    ]);
   });
 
   test('calls nobody valid while a country is away', async () => {

@@ -1,5 +1,6 @@
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import { settings } from '../../../../config/settings.ts';
+import { isFromAbroad, isReverseCharge, taxCodes } from '../../../../data/taxCodes.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { checkEuSuppliers, type ViesProgress, type ViesSupplierCheck } from '../../../registries/viesApi.ts';
 import { counted, markup, report, rulesOf, text, type Notice, type Run } from '../shared.ts';
@@ -60,6 +61,12 @@ export const viesSupplierRules = rulesOf({
   },
 });
 
+/** Those whose VAT the supplier charged, rather than the buyer having worked it out. */
+const chargedLines = `COALESCE(line.tax_code, '') NOT IN (${[...taxCodes.keys()]
+  .filter((code) => isReverseCharge(code) || isFromAbroad(code))
+  .map((code) => `'${code}'`)
+  .join()})`;
+
 type Answer = ViesSupplierCheck<Listed>;
 
 /** VIES-001 to VIES-003: suppliers of other member states have the VAT numbers that they invoice with. */
@@ -93,7 +100,8 @@ async function reportAnswer(run: Run, { valid, invalid, errors }: Answer): Promi
   let isDeducted = false;
   for (const { fullVat, suppliers } of invalid) {
     const names = namesOf(suppliers);
-    const invoices = (await invoicesOf(run, suppliers)).filter(({ vat }) => vat > 0);
+    const taxed = (await invoicesOf(run, suppliers)).filter(({ vat }) => vat > 0);
+    const invoices = (await invoicesOf(run, suppliers, { lines: chargedLines })).filter(({ vat }) => vat > 0);
     const vat = round2(invoices.reduce((sum, invoice) => sum + invoice.vat, 0));
     const subject = subjectOf(suppliers);
     const notValid = markup`${fullVat} (${names}) NU are VAT valid în VIES.`;
@@ -114,7 +122,10 @@ async function reportAnswer(run: Run, { valid, invalid, errors }: Answer): Promi
       report(run, viesSupplierRules['VIES-001'], {
         findings: {
           title: text`VAT invalid UE: ${names}`,
-          details: `${notValid} Nu s-a dedus TVA.`,
+          details:
+            taxed.length > 0
+              ? `${notValid} TVA-ul din facturile lui este calculat de dumneavoastră, prin taxare inversă.`
+              : `${notValid} Nu s-a dedus TVA.`,
           subject,
         },
       });

@@ -263,7 +263,8 @@ async function verifySponsorship(
   { debited, credited, subjectOf }: AccountSums,
   period: Period,
 ): Promise<void> {
-  const [given, turnover] = [debited('6582'), credited('70')];
+  const given = round2(debited('6582') + debited('6584'));
+  const turnover = credited('70');
   const profitTax = await paysProfitTax(run);
   if (profitTax === 'no' || given <= 0 || turnover <= 0) return;
   const { most, of, inWords } = await sponsorshipLimit(run, period);
@@ -271,13 +272,13 @@ async function verifySponsorship(
     findings: given > most && {
       title: `Cheltuieli sponsorizare peste limita deductibilă (${of})`,
       details:
-        markup`Cheltuieli sponsorizare (RD 6582): ${given} RON. ` +
+        markup`Cheltuieli sponsorizare (RD 6582, 6584): ${given} RON. ` +
         `${inWords} ` +
         markup`Depășire: ${round2(given - most)} RON nedeductibilă fiscal${ifItIsPaid(profitTax)}.` +
         untilYearEnds(period),
       expected: most,
       found: given,
-      subject: subjectOf('6582'),
+      subject: subjectOf('6582', '6584'),
     },
   });
 }

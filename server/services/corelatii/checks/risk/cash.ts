@@ -23,8 +23,8 @@ export const cashRules = rulesOf({
     finds: 'Zile în care casa are sold negativ.',
     needs: 'all sections',
     category: 'Sold casă zilnic',
-    law: 'OUG 193/2002 - Operațiuni de casă',
-    allClear: { law: 'OUG 193/2002' },
+    law: 'Decretul 209/1976 - Regulamentul operațiunilor de casă',
+    allClear: { law: 'Decretul 209/1976' },
   },
   'CSZ-002': {
     finds: 'Zile în care soldul casei trece de plafonul legal și nu este depus la bancă.',

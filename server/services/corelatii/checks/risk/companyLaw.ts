@@ -46,6 +46,7 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }
   const list = `<br><strong>Detaliu conturi clasa 1:</strong>${htmlList(accounts)}`;
   const equity = markup`Active nete (capitaluri proprii, sumă a soldurilor nete din clasa 1 fără 15x și 16x): ${netAssets} RON`;
 
+  const orLoans = (words: string) => (inForce(legalLimits.netAssetsForLoans, end) ? words : '');
   // The law counts losses that yearly statements have settled.
   const isOfThisYear = lastMonth !== 12 && round2(netAssets - Math.min(sums.netCredit('121'), 0)) >= least;
   report(run, companyLawRules['AFR-010'], {
@@ -57,8 +58,9 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }
           ? 'Numai pierderea anului în curs duce activele nete sub prag, iar legea numără pierderile stabilite prin ' +
             'situațiile financiare anuale. Dacă rămân sub prag la sfârșitul anului, AGA va trebui să decidă ' +
             'reconstituirea lor, reducerea capitalului social sau dizolvarea societății.'
-          : 'Societatea nu poate distribui dividende interimare și nu poate restitui împrumuturi către asociați. ' +
-            'AGA trebuie să decidă: reconstituirea capitalului, reducerea capitalului social sau dizolvarea ' +
+          : 'Societatea nu poate distribui dividende interimare' +
+            orLoans(' și nu poate restitui împrumuturi către asociați') +
+            '. AGA trebuie să decidă: reconstituirea capitalului, reducerea capitalului social sau dizolvarea ' +
             'societății.'),
       subject: sums.subjectOf('117', '121'),
       expected: least,
@@ -77,9 +79,10 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }
       dividends > 0 && {
         details:
           markup`Active nete (${netAssets} RON) < Capital social (${capital} RON), dar există dividende de distribuit ` +
-          markup`(463: ${dividends} RON). Nu se pot distribui dividende sau restitui împrumuturi asociați (455) dacă ` +
-          'activele nete ar scădea sub capitalul social subscris + rezervele legale. Atenție: distribuirea în aceste ' +
-          'condiții poate atrage răspundere penală (art. 272¹ din Legea 31/1990).',
+          markup`(463: ${dividends} RON). Nu se pot distribui dividende` +
+          orLoans(' sau restitui împrumuturi asociați (455)') +
+          ' dacă activele nete ar scădea sub capitalul social subscris + rezervele legale. Atenție: distribuirea în ' +
+          'aceste condiții poate atrage răspundere penală (art. 272¹ din Legea 31/1990).',
         expected: capital,
         found: netAssets,
         subject: sums.subjectOf('463'),

@@ -105,10 +105,10 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
   });
 }
 
-/** CDL-002 */
+/** CDL-002: sponsorship has an account of its own; many book it among donations. */
 async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'unknown'): Promise<void> {
   const { debited, subjectOf } = resultTurnover(run);
-  const given = await debited('6582');
+  const given = await debited('6582', '6584');
   if (given <= 0) return;
   const { most, inWords } = await sponsorshipLimit(run, period);
   const isOver = given > most;
@@ -119,7 +119,7 @@ async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'u
       status: isOver ? 'avertisment' : 'info',
       title: text`Sponsorizări: ${given} RON`,
       details:
-        markup`Cheltuieli sponsorizare (6582): ${given} RON. ` +
+        markup`Cheltuieli sponsorizare (6582, 6584): ${given} RON. ` +
         `${inWords} ` +
         (isOver
           ? markup`Depășire: ${round2(given - most)} RON nedeductibil${ifItIsPaid(profitTax)}.` +
@@ -128,7 +128,7 @@ async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'u
           : 'În limita plafonului.'),
       expected: most,
       found: given,
-      subject: await subjectOf('6582'),
+      subject: await subjectOf('6582', '6584'),
     },
   });
 }

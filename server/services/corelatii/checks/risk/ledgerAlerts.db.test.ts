@@ -257,7 +257,8 @@ const families: { check: Check; cases: Case[] }[] = [
         rule: 'AFR-013',
         of: {
           entries: [
-            ['6582', '5121', 76],
+            ['6582', '5121', 6],
+            ['6584', '5121', 70],
             ['4111', '704', 10_000],
           ],
         },
@@ -467,7 +468,7 @@ const families: { check: Check; cases: Case[] }[] = [
       },
       {
         rule: 'CDL-002',
-        of: { entries: [['6582', '5121', 1]] },
+        of: { entries: [['6584', '5121', 1]] },
         says: ['avertisment', 0, 1],
         notOf: {},
       },
@@ -777,6 +778,16 @@ describe('sound books are not suspected', () => {
     file.account('167.2').account_description = 'Garanții de bună execuție';
     expect(await said(verifyAlerteContabile, 'ALR-011', file)).toEqual([]);
   });
+});
+
+test('AFR-010: since 2026 owners of a weak company wait for what they lent', async () => {
+  for (const header of [year, in2026]) {
+    const file = ledgerFile({ header, closing: { '1012': -200, '1171': 150 } });
+    const rows = await rowsOf({ check: verifyAlerteAntifrauda }, file);
+    const details = String(rows.find(([code]) => code === 'AFR-010')?.[3]);
+    expect(details).toContain('nu poate distribui dividende interimare');
+    expect(details.includes('nu poate restitui împrumuturi')).toBe(header === in2026);
+  }
 });
 
 test('ALR-010: what is held in euro is valued anew, once anything was booked in euro', async () => {
