@@ -135,11 +135,11 @@ test('each line of the risk tells its figure', () => {
   ];
   expect(evaluateFinancialRisk(years).details.map(({ type, text }) => `${type}: ${text}`)).toEqual([
     'success: Profit brut de 1.234.567 lei în 2024',
-    'success: Marjă profit: 145243.2%',
-    'warning: Lichiditate curentă acceptabilă: 1.25',
+    'success: Marjă profit: 145243,2%',
+    'warning: Lichiditate curentă acceptabilă: 1,25',
     'warning: Grad de îndatorare moderat: 114% din capitaluri',
-    'warning: Scădere venituri de 15.0% față de 2023',
-    'warning: Reducere de 2 salariat(i) față de 2023',
+    'warning: Scădere venituri de 15,0% față de 2023',
+    'warning: Reducere de 2 salariați față de 2023',
   ]);
 });
 

@@ -1,4 +1,7 @@
 import type { BilantIndicators, FinancialRisk } from '../../../contract/bilant.ts';
+import { counted } from '../../../contract/counts.ts';
+import { fmtPct } from '../../base/documents/pdfFormats.ts';
+import { fmtNum } from '../../utils/money.ts';
 
 /** What one question adds to the score, and the line that explains it. */
 interface Finding {
@@ -59,8 +62,8 @@ function margin(latest: BilantIndicators): Finding | undefined {
   const percent = (profitOf(latest) / latest.venituriTotale) * 100;
   // The loss itself has its line already.
   if (percent < 0) return { points: 10 };
-  if (percent < 5) return warning(5, `Marjă profit scăzută: ${percent.toFixed(1)}%`);
-  return success(`Marjă profit: ${percent.toFixed(1)}%`);
+  if (percent < 5) return warning(5, `Marjă profit scăzută: ${fmtPct(percent)}`);
+  return success(`Marjă profit: ${fmtPct(percent)}`);
 }
 
 function liquidity({ activeCirculante, datorii }: BilantIndicators): Finding | undefined {
@@ -68,7 +71,7 @@ function liquidity({ activeCirculante, datorii }: BilantIndicators): Finding | u
     return activeCirculante > 0 ? success('Fără datorii — lichiditate excelentă') : undefined;
   }
   const ratio = activeCirculante / datorii;
-  const shown = ratio.toFixed(2);
+  const shown = fmtNum(ratio);
   if (ratio < 1) return danger(20, `Lichiditate curentă scăzută: ${shown} (sub 1 — nu acoperă datoriile)`);
   if (ratio < 1.5) return warning(5, `Lichiditate curentă acceptabilă: ${shown}`);
   return success(`Lichiditate curentă bună: ${shown}`);
@@ -86,7 +89,7 @@ function debt({ datorii, capitaluri }: BilantIndicators): Finding {
 function trend(latest: BilantIndicators, previous: BilantIndicators): Finding | undefined {
   if (previous.venituriTotale <= 0) return;
   const change = ((latest.venituriTotale - previous.venituriTotale) / previous.venituriTotale) * 100;
-  const shown = `venituri de ${Math.abs(change).toFixed(1)}% față de ${previous.an}`;
+  const shown = `venituri de ${fmtPct(Math.abs(change))} față de ${previous.an}`;
   if (change < -20) return danger(10, `Scădere ${shown}`);
   if (change < 0) return warning(3, `Scădere ${shown}`);
   return success(`Creștere ${shown}`);
@@ -95,7 +98,8 @@ function trend(latest: BilantIndicators, previous: BilantIndicators): Finding | 
 function staff(latest: BilantIndicators, previous?: BilantIndicators): Finding | undefined {
   if (latest.nrMediuSalariati === 0) return warning(5, 'Fără salariați declarați');
   const fewer = (previous?.nrMediuSalariati ?? 0) - latest.nrMediuSalariati;
-  if (previous && fewer > 0) return warning(0, `Reducere de ${fewer} salariat(i) față de ${previous.an}`);
+  if (previous && fewer > 0)
+    return warning(0, `Reducere de ${counted(fewer, 'salariat', 'salariați')} față de ${previous.an}`);
 }
 
 function cash({ casaSiConturi, venituriTotale }: BilantIndicators): Finding | undefined {

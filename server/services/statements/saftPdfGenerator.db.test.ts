@@ -226,7 +226,7 @@ test('filed statements: a year without an answer is named, one without figures s
   anaf.nextFaults = ['error page'];
   const { told, after } = await report(file, 'en', 'declarat');
   expect(told).toContain(`did not answer for ${year - 4}:`);
-  expect(after(`Z' ${year - 3}`)).toMatch(/^\d\.\d\d — (SAFE|GREY)$/);
+  expect(after(`Z' ${year - 3}`)).toMatch(/^\d,\d\d — (SAFE|GREY)$/);
   expect(after(`Z' ${year - 2}`)).toBe('N/A');
   expect(told).not.toContain('calculation detail');
 });

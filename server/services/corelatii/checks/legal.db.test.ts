@@ -19,7 +19,12 @@ test('sound books give the all-clear rows', async () => {
   expect(await rowsOf(family, file)).toEqual([
     ['LEG-001', 'ok', 'CUI valid', `CUI: ${file.header.cui}`],
     ['LEG-003', 'ok', 'Perioadă fiscală definită corect', 'Perioada: 3/2025'],
-    ['LEG-004', 'ok', 'Codificarea conturilor este conformă', 'Toate conturile respectă planul de conturi'],
+    [
+      'LEG-004',
+      'ok',
+      'Codificarea conturilor este conformă',
+      'Toate conturile încep cu cifra unei clase din planul de conturi',
+    ],
     ['LEG-006', 'ok', 'Facturile de achiziție au câmpurile obligatorii completate', '2 facturi verificate'],
   ]);
 });

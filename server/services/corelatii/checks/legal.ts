@@ -103,7 +103,7 @@ function verifyAccountCodes(run: Run, accounts: Account[]): void {
       details: markup`${counted(wrong.length, 'cont nu respectă', 'conturi nu respectă')} planul de conturi: ${first}`,
       subject: { kind: 'account', code: wrong[0] ?? '' },
     },
-    allClear: { details: 'Toate conturile respectă planul de conturi' },
+    allClear: { details: 'Toate conturile încep cu cifra unei clase din planul de conturi' },
   });
 }
 

@@ -3,6 +3,7 @@ import {
   drawLinePanels,
   drawTable,
   ensureSpace,
+  fmt,
   type LinePanel,
   paragraph,
   type Pdf,
@@ -165,16 +166,16 @@ export function drawAltman(pdf: Pdf, years: AltmanYear[]): void {
     doc.lineWidth(1).roundedRect(x, top, width, 70, 5).fillAndStroke(look.fill, look.border);
     const line = { colour: look.text, align: 'center', width: width - 8 } as const;
     write(pdf, String(year.an), x + 4, top + 5, { ...line, size: 8 });
-    write(pdf, (year.zScore ?? 0).toFixed(2), x + 4, top + 15, { ...line, face: 'Bold', size: 16 });
+    write(pdf, fmt(year.zScore ?? 0), x + 4, top + 15, { ...line, face: 'Bold', size: 16 });
     write(pdf, `Zona ${year.zona}`, x + 4, top + 35, { ...line, size: 7 });
     const factors = [year.x1, year.x2, year.x3, year.x4, year.x5].map(
-      (factor, index) => `X${index + 1}=${factor.toFixed(2)}`,
+      (factor, index) => `X${index + 1}=${fmt(factor)}`,
     );
     write(pdf, factors.slice(0, 3).join(' '), x + 4, top + 48, { ...line, size: 5.5 });
     write(pdf, factors.slice(3).join(' '), x + 4, top + 56, { ...line, size: 5.5 });
   }
   doc.y = top + 76;
-  const zones = "Z' > 2.9 = Zona sigură  |  1.23 < Z' < 2.9 = Zona gri  |  Z' < 1.23 = Zona pericol";
+  const zones = "Z' > 2,9 = Zona sigură  |  1,23 < Z' < 2,9 = Zona gri  |  Z' < 1,23 = Zona pericol";
   paragraph(pdf, zones, { face: 'Italic', size: 7, colour: pdfPalette.gray500 });
 }
 

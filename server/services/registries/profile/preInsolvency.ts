@@ -2,6 +2,7 @@ import type { AltmanYear, BilantIndicators } from '../../../../contract/bilant.t
 import { romanianDate } from '../../../../contract/calendar.ts';
 import type { PreInsolvency } from '../../../../contract/serviceApis.ts';
 import type { OnrcFirmaDetail } from '../../../../contract/tradeRegister.ts';
+import { fmtNum } from '../../../utils/money.ts';
 
 type Signal = PreInsolvency['semnale'][number];
 
@@ -80,7 +81,7 @@ function ofStatements(years: BilantIndicators[], complete: boolean, today: strin
       datorii > 0 && liquidity < 1,
       'danger',
       20,
-      `Lichiditate curentă ${liquidity.toFixed(2)} (sub 1 — datoriile depășesc activele circulante)`,
+      `Lichiditate curentă ${fmtNum(liquidity)} (sub 1 — datoriile depășesc activele circulante)`,
     ),
     ...when(losses >= 2, 'danger', 10, `Pierderi nete în ${losses} din ultimii ${lately.length} ani`),
     ...when(change < -30, 'danger', 15, `Scădere venituri ${Math.round(change)}% (${before?.an} → ${an})`),
@@ -90,8 +91,8 @@ function ofStatements(years: BilantIndicators[], complete: boolean, today: strin
 function ofAltman(year: AltmanYear | undefined): Signal[] {
   const score = year?.zScore ?? null;
   if (score === null) return [];
-  if (score < 1.23) return when(true, 'danger', 20, `Altman Z' = ${score} (zona de pericol)`);
-  return when(score < 2.9, 'warning', 10, `Altman Z' = ${score} (zona gri)`);
+  if (score < 1.23) return when(true, 'danger', 20, `Altman Z' = ${fmtNum(score)} (zona de pericol)`);
+  return when(score < 2.9, 'warning', 10, `Altman Z' = ${fmtNum(score)} (zona gri)`);
 }
 
 export const resultOf = ({ profitNet, pierdereNeta }: BilantIndicators) => profitNet - pierdereNeta;

@@ -198,7 +198,7 @@ describe('numbers of issued invoices', () => {
       'FGN-001',
       'info',
       'Numere lipsă în 1 serie de facturi emise',
-      'Seria „FA": 19 facturi în intervalul 10-30, lipsesc 2 (nr. 15, 17). Verificați facturile anulate/stornate — ' +
+      'Seria „FA”: 19 facturi în intervalul 10-30, lipsesc 2 (nr. 15, 17). Verificați facturile anulate/stornate — ' +
         'numerele lipsă dintr-o serie pot indica facturi șterse sau vânzări neraportate. ' +
         'Notă: seriile alocate pe puncte de lucru pot explica golurile.',
       null,
@@ -212,7 +212,7 @@ describe('numbers of issued invoices', () => {
       .filter((i) => i === 0 || i % 2 === 0 || i > 30)
       .map((i) => String(start + BigInt(i)));
     const details = (await rowOf(invoiced(numbered(long, '<b>'))))?.[3];
-    expect(details).toContain('Seria „&lt;b&gt;": 26 de facturi în intervalul 12345678901234567890-');
+    expect(details).toContain('Seria „&lt;b&gt;”: 26 de facturi în intervalul 12345678901234567890-');
     expect(details).toContain('lipsesc 15 (nr. 12345678901234567891, ');
     expect(details).toContain('913…)');
     expect((await rowOf(invoiced(numbered(range(10, 30)))))?.[1]).toBe('ok');

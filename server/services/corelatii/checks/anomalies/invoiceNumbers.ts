@@ -1,6 +1,6 @@
 import { daysBetween } from '../../../../../contract/calendar.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
-import { counted, firstOf, markup, report, rulesOf, type Run } from '../shared.ts';
+import { counted, figure, firstOf, markup, report, rulesOf, type Run } from '../shared.ts';
 
 const numbering = { category: 'Facturi emise — numerotare', status: 'avertisment' } as const;
 
@@ -36,8 +36,8 @@ export async function verifyNumerotareFacturi(run: Run): Promise<void> {
   const texts = broken.map(({ name, count, smallest, largest, gaps, missing }) => {
     const listed = missing.slice(0, 12).join(', ') + (missing.length > 12 ? '…' : '');
     return (
-      markup`Seria „${name || '(fără serie)'}": ${counted(count, 'factură', 'facturi')} în intervalul ` +
-      `${smallest}-${largest}, lipsesc ${gaps}${listed && ` (nr. ${listed})`}`
+      markup`Seria „${name || '(fără serie)'}”: ${counted(count, 'factură', 'facturi')} în intervalul ` +
+      `${smallest}-${largest}, ${gaps === 1 ? 'lipsește' : 'lipsesc'} ${figure(gaps)}${listed && ` (nr. ${listed})`}`
     );
   });
   report(run, invoiceNumberRules['FGN-001'], {

@@ -108,7 +108,8 @@ export const revenueOrExpense: LineRule = {
   }),
   allClear: {
     details:
-      'Nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare conturi de cheltuieli.',
+      'În afara reducerilor, nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare ' +
+      'nu folosește conturi de cheltuieli.',
   },
 };
 

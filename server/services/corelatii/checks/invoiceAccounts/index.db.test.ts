@@ -95,17 +95,17 @@ describe('the rows of a file', () => {
     [
       'CNT-017',
       'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
-      'Nicio linie de jurnal a unei facturi, pe conturi de venituri (cls 7) sau cheltuieli (cls 6), nu este fără cod de taxă.',
+      'Facturile înregistrate în jurnal au cod de taxă pe conturile de venituri (cls 7) și cheltuieli (cls 6) care cer unul.',
     ],
     [
       'CNT-018',
       'TaxCode valid pe conturi venituri/cheltuieli (facturi)',
-      'Nicio linie de factură pe conturi de venituri sau cheltuieli, pentru operațiuni cu TVA, nu este fără cod de taxă.',
+      'Liniile de factură pe conturi de venituri și cheltuieli au cod de taxă la operațiunile cu TVA.',
     ],
     [
       'CNT-019',
       'Conturi corecte pe facturi (venituri/cheltuieli)',
-      'Nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare conturi de cheltuieli.',
+      'În afara reducerilor, nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare nu folosește conturi de cheltuieli.',
     ],
     [
       'CNT-015',

@@ -152,8 +152,8 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
       details: exemption
         ? `${exemption} — codul de taxă 000000 pe conturile de venituri/cheltuieli este corect, ` +
           'verificarea nu se aplică.'
-        : 'Nicio linie de jurnal a unei facturi, pe conturi de venituri (cls 7) sau cheltuieli (cls 6), nu este ' +
-          'fără cod de taxă.',
+        : 'Facturile înregistrate în jurnal au cod de taxă pe conturile de venituri (cls 7) și cheltuieli (cls 6) ' +
+          'care cer unul.',
     },
   };
 }
@@ -182,7 +182,7 @@ export function invoicedWithTax({ exemption, before }: Registration): LineRule {
     allClear: {
       details: exemption
         ? 'Firma nu are TVA: codul de taxă 000000 este corect pe liniile de facturi fără taxă'
-        : 'Nicio linie de factură pe conturi de venituri sau cheltuieli, pentru operațiuni cu TVA, nu este fără cod de taxă.',
+        : 'Liniile de factură pe conturi de venituri și cheltuieli au cod de taxă la operațiunile cu TVA.',
     },
   };
 }

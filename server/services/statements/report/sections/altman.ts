@@ -22,7 +22,7 @@ export async function drawSaftAltman(report: Report, altman: SaftAltman): Promis
   // With the formula between.
   openSection(report, t('sec81Title'), t('sec81Sub'), 6);
   drawStatBoxes(pdf, [
-    { label: "Z' Score", value: `${score.toFixed(2)} — ${zoneText}`, colour: zoneColours[zone.color] },
+    { label: "Z' Score", value: `${fmt(score)} — ${zoneText}`, colour: zoneColours[zone.color] },
     { label: t('totalAssets'), value: lei(totalAssets), colour: colours.primary },
     { label: t('equity'), value: lei(equity), colour: goodAbove(equity) },
     { label: t('totalDebts'), value: lei(totalDebts), colour: colours.gray600 },
@@ -53,7 +53,7 @@ export async function drawSaftAltman(report: Report, altman: SaftAltman): Promis
       fmt(denominator),
       ...weighted(place, ratio),
     ]),
-    ["Z'", t('altmanFinalScore'), '', '', score.toFixed(2), '', zoneText],
+    ["Z'", t('altmanFinalScore'), '', '', fmt(score), '', zoneText],
   );
 
   caption(report, t('balanceSheetStructure'), 12);
@@ -96,7 +96,7 @@ export async function drawFiledAltman(report: Report, { years, unanswered }: Fil
   }
   if (years.length === 0) return;
 
-  const scoreOf = ({ zScore }: AltmanYear, missing: string) => zScore?.toFixed(2) ?? missing;
+  const scoreOf = ({ zScore }: AltmanYear, missing: string) => (zScore === null ? missing : fmt(zScore));
   drawStatBoxes(
     pdf,
     years.slice(0, 4).map((year) => ({
@@ -117,7 +117,7 @@ export async function drawFiledAltman(report: Report, { years, unanswered }: Fil
       String(year.an),
       scoreOf(year, '-'),
       year.zScore === null ? '-' : t(zoneTexts[year.zona]),
-      ...ratiosOf(year).map((ratio) => (year.zScore === null ? '-' : ratio.toFixed(3))),
+      ...ratiosOf(year).map((ratio) => (year.zScore === null ? '-' : decimals(ratio, 3))),
     ]),
   );
 
@@ -158,11 +158,13 @@ const ratiosOf = ({ x1, x2, x3, x4, x5 }: AltmanYear) => [x1, x2, x3, x4, x5];
 /** A ratio, its coefficient and what the two come to. */
 function weighted(place: number, ratio: number): TableCell[] {
   const coefficient = altmanCoefficients[place] ?? 0;
-  return [ratio.toFixed(4), coefficient.toFixed(3), (coefficient * ratio).toFixed(4)];
+  return [decimals(ratio, 4), decimals(coefficient, 3), decimals(coefficient * ratio, 4)];
 }
 
+const decimals = (value: number, places: number) => value.toFixed(places).replace('.', ',');
+
 function drawFormula({ pdf }: Report): void {
-  const terms = altmanCoefficients.map((weight, place) => `${weight.toFixed(3)} × X${place + 1}`);
+  const terms = altmanCoefficients.map((weight, place) => `${decimals(weight, 3)} × X${place + 1}`);
   paragraph(pdf, `Formula: Z' = ${terms.join(' + ')}`, { size: 7.5, colour: colours.gray600, after: 5 });
 }
 

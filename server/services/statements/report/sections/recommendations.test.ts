@@ -65,9 +65,9 @@ describe('advice', () => {
     );
     // A house on a loan, which earns its interest; and one bad month.
     const indebted = { active_imobilizate: 1_000_000, datorii_lt: 900_000, capitaluri_proprii: 100_000 };
-    expect(last({}, indebted)).toMatch(/este 0\.\d\d, sub pragul de 1\.23, dar/);
+    expect(last({}, indebted)).toMatch(/este 0,\d\d, sub pragul de 1,23, dar/);
     expect(last({ ebit: -1, perYear: 12, totalCifraAfaceri: 1000 }, indebted)).toMatch(
-      /sub pragul de 1\.23, dar/,
+      /sub pragul de 1,23, dar/,
     );
     expect(last({ ebit: -1 }, indebted)).toMatch(/Factori principali: pierdere din exploatare/);
   });

@@ -108,7 +108,7 @@ export function* recommendations(
   }
 
   if (altman?.zone.zona === 'PERICOL') {
-    const score = altman.score.toFixed(2);
+    const score = fmt(altman.score);
     const factors = [
       altman.workingCapital < 0 ? t('negativeWorkingCapital') : '',
       altman.equity < 0 ? t('negativeEquity') : '',
@@ -122,7 +122,7 @@ export function* recommendations(
       yield ['danger', 'recInsolvencyRisk', t('recInsolvencyRiskText')(score, told)];
     }
   } else if (altman && altman.score < 2.9) {
-    yield ['attention', 'recGreyZone', t('recGreyZoneText')(altman.score.toFixed(2))];
+    yield ['attention', 'recGreyZone', t('recGreyZoneText')(fmt(altman.score))];
   }
 
   const withdrawn = -totalAsociati;

@@ -227,7 +227,7 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   currentDebts: 'Current debts',
   totalLiabilities: '= TOTAL LIABILITIES',
   balanceSheetElement: 'Balance sheet item',
-  altmanLegend: "Legend: Z'>2.9 Safe zone | 1.23<Z'<2.9 Grey zone | Z'<1.23 Danger zone",
+  altmanLegend: "Legend: Z'>2,9 Safe zone | 1,23<Z'<2,9 Grey zone | Z'<1,23 Danger zone",
   altmanSourceSaft: "Altman Z' model (1993) for private companies. Data extracted from SAF-T trial balance.",
   altmanFromAnaf: "Altman Z' Score — private company model (ANAF balance sheet data)",
   altmanCalcDetail: (year) => `Altman Z' calculation detail — ${year}`,
@@ -322,15 +322,15 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   recStateReceivablesHighText: (amount) =>
     `You have ${amount} RON to recover from the state budget (VAT, other claims). File refund requests as soon as ` +
     'possible to free up liquidity.',
-  recInsolvencyRisk: "Insolvency risk (Altman Z' < 1.23)",
+  recInsolvencyRisk: "Insolvency risk (Altman Z' < 1,23)",
   recInsolvencyRiskText: (score, details) =>
     `The Altman Z' score of ${score} places the company in the danger zone. Key factors: ${details}An urgent ` +
     'recapitalization and debt reduction strategy is needed.',
   recLowScore: "Low Altman Z' score",
   recLowScoreText: (score) =>
-    `The Altman Z' score is ${score}, below 1.23, but neither working capital nor equity is negative. Follow the score ` +
+    `The Altman Z' score is ${score}, below 1,23, but neither working capital nor equity is negative. Follow the score ` +
     'over a whole year: the model underrates companies with large fixed assets, and weak months.',
-  recGreyZone: 'Altman grey zone (1.23 – 2.9)',
+  recGreyZone: 'Altman grey zone (1,23 – 2,9)',
   recGreyZoneText: (score) =>
     `The Z' score of ${score} indicates moderate risk. Monitor quarterly trends and work on improving working ` +
     'capital and operational profitability.',

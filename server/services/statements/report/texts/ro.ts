@@ -227,7 +227,7 @@ export const ro = {
   currentDebts: 'Datorii curente',
   totalLiabilities: '= TOTAL PASIVE',
   balanceSheetElement: 'Element de bilanț',
-  altmanLegend: "Legendă: Z'>2.9 Zonă sigură | 1.23<Z'<2.9 Zonă gri | Z'<1.23 Zonă de pericol",
+  altmanLegend: "Legendă: Z'>2,9 Zonă sigură | 1,23<Z'<2,9 Zonă gri | Z'<1,23 Zonă de pericol",
   altmanSourceSaft:
     "Model Altman Z' (1993) pentru companii private. Date extrase din balanța de verificare SAF-T.",
   altmanFromAnaf: "Scor Altman Z' — model pentru companii private (date ANAF bilanț)",
@@ -326,15 +326,15 @@ export const ro = {
   recStateReceivablesHighText: (amount: string) =>
     `Aveți ${amount} RON de recuperat de la bugetul de stat (TVA, alte creanțe). Depuneți cererile de rambursare cât ` +
     'mai repede pentru a elibera lichiditatea.',
-  recInsolvencyRisk: "Risc de insolvență (Altman Z' < 1.23)",
+  recInsolvencyRisk: "Risc de insolvență (Altman Z' < 1,23)",
   recInsolvencyRiskText: (score: string, details: string) =>
     `Scorul Altman Z' de ${score} plasează firma în zona de pericol. Factori principali: ${details}Este necesară o ` +
     'strategie urgentă de recapitalizare și reducere a datoriilor.',
   recLowScore: "Scor Altman Z' mic",
   recLowScoreText: (score: string) =>
-    `Scorul Altman Z' este ${score}, sub pragul de 1.23, dar capitalul de lucru și capitalurile proprii nu sunt ` +
+    `Scorul Altman Z' este ${score}, sub pragul de 1,23, dar capitalul de lucru și capitalurile proprii nu sunt ` +
     'negative. Urmăriți scorul pe un an întreg: modelul subestimează firmele cu imobilizări mari și lunile slabe.',
-  recGreyZone: 'Zonă gri Altman (1.23 – 2.9)',
+  recGreyZone: 'Zonă gri Altman (1,23 – 2,9)',
   recGreyZoneText: (score: string) =>
     `Scorul Z' de ${score} indică un risc moderat. Monitorizați evoluția trimestrială și lucrați la îmbunătățirea ` +
     'capitalului de lucru și profitabilității operaționale.',
