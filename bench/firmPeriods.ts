@@ -30,16 +30,17 @@ export async function measureFirmPeriods(base: string, owner: User): Promise<num
   return longest;
 }
 
-/** The analyses read stored totals and count invoices: the journal itself may stay empty. */
+/** The analyses read stored totals: journal and invoices may stay empty. */
 async function storeMonth(userId: number, number: number): Promise<void> {
   const db = getDatabase();
   const [year, month] = [2023 + Math.floor(number / 12), 1 + (number % 12)];
   const { lastInsertRowid: importId } = await db.run(
     `INSERT INTO imports (user_id, filename, cui, company_name, perioada, data_import, status, total_journal_entries,
-       total_invoices, errors_count, ok_count, period_start, period_start_year, period_end, period_end_year)
-     VALUES (?, 'luna.xml', ?, ?, ?, '2025-12-10T08:00:00.000Z', 'verified', 1, ?, 3, 90, ?, ?, ?, ?)`,
+       total_invoices, total_sales_invoices, errors_count, ok_count, period_start, period_start_year, period_end, period_end_year)
+     VALUES (?, 'luna.xml', ?, ?, ?, '2025-12-10T08:00:00.000Z', 'verified', 1, ?, ?, 3, 90, ?, ?, ?, ?)`,
     [
-      ...[userId, company.cui, company.name, `${month}/${year} - ${month}/${year}`, invoiceCount],
+      ...[userId, company.cui, company.name, `${month}/${year} - ${month}/${year}`],
+      ...[invoiceCount, invoiceCount],
       ...[month, year, month, year],
     ],
   );
@@ -54,13 +55,6 @@ async function storeMonth(userId: number, number: number): Promise<void> {
     'rulaje_fara_inchidere',
     ['import_id', 'account_id', 'rulaj_debit', 'rulaj_credit'],
     accounts.map((account, i) => [importId, account, i * number, i]),
-  );
-  await db.bulkInsert(
-    'sales_invoices',
-    ['import_id', 'invoice_no', 'customer_id', 'invoice_date', 'transaction_id'],
-    Array.from({ length: invoiceCount }, (_, i) => [
-      ...[importId, `F ${i}`, `C${i % 3000}`, `${year}-${String(month).padStart(2, '0')}-15`, `V ${i}`],
-    ]),
   );
 }
 

@@ -22,6 +22,8 @@ export interface ImportRow {
   total_accounts: number;
   total_journal_entries: number;
   total_invoices: number;
+  /** Those of them that the company issued. */
+  total_sales_invoices: number;
   total_payments: number;
   errors_count: number;
   warnings_count: number;

@@ -214,8 +214,8 @@ export const zileJurnal = `CREATE TABLE IF NOT EXISTS zile_jurnal (
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
-/** What the invoice lines come to by product, in pieces: see `SideSums` of the product analysis. */
-export const produseFacturate = `CREATE TABLE IF NOT EXISTS produse_facturate (
+/** A large value that is kept with an import. */
+const pieces = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
   import_id INT NOT NULL,
   bucata INT NOT NULL,
   forma INT NOT NULL,
@@ -224,7 +224,13 @@ export const produseFacturate = `CREATE TABLE IF NOT EXISTS produse_facturate (
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
-/** What the products of all periods of a firm come to, kept with its latest import; `importuri` names them all. */
+/** What the invoice lines come to by product: see `SideSums` of the product analysis. */
+export const produseFacturate = pieces('produse_facturate');
+
+/** The same of many imports of a firm in one, kept with the first of them. */
+export const produseFirma = pieces('produse_firma');
+
+/** What the products of all periods of a firm come to, kept with one of its imports; `importuri` names them all. */
 export const analizeProduse = `CREATE TABLE IF NOT EXISTS analize_produse (
   import_id INT NOT NULL PRIMARY KEY,
   importuri TEXT NOT NULL,

@@ -56,6 +56,15 @@ export const replacedCategory = { replaced_category: 'VARCHAR(100)', replaced_to
  */
 export const unfinishedWork = { unfinished: 'VARCHAR(20)', unread_declarations: 'TEXT' };
 
+/** How many invoices the company issued: an import has hundreds of thousands, too many to count at every view. */
+export const issuedInvoices = { total_sales_invoices: 'INT' };
+
+export async function countOlderInvoices(db: Database): Promise<void> {
+  await db.exec(`UPDATE imports SET total_sales_invoices =
+      (SELECT COUNT(*) FROM sales_invoices WHERE import_id = imports.id)
+    WHERE total_sales_invoices IS NULL`);
+}
+
 /** Which totals of its journal are stored: see `storeJournalTotals`. */
 export const storedTotals = { journal_totals: 'INT' };
 

@@ -48,7 +48,7 @@ describe('an empty database', () => {
   });
 
   it('gets every table, and the columns added later behind those of the first definition', async () => {
-    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(60);
+    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(61);
     const columns = fresh.filter(({ table_name }) => table_name === 'imports').map(({ name }) => name);
     expect(columns.slice(21, 27)).toEqual([
       'ok_count',
@@ -167,6 +167,13 @@ describe('an old database', () => {
       db.run("INSERT INTO efactura_invoices (user_id, cif, anaf_id) VALUES (1, ?, 'm1')", [cif]);
     await add('9');
     await expect(async () => add('9')).rejects.toThrow();
+  });
+
+  it('knows how many invoices its companies issued', async () => {
+    await db.exec(`INSERT INTO sales_invoices (import_id, invoice_no) VALUES (1, 'A1'), (1, 'A1'), (1, 'A2');
+      UPDATE imports SET total_sales_invoices = NULL`);
+    await migrate();
+    expect(await db.get('SELECT total_sales_invoices AS issued FROM imports')).toEqual({ issued: 3 });
   });
 
   it('turns old e-Factura connections into signatures', async () => {

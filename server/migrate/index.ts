@@ -200,12 +200,15 @@ const steps: Step[] = [
   ...efactura.archiveIndexes.map(index),
 
   tables(file.zileJurnal),
-  tables(file.produseFacturate, file.analizeProduse),
+  tables(file.produseFacturate, file.produseFirma, file.analizeProduse),
 
   firms.removeRepeatedMembers,
   index(firms.memberOnce),
   // A group's report reads the few invoices between its firms.
   index('CREATE INDEX idx_sales_invoices_buyer ON sales_invoices(import_id, customer_id)'),
+
+  columns('imports', imports.issuedInvoices),
+  imports.countOlderInvoices,
 
   accounts.ticketsWithoutAccount,
   columns('users', { last_login: 'DATETIME' }),

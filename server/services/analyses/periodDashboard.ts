@@ -55,7 +55,7 @@ const followedAccounts = ['411', '401', '4427', '4426', ...moneyAccounts] as con
 async function metricsOf(periods: FirmPeriod[]): Promise<PeriodMetrics[]> {
   const figures = await figuresOfPeriods(periods, { balances: followedAccounts });
   const isListed = await listedAccounts(periods);
-  return (await comparedPeriods(periods, figures)).flatMap((compared, index) => {
+  return comparedPeriods(periods, figures).flatMap((compared, index) => {
     const [period, balances] = [periods[index], figures[index]?.balances];
     if (!period || !balances) return [];
     // A period in segments is as risky as its worst one.

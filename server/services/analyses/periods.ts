@@ -5,9 +5,6 @@ import type {
   PeriodRoutes,
 } from '../../../contract/analyses/periods.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
-import { getDatabase } from '../../config/database.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import {
   companiesOf,
@@ -29,7 +26,7 @@ export async function evolutionOf(
 ): Promise<PeriodRoutes['GET /comparatie/:cui/evolutie']> {
   const periods = await periodsOf(userId, cui);
   const figures = await figuresOfPeriods(periods, { balances: moneyAccounts });
-  const evolutie = (await comparedPeriods(periods, figures)).map((period) => ({
+  const evolutie = comparedPeriods(periods, figures).map((period) => ({
     ...period,
     tvaDePlata: Math.max(period.tvaDePlata, 0),
     tvaDeRecuperat: Math.max(0 - period.tvaDePlata, 0),
@@ -54,11 +51,10 @@ export const moneyAccounts = ['5311', '5121'] as const;
 type MoneyAccount = (typeof moneyAccounts)[number];
 
 /** What comparison and dashboard have in common; the VAT due is below zero where there is some to recover. */
-export async function comparedPeriods(
+export function comparedPeriods(
   periods: FirmPeriod[],
   figures: PeriodFigures<MoneyAccount>[],
-): Promise<Omit<ComparedPeriod, 'tvaDeRecuperat'>[]> {
-  const issued = await issuedInvoices(periods);
+): Omit<ComparedPeriod, 'tvaDeRecuperat'>[] {
   return periods.flatMap((period, index) => {
     const own = figures[index];
     if (!own) return [];
@@ -77,8 +73,8 @@ export async function comparedPeriods(
       tvaDePlata: vat.due,
       casa: netDebit(balances['5311']),
       banca: netDebit(balances['5121']),
-      facturiEmise: issued(period),
-      facturiPrimite: sumOf(period.imports, 'total_invoices') - issued(period),
+      facturiEmise: issuedInvoices(period),
+      facturiPrimite: sumOf(period.imports, 'total_invoices') - issuedInvoices(period),
       ...checkCounts(period),
     };
   });
@@ -102,19 +98,4 @@ export function netDebit({ sfd, sfc }: Pick<Balances, 'sfd' | 'sfc'>): number {
   return round2(sfd - sfc);
 }
 
-/** All invoices of an import are counted when it is stored, those issued only here. */
-export async function issuedInvoices(periods: FirmPeriod[]): Promise<(period: FirmPeriod) => number> {
-  const counts = new Map<number, number>();
-  const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
-  // A year's at a time: back ends count row by row.
-  for (const these of slicesOf(ids, 12)) {
-    const rows = await getDatabase().all<{ import_id: number; invoices: number }>(
-      `SELECT import_id, COUNT(*) AS invoices FROM sales_invoices
-       WHERE import_id IN (${placeholders(these)}) GROUP BY import_id`,
-      these,
-    );
-    for (const { import_id, invoices } of rows) counts.set(import_id, invoices);
-    await turnOfEventLoop();
-  }
-  return ({ imports }) => imports.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0);
-}
+export const issuedInvoices = ({ imports }: FirmPeriod): number => sumOf(imports, 'total_sales_invoices');

@@ -29,10 +29,9 @@ export async function buildPortofoliu(userId: number): Promise<PortfolioRoutes['
   if (companies.length === 0) return { clienti: [], surse_fara_raspuns: [] };
   const latest = companies.map(({ periods }) => periods.at(-1) ?? periods[0]);
   const figures = await figuresOfPeriods(latest, { balances: ['5311'], turnover: ['641'] });
-  const [declarations, firms, issued, banks] = [
+  const [declarations, firms, banks] = [
     await latestDeclarations(userId),
     await firmsByCode(userId),
-    await issuedInvoices(latest),
     await bankAccounts(latest),
   ];
 
@@ -55,8 +54,8 @@ export async function buildPortofoliu(userId: number): Promise<PortfolioRoutes['
       ultima_decl: declaration ? monthOf(declaration.luna, declaration.an) : null,
       ultima_decl_tip: declaration ? (declaration.tip_d394 === 'D390' ? 'D390' : 'D394') : null,
       nr_note_contabile: sum('total_journal_entries'),
-      nr_facturi_vanzare: issued(period),
-      nr_facturi_cumparare: sum('total_invoices') - issued(period),
+      nr_facturi_vanzare: issuedInvoices(period),
+      nr_facturi_cumparare: sum('total_invoices') - issuedInvoices(period),
       nr_conturi_bancare: banks(period),
       are_salariati: turnover !== undefined && turnover['641'].debit > turnover['641'].credit,
       sold_casa: balances ? round2(balances['5311'].sfd - balances['5311'].sfc) : 0,

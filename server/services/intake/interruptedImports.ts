@@ -58,7 +58,7 @@ async function interruptedDeclarations(): Promise<(() => Promise<unknown>)[]> {
 
 /** Company and period stay, so that its owner knows which file to send again. */
 const emptied = `status = 'error', total_accounts = 0, total_journal_entries = 0, total_invoices = 0,
-  total_payments = 0, errors_count = 0, warnings_count = 0, ok_count = 0, risk_score = NULL, risk_level = NULL,
+  total_sales_invoices = 0, total_payments = 0, errors_count = 0, warnings_count = 0, ok_count = 0, risk_score = NULL, risk_level = NULL,
   ${allCount}`;
 
 async function clearSurely(importId: number): Promise<void> {

@@ -186,8 +186,8 @@ async function storeStats(importId: number, counts: Counts): Promise<ImportStats
   };
   await getDatabase().run(
     `UPDATE imports SET total_accounts = ?, total_journal_entries = ?, total_invoices = ?, total_payments = ?,
-       status = 'imported' WHERE id = ?`,
-    [...Object.values(stats), importId],
+       total_sales_invoices = ?, status = 'imported' WHERE id = ?`,
+    [...Object.values(stats), total(sales), importId],
   );
   return stats;
 }
