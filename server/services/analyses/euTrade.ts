@@ -106,28 +106,37 @@ function quarterOf(trim: unknown, an: unknown): { trimestru: number; an: number 
 interface EuInvoice {
   id: number;
   partner: string;
-  date: string;
+  month: string;
 }
 
-/** The invoices of the months come first: few firms trade with the Union, and few of their invoices do. */
+/** The partners come first: few firms trade with the Union, and few of their invoices do. */
 async function* tradeOf(importId: number, side: InvoiceKind, months: string[]) {
   const { invoices, lines, partner } = invoiceTables[side];
   const db = getDatabase();
+  // Some dates bring their hour.
+  const quarter = [`${months.at(0)}-01`, `${months.at(-1)}-31Z`];
+  const any = await db.get(
+    `SELECT id FROM ${invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
+    [importId, ...quarter],
+  );
+  if (!any) return;
+  const books = openBooks(importId);
+  const countries = new Map<string, string>();
+  for (const [id, written] of await books[side === 'sales' ? 'customers' : 'suppliers'].countries()) {
+    const country = written.trim().toUpperCase();
+    if (country in EU_COUNTRY_NAMES) countries.set(id, country);
+  }
   const wanted = new Map<number, { month: string; country: string }>();
-  const partners = openBooks(importId)[side === 'sales' ? 'customers' : 'suppliers'];
-  for (const month of months) {
-    const found = await db.all<EuInvoice>(
-      `SELECT id, ${partner} AS partner, invoice_date AS date FROM ${invoices}
-       WHERE import_id = ? AND invoice_date BETWEEN ? AND ?`,
-      // Some dates bring their hour.
-      [importId, `${month}-01`, `${month}-31Z`],
-    );
-    await turnOfEventLoop();
-    if (found.length === 0) continue;
-    const countries = await partners.countries();
-    for (const invoice of found) {
-      const country = (countries.get(invoice.partner) ?? '').trim().toUpperCase();
-      if (country in EU_COUNTRY_NAMES) wanted.set(invoice.id, { month, country });
+  for (const ids of slicesOf([...countries.keys()], 500)) {
+    for await (const found of books.slices<EuInvoice>({
+      select: `id, ${partner} AS partner, SUBSTR(invoice_date, 1, 7) AS month`,
+      from: invoices,
+      where: `invoice_date BETWEEN ? AND ? AND ${partner} IN (${placeholders(ids)})`,
+      parameters: [...quarter, ...ids],
+    })) {
+      for (const { id, month, partner: code } of found) {
+        wanted.set(id, { month, country: countries.get(code) ?? '' });
+      }
     }
   }
   for (const ids of slicesOf([...wanted.keys()], 500)) {
