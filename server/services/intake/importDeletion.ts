@@ -16,6 +16,7 @@ export const importTables = [
   'fluxuri_trezorerie',
   'zile_jurnal',
   'produse_facturate',
+  'produse_firma',
   'analize_produse',
   'transaction_lines',
   'tranzactii',

@@ -9,8 +9,8 @@ import { Largest } from './largest.ts';
 import { priceOf } from './lists.ts';
 import type { Deal, Partner, Product, Row, Trade } from './trade.ts';
 
-/** The name of a product is read at last, for the few that are shown. */
-type Found<T> = Omit<T, 'name'> & { product: Product };
+/** The name of a product is looked up at last, for the few that are shown. */
+type Found<T> = Omit<T, 'name'> & { key: number };
 type Alert<Kind extends keyof ProductAlerts> = Found<ProductAlerts[Kind][number]>;
 type Opportunity<Kind extends keyof Omit<ProductOpportunities, 'totalEconomii'>> = Found<
   ProductOpportunities[Kind][number]
@@ -24,7 +24,7 @@ const large = 5000;
  * What to look at: prices, returns and VAT that stand out, partners on whom much depends, money that could be saved.
  * Wants to see every product that was bought, then every one that was sold.
  */
-export function findingsAmong(sales: Trade, purchases: Trade, months: string[]) {
+export function findingsAmong(sales: Trade, purchases: Trade) {
   const subCost = new Largest<Alert<'subCost'>>(50, ({ diffPct }) => -diffPct);
   const tvaInconsistent = new Largest<Alert<'tvaInconsistent'>>(50, ({ amount }) => amount);
   const dispersie = new Largest<Alert<'dispersie'>>(50, ({ factor }) => factor);
@@ -39,15 +39,15 @@ export function findingsAmong(sales: Trade, purchases: Trade, months: string[]) 
   const marja = new Largest<Found<Margin>>(100, ({ salesAmount }) => salesAmount);
   let totalEconomii = 0;
   /** Who bought nothing after this month is lost; a short time does not tell. */
-  const lastOfLost = months.length >= 4 ? (months.at(-3) ?? '') : '';
+  const lastOfLost = sales.months.length >= 4 ? sales.months.length - 3 : -1;
 
   return {
     bought(product: Product, deals: Deal[]): void {
-      const { amount } = product;
+      const { key, amount } = product;
       const suppliers = deals.filter((deal) => deal.amount > 0);
       const [only] = suppliers;
       if (only && suppliers.length === 1 && amount >= large)
-        singleSourcing.add({ product, supplier: only.partner.name, amount });
+        singleSourcing.add({ key, supplier: only.partner.name, amount });
       const saving = savingOn(product, suppliers);
       if (saving) {
         economii.add(saving);
@@ -56,48 +56,49 @@ export function findingsAmong(sales: Trade, purchases: Trade, months: string[]) 
       lookAtRates(purchases, product, 'achiziții');
     },
 
-    /** `bought` is the same product among the purchases. */
-    sold(product: Product, deals: Deal[], bought: Product | null): void {
-      const { amount, lowest: pmin, highest: pmax, lines, returns: negLines } = product;
+    /** `avgBuy` is what the same product costs to buy. */
+    sold(product: Product, deals: Deal[], avgBuy: number | null): void {
+      const { key, amount, lowest: pmin, highest: pmax, lines, returns: negLines } = product;
       lookForLost(product, deals);
       if (amount < significant) return;
       const avgSell = priceOf(product);
-      const avgBuy = bought && priceOf(bought);
       if (avgSell !== null && avgBuy !== null && avgBuy > 0) {
         const markupPct = (avgSell / avgBuy - 1) * 100;
-        marja.add({ product, avgBuy, avgSell, markupPct, salesAmount: amount });
+        if (marja.hasRoomFor(amount)) marja.add({ key, avgBuy, avgSell, markupPct, salesAmount: amount });
         if (avgSell < avgBuy * 0.98)
-          subCost.add({ product, avgSell, avgBuy, diffPct: markupPct, salesAmount: amount });
+          subCost.add({ key, avgSell, avgBuy, diffPct: markupPct, salesAmount: amount });
       }
       lookAtRates(sales, product, 'vânzări');
-      if (pmax / pmin > 1.5 && lines >= 3)
-        dispersie.add({ product, pmin, pmax, factor: pmax / pmin, amount });
+      if (pmax / pmin > 1.5 && lines >= 3) dispersie.add({ key, pmin, pmax, factor: pmax / pmin, amount });
       if (lines >= 5 && negLines / lines >= 0.15)
-        retururi.add({ product, negLines, lines, rate: (negLines / lines) * 100, amount });
+        retururi.add({ key, negLines, lines, rate: (negLines / lines) * 100, amount });
       const main = deals.reduce((one, other) => (other.amount > one.amount ? other : one));
       if (deals.length > 1 && amount >= large && main.amount / amount >= 0.7) {
         const share = (main.amount / amount) * 100;
-        concentrare.add({ product, partner: main.partner.name, share, amount });
+        concentrare.add({ key, partner: main.partner.name, share, amount });
       }
       lookAtPrices(product, deals);
     },
 
     list: (): Pick<ProductAnalysis, 'alerts' | 'oportunitati' | 'marja'> => ({
       alerts: {
-        subCost: named(subCost),
-        tvaInconsistent: named(tvaInconsistent),
-        dispersie: named(dispersie),
-        concentrare: named(concentrare),
-        retururi: named(retururi),
-        preturiPreferentiale: named(preturiPreferentiale),
+        subCost: named(subCost, sales),
+        tvaInconsistent: tvaInconsistent.list().map(({ key, ...rest }) => ({
+          name: (rest.side === 'vânzări' ? sales : purchases).nameOf(key),
+          ...rest,
+        })),
+        dispersie: named(dispersie, sales),
+        concentrare: named(concentrare, sales),
+        retururi: named(retururi, sales),
+        preturiPreferentiale: named(preturiPreferentiale, sales),
       },
       oportunitati: {
-        economii: named(economii),
+        economii: named(economii, purchases),
         totalEconomii: round2(totalEconomii),
-        singleSourcing: named(singleSourcing),
-        clientiPierduti: named(clientiPierduti),
+        singleSourcing: named(singleSourcing, purchases),
+        clientiPierduti: named(clientiPierduti, sales),
       },
-      marja: named(marja),
+      marja: named(marja, sales),
     }),
   };
 
@@ -106,30 +107,35 @@ export function findingsAmong(sales: Trade, purchases: Trade, months: string[]) 
    * buyer has a code of its own: neither is a mistake.
    */
   function lookAtRates(trade: Trade, product: Product, side: 'vânzări' | 'achiziții'): void {
-    const { amount, hasRates } = product;
+    const { key, amount, hasRates } = product;
     if (!hasRates || amount < significant) return;
-    const kinds = [...new Set(trade.rowsOf(product).map(({ kind }) => kind))].filter(({ rate }) => rate > 0);
+    const kinds = [...new Set(trade.rowsOf(key).map(({ kind }) => kind))].filter(({ rate }) => rate > 0);
     const differing = kinds.filter(({ month, rate }) =>
       kinds.some((other) => other.month === month && other.rate !== rate),
     );
     const taxCodes = [...new Set(differing.map(({ taxCode }) => taxCode))].sort();
-    if (taxCodes.length > 0) tvaInconsistent.add({ product, taxCodes, amount, side });
+    if (taxCodes.length > 0) tvaInconsistent.add({ key, taxCodes, amount, side });
   }
 
   /** Clients who bought in several months and then no more. */
-  function lookForLost(product: Product, deals: Deal[]): void {
-    const lost = deals.filter(({ amount, last, rows }) => amount >= 1000 && rows > 1 && last <= lastOfLost);
+  function lookForLost({ key }: Product, deals: Deal[]): void {
+    const lost = deals.filter(
+      ({ amount, last, rows }) =>
+        last <= lastOfLost && rows > 1 && amount >= 1000 && clientiPierduti.hasRoomFor(amount),
+    );
     if (lost.length === 0) return;
-    const active = monthsByPartner(sales.rowsOf(product));
-    for (const { partner, amount, last: lastLuna } of lost) {
+    const active = monthsByPartner(sales.rowsOf(key));
+    for (const { partner, amount, last } of lost) {
       const monthsActive = active.get(partner)?.size ?? 0;
+      const lastLuna = sales.months[last] ?? '';
       if (monthsActive > 1)
-        clientiPierduti.add({ product, partner: partner.name, lastLuna, monthsActive, amount });
+        clientiPierduti.add({ key, partner: partner.name, lastLuna, monthsActive, amount });
     }
   }
 
   /** Clients whose price is a fifth off the average. */
   function lookAtPrices(product: Product, deals: Deal[]): void {
+    const { key } = product;
     const avgPrice = priceOf(product);
     if (avgPrice === null || avgPrice <= 0) return;
     const clients = deals.filter(({ amount, quantity }) => quantity > 0 && amount >= significant);
@@ -137,14 +143,14 @@ export function findingsAmong(sales: Trade, purchases: Trade, months: string[]) 
     for (const { partner, amount, quantity } of clients) {
       const clientPrice = amount / quantity;
       const devPct = (clientPrice / avgPrice - 1) * 100;
-      if (Math.abs(devPct) < 20) continue;
-      preturiPreferentiale.add({ product, partner: partner.name, clientPrice, avgPrice, devPct, amount });
+      if (Math.abs(devPct) < 20 || !preturiPreferentiale.hasRoomFor(Math.abs(devPct))) continue;
+      preturiPreferentiale.add({ key, partner: partner.name, clientPrice, avgPrice, devPct, amount });
     }
   }
 }
 
 /** What it would have cost less, had all of it come from the cheapest supplier. */
-function savingOn(product: Product, suppliers: Deal[]): Opportunity<'economii'> | null {
+function savingOn({ key, amount }: Product, suppliers: Deal[]): Opportunity<'economii'> | null {
   const measured = suppliers.filter(({ quantity }) => quantity > 0);
   if (measured.length < 2) return null;
   const price = ({ amount, quantity }: Deal) => amount / quantity;
@@ -154,23 +160,26 @@ function savingOn(product: Product, suppliers: Deal[]): Opportunity<'economii'> 
   const saving = round2(paid - quantity * price(cheapest));
   if (saving < 100) return null;
   return {
-    product,
+    key,
     saving,
     minSupplier: cheapest.partner.name,
     minPrice: price(cheapest),
     avgPaid: paid / quantity,
-    amount: product.amount,
+    amount,
   };
 }
 
-function monthsByPartner(rows: Row[]): Map<Partner, Set<string>> {
-  const months = new Map<Partner, Set<string>>();
+function monthsByPartner(rows: Row[]): Map<Partner, Set<number>> {
+  const months = new Map<Partner, Set<number>>();
   for (const { partner, kind } of rows) {
     months.set(partner, (months.get(partner) ?? new Set()).add(kind.month));
   }
   return months;
 }
 
-function named<T extends { product: Product }>(found: Largest<T>): (Omit<T, 'product'> & { name: string })[] {
-  return found.list().map(({ product, ...rest }) => ({ name: product.name, ...rest }));
+function named<T extends { key: number }>(
+  found: Largest<T>,
+  trade: Trade,
+): (Omit<T, 'key'> & { name: string })[] {
+  return found.list().map(({ key, ...rest }) => ({ name: trade.nameOf(key), ...rest }));
 }

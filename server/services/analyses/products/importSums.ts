@@ -1,11 +1,9 @@
-import { createHash } from 'node:crypto';
-import { deserialize, serialize } from 'node:v8';
+import { hash } from 'node:crypto';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { singleRuns } from '../../../base/work/background.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import {
   importAsPeriod,
   invoiceTables,
@@ -14,44 +12,10 @@ import {
   signedAmount,
   type InvoiceKind,
 } from '../../books/index.ts';
+import { havingKept, keep, readKept, type Shelf } from './keptPieces.ts';
+import { noFigures, numbered, SumsWriter, type RowFigures, type SideSums } from './sideSums.ts';
 
-/** Raised whenever the sums come to say something else: they are then made anew. */
-const currentSums = 1;
-
-/**
- * What the invoice lines of one side of an import come to: a row for each product, partner and kind, in columns.
- * Products stand in the order of their keys, so that those of many imports are read side by side; they and the
- * partners and kinds go by their places here.
- */
-export interface SideSums {
-  /** By product: what tells it from others in every import, where its rows end, and where its name does. */
-  keys: Float64Array;
-  rowEnds: Uint32Array;
-  nameEnds: Uint32Array;
-  names: Uint8Array;
-  partners: { id: string; name: string }[];
-  kinds: { month: string; account: string; taxCode: string }[];
-  /** By row, as all that follows. */
-  partner: WholeNumbers;
-  kind: WholeNumbers;
-  amount: Float64Array;
-  quantity: Float64Array;
-  vat: Float64Array;
-  /** Unit prices; Infinity and 0 where no line has one. */
-  lowest: Float64Array;
-  highest: Float64Array;
-  lines: WholeNumbers;
-  /** Lines that take something back. */
-  returns: WholeNumbers;
-}
-
-/** As narrow as they can be: a large firm has millions of rows. */
-type WholeNumbers = Uint8Array | Uint16Array | Uint32Array;
-
-function wholeNumbers(length: number, largest: number): WholeNumbers {
-  if (largest < 2 ** 8) return new Uint8Array(length);
-  return largest < 2 ** 16 ? new Uint16Array(length) : new Uint32Array(length);
-}
+const shelf: Shelf = { table: 'produse_facturate', form: 2 };
 
 export type ImportSums = Record<InvoiceKind, SideSums>;
 
@@ -64,7 +28,10 @@ export async function ensureImportSums(
   tell: (part: number) => void = () => undefined,
   unwanted?: AbortSignal,
 ): Promise<void> {
-  const stored = await storedAmong(files.map(({ id }) => id));
+  const stored = await havingKept(
+    shelf,
+    files.map(({ id }) => id),
+  );
   const missing = files.filter(({ id }) => !stored.has(id));
   for (const [place, file] of missing.entries()) {
     if (unwanted?.aborted) return;
@@ -75,9 +42,9 @@ export async function ensureImportSums(
     await runs.run(file.id, async () => {
       try {
         // Somebody else may have stored them since.
-        if ((await storedAmong([file.id])).size > 0) return;
+        if ((await havingKept(shelf, [file.id])).size > 0) return;
         const sums = await sumImport(file, (part) => waitingFor.get(file.id)?.forEach((hear) => hear(part)));
-        await store(file.id, sums);
+        await keep(shelf, file.id, sums);
       } finally {
         waitingFor.delete(file.id);
       }
@@ -89,48 +56,8 @@ const runs = singleRuns<void>();
 /** By import: those who hear how far its reading is, whoever began it. */
 const waitingFor = new Map<number, Set<(part: number) => void>>();
 
-async function storedAmong(importIds: number[]): Promise<Set<number>> {
-  const found = new Set<number>();
-  for (const ids of slicesOf(importIds, 500)) {
-    const rows = await getDatabase().all<{ id: number }>(
-      `SELECT import_id AS id FROM produse_facturate
-       WHERE import_id IN (${placeholders(ids)}) AND bucata = 0 AND forma = ${currentSums}`,
-      ids,
-    );
-    for (const { id } of rows) found.add(id);
-  }
-  return found;
-}
-
 /** None for an import that has gone meanwhile. */
-export async function importSums(importId: number): Promise<ImportSums | null> {
-  const pieces = await getDatabase().all<{ continut: Uint8Array }>(
-    'SELECT continut FROM produse_facturate WHERE import_id = ? ORDER BY bucata',
-    [importId],
-  );
-  const [first, ...others] = pieces.map(({ continut }) => continut);
-  return first ? deserialize(others.length > 0 ? Buffer.concat([first, ...others]) : first) : null;
-}
-
-async function store(importId: number, sums: ImportSums): Promise<void> {
-  const db = getDatabase();
-  await db.run('DELETE FROM produse_facturate WHERE import_id = ?', [importId]);
-  const content = serialize(sums);
-  // The first piece comes last: it says that the others are there.
-  for (let piece = Math.floor(content.length / pieceLength); piece >= 0; piece -= 1) {
-    const start = piece * pieceLength;
-    // Nothing is stored for an import that has gone meanwhile.
-    await db.run(
-      `INSERT INTO produse_facturate (import_id, bucata, forma, continut)
-       SELECT id, ?, ?, ? FROM imports WHERE id = ?`,
-      [piece, currentSums, content.subarray(start, start + pieceLength), importId],
-    );
-    await turnOfEventLoop();
-  }
-}
-
-/** What MySQL takes in one statement, and SQLite writes in no time. */
-const pieceLength = 1_000_000;
+export const importSums = (importId: number) => readKept(shelf, importId) as Promise<ImportSums | null>;
 
 async function sumImport(file: ImportRow, tell: (part: number) => void): Promise<ImportSums> {
   const purchase = await sumSide(file, 'purchase', (part) => tell(part / 2));
@@ -151,132 +78,188 @@ interface Line {
 }
 
 async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) => void): Promise<SideSums> {
-  const { invoices, lines, partner } = invoiceTables[side];
+  const { invoices, lines, partner: partnerCode } = invoiceTables[side];
   const books = openBooks(file.id);
   const names = await books[side === 'sales' ? 'customers' : 'suppliers'].names();
   const lastMonth = importAsPeriod(file).months.at(-1) ?? '';
-  const ends = await getDatabase().get<{ first: number; last: number }>(
+  const ends = await getDatabase().get<{ first: number | null; last: number | null }>(
     `SELECT MIN(id) AS first, MAX(id) AS last FROM ${lines} WHERE import_id = ?`,
     [file.id],
   );
-  const [first, last] = [ends?.first ?? 0, ends?.last ?? 0];
+  const [first, last] = [ends?.first ?? 1, ends?.last ?? 0];
 
+  /** By the text of a line, which most products repeat to the letter. */
+  const known = new Map<string, number>();
   const products = numbered<NamedProduct>();
   const partners = numbered<SideSums['partners'][number]>();
   const kinds = numbered<SideSums['kinds'][number]>();
-  const rows = numbered<SumRow>();
+  const read = new Lines(last - first + 1);
+  /** Of the line before, as it mostly is of the next one. */
+  let latest = { date: '', account: '', taxCode: '', kind: -1 };
   for await (const slice of books.slices<Line>({
     select: `line.id, line.description, COALESCE(line.account_id, '') AS account,
       COALESCE(line.tax_code, '') AS tax_code, COALESCE(${signedAmount(side, 'amount')}, 0) AS amount,
       ${signedAmount(side, 'tax_amount')} AS vat, line.quantity, line.unit_price AS price,
-      invoice.${partner} AS partner, invoice.invoice_date AS date`,
+      invoice.${partnerCode} AS partner, invoice.invoice_date AS date`,
     from: lines,
     join: `LEFT JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
     where: `NOT ${isVatLine}`,
     length: 4000,
   })) {
     for (const line of slice) {
-      const name = withSingleBlanks(decodeXmlReferences(line.description ?? ''));
-      if (name === '') continue;
-      const key = productKey(name);
-      const product = products.of(key, () => ({ key: keyNumber(key), name }));
-      const id = line.partner || '?';
-      const partner = partners.of(id, () => ({ id, name: decodeXmlReferences(names.get(id) ?? '') }));
-      const month = monthOf(line.date) ?? lastMonth;
-      const { account, tax_code: taxCode, amount } = line;
-      const kind = kinds.of(`${month} ${account} ${taxCode}`, () => ({ month, account, taxCode }));
-
-      const row = rows.at(
-        rows.of(`${product} ${partner} ${kind}`, () => ({ product, partner, kind, ...nothing })),
-      );
-      // What is taken back counts against the quantity as against the amount, whatever its sign in the file.
-      const quantity = amount < 0 ? -Math.abs(line.quantity ?? 0) : (line.quantity ?? 0);
-      // The file states prices in the invoice's currency.
-      const price = line.price ? amount / quantity : 0;
-      row.amount += amount;
-      row.quantity += quantity;
-      row.vat += line.vat ?? 0;
-      row.lines += 1;
-      if (amount < 0 || quantity < 0) row.returns += 1;
-      if (quantity > 0 && price > 0) {
-        row.lowest = Math.min(row.lowest, price);
-        row.highest = Math.max(row.highest, price);
+      const { description, account, tax_code: taxCode, date } = line;
+      if (description === null) continue;
+      let product = known.get(description);
+      if (product === undefined) {
+        const name = withSingleBlanks(decodeXmlReferences(description));
+        const key = name.toLowerCase();
+        product = key === '' ? -1 : products.of(key, () => ({ key: keyNumber(key), name }));
+        known.set(description, product);
       }
+      if (product < 0) continue;
+      const code = line.partner || '?';
+      const partner = partners.of(code, () => ({
+        ...{ id: code, name: decodeXmlReferences(names.get(code) ?? '') },
+      }));
+      if (
+        latest.kind < 0 ||
+        date !== latest.date ||
+        account !== latest.account ||
+        taxCode !== latest.taxCode
+      ) {
+        const month = monthOf(date) ?? lastMonth;
+        const kind = kinds.of(`${month} ${account} ${taxCode}`, () => ({ month, account, taxCode }));
+        latest = { date: date ?? '', account, taxCode, kind };
+      }
+      read.add(line, product, partner, latest.kind);
     }
     tell(Math.min(1, ((slice.at(-1)?.id ?? last) - first + 1) / (last - first + 1)));
   }
   tell(1);
-  return {
-    ...(await columnsOf(products.list, rows.list)),
-    partners: partners.list,
-    kinds: kinds.list,
-  };
+  const written = await read.write(products.list, partners.list.length, kinds.list.length);
+  return written.sums(partners.list, kinds.list);
 }
 
-/** Values by the order in which their keys first came. */
-function numbered<T>() {
-  const numbers = new Map<string, number>();
-  const list: T[] = [];
-  return {
-    list,
-    of(key: string, make: () => T): number {
-      let number = numbers.get(key);
-      if (number === undefined) {
-        numbers.set(key, (number = list.length));
-        list.push(make());
-      }
-      return number;
-    },
-    at: (number: number) => list[number] as T,
-  };
-}
-
-const nothing = { amount: 0, quantity: 0, vat: 0, lowest: Infinity, highest: 0, lines: 0, returns: 0 };
-type SumRow = typeof nothing & { product: number; partner: number; kind: number };
 interface NamedProduct {
   key: number;
   name: string;
 }
 
-async function columnsOf(products: NamedProduct[], rows: SumRow[]) {
-  const order = products.map((_, place) => place).sort((a, b) => keyAt(a) - keyAt(b));
-  await turnOfEventLoop();
-  const rowsOf = groupedBy(rows, ({ product }) => product);
-  await turnOfEventLoop();
-  const ordered = order.flatMap((place) => rowsOf.get(place) ?? []);
-  await turnOfEventLoop();
-  const names = order.map((place) => Buffer.from(products[place]?.name ?? ''));
-  await turnOfEventLoop();
-  let [rowEnd, nameEnd] = [0, 0];
-  return {
-    keys: Float64Array.from(order, keyAt),
-    rowEnds: Uint32Array.from(order, (place) => (rowEnd += rowsOf.get(place)?.length ?? 0)),
-    nameEnds: Uint32Array.from(names, ({ length }) => (nameEnd += length)),
-    names: new Uint8Array(Buffer.concat(names)),
-    partner: await fill(wholeNumbers(rows.length, largest('partner')), 'partner'),
-    kind: await fill(wholeNumbers(rows.length, largest('kind')), 'kind'),
-    amount: await fill(new Float64Array(rows.length), 'amount'),
-    quantity: await fill(new Float64Array(rows.length), 'quantity'),
-    vat: await fill(new Float64Array(rows.length), 'vat'),
-    lowest: await fill(new Float64Array(rows.length), 'lowest'),
-    highest: await fill(new Float64Array(rows.length), 'highest'),
-    lines: await fill(wholeNumbers(rows.length, largest('lines')), 'lines'),
-    returns: await fill(wholeNumbers(rows.length, largest('returns')), 'returns'),
-  };
+/** The lines of one side, until they are added up. */
+class Lines {
+  private count = 0;
+  private readonly product: Uint32Array;
+  private readonly partner: Uint32Array;
+  private readonly kind: Uint32Array;
+  private readonly amount: Float64Array;
+  private readonly quantity: Float64Array;
+  private readonly vat: Float64Array;
+  /** Per piece; 0 without one. */
+  private readonly price: Float64Array;
 
-  function keyAt(place: number): number {
-    return products[place]?.key ?? 0;
+  constructor(most: number) {
+    this.product = new Uint32Array(most);
+    this.partner = new Uint32Array(most);
+    this.kind = new Uint32Array(most);
+    this.amount = new Float64Array(most);
+    this.quantity = new Float64Array(most);
+    this.vat = new Float64Array(most);
+    this.price = new Float64Array(most);
   }
 
-  function largest(name: keyof SumRow): number {
-    return rows.reduce((most, row) => Math.max(most, row[name]), 0);
+  add({ amount, vat, price, ...line }: Line, product: number, partner: number, kind: number): void {
+    const place = this.count;
+    this.count += 1;
+    this.product[place] = product;
+    this.partner[place] = partner;
+    this.kind[place] = kind;
+    this.amount[place] = amount;
+    // What is taken back counts against the quantity as against the amount, whatever its sign in the file.
+    const quantity = amount < 0 ? -Math.abs(line.quantity ?? 0) : (line.quantity ?? 0);
+    this.quantity[place] = quantity;
+    this.vat[place] = vat ?? 0;
+    // The file states prices in the invoice's currency.
+    this.price[place] = price && quantity > 0 && amount > 0 ? amount / quantity : 0;
   }
 
-  async function fill<Column extends WholeNumbers | Float64Array>(column: Column, name: keyof SumRow) {
-    for (const [index, row] of ordered.entries()) column[index] = row[name];
+  /** Adds up those that have product, partner and kind in common. */
+  async write(products: NamedProduct[], partnerCount: number, kindCount: number): Promise<SumsWriter> {
+    const byKey = Uint32Array.from(products.keys()).sort(
+      (a, b) => (products[a]?.key ?? 0) - (products[b]?.key ?? 0),
+    );
+    const placeOf = new Uint32Array(products.length);
+    byKey.forEach((product, place) => (placeOf[product] = place));
     await turnOfEventLoop();
-    return column;
+    for (let line = 0; line < this.count; line += 1) {
+      this.product[line] = placeOf[this.product[line] ?? 0] ?? 0;
+    }
+    let order = Uint32Array.from({ length: this.count }, (_, line) => line);
+    for (const [numbers, count] of [
+      [this.kind, kindCount],
+      [this.partner, partnerCount],
+      [this.product, products.length],
+    ] as const) {
+      order = sortedBy(numbers, count, order);
+      await turnOfEventLoop();
+    }
+
+    const writer = new SumsWriter(this.count);
+    const figures = noFigures();
+    for (let next = 0; next < order.length;) {
+      const line = order[next] ?? 0;
+      const [product = 0, partner = 0, kind = 0] = [this.product[line], this.partner[line], this.kind[line]];
+      const start = next;
+      let vat = 0;
+      Object.assign(figures, noFigures());
+      let one = line;
+      do {
+        vat += this.vat[one] ?? 0;
+        this.addTo(figures, one);
+        next += 1;
+        one = order[next] ?? -1;
+      } while (this.kind[one] === kind && this.partner[one] === partner && this.product[one] === product);
+      figures.lines = next - start;
+      writer.add(partner, kind, vat, figures);
+      if (this.product[one] === product) continue;
+      const { key = 0, name = '' } = products[byKey[product] ?? 0] ?? {};
+      writer.endProduct(key, Buffer.from(name));
+      if (product % 5000 === 0) await turnOfEventLoop();
+    }
+    return writer;
   }
+
+  private addTo(figures: RowFigures, line: number): void {
+    const amount = this.amount[line] ?? 0;
+    const quantity = this.quantity[line] ?? 0;
+    const price = this.price[line] ?? 0;
+    figures.amount += amount;
+    figures.quantity += quantity;
+    if (amount < 0 || quantity < 0) figures.returns += 1;
+    if (price > 0) {
+      figures.lowest = Math.min(figures.lowest, price);
+      figures.highest = Math.max(figures.highest, price);
+    }
+  }
+}
+
+/** The places in the order of their numbers, which are below `count`; those with the same keep theirs. */
+function sortedBy(numbers: Uint32Array, count: number, places: Uint32Array): Uint32Array<ArrayBuffer> {
+  const starts = new Uint32Array(count + 1);
+  for (const place of places) {
+    const after = (numbers[place] ?? 0) + 1;
+    starts[after] = (starts[after] ?? 0) + 1;
+  }
+  for (let number = 1; number <= count; number += 1) {
+    starts[number] = (starts[number] ?? 0) + (starts[number - 1] ?? 0);
+  }
+  const sorted = new Uint32Array(places.length);
+  for (const place of places) {
+    const number = numbers[place] ?? 0;
+    const next = starts[number] ?? 0;
+    sorted[next] = place;
+    starts[number] = next + 1;
+  }
+  return sorted;
 }
 
 /** Files hold no product codes: a product is what the lines call it. */
@@ -288,10 +271,9 @@ function withSingleBlanks(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
-/** 53 bits: of a million products, two are the same number once in twenty thousand firms. */
+/** 52 bits: of a million products, two are the same number once in ten thousand firms. */
 function keyNumber(key: string): number {
-  const digest = createHash('sha1').update(key).digest();
-  return digest.readUInt32BE(0) * 2 ** 21 + (digest.readUInt32BE(4) >>> 11);
+  return Number.parseInt(hash('sha1', key).slice(0, 13), 16);
 }
 
 function monthOf(date: string | null): string | null {

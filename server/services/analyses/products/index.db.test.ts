@@ -117,6 +117,66 @@ test('an import is read once, a new month costs only itself, and a deleted one i
   expect((await computeProductAnalysis(userId, cui)).totals.sales).toBe(10);
 });
 
+test('what is kept of many months says the same as their invoices, whichever come and go', async () => {
+  const months = Array.from({ length: 12 }, (_, index) => `2026-${String(index + 1).padStart(2, '0')}`);
+  /** Some products in some months, with several lines, returns, odd prices and late invoices among them. */
+  const monthOf = (month: string, more = 0) => {
+    const number = Number(month.slice(5)) + more;
+    const lines = (count: number): Line[] =>
+      Array.from({ length: count }, (__, line) => [
+        `Produsul ${(number * line) % 11}`,
+        line % 5 === 4 ? -1 : 1 + line,
+        10.35 * (1 + ((line + number) % 4)),
+        line % 3 === 0 ? { tax_code: '310310', tax_amount: 1.11 } : {},
+      ]);
+    const late = `2026-${String(Math.max(1, number - 1)).padStart(2, '0')}-28 Beta`;
+    return books(month, { Alfa: lines(9), [late]: lines(4) }, { Gama: lines(7), Delta: lines(3) });
+  };
+  const queries = [{}, { from: '2026-03', to: '2026-09' }, { cont: '707', q: 'produsul 1' }, { cont: '704' }];
+  const analyses = async () => {
+    const all = [];
+    for (const query of queries) all.push(await computeProductAnalysis(userId, cui, query));
+    return all;
+  };
+  const isMerged = async () =>
+    (await db.get('SELECT import_id FROM produse_firma JOIN imports ON id = import_id WHERE user_id = ?', [
+      userId,
+    ])) !== null;
+  const ids = new Map<string, number>();
+  const upload = async (month: string, more?: number) =>
+    ids.set(month, (await importFixture(db, monthOf(month, more), { userId })).importId);
+  const expectTheSameAnew = async () => {
+    const kept = await analyses();
+    for (const table of ['produse_facturate', 'produse_firma', 'analize_produse']) {
+      await db.run(`DELETE FROM ${table}`);
+    }
+    // Only the latest firm's are at hand.
+    await computeProductAnalysis(userId, '99');
+    expect(await analyses()).toEqual(kept);
+    return kept[0];
+  };
+
+  for (const month of months.slice(0, 10)) await upload(month);
+  const first = await expectTheSameAnew();
+  expect(first?.months).toEqual(months.slice(0, 10));
+  expect(await isMerged()).toBe(true);
+  // Somebody with fewer months has them one by one.
+  const other = await createUser(db);
+  for (const month of months.slice(0, 8)) await importFixture(db, monthOf(month), { userId: other });
+  const few = await computeProductAnalysis(other, cui, { to: '2026-07' });
+  expect(await computeProductAnalysis(userId, cui, { to: '2026-07' })).toEqual({ ...few, imports: 10 });
+
+  // A new month, an early one sent again, and one that is deleted.
+  await upload('2026-11');
+  expect((await expectTheSameAnew())?.months).toHaveLength(11);
+  await analyses();
+  await upload('2026-02', 3);
+  const replaced = await expectTheSameAnew();
+  expect(replaced?.totals).not.toEqual(first?.totals);
+  await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [ids.get('2026-04') ?? 0]);
+  expect((await expectTheSameAnew())?.imports).toBe(10);
+});
+
 describe('of what stands out it tells', () => {
   const none = {
     ...{ subCost: [], tvaInconsistent: [], dispersie: [], concentrare: [], retururi: [] },

@@ -1,17 +1,20 @@
 import type { AbcClass, ProductAnalysis, ProductQuery } from '../../../../contract/analyses/products.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
+import { singleRuns } from '../../../base/work/background.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { round2 } from '../../../utils/money.ts';
-import { periodsOf } from '../../books/index.ts';
+import { placeholders, slicesOf } from '../../../utils/lists.ts';
+import { periodsOf, type InvoiceKind } from '../../books/index.ts';
 import { findingsAmong } from './findings.ts';
-import { ensureImportSums, importSums, productKey, type ImportSums } from './importSums.ts';
-import { byAmount, largestPartners, productEntry, soldProducts } from './lists.ts';
-import { Trade, type Product } from './trade.ts';
+import { sumsOfFirm } from './firmSums.ts';
+import { ensureImportSums, productKey, type ImportSums } from './importSums.ts';
+import { classesOf, largestPartners, placesByAmount, priceOf, productEntry } from './lists.ts';
+import { Trade } from './trade.ts';
 
 /**
  * What a firm sells and buys, by product, from the invoice lines of all its periods. Each import is read once, when
- * somebody first asks; `prepareProducts` does that beforehand and tells which part of it is done.
+ * somebody first asks; `prepareProducts` does that beforehand and tells which part of it is done. What all of them
+ * come to is kept too; for a filter the sums of the imports are added up once more.
  */
 export async function computeProductAnalysis(
   userId: number,
@@ -20,94 +23,22 @@ export async function computeProductAnalysis(
 ): Promise<ProductAnalysis> {
   const files = await filesOf(userId, cui);
   const isWhole = Object.values(query).every((value) => !value);
-  const kept = isWhole ? await keptAnalysis(files) : null;
-  if (kept) return { ...kept, cui };
-  await ensureImportSums(files);
-  const analysis = await analyse(files, cui, query);
-  if (isWhole) await keepAnalysis(files, analysis);
-  return analysis;
+  if (!isWhole) return analyse(files, cui, query);
+  const whole = await wholeRuns.run(namesOf(files), async () => {
+    const kept = await keptAnalysis(files);
+    if (kept) return kept;
+    const analysis = await analyse(files, cui, query);
+    await keepAnalysis(files, analysis);
+    return analysis;
+  });
+  return { ...whole, cui };
 }
 
-async function analyse(
-  files: ImportRow[],
-  cui: string,
-  { cont = '', from = '', to = '', q = '', limit = '' }: ProductQuery,
-): Promise<ProductAnalysis> {
-  const account = cont.replace(/[^A-Za-z0-9.]/g, '');
-  const isInTime = (month: string) => (!isMonth(from) || month >= from) && (!isMonth(to) || month <= to);
+const wholeRuns = singleRuns<ProductAnalysis>();
 
-  const isWanted = ({ month, account: own }: { month: string; account: string }) =>
-    isInTime(month) && own.startsWith(account);
-  const imports: ImportSums[] = [];
-  for (const { id } of files) {
-    const sums = await importSums(id);
-    if (sums) imports.push(sums);
-    await turnOfEventLoop();
-  }
-  const purchases = new Trade(
-    imports.map(({ purchase }) => purchase),
-    isWanted,
-  );
-  const sales = new Trade(
-    imports.map((sums) => sums.sales),
-    isWanted,
-  );
-  await purchases.sumPartners();
-  await sales.sumPartners();
-  const months = [
-    ...new Set(
-      imports.flatMap((sums) => [...sums.sales.kinds, ...sums.purchase.kinds].map(({ month }) => month)),
-    ),
-  ]
-    .filter(isInTime)
-    .sort();
-
-  const [clients, suppliers] = [largestPartners(sales), largestPartners(purchases)];
-  const findings = findingsAmong(sales, purchases, months);
-  await purchases.eachProduct((product, deals) => {
-    suppliers.look(product, deals);
-    findings.bought(product, deals);
-  });
-  const sameAmongPurchases = inStep(purchases.products);
-  await sales.eachProduct((product, deals) => {
-    clients.look(product, deals);
-    findings.sold(product, deals, sameAmongPurchases(product));
-  });
-
-  const sold = soldProducts(sales);
-  const ofClass = (wanted: AbcClass) => sold.filter(({ abc }) => abc === wanted).length;
-  const search = productKey(q);
-  const isFound = (product: Product) => search === '' || productKey(product.name).includes(search);
-  const most = Math.min(Number.parseInt(limit, 10) > 0 ? Number.parseInt(limit, 10) : 200, 500);
-  await turnOfEventLoop();
-  const topSales = sold
-    .filter(({ product }) => isFound(product))
-    .slice(0, most)
-    .map(({ product, abc }) => ({ ...productEntry(sales, product), abc }));
-  await turnOfEventLoop();
-  const topPurchases = byAmount(purchases.products)
-    .filter(isFound)
-    .slice(0, most)
-    .map((product) => productEntry(purchases, product));
-  await turnOfEventLoop();
-  return {
-    cui,
-    company_name: files.at(-1)?.company_name ?? '',
-    imports: files.length,
-    months,
-    totals: { sales: sales.total, purchases: purchases.total },
-    productCounts: { sales: sales.products.length, purchases: purchases.products.length },
-    topSales,
-    topPurchases,
-    monthlyTotals: months.map((luna) => ({
-      luna,
-      sales: ofMonth(sales, luna),
-      purchases: ofMonth(purchases, luna),
-    })),
-    abc: { a: ofClass('A'), b: ofClass('B'), c: ofClass('C'), total: sold.length },
-    partners: { clients: clients.list(), suppliers: suppliers.list() },
-    ...findings.list(),
-  };
+async function analyse(files: ImportRow[], cui: string, query: ProductQuery): Promise<ProductAnalysis> {
+  await ensureImportSums(files);
+  return listed(await readTrade(await sumsOfFirm(idsOf(files)), query), files, cui, query);
 }
 
 /** Reads what the analysis of a firm still lacks, until nobody wants it any more. */
@@ -120,31 +51,112 @@ export async function prepareProducts(
   await ensureImportSums(await filesOf(userId, cui), tell, unwanted);
 }
 
+/** Adds up what a query asks for, and looks at every product on the way. */
+async function readTrade(imports: ImportSums[], { cont = '', from = '', to = '' }: ProductQuery) {
+  const isInTime = (month: string) => (!isMonth(from) || month >= from) && (!isMonth(to) || month <= to);
+  const months = new Set(
+    imports.flatMap((sums) => [...sums.sales.kinds, ...sums.purchase.kinds].map(({ month }) => month)),
+  );
+  const tradeOf = (side: InvoiceKind) =>
+    new Trade(
+      imports.map((sums) => sums[side]),
+      [...months].filter(isInTime).sort(),
+      cont.replace(/[^A-Za-z0-9.]/g, ''),
+    );
+  const trades = { purchase: tradeOf('purchase'), sales: tradeOf('sales') };
+  const monthly = { purchase: await trades.purchase.sumMonths(), sales: await trades.sales.sumMonths() };
+
+  const [clients, suppliers] = [largestPartners(trades.sales), largestPartners(trades.purchase)];
+  const findings = findingsAmong(trades.sales, trades.purchase);
+  await trades.purchase.eachProduct((product, deals) => {
+    suppliers.look(product, deals);
+    findings.bought(product, deals);
+  });
+  const purchasePrice = pricesInStep(trades.purchase);
+  await trades.sales.eachProduct((product, deals) => {
+    clients.look(product, deals);
+    findings.sold(product, deals, purchasePrice(product.key));
+  });
+  return { trades, monthly, clients, suppliers, findings };
+}
+
+async function listed(
+  { trades, monthly, clients, suppliers, findings }: Awaited<ReturnType<typeof readTrade>>,
+  files: ImportRow[],
+  cui: string,
+  { q = '', limit = '' }: ProductQuery,
+): Promise<ProductAnalysis> {
+  const { purchase: purchases, sales } = trades;
+  const search = productKey(q);
+  const most = Math.min(Number.parseInt(limit, 10) > 0 ? Number.parseInt(limit, 10) : 200, 500);
+
+  /** The largest that are looked for, with their places in `places`. */
+  const shown = async (trade: Trade, places: Uint32Array) => {
+    const found = search === '' ? null : await trade.productsCalled(search);
+    const entries = [];
+    for (const [index, place] of places.entries()) {
+      const key = trade.keys[place] ?? 0;
+      if (found && !found.has(key)) continue;
+      entries.push({ index, ...productEntry(trade, key) });
+      if (entries.length === most) break;
+      if (entries.length % 50 === 0) await turnOfEventLoop();
+    }
+    await turnOfEventLoop();
+    return entries;
+  };
+  const sold = placesByAmount(sales);
+  const classes = classesOf(sales, sold);
+  const ofClass = (wanted: AbcClass) => classes.filter((abc) => abc === wanted).length;
+  return {
+    cui,
+    company_name: files.at(-1)?.company_name ?? '',
+    imports: files.length,
+    months: sales.months,
+    totals: { sales: sales.total, purchases: purchases.total },
+    productCounts: { sales: sales.keys.length, purchases: purchases.keys.length },
+    topSales: (await shown(sales, sold)).map(({ index, ...entry }) => ({
+      ...entry,
+      abc: classes[index] ?? 'C',
+    })),
+    topPurchases: (await shown(purchases, placesByAmount(purchases))).map(({ index: _, ...entry }) => entry),
+    monthlyTotals: sales.months.map((luna, place) => ({
+      luna,
+      sales: monthly.sales[place] ?? 0,
+      purchases: monthly.purchase[place] ?? 0,
+    })),
+    abc: { a: ofClass('A'), b: ofClass('B'), c: ofClass('C'), total: classes.length },
+    partners: { clients: await clients.list(), suppliers: await suppliers.list() },
+    ...findings.list(),
+  };
+}
+
 /** Raised whenever an analysis comes to say something else. */
-const currentAnalysis = 1;
+const currentAnalysis = 2;
 
 /** Without filters a firm's analysis stays the same until it has other periods. */
 async function keptAnalysis(files: ImportRow[]): Promise<ProductAnalysis | null> {
   const kept = await getDatabase().get<{ analiza: string }>(
     'SELECT analiza FROM analize_produse WHERE import_id = ? AND importuri = ?',
-    [files.at(-1)?.id ?? 0, namesOf(files)],
+    [files[0]?.id ?? 0, namesOf(files)],
   );
   return kept && JSON.parse(kept.analiza);
 }
 
 async function keepAnalysis(files: ImportRow[], analysis: ProductAnalysis): Promise<void> {
-  const latest = files.at(-1)?.id ?? 0;
   await getDatabase().runTransaction(async (transaction) => {
-    await transaction.run('DELETE FROM analize_produse WHERE import_id = ?', [latest]);
+    for (const ids of slicesOf(idsOf(files), 500)) {
+      await transaction.run(`DELETE FROM analize_produse WHERE import_id IN (${placeholders(ids)})`, ids);
+    }
     // Nothing is kept with an import that has gone meanwhile.
     await transaction.run(
       'INSERT INTO analize_produse (import_id, importuri, analiza) SELECT id, ?, ? FROM imports WHERE id = ?',
-      [namesOf(files), JSON.stringify(analysis), latest],
+      [namesOf(files), JSON.stringify(analysis), files[0]?.id ?? 0],
     );
   });
 }
 
-const namesOf = (files: ImportRow[]) => [currentAnalysis, ...files.map(({ id }) => id)].join(' ');
+const idsOf = (files: ImportRow[]) => files.map(({ id }) => id);
+const namesOf = (files: ImportRow[]) => [currentAnalysis, ...idsOf(files)].join(' ');
 
 async function filesOf(userId: number, cui: string) {
   return (await periodsOf(userId, cui)).flatMap(({ imports }) => imports);
@@ -152,16 +164,12 @@ async function filesOf(userId: number, cui: string) {
 
 const isMonth = (text: string) => /^\d{4}-\d\d$/.test(text);
 
-function ofMonth({ partners }: Trade, month: string): number {
-  return round2(partners.reduce((sum, { months }) => sum + (months.get(month)?.amount ?? 0), 0));
-}
-
 /** Both sides are read in the order of the products' keys, so a look at the next ones finds the same product. */
-function inStep(products: Product[]): (product: Product) => Product | null {
+function pricesInStep({ keys, amounts, quantities }: Trade): (key: number) => number | null {
   let next = 0;
-  return ({ key }) => {
-    while ((products[next]?.key ?? Infinity) < key) next += 1;
-    const found = products[next];
-    return found?.key === key ? found : null;
+  return (key) => {
+    while ((keys[next] ?? Infinity) < key) next += 1;
+    if (keys[next] !== key) return null;
+    return priceOf({ amount: amounts[next] ?? 0, quantity: quantities[next] ?? 0 });
   };
 }

@@ -10,8 +10,13 @@ export class Largest<T> {
     this.valueOf = valueOf;
   }
 
+  /** Whether an item of this value would be kept: many need not even be made. */
+  hasRoomFor(value: number): boolean {
+    return value > this.least;
+  }
+
   add(item: T): void {
-    if (this.valueOf(item) <= this.least) return;
+    if (!this.hasRoomFor(this.valueOf(item))) return;
     this.kept.push(item);
     if (this.kept.length < 4 * this.most) return;
     this.kept = this.list();

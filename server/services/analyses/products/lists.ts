@@ -7,103 +7,137 @@ import type {
 import { round2 } from '../../../utils/money.ts';
 import { productKey } from './importSums.ts';
 import { Largest } from './largest.ts';
-import { addTo, type Deal, type Partner, type Product, type Sum, type Trade } from './trade.ts';
+import { noFigures } from './sideSums.ts';
+import type { Deal, Partner, Product, Sum, Trade } from './trade.ts';
 
 /** Per piece, where there is a quantity to divide by. */
 export function priceOf({ amount, quantity }: Sum): number | null {
   return quantity > 0 ? amount / quantity : null;
 }
 
-export function byAmount<T extends { amount: number }>(list: readonly T[]): T[] {
+function byAmount<T extends { amount: number }>(list: readonly T[]): T[] {
   return [...list].sort((a, b) => b.amount - a.amount);
 }
 
-/** The products that bring 80 % of the sales are "A", up to 95 % "B"; the largest is always "A". */
-export function soldProducts({ products, total }: Trade): { product: Product; abc: AbcClass }[] {
+/** The places of all products, the largest first. */
+export function placesByAmount({ amounts }: Trade): Uint32Array {
+  return Uint32Array.from(amounts.keys()).sort((a, b) => (amounts[b] ?? 0) - (amounts[a] ?? 0) || a - b);
+}
+
+/**
+ * The products that bring 80 % of the sales are "A", up to 95 % "B"; the largest is always "A". In the order of
+ * `places`, which stand by amount.
+ */
+export function classesOf({ amounts, total }: Trade, places: Uint32Array): AbcClass[] {
   let sum = 0;
-  return byAmount(products).map((product, index) => {
-    sum += Math.max(0, product.amount);
+  return Array.from(places, (place, index) => {
+    sum += Math.max(0, amounts[place] ?? 0);
     const share = total > 0 ? sum / total : 0;
-    return { product, abc: index === 0 || share <= 0.8 ? 'A' : share <= 0.95 ? 'B' : 'C' };
+    return index === 0 || share <= 0.8 ? 'A' : share <= 0.95 ? 'B' : 'C';
   });
 }
 
-export function productEntry(trade: Trade, product: Product): ProductEntry {
-  const [partners, months] = [new Map<Partner, Sum>(), new Map<string, Sum>()];
-  const taxCodes = new Set<string>();
-  for (const row of trade.rowsOf(product)) {
-    addTo(partners, row.partner, row);
-    addTo(months, row.kind.month, row);
-    if (row.kind.taxCode !== '') taxCodes.add(row.kind.taxCode);
+export function productEntry(trade: Trade, key: number): ProductEntry {
+  const name = trade.nameOf(key);
+  const [partners, months] = [new Map<Partner, Sum>(), trade.months.map(nothing)];
+  const codes = new Set<string>();
+  const all = { ...noFigures(), vat: 0 };
+  for (const row of trade.rowsOf(key)) {
+    add(all, row);
+    all.vat += row.vat;
+    all.lines += row.lines;
+    all.returns += row.returns;
+    all.lowest = Math.min(all.lowest, row.lowest);
+    all.highest = Math.max(all.highest, row.highest);
+    const partner = partners.get(row.partner) ?? nothing();
+    partners.set(row.partner, partner);
+    add(partner, row);
+    const month = months[row.kind.month];
+    if (month) add(month, row);
+    if (row.kind.taxCode !== '') codes.add(row.kind.taxCode);
   }
-  const { name, amount, quantity, vat, lines, returns, lowest, highest } = product;
+  const amount = round2(all.amount);
   return {
     key: productKey(name),
     name,
     amount,
-    qty: quantity,
-    tax: round2(vat),
-    lines,
-    negLines: returns,
-    avgPrice: priceOf(product),
-    pmin: highest > 0 ? lowest : null,
-    pmax: highest > 0 ? highest : null,
-    taxCodes: [...taxCodes].sort(),
+    qty: all.quantity,
+    tax: round2(all.vat),
+    lines: all.lines,
+    negLines: all.returns,
+    avgPrice: priceOf({ amount, quantity: all.quantity }),
+    pmin: all.highest > 0 ? all.lowest : null,
+    pmax: all.highest > 0 ? all.highest : null,
+    taxCodes: [...codes].sort(),
     partnersCount: partners.size,
     topPartners: byAmount(
       [...partners].map(([partner, sum]) => ({ name: partner.name, amount: round2(sum.amount) })),
     )
       .slice(0, 5)
       .map((partner) => ({ ...partner, share: partner.amount / (amount || 1) })),
-    monthly: monthly(months),
+    monthly: monthly(trade.months, months),
   };
 }
 
 /** The hundred partners with whom most was traded; `look` wants to see every product. */
 export function largestPartners(trade: Trade) {
-  const partners = byAmount(trade.partners.filter(({ months }) => months.size > 0)).slice(0, 100);
-  const bought = new Map(partners.map((partner) => [partner, { count: 0, top: largestDeals() }]));
+  const partners = byAmount(trade.partners.filter(({ isActive }) => isActive)).slice(0, 100);
+  const bought = partners.map(() => ({
+    count: 0,
+    top: new Largest<Sum & { key: number }>(10, ({ amount }) => amount),
+  }));
+  /** By place of the partner: his own among the largest. */
+  const places = new Int32Array(trade.partners.length).fill(-1);
+  for (const [place, partner] of partners.entries()) places[partner.place] = place;
   return {
-    look(product: Product, deals: Deal[]): void {
+    look({ key }: Product, deals: Deal[]): void {
       for (const { partner, amount, quantity } of deals) {
-        const own = bought.get(partner);
+        const place = places[partner.place] ?? -1;
+        const own = place < 0 ? undefined : bought[place];
         if (!own) continue;
         own.count += 1;
-        own.top.add({ product, amount, quantity });
+        if (own.top.hasRoomFor(amount)) own.top.add({ key, amount, quantity });
       }
     },
-    list: (): PartnerEntry[] =>
-      partners.map((partner) => {
-        const { name, amount } = partner;
-        const { count = 0, top = largestDeals() } = bought.get(partner) ?? {};
-        const months = monthly(partner.months);
+    async list(): Promise<PartnerEntry[]> {
+      const months = await trade.monthsOf(partners);
+      return partners.map(({ name, amount }, place) => {
+        const { count = 0, top } = bought[place] ?? {};
+        const ofMonths = monthly(trade.months, months[place] ?? []);
         return {
           name,
           amount,
           share: trade.total > 0 ? amount / trade.total : 0,
           productsCount: count,
-          firstLuna: Object.keys(months)[0] ?? null,
-          lastLuna: Object.keys(months).at(-1) ?? null,
-          monthly: months,
-          topProducts: top.list().map((deal) => ({
-            name: deal.product.name,
+          firstLuna: Object.keys(ofMonths)[0] ?? null,
+          lastLuna: Object.keys(ofMonths).at(-1) ?? null,
+          monthly: ofMonths,
+          topProducts: (top?.list() ?? []).map((deal) => ({
+            name: trade.nameOf(deal.key),
             amount: deal.amount,
             qty: deal.quantity,
             avgPrice: priceOf(deal),
             share: amount > 0 ? deal.amount / amount : 0,
           })),
         };
-      }),
+      });
+    },
   };
 }
 
-const largestDeals = () => new Largest<Sum & { product: Product }>(10, ({ amount }) => amount);
+const nothing = (): Sum => ({ amount: 0, quantity: 0 });
 
-/** In order. */
-function monthly(months: Map<string, Sum>): Monthly {
+function add(sum: Sum, { amount, quantity }: Sum): void {
+  sum.amount += amount;
+  sum.quantity += quantity;
+}
+
+/** Those in which something was traded. */
+function monthly(months: string[], sums: Sum[]): Monthly {
   return Object.fromEntries(
-    [...months]
-      .sort(([a], [b]) => (a < b ? -1 : 1))
-      .map(([month, { amount, quantity }]) => [month, { amount: round2(amount), qty: quantity }]),
+    months.flatMap((month, place) => {
+      const { amount = 0, quantity = 0 } = sums[place] ?? {};
+      return amount === 0 && quantity === 0 ? [] : [[month, { amount: round2(amount), qty: quantity }]];
+    }),
   );
 }

@@ -1,245 +1,341 @@
 import { isTaxedHere, taxCodes } from '../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { SideSums } from './importSums.ts';
-
-export interface Partner {
-  name: string;
-  amount: number;
-  months: Map<string, Sum>;
-  /** What the product that is being read came to with him. */
-  deal: Deal | null;
-}
+import { valueAt } from './columns.ts';
+import {
+  eachProductOf,
+  nameAt,
+  noFigures,
+  readRow,
+  SeveralLines,
+  type RowFigures,
+  type SideSums,
+} from './sideSums.ts';
 
 export interface Sum {
   amount: number;
   quantity: number;
 }
 
-export interface Deal extends Sum {
-  partner: Partner;
-  /** The latest month, "YYYY-MM". */
-  last: string;
-  /** With one there was one month; with more there may have been several. */
-  rows: number;
+export interface Partner {
+  name: string;
+  /** Among the partners of this side. */
+  place: number;
+  amount: number;
+  /** Whether anything was traded with him in these months. */
+  isActive: boolean;
 }
 
 /** What rows have in common. */
 interface Kind {
-  month: string;
+  /** Its place among the months. */
+  month: number;
   taxCode: string;
   /** The Romanian VAT that was charged, in percent; else 0. */
   rate: number;
 }
 
-export interface Row extends Sum {
+/** What a product came to with a partner in a month of an import. */
+export interface Row extends RowFigures {
   partner: Partner;
   kind: Kind;
+  vat: number;
 }
 
+/** What a product comes to. */
+export class Product implements RowFigures {
+  key = 0;
+  amount = 0;
+  quantity = 0;
+  lines = 0;
+  returns = 0;
+  lowest = Infinity;
+  highest = 0;
+  /** The latest rate of VAT that was charged, and whether there was another one. */
+  rate = 0;
+  hasRates = false;
+
+  begin(): void {
+    this.amount = 0;
+    this.quantity = 0;
+    this.lines = 0;
+    this.returns = 0;
+    this.lowest = Infinity;
+    this.highest = 0;
+    this.rate = 0;
+    this.hasRates = false;
+  }
+
+  add({ amount, quantity, lines, returns, lowest, highest }: RowFigures, rate: number): void {
+    this.amount += amount;
+    this.quantity += quantity;
+    this.lines += lines;
+    this.returns += returns;
+    if (lowest < this.lowest) this.lowest = lowest;
+    if (highest > this.highest) this.highest = highest;
+    if (rate === 0 || rate === this.rate) return;
+    if (this.rate > 0) this.hasRates = true;
+    this.rate = rate;
+  }
+}
+
+/** What it comes to with one partner. */
+export interface Deal extends Sum {
+  partner: Partner;
+  /** The place of the latest month. */
+  last: number;
+  /** With one there was one month; with more there may have been several. */
+  rows: number;
+}
+
+/** The sums of one or several imports, and who and what their numbers stand for here. */
 interface Part {
   sums: SideSums;
   /** None for rows that do not count. */
   kinds: (Kind | null)[];
   partners: Partner[];
-}
-
-export class Product {
-  amount = 0;
-  quantity = 0;
-  vat = 0;
-  /** Unit prices; Infinity and 0 where no line has one. */
-  lowest = Infinity;
-  highest = 0;
-  lines = 0;
-  returns = 0;
-  /** The first rate of VAT that was charged, and whether there was another one. */
-  rate = 0;
-  hasRates = false;
-  /** The same for the same product on the other side. */
-  readonly key: number;
-  private readonly sums: SideSums;
-  private readonly place: number;
-
-  constructor(key: number, sums: SideSums, place: number) {
-    this.key = key;
-    this.sums = sums;
-    this.place = place;
-  }
-
-  /** Read only where somebody sees it: a large firm has hundreds of thousands of products. */
-  get name(): string {
-    const { names, nameEnds } = this.sums;
-    return Buffer.from(names.subarray(nameEnds[this.place - 1] ?? 0, nameEnds[this.place])).toString();
-  }
+  /** By product, where its rows end. */
+  rowEnds: () => Int32Array;
 }
 
 /**
- * One side of a firm's trade, its sales or its purchases: the sums of many imports side by side. A large firm has
- * millions of rows, so they are read through and never become objects all at once.
+ * One side of a firm's trade, its sales or its purchases: the sums of its imports side by side. A large firm has
+ * millions of rows and hundreds of thousands of products, so they are read through and never become objects all at
+ * once.
  */
 export class Trade {
-  /** In the order of their keys, once they have been read. */
-  readonly products: Product[] = [];
-  /** What they came to. */
+  /** Once they have been read: the products in the order of their keys, and what each came to. */
+  readonly keys: number[] = [];
+  readonly amounts: number[] = [];
+  readonly quantities: number[] = [];
   total = 0;
-  readonly partners: Partner[];
+  readonly months: string[];
+  readonly partners: Partner[] = [];
   private readonly parts: Part[];
 
-  constructor(imports: SideSums[], isWanted: (kind: SideSums['kinds'][number]) => boolean) {
+  /** Of these months, in their order, and of the accounts that begin so. */
+  constructor(imports: SideSums[], months: string[], account: string) {
+    this.months = months;
     const partners = new Map<string, Partner>();
     this.parts = imports.map((sums) => ({
       sums,
-      kinds: sums.kinds.map((kind) => (isWanted(kind) ? kindOf(kind) : null)),
+      kinds: sums.kinds.map((kind) => {
+        const month = months.indexOf(kind.month);
+        return month >= 0 && kind.account.startsWith(account) ? kindOf(kind.taxCode, month) : null;
+      }),
       partners: sums.partners.map(({ id, name }) => {
-        const partner = partners.get(id) ?? { name: id, amount: 0, months: new Map(), deal: null };
+        let partner = partners.get(id);
+        if (!partner) {
+          partner = { name: id, place: partners.size, amount: 0, isActive: false };
+          partners.set(id, partner);
+          this.partners.push(partner);
+        }
         // Months may spell it differently.
         if (name !== '' && (partner.name === id || name > partner.name)) partner.name = name;
-        partners.set(id, partner);
         return partner;
       }),
+      rowEnds: rowEndsOf(sums),
     }));
-    this.partners = [...partners.values()];
   }
 
-  /** What every partner came to, month by month. */
-  async sumPartners(): Promise<void> {
-    for (const { sums, kinds, partners } of this.parts) {
-      const months = [...new Set(kinds.flatMap((kind) => kind?.month ?? []))];
-      const monthOf = Int32Array.from(kinds, (kind) => (kind ? months.indexOf(kind.month) : -1));
-      const amounts = new Float64Array(partners.length * months.length);
-      const quantities = new Float64Array(amounts.length);
-      for (let row = 0; row < sums.amount.length; row += 1) {
-        const month = monthOf[sums.kind[row] ?? 0] ?? -1;
+  /** What each month came to; and each partner, who keeps it. */
+  async sumMonths(): Promise<number[]> {
+    const months = new Float64Array(this.months.length);
+    const amounts = new Float64Array(this.partners.length);
+    const active = new Uint8Array(this.partners.length);
+    for (const part of this.parts) {
+      const { amount, quantity, partner, kind } = part.sums;
+      const [monthOf, placeOf] = [monthsOfKinds(part), placesOfPartners(part)];
+      for (let row = 0; row < amount.values.length; row += 1) {
+        const month = monthOf[kind.values[row] ?? 0] ?? -1;
         if (month < 0) continue;
-        const place = (sums.partner[row] ?? 0) * months.length + month;
-        amounts[place] = (amounts[place] ?? 0) + (sums.amount[row] ?? 0);
-        quantities[place] = (quantities[place] ?? 0) + (sums.quantity[row] ?? 0);
+        const own = valueAt(amount, row);
+        const place = placeOf[partner.values[row] ?? 0] ?? 0;
+        if (own !== 0 || quantity.values[row] !== 0) active[place] = 1;
+        amounts[place] = (amounts[place] ?? 0) + own;
+        months[month] = (months[month] ?? 0) + own;
       }
       await turnOfEventLoop();
-      for (const [index, partner] of partners.entries()) {
-        for (const [place, month] of months.entries()) {
-          const amount = amounts[index * months.length + place] ?? 0;
-          const quantity = quantities[index * months.length + place] ?? 0;
-          if (amount !== 0 || quantity !== 0) addTo(partner.months, month, { amount, quantity });
-          partner.amount += amount;
-        }
-      }
     }
-    for (const partner of this.partners) partner.amount = round2(partner.amount);
+    for (const partner of this.partners) {
+      partner.amount = round2(amounts[partner.place] ?? 0);
+      partner.isActive = active[partner.place] === 1;
+    }
+    return Array.from(months, round2);
+  }
+
+  /** What these partners came to month by month. */
+  async monthsOf(partners: Partner[]): Promise<Sum[][]> {
+    const sums = partners.map(() => this.months.map((): Sum => ({ amount: 0, quantity: 0 })));
+    const wanted = new Map(partners.map((partner, place) => [partner, sums[place]]));
+    for (const part of this.parts) {
+      const { amount, quantity, partner, kind } = part.sums;
+      const monthOf = monthsOfKinds(part);
+      const sumsOf = part.partners.map((own) => wanted.get(own) ?? null);
+      for (let row = 0; row < amount.values.length; row += 1) {
+        const own = sumsOf[partner.values[row] ?? 0];
+        const month = monthOf[kind.values[row] ?? 0] ?? -1;
+        const sum = own && month >= 0 ? own[month] : undefined;
+        if (!sum) continue;
+        sum.amount += valueAt(amount, row);
+        sum.quantity += valueAt(quantity, row);
+      }
+      await turnOfEventLoop();
+    }
+    return sums;
+  }
+
+  nameOf(key: number): string {
+    for (const { sums } of this.parts) {
+      const place = placeOf(sums.key.values, key);
+      if (place !== null) return textOf(nameAt(sums, place));
+    }
+    return '';
+  }
+
+  /** The products whose names contain it, in whatever letters. */
+  async productsCalled(text: string): Promise<Set<number>> {
+    const found = new Set<number>();
+    for (const { sums } of this.parts) {
+      const names = textOf(sums.names).toLowerCase().split('\n');
+      for (let place = 0; place < sums.key.values.length; place += 1) {
+        if (names[place]?.includes(text)) found.add(valueAt(sums.key, place));
+      }
+      await turnOfEventLoop();
+    }
+    return found;
   }
 
   /** All that is known of a product. */
-  rowsOf({ key }: Product): Row[] {
-    return this.parts.flatMap(({ sums, kinds, partners }) => {
-      const place = placeOf(sums.keys, key);
+  rowsOf(key: number): Row[] {
+    return this.parts.flatMap(({ sums, kinds, partners, rowEnds }) => {
+      const place = placeOf(sums.key.values, key);
       const rows: Row[] = [];
       if (place === null) return rows;
-      const end = sums.rowEnds[place] ?? 0;
-      for (let row = sums.rowEnds[place - 1] ?? 0; row < end; row += 1) {
-        const kind = kinds[sums.kind[row] ?? 0];
-        const partner = partners[sums.partner[row] ?? 0];
-        const [amount = 0, quantity = 0] = [sums.amount[row], sums.quantity[row]];
-        if (kind && partner) rows.push({ kind, partner, amount, quantity });
+      const end = rowEnds()[place] ?? 0;
+      for (let row = rowEnds()[place - 1] ?? 0; row < end; row += 1) {
+        const kind = kinds[sums.kind.values[row] ?? 0];
+        const partner = partners[sums.partner.values[row] ?? 0];
+        if (!kind || !partner) continue;
+        const own = { kind, partner, vat: valueAt(sums.vat, row), ...noFigures() };
+        readRow(sums, row, placeOf(sums.several.values, row) ?? -1, own);
+        rows.push(own);
       }
       return rows;
     });
   }
 
-  /** Reads all products and shows each with its deals, one for each partner, which hold until the next product. */
+  /** Reads all products and shows each with its deals, one for each partner; both hold until the next product. */
   async eachProduct(look: (product: Product, deals: Deal[]) => void): Promise<void> {
-    const next = new Uint32Array(this.parts.length);
-    const keys = Float64Array.from(this.parts, ({ sums }) => sums.keys[0] ?? Infinity);
-    for (let count = 1; ; count += 1) {
-      let key = Infinity;
-      for (let index = 0; index < keys.length; index += 1) key = Math.min(key, keys[index] ?? key);
-      if (key === Infinity) break;
-      this.readProduct(key, keys, next, look);
-      if (count % 1000 === 0) await turnOfEventLoop();
-    }
-    this.total = round2(this.products.reduce((sum, { amount }) => sum + amount, 0));
-  }
-
-  private readProduct(
-    key: number,
-    keys: Float64Array,
-    next: Uint32Array,
-    look: (product: Product, deals: Deal[]) => void,
-  ): void {
-    let product: Product | null = null;
-    const deals: Deal[] = [];
-    for (let index = 0; index < keys.length; index += 1) {
-      const part = this.parts[index];
-      if (keys[index] !== key || !part) continue;
-      const place = next[index] ?? 0;
-      next[index] = place + 1;
+    const [product, deals, figures] = [new Product(), new Deals(this.partners.length), noFigures()];
+    const several = this.parts.map(({ sums }) => new SeveralLines(sums));
+    const read = (index: number, _place: number, start: number, end: number) => {
+      const [part, ownSeveral] = [this.parts[index], several[index]];
+      if (!part || !ownSeveral) return;
       const { sums, kinds, partners } = part;
-      keys[index] = sums.keys[place + 1] ?? Infinity;
-      const end = sums.rowEnds[place] ?? 0;
-      for (let row = sums.rowEnds[place - 1] ?? 0; row < end; row += 1) {
-        const kind = kinds[sums.kind[row] ?? 0];
-        const partner = partners[sums.partner[row] ?? 0];
+      for (let row = start; row < end; row += 1) {
+        const place = ownSeveral.placeOf(row);
+        const kind = kinds[sums.kind.values[row] ?? 0];
+        const partner = partners[sums.partner.values[row] ?? 0];
         if (!kind || !partner) continue;
-        const amount = sums.amount[row] ?? 0;
-        const quantity = sums.quantity[row] ?? 0;
-        product ??= new Product(key, sums, place);
-        addRow(product, sums, row, kind.rate);
-        product.amount += amount;
-        product.quantity += quantity;
-        let { deal } = partner;
-        if (!deal) deals.push((deal = partner.deal = { partner, amount: 0, quantity: 0, last: '', rows: 0 }));
-        deal.amount += amount;
-        deal.quantity += quantity;
-        deal.rows += 1;
-        if (kind.month > deal.last) deal.last = kind.month;
+        readRow(sums, row, place, figures);
+        product.add(figures, kind.rate);
+        deals.add(partner, kind.month, figures);
       }
-    }
-    if (!product) return;
-    product.amount = round2(product.amount);
-    for (const deal of deals) {
-      deal.amount = round2(deal.amount);
-      deal.partner.deal = null;
-    }
-    this.products.push(product);
-    look(product, deals);
+    };
+    await eachProductOf(
+      this.parts.map(({ sums }) => sums),
+      read,
+      (key) => {
+        if (product.lines === 0) return;
+        product.key = key;
+        product.amount = round2(product.amount);
+        this.keys.push(key);
+        this.amounts.push(product.amount);
+        this.quantities.push(product.quantity);
+        look(product, deals.ended());
+        product.begin();
+      },
+    );
+    this.total = round2(this.amounts.reduce((sum, amount) => sum + amount, 0));
   }
 }
 
-/** Adds up what stands under the same name. */
-export function addTo<Key>(sums: Map<Key, Sum>, key: Key, { amount, quantity }: Sum): void {
-  const sum = sums.get(key);
-  if (!sum) {
-    sums.set(key, { amount, quantity });
-    return;
+/** The deals of one product after the other, in the same few objects. */
+class Deals {
+  private readonly all: Deal[] = [];
+  private count = 0;
+  /** By partner: the place of his deal, if it is there. */
+  private readonly places: Int32Array;
+
+  constructor(partnerCount: number) {
+    this.places = new Int32Array(partnerCount);
   }
-  sum.amount += amount;
-  sum.quantity += quantity;
+
+  add(partner: Partner, month: number, { amount, quantity }: Sum): void {
+    const place = this.places[partner.place] ?? 0;
+    const known = place < this.count ? this.all[place] : undefined;
+    const deal = known?.partner === partner ? known : this.begin(partner);
+    deal.amount += amount;
+    deal.quantity += quantity;
+    deal.rows += 1;
+    if (month > deal.last) deal.last = month;
+  }
+
+  /** Those of the product that has been read; the next one begins. */
+  ended(): Deal[] {
+    const list = this.all.slice(0, this.count);
+    for (const deal of list) deal.amount = round2(deal.amount);
+    this.count = 0;
+    return list;
+  }
+
+  private begin(partner: Partner): Deal {
+    let deal = this.all[this.count];
+    if (!deal) this.all.push((deal = { partner, amount: 0, quantity: 0, last: 0, rows: 0 }));
+    this.places[partner.place] = this.count;
+    this.count += 1;
+    deal.partner = partner;
+    deal.amount = 0;
+    deal.quantity = 0;
+    deal.last = 0;
+    deal.rows = 0;
+    return deal;
+  }
+}
+
+/** Without a copy of the bytes. */
+const textOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
+  Buffer.from(buffer, byteOffset, byteLength).toString();
+
+const monthsOfKinds = ({ kinds }: Part) => Int32Array.from(kinds, (kind) => kind?.month ?? -1);
+const placesOfPartners = ({ partners }: Part) => Int32Array.from(partners, ({ place }) => place);
+
+/** Added up when somebody looks for single products. */
+function rowEndsOf({ rows: { values } }: SideSums): () => Int32Array {
+  let ends: Int32Array | undefined;
+  return () => {
+    if (!ends) {
+      let end = 0;
+      ends = new Int32Array(values.length);
+      for (let place = 0; place < ends.length; place += 1) ends[place] = end += values[place] ?? 0;
+    }
+    return ends;
+  };
 }
 
 /** In a list in order. */
-function placeOf(keys: Float64Array, key: number): number | null {
-  let [low, high] = [0, keys.length];
+export function placeOf(list: ArrayLike<number>, value: number): number | null {
+  let [low, high] = [0, list.length];
   while (low < high) {
     const middle = (low + high) >> 1;
-    if ((keys[middle] ?? 0) < key) low = middle + 1;
+    if ((list[middle] ?? 0) < value) low = middle + 1;
     else high = middle;
   }
-  return keys[low] === key ? low : null;
+  return list[low] === value ? low : null;
 }
 
-function addRow(product: Product, sums: SideSums, row: number, rate: number): void {
-  const lowest = sums.lowest[row] ?? 0;
-  const highest = sums.highest[row] ?? 0;
-  product.vat += sums.vat[row] ?? 0;
-  product.lines += sums.lines[row] ?? 0;
-  product.returns += sums.returns[row] ?? 0;
-  if (lowest < product.lowest) product.lowest = lowest;
-  if (highest > product.highest) product.highest = highest;
-  if (rate > 0 && product.rate === 0) product.rate = rate;
-  else if (rate > 0 && rate !== product.rate) product.hasRates = true;
-}
-
-function kindOf({ month, taxCode }: SideSums['kinds'][number]): Kind {
+function kindOf(taxCode: string, month: number): Kind {
   const rate = isTaxedHere(taxCode) ? (taxCodes.get(taxCode)?.rate ?? 0) : 0;
   return { month, taxCode, rate };
 }

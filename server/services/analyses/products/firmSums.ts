@@ -1,0 +1,126 @@
+import { turnsOfEach } from '../../../base/work/background.ts';
+import { getDatabase } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { keptAnswers } from '../../../utils/keptAnswers.ts';
+import { valueAt } from './columns.ts';
+import { importSums, type ImportSums } from './importSums.ts';
+import { havingKept, keep, readKept, type Shelf } from './keptPieces.ts';
+import {
+  eachProductOf,
+  nameAt,
+  noFigures,
+  numbered,
+  readRow,
+  SeveralLines,
+  SumsWriter,
+  type SideSums,
+} from './sideSums.ts';
+
+/** The sums of several imports in one, which is read several times as fast. */
+interface MergedSums extends ImportSums {
+  imports: number[];
+}
+
+const shelf: Shelf = { table: 'produse_firma', form: 1 };
+
+/** So many of the latest stay beside the merged ones, since they are the ones that are sent again; and at most so many. */
+const [fewestBeside, mostBeside] = [3, 8];
+
+/**
+ * The sums of a firm's imports, which come in the order of its periods, in as few parts as there are. They are merged
+ * anew when one of those that were has gone, or too many have come since.
+ */
+export function sumsOfFirm(importIds: number[]): Promise<ImportSums[]> {
+  return inTurn(importIds[0] ?? 0, () => latest.get(importIds.join(' '), () => readSums(importIds)));
+}
+
+const inTurn = turnsOfEach();
+
+/** Filters seldom come alone, and reading the sums of a large firm takes as long as adding them up. */
+const latest = keptAnswers<ImportSums[]>({ minutes: 5, most: 1 });
+
+async function readSums(importIds: number[]): Promise<ImportSums[]> {
+  const merged = await mergedSums(importIds);
+  const members = new Set(merged?.imports);
+  const others = await sumsOf(importIds.filter((id) => !members.has(id)));
+  return merged ? [merged, ...others] : others;
+}
+
+async function mergedSums(importIds: number[]): Promise<MergedSums | null> {
+  const present = new Set(importIds);
+  const [keeper] = await havingKept(shelf, importIds);
+  const kept = keeper === undefined ? null : ((await readKept(shelf, keeper)) as MergedSums | null);
+  const known = kept?.imports.every((id) => present.has(id)) ? kept : null;
+  return importIds.length - (known?.imports.length ?? 0) > mostBeside
+    ? merge(importIds.slice(0, -fewestBeside))
+    : known;
+}
+
+async function sumsOf(importIds: number[]): Promise<ImportSums[]> {
+  const all: ImportSums[] = [];
+  for (const id of importIds) {
+    const sums = await importSums(id);
+    // One may have gone meanwhile.
+    if (sums) all.push(sums);
+    await turnOfEventLoop();
+  }
+  return all;
+}
+
+/** Kept with the first import, which is seldom sent again. */
+async function merge(imports: number[]): Promise<MergedSums> {
+  const all = await sumsOf(imports);
+  const merged = {
+    imports,
+    purchase: await mergeSides(all.map(({ purchase }) => purchase)),
+    sales: await mergeSides(all.map(({ sales }) => sales)),
+  };
+  for (const id of await havingKept(shelf, imports)) {
+    await getDatabase().run(`DELETE FROM ${shelf.table} WHERE import_id = ?`, [id]);
+  }
+  await keep(shelf, imports[0] ?? 0, merged);
+  return merged;
+}
+
+async function mergeSides(all: SideSums[]): Promise<SideSums> {
+  const partners = numbered<SideSums['partners'][number]>();
+  const kinds = numbered<SideSums['kinds'][number]>();
+  const parts = all.map((sums) => ({
+    sums,
+    several: new SeveralLines(sums),
+    partners: sums.partners.map((partner) => {
+      const place = partners.of(partner.id, () => ({ ...partner }));
+      const known = partners.list[place];
+      // Months may spell it differently.
+      if (known && partner.name > known.name) known.name = partner.name;
+      return place;
+    }),
+    kinds: sums.kinds.map((kind) => kinds.of(Object.values(kind).join(' '), () => kind)),
+  }));
+  const writer = new SumsWriter(all.reduce((count, { amount }) => count + amount.values.length, 0));
+  const figures = noFigures();
+  let name: Uint8Array | null = null;
+  await eachProductOf(
+    all,
+    (index, place, start, end) => {
+      const part = parts[index];
+      if (!part) return;
+      const { sums } = part;
+      name ??= nameAt(sums, place);
+      for (let row = start; row < end; row += 1) {
+        readRow(sums, row, part.several.placeOf(row), figures);
+        writer.add(
+          part.partners[sums.partner.values[row] ?? 0] ?? 0,
+          part.kinds[sums.kind.values[row] ?? 0] ?? 0,
+          valueAt(sums.vat, row),
+          figures,
+        );
+      }
+    },
+    (key) => {
+      writer.endProduct(key, name ?? new Uint8Array());
+      name = null;
+    },
+  );
+  return writer.sums(partners.list, kinds.list);
+}
