@@ -1,7 +1,14 @@
 /** What reads an import's figures must answer within 300 ms, what reads its invoices or findings within 2 s. */
 const analyses = {
   figureAnalyses: ['ratiouri', 'break-even', 'heatmap', 'optimizare-fiscala'],
-  findingAnalyses: ['risk-score', 'audit-simulation', 'timeline', 'predictie-anaf', 'raport-narativ'],
+  findingAnalyses: [
+    'risk-score',
+    'audit-simulation',
+    'timeline',
+    'predictie-anaf',
+    'raport-narativ',
+    'facturi-fictive',
+  ],
 };
 
 export type AnalysisFigures = Record<keyof typeof analyses, number>;

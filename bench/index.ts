@@ -6,6 +6,7 @@ import { SaxesParser } from 'saxes';
 import startMariadb from '../test/setup/mariadbServer.ts';
 import { folder, longestHold, startApplication, stops } from './application.ts';
 import { generateAuditFile } from './generator.ts';
+import type { ProductFigures } from './products.ts';
 import type { Report } from './server.ts';
 import { measureUsers, type UserFigures } from './users.ts';
 import { measureViews, type ViewFigures } from './views.ts';
@@ -35,6 +36,7 @@ const parts = [
   'periods',
   'portfolio',
   'valuation',
+  'products',
   'export',
   'faulty',
 ] as const;
@@ -42,7 +44,7 @@ type Part = (typeof parts)[number];
 const wanted = chosen('only', parts, values.only);
 const backEnds = chosen('on', ['sqlite', 'mariadb'] as const, values.on);
 
-interface Figures extends ViewFigures, UserFigures {
+interface Figures extends ViewFigures, UserFigures, ProductFigures {
   import: number;
   importHold: number;
   memory: number;
@@ -122,6 +124,7 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   },
   { figure: 'figureAnalyses', text: 'Analize din cifrele lor', unit: 'ms', sqlite: 300, mysql: 300 },
   { figure: 'findingAnalyses', text: 'Analize din constatările lor', unit: 'ms', sqlite: 2000, mysql: 2000 },
+  { figure: 'analysisHold', text: 'Blocaj maxim la aceste analize', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'tools', text: 'Întrebările unui asistent AI despre ele', unit: 'ms', sqlite: 1000, mysql: 1000 },
   {
     figure: 'groupReport',
@@ -151,6 +154,17 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     sqlite: 1000,
     mysql: 1000,
   },
+  {
+    figure: 'products',
+    text: 'Produsele unei firme, 3,6 milioane de linii',
+    unit: 'ms',
+    sqlite: 1000,
+    mysql: 1000,
+  },
+  { figure: 'newMonth', text: 'O lună nouă a lor se citește', unit: 'ms', sqlite: 1000, mysql: 1000 },
+  { figure: 'newMonthShown', text: 'Apoi apare în analiză', unit: 'ms', sqlite: 1000, mysql: 1000 },
+  { figure: 'euTrade', text: 'Statistica UE a firmei', unit: 'ms', sqlite: 2000, mysql: 2000 },
+  { figure: 'productHold', text: 'Blocaj maxim la produse și UE', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', sqlite: 500, mysql: 500 },
 ];
@@ -234,6 +248,7 @@ async function measure(database: (name: string) => Record<string, string>): Prom
     await add('periods', async () => ({ firmPeriods: await application.ask<number>('periods') }));
     await add('portfolio', async () => ({ portfolio: await application.ask<number>('portfolio') }));
     await add('valuation', async () => ({ valuation: await application.ask<number>('valuation') }));
+    await add('products', () => application.ask<ProductFigures>('products'));
     await application.stop();
     await add('export', () => measureExport(database('views')));
   }

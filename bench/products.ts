@@ -1,28 +1,70 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { parseArgs } from 'node:util';
-import type { ProductQuery } from '../contract/analyses/products.ts';
-import type { Value } from '../server/config/database.ts';
+import { getDatabase, type Value } from '../server/config/database.ts';
+import type { User } from './server.ts';
 
-/**
- * Fills an SQLite database with the invoices of a large trading firm and measures what its product analysis makes
- * people wait for. Ends with an error when a figure misses its limit.
- *
- *   npx tsx bench/products.ts --months 36 --lines 100000
- */
-const { values } = parseArgs({
-  options: { months: { type: 'string', default: '36' }, lines: { type: 'string', default: '100000' } },
-});
-const [monthCount, lineCount] = [Number(values.months), Number(values.lines)];
-const folder = mkdtempSync(join(tmpdir(), 'corvanta-bench-'));
-Object.assign(process.env, { DB_TYPE: 'sqlite', DB_PATH: join(folder, 'products') });
-// These read the settings when they are loaded.
-const { closeDatabase, getDatabase } = await import('../server/config/database.ts');
-const { migrate } = await import('../server/migrate/index.ts');
-const { computeProductAnalysis } = await import('../server/services/analyses/products/index.ts');
-const { givingWay } = await import('../server/utils/eventLoop.ts');
+const company = { cui: '34567894', name: 'Exemplu de Comerț SRL' };
+const monthCount = 36;
+const lineCount = 100_000;
+
+export interface ProductFigures {
+  /** The first visit reads all invoices, and may take long. */
+  products: number;
+  /** A month that has just come is read, and then shown. */
+  newMonth: number;
+  newMonthShown: number;
+  productHold: number;
+  euTrade: number;
+}
+
+/** Another visit, and whatever a visitor may ask for next. */
+const queries = ['', '&from=2023-02', '&from=2024-01&to=2024-12', '&cont=70', '&q=cod+123', '&limit=500'];
+
+/** Milliseconds that the trade of a large firm over three years makes people wait. */
+export async function measureProducts(base: string, owner: User): Promise<ProductFigures> {
+  const headers = { Authorization: `Bearer ${owner.token}` };
+  const open = async (path: string) => {
+    const start = performance.now();
+    const reply = await fetch(`${base}/api/${path}`, { headers });
+    await reply.text();
+    if (!reply.ok) throw new Error(`${path}: ${reply.status}`);
+    return performance.now() - start;
+  };
+  const prepare = () => open(`analiza-produse/progres?cui=${company.cui}`);
+  const analyse = (query = '') => open(`analiza-produse?cui=${company.cui}${query}`);
+
+  for (let month = 0; month < monthCount - 1; month += 1) await storeMonth(owner.id, month);
+  const holds = [await longestHoldDuring(async () => [await prepare(), await analyse()])];
+  let products = 0;
+  holds.push(
+    await longestHoldDuring(async () => {
+      for (const query of queries) products = Math.max(products, await analyse(query));
+    }),
+  );
+  await storeMonth(owner.id, monthCount - 1);
+  let [newMonth, newMonthShown, euTrade] = [0, 0, 0];
+  holds.push(
+    await longestHoldDuring(async () => {
+      newMonth = await prepare();
+      newMonthShown = await analyse();
+      euTrade = await open(`statistica-ue?cui=${company.cui}&trim=2&an=2024`);
+    }),
+  );
+  return { products, newMonth, newMonthShown, productHold: Math.max(...holds), euTrade };
+}
+
+/** The longest stretch in which nobody else is served. */
+async function longestHoldDuring(work: () => Promise<unknown>): Promise<number> {
+  let [isDone, longest] = [false, 0];
+  const watch = (async () => {
+    for (let from = performance.now(); !isDone; from = performance.now()) {
+      await wait(5);
+      longest = Math.max(longest, performance.now() - from - 5);
+    }
+  })();
+  await work().finally(() => (isDone = true));
+  await watch;
+  return longest;
+}
 
 const names = [
   'Șurub cu cap hexagonal M8x40 zincat',
@@ -30,92 +72,76 @@ const names = [
   'Cablu electric CYY-F 3x2,5 mm²',
   'Țeavă PPR Ø 20 mm',
 ];
-let missed = false;
-try {
-  await migrate();
-  const db = getDatabase();
-  const { lastInsertRowid: userId } = await db.run(
-    "INSERT INTO users (email, password_hash) VALUES ('ana@exemplu.ro', '')",
-  );
-  console.log(`Scriu ${monthCount} luni cu câte ${lineCount} de linii de factură…`);
-  for (let month = 0; month < monthCount - 1; month += 1) await storeMonth(userId, month);
-  await measure('Produsele unei firme, prima dată', 60_000, userId);
-  await measure('A doua oară', 1000, userId);
-  await measure('Cu un filtru', 4000, userId, { from: '2023-02' });
-  await storeMonth(userId, monthCount - 1);
-  await measure('După o lună nouă', 4000, userId);
-} finally {
-  await closeDatabase();
-  rmSync(folder, { recursive: true, force: true });
-}
-process.exit(missed ? 1 : 0);
+const sides = [
+  {
+    side: 'sales',
+    partner: 'customer_id',
+    partners: 'customers',
+    count: 3000,
+    account: '707',
+    code: '310344',
+  },
+  {
+    side: 'purchase',
+    partner: 'supplier_id',
+    partners: 'suppliers',
+    count: 300,
+    account: '371',
+    code: '301104',
+  },
+] as const;
 
-/** How long the analysis takes, and the longest stretch in which nobody else is served. */
-async function measure(what: string, limit: number, userId: number, query: ProductQuery = {}): Promise<void> {
-  let isDone = false;
-  let hold = 0;
-  const watch = (async () => {
-    for (let from = performance.now(); !isDone; from = performance.now()) {
-      await wait(5);
-      hold = Math.max(hold, performance.now() - from - 5);
-    }
-  })();
-  const start = performance.now();
-  await givingWay(() => computeProductAnalysis(userId, '12345674', query));
-  const time = performance.now() - start;
-  isDone = true;
-  await watch;
-  missed ||= time > limit || hold > 250;
-  const figures = `${time.toFixed(0).padStart(6)} ms (≤ ${limit}), blocaj ${hold.toFixed(0)} ms (≤ 250)`;
-  console.log(`${what.padEnd(36)}${figures}${time > limit || hold > 250 ? ' !' : ''}`);
-}
-
-/** Half of the lines are sales. There are some 70,000 products, 3000 customers and 300 suppliers. */
+/** Half of the lines are sales. There are some 70,000 products; every tenth partner is from abroad. */
 async function storeMonth(userId: number, number: number): Promise<void> {
   const db = getDatabase();
   const [year, month] = [2023 + Math.floor(number / 12), 1 + (number % 12)];
   const { lastInsertRowid: importId } = await db.run(
     `INSERT INTO imports (user_id, filename, cui, company_name, data_import, status, total_journal_entries,
        period_start, period_start_year, period_end, period_end_year)
-     VALUES (?, 'mare.xml', '12345674', 'Exemplu Mare SRL', '2025-04-10T08:00:00.000Z', 'imported', 1, ?, ?, ?, ?)`,
-    [userId, month, year, month, year],
+     VALUES (?, 'luna.xml', ?, ?, '2025-12-10T08:00:00.000Z', 'verified', 1, ?, ?, ?, ?)`,
+    [userId, company.cui, company.name, month, year, month, year],
   );
   const date = `${year}-${String(month).padStart(2, '0')}-15`;
-  for (const [side, partner, partnerCount, account, code] of [
-    ['sales', 'customer_id', 3000, '707', '310344'],
-    ['purchase', 'supplier_id', 300, '371', '301104'],
-  ] as const) {
+  for (const { side, partner, partners, count, account, code } of sides) {
+    await db.bulkInsert(
+      partners,
+      ['import_id', partner, 'name', 'account_id', 'address_country'],
+      Array.from({ length: count }, (_, i) => [
+        importId,
+        `P${i}`,
+        `Firma ${i} SRL`,
+        '401',
+        i % 10 ? 'RO' : 'DE',
+      ]),
+    );
+    const invoiceCount = lineCount / 8;
     const known = await db.get<{ id: number | null }>(`SELECT MAX(id) AS id FROM ${side}_invoices`);
-    const first = (known?.id ?? 0) + 1;
-    const invoiceCount = Math.ceil(lineCount / 8);
     await db.bulkInsert(
       `${side}_invoices`,
       ['import_id', 'invoice_no', partner, 'invoice_date'],
-      Array.from({ length: invoiceCount }, (_, i) => [importId, `${i}`, `P${random(partnerCount)}`, date]),
+      Array.from({ length: invoiceCount }, (_, i) => [importId, `${i}`, `P${random(count)}`, date]),
     );
-    const lines = Array.from({ length: lineCount / 2 }, (_, i): Value[] => {
-      const [product, quantity, price] = [random(72_000), 1 + random(40), 5 + random(900) / 10];
-      const name = `${names[product % names.length]}, cod ${product}`;
-      const invoice = i % invoiceCount;
-      return [
-        importId,
-        `${invoice}`,
-        first + invoice,
-        account,
-        name,
-        quantity,
-        price,
-        quantity * price,
-        code,
-      ];
-    });
+    const invoices = await db.all<{ id: number }>(
+      `SELECT id FROM ${side}_invoices WHERE import_id = ? AND id > ?`,
+      [importId, known?.id ?? 0],
+    );
     await db.bulkInsert(
       `${side}_invoice_lines`,
       [
         ...['import_id', 'invoice_no', 'invoice_id', 'account_id', 'description'],
-        ...['quantity', 'unit_price', 'amount', 'tax_code'],
+        ...['quantity', 'unit_price', 'amount', 'tax_amount', 'tax_code'],
       ],
-      lines,
+      Array.from({ length: lineCount / 2 }, (_, i): Value[] => {
+        const [product, quantity, price] = [random(72_000), 1 + random(40), 5 + random(900) / 10];
+        const name = `${names[product % names.length]}, cod ${product}`;
+        const amount = Math.round(quantity * price * 100) / 100;
+        const vat = Math.round(amount * 21) / 100;
+        const invoice = i % invoiceCount;
+        return [
+          ...[importId, `${invoice}`, invoices[invoice]?.id ?? null, account, name],
+          ...[quantity, price, amount, vat, code],
+        ];
+      }),
     );
   }
 }

@@ -8,6 +8,7 @@ import { measureGroupReport } from './groups.ts';
 import { storeLargeCompany, storeResults } from './largeImport.ts';
 import { measureTools } from './tools.ts';
 import { measurePortfolio } from './portfolio.ts';
+import { measureProducts } from './products.ts';
 import { measureValuation } from './valuation.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
@@ -17,7 +18,7 @@ import { measureValuation } from './valuation.ts';
  * others are measured here, since they store much themselves.
  */
 export type Question =
-  'report' | 'company' | 'results' | 'tools' | 'group' | 'periods' | 'portfolio' | 'valuation';
+  'report' | 'company' | 'results' | 'tools' | 'group' | 'periods' | 'portfolio' | 'valuation' | 'products';
 
 export interface Report {
   steps: Moment[];
@@ -73,6 +74,7 @@ async function answer(question: unknown): Promise<void> {
     periods: () => measureFirmPeriods(base, dan),
     portfolio: async () => measurePortfolio(base, await user('maria@exemplu.ro')),
     valuation: () => measureValuation(base, dan),
+    products: async () => measureProducts(base, await user('nina@exemplu.ro')),
   };
   process.send?.((await answers[question as Question]()) ?? null);
 }

@@ -38,6 +38,7 @@ export interface ViewFigures extends AnalysisFigures {
   partnerReport: number;
   correlation: number;
   comparison: number;
+  analysisHold: number;
 }
 
 /** What one reader of a large import waits for, in milliseconds, and how long others have to wait for him. */
@@ -78,12 +79,17 @@ export async function measureViews(application: Application, importId: number): 
     await upload('declaratii/compare', { importId: String(importId), declarationFile: file(declaration) });
     comparison = Math.max(comparison, performance.now() - start);
   }
+  let analyses: AnalysisFigures = { figureAnalyses: 0, findingAnalyses: 0 };
+  const analysisHold = await application.longestHoldDuring(async () => {
+    analyses = await measureAnalyses((path) => call(0, `imports/${importId}/${path}`));
+  });
   return {
     views: slowestView,
     viewHold,
     partnerReport: await slowest(ofImport(['furnizori-raport', 'clienti-raport'])),
     correlation: await slowest([`correlatie/${declared.import.id}/${importId}`]),
     comparison,
-    ...(await measureAnalyses((path) => call(0, `imports/${importId}/${path}`))),
+    ...analyses,
+    analysisHold,
   };
 }
