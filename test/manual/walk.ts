@@ -24,7 +24,7 @@ export async function walkThrough(scene: Scene, world: World, browser: Browser):
     locale: 'ro-RO',
     ...account?.browser,
   });
-  await context.clock.setFixedTime(new Date());
+  await context.addInitScript(holdClock, Date.now());
   if (account) await context.addInitScript(account.settle);
   const page = await context.newPage();
   page.setDefaultTimeout(15_000);
@@ -114,7 +114,7 @@ async function takePicture(
       if (!box) throw new Error(`${picture}: ${frame[index]} is not to be seen`);
       return box;
     });
-    const margin = frame[0] === 'main' ? 0 : 12;
+    const margin = ['main', 'role=dialog'].includes(frame[0]!) ? 0 : 12;
     const x = Math.max(0, Math.min(...found.map((box) => box.x)) - margin);
     const y = Math.max(0, Math.min(...found.map((box) => box.y)) - margin);
     const right = Math.min(
@@ -135,6 +135,20 @@ async function takePicture(
   const clip = await measure();
   if (clip.width > 900) console.log(`  ${picture}: ${Math.round(clip.width)} pixeli lățime`);
   return page.screenshot({ clip, animations: 'disabled', caret: 'hide' });
+}
+
+/** Runs in the page, whose timers go on: some pages ask again after a while. */
+function holdClock(now: number): void {
+  const SystemDate = Date;
+  globalThis.Date = class extends SystemDate {
+    constructor(...parts: []) {
+      if (parts.length === 0) super(now);
+      else super(...parts);
+    }
+    static override now(): number {
+      return now;
+    }
+  } as DateConstructor;
 }
 
 /** Runs in the page. Dialogs lie above everything else, so a mark in one must stand in it. */
