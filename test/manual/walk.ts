@@ -127,8 +127,9 @@ async function takePicture(
   };
   await page.evaluate('scrollTo(0, 0)');
   const whole = await measure();
-  if (whole.y + whole.height > viewport.height) {
-    await page.setViewportSize({ ...viewport, height: Math.ceil(whole.y + whole.height) });
+  const own = page.viewportSize() ?? viewport;
+  if (whole.y + whole.height > own.height) {
+    await page.setViewportSize({ ...own, height: Math.ceil(whole.y + whole.height) });
     await settle(page, isQuiet);
   }
   for (const [index, mark] of marks.entries()) await first(mark).evaluate(drawMark, index + 1);

@@ -4,6 +4,8 @@ const open =
   (row: string) =>
   ({ page }: Walk) =>
     page.getByText(row).first().click();
+/** Wide tables end with their amounts, which a reader must see. */
+const narrow = ({ page }: Walk) => page.setViewportSize({ width: 1200, height: 1000 });
 const results = '/app/import/:sample/verificari';
 
 export const scenes: Scene[] = [
@@ -12,19 +14,18 @@ export const scenes: Scene[] = [
   {
     sections: ['4.2'],
     at: `${results}?status=eroare&categorie=Facturi%20dublate`,
-    press: [open('Factura cumpărare GA 2214')],
+    press: [narrow, open('Factura cumpărare GA 2214')],
     picture: '4-factura-dubla',
     frame: ['role=table'],
-    width: 900,
+    height: 486,
   },
   {
     sections: ['4.2'],
     at: `${results}?status=eroare&categorie=Conturi%20eronate`,
-    press: [open('ID Supplier = ID propriu')],
+    press: [narrow, open('ID Supplier = ID propriu')],
     picture: '4-plata',
     frame: ['role=table'],
-    width: 900,
-    height: 300,
+    height: 345,
   },
   { sections: ['4.3'], at: results, press: ['Salvează'] },
   { sections: ['4.3'], at: '/app/contul-meu' },
