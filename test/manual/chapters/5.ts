@@ -29,6 +29,7 @@ export const scenes: Scene[] = [
     press: [narrow()],
     picture: '5-cash-flow',
     frame: ['.card:has-text("Sinteza fluxurilor de numerar")'],
+    width: 874,
   },
   {
     sections: ['5.6'],
@@ -38,13 +39,7 @@ export const scenes: Scene[] = [
     frame: ['.stats', '.card:has-text("Plăți (2)")'],
   },
   { sections: ['5.7'], at: `${sample}/raport-clienti` },
-  {
-    sections: ['5.9'],
-    at: `${sample}/comparare-declaratii`,
-    press: [narrow(1040), 'Vezi', click('Achiziții (A, fără TVA la încasare) cota 19% — Bază')],
-    picture: '5-diferente',
-    frame: ['role=dialog >> role=table'],
-  },
+  { sections: ['5.9'], at: `${sample}/comparare-declaratii`, press: ['Vezi'] },
   { sections: ['5.8', '5.10', '5.11'], at: sample },
   { sections: ['5.10'], at: `${sample}/raport-narativ` },
 ];
