@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import mysql from 'mysql2/promise';
 import { SaxesParser } from 'saxes';
 import startMariadb from '../test/setup/mariadbServer.ts';
+import { measureAdministration, type AdministrationFigures } from './administration.ts';
 import { folder, longestHold, startApplication, stops } from './application.ts';
 import { generateAuditFile } from './generator.ts';
 import type { ProductFigures } from './products.ts';
@@ -39,12 +40,13 @@ const parts = [
   'products',
   'export',
   'faulty',
+  'administration',
 ] as const;
 type Part = (typeof parts)[number];
 const wanted = chosen('only', parts, values.only);
 const backEnds = chosen('on', ['sqlite', 'mariadb'] as const, values.on);
 
-interface Figures extends ViewFigures, UserFigures, ProductFigures {
+interface Figures extends ViewFigures, UserFigures, ProductFigures, AdministrationFigures {
   import: number;
   importHold: number;
   memory: number;
@@ -165,6 +167,14 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   { figure: 'newMonthShown', text: 'Apoi apare în analiză', unit: 'ms', sqlite: 1000, mysql: 1000 },
   { figure: 'euTrade', text: 'Statistica UE a firmei', unit: 'ms', sqlite: 2000, mysql: 2000 },
   { figure: 'productHold', text: 'Blocaj maxim la produse și UE', unit: 'ms', sqlite: 250, mysql: 250 },
+  {
+    figure: 'administration',
+    text: 'Administrare: 10.000 de conturi',
+    unit: 'ms',
+    sqlite: 1000,
+    mysql: 1000,
+  },
+  { figure: 'administrationHold', text: 'Blocaj maxim în acest timp', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', sqlite: 500, mysql: 500 },
 ];
@@ -221,7 +231,7 @@ async function privateMariadb(): Promise<number> {
   let port = 0;
   stops.push(await startMariadb({ provide: (_name, value) => (port = value) }));
   const connection = await mysql.createConnection({ host: '127.0.0.1', port, user: 'root' });
-  for (const name of ['figures', 'memory', 'views', 'faulty'])
+  for (const name of ['figures', 'memory', 'views', 'administration', 'faulty'])
     await connection.query(`CREATE DATABASE ${name} CHARACTER SET utf8mb4`);
   await connection.end();
   return port;
@@ -253,6 +263,7 @@ async function measure(database: (name: string) => Record<string, string>): Prom
     await add('export', () => measureExport(database('views')));
   }
   await add('faulty', () => measureFaulty(generated(size, '000000'), database('faulty')));
+  await add('administration', () => measureAdministration(database('administration')));
   return figures;
 }
 

@@ -3,6 +3,7 @@ import { getDatabase } from '../server/config/database.ts';
 import { startServer } from '../server/index.ts';
 import { progressEmitters } from '../server/services/intake/progress.ts';
 import { generateToken } from '../server/base/tokens.ts';
+import { storeManyUsers } from './administration.ts';
 import { measureFirmPeriods } from './firmPeriods.ts';
 import { measureGroupReport } from './groups.ts';
 import { storeLargeCompany, storeResults } from './largeImport.ts';
@@ -18,7 +19,16 @@ import { measureValuation } from './valuation.ts';
  * others are measured here, since they store much themselves.
  */
 export type Question =
-  'report' | 'company' | 'results' | 'tools' | 'group' | 'periods' | 'portfolio' | 'valuation' | 'products';
+  | 'report'
+  | 'company'
+  | 'results'
+  | 'tools'
+  | 'group'
+  | 'periods'
+  | 'portfolio'
+  | 'valuation'
+  | 'products'
+  | 'administration';
 
 export interface Report {
   steps: Moment[];
@@ -75,6 +85,7 @@ async function answer(question: unknown): Promise<void> {
     portfolio: async () => measurePortfolio(base, await user('maria@exemplu.ro')),
     valuation: () => measureValuation(base, dan),
     products: async () => measureProducts(base, await user('nina@exemplu.ro')),
+    administration: () => storeManyUsers(users),
   };
   process.send?.((await answers[question as Question]()) ?? null);
 }

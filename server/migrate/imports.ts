@@ -1,4 +1,4 @@
-import type { Database } from '../config/database.ts';
+import type { Database, Statements } from '../config/database.ts';
 
 export const imports = `CREATE TABLE IF NOT EXISTS imports (
   id INT AUTO_INCREMENT PRIMARY KEY,
@@ -121,6 +121,83 @@ export async function countOlderResults(db: Database): Promise<void> {
   for (const { id } of uncounted) await db.run(storeCounts, [id]);
 }
 
+/**
+ * The findings among these counts, those of an import in one row, since statistics over all imports cannot read
+ * millions of counts. `latest` is the time of the newest.
+ */
+export const importFindings = `CREATE TABLE IF NOT EXISTS import_findings (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  import_id INT NOT NULL,
+  latest DATETIME NOT NULL,
+  found MEDIUMTEXT NOT NULL,
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
+/** For each time at which results were stored: type, errors and warnings, type, errors and warnings, and so on. */
+export type StoredFindings = [time: string, counts: number[]][];
+
+/** Category and code of the types in there. One may stand here twice, when two imports met it first. */
+export const findingTypes = `CREATE TABLE IF NOT EXISTS finding_types (
+  id INT AUTO_INCREMENT PRIMARY KEY,
+  categorie VARCHAR(100) NOT NULL,
+  cod_regula VARCHAR(50)
+)`;
+
+/** Gathers the counts of one import anew. */
+export async function storeFindings(db: Statements, importId: number): Promise<void> {
+  const counts = await db.all<Count>(
+    `SELECT categorie, cod_regula, created_at, SUM(CASE WHEN status = 'eroare' THEN results ELSE 0 END) AS errors,
+       SUM(CASE WHEN status = 'avertisment' THEN results ELSE 0 END) AS warnings
+     FROM result_counts WHERE import_id = ? GROUP BY created_at, categorie, cod_regula ORDER BY created_at`,
+    [importId],
+  );
+  const known = await db.all<Type & { id: number }>('SELECT id, categorie, cod_regula FROM finding_types');
+  const types = new Map(known.map((type) => [keyOf(type), type.id]));
+  const times = new Map<string, number[]>();
+  for (const { created_at, errors, warnings, ...type } of counts) {
+    const found = times.get(created_at) ?? [];
+    times.set(created_at, found);
+    if (errors + warnings > 0) found.push(types.get(keyOf(type)) ?? (await addType(type)), errors, warnings);
+  }
+  const values = [
+    counts.at(-1)?.created_at ?? '1970-01-01 00:00:00',
+    JSON.stringify([...times] satisfies StoredFindings),
+    importId,
+  ];
+  const { changes } = await db.run(
+    'UPDATE import_findings SET latest = ?, found = ? WHERE import_id = ?',
+    values,
+  );
+  if (changes > 0) return;
+  await db.run('INSERT INTO import_findings (latest, found, import_id) VALUES (?, ?, ?)', values);
+
+  async function addType({ categorie, cod_regula }: Type): Promise<number> {
+    const insert = 'INSERT INTO finding_types (categorie, cod_regula) VALUES (?, ?)';
+    return (await db.run(insert, [categorie, cod_regula])).lastInsertRowid;
+  }
+}
+
+const keyOf = ({ categorie, cod_regula }: Type) => `${cod_regula ?? ''} ${categorie}`;
+
+interface Type {
+  categorie: string;
+  cod_regula: string | null;
+}
+
+interface Count extends Type {
+  created_at: string;
+  errors: number;
+  warnings: number;
+}
+
+export async function gatherOlderFindings(db: Database): Promise<void> {
+  const scattered = await db.all<{ id: number }>(
+    `SELECT id FROM imports WHERE NOT EXISTS (SELECT 1 FROM import_findings WHERE import_id = imports.id)
+       AND EXISTS (SELECT 1 FROM result_counts WHERE import_id = imports.id)`,
+  );
+  for (const { id } of scattered) await storeFindings(db, id);
+}
+
 /** What a result finds fault with. */
 export const subjectOfResult = {
   subject_kind: 'VARCHAR(20)',
@@ -132,7 +209,8 @@ export const subjectOfResult = {
 export const importIndexes = [
   'CREATE INDEX idx_imports_user ON imports(user_id)',
   'CREATE INDEX idx_verificari_import ON verificari(import_id)',
-  'CREATE INDEX idx_verificari_cod_created ON verificari(cod_regula, created_at)',
+  // The findings of one rule, import by import.
+  'CREATE INDEX idx_verificari_cod_import ON verificari(cod_regula, import_id)',
 ];
 
 /** The pages of a long list of results come in the order of this one. */

@@ -48,7 +48,7 @@ describe('an empty database', () => {
   });
 
   it('gets every table, and the columns added later behind those of the first definition', async () => {
-    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(61);
+    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(63);
     const columns = fresh.filter(({ table_name }) => table_name === 'imports').map(({ name }) => name);
     expect(columns.slice(21, 27)).toEqual([
       'ok_count',
@@ -249,6 +249,9 @@ describe('an old database', () => {
     expect(await db.all(counts)).toEqual([
       { cod_regula: null, status: 'ok', results: 1 },
       { cod_regula: 'TVA-001', status: 'eroare', results: 2 },
+    ]);
+    expect(await db.all('SELECT found FROM import_findings')).toEqual([
+      { found: expect.stringMatching(/^\[\["[^"]+",\[\d+,2,0\]\]\]$/) as string },
     ]);
   });
 

@@ -115,8 +115,6 @@ const steps: Step[] = [
   // An insolvency has hundreds of hearings.
   widened('dosare_urmarite', { snapshot: 'MEDIUMTEXT' }),
   tables(accounts.auditLog),
-  index('CREATE INDEX idx_audit_user ON audit_log(user_id)'),
-  index('CREATE INDEX idx_audit_date ON audit_log(created_at)'),
   tables(firms.firme),
   tables(accounts.cifHistory),
   index('CREATE INDEX idx_cif_history_user ON cif_history(user_id)'),
@@ -212,11 +210,19 @@ const steps: Step[] = [
 
   accounts.ticketsWithoutAccount,
   columns('users', { last_login: 'DATETIME' }),
-  // Statistics over all firms: of a period, and of one rule.
-  index('CREATE INDEX idx_result_counts_date ON result_counts(created_at)'),
-  index('CREATE INDEX idx_result_counts_code ON result_counts(cod_regula, categorie)'),
   // Administrators see when each account did something last.
   index('CREATE INDEX idx_audit_user_date ON audit_log(user_id, created_at)'),
+
+  tables(imports.findingTypes, imports.importFindings),
+  index('CREATE INDEX idx_import_findings ON import_findings(import_id)'),
+  imports.gatherOlderFindings,
+  // Statistics over all firms read those of one rule, import by import.
+  index('CREATE INDEX idx_result_counts_code_import ON result_counts(cod_regula, import_id)'),
+  withoutIndexes('result_counts', 'idx_result_counts_date', 'idx_result_counts_code'),
+  withoutIndexes('verificari', 'idx_verificari_cod_created'),
+  // Who did the most in a period is read from this one alone.
+  index('CREATE INDEX idx_audit_date_user ON audit_log(created_at, user_id, action)'),
+  withoutIndexes('audit_log', 'idx_audit_date', 'idx_audit_user'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

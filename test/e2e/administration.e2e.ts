@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
-import { storeCounts } from '../../server/migrate/imports.ts';
+import { countAgain } from '../../server/services/corelatii/resultCounts.ts';
 import { createUser } from '../fixtures/importFixture.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
@@ -73,7 +73,7 @@ test('statistics tell what is found at many firms, and who comes from where', as
         [id, category, code, status, details],
       );
     }
-    await db.run(storeCounts, [id]);
+    await countAgain(db, id, []);
   }
   await db.run(
     "INSERT INTO site_visits (path, referrer, ip) VALUES ('/', 'https://www.google.com/', '1.1.1.1')",

@@ -1,5 +1,5 @@
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
-import { storeCounts } from '../../migrate/imports.ts';
+import { storeCounts, storeFindings } from '../../migrate/imports.ts';
 import { cutText } from '../../utils/cutText.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import type { ResultStatus, VerificationResult } from './results.ts';
@@ -117,4 +117,5 @@ async function setCounters(transaction: Statements, importId: number): Promise<v
     `UPDATE imports SET errors_count = ${count}, warnings_count = ${count}, ok_count = ${count} WHERE id = ?`,
     [importId, 'eroare', importId, 'avertisment', importId, 'ok', importId],
   );
+  await storeFindings(transaction, importId);
 }

@@ -7,6 +7,7 @@ import { inTurn } from './importChecks.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
 export const importTables = [
+  'import_findings',
   'result_counts',
   'verificari',
   'declaration_comparisons',

@@ -4,8 +4,8 @@ import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
-import { storeCounts } from '../../migrate/imports.ts';
 import { databaseTime } from '../../utils/clock.ts';
+import { countAgain } from '../corelatii/resultCounts.ts';
 
 const db = getDatabase();
 let server: Awaited<ReturnType<typeof startTestServer>>;
@@ -134,5 +134,5 @@ async function checked(userId: number, cui: string, software: string, found: Fou
       [id, categorie, code, status, details, at],
     );
   }
-  await db.run(storeCounts, [id]);
+  await countAgain(db, id, []);
 }

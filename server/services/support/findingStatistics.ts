@@ -7,7 +7,8 @@ import type {
   FindingType,
   FindingTypeDetail,
 } from '../../../contract/findingStatistics.ts';
-import { getDatabase, type Value } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
+import type { StoredFindings } from '../../migrate/imports.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { findRule } from '../corelatii/rules/index.ts';
@@ -15,23 +16,21 @@ import { findingTexts } from './findingTexts.ts';
 import { startOfPeriod } from './periods.ts';
 
 /*
- * What the checks find at all firms. The results themselves are far too many to count: the counts that every run
- * stores with them are added up. A firm is a company code, whoever uploads its files.
+ * What the checks find at all firms. The results themselves are far too many to count: what every run has gathered of
+ * them for its import is added up. A firm is a company code, whoever uploads its files.
  */
 
 /** The types found at the most firms. */
 export async function findingTypes(period: FindingPeriod) {
-  const imports = await allImports();
-  const types = new Map<string, Tally>();
+  const types = await talliesOfTypes();
   const firms = new Set<string>();
-  for await (const counts of countsSince(period)) {
-    for (const count of counts) {
-      const firm = imports.get(count.import_id)?.firm;
-      tallyOf(types, count).add(count, firm);
-      if (firm) firms.add(firm);
+  for await (const files of checkedFiles(period)) {
+    for (const file of files) {
+      types.add(file);
+      if (file.firm && file.found.length > 0) firms.add(file.firm);
     }
   }
-  const tipuri = [...types.values()].map(typeOf).sort(mostFirms).slice(0, 30);
+  const tipuri = types.found().sort(mostFirms).slice(0, 30);
   return { period, total_firme: firms.size, tipuri };
 }
 
@@ -46,79 +45,102 @@ interface WantedType {
 
 /** All that is stored of one type. */
 export async function findingDetail({ code, category, software }: WantedType): Promise<FindingTypeDetail> {
-  const imports = await allImports();
-  const conditions = [code ? 'cod_regula = ?' : 'cod_regula IS NULL', ...(category ? ['categorie = ?'] : [])];
-  const stored = await getDatabase().all<StoredCount>(
-    `SELECT import_id, categorie, cod_regula, status, results, created_at FROM result_counts
-     WHERE ${conditions.join(' AND ')} AND status IN ('eroare', 'avertisment')`,
-    [code, category].filter(Boolean),
-  );
-  const counts = stored.filter(({ import_id }) => !software || imports.get(import_id)?.software === software);
+  const counts = await countsOf({ code, category, software });
+  const firms = new Map(counts.map(({ import_id, cui }) => [import_id, cuiCanonic(cui)]));
 
-  const whole = new Tally(counts[0] ?? { categorie: '', cod_regula: null });
+  const categorie = counts[0]?.categorie ?? null;
+  const whole = new Tally();
   const months = new Map<string, Tally>();
   const firstMonth = monthsAgo(11);
-  for (const count of counts) {
-    const firm = imports.get(count.import_id)?.firm;
-    whole.add(count, firm);
-    const month = monthOf(count.created_at);
-    if (month < firstMonth) continue;
-    const tally = months.get(month) ?? new Tally(count);
-    months.set(month, tally);
-    tally.add(count, firm);
+  for (const { import_id, status, results, created_at } of counts) {
+    const month = monthOf(created_at);
+    for (const tally of month < firstMonth ? [whole] : [whole, tallyOf(months, month)]) {
+      const firm = firms.get(import_id) ?? '';
+      if (status === 'eroare') tally.add(results, 0, firm);
+      else tally.add(0, results, firm);
+    }
   }
-  const categorie = counts[0]?.categorie ?? null;
-  const firmOf = (importId: number) => imports.get(importId)?.firm;
   return {
-    ...typeOf(whole),
-    tip: code || category,
+    ...typeOf(whole, category, code || null),
     categorie,
-    cod: code || null,
     descriere: findRule(code, categorie)?.finds ?? null,
-    max_pe_firma: Math.max(0, ...whole.firms.values()),
-    ...(await findingTexts(code, counts, firmOf)),
+    max_pe_firma: [...whole.firms.values()].reduce((most, found) => Math.max(most, found), 0),
+    ...(await findingTexts(code, counts, (importId) => firms.get(importId))),
     trend: [...months]
-      .map(([luna, { firms, found }]) => ({ luna, firme: firms.size, aparitii: found }))
+      .map(([luna, { firms: those, found }]) => ({ luna, firme: those.size, aparitii: found }))
       .sort((a, b) => (a.luna < b.luna ? -1 : 1)),
   };
 }
 
+/** In slices of imports, between which others have their turn. */
+async function countsOf({ code, category, software }: WantedType): Promise<StoredCount[]> {
+  const db = getDatabase();
+  const type = code ? 'cod_regula = ?' : 'cod_regula IS NULL';
+  const ends = await db.get<{ first: number | null; last: number | null }>(
+    `SELECT MIN(import_id) AS first, MAX(import_id) AS last FROM result_counts WHERE ${type}`,
+    code ? [code] : [],
+  );
+  const values = [code, category, software].filter(Boolean);
+  const counts: StoredCount[] = [];
+  for (let first = ends?.first ?? 1; first <= (ends?.last ?? 0); first += sliceLength) {
+    const some = await db.all<StoredCount>(
+      `SELECT counted.import_id, counted.categorie, counted.status, counted.results, counted.created_at, file.cui
+       FROM result_counts counted JOIN imports file ON file.id = counted.import_id
+       WHERE counted.${type}${category ? ' AND counted.categorie = ?' : ''}${software ? ' AND file.software = ?' : ''}
+         AND counted.import_id BETWEEN ? AND ? AND counted.status IN ('eroare', 'avertisment')`,
+      [...values, first, first + sliceLength - 1],
+    );
+    for (const count of some) counts.push(count);
+    await turnOfEventLoop();
+  }
+  return counts;
+}
+
+export interface StoredCount {
+  import_id: number;
+  categorie: string;
+  status: string;
+  results: number;
+  created_at: string;
+  cui: string | null;
+}
+
 /** By the program that wrote the file: one that has far more of a code than others points at a false alarm. */
 export async function findingsByApplication(period: FindingPeriod) {
-  const imports = await allImports();
-  const programs = new Map<string, { imports: Set<number>; tally: Tally }>();
-  for await (const counts of countsSince(period, { anyStatus: true, ofAnyType: true })) {
-    for (const count of counts) {
-      const { software, firm } = imports.get(count.import_id) ?? {};
+  const programs = new Map<string, { files: number; tally: Tally }>();
+  for await (const files of checkedFiles(period)) {
+    for (const { firm, software, found } of files) {
       if (!software) continue;
-      const program = programs.get(software) ?? { imports: new Set(), tally: new Tally(count) };
+      const program = programs.get(software) ?? { files: 0, tally: new Tally() };
       programs.set(software, program);
-      program.imports.add(count.import_id);
-      program.tally.add(count, firm);
+      program.files += 1;
+      let [errors, warnings] = [0, 0];
+      for (const counts of found) {
+        for (let i = 0; i < counts.length; i += 3) {
+          errors += counts[i + 1] ?? 0;
+          warnings += counts[i + 2] ?? 0;
+        }
+      }
+      program.tally.add(errors, warnings, firm);
     }
   }
-  const aplicatii = [...programs].map(([software, { imports: files, tally }]): ApplicationFindings => {
-    const { firme, aparitii: total, erori, avertismente } = typeOf(tally);
-    const medie = average(total, files.size);
-    return { software, importuri: files.size, firme, erori, avertismente, total, medie };
+  const aplicatii = [...programs].map(([software, { files, tally }]): ApplicationFindings => {
+    const { found: total, firms, errors: erori, warnings: avertismente } = tally;
+    const medie = average(total, files);
+    return { software, importuri: files, firme: firms.size, erori, avertismente, total, medie };
   });
   return { period, aplicatii: aplicatii.sort((a, b) => b.total - a.total) };
 }
 
 export async function codesOfApplication(software: string, period: FindingPeriod) {
-  const imports = await allImports();
-  const types = new Map<string, Tally>();
-  const files = new Set<number>();
-  for await (const counts of countsSince(period, { anyStatus: true })) {
-    for (const count of counts) {
-      const file = imports.get(count.import_id);
-      if (file?.software !== software) continue;
-      files.add(count.import_id);
-      if (isFinding(count)) tallyOf(types, count).add(count, file.firm);
-    }
+  const types = await talliesOfTypes();
+  let importuri = 0;
+  for await (const files of checkedFiles(period, software)) {
+    importuri += files.length;
+    for (const file of files) types.add(file);
   }
-  const coduri = [...types.values()]
-    .map(typeOf)
+  const coduri = types
+    .found()
     .sort(mostFound)
     .slice(0, 40)
     .map(({ tip, categorie, aparitii, firme }): ApplicationCode => ({
@@ -126,57 +148,62 @@ export async function codesOfApplication(software: string, period: FindingPeriod
       categorie,
       aparitii,
       firme,
-      medie: average(aparitii, files.size),
+      medie: average(aparitii, importuri),
     }));
-  return { software, period, importuri: files.size, coduri };
+  return { software, period, importuri, coduri };
 }
-
-export interface StoredCount {
-  import_id: number;
-  categorie: string;
-  cod_regula: string | null;
-  status: string;
-  results: number;
-  created_at: string;
-}
-
-const isFinding = ({ status }: Pick<StoredCount, 'status'>) =>
-  status === 'eroare' || status === 'avertisment';
 
 /** Adds up what was found of one type. */
 class Tally {
-  readonly categorie: string;
-  readonly cod: string | null;
   /** How much of it each firm has; a file without a company code belongs to none. */
   readonly firms = new Map<string, number>();
   errors = 0;
   warnings = 0;
 
-  constructor({ categorie, cod_regula }: Pick<StoredCount, 'categorie' | 'cod_regula'>) {
-    this.categorie = categorie;
-    this.cod = cod_regula;
-  }
-
   get found(): number {
     return this.errors + this.warnings;
   }
 
-  add({ status, results }: Pick<StoredCount, 'status' | 'results'>, firm: string | undefined): void {
-    if (status === 'eroare') this.errors += results;
-    else if (status === 'avertisment') this.warnings += results;
-    // A firm whose files were only checked counts for a program, and for nothing that was found.
-    if (firm) this.firms.set(firm, (this.firms.get(firm) ?? 0) + (isFinding({ status }) ? results : 0));
+  add(errors: number, warnings: number, firm: string): void {
+    this.errors += errors;
+    this.warnings += warnings;
+    if (firm) this.firms.set(firm, (this.firms.get(firm) ?? 0) + errors + warnings);
   }
 }
 
-function tallyOf(types: Map<string, Tally>, count: StoredCount): Tally {
-  const key = `${count.categorie}\0${count.cod_regula ?? ''}`;
-  const tally = types.get(key) ?? new Tally(count);
-  types.set(key, tally);
+/** A tally for each type that was ever found. */
+async function talliesOfTypes() {
+  const types = await getDatabase().all<{ id: number; categorie: string; cod_regula: string | null }>(
+    'SELECT id, categorie, cod_regula FROM finding_types',
+  );
+  const named = new Map<string, Tally>();
+  const tallies: (Tally | undefined)[] = [];
+  for (const { id, categorie, cod_regula } of types)
+    tallies[id] = tallyOf(named, `${cod_regula ?? ''} ${categorie}`);
+  return {
+    add({ found, firm }: CheckedFile): void {
+      for (const counts of found) {
+        for (let i = 0; i < counts.length; i += 3) {
+          tallies[counts[i] ?? 0]?.add(counts[i + 1] ?? 0, counts[i + 2] ?? 0, firm);
+        }
+      }
+    },
+    found: () =>
+      [...named].flatMap(([type, tally]) => {
+        const end = type.indexOf(' ');
+        return tally.found > 0 ? [typeOf(tally, type.slice(end + 1), type.slice(0, end) || null)] : [];
+      }),
+  };
+}
+
+function tallyOf(tallies: Map<string, Tally>, key: string): Tally {
+  let tally = tallies.get(key);
+  if (!tally) tallies.set(key, (tally = new Tally()));
   return tally;
 }
 
-function typeOf({ categorie, cod, firms, found, errors, warnings }: Tally): FindingType {
+function typeOf(tally: Tally, categorie: string, cod: string | null): FindingType {
+  const { firms, found, errors, warnings } = tally;
   const tip = cod ?? categorie;
   return { tip, categorie, cod, firme: firms.size, aparitii: found, erori: errors, avertismente: warnings };
 }
@@ -193,45 +220,46 @@ function average(total: number, count: number): number {
   return count > 0 ? Math.round((total * 10) / count) / 10 : 0;
 }
 
-async function allImports(): Promise<Map<number, { firm: string; software: string | null }>> {
-  const rows = await getDatabase().all<{ id: number; cui: string | null; software: string | null }>(
-    'SELECT id, cui, software FROM imports',
-  );
-  return new Map(rows.map(({ id, cui, software }) => [id, { firm: cuiCanonic(cui), software }]));
+interface CheckedFile {
+  firm: string;
+  software: string | null;
+  /** In each: type, errors and warnings, type, errors and warnings, and so on. */
+  found: number[][];
 }
 
-/** The stored counts of a period, in slices, between which others have their turn. */
-async function* countsSince(
-  period: FindingPeriod,
-  { anyStatus = false, ofAnyType = false } = {},
-): AsyncGenerator<StoredCount[]> {
-  const db = getDatabase();
-  const since = period === 'all' ? null : startOfPeriod(period);
-  const conditions = [
-    ...(anyStatus ? [] : ["status IN ('eroare', 'avertisment')"]),
-    ...(since ? ['created_at >= ?'] : []),
-  ];
-  const values: Value[] = since ? [since] : [];
-  const ends = await db.get<{ first: number | null; last: number | null }>(
-    `SELECT MIN(id) AS first, MAX(id) AS last FROM result_counts ${since ? 'WHERE created_at >= ?' : ''}`,
-    values,
-  );
-  const last = ends?.last ?? 0;
-  // Fewer rows to add up where the types do not matter.
-  const columns = ofAnyType
-    ? "import_id, '' AS categorie, NULL AS cod_regula, status, SUM(results) AS results"
-    : 'import_id, categorie, cod_regula, status, results';
-  for (let first = ends?.first ?? 1; first <= last; first += sliceLength) {
-    yield await db.all<StoredCount>(
-      `SELECT ${columns} FROM result_counts WHERE ${['id BETWEEN ? AND ?', ...conditions].join(' AND ')}
-       ${ofAnyType ? 'GROUP BY import_id, status' : ''}`,
-      [first, first + sliceLength - 1, ...values],
+/** The imports checked in a period, with what was found then, in slices between which others have their turn. */
+async function* checkedFiles(period: FindingPeriod, software = ''): AsyncGenerator<CheckedFile[]> {
+  const since = period === 'all' ? '' : startOfPeriod(period);
+  let last = 0;
+  for (;;) {
+    const rows = await getDatabase().all<StoredFile>(
+      `SELECT stored.id, stored.found, file.cui, file.software
+       FROM import_findings stored JOIN imports file ON file.id = stored.import_id
+       WHERE stored.id > ? AND stored.latest >= ?${software ? ' AND file.software = ?' : ''}
+       ORDER BY stored.id LIMIT ${sliceLength}`,
+      [last, since || '1000-01-01 00:00:00', ...(software ? [software] : [])],
     );
+    yield rows.map(({ cui, found, ...file }) => ({
+      firm: cuiCanonic(cui),
+      software: file.software,
+      found: (JSON.parse(found) as StoredFindings).flatMap(([time, counts]) =>
+        time >= since && counts.length > 0 ? [counts] : [],
+      ),
+    }));
+    if (rows.length < sliceLength) return;
+    last = rows.at(-1)?.id ?? 0;
     await turnOfEventLoop();
   }
 }
 
-const sliceLength = 20_000;
+interface StoredFile {
+  id: number;
+  found: string;
+  cui: string | null;
+  software: string | null;
+}
+
+const sliceLength = 1000;
 
 function monthsAgo(count: number): string {
   const [year = 0, month = 0] = romanianDate().split('-').map(Number);

@@ -7,6 +7,7 @@ import { textOfHtml } from '../../utils/html.ts';
 import { placeholders } from '../../utils/lists.ts';
 import type { StoredCount } from './findingStatistics.ts';
 
+/** None for imports that were not asked for. */
 type FirmOf = (importId: number) => string | undefined;
 
 /** What only the results themselves tell of a type; their texts name partners and amounts, so no text leaves. */
@@ -22,8 +23,9 @@ export async function findingTexts(
 
   for await (const findings of findingsOf(code, counts)) {
     for (const { import_id, detalii, referinta_legala } of findings) {
+      const firm = firmOf(import_id);
+      if (firm === undefined) continue;
       if (referinta_legala) laws.add(referinta_legala);
-      const firm = firmOf(import_id) ?? '';
       const kind = kinds?.of.findIndex(({ sign }) => detalii?.includes(sign)) ?? -1;
       const bucket = buckets[kind];
       if (bucket) {
@@ -86,11 +88,14 @@ interface Partner {
 
 /** Programs write one partner in many ways: the code tells who it is. */
 function notePartner(partners: Map<string, Partner>, details: string, firm: string): void {
-  const [, code, name = ''] = /^CUI (.+?) \((.*?)(?:, [^,()]*)?\) /.exec(textOfHtml(details)) ?? [];
+  const [, code, name = ''] = /^CUI (.+?) \((.*?)(?:, [^,()]*)?\) /.exec(details) ?? [];
   if (!code) return;
   const cif = canon(code);
-  const partner = partners.get(cif) ?? { cif, denumire: name, firms: new Set(), found: 0 };
-  partners.set(cif, partner);
+  let partner = partners.get(cif);
+  if (!partner) {
+    partner = { cif, denumire: textOfHtml(name), firms: new Set(), found: 0 };
+    partners.set(cif, partner);
+  }
   partner.firms.add(firm);
   partner.found += 1;
 }
@@ -114,29 +119,22 @@ interface Finding {
   referinta_legala: string | null;
 }
 
-/** Import by import, since that is how an index finds them; several small ones at once. */
+/** More than a thousand at once, import after import. */
 async function* findingsOf(code: string, counts: StoredCount[]): AsyncGenerator<Finding[]> {
   const categories = [...new Set(counts.map(({ categorie }) => categorie))];
-  const sizes = new Map<number, number>();
-  for (const { import_id, results } of counts) sizes.set(import_id, (sizes.get(import_id) ?? 0) + results);
-  let imports: number[] = [];
-  let size = 0;
-  for (const [importId, results] of sizes) {
-    imports.push(importId);
+  const ordered = counts.toSorted((a, b) => a.import_id - b.import_id);
+  let [first, size] = [0, 0];
+  for (const [i, { import_id, results }] of ordered.entries()) {
+    first ||= import_id;
     size += results;
-    if (size < 2000 && imports.length < 200) continue;
-    yield await read(imports);
-    await turnOfEventLoop();
-    [imports, size] = [[], 0];
-  }
-  if (imports.length > 0) yield await read(imports);
-
-  function read(some: number[]) {
-    return getDatabase().all<Finding>(
+    if (ordered[i + 1]?.import_id === import_id || (size < 1500 && i < ordered.length - 1)) continue;
+    yield await getDatabase().all<Finding>(
       `SELECT import_id, detalii, referinta_legala FROM ${currentResults}
-       WHERE import_id IN (${placeholders(some)}) AND status IN ('eroare', 'avertisment')
+       WHERE import_id BETWEEN ? AND ? AND status IN ('eroare', 'avertisment')
          AND categorie IN (${placeholders(categories)}) AND ${code ? 'cod_regula = ?' : 'cod_regula IS NULL'}`,
-      [...some, ...categories, ...(code ? [code] : [])],
+      [first, import_id, ...categories, ...(code ? [code] : [])],
     );
+    await turnOfEventLoop();
+    [first, size] = [0, 0];
   }
 }

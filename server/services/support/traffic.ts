@@ -8,39 +8,48 @@ import type {
 } from '../../../contract/traffic.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
-import { startOfPeriod } from './periods.ts';
+import { startOfPeriod, tenDaysEach } from './periods.ts';
 import { ownSite } from './widgetTracker.ts';
 
 /** Who opened the public pages in the last days, and where they came from. */
 export async function siteVisits(days: number): Promise<TrafficRoutes['GET /admin/vizite']> {
   const db = getDatabase();
-  const since = [databaseTime(new Date(Date.now() - days * 86_400_000))];
-  const visits = await db.get<{ total: number; visitors: number }>(
-    'SELECT COUNT(*) AS total, COUNT(DISTINCT ip) AS visitors FROM site_visits WHERE ts >= ?',
-    since,
-  );
-  const origins = await db.all<Origin & { n: number }>(
-    'SELECT utm, referrer, COUNT(*) AS n FROM site_visits WHERE ts >= ? GROUP BY utm, referrer',
-    since,
-  );
+  const since = databaseTime(new Date(Date.now() - days * 86_400_000));
+  const visitors = new Set<string>();
   const sources = new Map<string, number>();
-  for (const { n, ...origin } of origins) {
-    const source = sourceOf(origin);
-    sources.set(source, (sources.get(source) ?? 0) + n);
+  /** By campaign and page before: addresses take their time to read. */
+  const known = new Map<string, string>();
+  const pages = new Map<string | null, number>();
+  let total = 0;
+  const count = <Key>(counts: Map<Key, number>, key: Key) => counts.set(key, (counts.get(key) ?? 0) + 1);
+  for await (const span of tenDaysEach(since)) {
+    const visits = await db.all<Omit<SiteVisit, 'ts' | 'sursa'>>(
+      'SELECT path, referrer, utm, ip FROM site_visits WHERE ts >= ? AND ts < ?',
+      span,
+    );
+    total += visits.length;
+    for (const { path, ip, ...origin } of visits) {
+      if (ip !== null) visitors.add(ip);
+      count(pages, path);
+      const key = `${origin.utm}\0${origin.referrer}`;
+      const source = known.get(key) ?? sourceOf(origin);
+      known.set(key, source);
+      count(sources, source);
+    }
   }
   const recent = await db.all<Omit<SiteVisit, 'sursa'>>(
     'SELECT ts, path, referrer, utm, ip FROM site_visits WHERE ts >= ? ORDER BY ts DESC, id DESC LIMIT 200',
-    since,
+    [since],
   );
   return {
     zile: days,
-    total: visits?.total ?? 0,
-    unici: visits?.visitors ?? 0,
+    total,
+    unici: visitors.size,
     surse: [...sources].map(([sursa, n]) => ({ sursa, n })).sort((a, b) => b.n - a.n),
-    pagini: await db.all(
-      'SELECT path, COUNT(*) AS n FROM site_visits WHERE ts >= ? GROUP BY path ORDER BY n DESC, path LIMIT 20',
-      since,
-    ),
+    pagini: [...pages]
+      .map(([path, n]) => ({ path, n }))
+      .sort((a, b) => b.n - a.n || ((a.path ?? '') < (b.path ?? '') ? -1 : 1))
+      .slice(0, 20),
     recente: recent.map((visit) => ({ ...visit, sursa: sourceOf(visit) })),
   };
 }
@@ -64,13 +73,35 @@ export async function widgetInstalls(): Promise<TrafficRoutes['GET /admin/widget
 /** The hundred who did the most. */
 export async function usageRanking(period: UsagePeriod): Promise<TrafficRoutes['GET /admin/usage']> {
   const since = startOfPeriod(period);
-  const users = await getDatabase().all<Omit<UserActivity, 'de_la'>>(
-    `SELECT users.id, users.email, users.name, done.actiuni, done.uploaduri, done.exporturi, done.ultima
-     FROM (SELECT user_id, COUNT(*) AS actiuni, COUNT(CASE WHEN action LIKE 'upload%' THEN 1 END) AS uploaduri,
+  const done = new Map<number, Usage>();
+  for await (const span of tenDaysEach(since)) {
+    const counted = await getDatabase().all<Usage>(
+      `SELECT user_id, COUNT(*) AS actiuni, COUNT(CASE WHEN action LIKE 'upload%' THEN 1 END) AS uploaduri,
          COUNT(CASE WHEN action LIKE 'export%' THEN 1 END) AS exporturi, MAX(created_at) AS ultima
-       FROM audit_log WHERE created_at >= ? GROUP BY user_id) done
-     JOIN users ON users.id = done.user_id ORDER BY done.actiuni DESC, done.ultima DESC LIMIT 100`,
-    [since],
+       FROM audit_log WHERE created_at >= ? AND created_at < ? GROUP BY user_id`,
+      span,
+    );
+    for (const usage of counted) {
+      const earlier = done.get(usage.user_id);
+      for (const count of ['actiuni', 'uploaduri', 'exporturi'] as const)
+        usage[count] += earlier?.[count] ?? 0;
+      done.set(usage.user_id, usage);
+    }
+  }
+  const most = [...done.values()]
+    .sort((a, b) => b.actiuni - a.actiuni || (a.ultima > b.ultima ? -1 : 1))
+    .slice(0, 100);
+  const users = await getDatabase().all<Pick<UserActivity, 'id' | 'email' | 'name'>>(
+    `SELECT id, email, name FROM users WHERE id IN (${['0', ...most.map(({ user_id }) => user_id)].join(', ')})`,
   );
-  return { period, users: users.map((user) => ({ ...user, de_la: since })) };
+  const known = new Map(users.map((user) => [user.id, user]));
+  return {
+    period,
+    users: most.flatMap(({ user_id, ...usage }) => {
+      const user = known.get(user_id);
+      return user ? [{ ...user, ...usage, de_la: since }] : [];
+    }),
+  };
 }
+
+type Usage = Pick<UserActivity, 'actiuni' | 'uploaduri' | 'exporturi' | 'ultima'> & { user_id: number };

@@ -3,6 +3,8 @@ import { sheetOf, type Column, type Workbook } from '../../base/documents/workbo
 import { pageClause, paging, type PageWanted } from '../../base/paging.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { isoFromDatabase, shownTime } from '../../utils/clock.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { beingDeleted, changeAccount } from '../accounts/accounts.ts';
 import { forgetAccount } from '../accounts/activeAccounts.ts';
@@ -12,13 +14,20 @@ import { readApiKey } from '../accounts/apiKeys.ts';
 export async function usersPage(search: string, wanted: PageWanted) {
   const { from, values } = matching(search);
   const counted = await getDatabase().get<{ total: number }>(`SELECT COUNT(*) AS total FROM ${from}`, values);
-  const users = await usersWithCounts(search, pageClause(wanted));
+  const users = await usersWithCounts(await idsOfUsers(search, pageClause(wanted)));
   return { users, ...paging(counted?.total ?? 0, wanted) };
 }
 
 /** All of them, for a spreadsheet. */
 export async function usersWorkbook(search: string): Promise<Workbook> {
-  return { sheets: [sheetOf('Utilizatori', userColumns, await usersWithCounts(search))] };
+  return { sheets: [sheetOf('Utilizatori', userColumns, eachUser(await idsOfUsers(search)))] };
+}
+
+async function* eachUser(ids: number[]) {
+  for (const slice of slicesOf(ids, 500)) {
+    yield* await usersWithCounts(slice);
+    await turnOfEventLoop();
+  }
 }
 
 const userColumns: Column<ListedUser>[] = [
@@ -94,8 +103,10 @@ export async function systemCounts(): Promise<SystemCounts> {
       'SELECT id, email, name, company_name, created_at FROM users ORDER BY created_at DESC, id DESC LIMIT 10',
     ),
     recentActivity: await db.all(
-      `SELECT entry.*, author.email AS user_email FROM audit_log entry JOIN users author ON author.id = entry.user_id
-       ORDER BY entry.created_at DESC, entry.id DESC LIMIT 20`,
+      `SELECT entry.*, author.email AS user_email
+       FROM (SELECT id FROM audit_log ORDER BY created_at DESC LIMIT 20) latest
+       JOIN audit_log entry ON entry.id = latest.id JOIN users author ON author.id = entry.user_id
+       ORDER BY entry.created_at DESC, entry.id DESC`,
     ),
   };
 }
@@ -105,22 +116,27 @@ type StoredUser = Omit<ListedUser, 'has_api_key' | Counted> & { has_api_key: num
 type Counted =
   'imports_count' | 'failed_imports_count' | 'd394_imports_count' | 'firme_count' | 'last_activity';
 
-/** Each table is counted once for all of them. */
-async function usersWithCounts(search: string, page = ''): Promise<ListedUser[]> {
-  const db = getDatabase();
+async function idsOfUsers(search: string, page = ''): Promise<number[]> {
   const { from, values } = matching(search);
+  const order = 'ORDER BY created_at DESC, id DESC';
+  const users = await getDatabase().all<{ id: number }>(`SELECT id FROM ${from} ${order} ${page}`, values);
+  return users.map(({ id }) => id);
+}
+
+/** Each table is counted once for all of them. */
+async function usersWithCounts(ids: number[]): Promise<ListedUser[]> {
+  if (ids.length === 0) return [];
+  const db = getDatabase();
   const users = await db.all<StoredUser>(
     `SELECT id, email, name, company_name, cui, role, is_active, created_at, updated_at, last_login,
        signup_referrer, signup_landing, signup_utm, COALESCE(api_key, '') <> '' AS has_api_key
-     FROM ${from} ORDER BY created_at DESC, id DESC ${page}`,
-    values,
+     FROM users WHERE id IN (${placeholders(ids)}) ORDER BY created_at DESC, id DESC`,
+    ids,
   );
-  const ids = users.map(({ id }) => id);
-  // A page names its users; a list of all has no use for that.
-  const some = page === '' || ids.length === 0 ? '1 = 1' : `user_id IN (${ids.join(', ')})`;
   const perUser = async <Counts>(counts: string, table: string) => {
     const rows = await db.all<Counts & { user_id: number }>(
-      `SELECT user_id, ${counts} FROM ${table} WHERE ${some} GROUP BY user_id`,
+      `SELECT user_id, ${counts} FROM ${table} WHERE user_id IN (${placeholders(ids)}) GROUP BY user_id`,
+      ids,
     );
     return new Map(rows.map((row) => [row.user_id, row]));
   };
