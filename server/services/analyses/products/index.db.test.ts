@@ -124,7 +124,7 @@ test('what is kept of many months says the same as their invoices, whichever com
     const number = Number(month.slice(5)) + more;
     const lines = (count: number): Line[] =>
       Array.from({ length: count }, (__, line) => [
-        `Produsul ${(number * line) % 11}`,
+        `Șurubul ${(number * line) % 11}`,
         line % 5 === 4 ? -1 : 1 + line,
         10.35 * (1 + ((line + number) % 4)),
         line % 3 === 0 ? { tax_code: '310310', tax_amount: 1.11 } : {},
@@ -132,7 +132,7 @@ test('what is kept of many months says the same as their invoices, whichever com
     const late = `2026-${String(Math.max(1, number - 1)).padStart(2, '0')}-28 Beta`;
     return books(month, { Alfa: lines(9), [late]: lines(4) }, { Gama: lines(7), Delta: lines(3) });
   };
-  const queries = [{}, { from: '2026-03', to: '2026-09' }, { cont: '707', q: 'produsul 1' }, { cont: '704' }];
+  const queries = [{}, { from: '2026-03', to: '2026-09' }, { cont: '707', q: 'șurubul 1' }, { cont: '704' }];
   const analyses = async () => {
     const all = [];
     for (const query of queries) all.push(await computeProductAnalysis(userId, cui, query));
@@ -160,6 +160,10 @@ test('what is kept of many months says the same as their invoices, whichever com
   const first = await expectTheSameAnew();
   expect(first?.months).toEqual(months.slice(0, 10));
   expect(await isMerged()).toBe(true);
+  const called = async (q: string) =>
+    (await computeProductAnalysis(userId, cui, { q })).topSales.map(({ name }) => name).sort();
+  expect(await called('ȘURUBUL 1')).toEqual(['Șurubul 1', 'Șurubul 10']);
+  expect(await called('BUL 10')).toEqual(['Șurubul 10']);
   // Somebody with fewer months has them one by one.
   const other = await createUser(db);
   for (const month of months.slice(0, 8)) await importFixture(db, monthOf(month), { userId: other });

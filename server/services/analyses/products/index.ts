@@ -1,4 +1,4 @@
-import type { AbcClass, ProductAnalysis, ProductQuery } from '../../../../contract/analyses/products.ts';
+import type { ProductAnalysis, ProductQuery } from '../../../../contract/analyses/products.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { singleRuns } from '../../../base/work/background.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -8,7 +8,7 @@ import { periodsOf, type InvoiceKind } from '../../books/index.ts';
 import { findingsAmong } from './findings.ts';
 import { sumsOfFirm } from './firmSums.ts';
 import { ensureImportSums, productKey, type ImportSums } from './importSums.ts';
-import { classesOf, largestPartners, placesByAmount, priceOf, productEntry } from './lists.ts';
+import { largestPartners, priceOf, productEntry, rankingOf } from './lists.ts';
 import { Trade } from './trade.ts';
 
 /**
@@ -90,23 +90,18 @@ async function listed(
   const search = productKey(q);
   const most = Math.min(Number.parseInt(limit, 10) > 0 ? Number.parseInt(limit, 10) : 200, 500);
 
-  /** The largest that are looked for, with their places in `places`. */
-  const shown = async (trade: Trade, places: Uint32Array) => {
+  const shown = async (trade: Trade, ranking: ReturnType<typeof rankingOf>) => {
     const found = search === '' ? null : await trade.productsCalled(search);
+    const places = ranking.largest(most, (place) => !found || found.has(trade.keys[place] ?? 0));
     const entries = [];
     for (const [index, place] of places.entries()) {
-      const key = trade.keys[place] ?? 0;
-      if (found && !found.has(key)) continue;
-      entries.push({ index, ...productEntry(trade, key) });
-      if (entries.length === most) break;
-      if (entries.length % 50 === 0) await turnOfEventLoop();
+      entries.push({ place, entry: productEntry(trade, trade.keys[place] ?? 0) });
+      if (index % 50 === 49) await turnOfEventLoop();
     }
     await turnOfEventLoop();
     return entries;
   };
-  const sold = placesByAmount(sales);
-  const classes = classesOf(sales, sold);
-  const ofClass = (wanted: AbcClass) => classes.filter((abc) => abc === wanted).length;
+  const [ofSales, ofPurchases] = [rankingOf(sales), rankingOf(purchases)];
   return {
     cui,
     company_name: files.at(-1)?.company_name ?? '',
@@ -114,18 +109,18 @@ async function listed(
     months: sales.months,
     totals: { sales: sales.total, purchases: purchases.total },
     productCounts: { sales: sales.keys.length, purchases: purchases.keys.length },
-    topSales: (await shown(sales, sold)).map(({ index, ...entry }) => ({
+    topSales: (await shown(sales, ofSales)).map(({ place, entry }) => ({
       ...entry,
-      abc: classes[index] ?? 'C',
+      abc: ofSales.classOf(place),
     })),
-    topPurchases: (await shown(purchases, placesByAmount(purchases))).map(({ index: _, ...entry }) => entry),
+    topPurchases: (await shown(purchases, ofPurchases)).map(({ entry }) => entry),
     monthlyTotals: sales.months.map((luna, place) => ({
       luna,
       sales: monthly.sales[place] ?? 0,
       purchases: monthly.purchase[place] ?? 0,
     })),
-    abc: { a: ofClass('A'), b: ofClass('B'), c: ofClass('C'), total: classes.length },
-    partners: { clients: await clients.list(), suppliers: await suppliers.list() },
+    abc: ofSales.classes,
+    partners: { clients: clients.list(), suppliers: suppliers.list() },
     ...findings.list(),
   };
 }

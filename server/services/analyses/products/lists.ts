@@ -19,22 +19,46 @@ function byAmount<T extends { amount: number }>(list: readonly T[]): T[] {
   return [...list].sort((a, b) => b.amount - a.amount);
 }
 
-/** The places of all products, the largest first. */
-export function placesByAmount({ amounts }: Trade): Uint32Array {
-  return Uint32Array.from(amounts.keys()).sort((a, b) => (amounts[b] ?? 0) - (amounts[a] ?? 0) || a - b);
-}
-
-/**
- * The products that bring 80 % of the sales are "A", up to 95 % "B"; the largest is always "A". In the order of
- * `places`, which stand by amount.
- */
-export function classesOf({ amounts, total }: Trade, places: Uint32Array): AbcClass[] {
-  let sum = 0;
-  return Array.from(places, (place, index) => {
-    sum += Math.max(0, amounts[place] ?? 0);
+/** Which products of a side are the largest: of equals those that come first. */
+export function rankingOf({ amounts, total }: Trade) {
+  const ascending = Float64Array.from(amounts).sort();
+  let [sum, a, b] = [0, 0, 0];
+  for (const amount of ascending.toReversed()) {
+    sum += Math.max(0, amount);
     const share = total > 0 ? sum / total : 0;
-    return index === 0 || share <= 0.8 ? 'A' : share <= 0.95 ? 'B' : 'C';
-  });
+    if (share <= 0.8 || a === 0) a += 1;
+    else if (share <= 0.95) b += 1;
+    else break;
+  }
+  /** How many are larger. */
+  const rankOf = (place: number) => {
+    const amount = amounts[place] ?? 0;
+    let [low, high] = [0, ascending.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((ascending[middle] ?? 0) <= amount) low = middle + 1;
+      else high = middle;
+    }
+    const larger = ascending.length - low;
+    if (ascending[low - 2] !== amount) return larger;
+    return larger + amounts.slice(0, place).filter((other) => other === amount).length;
+  };
+  return {
+    /** The products that bring 80 % of the sales are "A", up to 95 % "B"; the largest is always "A". */
+    classes: { a, b, c: amounts.length - a - b, total: amounts.length },
+    classOf: (place: number): AbcClass => {
+      const rank = rankOf(place);
+      return rank < a ? 'A' : rank < a + b ? 'B' : 'C';
+    },
+    /** The places of the largest that count. */
+    largest(most: number, counts: (place: number) => boolean): number[] {
+      const largest = new Largest<{ place: number; amount: number }>(most, ({ amount }) => amount);
+      for (const [place, amount] of amounts.entries()) {
+        if (largest.hasRoomFor(amount) && counts(place)) largest.add({ place, amount });
+      }
+      return largest.list().map(({ place }) => place);
+    },
+  };
 }
 
 export function productEntry(trade: Trade, key: number): ProductEntry {
@@ -88,6 +112,7 @@ export function largestPartners(trade: Trade) {
   }));
   /** By place of the partner: his own among the largest. */
   const places = new Int32Array(trade.partners.length).fill(-1);
+  const months = trade.follow(partners);
   for (const [place, partner] of partners.entries()) places[partner.place] = place;
   return {
     look({ key }: Product, deals: Deal[]): void {
@@ -99,9 +124,8 @@ export function largestPartners(trade: Trade) {
         if (own.top.hasRoomFor(amount)) own.top.add({ key, amount, quantity });
       }
     },
-    async list(): Promise<PartnerEntry[]> {
-      const months = await trade.monthsOf(partners);
-      return partners.map(({ name, amount }, place) => {
+    list: (): PartnerEntry[] =>
+      partners.map(({ name, amount }, place) => {
         const { count = 0, top } = bought[place] ?? {};
         const ofMonths = monthly(trade.months, months[place] ?? []);
         return {
@@ -120,8 +144,7 @@ export function largestPartners(trade: Trade) {
             share: amount > 0 ? deal.amount / amount : 0,
           })),
         };
-      });
-    },
+      }),
   };
 }
 

@@ -40,9 +40,9 @@ export interface RowFigures {
   highest: number;
 }
 
-export const noFigures = (): RowFigures => ({
-  ...{ amount: 0, quantity: 0, lines: 0, returns: 0, lowest: Infinity, highest: 0 },
-});
+export function noFigures(): RowFigures {
+  return { amount: 0, quantity: 0, lines: 0, returns: 0, lowest: Infinity, highest: 0 };
+}
 
 /** Reads the figures of a row into an object that is there already; `several` is its place among those, or -1. */
 export function readRow(sums: SideSums, row: number, several: number, figures: RowFigures): void {

@@ -66,14 +66,16 @@ export class Product implements RowFigures {
     this.hasRates = false;
   }
 
-  add({ amount, quantity, lines, returns, lowest, highest }: RowFigures, rate: number): void {
+  add({ amount, quantity, lines, returns, lowest, highest }: RowFigures): void {
     this.amount += amount;
     this.quantity += quantity;
     this.lines += lines;
     this.returns += returns;
-    if (lowest < this.lowest) this.lowest = lowest;
-    if (highest > this.highest) this.highest = highest;
-    if (rate === 0 || rate === this.rate) return;
+    this.lowest = Math.min(this.lowest, lowest);
+    this.highest = Math.max(this.highest, highest);
+  }
+
+  addRate(rate: number): void {
     if (this.rate > 0) this.hasRates = true;
     this.rate = rate;
   }
@@ -112,6 +114,8 @@ export class Trade {
   readonly months: string[];
   readonly partners: Partner[] = [];
   private readonly parts: Part[];
+  /** By partner: his months, if somebody wants to know them. */
+  private readonly followed: (Sum[] | null)[];
 
   /** Of these months, in their order, and of the accounts that begin so. */
   constructor(imports: SideSums[], months: string[], account: string) {
@@ -136,6 +140,7 @@ export class Trade {
       }),
       rowEnds: rowEndsOf(sums),
     }));
+    this.followed = this.partners.map(() => null);
   }
 
   /** What each month came to; and each partner, who keeps it. */
@@ -164,24 +169,10 @@ export class Trade {
     return Array.from(months, round2);
   }
 
-  /** What these partners came to month by month. */
-  async monthsOf(partners: Partner[]): Promise<Sum[][]> {
+  /** These partners' months are added up while the products are read. */
+  follow(partners: Partner[]): Sum[][] {
     const sums = partners.map(() => this.months.map((): Sum => ({ amount: 0, quantity: 0 })));
-    const wanted = new Map(partners.map((partner, place) => [partner, sums[place]]));
-    for (const part of this.parts) {
-      const { amount, quantity, partner, kind } = part.sums;
-      const monthOf = monthsOfKinds(part);
-      const sumsOf = part.partners.map((own) => wanted.get(own) ?? null);
-      for (let row = 0; row < amount.values.length; row += 1) {
-        const own = sumsOf[partner.values[row] ?? 0];
-        const month = monthOf[kind.values[row] ?? 0] ?? -1;
-        const sum = own && month >= 0 ? own[month] : undefined;
-        if (!sum) continue;
-        sum.amount += valueAt(amount, row);
-        sum.quantity += valueAt(quantity, row);
-      }
-      await turnOfEventLoop();
-    }
+    for (const [index, { place }] of partners.entries()) this.followed[place] = sums[index] ?? null;
     return sums;
   }
 
@@ -196,10 +187,14 @@ export class Trade {
   /** The products whose names contain it, in whatever letters. */
   async productsCalled(text: string): Promise<Set<number>> {
     const found = new Set<number>();
+    // Plain letters are the same byte in whatever encoding, and this one is read in no time.
+    const encoding = /^[ -~]*$/.test(text) ? 'latin1' : 'utf8';
     for (const { sums } of this.parts) {
-      const names = textOf(sums.names).toLowerCase().split('\n');
-      for (let place = 0; place < sums.key.values.length; place += 1) {
-        if (names[place]?.includes(text)) found.add(valueAt(sums.key, place));
+      const names = textOf(sums.names, encoding).toLowerCase();
+      let [place, end] = [0, names.indexOf('\n')];
+      for (let at = names.indexOf(text); at >= 0; at = names.indexOf(text, end)) {
+        for (; end < at; place += 1) end = names.indexOf('\n', end + 1);
+        found.add(valueAt(sums.key, place));
       }
       await turnOfEventLoop();
     }
@@ -227,25 +222,11 @@ export class Trade {
 
   /** Reads all products and shows each with its deals, one for each partner; both hold until the next product. */
   async eachProduct(look: (product: Product, deals: Deal[]) => void): Promise<void> {
-    const [product, deals, figures] = [new Product(), new Deals(this.partners.length), noFigures()];
-    const several = this.parts.map(({ sums }) => new SeveralLines(sums));
-    const read = (index: number, _place: number, start: number, end: number) => {
-      const [part, ownSeveral] = [this.parts[index], several[index]];
-      if (!part || !ownSeveral) return;
-      const { sums, kinds, partners } = part;
-      for (let row = start; row < end; row += 1) {
-        const place = ownSeveral.placeOf(row);
-        const kind = kinds[sums.kind.values[row] ?? 0];
-        const partner = partners[sums.partner.values[row] ?? 0];
-        if (!kind || !partner) continue;
-        readRow(sums, row, place, figures);
-        product.add(figures, kind.rate);
-        deals.add(partner, kind.month, figures);
-      }
-    };
+    const [product, deals] = [new Product(), new Deals(this.partners)];
+    const readers = this.parts.map((part) => new PartReader(part, this.followed));
     await eachProductOf(
       this.parts.map(({ sums }) => sums),
-      read,
+      (index, _place, start, end) => readers[index]?.read(start, end, product, deals),
       (key) => {
         if (product.lines === 0) return;
         product.key = key;
@@ -261,21 +242,82 @@ export class Trade {
   }
 }
 
-/** The deals of one product after the other, in the same few objects. */
-class Deals {
-  private readonly all: Deal[] = [];
-  private count = 0;
-  /** By partner: the place of his deal, if it is there. */
+/** Reads the rows of one part in their order: millions, so it makes nothing of them on the way. */
+class PartReader {
+  private readonly sums: SideSums;
+  private readonly several: SeveralLines;
+  private readonly months: Int32Array;
+  private readonly rates: Float64Array;
   private readonly places: Int32Array;
+  private readonly followed: (Sum[] | null)[];
 
-  constructor(partnerCount: number) {
-    this.places = new Int32Array(partnerCount);
+  constructor(part: Part, followed: (Sum[] | null)[]) {
+    this.sums = part.sums;
+    this.several = new SeveralLines(part.sums);
+    this.months = monthsOfKinds(part);
+    this.rates = Float64Array.from(part.kinds, (kind) => kind?.rate ?? 0);
+    this.places = placesOfPartners(part);
+    this.followed = followed;
   }
 
-  add(partner: Partner, month: number, { amount, quantity }: Sum): void {
-    const place = this.places[partner.place] ?? 0;
-    const known = place < this.count ? this.all[place] : undefined;
-    const deal = known?.partner === partner ? known : this.begin(partner);
+  read(start: number, end: number, product: Product, deals: Deals): void {
+    const { sums, months, rates, places, followed } = this;
+    const [kinds, partners] = [sums.kind.values, sums.partner.values];
+    let [amount, quantity, lines, returns, lowest, highest] = [0, 0, 0, 0, Infinity, 0];
+    for (let row = start; row < end; row += 1) {
+      const several = this.several.placeOf(row);
+      const kind = kinds[row] ?? 0;
+      const month = months[kind] ?? -1;
+      if (month < 0) continue;
+      const ownAmount = valueAt(sums.amount, row);
+      const ownQuantity = valueAt(sums.quantity, row);
+      amount += ownAmount;
+      quantity += ownQuantity;
+      if (several >= 0) {
+        lines += valueAt(sums.lines, several);
+        returns += valueAt(sums.returns, several);
+        lowest = Math.min(lowest, valueAt(sums.lowest, several));
+        highest = Math.max(highest, valueAt(sums.highest, several));
+      } else {
+        lines += 1;
+        if (ownAmount < 0 || ownQuantity < 0) returns += 1;
+        else if (ownAmount > 0 && ownQuantity > 0) {
+          const price = ownAmount / ownQuantity;
+          if (price < lowest) lowest = price;
+          if (price > highest) highest = price;
+        }
+      }
+      const rate = rates[kind] ?? 0;
+      if (rate > 0 && rate !== product.rate) product.addRate(rate);
+      const partner = places[partners[row] ?? 0] ?? 0;
+      deals.add(partner, month, ownAmount, ownQuantity);
+      const ofMonth = followed[partner]?.[month];
+      if (!ofMonth) continue;
+      ofMonth.amount += ownAmount;
+      ofMonth.quantity += ownQuantity;
+    }
+    product.add({ amount, quantity, lines, returns, lowest, highest });
+  }
+}
+
+/** The deals of one product after the other, in the same few objects. */
+class Deals {
+  private readonly partners: Partner[];
+  private readonly all: Deal[] = [];
+  private count = 0;
+  /** How many there were of the products before. */
+  private before = 0;
+  /** By partner: how many deals there were before his latest one. */
+  private readonly latest: Int32Array;
+
+  constructor(partners: Partner[]) {
+    this.partners = partners;
+    this.latest = new Int32Array(partners.length).fill(-1);
+  }
+
+  add(partner: number, month: number, amount: number, quantity: number): void {
+    const place = (this.latest[partner] ?? -1) - this.before;
+    const deal = (place >= 0 ? this.all[place] : undefined) ?? this.begin(partner);
     deal.amount += amount;
     deal.quantity += quantity;
     deal.rows += 1;
@@ -286,14 +328,16 @@ class Deals {
   ended(): Deal[] {
     const list = this.all.slice(0, this.count);
     for (const deal of list) deal.amount = round2(deal.amount);
+    this.before += this.count;
     this.count = 0;
     return list;
   }
 
-  private begin(partner: Partner): Deal {
+  private begin(place: number): Deal {
+    const partner = this.partners[place] as Partner;
+    this.latest[place] = this.before + this.count;
     let deal = this.all[this.count];
     if (!deal) this.all.push((deal = { partner, amount: 0, quantity: 0, last: 0, rows: 0 }));
-    this.places[partner.place] = this.count;
     this.count += 1;
     deal.partner = partner;
     deal.amount = 0;
@@ -305,8 +349,8 @@ class Deals {
 }
 
 /** Without a copy of the bytes. */
-const textOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
-  Buffer.from(buffer, byteOffset, byteLength).toString();
+const textOf = ({ buffer, byteOffset, byteLength }: Uint8Array, encoding: BufferEncoding = 'utf8') =>
+  Buffer.from(buffer, byteOffset, byteLength).toString(encoding);
 
 const monthsOfKinds = ({ kinds }: Part) => Int32Array.from(kinds, (kind) => kind?.month ?? -1);
 const placesOfPartners = ({ partners }: Part) => Int32Array.from(partners, ({ place }) => place);
