@@ -17,6 +17,8 @@ it.each([
   [formatAmountRo(0, { zeroAbsent: true }), '-'],
   [formatAmountRo(0.004, { zeroAbsent: true, absent: '—' }), '—'],
   [formatAmountRo(12499.6, { decimals: 0 }), '12.500'],
+  [formatAmountRo(12.25, { decimals: 1 }), '12,3'],
+  [formatAmountRo(-0.04, { decimals: 1 }), '0,0'],
   [formatNumberRo(20000), '20.000'],
   [formatNumberRo(2.5), '2,5'],
   [formatNumberRo(undefined), '-'],

@@ -7,7 +7,7 @@ interface AmountFormat {
   absent?: string;
   /** 0 counts as missing. */
   zeroAbsent?: boolean;
-  decimals?: 0 | 2;
+  decimals?: 0 | 1 | 2;
 }
 
 /** "1.234,50", and "-" for a missing amount. */
@@ -16,7 +16,7 @@ export function formatAmountRo(
   { absent = '-', zeroAbsent = false, decimals = 2 }: AmountFormat = {},
 ): string {
   if (amount === null || amount === undefined || Number.isNaN(amount)) return absent;
-  const rounded = decimals === 2 ? round2(amount) : Math.round(amount) + 0;
+  const rounded = decimals === 2 ? round2(amount) : Math.round(amount * 10 ** decimals) / 10 ** decimals + 0;
   return zeroAbsent && rounded === 0 ? absent : amounts[decimals].format(rounded);
 }
 
@@ -62,6 +62,11 @@ function dateWriter(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
 
 const amounts = {
   0: new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 0, useGrouping: 'always' }),
+  1: new Intl.NumberFormat('ro-RO', {
+    minimumFractionDigits: 1,
+    maximumFractionDigits: 1,
+    useGrouping: 'always',
+  }),
   2: new Intl.NumberFormat('ro-RO', {
     minimumFractionDigits: 2,
     maximumFractionDigits: 2,
