@@ -74,7 +74,9 @@ export function serverProcess(folder: DataFolder, port: number, windowKey: strin
 export function startBeside(name: string, options: Parameters<typeof fork>[2], parameters: string[] = []) {
   const kind = extname(import.meta.filename);
   const loader = () => pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href;
-  const execArgv = kind === '.ts' ? ['--import', loader()] : [];
+  // Other programs need the memory of an office computer more than an import needs its last seconds.
+  const thrifty = ['--optimize-for-size', '--max-semi-space-size=16'];
+  const execArgv = kind === '.ts' ? [...thrifty, '--import', loader()] : thrifty;
   return fork(join(import.meta.dirname, name + kind), parameters, { execArgv, ...options });
 }
 
