@@ -33,7 +33,7 @@ export const balanceRules = rulesOf({
       'Deschideți în jurnal tranzacțiile din această lună ale contului: diferența ar trebui să se regăsească într-o singură înregistrare.',
       {
         accounts: ['4423', '4424', '4426', '4427', '4428'],
-        tip: 'Conturile de TVA se închid la sfârșitul lunii prin <code>4423 = 4424</code> sau <code>4427 = 4426</code>: verificați că nota de închidere există.',
+        tip: 'Conturile de TVA se închid la sfârșitul lunii prin <code>4427 = 4426</code> și <code>4427 = 4423</code> sau <code>4424 = 4426</code>: verificați că nota de închidere există.',
       },
     ],
   },
