@@ -23,6 +23,8 @@ const queries = ['', '&from=2023-02', '&from=2024-01&to=2024-12', '&cont=70', '&
 export async function measureProducts(base: string, owner: User): Promise<ProductFigures> {
   const headers = { Authorization: `Bearer ${owner.token}` };
   const open = async (path: string) => {
+    // A connection that was idle for too long ends now, and not under the request.
+    await wait(20);
     const start = performance.now();
     const reply = await fetch(`${base}/api/${path}`, { headers });
     await reply.text();

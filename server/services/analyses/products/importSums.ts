@@ -66,6 +66,7 @@ async function sumImport(file: ImportRow, tell: (part: number) => void): Promise
 
 interface Line {
   id: number;
+  invoice: number | null;
   description: string | null;
   account: string;
   tax_code: string;
@@ -73,41 +74,36 @@ interface Line {
   vat: number | null;
   quantity: number | null;
   price: number | null;
-  partner: string | null;
-  date: string | null;
 }
 
 async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) => void): Promise<SideSums> {
-  const { invoices, lines, partner: partnerCode } = invoiceTables[side];
-  const books = openBooks(file.id);
-  const names = await books[side === 'sales' ? 'customers' : 'suppliers'].names();
-  const lastMonth = importAsPeriod(file).months.at(-1) ?? '';
+  const { lines } = invoiceTables[side];
   const ends = await getDatabase().get<{ first: number | null; last: number | null }>(
     `SELECT MIN(id) AS first, MAX(id) AS last FROM ${lines} WHERE import_id = ?`,
     [file.id],
   );
   const [first, last] = [ends?.first ?? 1, ends?.last ?? 0];
+  const partners = numbered<SideSums['partners'][number]>();
+  const invoices = await invoicesOf(file, side, partners);
+  const unknown = { partner: -1, month: importAsPeriod(file).months.at(-1) ?? '' };
 
   /** By the text of a line, which most products repeat to the letter. */
   const known = new Map<string, number>();
   const products = numbered<NamedProduct>();
-  const partners = numbered<SideSums['partners'][number]>();
   const kinds = numbered<SideSums['kinds'][number]>();
-  const read = new Lines(last - first + 1);
   /** Of the line before, as it mostly is of the next one. */
-  let latest = { date: '', account: '', taxCode: '', kind: -1 };
-  for await (const slice of books.slices<Line>({
-    select: `line.id, line.description, COALESCE(line.account_id, '') AS account,
-      COALESCE(line.tax_code, '') AS tax_code, COALESCE(${signedAmount(side, 'amount')}, 0) AS amount,
-      ${signedAmount(side, 'tax_amount')} AS vat, line.quantity, line.unit_price AS price,
-      invoice.${partnerCode} AS partner, invoice.invoice_date AS date`,
+  let latest: (SideSums['kinds'][number] & { number: number }) | undefined;
+  const read = new Lines(last - first + 1);
+  for await (const slice of openBooks(file.id).slices<Line>({
+    select: `id, invoice_id AS invoice, description, COALESCE(account_id, '') AS account,
+      COALESCE(tax_code, '') AS tax_code, COALESCE(${signedAmount(side, 'amount')}, 0) AS amount,
+      ${signedAmount(side, 'tax_amount')} AS vat, quantity, unit_price AS price`,
     from: lines,
-    join: `LEFT JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
     where: `NOT ${isVatLine}`,
     length: 4000,
   })) {
     for (const line of slice) {
-      const { description, account, tax_code: taxCode, date } = line;
+      const { description, account, tax_code: taxCode } = line;
       if (description === null) continue;
       let product = known.get(description);
       if (product === undefined) {
@@ -117,27 +113,47 @@ async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) 
         known.set(description, product);
       }
       if (product < 0) continue;
-      const code = line.partner || '?';
-      const partner = partners.of(code, () => ({
-        ...{ id: code, name: decodeXmlReferences(names.get(code) ?? '') },
-      }));
-      if (
-        latest.kind < 0 ||
-        date !== latest.date ||
-        account !== latest.account ||
-        taxCode !== latest.taxCode
-      ) {
-        const month = monthOf(date) ?? lastMonth;
-        const kind = kinds.of(`${month} ${account} ${taxCode}`, () => ({ month, account, taxCode }));
-        latest = { date: date ?? '', account, taxCode, kind };
+      const { partner, month } = invoices.get(line.invoice ?? 0) ?? unknown;
+      if (latest?.month !== month || latest.account !== account || latest.taxCode !== taxCode) {
+        const kind = { month, account, taxCode };
+        latest = { ...kind, number: kinds.of(`${month} ${account} ${taxCode}`, () => kind) };
       }
-      read.add(line, product, partner, latest.kind);
+      const withPartner = partner < 0 ? partners.of('?', () => ({ id: '?', name: '' })) : partner;
+      read.add(line, product, withPartner, latest.number);
     }
     tell(Math.min(1, ((slice.at(-1)?.id ?? last) - first + 1) / (last - first + 1)));
   }
   tell(1);
   const written = await read.write(products.list, partners.list.length, kinds.list.length);
   return written.sums(partners.list, kinds.list);
+}
+
+/** The number of the partner and the month of every invoice. */
+async function invoicesOf(
+  file: ImportRow,
+  side: InvoiceKind,
+  partners: ReturnType<typeof numbered<SideSums['partners'][number]>>,
+): Promise<Map<number, { partner: number; month: string }>> {
+  const { invoices: from, partner } = invoiceTables[side];
+  const books = openBooks(file.id);
+  const names = await books[side === 'sales' ? 'customers' : 'suppliers'].names();
+  const lastMonth = importAsPeriod(file).months.at(-1) ?? '';
+  const invoices = new Map<number, { partner: number; month: string }>();
+  for await (const slice of books.slices<{ id: number; code: string | null; date: string | null }>({
+    select: `id, ${partner} AS code, invoice_date AS date`,
+    from,
+  })) {
+    for (const { id, code, date } of slice) {
+      const written = code || '?';
+      invoices.set(id, {
+        partner: partners.of(written, () => ({
+          ...{ id: written, name: decodeXmlReferences(names.get(written) ?? '') },
+        })),
+        month: monthOf(date) ?? lastMonth,
+      });
+    }
+  }
+  return invoices;
 }
 
 interface NamedProduct {
