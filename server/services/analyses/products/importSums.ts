@@ -87,8 +87,7 @@ async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) 
   const invoices = await invoicesOf(file, side, partners);
   const unknown = { partner: -1, month: importAsPeriod(file).months.at(-1) ?? '' };
 
-  /** By the text of a line, which most products repeat to the letter. */
-  const known = new Map<string, number>();
+  /** By the text of a line; several texts may mean the same product. */
   const products = numbered<NamedProduct>();
   const kinds = numbered<SideSums['kinds'][number]>();
   /** Of the line before, as it mostly is of the next one. */
@@ -105,14 +104,11 @@ async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) 
     for (const line of slice) {
       const { description, account, tax_code: taxCode } = line;
       if (description === null) continue;
-      let product = known.get(description);
-      if (product === undefined) {
+      const product = products.of(description, () => {
         const name = withSingleBlanks(decodeXmlReferences(description));
-        const key = name.toLowerCase();
-        product = key === '' ? -1 : products.of(key, () => ({ key: keyNumber(key), name }));
-        known.set(description, product);
-      }
-      if (product < 0) continue;
+        return { key: keyNumber(name.toLowerCase()), name };
+      });
+      if (products.list[product]?.name === '') continue;
       const { partner, month } = invoices.get(line.invoice ?? 0) ?? unknown;
       if (latest?.month !== month || latest.account !== account || latest.taxCode !== taxCode) {
         const kind = { month, account, taxCode };
@@ -200,11 +196,15 @@ class Lines {
 
   /** Adds up those that have product, partner and kind in common. */
   async write(products: NamedProduct[], partnerCount: number, kindCount: number): Promise<SumsWriter> {
-    const byKey = Uint32Array.from(products.keys()).sort(
-      (a, b) => (products[a]?.key ?? 0) - (products[b]?.key ?? 0),
-    );
+    /** In the order of their keys, each under its first name. */
+    const named: NamedProduct[] = [];
     const placeOf = new Uint32Array(products.length);
-    byKey.forEach((product, place) => (placeOf[product] = place));
+    for (const { product, number } of products
+      .map((product, number) => ({ product, number }))
+      .sort((a, b) => a.product.key - b.product.key)) {
+      if (named.at(-1)?.key !== product.key) named.push(product);
+      placeOf[number] = named.length - 1;
+    }
     await turnOfEventLoop();
     for (let line = 0; line < this.count; line += 1) {
       this.product[line] = placeOf[this.product[line] ?? 0] ?? 0;
@@ -213,7 +213,7 @@ class Lines {
     for (const [numbers, count] of [
       [this.kind, kindCount],
       [this.partner, partnerCount],
-      [this.product, products.length],
+      [this.product, named.length],
     ] as const) {
       order = sortedBy(numbers, count, order);
       await turnOfEventLoop();
@@ -237,7 +237,7 @@ class Lines {
       figures.lines = next - start;
       writer.add(partner, kind, vat, figures);
       if (this.product[one] === product) continue;
-      const { key = 0, name = '' } = products[byKey[product] ?? 0] ?? {};
+      const { key = 0, name = '' } = named[product] ?? {};
       writer.endProduct(key, Buffer.from(name));
       if (product % 5000 === 0) await turnOfEventLoop();
     }
