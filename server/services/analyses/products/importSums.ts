@@ -85,7 +85,10 @@ async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) 
   const [first, last] = [ends?.first ?? 1, ends?.last ?? 0];
   const partners = numbered<SideSums['partners'][number]>();
   const invoices = await invoicesOf(file, side, partners);
-  const unknown = { partner: -1, month: importAsPeriod(file).months.at(-1) ?? '' };
+  const withoutInvoice = () => ({
+    partner: partners.of('?', () => ({ id: '?', name: '' })),
+    month: importAsPeriod(file).months.at(-1) ?? '',
+  });
 
   /** By the text of a line; several texts may mean the same product. */
   const products = numbered<NamedProduct>();
@@ -109,13 +112,12 @@ async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) 
         return { key: keyNumber(name.toLowerCase()), name };
       });
       if (products.list[product]?.name === '') continue;
-      const { partner, month } = invoices.get(line.invoice ?? 0) ?? unknown;
+      const { partner, month } = invoices.get(line.invoice ?? 0) ?? withoutInvoice();
       if (latest?.month !== month || latest.account !== account || latest.taxCode !== taxCode) {
         const kind = { month, account, taxCode };
         latest = { ...kind, number: kinds.of(`${month} ${account} ${taxCode}`, () => kind) };
       }
-      const withPartner = partner < 0 ? partners.of('?', () => ({ id: '?', name: '' })) : partner;
-      read.add(line, product, withPartner, latest.number);
+      read.add(line, product, partner, latest.number);
     }
     tell(Math.min(1, ((slice.at(-1)?.id ?? last) - first + 1) / (last - first + 1)));
   }
