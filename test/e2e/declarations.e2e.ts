@@ -147,7 +147,7 @@ test('reports take the chosen declarations together, and stand again after a rel
   for (const [tab, text] of [
     ['Pareto', 'generează 80% din volumul total'],
     ['Tip partener', 'Distribuție pe tipuri'],
-    ['Evoluție', '↑ 100.0%'],
+    ['Evoluție', '↑ 100,0%'],
     ['Noi vs Recurenți', 'Compoziție parteneri'],
   ] as const) {
     await page.getByRole('tab', { name: tab }).click();

@@ -64,7 +64,7 @@ test('an accountant picks a firm and sees its months side by side', async () => 
   await lookAt(page, 'dashboard-perioade');
   const months = page.getByRole('region', { name: 'Date comparative detaliate' });
   const april = months.getByRole('row').filter({ hasText: '4/2025' });
-  await april.getByText('+258.0%').waitFor();
+  await april.getByText('+258,0%').waitFor();
   await april.scrollIntoViewIfNeeded();
   await lookAt(page, 'dashboard-perioade-tabel');
 

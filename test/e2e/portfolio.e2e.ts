@@ -143,8 +143,8 @@ test('the months of a firm are compared', async () => {
   await page.keyboard.press('Enter');
   const months = page.getByRole('region', { name: 'Date comparative' });
   // A month after a quarter of the same turnover has not fallen.
-  await months.getByRole('row').filter({ hasText: '4/2025' }).getByText('0.0%').first().waitFor();
-  await months.getByRole('row').filter({ hasText: '5/2025' }).getByText('+18.0%').first().waitFor();
+  await months.getByRole('row').filter({ hasText: '4/2025' }).getByText('0,0%').first().waitFor();
+  await months.getByRole('row').filter({ hasText: '5/2025' }).getByText('+18,0%').first().waitFor();
   await lookAt(page, 'comparatie-perioade');
   await months.scrollIntoViewIfNeeded();
   await lookAt(page, 'comparatie-perioade-tabel');

@@ -52,6 +52,7 @@ export {
   formatDateRo,
   formatDateTimeRo,
   formatNumberRo,
+  formatPercentRo,
   readDateTime,
 } from './logic/format.ts';
 export { useLatest } from './logic/latest.ts';

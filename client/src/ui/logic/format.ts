@@ -20,6 +20,11 @@ export function formatAmountRo(
   return zeroAbsent && rounded === 0 ? absent : amounts[decimals].format(rounded);
 }
 
+/** "12,5%". */
+export function formatPercentRo(percent: number, decimals: AmountFormat['decimals'] = 1): string {
+  return `${formatAmountRo(percent, { decimals })}%`;
+}
+
 /** A count with its thousands grouped ("1.234"), or a figure with the decimals it has (at most three). */
 export function formatNumberRo(number: number | null | undefined, absent = '-'): string {
   return number === null || number === undefined ? absent : numbers.format(number);

@@ -1,6 +1,7 @@
 import type { ProductAnalysis } from '../../../../../contract/analyses/products.ts';
 import { shortMonthText } from '../../../../../contract/months.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
+import { formatAmountRo } from '../../../ui/index.ts';
 import { amount, percent } from './texts.ts';
 
 /** A short table of what was found, with what it means. */
@@ -35,7 +36,7 @@ const text = (label: string): FindingColumn => ({ label });
 const figure = (label: string): FindingColumn => ({ label, figure: true });
 const rowsOf = <T>(list: T[], cells: (one: T) => FindingRow['cells']): FindingRow[] =>
   list.map((one) => ({ cells: cells(one) }));
-const signed = (value: number, decimals: number): Toned => ({
+const signed = (value: number, decimals: 0 | 1): Toned => ({
   text: `${value > 0 && decimals === 0 ? '+' : ''}${percent(value, decimals)}`,
   status: value < 0 ? 'eroare' : 'ok',
 });
@@ -185,7 +186,7 @@ export function alerts({ alerts }: ProductAnalysis): Finding[] {
         one.name,
         amount(one.pmin),
         amount(one.pmax),
-        `×${one.factor.toFixed(1)}`,
+        `×${formatAmountRo(one.factor, { decimals: 1 })}`,
         amount(one.amount),
       ]),
     },

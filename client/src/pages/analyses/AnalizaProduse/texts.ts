@@ -1,4 +1,4 @@
-import { formatAmountRo } from '../../../ui/index.ts';
+import { formatAmountRo, formatPercentRo } from '../../../ui/index.ts';
 
 /* How this page writes figures; "—" stands for what is not known. */
 
@@ -7,9 +7,8 @@ export const amount = (value: number | null) => formatAmountRo(value, { absent: 
 const quantities = new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 2, useGrouping: 'always' });
 export const quantity = (value: number) => quantities.format(value);
 
-/** "12.5%" */
-export const percent = (value: number | null, decimals = 1) =>
-  value === null ? '—' : `${(value + 0).toFixed(decimals)}%`;
+export const percent = (value: number | null, decimals: 0 | 1 | 2 = 1) =>
+  value === null ? '—' : formatPercentRo(value, decimals);
 
 /** What is part of a whole that may be nothing. */
 export const share = (part: number, whole: number) => percent(whole > 0 ? (part / whole) * 100 : null);

@@ -3,8 +3,8 @@ import type { EvolutionMonth } from '../../../../../contract/declarationReports.
 import { changeText, evolutionTable, rotationTable, toneOf } from './tables.ts';
 
 test.each([
-  [100, 112.5, '↑ 12.5%', 'ok'],
-  [-100, -150, '↓ 50.0%', 'eroare'],
+  [100, 112.5, '↑ 12,5%', 'ok'],
+  [-100, -150, '↓ 50,0%', 'eroare'],
   [0, 5, '', 'ok'],
 ])('from %d to %d is "%s"', (before, now, text, tone) => {
   expect(changeText(before, now)).toBe(text);

@@ -4,7 +4,7 @@ import type {
   PartnerRotationMonth,
 } from '../../../../../contract/declarationReports.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
-import type { Column } from '../../../ui/index.ts';
+import { formatPercentRo, type Column } from '../../../ui/index.ts';
 
 /** A table of the report as data: the tabs differ in nothing else. */
 export interface ReportTable {
@@ -19,9 +19,6 @@ export interface ReportTable {
 export type ReportRow = Record<string, string | number> & {
   key: string | number;
 };
-
-/** "12.5%". */
-export const percent = (value: number) => `${value.toFixed(1)}%`;
 
 const text = (key: string, label: string, phone?: 'name' | 'below' | 'none') => ({ key, label, phone });
 const number = (key: string, label: string) => ({ key, label, kind: 'number' as const });
@@ -45,7 +42,7 @@ export function balanceTable({ balantaTva, totals }: DeclarationReport): ReportT
     rows: rows.map((row) => ({
       ...row,
       key: row.tip,
-      procent: totalBaza === 0 ? '0%' : percent((row.baza / totalBaza) * 100),
+      procent: totalBaza === 0 ? '0%' : formatPercentRo((row.baza / totalBaza) * 100),
     })),
     totals: { label: 'TOTAL', count: totals.totalOps, baza: totalBaza, tva: totalTva, procent: '100%' },
     bars: barsOf('Bază impozabilă', rows, ({ label }) => label),
@@ -75,7 +72,7 @@ export function ratesTable({ distributieCote }: DeclarationReport): ReportTable 
       ...row,
       key: row.cota,
       cotaTva: `${row.cota}%`,
-      share: percent(row.procent),
+      share: formatPercentRo(row.procent),
     })),
     bars: barsOf('Bază impozabilă', distributieCote, ({ cota }) => `${cota}%`),
   };
@@ -110,8 +107,8 @@ export function paretoTable({ concentrarePareto }: DeclarationReport): ReportTab
       ...row,
       key: row.cui,
       rank: index + 1,
-      share: percent(row.pct),
-      cumulative: percent(row.cumulativePct),
+      share: formatPercentRo(row.pct),
+      cumulative: formatPercentRo(row.cumulativePct),
     })),
   };
 }
@@ -164,11 +161,11 @@ export function evolutionTable(evolution: DeclarationEvolution | null): ReportTa
   };
 }
 
-/** "↑ 12.5%"; nothing when there was nothing before. */
+/** "↑ 12,5%"; nothing when there was nothing before. */
 export function changeText(before: number, now: number): string {
   if (before === 0) return '';
   const change = ((now - before) / Math.abs(before)) * 100;
-  return `${change >= 0 ? '↑' : '↓'} ${percent(Math.abs(change))}`;
+  return `${change >= 0 ? '↑' : '↓'} ${formatPercentRo(Math.abs(change))}`;
 }
 
 export function rotationTable(months: PartnerRotationMonth[] | null): ReportTable | null {

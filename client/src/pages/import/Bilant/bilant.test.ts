@@ -64,7 +64,7 @@ it('turns a loss into a profit', () => {
     'Dacă „Rândul 2" ar crește cu 1.600 lei:',
     '• Cifra de afaceri (totalul vânzărilor) ar deveni 2.500 lei (față de 900 lei).',
     '• Firma ar trece de la pierdere (600 lei) la profit (1.000 lei) — o îmbunătățire semnificativă!',
-    '• Marja de profit brut (cât la sută din vânzări rămâne profit) s-ar modifica de la 0.0% la 40.0%.',
+    '• Marja de profit brut (cât la sută din vânzări rămâne profit) s-ar modifica de la 0,0% la 40,0%.',
   ]);
 });
 
@@ -75,7 +75,7 @@ it('settles totals that stand before their rows, and takes an empty field for 0'
   const simulation = simulate('f10', balance, 46, 0);
   expect(simulation?.simulated.get(51)).toBe(0);
   expect(simulation?.text).toContain(
-    '• Rata de lichiditate curentă (capacitatea de a plăti datoriile pe termen scurt) s-ar modifica de la 1.50 la 300.00. O valoare peste 1 indică o situație sănătoasă.',
+    '• Rata de lichiditate curentă (capacitatea de a plăti datoriile pe termen scurt) s-ar modifica de la 1,50 la 300,00. O valoare peste 1 indică o situație sănătoasă.',
   );
   expect(simulate('f10', balance, 40, 300)).toBeNull();
 });

@@ -1,4 +1,4 @@
-import { formatNumberRo } from '../../../ui/index.ts';
+import { formatAmountRo, formatNumberRo, formatPercentRo } from '../../../ui/index.ts';
 import type { Simulation } from './whatIf.ts';
 
 /** What a simulation means, for people who are no accountants; a line for each effect. */
@@ -19,7 +19,7 @@ function balanceEffects({ actual, simulated }: Simulation): Lines {
   const is = (...rows: number[]) => sum(simulated, rows);
   const assets = [was(25, 41, 42), is(25, 41, 42)] as const;
   const equity = [was(86), is(86)] as const;
-  const liquidity = (current: number, debts: number) => (current / (debts || 1)).toFixed(2);
+  const liquidity = (current: number, debts: number) => formatAmountRo(current / (debts || 1));
   const [before, after] = [liquidity(was(41), was(51)), liquidity(is(41), is(51))];
   return [
     assets[0] !== assets[1] &&
@@ -39,7 +39,7 @@ function resultEffects({ actual, simulated }: Simulation): Lines {
   const was = (rd: number) => sum(actual, [rd]);
   const is = (rd: number) => sum(simulated, [rd]);
   const margin = (profit: number, turnover: number) =>
-    turnover > 0 ? ((profit / turnover) * 100).toFixed(1) : '0.0';
+    formatPercentRo(turnover > 0 ? (profit / turnover) * 100 : 0);
   const [before, after] = [margin(was(56), was(1)), margin(is(56), is(1))];
   return [
     was(1) !== is(1) &&
@@ -47,7 +47,7 @@ function resultEffects({ actual, simulated }: Simulation): Lines {
     netResult([was(61), is(61)], [was(62), is(62)]),
     is(1) > 0 &&
       before !== after &&
-      `• Marja de profit brut (cât la sută din vânzări rămâne profit) s-ar modifica de la ${before}% la ${after}%.`,
+      `• Marja de profit brut (cât la sută din vânzări rămâne profit) s-ar modifica de la ${before} la ${after}.`,
   ];
 }
 

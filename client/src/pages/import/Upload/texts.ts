@@ -1,5 +1,6 @@
 import type { DeclarationType } from '../../../../../contract/uploads.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
+import { formatAmountRo } from '../../../ui/index.ts';
 
 /** The colour by which a type of declaration is known. */
 export const typeStatus: Record<DeclarationType, ResultStatus> = {
@@ -9,11 +10,12 @@ export const typeStatus: Record<DeclarationType, ResultStatus> = {
   D390: 'ok',
 };
 
-/** "312 B", "1.8 KB", "48.2 MB". */
+/** "312 B", "1,8 KB", "48,2 MB". */
 export function sizeText(bytes: number): string {
   if (bytes === 0) return '—';
   if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+  const [size, unit] = bytes < 1024 ** 2 ? [bytes / 1024, 'KB'] : [bytes / 1024 ** 2, 'MB'];
+  return `${formatAmountRo(size, { decimals: 1 })} ${unit}`;
 }
 
 /** "03 / 2025", or the year alone. */
