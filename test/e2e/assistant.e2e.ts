@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { aiProviders } from '../../contract/aiModels.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { saveAiSettings } from '../../server/services/accounts/aiSettings.ts';
@@ -47,7 +48,10 @@ test('a talk on the assistant’s page, and one about the import behind the widg
   const { importId, browser } = await withImport();
   const { page, faults } = await visit(browser);
   await page.goto(`${base}/app/asistent-ai`);
-  await page.getByLabel('Alege modelul AI').selectOption('DeepSeek Chat (V3)');
+  await page.getByRole('heading', { name: 'Cheie API Anthropic necesară' }).waitFor();
+  const model = page.getByLabel('Alege modelul AI');
+  expect(await model.inputValue()).toBe(aiProviders.anthropic.defaultModel);
+  await model.selectOption('DeepSeek Chat (V3)');
   await page.getByRole('heading', { name: 'Cheie API DeepSeek necesară' }).waitFor();
   await page.getByRole('button', { name: 'Ce înseamnă eroarea BAL-001 în SAF-T?' }).click();
   await page.getByText('Adaugă întâi cheia API DeepSeek pentru a folosi acest model.').waitFor();
