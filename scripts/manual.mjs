@@ -44,11 +44,16 @@ child.once('exit', (code) => {
   process.exit(code ?? 1);
 });
 
+/** Below those that the system deals out: the stand-ins, which start first, could get it otherwise. */
 function freePort() {
   return new Promise((resolve) => {
-    const server = createServer().listen(0, () => {
+    const server = createServer();
+    const listen = () => server.listen(20_000 + Math.floor(10_000 * Math.random()));
+    server.on('error', listen);
+    server.on('listening', () => {
       const { port } = server.address();
       server.close(() => resolve(port));
     });
+    listen();
   });
 }
