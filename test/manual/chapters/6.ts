@@ -106,7 +106,6 @@ export const scenes: Scene[] = [
     press: efactura,
     picture: '6-efactura',
     frame: ['.card:has-text("Sincronizare automată")', '.card:has-text("Facturi arhivate")'],
-    marks: ['role=button[name="Detalii"]', 'role=button[name="Sincronizează acum"]'],
     height: 480,
   },
   {

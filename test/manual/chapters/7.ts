@@ -1,0 +1,82 @@
+import { soundXml } from '../../fixtures/soundBooks/index.ts';
+import type { Scene, Walk } from '../scene.ts';
+
+const grocer = '57120345';
+const architects = '57618731';
+
+const upload = (company: 'trading' | 'services'): NonNullable<Scene['press']> => [
+  'Verifică o declarație SAF-T',
+  ({ page }) =>
+    page.locator('input[type=file]').setInputFiles({
+      name: `D406_${company}.xml`,
+      mimeType: 'text/xml',
+      buffer: Buffer.from(soundXml(company, '2025-09')),
+    }),
+  'Importă și Verifică',
+  ({ page }) => page.getByText('Vezi Verificările').waitFor({ timeout: 60_000 }),
+];
+const addFirm =
+  (code: string) =>
+  async ({ page }: Walk) => {
+    await page.getByLabel('CUI firmă').fill(code);
+    await page.getByRole('button', { name: 'Adaugă', exact: true }).click();
+    await page.getByLabel('Firmele grupului').getByText(code).waitFor();
+  };
+const choose =
+  (name: string) =>
+  async ({ page }: Walk) => {
+    await page.getByRole('combobox').first().selectOption({ label: name });
+  };
+
+export const scenes: Scene[] = [
+  {
+    sections: ['7.1'],
+    at: `/app/comparatie?firma=${grocer}`,
+    picture: '7-comparatie',
+    frame: ['.card:has-text("Date comparative")'],
+    width: 600,
+  },
+  { sections: ['7.2'], at: `/app/istoric-verificari?firma=${grocer}` },
+  { sections: ['7.3'], at: `/app/dashboard-multi-perioade?firma=${grocer}` },
+  {
+    sections: ['7.4'],
+    at: '/app/sinteza-firme',
+    picture: '7-sinteza',
+    frame: ['.card:has(table)'],
+    width: 770,
+  },
+  { sections: ['7.5'], at: '/app/portofoliu-clienti' },
+  { sections: ['7.5'], at: '/app/import/:sample' },
+  {
+    sections: ['7.6'],
+    at: '/app/analiza-produse',
+    press: [
+      choose(`Băcănia Dealul Verde SRL (CUI ${grocer})`),
+      'Analizează',
+      ({ page }) => page.getByRole('button', { name: 'Cafea boabe 250 g' }).first().click(),
+      'Marje',
+      'Oportunități',
+      'Alerte',
+    ],
+  },
+  { sections: ['7.7'], at: '/app/statistica-ue?firma=41872368&trim=1&an=2025' },
+  {
+    sections: ['7.8'],
+    by: 'newcomer',
+    at: '/app',
+    press: [
+      ...upload('trading'),
+      ...upload('services'),
+      'Situații consolidate',
+      ({ page }) => page.getByLabel('Nume grup nou').fill('Grupul Popescu'),
+      'Creează',
+      addFirm(grocer),
+      addFirm(architects),
+      'Generează raportul',
+      'Intragrup & Oglindă',
+    ],
+    picture: '7-grup',
+    frame: ['.card:has-text("Grupurile mele")'],
+    width: 800,
+  },
+];
