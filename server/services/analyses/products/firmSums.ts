@@ -31,29 +31,34 @@ const [fewestBeside, mostBeside] = [3, 8];
  * anew when one of those that were has gone, or too many have come since.
  */
 export function sumsOfFirm(importIds: number[]): Promise<ImportSums[]> {
-  return inTurn(importIds[0] ?? 0, () => latest.get(importIds.join(' '), () => readSums(importIds)));
+  return inTurn(importIds[0] ?? 0, async () => {
+    const merged = await mergedSums(importIds);
+    const members = new Set(merged?.imports);
+    const all: ImportSums[] = merged ? [merged] : [];
+    for (const id of importIds) {
+      if (!members.has(id)) all.push(...(await single.get(String(id), () => sumsOf([id]))));
+    }
+    return all;
+  });
 }
 
 const inTurn = turnsOfEach();
 
 /** Filters seldom come alone, and reading the sums of a large firm takes as long as adding them up. */
-const latest = keptAnswers<ImportSums[]>({ minutes: 5, most: 1 });
-
-async function readSums(importIds: number[]): Promise<ImportSums[]> {
-  const merged = await mergedSums(importIds);
-  const members = new Set(merged?.imports);
-  const others = await sumsOf(importIds.filter((id) => !members.has(id)));
-  return merged ? [merged, ...others] : others;
-}
+const single = keptAnswers<ImportSums[]>({ minutes: 5, most: mostBeside });
+const latest = keptAnswers<MergedSums | null>({ minutes: 5, most: 1 });
 
 async function mergedSums(importIds: number[]): Promise<MergedSums | null> {
   const present = new Set(importIds);
   const [keeper] = await havingKept(shelf, importIds);
-  const kept = keeper === undefined ? null : ((await readKept(shelf, keeper)) as MergedSums | null);
+  const kept =
+    keeper === undefined
+      ? null
+      : await latest.get(String(keeper), async () => (await readKept(shelf, keeper)) as MergedSums | null);
   const known = kept?.imports.every((id) => present.has(id)) ? kept : null;
-  return importIds.length - (known?.imports.length ?? 0) > mostBeside
-    ? merge(importIds.slice(0, -fewestBeside))
-    : known;
+  if (importIds.length - (known?.imports.length ?? 0) <= mostBeside) return known;
+  latest.clear();
+  return merge(importIds.slice(0, -fewestBeside));
 }
 
 async function sumsOf(importIds: number[]): Promise<ImportSums[]> {

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { emptyBooks, type AuditFile, type InvoicedLine } from '../../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../../test/fixtures/importFixture.ts';
 import { soundFile, soundMonths } from '../../../../test/fixtures/soundBooks/index.ts';
@@ -11,6 +11,7 @@ let userId: number;
 
 beforeAll(migrate);
 beforeEach(async () => (userId = await createUser(db)));
+afterEach(() => vi.useRealTimers());
 
 /** What was invoiced: the product, how much of it, the price, and what else is to be known of the line. */
 type Line = [description: string, quantity: number, price: number, more?: Partial<InvoicedLine>];
@@ -150,8 +151,8 @@ test('what is kept of many months says the same as their invoices, whichever com
     for (const table of ['produse_facturate', 'produse_firma', 'analize_produse']) {
       await db.run(`DELETE FROM ${table}`);
     }
-    // Only the latest firm's are at hand.
-    await computeProductAnalysis(userId, '99');
+    // What was at hand is not any more.
+    vi.setSystemTime(Date.now() + 6 * 60_000);
     expect(await analyses()).toEqual(kept);
     return kept[0];
   };

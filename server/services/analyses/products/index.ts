@@ -22,24 +22,24 @@ export async function computeProductAnalysis(
   query: ProductQuery = {},
 ): Promise<ProductAnalysis> {
   const files = await filesOf(userId, cui);
-  const isWhole = Object.values(query).every((value) => !value);
-  if (!isWhole) return analyse(files, cui, query);
+  if (query.cont || query.from || query.to) return analyse(files, cui, query);
   const whole = await wholeRuns.run(namesOf(files), async () => {
     const kept = await keptAnalysis(files);
     if (kept) return kept;
-    const analysis = await analyse(files, cui, query);
+    const analysis = await analyse(files, cui, {});
     await keepAnalysis(files, analysis);
     return analysis;
   });
-  return { ...whole, cui };
+  if (!query.q && !query.limit) return { ...whole, cui };
+  // These change nothing but the two lists.
+  await ensureImportSums(files);
+  const trades = tradesOf(await sumsOfFirm(idsOf(files)), {});
+  await trades.purchase.sumProducts();
+  await trades.sales.sumProducts();
+  return { ...whole, cui, ...(await largestProducts(trades, query)) };
 }
 
 const wholeRuns = singleRuns<ProductAnalysis>();
-
-async function analyse(files: ImportRow[], cui: string, query: ProductQuery): Promise<ProductAnalysis> {
-  await ensureImportSums(files);
-  return listed(await readTrade(await sumsOfFirm(idsOf(files)), query), files, cui, query);
-}
 
 /** Reads what the analysis of a firm still lacks, until nobody wants it any more. */
 export async function prepareProducts(
@@ -51,8 +51,45 @@ export async function prepareProducts(
   await ensureImportSums(await filesOf(userId, cui), tell, unwanted);
 }
 
-/** Adds up what a query asks for, and looks at every product on the way. */
-async function readTrade(imports: ImportSums[], { cont = '', from = '', to = '' }: ProductQuery) {
+async function analyse(files: ImportRow[], cui: string, query: ProductQuery): Promise<ProductAnalysis> {
+  await ensureImportSums(files);
+  const trades = tradesOf(await sumsOfFirm(idsOf(files)), query);
+  const { purchase: purchases, sales } = trades;
+  const monthly = { purchases: await purchases.sumMonths(), sales: await sales.sumMonths() };
+  const [clients, suppliers] = [largestPartners(sales), largestPartners(purchases)];
+  const findings = findingsAmong(sales, purchases);
+  await purchases.eachProduct((product, deals) => {
+    suppliers.look(product, deals);
+    findings.bought(product, deals);
+  });
+  const purchasePrice = pricesInStep(purchases);
+  await sales.eachProduct((product, deals) => {
+    clients.look(product, deals);
+    findings.sold(product, deals, purchasePrice(product.key));
+  });
+  return {
+    cui,
+    company_name: files.at(-1)?.company_name ?? '',
+    imports: files.length,
+    months: sales.months,
+    totals: { sales: sales.total, purchases: purchases.total },
+    productCounts: { sales: sales.keys.length, purchases: purchases.keys.length },
+    ...(await largestProducts(trades, query)),
+    monthlyTotals: sales.months.map((luna, place) => ({
+      luna,
+      sales: monthly.sales[place] ?? 0,
+      purchases: monthly.purchases[place] ?? 0,
+    })),
+    partners: { clients: clients.list(), suppliers: suppliers.list() },
+    ...findings.list(),
+  };
+}
+
+/** What a query asks for, not yet added up. */
+function tradesOf(
+  imports: ImportSums[],
+  { cont = '', from = '', to = '' }: ProductQuery,
+): Record<InvoiceKind, Trade> {
   const isInTime = (month: string) => (!isMonth(from) || month >= from) && (!isMonth(to) || month <= to);
   const months = new Set(
     imports.flatMap((sums) => [...sums.sales.kinds, ...sums.purchase.kinds].map(({ month }) => month)),
@@ -63,33 +100,15 @@ async function readTrade(imports: ImportSums[], { cont = '', from = '', to = '' 
       [...months].filter(isInTime).sort(),
       cont.replace(/[^A-Za-z0-9.]/g, ''),
     );
-  const trades = { purchase: tradeOf('purchase'), sales: tradeOf('sales') };
-  const monthly = { purchase: await trades.purchase.sumMonths(), sales: await trades.sales.sumMonths() };
-
-  const [clients, suppliers] = [largestPartners(trades.sales), largestPartners(trades.purchase)];
-  const findings = findingsAmong(trades.sales, trades.purchase);
-  await trades.purchase.eachProduct((product, deals) => {
-    suppliers.look(product, deals);
-    findings.bought(product, deals);
-  });
-  const purchasePrice = pricesInStep(trades.purchase);
-  await trades.sales.eachProduct((product, deals) => {
-    clients.look(product, deals);
-    findings.sold(product, deals, purchasePrice(product.key));
-  });
-  return { trades, monthly, clients, suppliers, findings };
+  return { purchase: tradeOf('purchase'), sales: tradeOf('sales') };
 }
 
-async function listed(
-  { trades, monthly, clients, suppliers, findings }: Awaited<ReturnType<typeof readTrade>>,
-  files: ImportRow[],
-  cui: string,
+async function largestProducts(
+  { purchase, sales }: Record<InvoiceKind, Trade>,
   { q = '', limit = '' }: ProductQuery,
-): Promise<ProductAnalysis> {
-  const { purchase: purchases, sales } = trades;
+): Promise<Pick<ProductAnalysis, 'topSales' | 'topPurchases' | 'abc'>> {
   const search = productKey(q);
   const most = Math.min(Number.parseInt(limit, 10) > 0 ? Number.parseInt(limit, 10) : 200, 500);
-
   const shown = async (trade: Trade, ranking: ReturnType<typeof rankingOf>) => {
     const found = search === '' ? null : await trade.productsCalled(search);
     const places = ranking.largest(most, (place) => !found || found.has(trade.keys[place] ?? 0));
@@ -101,27 +120,12 @@ async function listed(
     await turnOfEventLoop();
     return entries;
   };
-  const [ofSales, ofPurchases] = [rankingOf(sales), rankingOf(purchases)];
+  const ofSales = rankingOf(sales);
+  const [sold, bought] = [await shown(sales, ofSales), await shown(purchase, rankingOf(purchase))];
   return {
-    cui,
-    company_name: files.at(-1)?.company_name ?? '',
-    imports: files.length,
-    months: sales.months,
-    totals: { sales: sales.total, purchases: purchases.total },
-    productCounts: { sales: sales.keys.length, purchases: purchases.keys.length },
-    topSales: (await shown(sales, ofSales)).map(({ place, entry }) => ({
-      ...entry,
-      abc: ofSales.classOf(place),
-    })),
-    topPurchases: (await shown(purchases, ofPurchases)).map(({ entry }) => entry),
-    monthlyTotals: sales.months.map((luna, place) => ({
-      luna,
-      sales: monthly.sales[place] ?? 0,
-      purchases: monthly.purchase[place] ?? 0,
-    })),
+    topSales: sold.map(({ place, entry }) => ({ ...entry, abc: ofSales.classOf(place) })),
+    topPurchases: bought.map(({ entry }) => entry),
     abc: ofSales.classes,
-    partners: { clients: clients.list(), suppliers: suppliers.list() },
-    ...findings.list(),
   };
 }
 

@@ -220,6 +220,27 @@ export class Trade {
     });
   }
 
+  /** Reads what all products came to, and nothing else. */
+  async sumProducts(): Promise<void> {
+    const readers = this.parts.map((part) => new PartReader(part, this.followed));
+    let sum: number | null = null;
+    await eachProductOf(
+      this.parts.map(({ sums }) => sums),
+      (index, _place, start, end) => {
+        const own = readers[index]?.amountOf(start, end) ?? null;
+        if (own !== null) sum = (sum ?? 0) + own;
+      },
+      (key) => {
+        if (sum !== null) {
+          this.keys.push(key);
+          this.amounts.push(round2(sum));
+        }
+        sum = null;
+      },
+    );
+    this.total = round2(this.amounts.reduce((all, amount) => all + amount, 0));
+  }
+
   /** Reads all products and shows each with its deals, one for each partner; both hold until the next product. */
   async eachProduct(look: (product: Product, deals: Deal[]) => void): Promise<void> {
     const [product, deals] = [new Product(), new Deals(this.partners)];
@@ -258,6 +279,16 @@ class PartReader {
     this.rates = Float64Array.from(part.kinds, (kind) => kind?.rate ?? 0);
     this.places = placesOfPartners(part);
     this.followed = followed;
+  }
+
+  /** Null where no row counts. */
+  amountOf(start: number, end: number): number | null {
+    const { kind, amount } = this.sums;
+    let sum: number | null = null;
+    for (let row = start; row < end; row += 1) {
+      if ((this.months[kind.values[row] ?? 0] ?? -1) >= 0) sum = (sum ?? 0) + valueAt(amount, row);
+    }
+    return sum;
   }
 
   read(start: number, end: number, product: Product, deals: Deals): void {
