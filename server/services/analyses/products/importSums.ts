@@ -181,7 +181,8 @@ class Lines {
     this.price = new Float64Array(most);
   }
 
-  add({ amount, vat, price, ...line }: Line, product: number, partner: number, kind: number): void {
+  add(line: Line, product: number, partner: number, kind: number): void {
+    const { amount, vat, price } = line;
     const place = this.count;
     this.count += 1;
     this.product[place] = product;
@@ -198,15 +199,15 @@ class Lines {
 
   /** Adds up those that have product, partner and kind in common. */
   async write(products: NamedProduct[], partnerCount: number, kindCount: number): Promise<SumsWriter> {
-    /** In the order of their keys, each under its first name. */
-    const named: NamedProduct[] = [];
-    const placeOf = new Uint32Array(products.length);
-    for (const { product, number } of products
-      .map((product, number) => ({ product, number }))
-      .sort((a, b) => a.product.key - b.product.key)) {
-      if (named.at(-1)?.key !== product.key) named.push(product);
-      placeOf[number] = named.length - 1;
-    }
+    const keys = Float64Array.from(new Set(products.map(({ key }) => key))).sort();
+    const places = new Map(Array.from(keys, (key, place) => [key, place]));
+    /** The first that a product has; in the order of the keys. */
+    const names = Array.from(keys, () => '');
+    const placeOf = Uint32Array.from(products, ({ key, name }) => {
+      const place = places.get(key) ?? 0;
+      names[place] ||= name;
+      return place;
+    });
     await turnOfEventLoop();
     for (let line = 0; line < this.count; line += 1) {
       this.product[line] = placeOf[this.product[line] ?? 0] ?? 0;
@@ -215,20 +216,19 @@ class Lines {
     for (const [numbers, count] of [
       [this.kind, kindCount],
       [this.partner, partnerCount],
-      [this.product, named.length],
+      [this.product, keys.length],
     ] as const) {
       order = sortedBy(numbers, count, order);
       await turnOfEventLoop();
     }
 
     const writer = new SumsWriter(this.count);
-    const figures = noFigures();
     for (let next = 0; next < order.length;) {
       const line = order[next] ?? 0;
       const [product = 0, partner = 0, kind = 0] = [this.product[line], this.partner[line], this.kind[line]];
       const start = next;
       let vat = 0;
-      Object.assign(figures, noFigures());
+      const figures = noFigures();
       let one = line;
       do {
         vat += this.vat[one] ?? 0;
@@ -239,8 +239,7 @@ class Lines {
       figures.lines = next - start;
       writer.add(partner, kind, vat, figures);
       if (this.product[one] === product) continue;
-      const { key = 0, name = '' } = named[product] ?? {};
-      writer.endProduct(key, Buffer.from(name));
+      writer.endProduct(keys[product] ?? 0, Buffer.from(names[product] ?? ''));
       if (product % 5000 === 0) await turnOfEventLoop();
     }
     return writer;
