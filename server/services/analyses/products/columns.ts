@@ -37,14 +37,28 @@ export function valueAt({ values, per }: Column, row: number): number {
   return (values[row] ?? 0) / per;
 }
 
-/** Writes a value so that its columns can be read where they stand: copying them takes longer than adding them up. */
-export function packed(value: unknown): Buffer {
+/**
+ * Writes a value so that its columns can be read where they stand: copying them takes longer than adding them up. The
+ * content comes in pieces of this length, each made when it is asked for.
+ */
+export function packed(value: unknown, pieceLength: number): (() => Buffer)[] {
   const packer = new Packer();
   packer.writeHeader();
   packer.writeValue(value);
   const start = Buffer.alloc(8);
   start.writeDoubleLE(packer.end);
-  return Buffer.concat([...packer.arrays, packer.releaseBuffer(), start]);
+  const parts = [...packer.arrays, packer.releaseBuffer(), start];
+  const length = parts.reduce((sum, { byteLength }) => sum + byteLength, 0);
+  return Array.from({ length: Math.ceil(length / pieceLength) }, (_, piece) => () => {
+    let before = -piece * pieceLength;
+    return Buffer.concat(
+      parts.map((part) => {
+        const own = part.subarray(Math.max(0, -before), Math.max(0, pieceLength - before));
+        before += part.byteLength;
+        return own;
+      }),
+    );
+  });
 }
 
 /** The value lives in the memory of its content, which begins where any number may stand. */

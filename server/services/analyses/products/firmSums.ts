@@ -102,7 +102,7 @@ async function mergeSides(all: SideSums[]): Promise<SideSums> {
     }),
     kinds: sums.kinds.map((kind) => kinds.of(Object.values(kind).join(' '), () => kind)),
   }));
-  const writer = new SumsWriter(all.reduce((count, { amount }) => count + amount.values.length, 0));
+  const writer = await SumsWriter.forRows(all.reduce((count, { amount }) => count + amount.values.length, 0));
   const figures = noFigures();
   let name: Uint8Array | null = null;
   await eachProductOf(

@@ -222,7 +222,7 @@ class Lines {
       await turnOfEventLoop();
     }
 
-    const writer = new SumsWriter(this.count);
+    const writer = await SumsWriter.forRows(this.count);
     for (let next = 0; next < order.length;) {
       const line = order[next] ?? 0;
       const [product = 0, partner = 0, kind = 0] = [this.product[line], this.partner[line], this.kind[line]];

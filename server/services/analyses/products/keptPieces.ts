@@ -15,15 +15,12 @@ export interface Shelf {
 export async function keep({ table, form }: Shelf, importId: number, value: unknown): Promise<void> {
   const db = getDatabase();
   await db.run(`DELETE FROM ${table} WHERE import_id = ?`, [importId]);
-  const content = packed(value);
-  await turnOfEventLoop();
   // The first piece comes last: it says that the others are there.
-  for (let piece = Math.floor(content.length / pieceLength); piece >= 0; piece -= 1) {
-    const start = piece * pieceLength;
+  for (const [piece, content] of [...packed(value, pieceLength).entries()].reverse()) {
     // Nothing is stored for an import that has gone meanwhile.
     await db.run(
       `INSERT INTO ${table} (import_id, bucata, forma, continut) SELECT id, ?, ?, ? FROM imports WHERE id = ?`,
-      [piece, form, content.subarray(start, start + pieceLength), importId],
+      [piece, form, content(), importId],
     );
     await turnOfEventLoop();
   }

@@ -133,9 +133,23 @@ export class SumsWriter {
     ...{ lowest: [] as number[], highest: [] as number[] },
   };
 
-  constructor(mostRows: number) {
-    const column = () => new Float64Array(mostRows);
-    this.byRow = { partner: column(), kind: column(), amount: column(), quantity: column(), vat: column() };
+  private constructor(byRow: SumsWriter['byRow']) {
+    this.byRow = byRow;
+  }
+
+  static async forRows(most: number): Promise<SumsWriter> {
+    // Memory for millions of rows takes its time.
+    const column = async () => {
+      await turnOfEventLoop();
+      return new Float64Array(most);
+    };
+    return new SumsWriter({
+      partner: await column(),
+      kind: await column(),
+      amount: await column(),
+      quantity: await column(),
+      vat: await column(),
+    });
   }
 
   add(partner: number, kind: number, vat: number, figures: RowFigures): void {
