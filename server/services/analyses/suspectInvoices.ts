@@ -20,6 +20,7 @@ export async function suspectInvoices(importId: number): Promise<SuspectInvoices
   const books = openBooks(importId);
   const suppliers = groupedBy(await purchasesOf(books), ({ supplier }) => supplier);
   const purchased = [...suppliers.values()].reduce((sum, invoices) => sum + sumOf(invoices, 'total'), 0);
+  await turnOfEventLoop();
   const isOpen = await openInvoices(file, books, suppliers);
 
   const suspects: { facts: Facts; score: number }[] = [];
@@ -204,15 +205,18 @@ async function purchasesOf(books: Books): Promise<Purchase[]> {
   for await (const rows of books.slices<Omit<Purchase, 'total' | 'day'> & { date: string | null }>({
     select: `id, invoice_no AS number, invoice_date AS date, COALESCE(NULLIF(supplier_id, ''), 'UNKNOWN') AS supplier`,
     from: 'purchase_invoices',
+    length: 5000,
   })) {
-    for (const { date, ...row } of rows) {
+    for (const { id, number, supplier, date } of rows) {
       // A hundred thousand invoices have few days.
       let day = days.get(date ?? '');
       if (day === undefined) days.set(date ?? '', (day = dayOf(date ?? '')));
-      purchases.push({ ...row, day, total: round2(totals.get(row.id) ?? 0) });
+      purchases.push({ id, number, supplier, day, total: round2(totals.get(id) ?? 0) });
     }
   }
-  return purchases.sort((a, b) => (a.day?.count ?? 0) - (b.day?.count ?? 0) || a.id - b.id);
+  await turnOfEventLoop();
+  const ofDays = groupedBy(purchases, ({ day }) => day?.count ?? 0);
+  return [...ofDays.keys()].sort((a, b) => a - b).flatMap((day) => ofDays.get(day) ?? []);
 }
 
 function dayOf(date: string): Day | null {
@@ -230,6 +234,7 @@ async function invoicedTotals(books: Books): Promise<Map<number, number>> {
     from: 'purchase_invoice_lines',
     where: 'invoice_id IS NOT NULL',
     groupBy: 'invoice_id, tax_code',
+    length: 5000,
   })) {
     for (const { invoice, code, base, vat } of rows) {
       const charged = isReverseCharge(code) || isFromAbroad(code) ? 0 : vat;
