@@ -99,7 +99,10 @@ export interface PasswordReset {
 
 /** The same in the desktop setting, from the account on the public web service. */
 export interface DesktopSignedIn {
-  user: Pick<SafeUser, 'id' | 'email' | 'totp_enabled'> & { name: string; role: 'user' };
+  user: Pick<SafeUser, 'id' | 'email' | 'totp_enabled' | 'onboarding_completed'> & {
+    name: string;
+    role: 'user';
+  };
   token: string;
 }
 

@@ -11,6 +11,8 @@ export interface RemoteAccount {
   email: string;
   password: string;
   name: string | null;
+  company_name?: string;
+  cui?: string;
   /** The one code that its second step takes; none when it is off. */
   code?: string;
   /** Grows with each new password, which ends the sign-ins before it. */
@@ -24,6 +26,10 @@ export async function startWebService(...accounts: RemoteAccount[]) {
     'GET /api/auth/me': signedIn((account) =>
       service.noProfile ? { text: '<h1>Bine ați venit</h1>' } : { json: profileOf(account) },
     ),
+    'PUT /api/auth/profile': signedIn((account, { name, companyName, cui }) => {
+      Object.assign(account, { name, company_name: companyName, cui });
+      return { json: { success: true } };
+    }),
     'PUT /api/auth/change-password': signedIn((account, { currentPassword, newPassword }) => {
       if (currentPassword !== account.password) return refusal(401, 'Parola curentă este incorectă');
       account.password = String(newPassword);
@@ -85,8 +91,8 @@ function tokenOf({ email, changes }: RemoteAccount): string {
   return `token of ${email}${changes ? ` after change ${changes}` : ''}`;
 }
 
-function profileOf({ id, email, name, code }: RemoteAccount) {
-  return { id, email, name, role: 'admin', totp_enabled: code ? 1 : 0 };
+function profileOf({ id, email, name, company_name, cui, code }: RemoteAccount) {
+  return { id, email, name, company_name, cui, role: 'admin', totp_enabled: code ? 1 : 0 };
 }
 
 function refusal(status: number, error: string): Answer {

@@ -59,7 +59,10 @@ it('keeps one copy of an account that signs in there, however its address is typ
   expect(first).toEqual({
     status: 200,
     body: {
-      user: { id, email: 'ana@exemplu.ro', name: 'Ana Pop', role: 'user', totp_enabled: 0 },
+      user: {
+        ...{ id, email: 'ana@exemplu.ro', name: 'Ana Pop', role: 'user', totp_enabled: 0 },
+        onboarding_completed: 0,
+      },
       token: expect.any(String),
     },
   });
@@ -98,6 +101,32 @@ it('passes on what the web service answers, and says when it does not', async ()
   settings.webServiceUrl = 'http://127.0.0.1:1';
   expect(await signIn()).toEqual({ status: 500, body: { error: unreachable } });
   settings.webServiceUrl = web.url;
+});
+
+it('changes the profile of the account itself, from which the next sign-in takes it', async () => {
+  Object.assign(web.accounts[0] ?? {}, { company_name: 'Contabil SRL', cui: '12345674' });
+  const { token } = (await signIn()).body;
+  await ask('PUT', '/api/auth/onboarding-complete', { token });
+  // Meanwhile somebody gave the account another code on the web.
+  Object.assign(web.accounts[0] ?? {}, { cui: 'RO12345674' });
+  const body = { name: 'Ana Popescu', companyName: 'Contabil SRL', cui: '12345674' };
+  expect(await ask('PUT', '/api/auth/profile', { token, body })).toMatchObject({ status: 200 });
+  expect(web.accounts[0]).toMatchObject({
+    name: 'Ana Popescu',
+    company_name: 'Contabil SRL',
+    cui: 'RO12345674',
+  });
+  const again = (await signIn()).body;
+  expect(again.user).toMatchObject({ name: 'Ana Popescu', onboarding_completed: 1 });
+  expect(await ask('GET', '/api/auth/me', { token: again.token })).toMatchObject({
+    body: { cui: 'RO12345674' },
+  });
+
+  web.expired = true;
+  expect(await ask('PUT', '/api/auth/profile', { token: again.token, body })).toMatchObject({
+    status: 401,
+    body: { error: expect.stringMatching(/^Sesiune expirată.*schimba profilul\.$/) },
+  });
 });
 
 it('hands the second step on and mirrors it', async () => {

@@ -6,6 +6,7 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { deleteAccount } from '../../services/intake/accountDeletion.ts';
 import { changeAccount, readSafeUser } from '../../services/accounts/accounts.ts';
 import { changePassword, changePasswordAtWebService } from '../../services/accounts/authService.ts';
+import { changeRemoteProfile } from '../../services/accounts/webAccount.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { fieldsOf, limitedText, oneOf } from '../frame/fields.ts';
@@ -38,11 +39,14 @@ async function showAccount(request: RequestTo<'GET /me'>) {
 
 async function saveProfile(request: RequestTo<'PUT /profile'>) {
   const { name, companyName, cui } = fieldsOf(request);
-  await changeAccount(signedInUser(request).id, {
+  const { id } = signedInUser(request);
+  const profile = {
     name: limitedText(name, 'Nume', 255) || null,
     company_name: limitedText(companyName, 'Firmă', 255) || null,
     cui: limitedText(cui, 'CUI', 20) || null,
-  });
+  };
+  if (settings.desktop) await changeRemoteProfile(id, profile);
+  await changeAccount(id, profile);
   return done;
 }
 

@@ -5,7 +5,7 @@ import { forgetAccount, openSession } from './activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { asRecord, recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { changeAccount, findAccount } from './accounts.ts';
+import { changeAccount, findAccount, readSafeUser } from './accounts.ts';
 import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
 import { outsideService } from '../../base/outside/outsideService.ts';
 import { hashPassword } from './passwords.ts';
@@ -16,8 +16,9 @@ import { encryptSecret, readableSecret } from '../../base/secrets.ts';
  * keeps a copy of the account and hands two-step operations on.
  */
 
-export const RELOGIN_MSG =
-  'Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a gestiona 2FA.';
+const signInAgain = (purpose: string) =>
+  `Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a ${purpose}.`;
+export const RELOGIN_MSG = signInAgain('gestiona 2FA');
 
 export interface Credentials {
   email: string;
@@ -50,9 +51,47 @@ export async function signInAtWebService(
     name,
     remote_token: encryptSecret(remoteToken),
     totp_enabled,
+    ...firmOf(profile),
   });
-  const user = { id, email, name, role: 'user' as const, totp_enabled };
+  const onboarding_completed = (await readSafeUser(id))?.onboarding_completed ?? 0;
+  const user = { id, email, name, role: 'user' as const, totp_enabled, onboarding_completed };
   return { user, token: await openSession(user) };
+}
+
+/** What the account there does not tell stays as it is here. */
+function firmOf({ company_name, cui }: Record<string, unknown>): Firm {
+  return {
+    ...(textOf(company_name) && { company_name: textOf(company_name) }),
+    ...(textOf(cui) && { cui: textOf(cui) }),
+  };
+}
+
+export interface Profile {
+  name: string | null;
+  company_name: string | null;
+  cui: string | null;
+}
+type Firm = Partial<Omit<Profile, 'name'>>;
+
+/** Changes the profile there, from which the next sign-in takes it; what was not touched here stays as it is there. */
+export async function changeRemoteProfile(userId: number, wanted: Profile): Promise<void> {
+  const token = await getRemoteToken(userId);
+  const here = await readSafeUser(userId);
+  const known = token ? await remoteApiRequest('/api/auth/me', 'GET', { token }) : null;
+  if (!token || !here || !known || known.status === 401) {
+    throw new Refusal(401, signInAgain('schimba profilul'));
+  }
+  const there = known.body;
+  if (!there.email) throw new Error('Răspuns invalid de la server');
+  const kept = (field: keyof Profile) =>
+    wanted[field] === here[field] ? textOf(there[field]) : (wanted[field] ?? '');
+  const { status, body } = await remoteApiRequest('/api/auth/profile', 'PUT', {
+    token,
+    body: { name: kept('name'), companyName: kept('company_name'), cui: kept('cui') },
+  });
+  const refusal = textOf(body.error);
+  if (status >= 400 && refusal) throw new Refusal(status, refusal);
+  if (body.success !== true) throw new Error('Răspuns invalid de la server');
 }
 
 /** Hands a two-step operation on; the answer goes to the client as it came. */
@@ -81,12 +120,7 @@ export async function replaceRemotePassword(
   newPassword: string,
 ): Promise<void> {
   const token = await getRemoteToken(userId);
-  if (!token) {
-    throw new Refusal(
-      401,
-      'Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a schimba parola.',
-    );
-  }
+  if (!token) throw new Refusal(401, signInAgain('schimba parola'));
   const { status, body } = await remoteApiRequest('/api/auth/change-password', 'PUT', {
     token,
     body: { currentPassword, newPassword },
@@ -142,7 +176,12 @@ async function readProfile(token: string | null): Promise<Record<string, unknown
 
 async function storeCopy(
   email: string,
-  copy: { password_hash: string; name: string; remote_token: string | null; totp_enabled: number },
+  copy: {
+    password_hash: string;
+    name: string;
+    remote_token: string | null;
+    totp_enabled: number;
+  } & Firm,
 ): Promise<number> {
   const known = await findAccount(email);
   if (known) {
@@ -150,11 +189,12 @@ async function storeCopy(
     forgetAccount(known.user.id);
     return known.user.id;
   }
-  const { password_hash, name, remote_token, totp_enabled } = copy;
+  const { password_hash, name, remote_token, totp_enabled, company_name = null, cui = null } = copy;
   const { lastInsertRowid } = await getDatabase().run(
-    `INSERT INTO users (email, password_hash, name, remote_token, totp_enabled, role, is_active, email_verified)
-     VALUES (?, ?, ?, ?, ?, 'user', 1, 1)`,
-    [email, password_hash, name, remote_token, totp_enabled],
+    `INSERT INTO users (email, password_hash, name, remote_token, totp_enabled, company_name, cui, role, is_active,
+       email_verified)
+     VALUES (?, ?, ?, ?, ?, ?, ?, 'user', 1, 1)`,
+    [email, password_hash, name, remote_token, totp_enabled, company_name, cui],
   );
   return lastInsertRowid;
 }

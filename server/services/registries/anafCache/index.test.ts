@@ -41,7 +41,9 @@ beforeAll(async () => {
   await connection.end();
   Object.assign(settings.onrc, { configured: true, host: '127.0.0.1', port, user: 'root', name: 'onrc' });
   await getOnrcPool().exec(
-    'CREATE TABLE onrc_firme (id INT AUTO_INCREMENT PRIMARY KEY, cui VARCHAR(20), KEY (cui))',
+    `CREATE TABLE onrc_firme (id INT AUTO_INCREMENT PRIMARY KEY, cui VARCHAR(20), KEY (cui));
+     CREATE TABLE onrc_meta (id INT AUTO_INCREMENT PRIMARY KEY, data_export VARCHAR(20), imported_at DATETIME,
+       rows_firme INT, rows_stari INT, rows_repr INT, rows_caen INT)`,
   );
   anaf = await startAnaf(firms);
   settings.outside.anaf = anaf.url;

@@ -5,6 +5,7 @@ import { settings } from '../../../config/settings.ts';
 import { databaseTime, isoFromDatabase } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { queryAnafRaw } from '../anafService.ts';
+import { getMeta } from '../onrc/meta.ts';
 import { ensureAnafTables, upsertBatch } from './mirror.ts';
 import { getSyncSettings, isWithinWindow, minutesUntilWindowEnd } from './schedule.ts';
 
@@ -184,14 +185,24 @@ async function stalest(limit: number, refreshDays: number): Promise<string[]> {
   return rows.map(({ cui }) => String(cui));
 }
 
+/** Millions, which only a new load changes: they are counted once for each. */
+async function codesInRegister(db: Database): Promise<number> {
+  const load = (await getMeta())?.imported_at;
+  if (load && counted.load === load) return counted.codes;
+  const register = await db.get<{ total: number }>(
+    "SELECT COUNT(DISTINCT cui) AS total FROM onrc_firme WHERE cui REGEXP '^[0-9]+$'",
+  );
+  counted = { load, codes: register?.total ?? 0 };
+  return counted.codes;
+}
+
+let counted: { load?: string | undefined; codes: number } = { codes: 0 };
+
 /** What the mirror covers, and the last runs. */
 export async function getSyncStats(): Promise<AnafMirrorStats> {
   const db = await ensureAnafTables();
   const cached = await db.get<{ total: number; found: number | null; last: string | null }>(
     'SELECT COUNT(*) AS total, SUM(found) AS found, MAX(synced_at) AS last FROM anaf_companii',
-  );
-  const register = await db.get<{ total: number }>(
-    "SELECT COUNT(DISTINCT cui) AS total FROM onrc_firme WHERE cui REGEXP '^[0-9]+$'",
   );
   const runs = await db.all<AnafSyncRun>('SELECT * FROM anaf_sync_runs ORDER BY id DESC LIMIT 10');
   const total = cached?.total ?? 0;
@@ -201,7 +212,7 @@ export async function getSyncStats(): Promise<AnafMirrorStats> {
     cached_found: found,
     cached_not_found: total - found,
     last_sync: cached?.last ? isoFromDatabase(cached.last) : null,
-    onrc_total_cui: register?.total ?? 0,
+    onrc_total_cui: await codesInRegister(db),
     is_running: running,
     recent_runs: runs.map((run) => ({
       ...run,
