@@ -4,9 +4,11 @@ import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { saveAiSettings } from '../../server/services/accounts/aiSettings.ts';
 import { runAllVerifications } from '../../server/services/corelatii/index.ts';
+import { firmNamed } from '../fixtures/firms.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundFile } from '../fixtures/soundBooks/index.ts';
 import { startAiProviders } from '../peers/aiProviders.ts';
+import { startAnaf } from '../peers/anaf.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
@@ -101,6 +103,27 @@ test('a talk on the assistant’s page, and one about the import behind the widg
   await phone.page.getByRole('button', { name: 'Asistent AI', exact: true }).click();
   await phone.page.getByRole('dialog', { name: 'Asistent AI' }).getByText('DeepSeek Chat (V3)').waitFor();
   await lookAt(phone.page, 'asistent-widget-ingust');
+});
+
+test('the widget knows the partner whose page is open', async () => {
+  const anaf = await startAnaf();
+  settings.outside.anaf = anaf.url;
+  const { code } = firmNamed('Bistro Piața Mică SRL');
+  const { userId, browser } = await person(base);
+  await saveAiSettings(userId, { provider: 'deepseek', key: 'key-of-the-user' });
+  const { page } = await visit(browser);
+  await page.goto(`${base}/app/partener/RO${code}`);
+  await page.getByRole('button', { name: 'Asistent AI', exact: true }).click();
+  const panel = page.getByRole('dialog', { name: 'Asistent AI' });
+  await panel.getByText(`BISTRO PIATA MICA SRL (CUI ${code})`).waitFor();
+  ai.says = ['Riscul este mic.'];
+  await panel.getByRole('button', { name: 'Care este riscul financiar al acestui partener?' }).click();
+  await panel.getByText('Riscul este mic.').waitFor();
+  const asked = ai.asked.at(-1)?.body;
+  expect(asked).toContain('Partener analizat în pagina curentă');
+  expect(asked).toContain('**Plătitor TVA:** DA');
+  expect(asked).toMatch(/Nivel risc: .+ \(scor \d+\)/);
+  await anaf.close();
 });
 
 test('a narrative of an import, once there is somebody to write it', async () => {
