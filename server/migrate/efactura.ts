@@ -124,10 +124,11 @@ export const coverage = {
   failed_downloads: 'MEDIUMTEXT',
 };
 
-/** Lists by date, and the counts of each kind; both over tens of thousands of messages. */
+/** Lists by date, the invoices of a month, and the counts of each kind: all over tens of thousands of messages. */
 export const archiveIndexes = [
   'CREATE INDEX idx_efactura_inv_date ON efactura_invoices(user_id, data_mesaj)',
   'CREATE INDEX idx_efactura_inv_firm_date ON efactura_invoices(user_id, cif, data_mesaj)',
+  'CREATE INDEX idx_efactura_inv_firm_issue ON efactura_invoices(user_id, cif, issue_date)',
   'CREATE INDEX idx_efactura_inv_kind ON efactura_invoices(user_id, directie, invoice_number)',
 ];
 

@@ -1,5 +1,5 @@
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { addTo } from '../../utils/lists.ts';
+import { addTo, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 
 /*
@@ -31,7 +31,6 @@ export interface BookedInvoice {
   tax: number;
   /** Only between Romanian businesses must invoices be sent as e-invoices. */
   isRomanian: boolean;
-  matched?: boolean;
 }
 
 export interface AmountDifference<E, B> {
@@ -79,30 +78,36 @@ function* matching<E extends EInvoice, B extends BookedInvoice>(
   bookedInvoices: readonly B[],
   { ownNumbers = false } = {},
 ): Generator<undefined, Matches<E, B>> {
-  for (const booked of bookedInvoices) booked.matched = false;
   const pairs = new Map<E, B>();
-  let sent = eInvoices
-    .map((invoice) => entryOf(invoice, invoice.invoice_number, invoice.issue_date))
-    .sort((a, b) => (a.invoice.daysOutside ?? 0) - (b.invoice.daysOutside ?? 0));
-  yield;
-  let free = bookedInvoices.map((invoice) => entryOf(invoice, invoice.invoice_no, invoice.invoice_date));
-  for (const step of ladder) {
-    if (step.onlyOne && !ownNumbers) continue;
+  let free: Entry<B>[] = [];
+  // After each part others may have their turn.
+  for (const part of slicesOf(bookedInvoices, partLength)) {
+    free.push(...part.map((invoice) => new Entry(invoice, invoice.invoice_no, invoice.invoice_date)));
     yield;
-    const fitting = candidatesFor(step, sent, free);
-    // Here others may have their turn.
-    for (const [place, entry] of sent.entries()) {
-      if (place % 2000 === 0) yield;
-      const found = fitting(entry);
-      if (found.length === 0 || (step.onlyOne && found.length > 1)) continue;
-      const { invoice } = found.reduce((best, next) =>
-        daysApart(entry, next) < daysApart(entry, best) ? next : best,
-      );
-      invoice.matched = true;
-      pairs.set(entry.invoice, invoice);
+  }
+  let sent = eInvoices
+    .map((invoice) => new Entry(invoice, invoice.invoice_number, invoice.issue_date))
+    .sort((a, b) => (a.invoice.daysOutside ?? 0) - (b.invoice.daysOutside ?? 0));
+  for (const step of ladder) {
+    if (sent.length === 0) break;
+    if (step.onlyOne && !ownNumbers) continue;
+    const candidates = new Candidates<E, B>(step, sent);
+    for (const part of slicesOf(free, partLength)) {
+      candidates.add(part);
+      yield;
     }
-    sent = sent.filter(({ invoice }) => !pairs.has(invoice));
-    free = free.filter(({ invoice }) => !invoice.matched);
+    for (const part of slicesOf(sent, partLength)) {
+      for (const entry of part) {
+        const booked = candidates.bestFor(entry);
+        if (!booked) continue;
+        booked.isMatched = true;
+        pairs.set(entry.invoice, booked.invoice);
+      }
+      yield;
+    }
+    const left = sent.filter(({ invoice }) => !pairs.has(invoice));
+    if (left.length < sent.length) free = free.filter(({ isMatched }) => !isMatched);
+    sent = left;
   }
   return {
     missingInSaft: eInvoices.filter((invoice) => !pairs.has(invoice)),
@@ -112,7 +117,7 @@ function* matching<E extends EInvoice, B extends BookedInvoice>(
         ? [{ eInvoice, booked, ...differenceOf(eInvoice, booked) }]
         : [];
     }),
-    missingInEfactura: bookedInvoices.filter(({ matched, isRomanian }) => !matched && isRomanian),
+    missingInEfactura: free.map(({ invoice }) => invoice).filter(({ isRomanian }) => isRomanian),
   };
 }
 
@@ -143,49 +148,70 @@ const halfYear = 183;
 
 interface Step {
   /** Null where the number is too short to tell anything. */
-  key: (entry: Entry<Partner>) => string | null;
+  number: (entry: Entry<unknown>) => string | null;
+  /** Of the same partner only. */
+  ofPartner?: true;
   tolerance?: number;
   /** Whatever the amounts, if no other invoice bears the number. */
-  onlyOne?: boolean;
+  onlyOne?: true;
 }
+
+const written = (entry: Entry<unknown>) => entry.written;
+const full = (entry: Entry<unknown>) => entry.full;
+const digits = (entry: Entry<unknown>) => entry.digits;
+const tail = (entry: Entry<unknown>) => entry.tail;
 
 const ladder: Step[] = [
-  { key: ({ invoice, written }) => `${invoice.partner_cif}|${written}` },
-  { key: ({ invoice, full }) => `${invoice.partner_cif}|${full}` },
-  { key: ({ full }) => full, tolerance: AMOUNT_TOL },
-  { key: ({ full }) => full, onlyOne: true },
-  { key: ({ invoice, digits }) => digits && `${invoice.partner_cif}|${digits}` },
-  { key: ({ digits }) => digits, tolerance: AMOUNT_TOL },
-  { key: ({ digits }) => digits, onlyOne: true },
-  { key: ({ invoice, tail }) => `${invoice.partner_cif}|${tail}`, tolerance: TAIL_MATCH_TOL },
-  { key: ({ tail }) => tail, tolerance: TAIL_MATCH_TOL },
+  { number: written, ofPartner: true },
+  { number: full, ofPartner: true },
+  { number: full, tolerance: AMOUNT_TOL },
+  { number: full, onlyOne: true },
+  { number: digits, ofPartner: true },
+  { number: digits, tolerance: AMOUNT_TOL },
+  { number: digits, onlyOne: true },
+  { number: tail, ofPartner: true, tolerance: TAIL_MATCH_TOL },
+  { number: tail, tolerance: TAIL_MATCH_TOL },
 ];
 
-type Partner = Pick<EInvoice, 'partner_cif'>;
+/** Most pairs are found by the strictest keys: the looser ones are worked out when they are asked for. */
+class Entry<Invoice> {
+  readonly invoice: Invoice;
+  readonly written: string;
+  isMatched = false;
+  private readonly date: string | null;
+  private knownFull: string | undefined = undefined;
+  private knownDigits: string | null | undefined = undefined;
+  private knownTail: string | undefined = undefined;
+  private knownTime: number | undefined = undefined;
 
-interface Entry<Invoice> {
-  invoice: Invoice;
-  written: string;
+  constructor(invoice: Invoice, number: string, date: string | null) {
+    this.invoice = invoice;
+    this.written = number.trim().toUpperCase();
+    this.date = date;
+  }
+
   /** Its letters and digits. */
-  full: string;
-  digits: string | null;
-  /** The digits at its end. */
-  tail: string;
-  /** NaN where the date is none. */
-  time: number;
-}
+  get full(): string {
+    return (this.knownFull ??= this.written.replace(/[^A-Z\d]+/g, ''));
+  }
 
-function entryOf<Invoice>(invoice: Invoice, number: string, date: string | null): Entry<Invoice> {
-  const written = number.trim().toUpperCase();
-  const digits = written.replace(/\D+/g, '').replace(/^0+/, '');
-  return {
-    invoice,
-    written,
-    full: written.replace(/[^A-Z\d]+/g, ''),
-    digits: digits.length < 3 ? null : digits,
-    tail: (/\d+$/.exec(written)?.[0] ?? '').replace(/^0+(?=\d)/, ''),
-    time: Date.parse(/^\d{4}-\d\d-\d\d/.exec(date ?? '')?.[0] ?? ''),
-  };
+  get digits(): string | null {
+    if (this.knownDigits === undefined) {
+      const found = this.written.replace(/\D+/g, '').replace(/^0+/, '');
+      this.knownDigits = found.length < 3 ? null : found;
+    }
+    return this.knownDigits;
+  }
+
+  /** The digits at its end. */
+  get tail(): string {
+    return (this.knownTail ??= (/\d+$/.exec(this.written)?.[0] ?? '').replace(/^0+(?=\d)/, ''));
+  }
+
+  /** NaN where the date is none. */
+  get time(): number {
+    return (this.knownTime ??= Date.parse(/^\d{4}-\d\d-\d\d/.exec(this.date ?? '')?.[0] ?? ''));
+  }
 }
 
 /** An unknown date excludes nothing, and comes after all that are known. */
@@ -195,41 +221,70 @@ function daysApart(one: Entry<unknown>, other: Entry<unknown>): number {
 }
 
 /**
- * Finds what a step offers an e-invoice. Thousands of invoices may end in one number: where the amounts decide,
- * whole lei tell them apart, and the e-invoice looks at their neighbours, too.
+ * What a step offers the e-invoices. Thousands of invoices may end in one number: where the amounts decide, whole lei
+ * tell them apart, and the e-invoice looks at their neighbours, too.
  */
-function candidatesFor<E extends EInvoice, B extends BookedInvoice>(
-  { key: keyOf, tolerance }: Step,
-  sent: Entry<E>[],
-  free: Entry<B>[],
-): (entry: Entry<E>) => Entry<B>[] {
-  const wanted = new Set(sent.map(keyOf));
-  const offered = new Set<string>();
-  const places = new Map<string, Entry<B>[]>();
-  for (const entry of free) {
-    const key = keyOf(entry);
-    if (key === null || !wanted.has(key)) continue;
-    offered.add(key);
-    const { total, tax } = entry.invoice;
-    const lei = tolerance ? new Set([Math.floor(total), Math.floor(total + tax)]) : [0];
-    for (const whole of lei) addTo(places, `${key}|${whole}`, entry);
+class Candidates<E extends EInvoice, B extends BookedInvoice> {
+  private readonly step: Step;
+  /** The numbers that are looked for, by partner where he counts. */
+  private readonly wanted = new Map<string, Set<string | null>>();
+  private readonly places = new Map<string, Entry<B>[]>();
+
+  constructor(step: Step, sent: Entry<E>[]) {
+    this.step = step;
+    for (const entry of sent) {
+      const partner = this.partnerOf(entry.invoice);
+      const numbers = this.wanted.get(partner) ?? new Set();
+      this.wanted.set(partner, numbers.add(step.number(entry)));
+    }
   }
 
-  return (entry) => {
-    const key = keyOf(entry);
-    if (key === null || !offered.has(key)) return [];
-    const { invoice } = entry;
-    const lei = tolerance ? [invoice.total, invoice.total_fara_tva].map(Math.floor) : [0];
-    const near = tolerance ? new Set(lei.flatMap((whole) => [whole - 1, whole, whole + 1])) : lei;
-    const found = new Set([...near].flatMap((whole) => places.get(`${key}|${whole}`) ?? []));
-    return [...found].filter(
-      (other) =>
-        !other.invoice.matched &&
-        daysApart(entry, other) <= halfYear &&
-        (!tolerance || amountsMatch(invoice, other.invoice, tolerance)),
-    );
-  };
+  add(entries: Entry<B>[]): void {
+    const { number: numberOf, tolerance } = this.step;
+    for (const entry of entries) {
+      const partner = this.partnerOf(entry.invoice);
+      const numbers = this.wanted.get(partner);
+      const number = numbers ? numberOf(entry) : null;
+      if (number === null || !numbers?.has(number)) continue;
+      const { total, tax } = entry.invoice;
+      const lei = Math.floor(total);
+      addTo(this.places, `${partner}|${number}|${tolerance ? lei : 0}`, entry);
+      const withTax = Math.floor(total + tax);
+      if (tolerance && withTax !== lei) addTo(this.places, `${partner}|${number}|${withTax}`, entry);
+    }
+  }
+
+  /** The one nearest in time, unless there must be no other. */
+  bestFor(entry: Entry<E>): Entry<B> | undefined {
+    const { number: numberOf, tolerance, onlyOne } = this.step;
+    const number = numberOf(entry);
+    if (number === null) return undefined;
+    const key = `${this.partnerOf(entry.invoice)}|${number}|`;
+    const found = new Set<Entry<B>>();
+    for (const lei of tolerance ? aroundOf(entry.invoice) : [0]) {
+      for (const other of this.places.get(key + lei) ?? []) {
+        if (other.isMatched || daysApart(entry, other) > halfYear) continue;
+        if (!tolerance || amountsMatch(entry.invoice, other.invoice, tolerance)) found.add(other);
+      }
+    }
+    if (onlyOne && found.size > 1) return undefined;
+    let best: Entry<B> | undefined;
+    for (const other of found) if (!best || daysApart(entry, other) < daysApart(entry, best)) best = other;
+    return best;
+  }
+
+  private partnerOf({ partner_cif }: E | B): string {
+    return this.step.ofPartner ? partner_cif : '';
+  }
 }
+
+function aroundOf({ total, total_fara_tva }: EInvoice): Set<number> {
+  const lei = [total, total_fara_tva].map(Math.floor);
+  return new Set(lei.flatMap((whole) => [whole - 1, whole, whole + 1]));
+}
+
+/** How many invoices are looked at in one go. */
+const partLength = 5000;
 
 function isInLei({ currency }: EInvoice): boolean {
   return (currency || 'RON') === 'RON';

@@ -19,7 +19,6 @@ import {
   signedAmount,
   type InvoiceKind,
 } from '../../books/index.ts';
-import { keptOfImports } from '../../books/views/kept.ts';
 import { plainText } from '../../corelatii/resultGroups.ts';
 import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
 import { invoicesInFile, type InvoiceInFile } from '../../efactura/bookedInvoices.ts';
@@ -184,23 +183,30 @@ export const reconciliereSpvSaft = tool({
     const imports = period
       ? periods.filter(({ lastDay }) => lastDay >= period.lastDay).flatMap((one) => one.imports)
       : [];
-    const directii: Record<string, unknown> = {};
-    for (const one of directie ? [directie] : (['emisa', 'primita'] as const)) {
-      const sent = await eInvoicesOf(userId, code, one, luna);
-      const booked: InvoiceInFile[] = [];
-      for (const { id } of imports) booked.push(...(await bookedIn(id, directions[one], luna)));
-      directii[one] =
-        period && sent.length + booked.length > 0
-          ? await compared(period.imports[0].id, sent, booked, one)
-          : sent.length > 0
+    const asked = directie ? [directie] : (['emisa', 'primita'] as const);
+    const directii = await Promise.all(
+      asked.map(async (one) => {
+        const sent = await eInvoicesOf(userId, code, one, luna);
+        const booked: InvoiceInFile[] = [];
+        for (const { id } of imports) {
+          for (const invoice of await bookedIn(id, directions[one], luna)) booked.push(invoice);
+        }
+        if (period && sent.length + booked.length > 0) {
+          return [one, await compared(period.imports[0].id, sent, booked, one)];
+        }
+        return [
+          one,
+          sent.length > 0
             ? `SPV are ${sent.length} facturi în ${luna}, dar nu există nicio declarație SAF-T care să acopere luna — de verificat.`
-            : 'Nici SPV, nici SAF-T nu au facturi în această lună.';
-    }
+            : 'Nici SPV, nici SAF-T nu au facturi în această lună.',
+        ];
+      }),
+    );
     const lack = await lackOfArchive(userId, code, luna);
     return {
       firma_cif: code,
       luna,
-      directii,
+      directii: Object.fromEntries(directii) as Record<string, unknown>,
       ...(lack && { avertisment: lack }),
       metoda:
         'facturile lunii din declarația care o acoperă și din cele ulterioare, potrivite după partener, număr, dată și sumă; prag diferență 1 RON; lipsa din SPV se caută doar la parteneri din România',
@@ -211,39 +217,33 @@ export const reconciliereSpvSaft = tool({
 type SentInvoice = EInvoice & Pick<EfacturaRow, 'partner_name'>;
 
 async function eInvoicesOf(userId: number, code: string, directie: 'emisa' | 'primita', luna: string) {
-  const rows = await getDatabase().all<SentInvoice>(
-    `SELECT invoice_number, issue_date, partner_cif, partner_name, currency, total, total_fara_tva
-     FROM efactura_invoices
-     WHERE user_id = ? AND cif = ? AND directie = ? AND invoice_number <> '' AND issue_date LIKE ?
-     ORDER BY issue_date, id`,
-    [userId, code, directie, `${luna}%`],
-  );
   // Some are sent twice.
   const once = new Map<string, SentInvoice>();
-  for (const row of rows) {
-    const partner_cif = cuiCanonic(row.partner_cif);
-    once.set([partner_cif, row.invoice_number, row.issue_date, row.total].join('\0'), {
-      ...row,
-      partner_cif,
-    });
+  for (let day = 1; day <= 31; day += 1) {
+    const date = `${luna}-${String(day).padStart(2, '0')}`;
+    const rows = await getDatabase().all<SentInvoice>(
+      `SELECT invoice_number, issue_date, partner_cif, partner_name, currency, total, total_fara_tva
+       FROM efactura_invoices
+       WHERE user_id = ? AND cif = ? AND issue_date BETWEEN ? AND ? AND directie = ? AND invoice_number <> ''
+       ORDER BY id`,
+      [userId, code, date, `${date}~`, directie],
+    );
+    for (const row of rows) {
+      row.partner_cif = cuiCanonic(row.partner_cif);
+      once.set([row.partner_cif, row.invoice_number, row.issue_date, row.total].join('\0'), row);
+    }
+    if (rows.length > 0) await turnOfEventLoop();
   }
   return [...once.values()];
 }
 
 /** Most later imports hold none of the month: an index says so at once. */
-const bookedOf = keptOfImports(20, async (importId, kind: InvoiceKind, luna: string) => {
+async function bookedIn(importId: number, kind: InvoiceKind, luna: string): Promise<InvoiceInFile[]> {
   const any = await getDatabase().get(
     `SELECT id FROM ${invoiceTables[kind].invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
-    [importId, `${luna}-01`, `${luna}-31Z`],
+    [importId, `${luna}-01`, `${luna}-31~`],
   );
-  if (!any) return [];
-  const invoices = await invoicesInFile(openBooks(importId), kind);
-  return invoices.filter(({ invoice_date }) => invoice_date?.startsWith(luna));
-});
-
-/** Copies, since the matcher marks what it has paired. */
-async function bookedIn(importId: number, kind: InvoiceKind, luna: string): Promise<InvoiceInFile[]> {
-  return (await bookedOf(importId, kind, luna)).map((invoice) => ({ ...invoice }));
+  return any ? invoicesInFile(openBooks(importId), kind, luna) : [];
 }
 
 async function compared(
@@ -260,38 +260,29 @@ async function compared(
     import_id_saft: importId,
     facturi_spv: sent.length,
     facturi_saft: booked.length,
-    ...listed(
-      'in_spv_lipsa_din_saft',
-      matches.missingInSaft.map((invoice) => ({
-        numar: invoice.invoice_number,
-        data: invoice.issue_date,
-        partener: invoice.partner_name,
-        total: num(invoice.total),
-        ...(invoice.currency && invoice.currency !== 'RON' && { moneda: invoice.currency }),
-      })),
-      50,
-    ),
-    ...listed(
-      'in_saft_lipsa_din_spv',
-      matches.missingInEfactura.map((invoice) => ({
-        numar: invoice.invoice_no,
-        data: invoice.invoice_date,
-        partener: decodeXmlReferences(invoice.partner_name),
-        total: num(invoice.total + invoice.tax),
-      })),
-      50,
-    ),
-    ...listed(
-      'diferente_sume',
-      differences.map(({ eInvoice, booked: own, difference, basis }) => ({
-        numar: eInvoice.invoice_number,
-        total_spv: num(basis === 'net' ? eInvoice.total_fara_tva : eInvoice.total),
-        total_saft: num(basis === 'net' ? own.total : own.total + own.tax),
-        diferenta: Math.abs(num(difference)),
-        sume: basis === 'net' ? 'fără TVA' : 'cu TVA',
-      })),
-      50,
-    ),
+    in_spv_lipsa_din_saft: matches.missingInSaft.slice(0, 50).map((invoice) => ({
+      numar: invoice.invoice_number,
+      data: invoice.issue_date,
+      partener: invoice.partner_name,
+      total: num(invoice.total),
+      ...(invoice.currency && invoice.currency !== 'RON' && { moneda: invoice.currency }),
+    })),
+    ...omittedOf('in_spv_lipsa_din_saft_omise', matches.missingInSaft.length - 50),
+    in_saft_lipsa_din_spv: matches.missingInEfactura.slice(0, 50).map((invoice) => ({
+      numar: invoice.invoice_no,
+      data: invoice.invoice_date,
+      partener: decodeXmlReferences(invoice.partner_name),
+      total: num(invoice.total + invoice.tax),
+    })),
+    ...omittedOf('in_saft_lipsa_din_spv_omise', matches.missingInEfactura.length - 50),
+    diferente_sume: differences.slice(0, 50).map(({ eInvoice, booked: own, difference, basis }) => ({
+      numar: eInvoice.invoice_number,
+      total_spv: num(basis === 'net' ? eInvoice.total_fara_tva : eInvoice.total),
+      total_saft: num(basis === 'net' ? own.total : own.total + own.tax),
+      diferenta: Math.abs(num(difference)),
+      sume: basis === 'net' ? 'fără TVA' : 'cu TVA',
+    })),
+    ...omittedOf('diferente_sume_omise', differences.length - 50),
     ...(isPerfect && { concluzie: 'Reconciliere perfectă ✔' }),
   };
 }
