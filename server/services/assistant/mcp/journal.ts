@@ -2,18 +2,19 @@ import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { cutText } from '../../../utils/cutText.ts';
-import { addTo, groupedBy, placeholders } from '../../../utils/lists.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { addBalances, openBooks } from '../../books/index.ts';
-import { inBookOrder, placed, type PlacedLine } from '../../books/views/journalOrder.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
-import { rowsNaming } from '../../books/views/slices.ts';
 import { headOf, rezolvaImport } from './imports.ts';
 import { accountPrefix } from './ledger.ts';
 import { dayPattern, flag, num, ofImport, omittedOf, optional, text, tool, whole } from './tool.ts';
 
 /** The journal of one import, and what it says of an account. */
+
+const mostNotes = 100;
 
 export const noteContabile = tool({
   name: 'note_contabile',
@@ -25,7 +26,7 @@ export const noteContabile = tool({
     cont: optional(text('Prefix de cont — doar notele care ating contul (ex. 231, 4111)')),
     de_la: optional(text('Data minimă, YYYY-MM-DD', dayPattern)),
     pana_la: optional(text('Data maximă, YYYY-MM-DD', dayPattern)),
-    limita: optional(whole('Câte note (implicit 20, doar cu sumar=false)', 1, 100)),
+    limita: optional(whole('Câte note (implicit 20, doar cu sumar=false)', 1, mostNotes)),
     sumar: optional(flag('true (implicit) = doar totaluri; false = lista notelor')),
   },
   run: async ({ cont = '', de_la = '', pana_la = '', limita = 20, sumar = true, ...wanted }, caller) => {
@@ -33,14 +34,14 @@ export const noteContabile = tool({
     const filters = [accountPrefix(cont), de_la, pana_la] as const;
     const head = headOf(file);
     if (!sumar) {
-      const notes = await notesOf(file.id, ...filters);
-      if (notes.length === 0) return noNotes;
-      const listed = await readNotes(notes.slice(0, limita).map(({ id }) => id));
+      const { count, first } = await notesOf(file.id, ...filters);
+      if (count === 0) return noNotes;
+      const listed = await readNotes(first.slice(0, limita));
       return {
         ...head,
         note_returnate: listed.length,
         note: listed,
-        ...omittedOf('note_omise', notes.length - listed.length),
+        ...omittedOf('note_omise', count - listed.length),
       };
     }
     const journals = [...(await journalsOf(file.id, ...filters))].sort(([, a], [, b]) => b.notes - a.notes);
@@ -71,11 +72,10 @@ const noNotes = 'Nicio notă contabilă pe filtrele date.';
 
 interface Note {
   id: number;
-  journal: string;
   day: string;
 }
 
-/** By date, then as the file has them. "" filters nothing. */
+/** How many there are, and the ids of the first by date, then as the file has them. "" filters nothing. */
 const notesOf = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
   const books = openBooks(importId);
   const touching = prefix === '' ? null : new Set<number>();
@@ -90,19 +90,24 @@ const notesOf = keptOfImports(20, async (importId, prefix: string, from: string,
       for (const { id } of rows) touching.add(id);
     }
   }
-  // A sort of all notes would hold others up: within a day they come in file order.
-  const days = new Map<string, Note[]>();
+  let count = 0;
+  // Within a day they come in file order.
+  const days = new Map<string, number[]>();
   for await (const rows of books.slices<Note>({
-    select: `line.id, COALESCE(line.journal_id, '') AS journal,
-      SUBSTR(COALESCE(line.transaction_date, ''), 1, 10) AS day`,
+    select: "line.id, SUBSTR(COALESCE(line.transaction_date, ''), 1, 10) AS day",
     from: 'tranzactii',
   })) {
     for (const note of rows) {
       const isWanted = (from === '' || note.day >= from) && (to === '' || note.day <= to);
-      if (isWanted && (!touching || touching.has(note.id))) addTo(days, note.day, note);
+      if (!isWanted || (touching && !touching.has(note.id))) continue;
+      count += 1;
+      const ofDay = days.get(note.day);
+      if (!ofDay) days.set(note.day, [note.id]);
+      else if (ofDay.length < mostNotes) ofDay.push(note.id);
     }
   }
-  return [...days].sort(([a], [b]) => (a < b ? -1 : 1)).flatMap(([, notes]) => notes);
+  const inOrder = [...days].sort(([a], [b]) => (a < b ? -1 : 1)).flatMap(([, notes]) => notes);
+  return { count, first: inOrder.slice(0, mostNotes) };
 });
 
 interface JournalSums {
@@ -114,37 +119,50 @@ interface JournalSums {
 
 /** The same notes by journal: how many there are, and what all their lines come to. */
 const journalsOf = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
-  const conditions: [condition: string, ...values: string[]][] = [['1 = 1']];
-  const day = "SUBSTR(COALESCE(line.transaction_date, ''), 1, 10)";
-  if (from) conditions.push([`${day} >= ?`, from]);
-  if (to) conditions.push([`${day} <= ?`, to]);
-  if (prefix) {
-    conditions.push([
-      `EXISTS (SELECT touching.id FROM transaction_lines touching
-        WHERE touching.tranzactie_id = line.id AND touching.account_id BETWEEN ? AND ?)`,
-      ...[prefix, endOf(prefix)],
-    ]);
-  }
+  const ofAccount = prefix && 'HAVING MAX(CASE WHEN account_id BETWEEN ? AND ? THEN 1 ELSE 0 END) = 1';
+  const day = "SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10)";
   const journals = new Map<string, JournalSums>();
-  for await (const rows of openBooks(importId).slices<JournalSums & { journal: string }>({
-    select: `COALESCE(line.journal_id, '') AS journal, COUNT(DISTINCT line.id) AS notes,
-      COUNT(booked.id) AS \`lines\`, COALESCE(SUM(booked.debit_amount), 0) AS debit,
-      COALESCE(SUM(booked.credit_amount), 0) AS credit`,
-    from: 'tranzactii',
-    join: 'LEFT JOIN transaction_lines booked ON booked.tranzactie_id = line.id',
-    where: conditions.map(([condition]) => condition).join(' AND '),
-    parameters: conditions.flatMap(([, ...values]) => values),
-    groupBy: 'line.journal_id',
-    length: 5000,
-  })) {
+  for await (const [first, last] of wholeNotes(importId)) {
+    const rows = await getDatabase().all<JournalSums & { journal: string }>(
+      `SELECT COALESCE(entry.journal_id, '') AS journal, COUNT(*) AS notes, SUM(note.line_count) AS \`lines\`,
+         SUM(note.debit) AS debit, SUM(note.credit) AS credit
+       FROM (SELECT tranzactie_id, COUNT(*) AS line_count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit
+         FROM transaction_lines WHERE id BETWEEN ? AND ? AND import_id + 0 = ?
+         GROUP BY tranzactie_id ${ofAccount}) note
+       JOIN tranzactii entry ON entry.id = note.tranzactie_id
+       WHERE ${day} >= ? AND ${day} <= ? GROUP BY entry.journal_id`,
+      [first, last, importId, ...(prefix && [prefix, endOf(prefix)]), from, to || '9999'],
+    );
     for (const { journal, ...sums } of rows) {
       const known = journals.get(journal) ?? { notes: 0, lines: 0, debit: 0, credit: 0 };
       for (const key of ['notes', 'lines', 'debit', 'credit'] as const) known[key] += Number(sums[key]);
       journals.set(journal, known);
     }
+    await turnOfEventLoop();
   }
   return journals;
 });
+
+/** The journal in ranges of line ids that part no note: its lines stand together, among those of other imports. */
+async function* wholeNotes(importId: number): AsyncGenerator<[first: number, last: number]> {
+  const db = getDatabase();
+  const lastBefore = 'SELECT MAX(id) AS id FROM transaction_lines WHERE import_id = ? AND id <= ?';
+  const start = await db.get<{ id: number | null }>(
+    'SELECT MIN(id) AS id FROM transaction_lines WHERE import_id = ?',
+    [importId],
+  );
+  const end = await db.get<{ id: number | null }>(lastBefore, [importId, 2 ** 31 - 1]);
+  for (let first = start?.id ?? 1, last: number; first <= (end?.id ?? 0); first = last + 1) {
+    const line = await db.get<{ id: number }>(lastBefore, [importId, first + 20_000]);
+    const note = await db.get<{ id: number | null }>(
+      `SELECT MAX(id) AS id FROM transaction_lines
+       WHERE tranzactie_id = (SELECT tranzactie_id FROM transaction_lines WHERE id = ?)`,
+      [line?.id ?? 0],
+    );
+    last = Math.max(first + 20_000, note?.id ?? 0);
+    yield [first, last];
+  }
+}
 
 interface NoteLine {
   note: number;
@@ -218,37 +236,59 @@ export const fisaCont = tool({
     const balances = { sid: 0, sic: 0, sfd: 0, sfc: 0 };
     for (const account of accounts) addBalances(balances, account);
     const { debit, credit } = await books.turnover.of(prefix);
-    const lines = await linesOn(file.id, prefix);
-    const moves = await readMoves([...lines.subarray(0, limita)], cuiCanonic(file.cui));
+    const { count, first } = await linesOn(file.id, prefix, limita);
+    const moves = await readMoves(first, cuiCanonic(file.cui));
     return {
       ...headOf(file),
       cont: prefix,
       conturi_analitice_incluse: accounts.length,
       sold_initial: { debit: num(balances.sid), credit: num(balances.sic) },
-      rulaje: { debit: num(debit), credit: num(credit), miscari_total: lines.length },
+      rulaje: { debit: num(debit), credit: num(credit), miscari_total: count },
       sold_final: { debit: num(balances.sfd), credit: num(balances.sfc) },
       miscari: moves,
-      ...omittedOf('miscari_omise', lines.length - moves.length),
+      ...omittedOf('miscari_omise', count - moves.length),
     };
   },
 });
 
-/** The ids of the lines on all accounts that begin so, by date. */
-const linesOn = keptOfImports(20, async (importId, prefix: string) => {
-  const books = openBooks(importId);
-  const accounts = [...(await books.turnover.byAccount()).keys()].filter((code) => code.startsWith(prefix));
-  return inBookOrder(found());
-
-  async function* found(): AsyncGenerator<PlacedLine[]> {
-    // An index leads to the lines of an account; for hundreds of them the journal is quicker read through.
-    if (accounts.length <= 50) {
-      for (const account of accounts) yield* rowsNaming<PlacedLine>(importId, 'account_id', account, placed);
-      return;
-    }
-    const where = 'line.account_id BETWEEN ? AND ?';
-    yield* books.slices<PlacedLine>({ ...placed, where, parameters: [prefix, endOf(prefix)] });
+/** How many lines stand on the accounts that begin so, and the ids of the first by date. */
+async function linesOn(importId: number, prefix: string, limit: number) {
+  const db = getDatabase();
+  const onAccounts = 'line.account_id BETWEEN ? AND ?';
+  const accounts = [prefix, endOf(prefix)];
+  const found = await db.get<{ total: number }>(
+    `SELECT COUNT(*) AS total FROM transaction_lines line WHERE line.import_id = ? AND ${onAccounts}`,
+    [importId, ...accounts],
+  );
+  const count = Number(found?.total ?? 0);
+  if (count <= 50_000) {
+    const first = await db.all<{ id: number }>(
+      `SELECT line.id FROM transaction_lines line
+       LEFT JOIN journal_order place ON place.tranzactie_id = line.tranzactie_id
+       WHERE line.import_id = ? AND ${onAccounts} ORDER BY place.first_line, line.id LIMIT ${limit}`,
+      [importId, ...accounts],
+    );
+    return { count, first: first.map(({ id }) => id) };
   }
-});
+  // So many stand everywhere: the first are soon found in the journal itself.
+  const first: number[] = [];
+  const end = await db.get<{ place: number }>(
+    'SELECT MAX(first_line) AS place FROM journal_order WHERE import_id = ?',
+    [importId],
+  );
+  for (let place = 0, length = 2000; place <= (end?.place ?? 0) && first.length < limit; place += length) {
+    const rows = await db.all<{ id: number }>(
+      `SELECT line.id FROM journal_order place
+       JOIN transaction_lines line ON line.tranzactie_id = place.tranzactie_id
+       WHERE place.import_id = ? AND place.first_line BETWEEN ? AND ? AND ${onAccounts}
+       ORDER BY place.first_line, line.id LIMIT ${limit - first.length}`,
+      [importId, place, place + length - 1, ...accounts],
+    );
+    first.push(...rows.map(({ id }) => id));
+    await turnOfEventLoop();
+  }
+  return { count, first };
+}
 
 interface MoveRow extends NoteLine {
   id: number;

@@ -8,8 +8,11 @@ import {
   figuresOfPeriod,
   figuresOfPeriods,
   importAsPeriod,
+  invoiceTables,
+  isVatLine,
   openBooks,
   periodsOf,
+  signedAmount,
   type Books,
   type InvoiceKind,
 } from '../../books/index.ts';
@@ -123,11 +126,18 @@ export const tvaSumar = tool({
 });
 
 async function byTaxCode(books: Books, kind: InvoiceKind, name: 'vanzari' | 'achizitii') {
-  const invoices = kind === 'sales' ? books.sales : books.purchases;
   const sums = new Map<string, { base: number; vat: number }>();
-  for (const { part, base, vat } of await invoices.byPartner((code) => code || null)) {
-    const sum = sums.get(part) ?? { base: 0, vat: 0 };
-    sums.set(part, { base: sum.base + base, vat: sum.vat + vat });
+  for await (const rows of books.slices<{ code: string; base: number; vat: number }>({
+    select: `line.tax_code AS code, SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
+      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
+    from: invoiceTables[kind].lines,
+    where: "line.tax_code <> ''",
+    groupBy: 'line.tax_code',
+  })) {
+    for (const { code, base, vat } of rows) {
+      const sum = sums.get(code) ?? { base: 0, vat: 0 };
+      sums.set(code, { base: sum.base + base, vat: sum.vat + vat });
+    }
   }
   const largest = [...sums].sort(([, a], [, b]) => b.vat - a.vat || b.base - a.base);
   return {
