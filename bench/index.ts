@@ -54,7 +54,9 @@ interface Figures extends ViewFigures, UserFigures, ProductFigures, Administrati
   checkHold: number;
   deletionWait: number;
   tools: number;
+  toolHold: number;
   groupReport: number;
+  groupHold: number;
   firmPeriods: number;
   portfolio: number;
   valuation: number;
@@ -128,6 +130,7 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
   { figure: 'findingAnalyses', text: 'Analize din constatările lor', unit: 'ms', sqlite: 2000, mysql: 2000 },
   { figure: 'analysisHold', text: 'Blocaj maxim la aceste analize', unit: 'ms', sqlite: 250, mysql: 250 },
   { figure: 'tools', text: 'Întrebările unui asistent AI despre ele', unit: 'ms', sqlite: 1000, mysql: 1000 },
+  { figure: 'toolHold', text: 'Blocaj maxim la aceste întrebări', unit: 'ms', sqlite: 250, mysql: 250 },
   {
     figure: 'groupReport',
     text: 'Raportul unui grup de 10 firme, un an',
@@ -135,6 +138,7 @@ const limits: { figure: keyof Figures; text: string; unit: string; sqlite: numbe
     sqlite: 2000,
     mysql: 2000,
   },
+  { figure: 'groupHold', text: 'Blocaj maxim la raportul grupului', unit: 'ms', sqlite: 250, mysql: 250 },
   {
     figure: 'firmPeriods',
     text: 'Lunile unei firme mari, trei ani',
@@ -253,8 +257,8 @@ async function measure(database: (name: string) => Record<string, string>): Prom
     await add('users', () => measureUsers(application, importId, generated(Math.min(60, size))));
     await application.ask('results');
     await add('views', () => measureViews(application, importId));
-    await add('tools', async () => ({ tools: await application.ask<number>('tools') }));
-    await add('group', async () => ({ groupReport: await application.ask<number>('group') }));
+    await add('tools', () => application.ask<Partial<Figures>>('tools'));
+    await add('group', () => application.ask<Partial<Figures>>('group'));
     await add('periods', async () => ({ firmPeriods: await application.ask<number>('periods') }));
     await add('portfolio', async () => ({ portfolio: await application.ask<number>('portfolio') }));
     await add('valuation', async () => ({ valuation: await application.ask<number>('valuation') }));

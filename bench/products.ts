@@ -55,7 +55,7 @@ export async function measureProducts(base: string, owner: User): Promise<Produc
 }
 
 /** The longest stretch in which nobody else is served. */
-async function longestHoldDuring(work: () => Promise<unknown>): Promise<number> {
+export async function longestHoldDuring(work: () => Promise<unknown>): Promise<number> {
   let [isDone, longest] = [false, 0];
   const watch = (async () => {
     for (let from = performance.now(); !isDone; from = performance.now()) {

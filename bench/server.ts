@@ -75,10 +75,7 @@ async function answer(question: unknown): Promise<void> {
     report: () => ({ ...report, peakMemory }),
     company: () => (company ??= storeLargeCompany(getDatabase(), ana.id, 1_000_000)),
     results: async () => storeResults(getDatabase(), (await company) ?? 0, 137_000),
-    tools: async () => {
-      await company;
-      return measureTools(ana.id);
-    },
+    tools: async () => measureTools(ana.id, (await company) ?? 0),
     // Others' than the first user's: the export that is measured next takes his only import.
     group: () => measureGroupReport(base, ion),
     periods: () => measureFirmPeriods(base, dan),
