@@ -253,7 +253,7 @@ export const statisticaUe = tool({
   name: 'statistica_ue',
   title: 'Statistică UE (intracomunitar)',
   description:
-    'Achizițiile și vânzările intracomunitare (cu parteneri din alte state UE) ale unei firme a utilizatorului într-un trimestru, pe luni, conturi și țări, în RON, din declarațiile SAF-T încărcate. Folosește-l la „cât am cumpărat din UE în trimestrul trecut?” și „din ce țări importăm?”.',
+    'Achizițiile și vânzările intracomunitare (cu parteneri din alte state UE) ale unei firme a utilizatorului într-un trimestru, pe luni, conturi și țări, în RON, din declarațiile SAF-T încărcate. Folosește-l la „cât am cumpărat din UE în trimestrul trecut?” și „în ce state membre vindem?”. Importurile din afara UE nu intră aici.',
   fields: {
     ...ofFirm,
     trimestru: optional(whole('Trimestrul 1–4 (implicit: trimestrul anterior)', 1, 4)),
@@ -296,7 +296,7 @@ export const balantaFirma = tool({
   name: 'balanta_firma',
   title: 'Balanța de verificare (conturi)',
   description:
-    'Soldurile inițiale și finale ale conturilor dintr-o declarație SAF-T a unei firme a utilizatorului, toate sau doar cele care încep cu un prefix (4 = terți, 411 = clienți, 5121 = bănci). Folosește-l la „ce sold are contul 5121?” și „arată-mi balanța”. Veniturile și cheltuielile se închid lunar, deci nu au sold: pentru ele folosește sumar_firma sau comparatie_perioade, iar pentru mișcările unui cont fisa_cont.',
+    'Soldurile inițiale și finale ale conturilor dintr-o declarație SAF-T a unei firme a utilizatorului, toate sau doar cele care încep cu un prefix (4 = terți, 411 = clienți, 5121 = bănci). Folosește-l la „câți bani avem în bancă?” și „arată-mi balanța”. Veniturile și cheltuielile se închid lunar, deci nu au sold: totalul lor îl dă sumar_firma, iar rulajul și mișcările unui singur cont fisa_cont.',
   fields: {
     ...ofImport,
     cont: optional(text('Prefix de cont contabil (ex. 411, 401, 5121)')),

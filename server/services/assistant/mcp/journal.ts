@@ -20,7 +20,7 @@ export const noteContabile = tool({
   name: 'note_contabile',
   title: 'Registrul jurnal (note contabile)',
   description:
-    'Notele contabile din registrul jurnal (GeneralLedgerEntries) al unei declarații SAF-T. Implicit întoarce doar totalurile și repartizarea pe jurnale, un răspuns scurt; cu sumar=false listează notele cu liniile lor de debit și credit. Se filtrează după prefixul unui cont și după dată, și în sumar. Folosește-l la „ce înregistrări s-au făcut pe contul 231 în martie?”; pentru soldul și mișcările unui singur cont folosește fisa_cont.',
+    'Notele contabile din registrul jurnal (GeneralLedgerEntries) al unei declarații SAF-T. Implicit întoarce doar totalurile și repartizarea pe jurnale, un răspuns scurt; cu sumar=false listează notele cu liniile lor de debit și credit. Fiecare notă vine întreagă, cu toate conturile ei; se filtrează după prefixul unui cont și după dată, și în sumar. Folosește-l la „cum s-a înregistrat achiziția utilajului (contul 213)?” și „ce note s-au făcut pe 15 martie?”; pentru soldul, rulajul și mișcările unui singur cont folosește fisa_cont.',
   fields: {
     ...ofImport,
     cont: optional(text('Prefix de cont — doar notele care ating contul (ex. 231, 4111)')),
@@ -215,7 +215,7 @@ export const fisaCont = tool({
   name: 'fisa_cont',
   title: 'Fișa unui cont contabil',
   description:
-    'Fișa unui cont dintr-o declarație SAF-T: soldul inițial, mișcările (dată, document, descriere, debit sau credit, partener), rulajele totale și soldul final. Primește un cont analitic exact sau un prefix (411 cuprinde toate conturile care încep așa). Folosește-l la „ce mișcări sunt pe contul 5121?” și „din ce vine soldul contului 462?”; completează balanta_firma (doar solduri) și note_contabile (note întregi).',
+    'Fișa unui cont dintr-o declarație SAF-T: soldul inițial, mișcările (dată, document, descriere, debit sau credit, partener), rulajele totale și soldul final. Primește un cont analitic exact sau un prefix (411 cuprinde toate conturile care încep așa). Folosește-l la „din ce vine soldul contului 462?” și „cât am cheltuit cu combustibilul (contul 6022)?”; numai soldurile le dă balanta_firma, iar mișcările dintre două date note_contabile.',
   fields: {
     cui: ofImport.cui,
     cont: text('Contul sau prefixul de cont (ex. 4111, 411, 5121)'),

@@ -166,7 +166,7 @@ export const reconciliereSpvSaft = tool({
   name: 'reconciliere_spv_saft',
   title: 'Reconciliere e-Factura (SPV) ↔ SAF-T',
   description:
-    'Compară facturile unei luni din arhiva e-Factura (SPV) cu cele din declarația SAF-T a firmei: ce este în SPV și lipsește din SAF-T, ce este declarat și lipsește din SPV și ce facturi au sume diferite. Firma trebuie să fie conectată la e-Factura, iar declarația lunii încărcată. Folosește-l la „am declarat toate facturile din SPV pe martie?”.',
+    'Compară facturile unei luni din arhiva e-Factura (SPV) cu cele din declarația SAF-T a firmei: ce este în SPV și lipsește din SAF-T, ce este declarat și lipsește din SPV și ce facturi au sume diferite. Firma trebuie să fie conectată la e-Factura, iar declarația lunii încărcată. Folosește-l la „ce facturi din SPV nu sunt în contabilitate?” și „am declarat toate facturile pe martie?”.',
   fields: {
     cui: text('CUI-ul firmei'),
     luna: text('Luna comparată, format YYYY-MM', monthPattern),
@@ -307,7 +307,7 @@ export const verificaParteneriBulk = tool({
   name: 'verifica_parteneri_bulk',
   title: 'Screening de risc pe toți partenerii',
   description:
-    'Verifică toți partenerii (clienți și furnizori) dintr-o declarație SAF-T în sursele publice: la ANAF inactivitatea fiscală și codul de TVA anulat, la Registrul Comerțului radierea, dizolvarea, insolvența și alte stări negative. Implicit îi întoarce doar pe cei cu probleme; surse_fara_raspuns spune ce sursă nu a putut fi întrebată. Durează câteva secunde la sute de parteneri. Folosește-l la „am parteneri cu risc în declarație?”; pentru o singură firmă folosește verifica_cui sau onrc_firma.',
+    'Verifică toți partenerii (clienți și furnizori) dintr-o declarație SAF-T în sursele publice: la ANAF inactivitatea fiscală și codul de TVA anulat, la Registrul Comerțului radierea, dizolvarea, insolvența și alte stări negative. Implicit îi întoarce doar pe cei cu probleme; surse_fara_raspuns spune ce sursă nu a putut fi întrebată. Durează câteva secunde la sute de parteneri. Folosește-l la „am furnizori inactivi fiscal?” și „care dintre clienți e în insolvență?”; pentru o singură firmă folosește verifica_cui sau onrc_firma, iar pentru lista partenerilor urmăriți monitorizare_parteneri.',
   fields: {
     ...ofImport,
     doar_probleme: optional(flag('true (implicit) = doar partenerii cu probleme')),

@@ -35,7 +35,7 @@ export const comparatiePerioade = tool({
   name: 'comparatie_perioade',
   title: 'Comparație între două declarații (perioade)',
   description:
-    'Compară două perioade ale aceleiași firme, implicit ultimele două: venituri, cheltuieli și profit, plus soldurile finale pe clase de conturi, fiecare cu diferența în lei și în procente. Folosește-l la „cum a evoluat firma față de luna trecută?” sau, cu două import_id din lista de declarații, pentru oricare alte două perioade.',
+    'Compară două perioade ale aceleiași firme, implicit ultimele două: venituri, cheltuieli și profit, plus soldurile finale pe clase de conturi, fiecare cu diferența în lei și în procente. Folosește-l la „cum a mers luna aceasta față de cea trecută?” sau, cu două import_id (sumar_firma le dă pe ale ultimelor declarații), pentru alte două perioade.',
   fields: {
     ...ofFirm,
     import_id_1: optional(whole('Declarația veche (implicit: penultima)')),
@@ -155,7 +155,7 @@ export const platiIncasari = tool({
   name: 'plati_incasari',
   title: 'Încasări și plăți (trezorerie)',
   description:
-    'Încasările și plățile din secțiunea Payments a unei declarații SAF-T: pe luni, pe conturi de trezorerie (bancă sau casă) și pe partenerii cu cele mai mari sume. Folosește-l la „cât am încasat prin bancă în martie?” și „cui am plătit cel mai mult?”. Banii mutați între propriile conturi nu sunt încasări sau plăți ale lunii.',
+    'Încasările și plățile din secțiunea Payments a unei declarații SAF-T: pe luni, pe conturi de trezorerie (bancă sau casă) și pe partenerii cu cele mai mari sume. Folosește-l la „cât am încasat prin bancă în martie?” și „cui am plătit cel mai mult?”; cine a cumpărat sau a vândut cel mai mult spune analiza_produse. Banii mutați între propriile conturi nu sunt încasări sau plăți ale lunii.',
   fields: {
     ...ofImport,
     tip: optional(oneOf('Doar încasări sau doar plăți (implicit ambele)', ['incasari', 'plati'])),
@@ -195,7 +195,7 @@ export const sumarFirma = tool({
   name: 'sumar_firma',
   title: 'Sumarul unei firme (dashboard)',
   description:
-    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: declarațiile recente, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?”, înainte de întrebări de detaliu.',
+    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: declarațiile recente cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu.',
   fields: ofFirm,
   run: async ({ cui }, caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';

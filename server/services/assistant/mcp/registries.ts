@@ -237,7 +237,7 @@ export const situatiiFinanciareFirma = tool({
   name: 'situatii_financiare_firma',
   title: 'Situațiile financiare ale unei firme (5 ani, local)',
   isPublic: true,
-  description: `Situațiile financiare ale oricărei firme din România, an de an, ${ownStatements}: cifra de afaceri, venituri, cheltuieli, profit net, active, datorii, capitaluri și salariați. Răspunde imediat, fără interogare live. Folosește-l la „cum a evoluat firma X?”; completează date_financiare_anaf, care întreabă ANAF live și adaugă scorurile de risc.`,
+  description: `Situațiile financiare ale oricărei firme din România, an de an, ${ownStatements}: cifra de afaceri, venituri, cheltuieli, profit net, active, datorii, capitaluri și salariați. Răspunde imediat, fără interogare live. Folosește-l la „ce cifră de afaceri a avut concurentul X în ultimii ani?”; pentru risc și solvabilitate folosește date_financiare_anaf, care întreabă ANAF live, iar pentru lunile unei firme a utilizatorului comparatie_perioade.`,
   fields: anyFirm,
   run: async ({ cui: sent }) => {
     const cui = codeOf(sent);
