@@ -47,7 +47,7 @@ export const facturiSpv = tool({
       ['user_id = ?', userId],
       directie ? ['directie = ?', directie] : ["directie IN ('emisa', 'primita')"],
       ...(firm ? [['cif = ?', firm] as [string, string]] : []),
-      ...(luna ? [['issue_date LIKE ?', `${luna}%`] as [string, string]] : []),
+      ...(luna ? [['issue_date BETWEEN ? AND ?', `${luna}-01`, `${luna}-31~`] as [string, ...string[]]] : []),
       ...(name ? [[name.condition, ...name.values] as [string, ...string[]]] : []),
     ];
     const found = `FROM efactura_invoices WHERE ${asked.map(([condition]) => condition).join(' AND ')}`;
