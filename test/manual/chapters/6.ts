@@ -3,6 +3,11 @@ import { firmNamed } from '../../fixtures/firms.ts';
 import { soundXml } from '../../fixtures/soundBooks/index.ts';
 import type { Scene, Walk } from '../scene.ts';
 
+/** A link or a button of just this name; pages often have longer ones too. */
+const exactly =
+  (role: 'link' | 'button', name: string) =>
+  ({ page }: Walk) =>
+    page.getByRole(role, { name, exact: true }).first().click();
 const upload = (file: Parameters<ReturnType<Walk['page']['locator']>['setInputFiles']>[0]) => (walk: Walk) =>
   walk.page.locator('input[type=file]').first().setInputFiles(file);
 
@@ -61,14 +66,15 @@ const compare: NonNullable<Scene['press']> = [
 export const scenes: Scene[] = [
   {
     sections: ['6.1'],
-    at: '/app/d394',
-    press: [({ page }) => page.getByRole('row', { name: 'D394_' }).click()],
+    at: '/app',
+    press: ['Verificare D394 / D390', ({ page }) => page.getByRole('row', { name: 'D394_' }).click()],
   },
   {
     sections: ['6.1'],
     by: 'newcomer',
-    at: '/app/d394',
+    at: '/app',
     press: [
+      'Verificare D394 / D390',
       upload({ name: 'D394_41872368_2025_04.xml', mimeType: 'text/xml', buffer: Buffer.from(april) }),
       ({ page }) => page.getByText('Înapoi la listă').waitFor(),
     ],
@@ -76,22 +82,36 @@ export const scenes: Scene[] = [
     frame: ['.card:has-text("Rezultate verificare")'],
   },
   {
-    sections: ['6.2', '6.3'],
-    at: '/app/dashboard-saft',
+    sections: ['6.2'],
+    at: '/app',
+    press: [
+      'Dashboard SAF-T',
+      exactly('link', 'Sumar'),
+      exactly('link', 'D394'),
+      'Completează pentru XML/PDF',
+      exactly('button', 'Descarcă XML'),
+    ],
   },
-  { sections: ['6.2'], at: '/app/import/:sample/generare-d394', press: ['Completează pentru XML/PDF'] },
-  { sections: ['6.3'], at: '/app/import/:sample/generare-d390', press: ['Completează pentru XML/PDF'] },
+  {
+    sections: ['6.3'],
+    at: '/app/import/:sample',
+    press: [exactly('link', 'D390'), 'Completează pentru XML/PDF', exactly('button', 'Descarcă XML')],
+  },
   {
     sections: ['6.4'],
-    at: '/app/d394/rapoarte',
-    press: [({ page }) => page.getByRole('checkbox').first().check(), 'Generează rapoarte'],
+    at: '/app',
+    press: [
+      'Rapoarte D394 / D390',
+      ({ page }) => page.getByRole('checkbox').first().check(),
+      'Generează rapoarte',
+    ],
   },
-  { sections: ['6.5'], at: '/app' },
   {
     sections: ['6.5'],
-    at: '/app/correlatie-d394',
+    at: '/app',
     press: [
-      ({ page }) => page.getByRole('button', { name: 'Verifică', exact: true }).first().click(),
+      'Corelație cu SAF-T',
+      exactly('button', 'Verifică'),
       'Comparare Declarații',
       ({ page }) => page.getByRole('button', { name: 'Vezi' }).first().click(),
       ({ page }) => page.getByText('Achiziții (A, fără TVA la încasare) cota 19% — Bază').click(),

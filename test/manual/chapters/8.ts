@@ -43,7 +43,7 @@ export const scenes: Scene[] = [
     frame: ['.card:has-text("Reverificare ANAF")'],
   },
   { sections: ['8.1'], at: `/app/partener/${inactive}` },
-  { sections: ['8.2'], at: '/app/calendar-fiscal' },
+  { sections: ['8.2'], at: '/app', press: ['Calendar Fiscal'] },
   {
     sections: ['8.3'],
     at: '/app',
@@ -54,12 +54,13 @@ export const scenes: Scene[] = [
       ({ page }) => page.getByText('Scor Altman Z').waitFor(),
     ],
     picture: '8-widget',
-    frame: ['role=dialog'],
+    frame: ['role=dialog >> .states', 'role=dialog >> .facts'],
   },
   {
     sections: ['8.4'],
-    at: '/app/verificare-bulk',
+    at: '/app',
     press: [
+      'Verificare Bulk CUI',
       ({ page }) => page.getByLabel('Lista de CUI-uri').fill(suppliers),
       async ({ page }) => {
         const basic = page.getByRole('group', { name: 'Date de bază' });
@@ -75,14 +76,22 @@ export const scenes: Scene[] = [
   },
   {
     sections: ['8.5'],
-    at: '/app/onrc/caen?q=mobil',
-    press: ['3109', ({ page }) => page.keyboard.press('Escape'), 'Firme cu acest CAEN'],
+    at: '/app',
+    press: [
+      'Coduri CAEN',
+      ({ page }) => page.getByLabel('Cod CAEN sau denumire').fill('mobil'),
+      'Caută',
+      '3109',
+      ({ page }) => page.keyboard.press('Escape'),
+      'Firme cu acest CAEN',
+    ],
   },
   {
     sections: ['8.6', '8.7'],
     by: 'newcomer',
-    at: '/app/onrc',
+    at: '/app',
     press: [
+      'Verificare CUI',
       ({ page }) => page.getByLabel('Caută o firmă').fill('metal global'),
       ({ page }) => page.keyboard.press('Enter'),
       ({ page }) => page.getByRole('link', { name: 'METAL GLOBAL IMPEX SRL', exact: true }).click(),
@@ -90,6 +99,6 @@ export const scenes: Scene[] = [
       ({ page }) => page.getByRole('button', { name: 'Urmărește dosar' }).first().click(),
     ],
     picture: '8-firma',
-    frame: ['.card:has-text("Date ANAF")', '.card:has-text("Dosare la instanțele")'],
+    frame: ['.card:has-text("Conexiuni cu alte firme")', '.card:has-text("Reprezentanți legali")'],
   },
 ];
