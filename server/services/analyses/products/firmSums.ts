@@ -104,7 +104,7 @@ async function mergeSides(all: SideSums[]): Promise<SideSums> {
   }));
   const writer = await SumsWriter.forRows(all.reduce((count, { amount }) => count + amount.values.length, 0));
   const figures = noFigures();
-  let name: Uint8Array | null = null;
+  let name: string | null = null;
   await eachProductOf(
     all,
     (index, place, start, end) => {
@@ -123,7 +123,7 @@ async function mergeSides(all: SideSums[]): Promise<SideSums> {
       }
     },
     (key) => {
-      writer.endProduct(key, name ?? new Uint8Array());
+      writer.endProduct(key, name ?? '');
       name = null;
     },
   );

@@ -199,15 +199,19 @@ class Lines {
 
   /** Adds up those that have product, partner and kind in common. */
   async write(products: NamedProduct[], partnerCount: number, kindCount: number): Promise<SumsWriter> {
-    const keys = Float64Array.from(new Set(products.map(({ key }) => key))).sort();
-    const places = new Map(Array.from(keys, (key, place) => [key, place]));
-    /** The first that a product has; in the order of the keys. */
-    const names = Array.from(keys, () => '');
-    const placeOf = Uint32Array.from(products, ({ key, name }) => {
-      const place = places.get(key) ?? 0;
-      names[place] ||= name;
-      return place;
-    });
+    const written = Float64Array.from(products.map(({ key }) => key));
+    /** In order, each with the first name that it has. */
+    const [keys, names]: [number[], string[]] = [[], []];
+    const placeOf = new Uint32Array(products.length);
+    const byKey = Uint32Array.from(products.map((_, number) => number));
+    for (const number of byKey.sort((a, b) => (written[a] ?? 0) - (written[b] ?? 0))) {
+      const { key, name } = products[number] as NamedProduct;
+      if (keys[keys.length - 1] !== key) {
+        keys.push(key);
+        names.push(name);
+      }
+      placeOf[number] = keys.length - 1;
+    }
     await turnOfEventLoop();
     for (let line = 0; line < this.count; line += 1) {
       this.product[line] = placeOf[this.product[line] ?? 0] ?? 0;
@@ -223,23 +227,25 @@ class Lines {
     }
 
     const writer = await SumsWriter.forRows(this.count);
+    const isSame = (one: number, other: number) =>
+      this.kind[one] === this.kind[other] &&
+      this.partner[one] === this.partner[other] &&
+      this.product[one] === this.product[other];
     for (let next = 0; next < order.length;) {
       const line = order[next] ?? 0;
-      const [product = 0, partner = 0, kind = 0] = [this.product[line], this.partner[line], this.kind[line]];
       const start = next;
-      let vat = 0;
       const figures = noFigures();
-      let one = line;
-      do {
+      let vat = 0;
+      for (; next < order.length && isSame(order[next] ?? 0, line); next += 1) {
+        const one = order[next] ?? 0;
         vat += this.vat[one] ?? 0;
         this.addTo(figures, one);
-        next += 1;
-        one = order[next] ?? -1;
-      } while (this.kind[one] === kind && this.partner[one] === partner && this.product[one] === product);
+      }
       figures.lines = next - start;
-      writer.add(partner, kind, vat, figures);
-      if (this.product[one] === product) continue;
-      writer.endProduct(keys[product] ?? 0, Buffer.from(names[product] ?? ''));
+      writer.add(this.partner[line] ?? 0, this.kind[line] ?? 0, vat, figures);
+      const product = this.product[line] ?? 0;
+      if (next < order.length && this.product[order[next] ?? 0] === product) continue;
+      writer.endProduct(keys[product] ?? 0, names[product] ?? '');
       if (product % 5000 === 0) await turnOfEventLoop();
     }
     return writer;
@@ -285,7 +291,8 @@ export function productKey(name: string): string {
 }
 
 function withSingleBlanks(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
+  // Most have them, and looking takes less than replacing.
+  return (/ {2}|[^\S ]/.test(text) ? text.replace(/\s+/g, ' ') : text).trim();
 }
 
 /** 52 bits: of a million products, two are the same number once in ten thousand firms. */

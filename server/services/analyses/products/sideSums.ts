@@ -64,8 +64,14 @@ export function readRow(sums: SideSums, row: number, several: number, figures: R
   }
 }
 
-export function nameAt({ names, nameEnd }: SideSums, place: number): Uint8Array {
-  return names.subarray(place === 0 ? 0 : valueAt(nameEnd, place - 1) + 1, valueAt(nameEnd, place));
+export function nameAt({ names, nameEnd }: SideSums, place: number): string {
+  const start = place === 0 ? 0 : valueAt(nameEnd, place - 1) + 1;
+  return textOf(names.subarray(start, valueAt(nameEnd, place)));
+}
+
+/** Without a copy of the bytes. */
+export function textOf({ buffer, byteOffset, byteLength }: Uint8Array, encoding?: BufferEncoding): string {
+  return Buffer.from(buffer, byteOffset, byteLength).toString(encoding);
 }
 
 /**
@@ -124,9 +130,8 @@ export class SeveralLines {
 export class SumsWriter {
   private row = 0;
   private firstRow = 0;
-  private nameEnd = -1;
-  private readonly names: Uint8Array[] = [];
-  private readonly byProduct = { key: [] as number[], rows: [] as number[], nameEnd: [] as number[] };
+  private readonly names: string[] = [];
+  private readonly byProduct = { key: [] as number[], rows: [] as number[] };
   private readonly byRow: Record<'partner' | 'kind' | 'amount' | 'quantity' | 'vat', Float64Array>;
   private readonly others = {
     ...{ several: [] as number[], lines: [] as number[], returns: [] as number[] },
@@ -171,17 +176,16 @@ export class SumsWriter {
     this.row += 1;
   }
 
-  endProduct(key: number, name: Uint8Array): void {
-    this.nameEnd += name.length + 1;
-    this.names.push(name, lineBreak);
+  endProduct(key: number, name: string): void {
+    this.names.push(name);
     this.byProduct.key.push(key);
     this.byProduct.rows.push(this.row - this.firstRow);
-    this.byProduct.nameEnd.push(this.nameEnd);
     this.firstRow = this.row;
   }
 
   async sums(partners: SideSums['partners'], kinds: SideSums['kinds']): Promise<SideSums> {
     const { byProduct, byRow, others } = this;
+    let end = -1;
     const column = async (values: number[] | Float64Array) => {
       await turnOfEventLoop();
       return columnOf(
@@ -193,8 +197,8 @@ export class SumsWriter {
       kinds,
       key: await column(byProduct.key),
       rows: await column(byProduct.rows),
-      nameEnd: await column(byProduct.nameEnd),
-      names: Buffer.concat(this.names),
+      nameEnd: await column(this.names.map((name) => (end += Buffer.byteLength(name) + 1))),
+      names: Buffer.from(this.names.map((name) => `${name}\n`).join('')),
       partner: await column(byRow.partner),
       kind: await column(byRow.kind),
       amount: await column(byRow.amount),
@@ -208,8 +212,6 @@ export class SumsWriter {
     };
   }
 }
-
-const lineBreak = Buffer.from('\n');
 
 /** Values by the order in which their keys first came. */
 export function numbered<T>() {

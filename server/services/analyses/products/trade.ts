@@ -8,6 +8,7 @@ import {
   noFigures,
   readRow,
   SeveralLines,
+  textOf,
   type RowFigures,
   type SideSums,
 } from './sideSums.ts';
@@ -179,7 +180,7 @@ export class Trade {
   nameOf(key: number): string {
     for (const { sums } of this.parts) {
       const place = placeOf(sums.key.values, key);
-      if (place !== null) return textOf(nameAt(sums, place));
+      if (place !== null) return nameAt(sums, place);
     }
     return '';
   }
@@ -378,10 +379,6 @@ class Deals {
     return deal;
   }
 }
-
-/** Without a copy of the bytes. */
-const textOf = ({ buffer, byteOffset, byteLength }: Uint8Array, encoding: BufferEncoding = 'utf8') =>
-  Buffer.from(buffer, byteOffset, byteLength).toString(encoding);
 
 const monthsOfKinds = ({ kinds }: Part) => Int32Array.from(kinds, (kind) => kind?.month ?? -1);
 const placesOfPartners = ({ partners }: Part) => Int32Array.from(partners, ({ place }) => place);
