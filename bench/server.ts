@@ -7,7 +7,6 @@ import { storeManyUsers } from './administration.ts';
 import { measureFirmPeriods } from './firmPeriods.ts';
 import { measureGroupReport } from './groups.ts';
 import { storeLargeCompany, storeResults } from './largeImport.ts';
-import { measureTools } from './tools.ts';
 import { measurePortfolio } from './portfolio.ts';
 import { measureProducts } from './products.ts';
 import { measureValuation } from './valuation.ts';
@@ -75,7 +74,11 @@ async function answer(question: unknown): Promise<void> {
     report: () => ({ ...report, peakMemory }),
     company: () => (company ??= storeLargeCompany(getDatabase(), ana.id, 1_000_000)),
     results: async () => storeResults(getDatabase(), (await company) ?? 0, 137_000),
-    tools: async () => measureTools(ana.id, (await company) ?? 0),
+    tools: async () => {
+      // Its client would count among the server's memory.
+      const { measureTools } = await import('./tools.ts');
+      return measureTools(ana.id, (await company) ?? 0);
+    },
     // Others' than the first user's: the export that is measured next takes his only import.
     group: () => measureGroupReport(base, ion),
     periods: () => measureFirmPeriods(base, dan),

@@ -1,12 +1,9 @@
-import { toNodeHandler } from '@modelcontextprotocol/node';
-import { createMcpHandler } from '@modelcontextprotocol/server';
 import { Router, type Request, type Response } from 'express';
 import { ipKeyGenerator, rateLimit } from 'express-rate-limit';
 import { asAccount } from '../../base/outside/outsideService.ts';
 import { endWithCaller } from '../../middleware/caller.ts';
 import { callerOf } from '../../services/assistant/mcp/clientKeys.ts';
-import { buildServer } from '../../services/assistant/mcp/index.ts';
-import type { Caller } from '../../services/assistant/mcp/tool.ts';
+import type { Caller } from '../../services/assistant/mcp/caller.ts';
 import { messageOf } from '../../utils/errors.ts';
 
 /** Where AI services read an account's data: each request brings its key, and nothing is kept between two. */
@@ -38,12 +35,22 @@ async function handleMcpRequest(request: Request, response: Response<unknown, Lo
   }
   const log = (error: unknown) => console.error('[MCP]', messageOf(error));
   try {
+    const { createMcpHandler, toNodeHandler, buildServer } = await tools();
     // Nobody is told of changes: a client that waits for them would hold its connection for ever.
     const handler = createMcpHandler(() => buildServer(caller), { maxSubscriptions: 0, onerror: log });
     await asAccount(caller.userId, () => toNodeHandler(handler)(request, response, request.body));
   } catch (error) {
     failInside(response, error);
   }
+}
+
+/** Many servers never see an AI client: these take their memory when the first one comes. */
+async function tools() {
+  return {
+    ...(await import('@modelcontextprotocol/server')),
+    ...(await import('@modelcontextprotocol/node')),
+    ...(await import('../../services/assistant/mcp/index.ts')),
+  };
 }
 
 /** The first place that holds a key is the only one that counts. */

@@ -1,4 +1,4 @@
-import Anthropic from '@anthropic-ai/sdk';
+import type Anthropic from '@anthropic-ai/sdk';
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
 import type { AiUsage } from '../../../contract/assistant.ts';
@@ -18,7 +18,7 @@ const mostRequests = 5;
 /** Answers with the help of the provider's own search of the web. */
 export async function streamChatAnthropic(chat: Chat): Promise<AiUsage> {
   const { model, maxTokens, system, signal, onDelta } = chat;
-  const client = getAnthropicClient(chat.key);
+  const client = await getAnthropicClient(chat.key);
   const messages: Anthropic.MessageParam[] = [...chat.messages];
   const usage = { input_tokens: 0, output_tokens: 0 };
   try {
@@ -36,7 +36,7 @@ export async function streamChatAnthropic(chat: Chat): Promise<AiUsage> {
       messages.push({ role: 'assistant', content: message.content });
     }
   } catch (error) {
-    throw failureOf(error);
+    throw await failureOf(error);
   }
   return usage;
 }
@@ -48,8 +48,12 @@ export function webSearchToolForModel(model: string) {
   return { type, name: 'web_search' as const };
 }
 
+/** Whoever never asks the provider has its memory for other things. */
+const library = async () => (await import('@anthropic-ai/sdk')).default;
+
 /** The library reads the stream; the request goes out as all others do. */
-function getAnthropicClient(apiKey: string): Anthropic {
+async function getAnthropicClient(apiKey: string): Promise<Anthropic> {
+  const Anthropic = await library();
   return new Anthropic({
     apiKey,
     authToken: null,
@@ -72,11 +76,12 @@ function getAnthropicClient(apiKey: string): Anthropic {
 }
 
 /** The library wraps what went wrong. */
-function failureOf(error: unknown): unknown {
+async function failureOf(error: unknown): Promise<unknown> {
+  const { APIError } = await library();
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof OutsideError) return toldFailure(name, cause);
     // An error in the middle of the stream.
-    if (cause instanceof Anthropic.APIError && cause.error) return refusedBy(name, cause.error, cause.status);
+    if (cause instanceof APIError && cause.error) return refusedBy(name, cause.error, cause.status);
   }
   return new OutsideError(`${name} a întrerupt răspunsul. Încercați din nou în câteva minute.`, {
     failure: 'cut',

@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { inflate } from 'node:zlib';
-import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRawStream, PDFRef } from '@cantoo/pdf-lib';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { folders } from '../../config/folders.ts';
 import { settings } from '../../config/settings.ts';
@@ -40,6 +39,9 @@ export async function generateBilantPdfCompletat(data: SaftReportData, imp: Impo
 }
 
 async function openTemplate() {
+  // It takes much memory, and few ask for the form.
+  const library = await import('@cantoo/pdf-lib');
+  const { PDFArray, PDFDict, PDFDocument, PDFName, PDFRawStream, PDFRef } = library;
   const pdf = await PDFDocument.load(await readFile(TEMPLATE_PATH), {
     ignoreEncryption: true,
     throwOnInvalidObject: false,

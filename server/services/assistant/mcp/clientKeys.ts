@@ -7,7 +7,7 @@ import { isoTime } from '../../../utils/clock.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { findAccountByApiKey } from '../../accounts/apiKeys.ts';
 import { importsOfFirm, storedImports } from './imports.ts';
-import type { Caller } from './tool.ts';
+import type { Caller } from './caller.ts';
 
 /** Whom a key lets in: an account's own key to all of it, a client's key to one firm. Null for any other. */
 export async function callerOf(key: string): Promise<Caller | null> {

@@ -5,7 +5,7 @@ import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { hasLedger, isChecked } from '../../books/index.ts';
 import { findImport, isKept, isStored, wholeImport } from '../../books/views/record.ts';
-import { requireFirm, type Caller } from './tool.ts';
+import { requireFirm, type Caller } from './caller.ts';
 
 /** All imports of a user whose file can be read whole, in the order in which they were stored. */
 export async function storedImports(userId: number): Promise<ImportRow[]> {

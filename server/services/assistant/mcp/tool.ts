@@ -4,13 +4,9 @@ import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { round2 } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { replyValue } from '../../../utils/replies.ts';
+import { requireFirm, type Caller } from './caller.ts';
 
-/** Whom a key lets in. */
-export interface Caller {
-  userId: number;
-  /** The one firm that a client's key opens; null for the whole account. */
-  scope: string | null;
-}
+export { requireFirm, type Caller } from './caller.ts';
 
 /** What a tool may be told, as its schema says it. */
 export interface Field<Value> {
@@ -100,15 +96,6 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
         }
       }),
   };
-}
-
-/** Whatever leads to a firm's data is held against the key first. */
-export function requireFirm({ scope }: Caller, cui: string | null): void {
-  if (scope === null || cuiCanonic(cui) === cuiCanonic(scope)) return;
-  throw new Refusal(
-    403,
-    `Această cheie de acces este limitată la firma cu CUI ${scope}. Pentru alte firme sunt disponibile doar verificările publice: verifica_cui, date_financiare_anaf, onrc_firma, onrc_cautare.`,
-  );
 }
 
 /** An amount; what is none counts as 0. */

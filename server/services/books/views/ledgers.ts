@@ -204,7 +204,7 @@ export async function* journalLines(importId: number): AsyncGenerator<JournalLin
   for (let start = 0, inOrder; ; start += inOrder.length) {
     inOrder = await db.all<{ id: number }>(
       `SELECT line.id ${orderedJournal} ORDER BY place.first_line, ${lineOrder}`,
-      [importId, start, start + 5000],
+      [importId, start, start + 500],
     );
     if (inOrder.length === 0) return;
     yield* readJournal(inOrder);
