@@ -177,13 +177,12 @@ export const auditFileIndexes = [
   'CREATE INDEX idx_purchase_invoices_import ON purchase_invoices(import_id)',
   'CREATE INDEX idx_purchase_invoices_supplier ON purchase_invoices(import_id, supplier_id)',
   'CREATE INDEX idx_sales_invoices_import ON sales_invoices(import_id)',
-  'CREATE INDEX idx_purchase_invoice_lines_inv ON purchase_invoice_lines(import_id, invoice_no)',
-  'CREATE INDEX idx_sales_invoice_lines_inv ON sales_invoice_lines(import_id, invoice_no)',
+  'CREATE INDEX idx_purchase_invoice_lines_import ON purchase_invoice_lines(import_id)',
+  'CREATE INDEX idx_sales_invoice_lines_import ON sales_invoice_lines(import_id)',
   'CREATE INDEX idx_payments_import ON payments(import_id)',
   'CREATE INDEX idx_payment_lines_import ON payment_lines(import_id)',
   'CREATE INDEX idx_payment_lines_supplier ON payment_lines(import_id, supplier_id)',
   'CREATE INDEX idx_payment_lines_customer ON payment_lines(import_id, customer_id)',
-  'CREATE INDEX idx_payment_lines_ref ON payment_lines(import_id, payment_ref_no)',
 ];
 
 const turnover = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (

@@ -223,6 +223,11 @@ const steps: Step[] = [
   // Who did the most in a period is read from this one alone.
   index('CREATE INDEX idx_audit_date_user ON audit_log(created_at, user_id, action)'),
   withoutIndexes('audit_log', 'idx_audit_date', 'idx_audit_user'),
+
+  // Lines belong to the row ids of their invoices and payments; numbers repeat.
+  withoutIndexes('purchase_invoice_lines', 'idx_purchase_invoice_lines_inv'),
+  withoutIndexes('sales_invoice_lines', 'idx_sales_invoice_lines_inv'),
+  withoutIndexes('payment_lines', 'idx_payment_lines_ref'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -30,8 +30,9 @@ export class JournalSums {
   }
 
   private addToDay(day: string, entry: JournalLine[]): void {
-    if (entry.length === 0 || !isDate(day)) return;
+    if (entry.length === 0) return;
     let sum = this.byDay.get(day);
+    if (!sum && !isDate(day)) return;
     if (!sum) this.byDay.set(day, (sum = { day, transactions: 0, debit: 0 }));
     sum.transactions += 1;
     for (const { debit } of entry) sum.debit += debit;

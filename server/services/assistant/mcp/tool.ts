@@ -1,5 +1,4 @@
 import { fromJsonSchema, type CallToolResult, type McpServer } from '@modelcontextprotocol/server';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { round2 } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
