@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { renderAsync } from '@resvg/resvg-js';
 import PDFDocument from 'pdfkit';
 import { getFontPaths } from '../../../base/documents/fontPaths.ts';
 import { folders } from '../../../config/folders.ts';
@@ -23,6 +22,8 @@ const [left, right] = [60, 1140];
 /** A picture of 1200 × 630 points for links to a company's page, as PNG; drawn beside the event loop. */
 export async function drawCard(card: CompanyCard): Promise<Buffer> {
   const { normal, bold } = getFontPaths();
+  // Only public servers draw these.
+  const { renderAsync } = await import('@resvg/resvg-js');
   const picture = await renderAsync(buildSvg(card, await logo()), {
     font: { fontFiles: [normal, bold], loadSystemFonts: false, defaultFontFamily: 'Arimo' },
   });
