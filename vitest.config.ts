@@ -1,7 +1,19 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const testsOf = (kind: string) => `{server,bench}/**/*.${kind}.test.ts`;
+
+/** These take longest, and would start last: where no earlier run is known, large files come first. */
+const slowest =
+  /(oddValues|killedServer|import-onrc|onrcEvents|signIn|server\/index|jobs\/index)\.(db\.)?test\.ts$/;
+
+class SlowestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isSlow = ({ moduleId }: TestSpecification) => slowest.test(moduleId);
+    return (await super.sort(files)).sort((a, b) => Number(isSlow(b)) - Number(isSlow(a)));
+  }
+}
 
 /**
  * `*.db.test.ts` runs on both back ends, `*.sqlite.test.ts` and `*.mariadb.test.ts` on theirs alone,
@@ -14,6 +26,7 @@ export default defineConfig({
     silent: 'passed-only',
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    sequence: { sequencer: SlowestFirst },
     // A build does not fall to one bad moment of a busy machine; the closing lines name what needed this.
     retry: process.env.CI === 'true' ? 1 : 0,
     // What is awaited comes at once, except on a machine that is busy with the other tests.
