@@ -22,6 +22,8 @@ export interface ProgressEvent {
   news?: StepNews;
   /** Only on the last event of a run that succeeded. */
   result?: UploadResult;
+  /** On that of one that failed: not the server's fault, so another try takes another audit file. */
+  refused?: boolean;
 }
 
 /** What is known of a step beyond its name. */

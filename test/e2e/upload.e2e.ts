@@ -124,9 +124,16 @@ test('a file that cannot be read ends with what to do, and its corrected version
 
   const xml = auditFile().xml();
   const path = file('taiat.xml', xml.slice(0, -500).padEnd(xml.length));
-  await choose(page, path);
+  const refusal = page.getByText('Din acest import nu s-a păstrat nimic');
+  await choose(page, file('primul.xml', xml.slice(0, -900)));
   await page.getByRole('button', { name: 'Importă și Verifică' }).click();
-  await page.getByText('Din acest import nu s-a păstrat nimic').waitFor();
+  await refusal.waitFor();
+  // Another file in place of the refused one, not beside it.
+  await choose(page, path);
+  await page.getByRole('row', { name: 'primul.xml' }).waitFor({ state: 'detached' });
+  expect(await refusal.count()).toBe(0);
+  await page.getByRole('button', { name: 'Importă și Verifică' }).click();
+  await refusal.waitFor();
   await lookAt(page, 'import-esuat');
   expect(page.url()).toBe(`${app}/upload`);
   expect(await getDatabase().all('SELECT id FROM imports WHERE user_id = ?', [userId])).toEqual([]);

@@ -7,7 +7,7 @@ export const twoStepGuide: { title: string; text: string; note?: string }[] = [
   },
   {
     title: 'Accesează Contul Meu → Securitate',
-    text: 'În Corvanta, intră în „Contul Meu” (butonul 👤 din bara de sus) și derulează până la secțiunea „Autentificare în doi pași (2FA)”.',
+    text: 'În Corvanta, intră în „Contul Meu” (butonul 👤 din bara de sus) și derulează până la secțiunea „Autentificare în 2 pași (2FA)”.',
   },
   {
     title: 'Apasă „Configurează 2FA”',
@@ -16,9 +16,10 @@ export const twoStepGuide: { title: string; text: string; note?: string }[] = [
   {
     title: 'Scanează codul QR cu telefonul',
     text: 'Îndreaptă camera telefonului spre codul de pe ecran. Aplicația adaugă singură contul și generează un cod din 6 cifre, care se schimbă la fiecare 30 de secunde.',
+    note: 'Notează pe hârtie codul de litere și cifre de sub pătrat. Dacă pierzi telefonul, fără el nu mai poți intra în cont.',
   },
   {
     title: 'Introdu codul din 6 cifre',
-    text: 'Scrie codul afișat de Google Authenticator în câmpul de verificare din aplicație și apasă „Activează”. Gata! 🎉',
+    text: 'Scrie codul afișat de Google Authenticator în câmpul de verificare din aplicație și apasă „Activează 2FA”. Gata! 🎉',
   },
 ];

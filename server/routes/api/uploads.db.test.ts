@@ -191,6 +191,7 @@ describe('one audit file', () => {
     expect(await uploads.run('/api/upload', 'saftFile', { name, content })).toEqual({
       step: 'error',
       message,
+      refused: true,
     });
     expect(await importsOf(userId)).toEqual([kept]);
     expect(await rowsOfOtherImports(kept)).toBe(0);
@@ -369,6 +370,7 @@ describe('a newer file of the same company and period', () => {
     expect((await end).at(-1)).toEqual({
       step: 'error',
       message: 'Importul a fost șters în timpul procesării',
+      refused: true,
     });
     expect(await importsOf(userId)).toEqual([older]);
   });

@@ -2,7 +2,7 @@ import type { ProgressEvent, UploadStarted } from '../../../contract/uploads.ts'
 import { removeUploads } from '../../base/files/heldUploads.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
-import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { isOwn, messageOf, toldMessage } from '../../utils/errors.ts';
 import { createProgressEmitter, progressEmitters } from './progress.ts';
 import { runImport, type ImportJob, type ImportOutcome } from './uploadPipeline.ts';
 
@@ -63,7 +63,7 @@ async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => v
     return { step: 'done', message: 'Procesare completă!', result };
   } catch (error) {
     console.error(`[${tag}]`, messageOf(error));
-    return { step: 'error', message: toldMessage(error) || 'Eroare internă' };
+    return { step: 'error', message: toldMessage(error) || 'Eroare internă', refused: isOwn(error) };
   }
 }
 

@@ -14,6 +14,8 @@ export interface Run {
   importId: number | null;
   /** Their names; none in a window that did not send them. */
   files: string[];
+  /** The audit file, where this window sent it. */
+  audit?: File;
   steps: UploadStep[];
   outcome: Outcome | null;
   /** Stops following; the server goes on. */
@@ -48,8 +50,8 @@ export function sendingRun(): Run | null {
   return [...underWay].find(({ importId }) => importId === null) ?? null;
 }
 
-export function sendFiles(files: File[]): Run {
-  const run = begin({ files: files.map(({ name }) => name) });
+export function sendFiles(files: File[], audit?: File): Run {
+  const run = begin({ files: files.map(({ name }) => name), audit });
   void send(run, files);
   return run;
 }
@@ -150,9 +152,10 @@ function follow(run: Run, importId: number): void {
     return opened;
   }
 
-  function hear({ step, message, news, result }: ProgressEvent): void {
+  function hear({ step, message, news, result, refused }: ProgressEvent): void {
     if (step === 'error') {
-      settle({ kind: 'failed', message, advice: nothingKept });
+      const atFault = refused && run.audit ? [run.audit] : [];
+      settle({ kind: 'failed', message, advice: nothingKept, atFault });
     } else if (step === 'done') {
       if (result) settle({ kind: 'done', result });
       else void readOutcome(importId).then(settle);
