@@ -57,9 +57,12 @@ export const scenes: Scene[] = [
   {
     sections: ['1.3'],
     at: '/app/',
-    press: ['Tur ghidat', 'Următorul', 'Următorul'],
+    press: [
+      ({ page }) => page.setViewportSize({ width: 1100, height: 1000 }),
+      ...['Tur ghidat', 'Următorul', 'Următorul'],
+    ],
     picture: '1-tur',
-    frame: ['role=dialog', 'text=Verifică o declarație SAF-T'],
+    frame: ['role=dialog', 'text=Dashboard SAF-T', 'text=Verifică o declarație SAF-T'],
     width: 900,
   },
   {
