@@ -46,7 +46,7 @@ export async function measureTools(
       const { isError, content } = await client.callTool({ name, arguments: { cui: companyCode, ...input } });
       if (isError) throw new Error(`${name}: ${JSON.stringify(content)}`);
       const time = performance.now() - start;
-      if (time > 1000) console.log(`${name} ${JSON.stringify(input)}: ${Math.round(time)} ms`);
+      if (time > 1000) console.error(`${name} ${JSON.stringify(input)}: ${Math.round(time)} ms`);
       tools = Math.max(tools, time);
     }
   });

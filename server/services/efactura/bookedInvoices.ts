@@ -21,7 +21,10 @@ export async function invoicesInFile(
   month?: string,
 ): Promise<InvoiceInFile[]> {
   const partnerOf = await partnersOf(kind === 'sales' ? books.customers : books.suppliers);
-  const invoices = new Map<number, InvoiceInFile>();
+  const invoices: InvoiceInFile[] = [];
+  // Their places in the list, by row id from the first one on: filling a map takes a third of all the time.
+  const places: number[] = [];
+  let firstId = 0;
   const { invoices: table, partner } = invoiceTables[kind];
   for await (const rows of books.slices<InvoiceRow>({
     select: `id, COALESCE(invoice_no, '') AS code, SUBSTR(COALESCE(invoice_date, ''), 1, 10) AS date,
@@ -35,7 +38,9 @@ export async function invoicesInFile(
       const days = seen.get(code);
       if (days?.includes(day)) continue;
       seen.set(code, days ? `${days} ${day}` : day);
-      invoices.set(id, {
+      firstId ||= id;
+      places[id - firstId] = invoices.length;
+      invoices.push({
         id,
         code,
         invoice_no: decodeXmlReferences(code),
@@ -56,13 +61,13 @@ export async function invoicesInFile(
     groupBy: 'line.invoice_id',
   })) {
     for (const { invoice, total, tax } of rows) {
-      const own = invoices.get(invoice);
+      const own = invoices[places[invoice - firstId] ?? -1];
       if (!own) continue;
       own.total += total;
       own.tax += tax;
     }
   }
-  return [...invoices.values()];
+  return invoices;
 }
 
 interface Partner {
