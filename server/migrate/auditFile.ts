@@ -226,7 +226,7 @@ const pieces = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
 /** What the invoice lines come to by product: see `SideSums` of the product analysis. */
 export const produseFacturate = pieces('produse_facturate');
 
-/** The same of many imports of a firm in one, kept with the first of them. */
+/** The same of many imports of a firm in one, kept with the first of them; `importuri` names them all. */
 export const produseFirma = pieces('produse_firma');
 
 /** What the products of all periods of a firm come to, kept with one of its imports; `importuri` names them all. */

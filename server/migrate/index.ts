@@ -199,6 +199,7 @@ const steps: Step[] = [
 
   tables(file.zileJurnal),
   tables(file.produseFacturate, file.produseFirma, file.analizeProduse),
+  columns('produse_firma', { importuri: 'TEXT' }),
 
   firms.removeRepeatedMembers,
   index(firms.memberOnce),

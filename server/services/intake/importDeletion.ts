@@ -3,6 +3,7 @@ import { getDatabase, type Statements } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
+import { forgetSumsWith } from '../analyses/products/firmSums.ts';
 import { inTurn } from './importChecks.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
@@ -86,6 +87,7 @@ export async function markDeleted(statements: Statements, importId: number): Pro
 
 export async function removeRows(importId: number): Promise<void> {
   for (const table of importTables) await deleteInSlices(table, 'import_id', importId);
+  await forgetSumsWith(importId);
 }
 
 /** True from the moment the deletion was asked for, also while it waits for the import's checks to end. */

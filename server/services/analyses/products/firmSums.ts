@@ -1,4 +1,5 @@
 import { turnsOfEach } from '../../../base/work/background.ts';
+import { deleteInSlices } from '../../../base/work/slicedDeletion.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { keptAnswers } from '../../../utils/keptAnswers.ts';
@@ -84,7 +85,24 @@ async function merge(imports: number[]): Promise<MergedSums> {
     await getDatabase().run(`DELETE FROM ${shelf.table} WHERE import_id = ?`, [id]);
   }
   await keep(shelf, imports[0] ?? 0, merged);
+  await getDatabase().run(`UPDATE ${shelf.table} SET importuri = ? WHERE import_id = ? AND bucata = 0`, [
+    ` ${imports.join(' ')} `,
+    imports[0] ?? 0,
+  ]);
   return merged;
+}
+
+/** What has been deleted stays in no sum. */
+export async function forgetSumsWith(importId: number): Promise<void> {
+  latest.clear();
+  single.clear();
+  for (const table of [shelf.table, 'analize_produse']) {
+    const keepers = await getDatabase().all<{ id: number }>(
+      `SELECT import_id AS id FROM ${table} WHERE importuri LIKE ?`,
+      [`% ${importId} %`],
+    );
+    for (const { id } of keepers) await deleteInSlices(table, 'import_id', id);
+  }
 }
 
 async function mergeSides(all: SideSums[]): Promise<SideSums> {

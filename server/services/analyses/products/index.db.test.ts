@@ -4,6 +4,7 @@ import { createUser, importFixture } from '../../../../test/fixtures/importFixtu
 import { soundFile, soundMonths } from '../../../../test/fixtures/soundBooks/index.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { deleteImport } from '../../intake/importDeletion.ts';
 import { computeProductAnalysis, prepareProducts } from './index.ts';
 
 const db = getDatabase();
@@ -178,7 +179,9 @@ test('what is kept of many months says the same as their invoices, whichever com
   await upload('2026-02', 3);
   const replaced = await expectTheSameAnew();
   expect(replaced?.totals).not.toEqual(first?.totals);
-  await db.run("UPDATE imports SET status = 'error' WHERE id = ?", [ids.get('2026-04') ?? 0]);
+  expect(await isMerged()).toBe(true);
+  await deleteImport(ids.get('2026-04') ?? 0);
+  expect(await isMerged()).toBe(false);
   expect((await expectTheSameAnew())?.imports).toBe(10);
 });
 

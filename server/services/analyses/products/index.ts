@@ -155,7 +155,7 @@ async function keepAnalysis(files: ImportRow[], analysis: ProductAnalysis): Prom
 }
 
 const idsOf = (files: ImportRow[]) => files.map(({ id }) => id);
-const namesOf = (files: ImportRow[]) => [currentAnalysis, ...idsOf(files)].join(' ');
+const namesOf = (files: ImportRow[]) => [`v${currentAnalysis}`, ...idsOf(files), ''].join(' ');
 
 async function filesOf(userId: number, cui: string) {
   return (await periodsOf(userId, cui)).flatMap(({ imports }) => imports);
