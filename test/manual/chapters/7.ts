@@ -93,8 +93,5 @@ export const scenes: Scene[] = [
       'Generează raportul',
       'Intragrup & Oglindă',
     ],
-    picture: '7-grup',
-    frame: ['.card:has-text("Grupurile mele")'],
-    width: 800,
   },
 ];
