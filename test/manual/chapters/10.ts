@@ -25,7 +25,7 @@ const ask = async ({ page }: Walk) => {
   await page
     .getByLabel('Mesaj')
     .fill(
-      'Tâmplăria Făget SRL, martie 2025. Am stornat factura GA 2214 și am apăsat „Re-verificare”, ' +
+      'Tâmplăria Făget SRL, martie 2025. Am șters a doua notă a facturii GA 2214 și am apăsat „Re-verificare”, ' +
         'dar „Factura cumpărare GA 2214 - 2 apariții” este încă în listă.',
     );
 };

@@ -47,7 +47,11 @@ export const scenes: Scene[] = [
     at: '/app/setari',
     press: ['Folosesc propriul meu server SMTP', fillMailServer],
     picture: '9-email',
-    frame: [mailServer],
+    frame: [
+      'text=Folosesc propriul meu server SMTP',
+      '.notice:has-text("Cum obții parola")',
+      'text=Trimite email de test către mine',
+    ],
     marks: [
       `${mailServer} >> role=checkbox[name="Folosesc propriul meu server SMTP"]`,
       `${mailServer} >> role=combobox`,
