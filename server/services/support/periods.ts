@@ -10,11 +10,11 @@ export function startOfPeriod(period: UsagePeriod): string {
   return databaseTime(startOfDay(first));
 }
 
-/** The time since then, ten days after ten days: what a year holds is counted piece by piece, and others have their turn. */
-export async function* tenDaysEach(since: string): AsyncGenerator<[from: string, until: string]> {
+/** The time since then in pieces of 30 days: what a year holds is counted one by one, and others have their turn. */
+export async function* monthAfterMonth(since: string): AsyncGenerator<[from: string, until: string]> {
   const now = Date.now();
   let from = since;
-  for (let end = Date.parse(`${since.replace(' ', 'T')}Z`) + tenDays; end < now; end += tenDays) {
+  for (let end = Date.parse(`${since.replace(' ', 'T')}Z`) + month; end < now; end += month) {
     const until = databaseTime(new Date(end));
     yield [from, until];
     from = until;
@@ -23,4 +23,4 @@ export async function* tenDaysEach(since: string): AsyncGenerator<[from: string,
   yield [from, '9999-12-31 23:59:59'];
 }
 
-const tenDays = 10 * 86_400_000;
+const month = 30 * 86_400_000;

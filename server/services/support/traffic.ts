@@ -8,7 +8,7 @@ import type {
 } from '../../../contract/traffic.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
-import { startOfPeriod, tenDaysEach } from './periods.ts';
+import { startOfPeriod, monthAfterMonth } from './periods.ts';
 import { ownSite } from './widgetTracker.ts';
 
 /** Who opened the public pages in the last days, and where they came from. */
@@ -22,7 +22,7 @@ export async function siteVisits(days: number): Promise<TrafficRoutes['GET /admi
   const pages = new Map<string | null, number>();
   let total = 0;
   const count = <Key>(counts: Map<Key, number>, key: Key) => counts.set(key, (counts.get(key) ?? 0) + 1);
-  for await (const span of tenDaysEach(since)) {
+  for await (const span of monthAfterMonth(since)) {
     const visits = await db.all<Omit<SiteVisit, 'ts' | 'sursa'>>(
       'SELECT path, referrer, utm, ip FROM site_visits WHERE ts >= ? AND ts < ?',
       span,
@@ -74,7 +74,7 @@ export async function widgetInstalls(): Promise<TrafficRoutes['GET /admin/widget
 export async function usageRanking(period: UsagePeriod): Promise<TrafficRoutes['GET /admin/usage']> {
   const since = startOfPeriod(period);
   const done = new Map<number, Usage>();
-  for await (const span of tenDaysEach(since)) {
+  for await (const span of monthAfterMonth(since)) {
     const counted = await getDatabase().all<Usage>(
       `SELECT user_id, COUNT(*) AS actiuni, COUNT(CASE WHEN action LIKE 'upload%' THEN 1 END) AS uploaduri,
          COUNT(CASE WHEN action LIKE 'export%' THEN 1 END) AS exporturi, MAX(created_at) AS ultima
