@@ -49,12 +49,12 @@ test('a partner is watched, and its watcher hears when it becomes inactive', asy
   await page.reload();
   await row.getByText('Contribuabil INACTIV fiscal; NU este plătitor de TVA').waitFor();
   await page.getByRole('button', { name: '1 notificare necitită' }).click();
-  await page.getByText('Status modificat pentru 1 partener(i) monitorizat(i).').waitFor();
+  await page.getByText('Status modificat pentru 1 partener monitorizat.').waitFor();
   await page.keyboard.press('Escape');
 
   await page.getByRole('button', { name: 'Adăugare automată parteneri' }).click();
   await page.getByRole('button', { name: 'Rulează acum' }).click();
-  await page.getByText(/^Am scanat \d+ parteneri din importuri\. \d+ parteneri noi/).waitFor();
+  await page.getByText(/^Am scanat \d+ parteneri din importuri\. \d+ partener/).waitFor();
   await lookAt(page, 'monitorizare-automata');
   await page.getByRole('button', { name: 'Adăugare automată parteneri' }).click();
 

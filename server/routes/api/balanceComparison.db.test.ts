@@ -193,17 +193,17 @@ it('tells what differs, what is missing on either side, and which side the ledge
   ]);
   expect(body.totals.balSF).toBe(body.totals.saftTotalSF);
   expect(body.analysis.map(({ type, text }) => [type, text.split('. ')[0]])).toEqual([
-    ['warning', 'S-au găsit 3 diferențe între balanța Excel și SAF-T.'],
-    ['info', '1 partener(i) există în Excel dar NU în SAF-T (Altcineva SRL)'],
-    ['info', `1 partener(i) există în SAF-T dar NU în Excel (${third.name})`],
-    ['warning', '1 partener(i) au diferențe semnificative de sold final (>100 lei)'],
+    ['warning', '3 diferențe între balanța Excel și SAF-T.'],
+    ['info', '1 partener există în Excel dar NU în SAF-T (Altcineva SRL)'],
+    ['info', `1 partener există în SAF-T dar NU în Excel (${third.name})`],
+    ['warning', '1 partener are diferențe semnificative de sold final (>100 lei)'],
     [
       'important',
-      'SAF-T analitic (74364.94) se potrivește cu soldul sintetic GL (74364.94), dar balanța Excel (71507.57) ' +
-        'diferă cu -2857.37 lei',
+      'SAF-T analitic (74.364,94) se potrivește cu soldul sintetic GL (74.364,94), dar balanța Excel (71.507,57) ' +
+        'diferă cu -2.857,37 lei',
     ],
-    ['summary', 'Diferența totală sold final: Excel − SAF-T = -2857.37 lei'],
-    ['summary', 'Diferența totală sold inițial: Excel − SAF-T = -6153.50 lei.'],
+    ['summary', 'Diferența totală sold final: Excel − SAF-T = -2.857,37 lei'],
+    ['summary', 'Diferența totală sold inițial: Excel − SAF-T = -6.153,50 lei.'],
   ]);
 });
 

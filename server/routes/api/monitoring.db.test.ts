@@ -162,7 +162,7 @@ it('adds the partners of audit files and declarations', async () => {
     scanned: 3,
     withAlerts: 1,
     message:
-      'Am scanat 3 parteneri din importuri. 1 parteneri noi adăugați la monitorizare (1 cu alerte fiscale). 2 nu au corespuns criteriilor.',
+      'Am scanat 3 parteneri din importuri. 1 partener nou adăugat la monitorizare (1 cu alerte fiscale). 2 nu au corespuns criteriilor.',
   });
   expect(await notes()).toEqual([[code(1003), '[Auto] D394 — 150 RON']]);
   expect(await watched()).toMatchObject([{ company_name: 'Fier & Țiglă' }]);

@@ -1,3 +1,4 @@
+import { counted } from '../../../contract/counts.ts';
 import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import {
   digestFrequencies,
@@ -101,7 +102,7 @@ export async function addPartnersOfFiles(
   const others = leftOut > 0 ? ` ${leftOut} nu au corespuns criteriilor.` : '';
   const silence =
     unanswered > 0 ? ` ANAF nu a răspuns pentru ${unanswered}: statusul lor nu se știe încă.` : '';
-  const message = `Am scanat ${scanned} parteneri din importuri. ${added} parteneri noi adăugați la monitorizare${alerts}.${others}${silence}`;
+  const message = `Am scanat ${counted(scanned, 'partener', 'parteneri')} din importuri. ${counted(added, 'partener nou adăugat', 'parteneri noi adăugați')} la monitorizare${alerts}.${others}${silence}`;
   return { added, scanned, withAlerts, message };
 }
 

@@ -1,3 +1,4 @@
+import { counted } from '../../../contract/counts.ts';
 import { asLongRun, outsidePause } from '../../base/outside/outsideService.ts';
 import { placesFor, singleRuns } from '../../base/work/background.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
@@ -213,7 +214,7 @@ const notice: NoticeText = {
   type: 'mo_alert',
   title: 'Apariție în Monitorul Oficial',
   message: (count) =>
-    `${count} publicație(i) noi în Monitorul Oficial Partea a IV-a pentru firmele monitorizate.`,
+    `${counted(count, 'publicație nouă', 'publicații noi')} în Monitorul Oficial Partea a IV-a pentru firmele monitorizate.`,
 };
 
 const day = 24 * 60 * 60 * 1000;

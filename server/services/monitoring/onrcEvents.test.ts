@@ -84,8 +84,8 @@ it('tells what a load has changed in the companies that are watched', async () =
   ]);
   const notices = await db.all('SELECT user_id, type, message FROM notifications ORDER BY id');
   expect(notices).toEqual([
-    { user_id: ana, type: 'onrc_alert', message: 'Modificări ONRC pentru 3 partener(i) monitorizat(i).' },
-    { user_id: dan, type: 'onrc_alert', message: 'Modificări ONRC pentru 1 partener(i) monitorizat(i).' },
+    { user_id: ana, type: 'onrc_alert', message: 'Modificări ONRC pentru 3 parteneri monitorizați.' },
+    { user_id: dan, type: 'onrc_alert', message: 'Modificări ONRC pentru 1 partener monitorizat.' },
   ]);
 
   await load('2026.06', firm(1001, { states: [1052] }), firm(1003), firm(1004));

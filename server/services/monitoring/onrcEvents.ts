@@ -1,3 +1,4 @@
+import { counted } from '../../../contract/counts.ts';
 import { createHash } from 'node:crypto';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
@@ -26,7 +27,8 @@ const onrcNotice: Notice = {
   tag: 'ONRC',
   type: 'onrc_alert',
   title: 'Alertă ONRC',
-  message: (partners) => `Modificări ONRC pentru ${partners} partener(i) monitorizat(i).`,
+  message: (partners) =>
+    `Modificări ONRC pentru ${counted(partners, 'partener monitorizat', 'parteneri monitorizați')}.`,
   compared: ['onrc_stare_cod', 'onrc_sediu', 'onrc_admini_hash'],
 };
 

@@ -85,8 +85,8 @@ it('tells each change once to everybody who watches the partner', async () => {
     [dan, first, 'A devenit INACTIV fiscal'],
   ]);
   expect(await notices()).toEqual([
-    { user_id: ana, type: 'anaf_alert', message: 'Status modificat pentru 2 partener(i) monitorizat(i).' },
-    { user_id: dan, type: 'anaf_alert', message: 'Status modificat pentru 1 partener(i) monitorizat(i).' },
+    { user_id: ana, type: 'anaf_alert', message: 'Status modificat pentru 2 parteneri monitorizați.' },
+    { user_id: dan, type: 'anaf_alert', message: 'Status modificat pentru 1 partener monitorizat.' },
   ]);
   expect(mailed()).toEqual([
     `ana@exemplu.ro: Alertă ANAF: FIRMA 1001 SRL (${first})`,
@@ -117,7 +117,7 @@ it('tells a change once when two ask at a time, and nothing of a partner who is 
   await db.run('DELETE FROM monitorizare_parteneri WHERE cui = ?', [companyCode(1002)]);
   await Promise.all(checks);
   expect(await history()).toMatchObject([{ cui: companyCode(1001) }]);
-  expect(await notices()).toMatchObject([{ message: expect.stringContaining('1 partener(i)') as string }]);
+  expect(await notices()).toMatchObject([{ message: expect.stringContaining('1 partener') as string }]);
 });
 
 it('leaves what the tax authority left out of its answer as it was', async () => {
@@ -162,7 +162,7 @@ it('mails a change when the mail server takes it again, once, whoever else is ma
   await db.run('UPDATE monitorizare_history SET mail_taken = ?', [daysAgo(0.01)]);
   await checkPartnerStatuses();
   expect(mailed()).toHaveLength(4);
-  expect(await notices()).toMatchObject([{ message: expect.stringContaining('2 partener(i)') as string }]);
+  expect(await notices()).toMatchObject([{ message: expect.stringContaining('2 parteneri') as string }]);
 });
 
 it('fails as a job, and changes nothing, while the tax authority is silent', async () => {

@@ -1,3 +1,4 @@
+import { counted } from '../../../contract/counts.ts';
 import type { TaxFlags } from '../../../contract/monitoring.ts';
 import {
   mailNews,
@@ -14,7 +15,8 @@ const anafNotice: Notice = {
   tag: 'Cron',
   type: 'anaf_alert',
   title: 'Alertă ANAF',
-  message: (partners) => `Status modificat pentru ${partners} partener(i) monitorizat(i).`,
+  message: (partners) =>
+    `Status modificat pentru ${counted(partners, 'partener monitorizat', 'parteneri monitorizați')}.`,
   compared: ['status_activ', 'status_tva', 'status_inactiv', 'status_tva_incasare'],
 };
 

@@ -3,7 +3,8 @@ import type {
   BalanceDifference,
   ComparisonFinding,
 } from '../../../../contract/balanceComparison.ts';
-import { round2 } from '../../../utils/money.ts';
+import { counted } from '../../../../contract/counts.ts';
+import { fmtNum, round2 } from '../../../utils/money.ts';
 
 /** What the differences say, in sentences: first the verdict, last the totals. */
 export function analysisOf(
@@ -23,7 +24,7 @@ export function analysisOf(
 function verdict({ length }: BalanceDifference[]): ComparisonFinding {
   return length === 0
     ? { type: 'ok', text: 'Balanța analitică din Excel se potrivește perfect cu datele din SAF-T.' }
-    : { type: 'warning', text: `S-au găsit ${length} diferențe între balanța Excel și SAF-T.` };
+    : { type: 'warning', text: `${counted(length, 'diferență', 'diferențe')} între balanța Excel și SAF-T.` };
 }
 
 const sides = [
@@ -44,7 +45,7 @@ function onOneSide(differences: BalanceDifference[]): ComparisonFinding[] {
     const partners = differences.filter(({ _type }) => _type === only);
     if (partners.length === 0) return [];
     const named = partners.slice(0, 5).map(nameOf).join(', ') + (partners.length > 5 ? '...' : '');
-    const text = `${partners.length} partener(i) există în ${where} (${named}). Posibile cauze: ${causes}.`;
+    const text = `${counted(partners.length, 'partener', 'parteneri')} există în ${where} (${named}). Posibile cauze: ${causes}.`;
     return [{ type: 'info', text }];
   });
 }
@@ -58,14 +59,14 @@ function onBothSides(differences: BalanceDifference[]): ComparisonFinding[] {
     findings.push({
       type: 'warning',
       text:
-        `${large.length} partener(i) au diferențe semnificative de sold final (>100 lei). ` +
+        `${counted(large.length, 'partener are', 'parteneri au')} diferențe semnificative de sold final (>100 lei). ` +
         `Cel mai mare: ${nameOf(largest)} cu diferență ${withSign(largest.diff_sf)} lei. ` +
         'Verificați înregistrările contabile ale acestor parteneri.',
     });
   }
   const small = differences.filter((one) => size(one) > 0 && size(one) <= 1).length;
   if (small > 0) {
-    const text = `${small} partener(i) au diferențe mici (≤1 leu) — probabil rotunjiri. Pot fi ignorate.`;
+    const text = `${counted(small, 'partener are', 'parteneri au')} diferențe mici (≤1 leu) — probabil rotunjiri. Pot fi ignorate.`;
     findings.push({ type: 'hint', text });
   }
   return findings;
@@ -81,25 +82,25 @@ function besideLedger({
   const [byExcel, bySaft] = [round2(excelTotalSF - balSF), round2(saftTotalSF - balSF)];
   const agrees = (difference: number) => Math.abs(difference) < 0.02;
   const differs = (difference: number) => Math.abs(difference) > 0.02;
-  const [excel, saft, ledger] = [excelTotalSF, saftTotalSF, balSF].map(written);
+  const [excel, saft, ledger] = [excelTotalSF, saftTotalSF, balSF].map(fmtNum);
   const finding = (text: string): ComparisonFinding[] => [{ type: 'important', text }];
   if (agrees(byExcel) && differs(bySaft)) {
     return finding(
       `Balanța Excel (${excel}) se potrivește cu soldul sintetic GL (${ledger}), dar SAF-T analitic (${saft}) nu. ` +
-        `Diferența de ${written(bySaft)} lei provine din exportul SAF-T — verificați completitudinea fișierului SAF-T.`,
+        `Diferența de ${fmtNum(bySaft)} lei provine din exportul SAF-T — verificați completitudinea fișierului SAF-T.`,
     );
   }
   if (agrees(bySaft) && differs(byExcel)) {
     return finding(
       `SAF-T analitic (${saft}) se potrivește cu soldul sintetic GL (${ledger}), dar balanța Excel (${excel}) ` +
-        `diferă cu ${written(byExcel)} lei. Balanța din contabilitate pare să nu fie la zi — verificați dacă e ` +
+        `diferă cu ${fmtNum(byExcel)} lei. Balanța din contabilitate pare să nu fie la zi — verificați dacă e ` +
         'generată pe aceeași perioadă.',
     );
   }
   if (!differs(byExcel) || !differs(bySaft)) return [];
   return finding(
     `Nici Excel (${excel}) nici SAF-T analitic (${saft}) nu se potrivesc cu soldul sintetic GL (${ledger}). ` +
-      `Diferențele: Excel vs GL = ${written(byExcel)}, SAF-T vs GL = ${written(bySaft)}. ` +
+      `Diferențele: Excel vs GL = ${fmtNum(byExcel)}, SAF-T vs GL = ${fmtNum(bySaft)}. ` +
       'Investigați posibile erori de export sau parteneri neincluși.',
   );
 }
@@ -128,5 +129,4 @@ function ofTotals(totals: BalanceComparison['totals'], listsOpening: boolean): C
 }
 
 const nameOf = ({ denumire, cif }: BalanceDifference) => denumire || cif;
-const written = (amount: number) => amount.toFixed(2);
-const withSign = (amount: number) => (amount > 0 ? '+' : '') + written(amount);
+const withSign = (amount: number) => (amount > 0 ? '+' : '') + fmtNum(amount);
