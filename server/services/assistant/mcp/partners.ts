@@ -186,11 +186,11 @@ export const reconciliereSpvSaft = tool({
     const asked = directie ? [directie] : (['emisa', 'primita'] as const);
     const directii = await Promise.all(
       asked.map(async (one) => {
-        const sent = await eInvoicesOf(userId, code, one, luna);
-        const booked: InvoiceInFile[] = [];
-        for (const { id } of imports) {
-          for (const invoice of await bookedIn(id, directions[one], luna)) booked.push(invoice);
-        }
+        const [sent, ...found] = await Promise.all([
+          eInvoicesOf(userId, code, one, luna),
+          ...imports.map(({ id }) => bookedIn(id, directions[one], luna)),
+        ]);
+        const booked = found.flat();
         if (period && sent.length + booked.length > 0) {
           return [one, await compared(period.imports[0].id, sent, booked, one)];
         }
@@ -225,7 +225,7 @@ async function eInvoicesOf(userId: number, code: string, directie: 'emisa' | 'pr
       `SELECT invoice_number, issue_date, partner_cif, partner_name, currency, total, total_fara_tva
        FROM efactura_invoices
        WHERE user_id = ? AND cif = ? AND issue_date BETWEEN ? AND ? AND directie = ? AND invoice_number <> ''
-       ORDER BY id`,
+       ORDER BY issue_date, id`,
       [userId, code, date, `${date}~`, directie],
     );
     for (const row of rows) {
