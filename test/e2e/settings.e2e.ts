@@ -249,10 +249,10 @@ test('the journal tells what was done, by action and day', async () => {
   await page.getByText('D406_ianuarie.xml').waitFor();
   expect(await page.getByRole('row').count()).toBe(2);
   await page.getByLabel('Data sfârșit').fill('2020-01-01');
-  await page.getByText('Nu există activitate înregistrată').waitFor();
+  await page.getByText('Nicio acțiune nu corespunde filtrelor').waitFor();
   await page.waitForURL(/pana=2020-01-01/);
   await page.reload();
-  await page.getByText('Nu există activitate înregistrată').waitFor();
+  await page.getByText('Nicio acțiune nu corespunde filtrelor').waitFor();
 
   await page.getByRole('link', { name: 'Despre' }).click();
   await page.getByText('v1.8.3').first().waitFor();
