@@ -6,7 +6,7 @@ import {
   type RouteRecordRaw,
 } from 'vue-router';
 import { inDesktopShell } from './api/desktop.ts';
-import { builtPages, notBuilt } from './pages/index.ts';
+import { pages } from './pages/index.ts';
 import { storedToken, storedUser } from './stores/session.ts';
 import { whenLongEnough } from './ui/logic/place.ts';
 
@@ -93,17 +93,8 @@ export type RoutePath = (typeof addresses)[number]['path'];
 
 export const clientRoutes: RouteRecordRaw[] = addresses.map((address) => ({
   ...address,
-  component: builtPages[address.name] ?? notBuilt,
+  component: pages[address.name],
 }));
-
-const built = new Set<string>(
-  addresses.filter(({ name }) => name in builtPages).flatMap(({ name, path }) => [name, path]),
-);
-
-/** Whether a route, by name or path, has its page; menus, tabs and links leave out those that have none. */
-export function isBuilt(route: RouteName | RoutePath): boolean {
-  return built.has(route);
-}
 
 /** A page is built anew when its address names something else: another import, partner or firm. */
 export function pageKey({ name, params }: Pick<RouteLocation, 'name' | 'params'>): string {

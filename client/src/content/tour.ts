@@ -1,5 +1,3 @@
-import type { RouteName } from '../router.ts';
-
 export interface TourStep {
   icon: string;
   title: string;
@@ -11,8 +9,7 @@ export interface TourStep {
   /** The `data-tour` of the element that the card points at. */
   anchor: string;
   placement: 'right' | 'left' | 'bottom' | 'top';
-  /** Told only where this exists. */
-  needs?: RouteName | 'CifWidget' | 'desktop';
+  desktopOnly?: true;
 }
 
 export const tourSteps: TourStep[] = [
@@ -43,7 +40,7 @@ export const tourSteps: TourStep[] = [
     tip: 'Pe desktop ai avantajul confidențialității locale pentru datele companiilor analizate.',
     anchor: 'dashboard-header',
     placement: 'bottom',
-    needs: 'desktop',
+    desktopOnly: true,
   },
   {
     icon: '🧭',
@@ -74,7 +71,6 @@ export const tourSteps: TourStep[] = [
     tip: 'Dacă vrei să începi efectiv analiza, acesta este butonul pe care îl folosești primul.',
     anchor: 'sidebar-upload',
     placement: 'right',
-    needs: 'Upload',
   },
   {
     icon: '✅',
@@ -90,7 +86,6 @@ export const tourSteps: TourStep[] = [
     tip: 'Pentru prezentări, audit sau lucru intern, tabul Verificări este una dintre cele mai utile zone ale aplicației.',
     anchor: 'saft-card',
     placement: 'right',
-    needs: 'Verificari',
   },
   {
     icon: '🔎',
@@ -106,7 +101,6 @@ export const tourSteps: TourStep[] = [
     tip: 'Este foarte util când vrei să verifici rapid un client sau furnizor direct în timpul analizei.',
     anchor: 'anaf-widget',
     placement: 'left',
-    needs: 'CifWidget',
   },
   {
     icon: '👁️',
@@ -122,7 +116,6 @@ export const tourSteps: TourStep[] = [
     tip: 'Zona aceasta e foarte utilă pentru control continuu, nu doar pentru verificări punctuale.',
     anchor: 'monitorizare-card',
     placement: 'left',
-    needs: 'MonitorizareParteneri',
   },
   {
     icon: '⚙️',
@@ -138,6 +131,5 @@ export const tourSteps: TourStep[] = [
     tip: 'Dacă uiți unde este ceva, poți relua turul oricând din butonul ✨.',
     anchor: 'top-actions',
     placement: 'bottom',
-    needs: 'Setari',
   },
 ];

@@ -1,6 +1,5 @@
 import { inDesktopShell } from '../api/desktop.ts';
 import { whatsNewEntries, type Announcement } from '../content/whatsNew.ts';
-import { isBuilt } from '../router.ts';
 import { readJson, type StoredUser } from '../stores/session.ts';
 import { readDateTime } from '../ui/logic/format.ts';
 
@@ -8,9 +7,9 @@ import { readDateTime } from '../ui/logic/format.ts';
 const most = 8;
 const week = 7 * 86_400_000;
 
-/** The announcements for this client: about pages that it has. */
+/** The announcements for this client: the desktop program lacks some pages. */
 export function announcements(): Announcement[] {
-  return whatsNewEntries.filter((entry) => isBuilt(entry.route) && !(entry.webOnly && inDesktopShell()));
+  return whatsNewEntries.filter((entry) => !(entry.webOnly && inDesktopShell()));
 }
 
 /** What to walk through from the start: everything, seen or not. */

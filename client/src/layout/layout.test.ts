@@ -10,21 +10,10 @@ import { folderCheckText } from './folderCheck.ts';
 import { sideMenu } from './menu.ts';
 import { notificationAge } from './notifications.ts';
 import { newsCardPlace, tourCardPlace } from './spotlight.ts';
-import { isTold } from './tour.ts';
 import { isUpdateShown, noUpdate, releaseNoteLines, updateEvents, type UpdateState } from './updates.ts';
 
 withBrowserStorage();
 afterEach(() => vi.unstubAllGlobals());
-
-const built = vi.hoisted(() => ({ pages: null as string[] | null }));
-vi.mock('../router.ts', async (original) => {
-  const router = await original<typeof import('../router.ts')>();
-  return {
-    ...router,
-    isBuilt: (route: never) => (built.pages ? built.pages.includes(route) : router.isBuilt(route)),
-  };
-});
-afterEach(() => void (built.pages = null));
 
 it('takes an id from the address only where it is an import', () => {
   expect(currentImportId('/import/42/balanta', '42', '7')).toBe('42');
@@ -37,19 +26,14 @@ it('takes an id from the address only where it is an import', () => {
   ]);
 });
 
-it('offers only pages that exist, and no heading without entries', () => {
-  built.pages = ['Dashboard', 'Upload', 'Setari', 'ApiIntegrare', 'AdminOnrc'];
-  const menu = (isAdmin: boolean) =>
-    sideMenu(isAdmin).map((section) => [section.title, ...section.entries.map((entry) => entry.route)]);
-  expect(menu(false)).toEqual([
-    [undefined, 'Dashboard'],
-    ['SAF-T', 'Upload'],
-    ['Configurare', 'Setari', 'ApiIntegrare'],
-    ['Ajutor', 'Manual'],
-  ]);
-  expect(menu(true)).toEqual([[undefined, 'AdminOnrc', 'Setari']]);
+it('leaves out of the menu what the desktop program lacks', () => {
+  const settings = () =>
+    sideMenu(false)
+      .find(({ title }) => title === 'Configurare')
+      ?.entries.map(({ route }) => route);
+  expect(settings()).toEqual(['Setari', 'ApiIntegrare', 'AuditLog']);
   vi.stubGlobal('isDesktopShell', true);
-  expect(menu(false).at(-2)).toEqual(['Configurare', 'Setari']);
+  expect(settings()).toEqual(['Setari', 'AuditLog']);
 });
 
 it.each([
@@ -64,14 +48,6 @@ it.each([
   ['PortofoliuClienti', {}, []],
 ])('knows the way to %s', (name, params, trail) => {
   expect(breadcrumbTrail({ name, params }).map(({ label, to }) => `${label} ${to}`)).toEqual(trail);
-});
-
-it('leaves tour steps out whose subject is not there', () => {
-  built.pages = ['Upload'];
-  const told = (['Upload', 'MonitorizareParteneri', 'CifWidget', 'desktop', undefined] as const).filter(
-    (needs) => isTold({ needs }),
-  );
-  expect(told).toEqual(['Upload', 'CifWidget', undefined]);
 });
 
 it('keeps the cards of tour and news inside the window', () => {
@@ -92,10 +68,6 @@ const ids = (entries: { id: string }[]) => entries.map((entry) => entry.id);
 
 it('announces what is new to this user, and nothing to a new account', () => {
   const now = new Date('2026-07-12T00:00:00Z').getTime();
-  built.pages = [];
-  expect(unseenQueue(user, now)).toEqual([]);
-
-  built.pages = whatsNewEntries.map((entry) => entry.route);
   expect(unseenQueue(user, now)).toHaveLength(4);
   markSeen(user, whatsNewEntries.slice(0, 2));
   expect(ids(unseenQueue(user, now))).toEqual(ids(whatsNewEntries.slice(2)));

@@ -1,5 +1,5 @@
 import { inDesktopShell } from '../api/desktop.ts';
-import { isBuilt, type RouteName } from '../router.ts';
+import type { RouteName } from '../router.ts';
 
 export interface MenuEntry {
   icon: string;
@@ -88,14 +88,15 @@ const adminMenu: MenuSection[] = [
   },
 ];
 
-/** The side menu of a user or an administrator, without the entries whose page does not exist. */
+/** The side menu of a user or an administrator. */
 export function sideMenu(isAdmin: boolean): MenuSection[] {
-  return (isAdmin ? adminMenu : userMenu)
-    .map((section) => ({ ...section, entries: section.entries.filter(isOffered) }))
-    .filter((section) => section.entries.length > 0);
+  return (isAdmin ? adminMenu : userMenu).map((section) => ({
+    ...section,
+    entries: section.entries.filter(isOffered),
+  }));
 }
 
-export function isOffered({ route, webOnly }: Pick<MenuEntry, 'route' | 'webOnly'>): boolean {
-  if (webOnly && inDesktopShell()) return false;
-  return route === 'Manual' || isBuilt(route);
+/** The desktop program lacks some pages. */
+export function isOffered({ webOnly }: Pick<MenuEntry, 'webOnly'>): boolean {
+  return !(webOnly && inDesktopShell());
 }

@@ -1,15 +1,11 @@
 import type { Router } from 'vue-router';
 import { inDesktopShell } from '../api/desktop.ts';
 import type { TourStep } from '../content/tour.ts';
-import { isBuilt } from '../router.ts';
 import type { StoredUser } from '../stores/session.ts';
-import { floatingWidgets } from './widgets.ts';
 
-/** A step about something that this client does not have is left out. */
-export function isTold({ needs }: Pick<TourStep, 'needs'>): boolean {
-  if (!needs) return true;
-  if (needs === 'desktop') return inDesktopShell();
-  return needs === 'CifWidget' ? needs in floatingWidgets : isBuilt(needs);
+/** Some steps are about the desktop program alone. */
+export function isTold({ desktopOnly }: Pick<TourStep, 'desktopOnly'>): boolean {
+  return !desktopOnly || inDesktopShell();
 }
 
 /** For a user who has neither finished nor skipped the tour. */

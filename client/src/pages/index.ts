@@ -1,14 +1,8 @@
 import type { Component } from 'vue';
 import type { RouteName } from '../router.ts';
 
-/** Stands in for a page to come. */
-export const notBuilt = () => import('./entry/NotBuilt/NotBuilt.vue');
-
-/**
- * The pages that are built, by route name. A page's line here opens its address and shows its menu
- * entries, tabs and links; without it nothing in the client leads there.
- */
-export const builtPages: Partial<Record<RouteName, () => Promise<{ default: Component }>>> = {
+/** The page of each address, by route name. */
+export const pages: Record<RouteName, () => Promise<{ default: Component }>> = {
   Login: () => import('./entry/Login/Login.vue'),
   Register: () => import('./entry/Register/Register.vue'),
   ForgotPassword: () => import('./entry/ForgotPassword/ForgotPassword.vue'),

@@ -14,7 +14,7 @@ interface Module {
   links: ModuleLink[];
 }
 
-/** The ways into the application, without those whose page does not exist. */
+/** The ways into the application. */
 export function modules(lastImportId: string): Module[] {
   const lastImport: ModuleLink[] = lastImportId
     ? [{ label: 'Continuă ultimul import', route: 'ImportDetail', params: { id: lastImportId } }]
@@ -65,7 +65,5 @@ export function modules(lastImportId: string): Module[] {
       ],
     },
   ];
-  return all
-    .map((module) => ({ ...module, links: module.links.filter(isOffered) }))
-    .filter(({ links }) => links.length > 0);
+  return all.map((module) => ({ ...module, links: module.links.filter(isOffered) }));
 }
