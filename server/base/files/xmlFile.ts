@@ -53,14 +53,20 @@ export async function* utf8Parts(parts: AsyncIterable<Uint8Array>): AsyncGenerat
 /** The bytes of a file; each part is gone when the next is asked for. */
 export async function* fileParts(filePath: string): AsyncGenerator<Uint8Array> {
   const file = await open(filePath, 'r');
+  let [part, next] = [Buffer.allocUnsafe(partSize), Buffer.allocUnsafe(partSize)];
+  let reading = readFully(file, part);
   try {
-    const buffer = Buffer.allocUnsafe(partSize);
     for (;;) {
-      const length = await readFully(file, buffer);
+      const length = await reading;
       if (length === 0) return;
-      yield buffer.subarray(0, length);
+      // While this part is worked through; a failure shows when the next is asked for.
+      reading = readFully(file, next);
+      reading.catch(() => undefined);
+      yield part.subarray(0, length);
+      [part, next] = [next, part];
     }
   } finally {
+    await reading.catch(() => undefined);
     await file.close();
   }
 }
