@@ -38,6 +38,10 @@ test('an invoice is recorded once', async () => {
       200.3,
     ],
   ]);
+
+  // The second copy is taken back.
+  buy('Unu SRL', -100.2);
+  expect((await rowsOf(family, file)).map(([, status]) => status)).toEqual(['ok']);
 });
 
 test('sales too; an invoice without lines or date counts as any other', async () => {

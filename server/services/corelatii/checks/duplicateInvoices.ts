@@ -1,5 +1,7 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { round2 } from '../../../utils/money.ts';
+import { groupedBy } from '../../../utils/lists.ts';
+import { sumOf } from '../../../utils/money.ts';
+import { signedAmount } from '../../books/index.ts';
 import {
   counted,
   invoiceKinds,
@@ -33,13 +35,10 @@ export const duplicateRules = rulesOf({
 export async function verifyFacturiDublate(run: Run): Promise<void> {
   const purchases = await repeatedInvoices(run, 'purchase');
   const sales = await repeatedInvoices(run, 'sales');
-  const values = await valuesOf(run, purchases);
   const suppliers = purchases.length > 0 ? await run.books.suppliers.names() : noNames;
   const customers = sales.length > 0 ? await run.books.customers.names() : noNames;
   report(run, duplicateRules['DUB-001'], {
-    findings: purchases.map((invoice) => {
-      const { invoice_no, partner_id, invoice_date, count } = invoice;
-      const value = round2(values.get(keyOf(invoice)) ?? 0);
+    findings: purchases.map(({ invoice_no, partner_id, invoice_date, count, value }) => {
       return {
         title: text`Factura cumpărare ${invoice_no} - ${counted(count, 'apariție', 'apariții')}`,
         details:
@@ -74,10 +73,11 @@ interface Invoice {
   invoice_date: string | null;
 }
 
-function repeatedInvoices({ db, importId }: Run, kind: keyof typeof invoiceKinds) {
+/** Those of which several copies are left: one below zero takes another back. */
+async function repeatedInvoices(run: Run, kind: keyof typeof invoiceKinds) {
   const { invoices, partner } = invoiceKinds[kind];
   // Most numbers occur once, which the index on numbers tells without reading an invoice.
-  return db.all<Invoice & { count: number }>(
+  const repeated = await run.db.all<Invoice & { count: number }>(
     `SELECT invoice_no, ${partner} AS partner_id, invoice_date, COUNT(*) AS count
      FROM ${invoices}
      JOIN (
@@ -86,27 +86,36 @@ function repeatedInvoices({ db, importId }: Run, kind: keyof typeof invoiceKinds
      ) AS numbers ON repeated = invoice_no
      WHERE import_id = ?
      GROUP BY invoice_no, ${partner}, invoice_date HAVING COUNT(*) > 1 ORDER BY MIN(id)`,
-    [importId, importId],
+    [run.importId, run.importId],
   );
+  const copies = groupedBy(await copiesOf(run, kind, repeated), keyOf);
+  return repeated
+    .map((invoice) => {
+      const own = copies.get(keyOf(invoice)) ?? [];
+      const reversals = own.filter(({ value }) => value < 0).length;
+      return { ...invoice, count: invoice.count - 2 * reversals, value: sumOf(own, 'value') };
+    })
+    .filter(({ count }) => count > 1);
 }
 
-/** What the lines of all copies of an invoice come to, by `keyOf`. */
-async function valuesOf({ db, importId }: Run, invoices: Invoice[]): Promise<Map<string, number>> {
-  const values = new Map<string, number>();
-  const numbers = [...new Set(invoices.map(({ invoice_no }) => invoice_no))];
-  for (const part of slicesOf(numbers, 500)) {
-    const sums = await db.all<Invoice & { value: number }>(
-      `SELECT invoice.invoice_no, invoice.supplier_id AS partner_id, invoice.invoice_date,
-         SUM(line.amount) AS value
-       FROM purchase_invoices AS invoice JOIN purchase_invoice_lines AS line ON line.invoice_id = invoice.id
-       WHERE invoice.import_id = ? AND invoice.invoice_no IN (${placeholders(part)})
-       GROUP BY invoice.invoice_no, invoice.supplier_id, invoice.invoice_date`,
-      [importId, ...part],
+/** Each copy with what its lines come to; one without lines is none. */
+async function copiesOf({ db, importId }: Run, kind: keyof typeof invoiceKinds, repeated: Invoice[]) {
+  const { invoices, lines, partner } = invoiceKinds[kind];
+  const copies: (Invoice & { value: number })[] = [];
+  for (const part of slicesOf([...new Set(repeated.map(({ invoice_no }) => invoice_no))], 500)) {
+    copies.push(
+      ...(await db.all<Invoice & { value: number }>(
+        `SELECT invoice.invoice_no, invoice.${partner} AS partner_id, invoice.invoice_date,
+           SUM(${signedAmount(kind, 'amount')}) AS value
+         FROM ${invoices} AS invoice JOIN ${lines} AS line ON line.invoice_id = invoice.id
+         WHERE invoice.import_id = ? AND invoice.invoice_no IN (${placeholders(part)})
+         GROUP BY invoice.id, invoice.invoice_no, invoice.${partner}, invoice.invoice_date`,
+        [importId, ...part],
+      )),
     );
-    for (const sum of sums) values.set(keyOf(sum), sum.value);
     await turnOfEventLoop();
   }
-  return values;
+  return copies;
 }
 
 function keyOf({ invoice_no, partner_id, invoice_date }: Invoice): string {
