@@ -100,6 +100,10 @@ test('other closing balances are tried out by keyboard, and explained', async ()
   await page.getByText('Mod What-if activ').waitFor();
   await lookAt(page, 'balanta-what-if');
 
+  // Where the ledger opens otherwise.
+  await row('1012').getByText('1012', { exact: true }).first().click();
+  await page.getByRole('dialog').getByLabel('SF Credit').waitFor();
+  await page.keyboard.press('Escape');
   await row('1012').focus();
   await page.keyboard.press('Enter');
   const hint = page.getByText('Modifică soldurile finale de mai sus');

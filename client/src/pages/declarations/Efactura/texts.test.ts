@@ -1,12 +1,21 @@
 import { expect, test } from 'vitest';
-import type { InvoiceContent } from '../../../../../contract/efactura.ts';
-import { exactly, messageTime, syncText, totalsOf } from './texts.ts';
+import type { EfacturaRow, InvoiceContent } from '../../../../../contract/efactura.ts';
+import { exactly, messageTime, numberOf, syncText, totalsOf } from './texts.ts';
 
 test('a synchronisation names what it could not fetch', () => {
   const result = { cif: '123', found: 500, new: 0, skipped: 0, errors: 500 };
   expect(syncText(result)).toBe('123: 0 noi / 500 găsite / 500 nedescărcate');
   expect(syncText({ ...result, found: 1, new: 1, errors: 0 })).toBe('123: 1 nouă / 1 găsită');
   expect(syncText({ cif: '123', error: 'Fără drept' })).toBe('123: EROARE — Fără drept');
+});
+
+test('a rejected invoice is named by its upload', () => {
+  const row = { directie: 'eroare', invoice_number: null, detalii: 'Erori la id_incarcare=5001 din SPV' };
+  const shown = (change: object) => numberOf({ ...row, ...change } as EfacturaRow);
+  expect(shown({})).toBe('index 5001');
+  expect(shown({ detalii: 'Erori' })).toBe('—');
+  expect(shown({ directie: 'emisa', invoice_number: 'X 77' })).toBe('X 77');
+  expect(shown({ directie: 'mesaj' })).toBe('—');
 });
 
 test('times, prices and quantities are shown as they were written', () => {

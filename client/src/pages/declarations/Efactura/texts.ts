@@ -13,6 +13,12 @@ export function isInvoice({ directie }: Pick<EfacturaRow, 'directie'>): boolean 
   return directie === 'emisa' || directie === 'primita';
 }
 
+/** A rejected one has only the number under which the authority took it in, by which invoicing programs know it. */
+export function numberOf({ directie, invoice_number, detalii }: EfacturaRow): string {
+  const [, upload] = (directie === 'eroare' && /id_incarcare=(\d+)/.exec(detalii ?? '')) || [];
+  return invoice_number || (upload ? `index ${upload}` : '—');
+}
+
 /** "202603091405" is "09.03.2026 14:05". */
 export function messageTime(text: string | null): string {
   const [, year, month, day, hour, minute] = /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)/.exec(text ?? '') ?? [];
