@@ -20,6 +20,7 @@ export const scenes: Scene[] = [
     picture: '5-fisa-contului',
     frame: ['role=dialog >> .stats', 'role=dialog >> role=table'],
   },
+  { sections: ['5.1'], at: `${sample}/balanta`, press: ['Analiză What-if'] },
   { sections: ['5.2'], at: `${sample}/jurnal` },
   { sections: ['5.3'], at: `${sample}/facturi` },
   { sections: ['5.4'], at: `${sample}/bilant-contabil` },
@@ -41,5 +42,6 @@ export const scenes: Scene[] = [
   { sections: ['5.7'], at: `${sample}/raport-clienti` },
   { sections: ['5.9'], at: `${sample}/comparare-declaratii`, press: ['Vezi'] },
   { sections: ['5.8', '5.10', '5.11'], at: sample },
+  { sections: ['5.8'], at: sample, press: ['Trimite pe email'] },
   { sections: ['5.10'], at: `${sample}/raport-narativ` },
 ];

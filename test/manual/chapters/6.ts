@@ -61,6 +61,7 @@ const compare: NonNullable<Scene['press']> = [
   ({ page }) => page.getByRole('link', { name: 'Verificări', exact: true }).first().click(),
   'Re-verificare',
   ({ page }) => page.getByText('Factură primită în e-Factura').first().waitFor({ timeout: 60_000 }),
+  'Toate categoriile',
 ];
 
 export const scenes: Scene[] = [
