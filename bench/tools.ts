@@ -22,6 +22,7 @@ const calls: [name: string, input: object][] = [
   ['fisa_cont', { cont: '4' }],
   ['vechime_creante', { tip: 'clienti' }],
   ['vechime_creante', { tip: 'furnizori' }],
+  ['reconciliere_spv_saft', { luna: '2025-03' }],
   ['reconciliere_spv_saft', { luna: '2025-03', directie: 'emisa' }],
   ['reconciliere_spv_saft', { luna: '2025-03', directie: 'primita' }],
   ['tva_sumar', {}],

@@ -11,7 +11,7 @@ import {
   type TurnoverTable,
 } from './journalTotals.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
-import { slices, type SliceQuery } from './slices.ts';
+import { columnSlices, slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
 
@@ -57,6 +57,8 @@ export function openBooks(importId: number) {
     datesByTransaction: once(() => transactionDates(importId, transactionKey)),
     /** Reads a large table in file order; see `SliceQuery`. */
     slices: <T>(query: SliceQuery) => slices<T>(importId, query),
+    columnSlices: <T>(names: readonly (keyof T & string)[], query: SliceQuery) =>
+      columnSlices<T>(importId, names, query),
   };
 }
 

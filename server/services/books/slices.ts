@@ -1,4 +1,5 @@
 import { getDatabase, type Value } from '../../config/database.ts';
+import { readColumns, type Columns } from '../../config/database/columns.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 
 /** Parts of a statement over one table of the import; the table is called `line` in it. */
@@ -22,6 +23,27 @@ export interface SliceQuery {
  * so progress and other users' requests go on; no statement runs long.
  */
 export async function* slices<T>(importId: number, query: SliceQuery): AsyncGenerator<T[]> {
+  const db = getDatabase();
+  for await (const rows of read(importId, query, (...of) => db.all<T>(...of))) {
+    if (rows.length > 0) yield rows;
+  }
+}
+
+/** The same column by column: for what is read of every row of a large import while somebody waits. */
+export async function* columnSlices<T>(
+  importId: number,
+  names: readonly (keyof T & string)[],
+  query: SliceQuery,
+): AsyncGenerator<Columns<T>> {
+  const db = getDatabase();
+  yield* read(importId, query, (...of) => readColumns<T>(db, names, ...of));
+}
+
+async function* read<Found>(
+  importId: number,
+  query: SliceQuery,
+  find: (sql: string, parameters: Value[]) => Found | Promise<Found>,
+): AsyncGenerator<Found> {
   const { select, from, join = '', where, groupBy, having, length = sliceLength } = query;
   const { parameters = [], selectParameters = [] } = query;
   const db = getDatabase();
@@ -37,8 +59,7 @@ export async function* slices<T>(importId: number, query: SliceQuery): AsyncGene
     ${groupBy ? `GROUP BY ${groupBy} ${having ? `HAVING ${having}` : ''}` : 'ORDER BY line.id'}`;
   for (let first = ends.first; first <= ends.last; first += length) {
     const range = [first, first + length - 1, importId];
-    const rows = await db.all<T>(statement, [...selectParameters, ...range, ...parameters]);
-    if (rows.length > 0) yield rows;
+    yield await find(statement, [...selectParameters, ...range, ...parameters]);
     await turnOfEventLoop();
   }
 }

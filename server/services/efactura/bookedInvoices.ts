@@ -1,5 +1,7 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { getDatabase } from '../../config/database.ts';
+import type { Columns } from '../../config/database/columns.ts';
 import { invoiceTables, signedAmount, type Books, type InvoiceKind } from '../books/index.ts';
 import { isRomanianPartner, type BookedInvoice } from './invoiceMatching.ts';
 
@@ -11,81 +13,102 @@ export interface InvoiceInFile extends BookedInvoice {
   partner_name: string;
 }
 
-/**
- * In file order, those of one month ("2025-03") where it is named. One that repeats partner, number and date of another
- * is the same invoice.
- */
-export async function invoicesInFile(
+/** In file order. One that repeats partner, number and date of another is the same invoice. */
+export async function invoicesInFile(books: Books, kind: InvoiceKind): Promise<InvoiceInFile[]> {
+  const found = noInvoices();
+  await addInvoices(found, books, kind);
+  return found.id.map((_, place) => invoiceAt(found, place));
+}
+
+/** For `matchColumns`. */
+export interface InvoiceColumns extends Columns<Omit<InvoiceInFile, keyof Partner>> {
+  partner: Partner[];
+}
+
+type Partner = Pick<InvoiceInFile, 'partner_cif' | 'partner_name' | 'isRomanian'>;
+
+export const noInvoices = (): InvoiceColumns => ({
+  id: [],
+  code: [],
+  invoice_no: [],
+  invoice_date: [],
+  partner: [],
+  total: [],
+  tax: [],
+});
+
+export function invoiceAt(columns: InvoiceColumns, place: number): InvoiceInFile {
+  const { partner_cif = '', partner_name = '', isRomanian = false } = columns.partner[place] ?? {};
+  return {
+    id: columns.id[place] ?? 0,
+    code: columns.code[place] ?? '',
+    invoice_no: columns.invoice_no[place] ?? '',
+    invoice_date: columns.invoice_date[place] ?? null,
+    partner_cif,
+    partner_name,
+    isRomanian,
+    total: columns.total[place] ?? 0,
+    tax: columns.tax[place] ?? 0,
+  };
+}
+
+/** Adds the file's invoices to the columns: those of one month ("2025-03") where it is named. */
+export async function addInvoices(
+  found: InvoiceColumns,
   books: Books,
   kind: InvoiceKind,
   month?: string,
-): Promise<InvoiceInFile[]> {
+): Promise<void> {
   const partnerOf = await partnersOf(kind === 'sales' ? books.customers : books.suppliers);
-  const invoices: InvoiceInFile[] = [];
-  // Their places in the list, by row id from the first one on: filling a map takes a third of all the time.
-  const places: number[] = [];
-  let firstId = 0;
+  const amounts = await amountsOf(books, kind);
+  // One text for each day, not one for each invoice.
+  const knownDates = new Map<string, string>();
   const { invoices: table, partner } = invoiceTables[kind];
-  for await (const rows of books.slices<InvoiceRow>({
+  for await (const rows of books.columnSlices<InvoiceRow>(['id', 'code', 'date', 'partner'], {
     select: `id, COALESCE(invoice_no, '') AS code, SUBSTR(COALESCE(invoice_date, ''), 1, 10) AS date,
       COALESCE(${partner}, '') AS partner`,
     from: table,
     ...(month && { where: 'invoice_date BETWEEN ? AND ?', parameters: [`${month}-01`, `${month}-31~`] }),
+    length: sliceLength,
   })) {
-    for (const { id, code, date, partner } of rows) {
-      const { cif, name, isRomanian, seen } = partnerOf(partner);
+    for (let row = 0; row < rows.id.length; row += 1) {
+      const id = rows.id[row] ?? 0;
+      const code = rows.code[row] ?? '';
+      const written = rows.date[row] ?? '';
+      const partner = partnerOf(rows.partner[row] ?? '');
+      let date = knownDates.get(written);
+      if (date === undefined) knownDates.set(written, (date = written));
       const day = date || '?';
-      const days = seen.get(code);
+      const days = partner.seen.get(code);
       if (days?.includes(day)) continue;
-      seen.set(code, days ? `${days} ${day}` : day);
-      firstId ||= id;
-      places[id - firstId] = invoices.length;
-      invoices.push({
-        id,
-        code,
-        invoice_no: decodeXmlReferences(code),
-        invoice_date: date,
-        partner_cif: cif,
-        partner_name: name,
-        isRomanian,
-        total: 0,
-        tax: 0,
-      });
+      partner.seen.set(code, days ? `${days} ${day}` : day);
+      found.id.push(id);
+      found.code.push(code);
+      found.invoice_no.push(decodeXmlReferences(code));
+      found.invoice_date.push(date);
+      found.partner.push(partner);
+      found.total.push(amounts.totals[id - amounts.firstId] ?? 0);
+      found.tax.push(amounts.taxes[id - amounts.firstId] ?? 0);
     }
   }
-  const [total, tax] = await amountsOf(books, kind);
-  for await (const rows of books.slices<{ invoice: number; total: number; tax: number }>({
-    select: `line.invoice_id AS invoice, SUM(${total}) AS total, SUM(${tax}) AS tax`,
-    from: invoiceTables[kind].lines,
-    where: 'line.invoice_id IS NOT NULL',
-    groupBy: 'line.invoice_id',
-  })) {
-    for (const { invoice, total, tax } of rows) {
-      const own = invoices[places[invoice - firstId] ?? -1];
-      if (!own) continue;
-      own.total += total;
-      own.tax += tax;
-    }
-  }
-  return invoices;
 }
 
-interface Partner {
-  cif: string;
-  name: string;
-  isRomanian: boolean;
+/** Rows that are read in small parts are gone before the memory has to be searched for what is still used. */
+const sliceLength = 5000;
+
+interface KnownPartner extends Partner {
   /** The days of its invoices under their numbers. */
   seen: Map<string, string>;
 }
 
-async function partnersOf(partners: Books['customers']): Promise<(partner: string) => Partner> {
+async function partnersOf(partners: Books['customers']): Promise<(partner: string) => KnownPartner> {
   const [names, codes, vatNumbers, countries] = [
     await partners.names(),
     await partners.codes(),
     await partners.vatNumbers(),
     await partners.countries(),
   ];
-  const known = new Map<string, Partner>();
+  const known = new Map<string, KnownPartner>();
   return (partner) => {
     let found = known.get(partner);
     if (found) return found;
@@ -94,7 +117,7 @@ async function partnersOf(partners: Books['customers']): Promise<(partner: strin
     // Two digits tell the kind of partner: 00 stands before a company's code, others before persons and foreigners.
     const isCompany = !/^0[1-9]/.test(registered);
     const isRomanian = isCompany && isRomanianPartner(cif, countries.get(partner) ?? '');
-    found = { cif, name: names.get(partner) ?? '', isRomanian, seen: new Map() };
+    found = { partner_cif: cif, partner_name: names.get(partner) ?? '', isRomanian, seen: new Map() };
     known.set(partner, found);
     return found;
   };
@@ -108,11 +131,14 @@ interface InvoiceRow {
 }
 
 /**
- * How a line counts. Programs mark purchases with either side: the one that most lines of the file have is the usual
- * one, and what stands on the other is taken off.
+ * What the lines of each invoice come to, by row id from the first one on: filling a map takes a third of all the time.
+ * Programs mark purchases with either side: the one that most lines of the file have is the usual one, and what stands
+ * on the other is taken off.
  */
-async function amountsOf(books: Books, kind: InvoiceKind): Promise<[total: string, tax: string]> {
-  if (kind === 'sales') return [signedAmount(kind, 'amount'), signedAmount(kind, 'tax_amount')];
+async function amountsOf(books: Books, kind: InvoiceKind) {
+  if (kind === 'sales') {
+    return addedUp(books, kind, signedAmount(kind, 'amount'), signedAmount(kind, 'tax_amount'));
+  }
   const isCredit = "line.debit_credit_indicator = 'C'";
   let credits = 0;
   let all = 0;
@@ -129,5 +155,37 @@ async function amountsOf(books: Books, kind: InvoiceKind): Promise<[total: strin
   }
   const isUsual = credits > all - credits ? isCredit : `COALESCE(line.debit_credit_indicator, '') <> 'C'`;
   const signed = (column: string) => `CASE WHEN ${isUsual} THEN line.${column} ELSE -ABS(line.${column}) END`;
-  return [signed('amount'), signed('tax_amount')];
+  return addedUp(books, kind, signed('amount'), signed('tax_amount'));
+}
+
+interface LineSums {
+  invoice: number;
+  total: number;
+  tax: number;
+}
+
+async function addedUp(books: Books, kind: InvoiceKind, total: string, tax: string) {
+  const { invoices, lines } = invoiceTables[kind];
+  const ends = await getDatabase().get<{ first: number | null; last: number | null }>(
+    `SELECT (SELECT MIN(id) FROM ${invoices} WHERE import_id = ?) AS first,
+            (SELECT MAX(id) FROM ${invoices} WHERE import_id = ?) AS last`,
+    [books.importId, books.importId],
+  );
+  const firstId = ends?.first ?? 0;
+  const count = (ends?.last ?? 0) - firstId + 1;
+  const totals = new Float64Array(count);
+  const taxes = new Float64Array(count);
+  for await (const sums of books.columnSlices<LineSums>(['invoice', 'total', 'tax'], {
+    select: `line.invoice_id AS invoice, SUM(${total}) AS total, SUM(${tax}) AS tax`,
+    from: lines,
+    where: 'line.invoice_id IS NOT NULL',
+    groupBy: 'line.invoice_id',
+    length: sliceLength,
+  })) {
+    for (const [place, invoice] of sums.invoice.entries()) {
+      totals[invoice - firstId]! += sums.total[place] ?? 0;
+      taxes[invoice - firstId]! += sums.tax[place] ?? 0;
+    }
+  }
+  return { firstId, totals, taxes };
 }

@@ -1,3 +1,4 @@
+import type { Columns } from '../../config/database/columns.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
@@ -47,11 +48,35 @@ export interface Matches<E, B> {
   missingInEfactura: B[];
 }
 
+/** Booked invoices as columns; partners are shared. */
+export interface BookedColumns extends Columns<Omit<BookedInvoice, keyof Partner>> {
+  partner: readonly Partner[];
+}
+
+type Partner = Pick<BookedInvoice, 'partner_cif' | 'isRomanian'>;
+
+/** The same for booked invoices that are no objects, but columns: their places in these stand for them. */
+export interface MatchedColumns<E> {
+  missingInSaft: E[];
+  differences: (Omit<AmountDifference<E, never>, 'booked'> & { place: number })[];
+  missingInEfactura: number[];
+}
+
 /** `matchDirection` for lists of any length: others have their turn meanwhile. */
-export async function matchInTurns<E extends EInvoice, B extends BookedInvoice>(
+export function matchInTurns<E extends EInvoice, B extends BookedInvoice>(
   ...lists: Parameters<typeof matching<E, B>>
 ): Promise<Matches<E, B>> {
-  const work = matching(...lists);
+  return inTurns(matching(...lists));
+}
+
+/** An object for each of 100,000 invoices takes longer than all the rest. */
+export function matchColumns<E extends EInvoice>(
+  ...lists: Parameters<typeof pairing<E>>
+): Promise<MatchedColumns<E>> {
+  return inTurns(pairing(...lists));
+}
+
+async function inTurns<Result>(work: Generator<undefined, Result>): Promise<Result> {
   for (;;) {
     const { done, value } = work.next();
     if (done) return value;
@@ -75,56 +100,88 @@ export function matchDirection<E extends EInvoice, B extends BookedInvoice>(
 
 function* matching<E extends EInvoice, B extends BookedInvoice>(
   eInvoices: readonly E[],
-  bookedInvoices: readonly B[],
-  { ownNumbers = false } = {},
+  booked: readonly B[],
+  options?: MatchOptions,
 ): Generator<undefined, Matches<E, B>> {
-  const pairs = new Map<E, B>();
-  let free: Entry<B>[] = [];
-  // After each part others may have their turn.
-  for (const part of slicesOf(bookedInvoices, partLength)) {
-    free.push(...part.map((invoice) => new Entry(invoice, invoice.invoice_no, invoice.invoice_date)));
-    yield;
-  }
-  let sent = eInvoices
-    .map((invoice) => new Entry(invoice, invoice.invoice_number, invoice.issue_date))
-    .sort((a, b) => (a.invoice.daysOutside ?? 0) - (b.invoice.daysOutside ?? 0));
+  const columns: BookedColumns = {
+    invoice_no: booked.map(({ invoice_no }) => invoice_no),
+    invoice_date: booked.map(({ invoice_date }) => invoice_date),
+    partner: booked,
+    total: booked.map(({ total }) => total),
+    tax: booked.map(({ tax }) => tax),
+  };
+  const { missingInSaft, differences, missingInEfactura } = yield* pairing(eInvoices, columns, options);
+  const at = (place: number) => booked[place] as B;
+  return {
+    missingInSaft,
+    differences: differences.map(({ place, ...found }) => ({ ...found, booked: at(place) })),
+    missingInEfactura: missingInEfactura.map(at),
+  };
+}
+
+interface MatchOptions {
+  ownNumbers?: boolean;
+}
+
+function* pairing<E extends EInvoice>(
+  eInvoices: readonly E[],
+  booked: BookedColumns,
+  { ownNumbers = false }: MatchOptions = {},
+): Generator<undefined, MatchedColumns<E>> {
+  const count = booked.invoice_no.length;
+  const pairs = new Int32Array(eInvoices.length).fill(none);
+  const isTaken = new Uint8Array(count);
+  const outside = (place: number) => eInvoices[place]?.daysOutside ?? 0;
+  let left = [...eInvoices.keys()].sort((a, b) => outside(a) - outside(b));
   for (const step of ladder) {
-    if (sent.length === 0) break;
+    if (left.length === 0) break;
     if (step.onlyOne && !ownNumbers) continue;
-    const candidates = new Candidates<E, B>(step, sent);
-    for (const part of slicesOf(free, partLength)) {
-      candidates.add(part);
+    const candidates = new Candidates(step, eInvoices, left, booked, isTaken);
+    // After each part others may have their turn.
+    for (let first = 0; first < count; first += partLength) {
+      candidates.add(first, Math.min(first + partLength, count));
       yield;
     }
-    for (const part of slicesOf(sent, partLength)) {
-      for (const entry of part) {
-        const booked = candidates.bestFor(entry);
-        if (!booked) continue;
-        booked.isMatched = true;
-        pairs.set(entry.invoice, booked.invoice);
+    for (const part of slicesOf(left, partLength)) {
+      for (const place of part) {
+        const best = candidates.bestFor(eInvoices[place] as E);
+        if (best === none) continue;
+        pairs[place] = best;
+        isTaken[best] = 1;
       }
       yield;
     }
-    const left = sent.filter(({ invoice }) => !pairs.has(invoice));
-    if (left.length < sent.length) free = free.filter(({ isMatched }) => !isMatched);
-    sent = left;
+    left = left.filter((place) => pairs[place] === none);
   }
-  return {
-    missingInSaft: eInvoices.filter((invoice) => !pairs.has(invoice)),
-    differences: eInvoices.flatMap((eInvoice) => {
-      const booked = pairs.get(eInvoice);
-      return booked && isInLei(eInvoice) && !amountsMatch(eInvoice, booked, AMOUNT_TOL)
-        ? [{ eInvoice, booked, ...differenceOf(eInvoice, booked) }]
-        : [];
-    }),
-    missingInEfactura: free.map(({ invoice }) => invoice).filter(({ isRomanian }) => isRomanian),
-  };
+  const found: MatchedColumns<E> = { missingInSaft: [], differences: [], missingInEfactura: [] };
+  for (const [i, eInvoice] of eInvoices.entries()) {
+    const place = pairs[i] ?? none;
+    if (place === none) found.missingInSaft.push(eInvoice);
+    else if (isInLei(eInvoice)) {
+      const amounts = amountsAt(booked, place);
+      if (amountsMatch(eInvoice, amounts, AMOUNT_TOL)) continue;
+      found.differences.push({ eInvoice, place, ...differenceOf(eInvoice, amounts) });
+    }
+  }
+  for (const [place, { isRomanian }] of booked.partner.entries()) {
+    if (isRomanian && !isTaken[place]) found.missingInEfactura.push(place);
+  }
+  return found;
 }
+
+type Amounts = Pick<BookedInvoice, 'total' | 'tax'>;
+
+const amountsAt = ({ total, tax }: BookedColumns, place: number): Amounts => ({
+  total: total[place] ?? 0,
+  tax: tax[place] ?? 0,
+});
+
+const none = -1;
 
 /** With VAT against either, or without VAT on both sides; the tolerance itself still fits. */
 export function amountsMatch(
   { total, total_fara_tva }: Pick<EInvoice, 'total' | 'total_fara_tva'>,
-  booked: Pick<BookedInvoice, 'total' | 'tax'>,
+  booked: Amounts,
   tolerance: number,
 ): boolean {
   const isNear = (one: number, other: number) => Math.abs(round2(one - other)) <= tolerance;
@@ -147,8 +204,8 @@ const TAIL_MATCH_TOL = 1;
 const halfYear = 183;
 
 interface Step {
-  /** Null where the number is too short to tell anything. */
-  number: (entry: Entry<unknown>) => string | null;
+  /** What of a number counts; null where it is too short to tell anything. */
+  number: (number: string) => string | null;
   /** Of the same partner only. */
   ofPartner?: true;
   tolerance?: number;
@@ -156,10 +213,15 @@ interface Step {
   onlyOne?: true;
 }
 
-const written = (entry: Entry<unknown>) => entry.written;
-const full = (entry: Entry<unknown>) => entry.full;
-const digits = (entry: Entry<unknown>) => entry.digits;
-const tail = (entry: Entry<unknown>) => entry.tail;
+const written = (number: string) => number.trim().toUpperCase();
+/** Its letters and digits. */
+const full = (number: string) => written(number).replace(/[^A-Z\d]+/g, '');
+const digits = (number: string) => {
+  const found = number.replace(/\D+/g, '').replace(/^0+/, '');
+  return found.length < 3 ? null : found;
+};
+/** The digits at its end. */
+const tail = (number: string) => (/\d+$/.exec(number.trim())?.[0] ?? '').replace(/^0+(?=\d)/, '');
 
 const ladder: Step[] = [
   { number: written, ofPartner: true },
@@ -173,114 +235,115 @@ const ladder: Step[] = [
   { number: tail, tolerance: TAIL_MATCH_TOL },
 ];
 
-/** Most pairs are found by the strictest keys: the looser ones are worked out when they are asked for. */
-class Entry<Invoice> {
-  readonly invoice: Invoice;
-  readonly written: string;
-  isMatched = false;
-  private readonly date: string | null;
-  private knownFull: string | undefined = undefined;
-  private knownDigits: string | null | undefined = undefined;
-  private knownTail: string | undefined = undefined;
-  private knownTime: number | undefined = undefined;
-
-  constructor(invoice: Invoice, number: string, date: string | null) {
-    this.invoice = invoice;
-    this.written = number.trim().toUpperCase();
-    this.date = date;
-  }
-
-  /** Its letters and digits. */
-  get full(): string {
-    return (this.knownFull ??= this.written.replace(/[^A-Z\d]+/g, ''));
-  }
-
-  get digits(): string | null {
-    if (this.knownDigits === undefined) {
-      const found = this.written.replace(/\D+/g, '').replace(/^0+/, '');
-      this.knownDigits = found.length < 3 ? null : found;
-    }
-    return this.knownDigits;
-  }
-
-  /** The digits at its end. */
-  get tail(): string {
-    return (this.knownTail ??= (/\d+$/.exec(this.written)?.[0] ?? '').replace(/^0+(?=\d)/, ''));
-  }
-
-  /** NaN where the date is none. */
-  get time(): number {
-    return (this.knownTime ??= Date.parse(/^\d{4}-\d\d-\d\d/.exec(this.date ?? '')?.[0] ?? ''));
-  }
-}
-
-/** An unknown date excludes nothing, and comes after all that are known. */
-function daysApart(one: Entry<unknown>, other: Entry<unknown>): number {
-  const days = Math.abs(one.time - other.time) / 86_400_000;
-  return Number.isNaN(days) ? halfYear : days;
-}
-
 /**
  * What a step offers the e-invoices. Thousands of invoices may end in one number: where the amounts decide, whole lei
  * tell them apart, and the e-invoice looks at their neighbours, too.
  */
-class Candidates<E extends EInvoice, B extends BookedInvoice> {
+class Candidates {
   private readonly step: Step;
-  /** The numbers that are looked for, by partner where he counts. */
-  private readonly wanted = new Map<string, Set<string | null>>();
-  private readonly places = new Map<string, Entry<B>[]>();
+  private readonly booked: BookedColumns;
+  private readonly isTaken: Uint8Array;
+  /** The booked invoices under the numbers that are looked for, by partner where he counts. */
+  private readonly places = new Map<string, Map<string, number[] | null>>();
+  private readonly placesByLei = new Map<string, number[]>();
+  /** The amounts that are looked for: they are sooner compared than numbers are worked out. */
+  private readonly lei = new Set<number>();
+  private readonly times = new Map<string | null, number>();
 
-  constructor(step: Step, sent: Entry<E>[]) {
+  constructor(
+    step: Step,
+    eInvoices: readonly EInvoice[],
+    left: readonly number[],
+    booked: BookedColumns,
+    isTaken: Uint8Array,
+  ) {
     this.step = step;
-    for (const entry of sent) {
-      const partner = this.partnerOf(entry.invoice);
-      const numbers = this.wanted.get(partner) ?? new Set();
-      this.wanted.set(partner, numbers.add(step.number(entry)));
+    this.booked = booked;
+    this.isTaken = isTaken;
+    for (const place of left) {
+      const eInvoice = eInvoices[place] as EInvoice;
+      const number = step.number(eInvoice.invoice_number);
+      if (number === null) continue;
+      const partner = this.step.ofPartner ? eInvoice.partner_cif : '';
+      const numbers = this.places.get(partner);
+      if (numbers) numbers.set(number, null);
+      else this.places.set(partner, new Map([[number, null]]));
+      if (step.tolerance) for (const lei of aroundOf(eInvoice)) this.lei.add(lei);
     }
   }
 
-  add(entries: Entry<B>[]): void {
-    const { number: numberOf, tolerance } = this.step;
-    for (const entry of entries) {
-      const partner = this.partnerOf(entry.invoice);
-      const numbers = this.wanted.get(partner);
-      const number = numbers ? numberOf(entry) : null;
-      if (number === null || !numbers?.has(number)) continue;
-      const { total, tax } = entry.invoice;
-      const lei = Math.floor(total);
-      addTo(this.places, `${partner}|${number}|${tolerance ? lei : 0}`, entry);
-      const withTax = Math.floor(total + tax);
-      if (tolerance && withTax !== lei) addTo(this.places, `${partner}|${number}|${withTax}`, entry);
+  /** Those of the list from one place up to another. */
+  add(first: number, end: number): void {
+    const { number: numberOf, ofPartner, tolerance } = this.step;
+    const { invoice_no, partner: partners } = this.booked;
+    for (let place = first; place < end; place += 1) {
+      if (this.isTaken[place]) continue;
+      const partner = ofPartner ? (partners[place]?.partner_cif ?? '') : '';
+      const numbers = this.places.get(partner);
+      if (!numbers) continue;
+      const { total, tax } = tolerance ? amountsAt(this.booked, place) : noAmounts;
+      const [lei, withTax] = [Math.floor(total), Math.floor(total + tax)];
+      if (tolerance && !this.lei.has(lei) && !this.lei.has(withTax)) continue;
+      const number = numberOf(invoice_no[place] ?? '');
+      const known = number === null ? undefined : numbers.get(number);
+      if (number === null || known === undefined) continue;
+      if (known) known.push(place);
+      else numbers.set(number, [place]);
+      if (!tolerance) continue;
+      addTo(this.placesByLei, `${partner}|${number}|${lei}`, place);
+      if (withTax !== lei) addTo(this.placesByLei, `${partner}|${number}|${withTax}`, place);
     }
   }
 
   /** The one nearest in time, unless there must be no other. */
-  bestFor(entry: Entry<E>): Entry<B> | undefined {
+  bestFor(eInvoice: EInvoice): number {
     const { number: numberOf, tolerance, onlyOne } = this.step;
-    const number = numberOf(entry);
-    if (number === null) return undefined;
-    const key = `${this.partnerOf(entry.invoice)}|${number}|`;
-    const found = new Set<Entry<B>>();
-    for (const lei of tolerance ? aroundOf(entry.invoice) : [0]) {
-      for (const other of this.places.get(key + lei) ?? []) {
-        if (other.isMatched || daysApart(entry, other) > halfYear) continue;
-        if (!tolerance || amountsMatch(entry.invoice, other.invoice, tolerance)) found.add(other);
+    const number = numberOf(eInvoice.invoice_number);
+    if (number === null) return none;
+    const partner = this.step.ofPartner ? eInvoice.partner_cif : '';
+    const all = this.places.get(partner)?.get(number);
+    if (!all) return none;
+    const lists = tolerance
+      ? aroundOf(eInvoice).map((lei) => this.placesByLei.get(`${partner}|${number}|${lei}`))
+      : [all];
+    let best = none;
+    let fewestDays = Infinity;
+    for (const list of lists) {
+      for (const place of list ?? []) {
+        if (this.isTaken[place]) continue;
+        if (tolerance && !amountsMatch(eInvoice, amountsAt(this.booked, place), tolerance)) continue;
+        const days = this.daysApart(eInvoice.issue_date, this.booked.invoice_date[place] ?? null);
+        if (days > halfYear) continue;
+        if (onlyOne && best !== none) return none;
+        if (days < fewestDays) [best, fewestDays] = [place, days];
       }
     }
-    if (onlyOne && found.size > 1) return undefined;
-    let best: Entry<B> | undefined;
-    for (const other of found) if (!best || daysApart(entry, other) < daysApart(entry, best)) best = other;
     return best;
   }
 
-  private partnerOf({ partner_cif }: E | B): string {
-    return this.step.ofPartner ? partner_cif : '';
+  /** An unknown date excludes nothing, and comes after all that are known. */
+  private daysApart(one: string | null, other: string | null): number {
+    const days = Math.abs(this.timeOf(one) - this.timeOf(other)) / 86_400_000;
+    return Number.isNaN(days) ? halfYear : days;
+  }
+
+  /** NaN where the date is none. */
+  private timeOf(date: string | null): number {
+    let time = this.times.get(date);
+    if (time === undefined) {
+      time = Date.parse(/^\d{4}-\d\d-\d\d/.exec(date ?? '')?.[0] ?? '');
+      this.times.set(date, time);
+    }
+    return time;
   }
 }
 
-function aroundOf({ total, total_fara_tva }: EInvoice): Set<number> {
-  const lei = [total, total_fara_tva].map(Math.floor);
-  return new Set(lei.flatMap((whole) => [whole - 1, whole, whole + 1]));
+const noAmounts: Amounts = { total: 0, tax: 0 };
+
+/** The whole lei of what may fit its amounts; some may stand there twice. */
+function aroundOf({ total, total_fara_tva }: EInvoice): number[] {
+  const [gross, net] = [Math.floor(total), Math.floor(total_fara_tva)];
+  return [gross - 1, gross, gross + 1, net - 1, net, net + 1];
 }
 
 /** How many invoices are looked at in one go. */
@@ -290,7 +353,7 @@ function isInLei({ currency }: EInvoice): boolean {
   return (currency || 'RON') === 'RON';
 }
 
-function differenceOf(eInvoice: EInvoice, booked: BookedInvoice) {
+function differenceOf(eInvoice: EInvoice, booked: Amounts) {
   const net = round2(eInvoice.total_fara_tva - booked.total);
   const gross = round2(eInvoice.total - (booked.total + booked.tax));
   return Math.abs(net) < Math.abs(gross)

@@ -4,6 +4,7 @@ import type { EfacturaRow } from '../../../../contract/efactura.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { asLongRun } from '../../../base/outside/outsideService.ts';
 import { getDatabase } from '../../../config/database.ts';
+import { readColumns } from '../../../config/database/columns.ts';
 import { romanianDate } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
@@ -21,9 +22,9 @@ import {
 } from '../../books/index.ts';
 import { plainText } from '../../corelatii/resultGroups.ts';
 import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
-import { invoicesInFile, type InvoiceInFile } from '../../efactura/bookedInvoices.ts';
+import { addInvoices, invoiceAt, noInvoices, type InvoiceColumns } from '../../efactura/bookedInvoices.ts';
 import type { CoverageOfFirm } from '../../efactura/coverage.ts';
-import { matchInTurns, type EInvoice } from '../../efactura/invoiceMatching.ts';
+import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
 import { canVerifyPartners, verifyCuiBatch } from '../../registries/onrcDb.ts';
 import { headOf, importsOfFirm, rezolvaImport } from './imports.ts';
@@ -161,6 +162,7 @@ async function invoicesOf(importId: number, kind: InvoiceKind, partners: Set<str
 }
 
 const directions = { emisa: 'sales', primita: 'purchase' } as const;
+type Direction = keyof typeof directions;
 
 export const reconciliereSpvSaft = tool({
   name: 'reconciliere_spv_saft',
@@ -184,14 +186,14 @@ export const reconciliereSpvSaft = tool({
       ? periods.filter(({ lastDay }) => lastDay >= period.lastDay).flatMap((one) => one.imports)
       : [];
     const asked = directie ? [directie] : (['emisa', 'primita'] as const);
+    const archived = eInvoicesOf(userId, code, asked, luna);
     const directii = await Promise.all(
       asked.map(async (one) => {
-        const [sent, ...found] = await Promise.all([
-          eInvoicesOf(userId, code, one, luna),
-          ...imports.map(({ id }) => bookedIn(id, directions[one], luna)),
+        const [{ [one]: sent }, booked] = await Promise.all([
+          archived,
+          bookedIn(imports, directions[one], luna),
         ]);
-        const booked = found.flat();
-        if (period && sent.length + booked.length > 0) {
+        if (period && sent.length + booked.id.length > 0) {
           return [one, await compared(period.imports[0].id, sent, booked, one)];
         }
         return [
@@ -216,50 +218,66 @@ export const reconciliereSpvSaft = tool({
 
 type SentInvoice = EInvoice & Pick<EfacturaRow, 'partner_name'>;
 
-async function eInvoicesOf(userId: number, code: string, directie: 'emisa' | 'primita', luna: string) {
-  // Some are sent twice.
-  const once = new Map<string, SentInvoice>();
+async function eInvoicesOf(userId: number, code: string, asked: readonly Direction[], luna: string) {
+  const found: Record<Direction, SentInvoice[]> = { emisa: [], primita: [] };
   for (let day = 1; day <= 31; day += 1) {
     const date = `${luna}-${String(day).padStart(2, '0')}`;
-    const rows = await getDatabase().all<SentInvoice>(
-      `SELECT invoice_number, issue_date, partner_cif, partner_name, currency, total, total_fara_tva
+    const rows = await readColumns<SentInvoice & { directie: Direction }>(
+      getDatabase(),
+      [
+        ...(['directie', 'invoice_number', 'issue_date', 'partner_cif', 'partner_name'] as const),
+        ...(['currency', 'total', 'total_fara_tva'] as const),
+      ],
+      `SELECT directie, invoice_number, issue_date, partner_cif, partner_name, currency, total, total_fara_tva
        FROM efactura_invoices
-       WHERE user_id = ? AND cif = ? AND issue_date BETWEEN ? AND ? AND directie = ? AND invoice_number <> ''
+       WHERE user_id = ? AND cif = ? AND issue_date BETWEEN ? AND ? AND directie IN (${placeholders(asked)})
+         AND invoice_number <> ''
        ORDER BY issue_date, id`,
-      [userId, code, date, `${date}~`, directie],
+      [userId, code, date, `${date}~`, ...asked],
     );
-    for (const row of rows) {
-      row.partner_cif = cuiCanonic(row.partner_cif);
-      once.set([row.partner_cif, row.invoice_number, row.issue_date, row.total].join('\0'), row);
+    // Some are sent twice.
+    const once = { emisa: new Map<string, SentInvoice>(), primita: new Map<string, SentInvoice>() };
+    for (const [place, directie] of rows.directie.entries()) {
+      const invoice: SentInvoice = {
+        invoice_number: rows.invoice_number[place] ?? '',
+        issue_date: rows.issue_date[place] ?? null,
+        partner_cif: cuiCanonic(rows.partner_cif[place]),
+        partner_name: rows.partner_name[place] ?? null,
+        currency: rows.currency[place] ?? null,
+        total: rows.total[place] ?? 0,
+        total_fara_tva: rows.total_fara_tva[place] ?? 0,
+      };
+      const { invoice_number, issue_date, partner_cif, total } = invoice;
+      once[directie].set(`${partner_cif}\0${invoice_number}\0${issue_date}\0${total}`, invoice);
     }
-    if (rows.length > 0) await turnOfEventLoop();
+    for (const one of asked) for (const invoice of once[one].values()) found[one].push(invoice);
+    if (rows.directie.length > 0) await turnOfEventLoop();
   }
-  return [...once.values()];
+  return found;
 }
 
-/** Most later imports hold none of the month: an index says so at once. */
-async function bookedIn(importId: number, kind: InvoiceKind, luna: string): Promise<InvoiceInFile[]> {
-  const any = await getDatabase().get(
-    `SELECT id FROM ${invoiceTables[kind].invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
-    [importId, `${luna}-01`, `${luna}-31~`],
-  );
-  return any ? invoicesInFile(openBooks(importId), kind, luna) : [];
+async function bookedIn(imports: readonly { id: number }[], kind: InvoiceKind, luna: string) {
+  const found = noInvoices();
+  for (const { id } of imports) {
+    // Most later imports hold none of the month: an index says so at once.
+    const any = await getDatabase().get(
+      `SELECT id FROM ${invoiceTables[kind].invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
+      [id, `${luna}-01`, `${luna}-31~`],
+    );
+    if (any) await addInvoices(found, openBooks(id), kind, luna);
+  }
+  return found;
 }
 
-async function compared(
-  importId: number,
-  sent: SentInvoice[],
-  booked: InvoiceInFile[],
-  directie: 'emisa' | 'primita',
-) {
-  const matches = await matchInTurns(sent, booked, { ownNumbers: directie === 'emisa' });
+async function compared(importId: number, sent: SentInvoice[], booked: InvoiceColumns, directie: Direction) {
+  const matches = await matchColumns(sent, booked, { ownNumbers: directie === 'emisa' });
   const differences = matches.differences.filter(({ difference }) => Math.abs(num(difference)) > 1);
   const isPerfect =
     matches.missingInSaft.length + matches.missingInEfactura.length + differences.length === 0;
   return {
     import_id_saft: importId,
     facturi_spv: sent.length,
-    facturi_saft: booked.length,
+    facturi_saft: booked.id.length,
     in_spv_lipsa_din_saft: matches.missingInSaft.slice(0, 50).map((invoice) => ({
       numar: invoice.invoice_number,
       data: invoice.issue_date,
@@ -268,20 +286,26 @@ async function compared(
       ...(invoice.currency && invoice.currency !== 'RON' && { moneda: invoice.currency }),
     })),
     ...omittedOf('in_spv_lipsa_din_saft_omise', matches.missingInSaft.length - 50),
-    in_saft_lipsa_din_spv: matches.missingInEfactura.slice(0, 50).map((invoice) => ({
-      numar: invoice.invoice_no,
-      data: invoice.invoice_date,
-      partener: decodeXmlReferences(invoice.partner_name),
-      total: num(invoice.total + invoice.tax),
-    })),
+    in_saft_lipsa_din_spv: matches.missingInEfactura
+      .slice(0, 50)
+      .map((place) => invoiceAt(booked, place))
+      .map((invoice) => ({
+        numar: invoice.invoice_no,
+        data: invoice.invoice_date,
+        partener: decodeXmlReferences(invoice.partner_name),
+        total: num(invoice.total + invoice.tax),
+      })),
     ...omittedOf('in_saft_lipsa_din_spv_omise', matches.missingInEfactura.length - 50),
-    diferente_sume: differences.slice(0, 50).map(({ eInvoice, booked: own, difference, basis }) => ({
-      numar: eInvoice.invoice_number,
-      total_spv: num(basis === 'net' ? eInvoice.total_fara_tva : eInvoice.total),
-      total_saft: num(basis === 'net' ? own.total : own.total + own.tax),
-      diferenta: Math.abs(num(difference)),
-      sume: basis === 'net' ? 'fără TVA' : 'cu TVA',
-    })),
+    diferente_sume: differences.slice(0, 50).map(({ eInvoice, place, difference, basis }) => {
+      const own = invoiceAt(booked, place);
+      return {
+        numar: eInvoice.invoice_number,
+        total_spv: num(basis === 'net' ? eInvoice.total_fara_tva : eInvoice.total),
+        total_saft: num(basis === 'net' ? own.total : own.total + own.tax),
+        diferenta: Math.abs(num(difference)),
+        sume: basis === 'net' ? 'fără TVA' : 'cu TVA',
+      };
+    }),
     ...omittedOf('diferente_sume_omise', differences.length - 50),
     ...(isPerfect && { concluzie: 'Reconciliere perfectă ✔' }),
   };
