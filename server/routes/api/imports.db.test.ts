@@ -115,6 +115,19 @@ describe('an import', () => {
     expect(summary.categories).toEqual([]);
     expect(summary.import.id).toBe(importId);
   });
+
+  it('leaves out of its sums what is posted on one side alone', async () => {
+    const file = auditFile();
+    file.account('8033', { opening_debit_balance: 70, closing_debit_balance: 100 });
+    file.post([debit('8033', 30)]);
+    const { importId: id, userId } = await importFixture(db, file);
+    const token = generateToken({ id: userId, email: 'z@exemplu.ro', role: 'user' });
+    const { body } = await ask('GET', `/api/imports/${id}/summary`, { token });
+    const { balanceTotals, journalTotals } = body as ImportSummary;
+    expect(balanceTotals.total_si_debit).toBeCloseTo(balanceTotals.total_si_credit);
+    expect(balanceTotals.total_sf_debit).toBeCloseTo(balanceTotals.total_sf_credit);
+    expect(journalTotals.total_debit).toBeCloseTo(journalTotals.total_credit);
+  });
 });
 
 describe('the ledgers', () => {

@@ -42,6 +42,10 @@ export async function findImport(importId: number): Promise<ImportRow | null> {
   return withShownTexts(rows, 'company_name')[0] ?? null;
 }
 
+/** Of accounts whose debits equal their credits: see `isDoubleEntry`. */
+const isDoubleEntry = `(account_id NOT LIKE '8%' AND account_id NOT LIKE '9%'
+  OR account_id LIKE '891%' OR account_id LIKE '892%')`;
+
 export async function importSummary(importId: number): Promise<ImportSummary> {
   const db = getDatabase();
   await ensureJournalTotals(importId);
@@ -50,12 +54,12 @@ export async function importSummary(importId: number): Promise<ImportSummary> {
        COALESCE(SUM(opening_credit_balance), 0) AS total_si_credit,
        COALESCE(SUM(closing_debit_balance), 0) AS total_sf_debit,
        COALESCE(SUM(closing_credit_balance), 0) AS total_sf_credit
-     FROM conturi WHERE import_id = ?`,
+     FROM conturi WHERE import_id = ? AND ${isDoubleEntry}`,
     [importId],
   );
   const journalTotals = await db.get<ImportSummary['journalTotals']>(
     `SELECT COALESCE(SUM(rulaj_debit), 0) AS total_debit, COALESCE(SUM(rulaj_credit), 0) AS total_credit
-     FROM rulaje WHERE import_id = ?`,
+     FROM rulaje WHERE import_id = ? AND ${isDoubleEntry}`,
     [importId],
   );
   return {
