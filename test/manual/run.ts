@@ -102,7 +102,9 @@ async function keepSampleReport(): Promise<void> {
   if (!reply.ok) return complain(`Raportul financiar: ${reply.status}`);
   const report = Buffer.from(await reply.arrayBuffer());
   const file = join(folders.landing, 'model-raport-financiar.pdf');
-  if (existsSync(file) && readFileSync(file).equals(report)) return;
+  // Each drawing gets a number of its own.
+  const contentOf = (pdf: Buffer) => pdf.toString('latin1').replace(/\/ID \[.*?\]/s, '');
+  if (existsSync(file) && contentOf(readFileSync(file)) === contentOf(report)) return;
   writeFileSync(file, report);
   console.log('  landing/model-raport-financiar.pdf');
 }
