@@ -71,25 +71,36 @@ export async function addInvoices(
     ...(month && { where: 'invoice_date BETWEEN ? AND ?', parameters: [`${month}-01`, `${month}-31~`] }),
     length: sliceLength,
   })) {
-    for (let row = 0; row < rows.id.length; row += 1) {
-      const id = rows.id[row] ?? 0;
-      const code = rows.code[row] ?? '';
-      const written = rows.date[row] ?? '';
-      const partner = partnerOf(rows.partner[row] ?? '');
-      let date = knownDates.get(written);
-      if (date === undefined) knownDates.set(written, (date = written));
-      const day = date || '?';
-      const days = partner.seen.get(code);
-      if (days?.includes(day)) continue;
-      partner.seen.set(code, days ? `${days} ${day}` : day);
-      found.id.push(id);
-      found.code.push(code);
-      found.invoice_no.push(decodeXmlReferences(code));
-      found.invoice_date.push(date);
-      found.partner.push(partner);
-      found.total.push(amounts.totals[id - amounts.firstId] ?? 0);
-      found.tax.push(amounts.taxes[id - amounts.firstId] ?? 0);
-    }
+    addRows(found, rows, partnerOf, amounts, knownDates);
+  }
+}
+
+/** A function of its own, which the engine compiles after the first slices. */
+function addRows(
+  found: InvoiceColumns,
+  rows: Columns<InvoiceRow>,
+  partnerOf: (partner: string) => KnownPartner,
+  { firstId, totals, taxes }: Awaited<ReturnType<typeof addedUp>>,
+  knownDates: Map<string, string>,
+): void {
+  for (let row = 0; row < rows.id.length; row += 1) {
+    const id = rows.id[row] ?? 0;
+    const code = rows.code[row] ?? '';
+    const written = rows.date[row] ?? '';
+    const partner = partnerOf(rows.partner[row] ?? '');
+    let date = knownDates.get(written);
+    if (date === undefined) knownDates.set(written, (date = written));
+    const day = date || '?';
+    const days = partner.seen.get(code);
+    if (days?.includes(day)) continue;
+    partner.seen.set(code, days ? `${days} ${day}` : day);
+    found.id.push(id);
+    found.code.push(code);
+    found.invoice_no.push(decodeXmlReferences(code));
+    found.invoice_date.push(date);
+    found.partner.push(partner);
+    found.total.push(totals[id - firstId] ?? 0);
+    found.tax.push(taxes[id - firstId] ?? 0);
   }
 }
 
