@@ -105,7 +105,7 @@ function addRows(
 }
 
 /** Rows that are read in small parts are gone before the memory has to be searched for what is still used. */
-const sliceLength = 5000;
+const sliceLength = 10_000;
 
 interface KnownPartner extends Partner {
   /** The days of its invoices under their numbers. */
