@@ -165,8 +165,6 @@ export const auditFileIndexes = [
   'CREATE INDEX idx_conturi_account ON conturi(import_id, account_id)',
   'CREATE INDEX idx_tranzactii_import ON tranzactii(import_id)',
   'CREATE INDEX idx_tranzactii_txnid ON tranzactii(import_id, transaction_id)',
-  'CREATE INDEX idx_tranzactii_supplier ON tranzactii(import_id, supplier_id)',
-  'CREATE INDEX idx_tranzactii_customer ON tranzactii(import_id, customer_id)',
   'CREATE INDEX idx_transaction_lines_import ON transaction_lines(import_id)',
   'CREATE INDEX idx_transaction_lines_account ON transaction_lines(import_id, account_id)',
   'CREATE INDEX idx_tl_txnid ON transaction_lines(import_id, transaction_id)',

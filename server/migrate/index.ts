@@ -229,6 +229,8 @@ const steps: Step[] = [
   withoutIndexes('purchase_invoice_lines', 'idx_purchase_invoice_lines_inv'),
   withoutIndexes('sales_invoice_lines', 'idx_sales_invoice_lines_inv'),
   withoutIndexes('payment_lines', 'idx_payment_lines_ref'),
+  // Partners are looked for among the lines of entries.
+  withoutIndexes('tranzactii', 'idx_tranzactii_supplier', 'idx_tranzactii_customer'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -160,7 +160,7 @@ describe('the private API', () => {
       'Stare ONRC: INSOLVENȚĂ',
       'Capitaluri proprii ≤ 0 (-500 lei)',
       `Pierdere netă în ${last}: 900 lei`,
-      'Lichiditate curentă 0.02 (sub 1 — datoriile depășesc activele circulante)',
+      'Lichiditate curentă 0,02 (sub 1 — datoriile depășesc activele circulante)',
       'Pierderi nete în 2 din ultimii 2 ani',
       `Scădere venituri -40% (${last - 1} → ${last})`,
       expect.stringContaining('zona de pericol') as string,

@@ -85,13 +85,15 @@ interface Column {
   tab: string;
   col: string;
   required: number;
+  dated: number;
 }
 
 /** One row in every table that can hold something of the account, and a file in the archive. */
 async function fillAccount(userId: number): Promise<void> {
   for (const [table, columns] of await ownedTables()) {
     const row: Record<string, Value> = {};
-    for (const { col, required } of columns) if (required) row[col] = String(userId);
+    for (const { col, required, dated } of columns)
+      if (required) row[col] = dated ? '2025-03-01 08:00:00' : String(userId);
     for (const { col } of columns) if (ownerColumns.includes(col)) row[col] = userId;
     if (parents.includes(table)) row.id = userId;
     if (table === 'users') row.password_hash = await hashPassword(password, 4);
@@ -116,9 +118,10 @@ async function ownedTables(): Promise<[string, Column[]][]> {
   const columns = await db.all<Column>(
     db._type === 'mysql'
       ? `SELECT table_name AS tab, column_name AS col,
-           is_nullable = 'NO' AND column_default IS NULL AND extra = '' AS required
+           is_nullable = 'NO' AND column_default IS NULL AND extra = '' AS required,
+           data_type = 'datetime' AS dated
          FROM information_schema.columns WHERE table_schema = DATABASE()`
-      : `SELECT m.name AS tab, c.name AS col, c."notnull" AND c.dflt_value IS NULL AS required
+      : `SELECT m.name AS tab, c.name AS col, c."notnull" AND c.dflt_value IS NULL AS required, c.type = 'DATETIME' AS dated
          FROM sqlite_master m JOIN pragma_table_info(m.name) c WHERE m.type = 'table'`,
   );
   const tables = new Map<string, Column[]>();
