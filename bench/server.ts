@@ -65,7 +65,13 @@ const users: User[] = [];
 for (const name of ['ana', 'ion', 'dan', 'eva']) users.push(await user(`${name}@exemplu.ro`));
 const [ana, ion, dan] = users as [User, User, User];
 process.send?.({ port: Number(PORT), tokens: users.map(({ token }) => token) } satisfies Ready);
-process.on('message', (question) => void answer(question));
+process.on('message', (question) => {
+  answer(question).catch((error: unknown) => {
+    console.error(question, error);
+    // Nobody waits for an answer that doesn't come.
+    process.exit(1);
+  });
+});
 await watchEventLoop();
 
 async function answer(question: unknown): Promise<void> {

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { getDatabase, type Value } from '../server/config/database.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
 import type { User } from './server.ts';
@@ -37,6 +38,8 @@ export async function measureValuation(base: string, owner: User, companies = 1_
   );
   let longest = 0;
   for (let request = 0; request < 3; request += 1) {
+    // A connection that was idle for too long ends now, and not under the request.
+    await wait(20);
     const start = performance.now();
     const reply = await fetch(`${base}/api/imports/${importId}/evaluare/pdf`, {
       headers: { Authorization: `Bearer ${owner.token}` },
