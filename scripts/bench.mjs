@@ -6,5 +6,5 @@ installPackages();
 run('node', ['--import', 'tsx', 'bench/index.ts', ...process.argv.slice(2)]);
 // Who asks for less means the parts of that one; these have commands of their own.
 const isWhole = !process.argv.some((option) => ['--only', '--on'].includes(option));
-for (const name of isWhole ? ['crossCheck', 'register', 'products'] : [])
+for (const name of isWhole ? ['crossCheck', 'register'] : [])
   run('node', ['--import', 'tsx', `bench/${name}.ts`]);
