@@ -68,119 +68,51 @@ interface Figures extends ViewFigures, UserFigures, ProductFigures, Administrati
 
 type Results = Partial<Record<'sqlite' | 'mysql', Partial<Figures>>>;
 
-const limits: { figure: keyof Figures; text: string; unit: string; sqlite: number; mysql: number }[] = [
-  { figure: 'import', text: 'Import ÷ o trecere saxes', unit: '×', sqlite: 2, mysql: 3 },
-  { figure: 'memory', text: 'Memorie maximă la importul a 400 MB', unit: 'MB', sqlite: 500, mysql: 500 },
-  { figure: 'importHold', text: 'Blocaj maxim în timpul importului', unit: 'ms', sqlite: 250, mysql: 250 },
-  { figure: 'checkHold', text: 'Blocaj maxim în timpul verificărilor', unit: 'ms', sqlite: 250, mysql: 250 },
-  { figure: 'checks', text: 'Verificări ÷ import', unit: '×', sqlite: 1, mysql: 1 },
-  {
-    figure: 'deletionWait',
-    text: 'Așteptarea altui utilizator la ștergere',
-    unit: 'ms',
-    sqlite: 250,
-    mysql: 250,
-  },
-  {
-    figure: 'views',
-    text: 'Cea mai lentă pagină, 1 milion de linii',
-    unit: 'ms',
-    sqlite: 300,
-    mysql: 300,
-  },
-  {
-    figure: 'exportWait',
-    text: 'Așteptarea altui utilizator la exportul lor',
-    unit: 'ms',
-    sqlite: 250,
-    mysql: 250,
-  },
-  {
-    figure: 'exportMemory',
-    text: 'Memorie maximă la exportul lor în Excel',
-    unit: 'MB',
-    sqlite: 300,
-    mysql: 300,
-  },
-  {
-    figure: 'viewHold',
-    text: 'Blocaj maxim la pagini, căutări, zile',
-    unit: 'ms',
-    sqlite: 250,
-    mysql: 250,
-  },
-  { figure: 'partnerReport', text: 'Raportul de parteneri al lor', unit: 'ms', sqlite: 300, mysql: 300 },
-  { figure: 'correlation', text: 'Corelarea lor cu un D394', unit: 'ms', sqlite: 1000, mysql: 1000 },
+const limits: {
+  figure: keyof Figures;
+  text: string;
+  unit: string;
+  most: number | Record<'sqlite' | 'mysql', number>;
+}[] = [
+  { figure: 'import', text: 'Import ÷ o trecere saxes', unit: '×', most: { sqlite: 2, mysql: 3 } },
+  { figure: 'memory', text: 'Memorie maximă la importul a 400 MB', unit: 'MB', most: 500 },
+  { figure: 'importHold', text: 'Blocaj maxim în timpul importului', unit: 'ms', most: 250 },
+  { figure: 'checkHold', text: 'Blocaj maxim în timpul verificărilor', unit: 'ms', most: 250 },
+  { figure: 'checks', text: 'Verificări ÷ import', unit: '×', most: 1 },
+  { figure: 'deletionWait', text: 'Așteptarea altui utilizator la ștergere', unit: 'ms', most: 250 },
+  { figure: 'views', text: 'Cea mai lentă pagină, 1 milion de linii', unit: 'ms', most: 300 },
+  { figure: 'exportWait', text: 'Așteptarea altui utilizator la exportul lor', unit: 'ms', most: 250 },
+  { figure: 'exportMemory', text: 'Memorie maximă la exportul lor în Excel', unit: 'MB', most: 300 },
+  { figure: 'viewHold', text: 'Blocaj maxim la pagini, căutări, zile', unit: 'ms', most: 250 },
+  { figure: 'partnerReport', text: 'Raportul de parteneri al lor', unit: 'ms', most: 300 },
+  { figure: 'correlation', text: 'Corelarea lor cu un D394', unit: 'ms', most: 1000 },
   {
     figure: 'pageWait',
     text: '30 de utilizatori: 95% din pagini',
     unit: 'ms',
-    sqlite: 300,
-    mysql: 200,
+    most: { sqlite: 300, mysql: 200 },
   },
-  { figure: 'busyImport', text: 'Import în acest timp ÷ un import singur', unit: '×', sqlite: 3, mysql: 3 },
-  {
-    figure: 'comparison',
-    text: 'Compararea unei declarații, 1 milion de linii',
-    unit: 'ms',
-    sqlite: 2000,
-    mysql: 2000,
-  },
-  { figure: 'figureAnalyses', text: 'Analize din cifrele lor', unit: 'ms', sqlite: 300, mysql: 300 },
-  { figure: 'findingAnalyses', text: 'Analize din constatările lor', unit: 'ms', sqlite: 2000, mysql: 2000 },
-  { figure: 'analysisHold', text: 'Blocaj maxim la aceste analize', unit: 'ms', sqlite: 250, mysql: 250 },
-  { figure: 'tools', text: 'Întrebările unui asistent AI despre ele', unit: 'ms', sqlite: 1000, mysql: 1000 },
-  { figure: 'toolHold', text: 'Blocaj maxim la aceste întrebări', unit: 'ms', sqlite: 250, mysql: 250 },
-  {
-    figure: 'groupReport',
-    text: 'Raportul unui grup de 10 firme, un an',
-    unit: 'ms',
-    sqlite: 2000,
-    mysql: 2000,
-  },
-  { figure: 'groupHold', text: 'Blocaj maxim la raportul grupului', unit: 'ms', sqlite: 250, mysql: 250 },
-  {
-    figure: 'firmPeriods',
-    text: 'Lunile unei firme mari, trei ani',
-    unit: 'ms',
-    sqlite: 1000,
-    mysql: 1000,
-  },
-  {
-    figure: 'valuation',
-    text: 'Evaluarea unei firme, 1 milion de bilanțuri',
-    unit: 'ms',
-    sqlite: 1000,
-    mysql: 1000,
-  },
-  {
-    figure: 'portfolio',
-    text: 'Sinteza și portofoliul a 60 de firme',
-    unit: 'ms',
-    sqlite: 1000,
-    mysql: 1000,
-  },
-  {
-    figure: 'products',
-    text: 'Produsele unei firme, 3,6 milioane de linii',
-    unit: 'ms',
-    sqlite: 1000,
-    mysql: 1000,
-  },
-  { figure: 'newMonth', text: 'O lună nouă a lor se citește', unit: 'ms', sqlite: 1000, mysql: 1000 },
-  { figure: 'newMonthShown', text: 'Apoi apare în analiză', unit: 'ms', sqlite: 1000, mysql: 1000 },
-  { figure: 'euTrade', text: 'Statistica UE a firmei', unit: 'ms', sqlite: 2000, mysql: 2000 },
-  { figure: 'productHold', text: 'Blocaj maxim la produse și UE', unit: 'ms', sqlite: 250, mysql: 250 },
-  {
-    figure: 'administration',
-    text: 'Administrare: 10.000 de conturi',
-    unit: 'ms',
-    sqlite: 1000,
-    mysql: 1000,
-  },
-  { figure: 'administrationHold', text: 'Blocaj maxim în acest timp', unit: 'ms', sqlite: 250, mysql: 250 },
-  { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', sqlite: 250, mysql: 250 },
-  { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', sqlite: 500, mysql: 500 },
+  { figure: 'busyImport', text: 'Import în acest timp ÷ un import singur', unit: '×', most: 3 },
+  { figure: 'comparison', text: 'Compararea unei declarații, 1 milion de linii', unit: 'ms', most: 2000 },
+  { figure: 'figureAnalyses', text: 'Analize din cifrele lor', unit: 'ms', most: 300 },
+  { figure: 'findingAnalyses', text: 'Analize din constatările lor', unit: 'ms', most: 2000 },
+  { figure: 'analysisHold', text: 'Blocaj maxim la aceste analize', unit: 'ms', most: 250 },
+  { figure: 'tools', text: 'Întrebările unui asistent AI despre ele', unit: 'ms', most: 1000 },
+  { figure: 'toolHold', text: 'Blocaj maxim la aceste întrebări', unit: 'ms', most: 250 },
+  { figure: 'groupReport', text: 'Raportul unui grup de 10 firme, un an', unit: 'ms', most: 2000 },
+  { figure: 'groupHold', text: 'Blocaj maxim la raportul grupului', unit: 'ms', most: 250 },
+  { figure: 'firmPeriods', text: 'Lunile unei firme mari, trei ani', unit: 'ms', most: 1000 },
+  { figure: 'valuation', text: 'Evaluarea unei firme, 1 milion de bilanțuri', unit: 'ms', most: 1000 },
+  { figure: 'portfolio', text: 'Sinteza și portofoliul a 60 de firme', unit: 'ms', most: 1000 },
+  { figure: 'products', text: 'Produsele unei firme, 3,6 milioane de linii', unit: 'ms', most: 1000 },
+  { figure: 'newMonth', text: 'O lună nouă a lor se citește', unit: 'ms', most: 1000 },
+  { figure: 'newMonthShown', text: 'Apoi apare în analiză', unit: 'ms', most: 1000 },
+  { figure: 'euTrade', text: 'Statistica UE a firmei', unit: 'ms', most: 2000 },
+  { figure: 'productHold', text: 'Blocaj maxim la produse și UE', unit: 'ms', most: 250 },
+  { figure: 'administration', text: 'Administrare: 10.000 de conturi', unit: 'ms', most: 1000 },
+  { figure: 'administrationHold', text: 'Blocaj maxim în acest timp', unit: 'ms', most: 250 },
+  { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', most: 250 },
+  { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', most: 500 },
 ];
 
 /** These need a large import beside them. */
@@ -353,14 +285,14 @@ function print(results: Results): boolean {
   const backEnd = { sqlite: 'SQLite', mysql: 'MariaDB' };
   const types = (['sqlite', 'mysql'] as const).filter((type) => results[type]);
   console.log(`\n${''.padEnd(42)}${types.map((type) => cell(backEnd[type])).join('')}`);
-  for (const { figure, text, unit, ...limit } of limits) {
+  for (const { figure, text, unit, most } of limits) {
     if (values.only && !types.some((type) => figure in (results[type] ?? {}))) continue;
     const cells = types.map((type) => {
       const value = results[type]?.[figure] ?? Number.NaN;
-      const holds = value <= limit[type];
+      const limit = typeof most === 'number' ? most : most[type];
+      const holds = value <= limit;
       anyMissed ||= !holds;
-      const most = limit[type] === Infinity ? '' : ` (≤ ${limit[type]})${holds ? '' : ' !'}`;
-      return cell(`${value.toFixed(unit === '×' ? 2 : 0)} ${unit}${most}`);
+      return cell(`${value.toFixed(unit === '×' ? 2 : 0)} ${unit} (≤ ${limit})${holds ? '' : ' !'}`);
     });
     console.log(`${text.padEnd(42)}${cells.join('')}`);
   }
