@@ -2,11 +2,12 @@ import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { firmNamed, firms } from '../../../test/fixtures/firms.ts';
-import { startAnaf } from '../../../test/peers/anaf.ts';
+import { believable, startAnaf } from '../../../test/peers/anaf.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
 import { settings } from '../../config/settings.ts';
+import { currentYear } from '../../utils/clock.ts';
 import { queryAnafRaw } from './anafApi.ts';
 import { upsertBatch } from './anafCache/index.ts';
 import { generateCifPdf } from './cifPdfGenerator.ts';
@@ -70,6 +71,9 @@ it('tells all that the registries know of a firm', async () => {
 });
 
 it('warns of linked firms in trouble, and draws no charts of a single year', async () => {
+  const firm = firmNamed('Metal Global Impex SRL');
+  const filed = { [currentYear() - 1]: believable(firm, 2022) };
+  anaf.firms = [{ ...firm, filed }, ...firms];
   const told = await report('Metal Global Impex SRL');
   expect(sectionsOf(told)).toEqual(sections.filter((section) => section !== 'Grafice'));
   expect(told).toContain('firma este legată de 1 altă firmă, prin 1 persoană.');
