@@ -197,6 +197,21 @@ describe('the partners of a D394', () => {
     expect(anaf.asked).toEqual([]);
   });
 
+  test.each([
+    ['2025-03-01', ['D394-002 eroare']],
+    ['2025-03-02', ['D394-007 avertisment']],
+  ])('who left VAT on %s', async (to, expected) => {
+    const known = anaf.firms;
+    const supplier = { name: 'Ieșită SRL', code: companyCode(7_123_456), vat: { from: '2020-01-01', to } };
+    anaf.firms = [...known, supplier];
+    const results = await resultsOf(
+      d394({ operations: [{ tip: 'A', cuiP: supplier.code, baza: 100, tva: 19 }] }),
+    );
+    anaf.firms = known;
+    const codes = results.map(({ cod_regula, status }) => `${cod_regula} ${status}`);
+    expect(codes.filter((code) => /D394-00/.test(code))).toEqual(expected);
+  });
+
   it('are never called missing while the tax authority is away, nor all well', async () => {
     anaf.fault = 'error page';
     const results = await resultsOf(d394());

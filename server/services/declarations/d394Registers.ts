@@ -1,5 +1,5 @@
 import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
-import type { OnrcAdminMatch, OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { onrcStateText, type OnrcAdminMatch, type OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
 import {
@@ -30,7 +30,7 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
     if (!partner || !problem) return [];
     const { cod_regula, title, status, advice, referinta_legala } = registerProblems[problem];
     const name = entry.denumire || partner.name;
-    const state = entry.stare_onrc || 'necunoscută';
+    const state = onrcStateText(entry.stare_onrc, entry.stari, true) || 'necunoscută';
     return {
       categorie: 'D394 - ONRC',
       regula: text`${title}: ${name}`,

@@ -240,8 +240,10 @@ function changesOf({ first, last, month }: Standing): string {
   const start = last.dataInceputTVA || first.dataInceputTVA;
   const end = last.dataSfarsitTVA || first.dataSfarsitTVA;
   const isInMonth = (date?: string) => !!date && date >= month.first && date <= month.last;
+  // Whoever was off VAT from the first day on was registered on none, and nothing changed.
+  const wasOff = end === month.first && isUnregistered(first);
   const [left, entered] = ['Ieșit din evidența TVA', 'Intrat în evidența TVA'];
-  if (isInMonth(end) && (isUnregistered(first) || isUnregistered(last))) {
+  if (isInMonth(end) && !wasOff && (isUnregistered(first) || isUnregistered(last))) {
     changes.push(dated(left, 'pe', end));
   } else if (isInMonth(start) && (isRegistered(last) || isUnregistered(first))) {
     changes.push(dated(entered, 'pe', start));

@@ -1,6 +1,7 @@
 import { addDays, daysBetween, isDate } from '../../../../contract/calendar.ts';
 import { cuiCanonic, extractValidRoCui } from '../../../../contract/companyCodes.ts';
 import type { EfacturaRow } from '../../../../contract/efactura.ts';
+import { onrcStateText } from '../../../../contract/tradeRegister.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { asLongRun } from '../../../base/outside/outsideService.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -26,7 +27,7 @@ import { addInvoices, invoiceAt, noInvoices, type InvoiceColumns } from '../../e
 import type { CoverageOfFirm } from '../../efactura/coverage.ts';
 import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
-import { canVerifyPartners, verifyCuiBatch } from '../../registries/onrcDb.ts';
+import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
 import { headOf, importsOfFirm, rezolvaImport } from './imports.ts';
 import { owedByPartners } from './ledger.ts';
 import {
@@ -438,8 +439,10 @@ async function askTaxAuthority(codes: string[], tell: Tell): Promise<string[]> {
 async function askTradeRegister(codes: string[], tell: Tell): Promise<string[]> {
   try {
     if (!canVerifyPartners()) return codes;
-    for (const { cui, found, has_negative_status, stare_onrc } of await verifyCuiBatch(codes)) {
-      if (found && has_negative_status) tell(cui, `ONRC: ${stare_onrc || 'stare negativă'}`);
+    for (const entry of await verifyCuiBatch(codes)) {
+      const problem = entry.found && problemOfState(entry);
+      if (!problem || problem === 'idle') continue;
+      tell(entry.cui, `ONRC: ${onrcStateText(entry.stare_onrc, entry.stari, true)}`);
     }
     return [];
   } catch (error) {

@@ -85,6 +85,12 @@ export function resultTurnover({ books }: Run) {
   };
 }
 
+/** What two sums of an entry have in common; entries in red have it below zero. */
+export function common(one: number, other: number): number {
+  if (one > 0 && other > 0) return Math.min(one, other);
+  return one < 0 && other < 0 ? Math.max(one, other) : 0;
+}
+
 /** The months that a file covers; it may leave them out. */
 export interface Period {
   firstMonth: number;

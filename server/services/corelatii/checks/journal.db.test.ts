@@ -123,7 +123,7 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'Cheltuială pe credit fără cont 121: 612',
         'Contul 612 (Stornare &lt;chirie&gt;) este pe credit cu 50,00 RON, dar nota nici nu îl închide prin 121, ' +
           'nici nu corectează o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc ' +
-          '(3), nici nu recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46).',
+          '(3), nici nu recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46), nici nu scoate din ea TVA de dedus (4426).',
         null,
         50,
       ],
@@ -133,7 +133,7 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'avertisment',
         'Venit pe debit fără cont 121: 704',
         'Contul 704 (Notă contabilă) este pe debit cu 80,00 RON, dar nota nici nu îl închide prin 121, ' +
-          'nici nu corectează o factură către client (41) sau un venit în avans (472).',
+          'nici nu corectează o factură către client (41) sau un venit în avans (472), nici nu scoate din el TVA colectată (4427).',
         null,
         80,
       ],

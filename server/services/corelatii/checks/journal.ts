@@ -1,4 +1,5 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { round2 } from '../../../utils/money.ts';
 import {
   counted,
   exceeds,
@@ -179,7 +180,8 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
 /**
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
  * same transaction of the same journal; or to correct an invoice, to leave them to later months, because
- * something comes back to the stock, or because somebody pays them back.
+ * something comes back to the stock, because somebody pays them back, or to take out the VAT that they were
+ * booked with.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
   const { lines, closed } = await closingLines(run);
@@ -192,8 +194,11 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
         !startsWithAny(line.account_id, except) &&
         !closed[opposite].has(transactionKey(line)),
     );
-    const corrected = await correctedEntries(run, open, closing);
-    const unexplained = open.filter((line) => !corrected.has(transactionKey(line)));
+    const { corrected, vat } = await explainedEntries(run, open, closing);
+    const unexplained = open.filter((line) => {
+      const entry = transactionKey(line);
+      return !corrected.has(entry) && round2(line[side] - (vat.get(entry) ?? 0)) > 0;
+    });
     report(run, rule, {
       findings: unexplained.filter(firstOf(['account_id', 'description', side])).map((line) => ({
         title: text`${title} fără cont 121: ${line.account_id}`,
@@ -216,9 +221,11 @@ const closings = [
     accounts: '6',
     except: ['609'],
     corrections: ['40', '471', '3', '512', '4282', '46'],
+    vat: '4426',
     corrects:
       'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3), nici nu ' +
-      'recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46)',
+      'recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46), nici nu scoate din ' +
+      'ea TVA de dedus (4426)',
   },
   {
     rule: journalRules['CHV-002'],
@@ -228,7 +235,10 @@ const closings = [
     accounts: '7',
     except: ['709', '71', '72'],
     corrections: ['41', '472'],
-    corrects: 'o factură către client (41) sau un venit în avans (472)',
+    vat: '4427',
+    corrects:
+      'o factură către client (41) sau un venit în avans (472), nici nu scoate din el TVA ' +
+      'colectată (4427)',
   },
 ] as const;
 
@@ -263,22 +273,33 @@ async function closingLines({ books }: Run) {
   return { lines, closed };
 }
 
-/** Of these lines' entries those that post the other side on an account which explains it. */
-async function correctedEntries(
+/**
+ * Of these lines' entries those that post the other side on an account which explains it, and how much of VAT
+ * each posts there: it explains no more than itself.
+ */
+async function explainedEntries(
   { db, importId }: Run,
   lines: ClosingLine[],
-  { opposite, corrections }: (typeof closings)[number],
-): Promise<Set<string>> {
-  const corrected = new Set<string>();
+  { opposite, corrections, vat }: (typeof closings)[number],
+) {
+  const explained = { corrected: new Set<string>(), vat: new Map<string, number>() };
+  const isVat = prefixCondition('account_id', [vat]);
   for (const ids of slicesOf([...new Set(lines.map(({ transaction_id }) => transaction_id))], 500)) {
-    const entries = await db.all<Pick<ClosingLine, 'journal_id' | 'transaction_id'>>(
-      `SELECT DISTINCT journal_id, transaction_id FROM transaction_lines
-       WHERE import_id = ? AND transaction_id IN (${placeholders(ids)})
-         AND ${opposite}_amount > 0 AND ${prefixCondition('account_id', corrections)}`,
+    const entries = await db.all<
+      Pick<ClosingLine, 'journal_id' | 'transaction_id'> & { others: number; vat: number }
+    >(
+      `SELECT journal_id, transaction_id, SUM(CASE WHEN ${isVat} THEN 0 ELSE 1 END) AS others,
+         SUM(CASE WHEN ${isVat} THEN ${opposite}_amount ELSE 0 END) AS vat
+       FROM transaction_lines WHERE import_id = ? AND transaction_id IN (${placeholders(ids)})
+         AND ${opposite}_amount > 0 AND ${prefixCondition('account_id', [...corrections, vat])}
+       GROUP BY journal_id, transaction_id`,
       [importId, ...ids],
     );
-    for (const entry of entries) corrected.add(transactionKey(entry));
+    for (const entry of entries) {
+      if (entry.others > 0) explained.corrected.add(transactionKey(entry));
+      else explained.vat.set(transactionKey(entry), entry.vat);
+    }
     await turnOfEventLoop();
   }
-  return corrected;
+  return explained;
 }

@@ -33,7 +33,7 @@ export const partnerBalanceRules = rulesOf({
     tips: tipsOn('furnizorilor', 'furnizor', 'Suppliers'),
   },
   'CLI-001': {
-    finds: 'Suma soldurilor pe clienți diferă de soldul contului din balanță.',
+    finds: 'Suma soldurilor inițiale pe clienți diferă de soldul inițial al contului din balanță.',
     needs: 'all sections',
     category: 'Erori corelații',
     law: analyticAccounts,
@@ -41,7 +41,7 @@ export const partnerBalanceRules = rulesOf({
     tips: tipsOn('clienților', 'client', 'Customers'),
   },
   'CLI-002': {
-    finds: 'Suma rulajelor pe clienți diferă de rulajul contului din balanță.',
+    finds: 'Suma soldurilor finale pe clienți diferă de soldul final al contului din balanță.',
     needs: 'all sections',
     category: 'Erori corelații',
     law: analyticAccounts,

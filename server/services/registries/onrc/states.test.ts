@@ -1,7 +1,8 @@
 import { expect, it, test } from 'vitest';
+import { stateNames } from '../../../../test/fixtures/registerFiles.ts';
 import { buildFulltextQuery } from './folding.ts';
 import { adrValoareKey, stradaKey } from './keys.ts';
-import { collapseRelocations, pickPrimaryStare } from './states.ts';
+import { collapseRelocations, pickPrimaryStare, problemOfState, statesOf } from './states.ts';
 
 test.each<[number[], number | null, string | null]>([
   [[], null, null],
@@ -11,6 +12,22 @@ test.each<[number[], number | null, string | null]>([
 ])('the states %j read as %s', (codes, stare_cod, stare_denumire) => {
   const states = codes.map((cod) => ({ cod, denumire: `state ${cod}` }));
   expect(pickPrimaryStare(states)).toEqual({ stare_cod, stare_denumire });
+});
+
+test.each([
+  [[1048], null],
+  // A seizure of shares is a mention of its owners.
+  [[1048, 2083], null],
+  [[1048, 1107], 'insolvent'],
+  [[1083, 1107], 'insolvent'],
+  [[1048, 1049], 'struckOff'],
+  [[1107, 1070], 'struckOff'],
+  [[1084, 2083], 'struckOff'],
+  [[1053], 'idle'],
+  [[2083], 'idle'],
+])('what is wrong with a firm in the states %j: %s', (codes, problem) => {
+  const stari = codes.map((cod) => ({ cod, denumire: stateNames[cod] ?? null }));
+  expect(problemOfState(statesOf(stari))).toBe(problem);
 });
 
 it('keeps of each code its active or latest registration, at the place of the first', () => {

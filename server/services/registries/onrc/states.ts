@@ -22,8 +22,7 @@ export const isNegativeCode = (code: number | null) => code !== null && NEGATIVE
 
 /** The state shown for a registration: "active" before all, mentions only where there is no state. */
 export function pickPrimaryStare(stari: OnrcState[] | null | undefined): OnrcHeadline {
-  const states = (stari ?? []).filter(({ cod }) => cod >= 1000 && cod < 2000);
-  const taken = states.length > 0 ? states : (stari ?? []);
+  const taken = ownStates(stari ?? []);
   const active = taken.find(({ cod }) => isActiveCode(cod));
   if (active) return { stare_cod: active.cod, stare_denumire: active.denumire || 'funcţiune' };
   if (taken.length === 0) return { stare_cod: null, stare_denumire: null };
@@ -32,6 +31,12 @@ export function pickPrimaryStare(stari: OnrcState[] | null | undefined): OnrcHea
     stare_cod: sorted[0]?.cod ?? null,
     stare_denumire: sorted.map(({ cod, denumire }) => denumire || `cod ${cod}`).join(', '),
   };
+}
+
+/** A seizure of shares and the like are mentions: they tell of a firm only where nothing else does. */
+function ownStates(stari: OnrcState[]): OnrcState[] {
+  const states = stari.filter(({ cod }) => cod >= 1000 && cod < 2000);
+  return states.length > 0 ? states : stari;
 }
 
 export function statesOf(stari: OnrcState[]): OnrcStates {
@@ -112,14 +117,13 @@ export function sortableDate(text: string | null): string {
 
 const compareTexts = (a: string, b: string) => (a < b ? -1 : Number(a > b));
 
-/** What is wrong with a registered firm: an insolvent one may go on trading, one that is struck off may not. */
-export function problemOfState({
-  has_negative_status,
-  is_active,
-  stare_onrc,
-}: Pick<OnrcBatchEntry, 'has_negative_status' | 'is_active' | 'stare_onrc'>) {
-  if (!has_negative_status) return is_active ? null : 'idle';
-  const state = (stare_onrc ?? '').toUpperCase();
-  const isInsolvent = /INSOLVEN|REORGANIZ/.test(state) && !/RADIAT|DIZOLV|LICHIDARE|FALIMENT/.test(state);
-  return isInsolvent ? 'insolvent' : 'struckOff';
+/**
+ * What is wrong with a registered firm, as its states themselves say: an insolvent one may go on trading, one that
+ * is struck off may not. Either stands beside "funcțiune" too.
+ */
+export function problemOfState({ stari, is_active }: Pick<OnrcBatchEntry, 'stari' | 'is_active'>) {
+  const names = ownStates(stari).map(({ denumire }) => denumire ?? '');
+  if (names.some((name) => /radi(at|er)|dizolv|lichid|faliment/i.test(name))) return 'struckOff';
+  if (names.some((name) => /insolven|reorganiz/i.test(name))) return 'insolvent';
+  return is_active ? null : 'idle';
 }

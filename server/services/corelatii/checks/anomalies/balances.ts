@@ -3,7 +3,7 @@ import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
 import { settings } from '../../../../config/settings.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { getFirmaByCui } from '../../../registries/onrcDb.ts';
-import { counted, markup, percent, report, rulesOf, text, type Run } from '../shared.ts';
+import { counted, markup, percent, prefixCondition, report, rulesOf, text, type Run } from '../shared.ts';
 import { accountSums } from '../figures.ts';
 
 const ofWhole = { needs: 'all sections', status: 'avertisment' } as const;
@@ -46,7 +46,7 @@ export const balanceAnomalyRules = rulesOf({
 export async function verifyCheltuieliInAvans(run: Run): Promise<void> {
   const { sumSold, subjectOf } = await accountSums(run.books);
   const [opening, closing] = [sumSold('471', 'sid'), sumSold('471', 'sfd')];
-  const released = round2((await run.books.turnover.of('471')).credit);
+  const released = round2((await run.books.turnover.of('471')).credit - (await debitedInRed(run, '471')));
   report(run, balanceAnomalyRules['CAV-001'], {
     findings: closing > 10_000 &&
       released === 0 &&
@@ -55,13 +55,24 @@ export async function verifyCheltuieliInAvans(run: Run): Promise<void> {
         status: closing > 50_000 ? 'avertisment' : 'info',
         details:
           markup`Cheltuielile înregistrate în avans (471) au sold final ${closing} RON (inițial ${opening} RON), dar nu ` +
-          's-a transferat nimic pe cheltuieli în această perioadă (rulaj creditor 471 = 0). ' +
+          's-a transferat nimic pe cheltuieli în această perioadă (nici pe creditul contului 471, nici în roșu pe ' +
+          'debitul lui). ' +
           'Cheltuielile în avans trebuie descărcate eșalonat pe perioadele la care se referă — un sold care doar crește ' +
           'umflă artificial profitul curent. Verificați natura sumelor și graficul de descărcare.',
         found: closing,
         subject: subjectOf('471'),
       },
   });
+}
+
+/** Some programs take off an account by debiting it in red: a sum below zero. */
+async function debitedInRed({ db, importId }: Run, account: string): Promise<number> {
+  const row = await db.get<{ amount: number | null }>(
+    `SELECT SUM(debit_amount) AS amount FROM transaction_lines
+     WHERE import_id = ? AND ${prefixCondition('account_id', [account])} AND debit_amount < 0`,
+    [importId],
+  );
+  return row?.amount ?? 0;
 }
 
 /** RMB-001: a large refund of VAT that rests on one supplier is looked into before it is paid. */

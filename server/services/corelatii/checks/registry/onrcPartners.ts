@@ -1,5 +1,5 @@
 import { romanianDate } from '../../../../../contract/calendar.ts';
-import type { OnrcBatchEntry } from '../../../../../contract/tradeRegister.ts';
+import { onrcStateText, type OnrcBatchEntry } from '../../../../../contract/tradeRegister.ts';
 import { importPlaces } from '../../../../base/work/background.ts';
 import { messageOf } from '../../../../utils/errors.ts';
 import { checkSuppliers } from '../../../registries/anafApi.ts';
@@ -137,7 +137,7 @@ function reportState(run: Run, partner: LegalPartner, entry: OnrcBatchEntry) {
       title: text`${title}: ${name}`,
       details:
         markup`CUI ${partner.cui} (${name}, ${rolesOf(partner)}) — ` +
-        markup`stare ONRC: "${entry.stare_onrc || 'necunoscută'}". ${advice}`,
+        markup`stare ONRC: "${onrcStateText(entry.stare_onrc, entry.stari, true) || 'necunoscută'}". ${advice}`,
       subject: subjectOf(partner),
     },
   });

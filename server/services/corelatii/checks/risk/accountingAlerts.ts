@@ -13,7 +13,7 @@ import {
   type Run,
 } from '../shared.ts';
 import { isNonOnrcRequiredEntity } from '../registry/registeredElsewhere.ts';
-import { accountSums, periodOf, type AccountSums, type Period } from '../figures.ts';
+import { accountSums, common, periodOf, type AccountSums, type Period } from '../figures.ts';
 
 const alert = {
   needs: 'all sections',
@@ -97,7 +97,7 @@ export async function verifyAlerteContabile(run: Run): Promise<void> {
   verifySalaries(run, sums);
   await verifyCapital(run, sums);
   verifyYear(run, sums, period);
-  verifyDepreciation(run, sums, period);
+  await verifyDepreciation(run, sums, period);
   verifyUnpaidCapital(run, sums);
   await verifyRevaluation(run, sums);
   verifyLeasing(run, sums);
@@ -138,8 +138,8 @@ function verifySalaries(run: Run, { sumSold, debited, subjectOf }: AccountSums):
 
 /** ALR-004: a company has a capital; associations and the like have none, nor have branches of foreign firms. */
 async function verifyCapital(run: Run, { sumSold }: AccountSums): Promise<void> {
-  // What is subscribed but not paid in yet is another matter.
-  if (sumSold('101', 'sfc') !== 0) return;
+  // What is subscribed but not paid in yet is another matter, and so is a capital that was paid back just now.
+  if (sumSold('101', 'sfc') !== 0 || sumSold('101', 'sic') !== 0) return;
   const owner = await run.db.get<{ name: string | null }>(
     'SELECT company_name AS name FROM imports WHERE id = ?',
     [run.importId],
@@ -189,11 +189,11 @@ const worn = [
 ];
 
 /** ALR-007 and ALR-008: assets wear out, and what is charged for it stands on the accounts that gather it. */
-function verifyDepreciation(
+async function verifyDepreciation(
   run: Run,
   { sumSold, debited, credited, subjectOf }: AccountSums,
   { months }: Period,
-): void {
+): Promise<void> {
   // What was bought this month wears out from the next one on.
   const there = (account: string) => {
     const closing = sumSold(account, 'sfd');
@@ -218,17 +218,33 @@ function verifyDepreciation(
     const moved = [...credits, ...rare.filter((account) => credited(account) !== 0)];
     const gathered = round2(moved.reduce((total, account) => total + credited(account), 0));
     const accounts = moved.join('+');
+    if (charged <= 0 || !exceeds(charged - gathered, run.tolerance)) continue;
+    const ofEarlierYears = await correctedThroughResults(run, moved);
     report(run, accountingAlertRules['ALR-008'], {
-      findings: charged > 0 &&
-        exceeds(charged - gathered, run.tolerance) && {
-          title: text`Rulaje necorelate ${expense}/${accounts}: ${name}`,
-          details: markup`RD ${expense}: ${charged}, RC ${accounts}: ${gathered}`,
-          expected: charged,
-          found: gathered,
-          subject: subjectOf(expense),
-        },
+      findings: exceeds(charged - gathered + ofEarlierYears, run.tolerance) && {
+        title: text`Rulaje necorelate ${expense}/${accounts}: ${name}`,
+        details:
+          markup`RD ${expense}: ${charged}, RC ${accounts}: ${gathered}` +
+          (ofEarlierYears === 0 ? '' : markup`, din care ${ofEarlierYears} corectează ani anteriori (1174)`),
+        expected: charged,
+        found: round2(gathered - ofEarlierYears),
+        subject: subjectOf(expense),
+      },
     });
   }
+}
+
+/** What these accounts are credited with against 1174: an error of earlier years is no expense of this one. */
+async function correctedThroughResults({ db, importId }: Run, accounts: string[]): Promise<number> {
+  const sumOf = (side: 'debit' | 'credit', prefixes: string[]) =>
+    `SUM(CASE WHEN ${prefixCondition('account_id', prefixes)} THEN ${side}_amount ELSE 0 END)`;
+  const entries = await db.all<{ corrected: number; gathered: number }>(
+    `SELECT ${sumOf('debit', ['1174'])} AS corrected, ${sumOf('credit', accounts)} AS gathered
+     FROM transaction_lines WHERE import_id = ? AND ${prefixCondition('account_id', ['1174', ...accounts])}
+     GROUP BY tranzactie_id + 0`,
+    [importId],
+  );
+  return round2(entries.reduce((sum, { corrected, gathered }) => sum + common(corrected, gathered), 0));
 }
 
 function verifyUnpaidCapital(run: Run, sums: AccountSums): void {

@@ -247,8 +247,8 @@ async function verifyBankFees(run: Run): Promise<void> {
       findings: fees.map(({ tranzactie_id, transaction_id, date, description, amount }) => ({
         title: text`Comision bancar suspect de mare: ${amount} RON`,
         details:
-          markup`Tranzacția ${transaction_id}${optional(' din ', date && text`${date}`)}: ${description}, ` +
-          markup`suma: ${amount} RON. ` +
+          markup`Tranzacția ${transaction_id}${optional(' din ', date && text`${date}`)}: ` +
+          markup`${optional('', description, ', ')}suma: ${amount} RON. ` +
           'Posibil înregistrare eronată.',
         found: amount,
         subject: { kind: 'transaction', code: transaction_id, id: tranzactie_id },

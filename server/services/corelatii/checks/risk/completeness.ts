@@ -23,7 +23,7 @@ export const completenessRules = rulesOf({
   },
 });
 
-/** Lei of expenses or of revenue from which a company counts as active. */
+/** Lei of expenses or of turnover from which a company counts as active. */
 export const PRAG_ACTIVITATE = 10_000;
 
 /** CAB-001 and CAB-002: expenses that every active company has; without them, documents are missing. */
@@ -34,13 +34,14 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
     return true;
   };
   const expenses = await debited('6');
-  const revenue = await credited('70');
-  if (expenses < PRAG_ACTIVITATE && revenue < PRAG_ACTIVITATE) {
+  // Holdings and charities have none, whatever they earn.
+  const turnover = await credited('70');
+  if (expenses < PRAG_ACTIVITATE && turnover < PRAG_ACTIVITATE) {
     return report(run, completenessRules['CAB-001'], {
       allClear: {
         title: 'Cheltuieli așteptate — activitate redusă, nu se aplică',
         details:
-          markup`Activitate redusă în perioadă (cheltuieli ${expenses} RON, venituri 70x ${revenue} RON — sub pragul ` +
+          markup`Activitate redusă în perioadă (cheltuieli ${expenses} RON, cifră de afaceri ${turnover} RON — sub pragul ` +
           `de ${figure(PRAG_ACTIVITATE)} RON): verificarea cheltuielilor așteptate nu se aplică.`,
       },
     });
@@ -68,7 +69,7 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
     findings: signs.length > 0 && {
       title: `Cheltuieli așteptate absente: ${counted(signs.length, 'categorie', 'categorii')}`,
       details:
-        markup`Firmă cu activitate (cheltuieli ${expenses} RON, venituri ${revenue} RON), dar lipsesc cheltuieli pe care ` +
+        markup`Firmă cu activitate (cheltuieli ${expenses} RON, cifră de afaceri ${turnover} RON), dar lipsesc cheltuieli pe care ` +
         `orice firmă le are de regulă — ${signs.map((sign, i) => `${i + 1}) ${sign}`).join('; ')}. ` +
         'Absența lor poate însemna documente neînregistrate.',
       found: signs.length,

@@ -11,7 +11,7 @@ import {
   type Notice,
   type Run,
 } from '../shared.ts';
-import { isInUse, type AccountSums, type Period } from '../figures.ts';
+import { common, isInUse, type AccountSums, type Period } from '../figures.ts';
 
 const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
 
@@ -29,14 +29,14 @@ export const dividendTaxRules = rulesOf({
  * Books of one month show one of the two: of dividends from before nobody can say that their tax is missing.
  */
 export async function verifyDividendTax(run: Run, sums: AccountSums, period: Period): Promise<void> {
-  const { paid, taxed } = await dividendsIn(run);
+  const { paid, taxed, accounts } = await dividendsIn(run);
   const opening = Math.max(round2(sums.sumSold('457', 'sic') - sums.sumSold('457', 'sid')), 0);
   const fresh = round2(paid - opening);
   // The tax of others may stand on this account too.
   const isTaxThere = await isInUse(run.books, '446');
   const finding =
     fresh > 0
-      ? decidedNow(sums, period, { paid: fresh, isTaxThere })
+      ? decidedNow(sums, period, { paid: fresh, accounts, isTaxThere })
       : paid > 0
         ? !isTaxThere && decidedBefore(paid)
         : unpaid(sums, period, { opening, taxed });
@@ -52,7 +52,7 @@ const exempt =
 function decidedNow(
   { credited }: AccountSums,
   { year, end }: Period,
-  { paid, isTaxThere }: { paid: number; isTaxThere: boolean },
+  { paid, accounts, isTaxThere }: { paid: number; accounts: string[]; isTaxThere: boolean },
 ): Notice | false {
   const withheld = credited('446');
   const rate = inForce(legalLimits.dividendTax, end) ?? 0;
@@ -63,7 +63,8 @@ function decidedNow(
       ...common,
       title: 'Dividende distribuite fără impozit reținut la sursă',
       details:
-        markup`Dividende distribuite și plătite în perioada raportată (cont 457): ${paid} RON, dar nu s-a reținut ` +
+        `Dividende distribuite și plătite în perioada raportată (${accounts.length > 1 ? 'conturile' : 'cont'} ` +
+        markup`${accounts.join(', ')}): ${paid} RON, dar nu s-a reținut ` +
         markup`impozit (446 = 0). ${exempt} Pentru celelalte, impozitul așteptat (${percent(rate)}) este ${due} RON: ` +
         'se reține cel târziu la plată și se virează la buget până pe 25 ale lunii următoare plății.',
       expected: due,
@@ -145,14 +146,14 @@ function rates(): string {
  * What is paid to owners, in money or onto their accounts with the company, and the tax taken off it. Interim
  * dividends are decided on 463, against 456 or at once against money.
  */
-async function dividendsIn({ db, importId }: Run): Promise<{ paid: number; taxed: number }> {
+async function dividendsIn({ db, importId }: Run) {
   // Of the bare column, SQLite would walk an index of all lines.
   const entries = await db.all<{ id: number }>(
     `SELECT DISTINCT tranzactie_id + 0 AS id FROM transaction_lines
      WHERE import_id = ? AND ${prefixCondition('account_id', ['456', '457', '463'])} AND tranzactie_id IS NOT NULL`,
     [importId],
   );
-  const total = { paid: 0, interim: 0, interimPaid: 0, taxed: 0 };
+  const total = { settled: 0, paidAtOnce: 0, interim: 0, interimPaid: 0, taxed: 0 };
   for (const part of slicesOf(entries, 500)) {
     const sums = await db.all<EntrySums>(
       `SELECT ${columns.join(', ')} FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)})
@@ -160,15 +161,21 @@ async function dividendsIn({ db, importId }: Run): Promise<{ paid: number; taxed
       part.map(({ id }) => id),
     );
     for (const { settled, interim, owed, returned, money, tax } of sums) {
-      total.paid += both(settled, money) + (interim === 0 ? 0 : both(interim - owed, money));
-      total.interim += both(interim, owed);
-      total.interimPaid += both(returned, money);
-      total.taxed += both(settled, tax);
+      total.settled += common(settled, money);
+      total.paidAtOnce += interim === 0 ? 0 : common(interim - owed, money);
+      total.interim += common(interim, owed);
+      total.interimPaid += common(returned, money);
+      total.taxed += common(settled, tax);
     }
   }
   // What else 456 pays out is capital.
-  const paid = total.paid + Math.max(both(total.interim, total.interimPaid), 0);
-  return { paid: round2(paid), taxed: round2(total.taxed) };
+  const returned = Math.max(common(total.interim, total.interimPaid), 0);
+  const moved = { '456': returned, '457': total.settled, '463': total.paidAtOnce + total.interim };
+  return {
+    paid: round2(total.settled + total.paidAtOnce + returned),
+    taxed: round2(total.taxed),
+    accounts: Object.entries(moved).flatMap(([account, amount]) => (round2(amount) === 0 ? [] : account)),
+  };
 }
 
 type EntrySums = Record<'settled' | 'interim' | 'owed' | 'returned' | 'money' | 'tax', number>;
@@ -184,10 +191,4 @@ const columns = [
 
 function sumOf(side: 'debit' | 'credit', accounts: string[], name: keyof EntrySums): string {
   return `SUM(CASE WHEN ${prefixCondition('account_id', accounts)} THEN ${side}_amount ELSE 0 END) AS ${name}`;
-}
-
-/** What two sums have in common; entries in red have it below zero. */
-function both(one: number, other: number): number {
-  if (one > 0 && other > 0) return Math.min(one, other);
-  return one < 0 && other < 0 ? Math.max(one, other) : 0;
 }

@@ -49,10 +49,10 @@ export async function detectCipRetail(books: Books): Promise<RetailHit[]> {
   return hits;
 }
 
-/** Most lines hold none of these words, and are looked at no further. */
+/** Most lines hold none of these, and are looked at no further. */
 const PREFILTER = new RegExp(
   [
-    ...['PLAYSTATION', 'PS5', 'XBOX', 'NINTENDO', 'CONSOLA', 'CAPILLY', 'GOPRO', 'PARTYBOX'],
+    ...['PLAYSTATION', 'PS5', 'XBOX', 'NINTENDO', 'CONSOL', 'CAPILLY', 'GOPRO', 'PARTYBOX'],
     ...['MASINA DE SPALAT', 'MASINA SPALAT', 'COSTUM DE BAIE', 'PIJAMA', 'LENJERIE INTIMA'],
     ...['TRICOU', 'PANTALON', 'ROCHIE', 'FUSTA', 'BLUZA', 'COLANT', 'GEACA'],
     ...['VODKA', 'VODCA', 'WHISKY', 'WHISKEY', 'TEQUILA', 'COGNAC', 'GREY GOOSE', 'JAGERMEISTER'],
@@ -63,7 +63,13 @@ const PREFILTER = new RegExp(
 
 const cosmetics = /SEPHORA|PARFUMERIE|MARIONNAUD|YVES ROCHER/;
 
-const garment = /(TRICOU|PANTALON|ROCHI|FUST|BLUZ|COLANT|GEAC)[A-Z]*\s+/.source;
+/** A word that begins like one of these: "PS5" is no "UPS550VA", "COLANT" no "AUTOCOLANTE". */
+const words = (beginnings: string) => new RegExp(`(?<![\\p{L}\\d])(?:${beginnings})`, 'u');
+
+const garment = '(?:TRICOU|PANTALON|ROCHI|FUST|BLUZ|COLANT|GEAC)[A-Z]*\\s+';
+
+/** Beside a console; others hold air conditioners, shelves and gearboxes. */
+const games = '(?<!\\p{L})(?:JOC|GAM(?:E|ING))';
 
 /** What people wear at work, whomever it is cut for. */
 const workClothes =
@@ -71,18 +77,23 @@ const workClothes =
 
 /** The first that fits counts. */
 const CATS: { cat: string; pattern: RegExp; except?: RegExp }[] = [
-  { cat: 'Consolă jocuri', pattern: /PLAYSTATION|PS5|XBOX|NINTENDO|(?<![\p{L}\d_])CONSOLA(?![\p{L}\d_])/u },
-  { cat: 'Îngrijire personală', pattern: /CAPILLY/ },
+  {
+    cat: 'Consolă jocuri',
+    pattern: words(
+      `PLAYSTATION|PS5(?!\\d)|XBOX|NINTENDO|CONSOL[AE](?!\\p{L}).*${games}|${games}.*[^\\p{L}\\d]CONSOL[AE](?!\\p{L})`,
+    ),
+  },
+  { cat: 'Îngrijire personală', pattern: words('CAPILLY') },
   {
     cat: 'Îmbrăcăminte damă/copii',
-    pattern: new RegExp(`COSTUM DE BAIE|PIJAMA|LENJERIE INTIMA|${garment}(DAMA|COPII|FETI|BAIET)`),
+    pattern: words(`COSTUM DE BAIE|PIJAMA|LENJERIE INTIMA|${garment}(?:DAMA|COPII|FETI|BAIET)`),
     except: workClothes,
   },
-  { cat: 'Îmbrăcăminte bărbați', pattern: new RegExp(`${garment}BARBAT`), except: workClothes },
-  { cat: 'Electronice divertisment', pattern: /GOPRO|PARTYBOX/ },
-  { cat: 'Electrocasnice', pattern: /MASINA (DE )?SPALAT/ },
-  { cat: 'Alcool', pattern: /VODKA|VODCA|WHISKE?Y|TEQUILA|COGNAC|GREY GOOSE|JAGERMEISTER/ },
-  { cat: 'Grătar/BBQ', pattern: /PELETI[A-Z ]*(GRATAR|AROMA|HICORI|HICKORY)|BROIL KING/ },
+  { cat: 'Îmbrăcăminte bărbați', pattern: words(`${garment}BARBAT`), except: workClothes },
+  { cat: 'Electronice divertisment', pattern: words('GOPRO|PARTYBOX') },
+  { cat: 'Electrocasnice', pattern: words('MASINA (?:DE )?SPALAT') },
+  { cat: 'Alcool', pattern: words('VODKA|VODCA|WHISKE?Y|TEQUILA|COGNAC|GREY GOOSE|JAGERMEISTER') },
+  { cat: 'Grătar/BBQ', pattern: words('PELETI[A-Z ]*(?:GRATAR|AROMA|HICORI|HICKORY)|BROIL KING') },
 ];
 
 /** Upper case, with the letters of Romanian written plainly. */
