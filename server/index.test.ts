@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
@@ -8,6 +9,7 @@ import { promisify } from 'node:util';
 import { Router } from 'express';
 import jwt from 'jsonwebtoken';
 import { beforeAll, expect, it, vi } from 'vitest';
+import { testFolder } from '../test/setup/environment.ts';
 import { getDatabase } from './config/database.ts';
 import { appFolder } from './config/folders.ts';
 import { settings } from './config/settings.ts';
@@ -104,8 +106,7 @@ it('goes on after a rejection that nobody awaits', async () => {
       process.exit();
     });
     void Promise.reject(new Error('nobody awaits'));`;
-  const options = ['--import', 'tsx', '--input-type=module', '--eval', program];
-  const { stdout, stderr } = await promisify(execFile)(process.execPath, options, { cwd: appFolder });
+  const { stdout, stderr } = await runApart(program);
   expect([stderr, stdout]).toEqual(['[Error] nobody awaits\n', expect.stringContaining('answers 401')]);
 });
 
@@ -191,9 +192,7 @@ it('gives up requests that are sent in half, but no upload', async () => {
 
 it('starts with a secret that can be guessed, and says how to replace it without losing the stored ones', async () => {
   const program = `import { startServer } from './server/index.ts'; await startServer(); process.exit();`;
-  const options = ['--import', 'tsx', '--input-type=module', '--eval', program];
-  const env = { ...process.env, JWT_SECRET: 'a' };
-  const { stderr } = await promisify(execFile)(process.execPath, options, { cwd: appFolder, env });
+  const { stderr } = await runApart(program, { JWT_SECRET: 'a' });
   expect(stderr).toMatch(/JWT_SECRET is short.* First keep its value as SMTP_ENC_KEY, then choose/);
 });
 
@@ -223,6 +222,13 @@ it('holds back failed sign-ins, and floods', async () => {
   for (let i = 0; i < 2000 && last?.status !== 429; i += 1) last = await fetch(`${base}/api/unknown`);
   expect(await last?.text()).toBe('Prea multe cereri. Încercați din nou în câteva minute.');
 });
+
+/** In a process and on a database of its own. */
+function runApart(program: string, settings: NodeJS.ProcessEnv = {}) {
+  const env = { ...process.env, DB_PATH: join(testFolder, `${randomUUID()}.db`), ...settings };
+  const options = ['--import', 'tsx', '--input-type=module', '--eval', program];
+  return promisify(execFile)(process.execPath, options, { cwd: appFolder, env });
+}
 
 function json(body: string): RequestInit {
   return { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };

@@ -4,7 +4,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Express } from 'express';
-import { closeDatabase } from './config/database.ts';
+import { closeDatabase, lockForServer } from './config/database.ts';
 import { folders } from './config/folders.ts';
 import { settings } from './config/settings.ts';
 import { answerError, createHost } from './host.ts';
@@ -36,6 +36,7 @@ process.on('unhandledRejection', (error) => console.error('[Error]', messageOf(e
 export async function startServer(): Promise<{ app: Express; PORT: string | number }> {
   warnOfWeakSecret();
   await requireFreePort();
+  await lockForServer(endWith);
   await migrate();
   await recoverInterruptedImports();
   await endInterruptedJobs();
@@ -62,10 +63,12 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
 }
 
 if (isMainProgram(import.meta.filename)) {
-  startServer().then(drawManualAhead, (error: unknown) => {
-    console.error('[Error]', messageOf(error));
-    process.exit(1);
-  });
+  startServer().then(drawManualAhead, endWith);
+}
+
+function endWith(error: unknown): void {
+  console.error('[Error]', messageOf(error));
+  process.exit(1);
 }
 
 /** Whoever guesses the secret signs in as anybody. Changed alone, it would take the stored secrets with it. */
@@ -94,7 +97,7 @@ async function mountRouters(): Promise<void> {
   }
 }
 
-/** A server started by mistake beside the running one ends here, before it takes that one's work for cut off. */
+/** Otherwise a server started by mistake would hear of it only after the schema. */
 async function requireFreePort(): Promise<void> {
   const probe = createServer();
   await listen(probe);
