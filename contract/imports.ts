@@ -36,6 +36,8 @@ export interface ImportRow {
   header_comment: string | null;
   segment_index: number | null;
   total_segments: number | null;
+  /** Those of `toldSections` whose element the file lacks, with commas between them. */
+  missing_sections: string | null;
   /** What is still going on with it, or was cut off by a stop of the server. */
   unfinished: 'run' | 'deletion' | null;
   /** Declarations that came along and were not read, such as "D394 d394.xml". */

@@ -43,6 +43,18 @@ export const partOfPeriod = {
   total_segments: 'INT',
 };
 
+/** The sections whose element the file lacks: see `contract/fileContents.ts`. */
+export const missingSections = { missing_sections: 'VARCHAR(100)' };
+
+/** Older imports did not note them: a journal is missing where accounts have moved without any entry. */
+export async function noteOlderSections(db: Database): Promise<void> {
+  const net = (kind: string) => `${kind}_debit_balance - ${kind}_credit_balance`;
+  await db.exec(`UPDATE imports SET missing_sections = CASE WHEN total_journal_entries = 0 AND EXISTS (
+      SELECT 1 FROM conturi WHERE import_id = imports.id AND ABS((${net('closing')}) - (${net('opening')})) > 1
+    ) THEN 'GeneralLedgerEntries' ELSE '' END
+    WHERE missing_sections IS NULL AND status IN ('imported', 'verified')`);
+}
+
 /** While a run replaces results: the ids of those that count. The others are on their way in or out. */
 export const countingResults = { results_from: 'INT', results_to: 'INT' };
 

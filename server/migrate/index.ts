@@ -231,6 +231,9 @@ const steps: Step[] = [
   withoutIndexes('payment_lines', 'idx_payment_lines_ref'),
   // Partners are looked for among the lines of entries.
   withoutIndexes('tranzactii', 'idx_tranzactii_supplier', 'idx_tranzactii_customer'),
+
+  columns('imports', imports.missingSections),
+  imports.noteOlderSections,
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

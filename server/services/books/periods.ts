@@ -117,6 +117,7 @@ export function monthsOf({
   period_end_year,
 }: Stretch): string[] {
   if (!period_start || !period_start_year || !period_end || !period_end_year) return [];
+  if (period_start > 12 || period_end > 12) return [];
   const count = (period_end_year - period_start_year) * 12 + period_end - period_start + 1;
   // A year of five digits would make months without end.
   if (count < 1 || count > longestPeriod) return [];

@@ -1,3 +1,4 @@
+import { holds } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { OnProgress } from '../../../contract/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -5,7 +6,6 @@ import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { askFamilies, tell } from './families.ts';
-import { groundsIn } from './partsOfFile.ts';
 import { Results, type VerificationResult } from './results.ts';
 import { findRule } from './rules/index.ts';
 import { startRun, type Run } from './run.ts';
@@ -30,12 +30,12 @@ async function verify(importId: number, onProgress?: OnProgress): Promise<Result
   await askFamilies(run);
 
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
-  const hasGrounds = file && groundsIn(file);
-  const results = hasGrounds
-    ? await filtered(run.results, ({ cod_regula, categorie }) =>
-        hasGrounds(findRule(cod_regula ?? '', categorie)),
-      )
-    : run.results;
+  const results =
+    !file || holds(file, 'all sections')
+      ? run.results
+      : await filtered(run.results, ({ cod_regula, categorie }) =>
+          holds(file, findRule(cod_regula ?? '', categorie)?.needs ?? 'ledger'),
+        );
   await tell(run, 'save_results', 'Salvare rezultate...');
   await saveResults(db, importId, withTips(results), () =>
     tell(run, 'risk_score', 'Calcul scor risc fiscal...'),

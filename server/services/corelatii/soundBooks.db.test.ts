@@ -419,20 +419,75 @@ test('CNT-009 and CNT-010: the own code is found in the form that audit files pr
 });
 
 describe('rules speak only of what a file holds', () => {
-  async function rulesOf(header: Parameters<typeof emptyBooks>[0]) {
-    const { importId } = await importFixture(db, auditFile(header));
-    return [...(await runAllVerifications(importId))].map(({ cod_regula }) => cod_regula ?? '');
+  const lists = /<MasterFiles>[^]*<\/GeneralLedgerAccounts>/;
+  const ledger = /<GeneralLedgerEntries>[^]*<\/GeneralLedgerEntries>/;
+  const documents = /<SourceDocuments>[^]*<\/SourceDocuments>/;
+
+  async function resultsOf(file: AuditFile, ...without: RegExp[]) {
+    const xml = without.reduce(
+      (text, section) => text.replace(section, section === lists ? '<MasterFiles>' : ''),
+      file.xml(),
+    );
+    const { importId } = await importFixture(db, xml);
+    return [...(await runAllVerifications(importId))];
   }
+  async function rulesOf(header: Parameters<typeof emptyBooks>[0], ...without: RegExp[]) {
+    return (await resultsOf(auditFile(header), ...without)).map(({ cod_regula }) => cod_regula ?? '');
+  }
+  const told = (results: Awaited<ReturnType<typeof resultsOf>>) =>
+    results
+      .filter(({ status }) => status !== 'ok')
+      .map(({ cod_regula, regula }) => `${cod_regula} ${regula}`);
 
   test.each(['A', 'C'])('a file of kind %s has no ledger', async (header_comment) => {
     expect(await rulesOf({ header_comment })).toEqual(['LEG-001', 'LEG-003']);
   });
 
   test('one segment of several may lack what another section is compared with', async () => {
-    const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|PAY-002|TVA-002|ALR|AFR|CAB|CIP|CNP|FGN)/;
+    const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|CNT-001|PAY-002|TVA-002|ALR|AFR|CAB|CIP|CNP|FGN)/;
     const whole = await rulesOf({});
-    expect(whole.filter((code) => compared.test(code))).toHaveLength(12);
+    expect(whole.filter((code) => compared.test(code))).toHaveLength(13);
     const segment = await rulesOf({ segment_index: 1, total_segments: 3 });
     expect(segment).toEqual(whole.filter((code) => !compared.test(code)));
+  });
+
+  test.each(['NL', 'NT'])(
+    'of a non-resident (%s) invoices, VAT and partners are checked',
+    async (header_comment) => {
+      const file = auditFile({ header_comment });
+      const [sale] = file.sales;
+      if (sale) file.sales.push({ ...sale });
+      const results = await resultsOf(file, lists, ledger);
+      expect(told(results)).toEqual([expect.stringMatching(/^DUB-002/)]);
+      const codes = results.map(({ cod_regula }) => cod_regula);
+      expect(codes).toEqual(expect.arrayContaining(['TVA-003', 'ANAF-014', 'ANAF-020']));
+      expect(codes.join()).not.toMatch(/BAL|JRN|COR|CNT-001|CSI/);
+    },
+  );
+
+  test.each([
+    ['BANK', 'Planul de conturi al băncilor (BANK) nu este suportat'],
+    ['NORMA39', 'Planul de conturi NORMA39 nu este suportat'],
+  ])('accounts of another chart (%s) are not judged', async (tax_accounting_basis, title) => {
+    const file = auditFile({ tax_accounting_basis });
+    file.account('1012', { opening_debit_balance: 700 });
+    const results = await resultsOf(file);
+    expect(told(results)).toEqual([`LEG-008 ${title}`]);
+    expect(results.map(({ cod_regula }) => cod_regula)).toContain('ANAF-020');
+  });
+
+  test('one warning names the section that is missing', async () => {
+    const withoutDocuments = await resultsOf(auditFile(), documents);
+    expect(told(withoutDocuments)).toEqual(['LEG-007 Lipsește secțiunea SourceDocuments', nothingToCompare]);
+    const codes = withoutDocuments.map(({ cod_regula }) => cod_regula);
+    expect(codes).toEqual(expect.arrayContaining(['BAL-001', 'COR-001', 'JRN-001']));
+    expect(codes).not.toContain('TVA-002');
+
+    const withoutJournal = await resultsOf(auditFile(), ledger);
+    expect(told(withoutJournal)).toEqual([
+      'LEG-007 Lipsește secțiunea GeneralLedgerEntries',
+      nothingToCompare,
+    ]);
+    expect(await rulesOf({ segment_index: 1, total_segments: 3 }, documents)).not.toContain('LEG-007');
   });
 });

@@ -22,7 +22,7 @@ const accountingRules = 'OMFP 1802/2014';
 export const accountRules = rulesOf({
   'BAL-005': {
     finds: 'Conturi al căror sold final nu iese din soldul inițial și rulaj, după tipul contului.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Balanță',
     law: accountingRules,
     allClear: {
@@ -49,12 +49,14 @@ export const accountRules = rulesOf({
   },
   'SNE-001': {
     finds: 'Conturi cu un sold scris cu minus în balanță.',
+    needs: 'balances',
     category: 'Erori contabile',
     law: accountingRules,
     allClear: { title: 'Niciun cont cu sold negativ', law: accountingRules },
   },
   'SNC-001': {
     finds: 'Conturi de TVA, cheltuieli sau venituri rămase cu sold, deși se închid la sfârșitul lunii.',
+    needs: 'balances',
     category: 'Erori contabile',
     status: 'avertisment',
     law: accountingRules,

@@ -22,7 +22,7 @@ const doubleEntry = 'Legea 82/1991 art.20 - Dubla înregistrare';
 export const balanceRules = rulesOf({
   'BAL-001': {
     finds: 'Conturi la care soldul inițial plus rulajul nu dau soldul final.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     inLei: false,
     category: 'Balanță',
     law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
@@ -40,6 +40,7 @@ export const balanceRules = rulesOf({
   'BAL-002': {
     finds:
       'Conturi cu sold pe partea greșită: un cont de activ cu sold creditor sau unul de pasiv cu sold debitor.',
+    needs: 'balances',
     category: 'Balanță',
     status: 'avertisment',
     law: 'OMFP 1802/2014 - Plan de conturi general',
@@ -66,6 +67,7 @@ export const balanceRules = rulesOf({
   },
   'BAL-003': {
     finds: 'Totalul soldurilor inițiale debitoare diferă de cel al soldurilor creditoare.',
+    needs: 'balances',
     category: 'Balanță',
     title: 'Dezechilibru solduri inițiale',
     law: doubleEntry,
@@ -81,6 +83,7 @@ export const balanceRules = rulesOf({
   },
   'BAL-004': {
     finds: 'Totalul soldurilor finale debitoare diferă de cel al soldurilor creditoare.',
+    needs: 'balances',
     category: 'Balanță',
     title: 'Dezechilibru solduri finale',
     law: doubleEntry,

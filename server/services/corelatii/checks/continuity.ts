@@ -28,11 +28,13 @@ const continuity = 'OMFP 2634/2015 - Continuitatea exercițiului';
 export const continuityRules = rulesOf({
   'CSI-000': {
     finds: 'Continuitatea soldurilor nu a putut fi verificată, de regulă fiindcă lipsește luna precedentă.',
+    needs: 'balances',
     category: 'Continuitate solduri',
     status: 'info',
   },
   'CSI-001': {
     finds: 'Conturi care încep luna cu alt sold decât cel cu care s-a închis luna precedentă.',
+    needs: 'balances',
     category: 'Continuitate solduri',
     inLei: false,
     law: continuity,
@@ -71,6 +73,7 @@ export const continuityRules = rulesOf({
   },
   'CSI-002': {
     finds: 'Furnizori care încep luna cu alt sold decât cel cu care s-a închis luna precedentă.',
+    needs: 'balances',
     category: 'Continuitate solduri',
     inLei: false,
     law: continuity,
@@ -78,6 +81,7 @@ export const continuityRules = rulesOf({
   },
   'CSI-003': {
     finds: 'Clienți care încep luna cu alt sold decât cel cu care s-a închis luna precedentă.',
+    needs: 'balances',
     category: 'Continuitate solduri',
     inLei: false,
     law: continuity,

@@ -20,7 +20,7 @@ const accountingRules = 'OMFP 1802/2014';
 export const correlationRules = rulesOf({
   'COR-001': {
     finds: 'Mișcarea netă din jurnal diferă de modificarea netă a soldurilor din balanță.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Corelație Balanță-Jurnal',
     title: 'Mișcare netă jurnal ≠ Modificare netă balanță',
     status: 'avertisment',
@@ -33,7 +33,7 @@ export const correlationRules = rulesOf({
   },
   'COR-002': {
     finds: 'Conturi al căror rulaj din jurnal nu explică modificarea soldului din balanță.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Corelație Balanță-Jurnal',
     law: 'OMFP 1802/2014; D.406',
     allClear: {

@@ -20,12 +20,14 @@ const recordedTwice = 'Risc fiscal - înregistrare dublă';
 export const duplicateRules = rulesOf({
   'DUB-001': {
     finds: 'Facturi de cumpărare care apar de mai multe ori.',
+    needs: 'documents',
     category: 'Facturi dublate',
     law: recordedTwice,
     allClear: { title: 'Nu s-au detectat facturi dublate' },
   },
   'DUB-002': {
     finds: 'Facturi de vânzare care apar de mai multe ori.',
+    needs: 'documents',
     category: 'Facturi dublate',
     law: recordedTwice,
   },

@@ -1,4 +1,7 @@
-import { counted, markup, report, rulesOf, type Account, type Run } from './shared.ts';
+import { foreignChart, missingSections, sectionNames } from '../../../../contract/fileContents.ts';
+import type { ImportRow } from '../../../../contract/imports.ts';
+import { monthsOf } from '../../books/index.ts';
+import { counted, markup, report, rulesOf, text, type Account, type Run } from './shared.ts';
 
 const fileFormat = 'Specificații tehnice D.406 ANAF';
 
@@ -28,6 +31,7 @@ export const legalRules = rulesOf({
   },
   'LEG-004': {
     finds: 'Conturi al căror simbol nu respectă planul de conturi.',
+    needs: 'balances',
     category: 'Legislație',
     title: 'Conturi cu codificare neconformă',
     status: 'avertisment',
@@ -36,6 +40,7 @@ export const legalRules = rulesOf({
   },
   'LEG-005': {
     finds: 'Contul 121 lipsește, deși există venituri sau cheltuieli.',
+    needs: 'balances',
     category: 'Legislație',
     title: 'Lipsă cont 121 Profit/Pierdere cu cheltuieli/venituri active',
     status: 'avertisment',
@@ -43,6 +48,7 @@ export const legalRules = rulesOf({
   },
   'LEG-006': {
     finds: 'Facturi de achiziție cu câmpuri obligatorii lipsă.',
+    needs: 'documents',
     category: 'Legislație',
     title: 'Facturi de achiziție cu câmpuri obligatorii lipsă',
     law: 'Cod Fiscal art.319 - Conținutul facturii',
@@ -51,16 +57,32 @@ export const legalRules = rulesOf({
       law: 'Cod Fiscal art.319',
     },
   },
+  'LEG-007': {
+    finds: 'Fișierul nu are una dintre secțiunile pe care le cere tipul lui.',
+    needs: 'header',
+    category: 'Legislație',
+    status: 'avertisment',
+    law: fileFormat,
+    tips: [
+      'Exportați din nou fișierul și bifați <strong>toate secțiunile</strong>. O secțiune fără înregistrări se scrie goală, nu se lasă afară.',
+      'Regulile care citesc secțiunea lipsă nu s-au aplicat: lipsa erorilor lor nu înseamnă că datele sunt corecte.',
+    ],
+  },
+  'LEG-008': {
+    finds: 'Firma ține alt plan de conturi decât cel general, care nu este suportat.',
+    needs: 'header',
+    category: 'Legislație',
+    status: 'info',
+  },
 });
 
-/** LEG-001 to LEG-006: the header names company and period, and the books keep to the law's forms. */
+/** LEG-001 to LEG-008: the header names company and period, and the books are whole and keep to the law's forms. */
 export async function verifyLegislative(run: Run): Promise<void> {
   const { db, importId, books } = run;
-  const company = await db.get<Company>('SELECT cui, company_name, perioada FROM imports WHERE id = ?', [
-    importId,
-  ]);
-  if (!company) throw new Error('Importul nu mai există');
-  verifyHeader(run, company);
+  const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  if (!file) throw new Error('Importul nu mai există');
+  verifyHeader(run, file);
+  verifyContents(run, file);
 
   const accounts = await books.chartOfAccounts();
   verifyAccountCodes(run, accounts);
@@ -68,13 +90,8 @@ export async function verifyLegislative(run: Run): Promise<void> {
   await verifyPurchaseInvoices(run);
 }
 
-interface Company {
-  cui: string | null;
-  company_name: string | null;
-  perioada: string | null;
-}
-
-function verifyHeader(run: Run, { cui, company_name, perioada }: Company): void {
+function verifyHeader(run: Run, file: ImportRow): void {
+  const { cui, company_name, perioada } = file;
   const isCode = /^\d{2,10}$/.test((cui ?? '').replace(/^RO/i, ''));
   if (cui) {
     report(run, legalRules['LEG-001'], {
@@ -86,11 +103,36 @@ function verifyHeader(run: Run, { cui, company_name, perioada }: Company): void 
     findings: !company_name && { details: 'Denumirea firmei lipsește din header' },
   });
   report(run, legalRules['LEG-003'], {
-    // A header without a period leaves the separators of the text alone.
-    findings: !/[1-9]/.test(perioada ?? '') && {
-      details: 'Perioada fiscală nu este specificată corect în header',
+    findings: monthsOf(file).length === 0 && {
+      details:
+        'Perioada fiscală nu este specificată corect în header' +
+        // A header without a period leaves the separators of the text alone.
+        (/[1-9]/.test(perioada ?? '') ? markup` (${perioada})` : ''),
     },
     allClear: { details: markup`Perioada: ${perioada}` },
+  });
+}
+
+/** LEG-007 and LEG-008: what the file is silent about, and what is not read of it. */
+function verifyContents(run: Run, file: ImportRow): void {
+  const missing = missingSections(file);
+  const named = missing.map((section) => `${section} (${sectionNames[section]})`);
+  report(run, legalRules['LEG-007'], {
+    findings: missing.length > 0 && {
+      title: `${missing.length === 1 ? 'Lipsește secțiunea' : 'Lipsesc secțiunile'} ${missing.join(' și ')}`,
+      details:
+        `Fișierul nu are ${missing.length === 1 ? 'secțiunea' : 'secțiunile'} ${named.join(' și ')}, deci ` +
+        'verificările care au nevoie de ele nu s-au aplicat. Exportați fișierul din nou, cu toate secțiunile.',
+    },
+  });
+  const chart = foreignChart(file);
+  report(run, legalRules['LEG-008'], {
+    findings: chart !== null && {
+      title: text`${chart} nu este suportat`,
+      details:
+        'Conturile se citesc numai după planul de conturi general (OMFP 1802/2014). Facturile, taxele și partenerii ' +
+        'sunt verificați; situațiile financiare, analizele și verificările pe conturi nu se fac pentru acest fișier.',
+    },
   });
 }
 

@@ -22,7 +22,7 @@ const analyticAccounts = 'OMFP 1802/2014 - Conturi sintetice și analitice';
 export const partnerBalanceRules = rulesOf({
   'FRN-001': {
     finds: 'Suma soldurilor pe furnizori diferă de soldul contului din balanță.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Furnizori',
     status: 'avertisment',
     law: analyticAccounts,
@@ -34,7 +34,7 @@ export const partnerBalanceRules = rulesOf({
   },
   'CLI-001': {
     finds: 'Suma soldurilor inițiale pe clienți diferă de soldul inițial al contului din balanță.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Erori corelații',
     law: analyticAccounts,
     allClear: { title: 'Solduri analitice clienți concordă cu soldurile sintetice', law: 'OMFP 1802/2014' },
@@ -42,7 +42,7 @@ export const partnerBalanceRules = rulesOf({
   },
   'CLI-002': {
     finds: 'Suma soldurilor finale pe clienți diferă de soldul final al contului din balanță.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Erori corelații',
     law: analyticAccounts,
     tips: tipsOn('clienților', 'client', 'Customers'),

@@ -5,6 +5,7 @@ import { agree, supplierPayments } from './supplierPayments.ts';
 export const paymentRules = rulesOf({
   'PAY-001': {
     finds: 'Sumar al plăților din fișier.',
+    needs: 'documents',
     category: 'Plăți',
     allClear: { title: 'Totaluri plăți', law: 'OMFP 2634/2015' },
   },

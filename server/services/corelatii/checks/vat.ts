@@ -38,6 +38,7 @@ export const vatRules = rulesOf({
   },
   'TVA-003': {
     finds: 'Facturi cu cote de TVA care nu există în lege.',
+    needs: 'documents',
     category: 'TVA',
     title: 'Cote TVA nestandard detectate',
     status: 'avertisment',

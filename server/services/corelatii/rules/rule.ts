@@ -1,3 +1,4 @@
+import type { Need } from '../../../../contract/fileContents.ts';
 import type { Category } from './categories.ts';
 
 /** What is known of a rule before any file is read. Category and code together name it. */
@@ -18,8 +19,8 @@ export interface Rule {
   allClear?: { title?: string; law?: string };
   /** Its values are counts or shares: what they differ by is no money. */
   inLei?: false;
-  /** What of the file it speaks of: the header alone, or sections that are compared; else the ledger. */
-  needs?: 'header' | 'all sections';
+  /** What a file must hold for it; else the ledger. Of others it says nothing, not even that all is well. */
+  needs?: Need;
   /** What an accountant looks at first when the rule reports something. */
   tips?: readonly Tip[];
 }

@@ -1,4 +1,5 @@
 import { countryOf } from '../../../../contract/declarationHead.ts';
+import type { ToldSection } from '../../../../contract/fileContents.ts';
 import type { ImportStats, OnProgress, StepNews } from '../../../../contract/uploads.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { messageOf } from '../../../utils/errors.ts';
@@ -51,13 +52,13 @@ export async function importSaftData(
   const db = getDatabase();
   return db.manyWrites(async () => {
     try {
-      const { company, counts, sums } = await storingRows(db, importId, (rows) =>
+      const { company, counts, sums, missing } = await storingRows(db, importId, (rows) =>
         storeSections(rows, importId, filePath, onProgress),
       );
       await storeJournalTotals(importId, sums);
       await storeCompany(importId, company);
       await addFirm(importId, company);
-      return await storeStats(importId, counts);
+      return await storeStats(importId, counts, missing);
     } catch (error) {
       await removeStored(importId);
       throw error;
@@ -129,8 +130,18 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   }
   elements.end();
   steps.finished();
-  return { company, counts, sums };
+  const missing = Object.entries(pathsOfTold).flatMap(([section, path]) =>
+    reader.hasSeen(path) ? [] : section,
+  );
+  return { company, counts, sums, missing };
 }
+
+/** Where the sections stand whose absence is noted. */
+const pathsOfTold: Record<ToldSection, string> = {
+  GeneralLedgerAccounts: 'MasterFiles/GeneralLedgerAccounts',
+  GeneralLedgerEntries: 'GeneralLedgerEntries',
+  SourceDocuments: 'SourceDocuments',
+};
 
 const [account = 0, debit = 0, credit = 0] = ['account_id', 'debit_amount', 'credit_amount'].map((name) =>
   columnsOf(journalLine).indexOf(name),
@@ -176,7 +187,7 @@ function valuesOf(mapping: Mapping, row: Row): Record<string, Value> {
   return Object.fromEntries(columnsOf(mapping).map((name, i) => [name, row[i] ?? null]));
 }
 
-async function storeStats(importId: number, counts: Counts): Promise<ImportStats> {
+async function storeStats(importId: number, counts: Counts, missing: string[]): Promise<ImportStats> {
   const total = (mapping: Mapping | undefined) => countOf(counts, mapping).records;
   const stats = {
     totalAccounts: total(accounts),
@@ -186,8 +197,8 @@ async function storeStats(importId: number, counts: Counts): Promise<ImportStats
   };
   await getDatabase().run(
     `UPDATE imports SET total_accounts = ?, total_journal_entries = ?, total_invoices = ?, total_payments = ?,
-       total_sales_invoices = ?, status = 'imported' WHERE id = ?`,
-    [...Object.values(stats), total(sales), importId],
+       total_sales_invoices = ?, missing_sections = ?, status = 'imported' WHERE id = ?`,
+    [...Object.values(stats), total(sales), missing.join(), importId],
   );
   return stats;
 }

@@ -63,6 +63,11 @@ export class RecordReader implements ElementListener {
     }
   }
 
+  /** Whether the file has an element on the way to a section, or the section's own; it may be empty. */
+  hasSeen(path: string): boolean {
+    return placeAt(this.root, path).number > 0;
+  }
+
   open(name: string): boolean {
     this.elements += 1;
     const next = this.ignored === 0 ? this.place.children.get(name) : undefined;

@@ -5,6 +5,7 @@ import { amountOf, entryOf, itemOf, journalAmount, testNumber } from './naming.t
 export const currencyTestRules = rulesOf({
   'ANAF-018': {
     finds: 'Test de consistență ANAF: sume în lei care diferă de suma în valută, deși moneda este leul.',
+    needs: 'books',
     ...testNumber(17),
     title: 'Amount ≠ CurrencyAmount în moneda RON',
     tips: [
@@ -15,6 +16,7 @@ export const currencyTestRules = rulesOf({
   },
   'ANAF-019': {
     finds: 'Test de consistență ANAF: sume în lei egale cu cele în valută, deși moneda este străină.',
+    needs: 'books',
     ...testNumber(18),
     title: 'Amount = CurrencyAmount în monedă străină',
     tips: [

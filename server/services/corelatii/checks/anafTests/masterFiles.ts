@@ -6,6 +6,7 @@ import type { TaxEntry } from './taxTable.ts';
 export const masterFileTestRules = rulesOf({
   'ANAF-012': {
     finds: 'Test de consistență ANAF: câmpuri lipsă în planul de conturi.',
+    needs: 'balances',
     ...testNumber(5),
     title: 'Câmpuri lipsă în planul de conturi',
     tips: [
@@ -15,6 +16,7 @@ export const masterFileTestRules = rulesOf({
   },
   'ANAF-013': {
     finds: 'Test de consistență ANAF: câmpuri lipsă sau nepotrivite la clienți.',
+    needs: 'books',
     ...testNumber(6),
     title: 'Câmpuri lipsă la clienți',
     allClear: { title: 'Completitudine și consistență clienți' },
@@ -26,6 +28,7 @@ export const masterFileTestRules = rulesOf({
   },
   'ANAF-014': {
     finds: 'Test de consistență ANAF: câmpuri lipsă sau nepotrivite la furnizori.',
+    needs: 'books',
     ...testNumber(7),
     title: 'Câmpuri lipsă la furnizori',
     allClear: { title: 'Completitudine și consistență furnizori' },
@@ -37,6 +40,7 @@ export const masterFileTestRules = rulesOf({
   },
   'ANAF-015': {
     finds: 'Test de consistență ANAF: câmpuri lipsă în tabela taxelor.',
+    needs: 'books',
     ...testNumber(8),
     title: 'Câmpuri lipsă în Tax Table',
     tips: [
@@ -46,6 +50,7 @@ export const masterFileTestRules = rulesOf({
   },
   'ANAF-016': {
     finds: 'Test de consistență ANAF: soldurile inițiale debitoare nu sunt egale cu cele creditoare.',
+    needs: 'balances',
     ...testNumber(12),
     title: 'Solduri inițiale debitoare ≠ creditoare (excl cls 8,9)',
     tips: [
@@ -56,6 +61,7 @@ export const masterFileTestRules = rulesOf({
   },
   'ANAF-017': {
     finds: 'Test de consistență ANAF: soldurile finale debitoare nu sunt egale cu cele creditoare.',
+    needs: 'balances',
     ...testNumber(13),
     title: 'Solduri finale debitoare ≠ creditoare (excl cls 8,9)',
     tips: [

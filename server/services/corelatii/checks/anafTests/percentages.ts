@@ -25,6 +25,7 @@ export const percentageTestRules = rulesOf({
   },
   'ANAF-020': {
     finds: 'Test de consistență ANAF: TVA greșită pe o linie de factură de vânzare.',
+    needs: 'documents',
     ...testNumber(21),
     title: 'TVA incorect pe linie factură vânzare',
     tips: [
@@ -35,6 +36,7 @@ export const percentageTestRules = rulesOf({
   },
   'ANAF-021': {
     finds: 'Test de consistență ANAF: TVA greșită pe o linie de factură de cumpărare.',
+    needs: 'documents',
     ...testNumber(22),
     title: 'TVA incorect pe linie factură cumpărare',
     tips: [

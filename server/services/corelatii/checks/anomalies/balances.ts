@@ -6,7 +6,7 @@ import { getFirmaByCui } from '../../../registries/onrcDb.ts';
 import { counted, markup, percent, prefixCondition, report, rulesOf, text, type Run } from '../shared.ts';
 import { accountSums } from '../figures.ts';
 
-const ofWhole = { needs: 'all sections', status: 'avertisment' } as const;
+const ofWhole = { needs: 'whole ledger', status: 'avertisment' } as const;
 
 export const balanceAnomalyRules = rulesOf({
   'CAV-001': {
@@ -18,6 +18,7 @@ export const balanceAnomalyRules = rulesOf({
   'RMB-001': {
     finds: 'TVA de recuperat, cu achiziții concentrate la un singur furnizor.',
     ...ofWhole,
+    needs: 'all sections',
     category: 'Profil rambursare TVA',
     law: 'Cod Fiscal art.303; OPANAF 3699/2015 — analiza de risc la rambursare',
   },

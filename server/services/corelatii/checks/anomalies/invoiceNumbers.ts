@@ -8,12 +8,13 @@ export const invoiceNumberRules = rulesOf({
   'FGN-001': {
     finds: 'Numere lipsă în seriile facturilor emise.',
     ...numbering,
-    needs: 'all sections',
+    needs: 'all documents',
     law: 'Cod Fiscal art.319; OMFP 2634/2015 — regimul intern de numerotare a facturilor',
     allClear: { title: 'Serii de facturi continue' },
   },
   'CRN-001': {
     finds: 'Facturi emise ale căror numere nu urmează ordinea datelor.',
+    needs: 'documents',
     ...numbering,
     law: 'Cod Fiscal art.319 — emiterea facturilor; OMFP 2634/2015',
   },

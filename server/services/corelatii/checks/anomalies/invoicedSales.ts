@@ -6,7 +6,7 @@ import { periodOf } from '../figures.ts';
 export const invoicedSalesRules = rulesOf({
   'STR-001': {
     finds: 'Multe facturi de vânzare negative (stornări).',
-    needs: 'all sections',
+    needs: 'all documents',
     category: 'Stornări vânzări',
     status: 'avertisment',
     law: 'Legea 82/1991; practică de audit — analiza stornărilor',
@@ -14,7 +14,7 @@ export const invoicedSalesRules = rulesOf({
   },
   'EOQ-001': {
     finds: 'O mare parte din facturile lunii, emise în ultimele două zile ale trimestrului.',
-    needs: 'all sections',
+    needs: 'all documents',
     category: 'Facturare finală de trimestru',
     status: 'info',
     law: 'Analiză de risc — comportament de raportare',

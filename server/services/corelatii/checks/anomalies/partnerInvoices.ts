@@ -5,19 +5,21 @@ import { counted, markup, report, rulesOf, type Books, type Run } from '../share
 export const partnerInvoiceRules = rulesOf({
   'CFC-001': {
     finds: 'Parteneri care sunt și clienți, și furnizori, cu sume apropiate în ambele sensuri.',
-    needs: 'all sections',
+    needs: 'all documents',
     category: 'Compensări client-furnizor',
     status: 'avertisment',
     law: 'HG 685/1999 — compensări; Cod Fiscal art.11 — substanța economică',
   },
   'FIR-001': {
     finds: 'Furnizori cu facturi identice repetate, pe sume rotunde.',
+    needs: 'documents',
     category: 'Facturi recurente identice',
     status: 'avertisment',
     law: 'Cod Fiscal art.11, art.25 — substanța economică și deductibilitatea serviciilor',
   },
   'DUB-003': {
     finds: 'Aceeași factură, înregistrată cu date diferite.',
+    needs: 'documents',
     category: 'Facturi dublate',
     status: 'info',
     law: 'Risc fiscal — dublă înregistrare/deducere',

@@ -3,7 +3,7 @@ import type { ResultSubject } from '../../results.ts';
 import { closesMonth } from '../risk/weekends.ts';
 import { counted, markup, report, rulesOf, type Run } from '../shared.ts';
 
-const dating = { category: 'Datarea înregistrărilor', status: 'avertisment' } as const;
+const dating = { needs: 'journal', category: 'Datarea înregistrărilor', status: 'avertisment' } as const;
 
 export const postingDateRules = rulesOf({
   'ANT-001': {

@@ -15,7 +15,7 @@ import {
 } from '../shared.ts';
 import { periodOf, resultTurnover } from '../figures.ts';
 
-const ofWhole = { needs: 'all sections', status: 'avertisment' } as const;
+const ofWhole = { needs: 'whole ledger', status: 'avertisment' } as const;
 
 export const staffRules = rulesOf({
   'FPS-001': {

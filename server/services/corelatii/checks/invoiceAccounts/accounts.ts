@@ -5,24 +5,28 @@ import { invoiceOf, nameOfInvoice, numberOf, sections } from './naming.ts';
 export const invoiceAccountRules = rulesOf({
   'CNT-001': {
     finds: 'Linii de factură pe conturi care lipsesc din planul de conturi.',
+    needs: 'all sections',
     category: 'Conturi eronate',
     law: 'D.406 ANAF - Structura GeneralLedgerAccounts',
     allClear: { title: 'Toate conturile din facturi există în planul de conturi', law: 'D.406 ANAF' },
   },
   'CNT-002': {
     finds: 'Linii de factură pe același cont cu cel al partenerului.',
+    needs: 'posted documents',
     category: 'Conturi eronate',
     laws: sections,
     allClear: { title: 'Conturile liniilor diferă de contul partenerului' },
   },
   'CNT-003': {
     finds: 'Facturi de cumpărare înregistrate pe un cont de venituri.',
+    needs: 'posted documents',
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Niciun cont de venit pe facturi cumpărare (debit)' },
   },
   'CNT-019': {
     finds: 'Facturi de vânzare pe conturi de cheltuieli sau de cumpărare pe conturi de venituri.',
+    needs: 'posted documents',
     category: 'Conturi eronate',
     laws: sections,
     allClear: { title: 'Conturi corecte pe facturi (venituri/cheltuieli)' },

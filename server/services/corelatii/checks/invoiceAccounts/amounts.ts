@@ -16,18 +16,21 @@ import { entryOf, invoiceOf, nameOfInvoice, numberOf, sections } from './naming.
 export const invoiceAmountRules = rulesOf({
   'CNT-004': {
     finds: 'Facturi în valută al căror curs nu corespunde sumei în lei.',
+    needs: 'documents',
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Cursuri valutare corecte pe facturi cumpărare' },
   },
   'CNT-005': {
     finds: 'Facturi în lei cu un curs valutar diferit de 1.',
+    needs: 'documents',
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Curs valutar corect pe facturi RON' },
   },
   'CNT-006': {
     finds: 'Linii de factură la care cantitatea înmulțită cu prețul nu dă valoarea.',
+    needs: 'documents',
     category: 'Conturi eronate',
     laws: sections,
     allClear: { title: 'Valori corecte pe facturi' },

@@ -56,6 +56,7 @@ export const invoiceTaxRules = rulesOf({
   },
   'CNT-018': {
     finds: 'Linii de factură pe conturi de venituri sau cheltuieli cu TaxCode 000000 (cod de taxă lipsă).',
+    needs: 'posted documents',
     category: 'TaxCode eronat',
     laws: sections,
     allClear: { title: 'TaxCode valid pe conturi venituri/cheltuieli (facturi)' },

@@ -23,6 +23,7 @@ const inactiveTaxpayers = link('https://www.anaf.ro/inactivi/', 'lista contribua
 export const anafSupplierRules = rulesOf({
   'ANAF-001': {
     finds: 'Furnizori declarați inactivi de ANAF la data tranzacției.',
+    needs: 'documents',
     category: 'Verificare ANAF',
     law: 'Cod Fiscal art.11 alin.12 - Contribuabili inactivi',
     tips: [
@@ -34,6 +35,7 @@ export const anafSupplierRules = rulesOf({
   },
   'ANAF-002': {
     finds: 'TVA dedusă de la furnizori care nu sunt înregistrați în scopuri de TVA.',
+    needs: 'documents',
     category: 'Verificare ANAF',
     law: 'Cod Fiscal art.297 - Dreptul de deducere a TVA',
     tips: [
@@ -44,6 +46,7 @@ export const anafSupplierRules = rulesOf({
   },
   'ANAF-003': {
     finds: 'Furnizori care aplică TVA la încasare.',
+    needs: 'documents',
     category: 'Verificare ANAF',
     status: 'info',
     law: 'Cod Fiscal art.282^2 - TVA la încasare',
@@ -54,6 +57,7 @@ export const anafSupplierRules = rulesOf({
   },
   'ANAF-004': {
     finds: 'Furnizori înscriși la plata defalcată a TVA.',
+    needs: 'documents',
     category: 'Verificare ANAF',
     status: 'info',
     law: 'OUG 23/2017 - Plata defalcată a TVA',
@@ -64,6 +68,7 @@ export const anafSupplierRules = rulesOf({
   },
   'ANAF-005': {
     finds: 'Furnizori pe care ANAF nu îi găsește după cod.',
+    needs: 'documents',
     category: 'Verificare ANAF',
     status: 'avertisment',
     law: 'Verificare manuală recomandată',
@@ -75,12 +80,14 @@ export const anafSupplierRules = rulesOf({
   },
   'ANAF-ERR': {
     finds: 'ANAF nu a putut fi întrebat despre furnizori.',
+    needs: 'documents',
     category: 'Verificare ANAF',
     status: 'avertisment',
     title: 'Eroare comunicare ANAF API',
   },
   'ANAF-SUM': {
     finds: 'Sumar al verificărilor furnizorilor la ANAF.',
+    needs: 'documents',
     category: 'Verificare ANAF',
     law: 'Cod Fiscal art.11',
   },

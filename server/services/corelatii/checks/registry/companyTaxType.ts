@@ -10,6 +10,7 @@ import { codeText, failureOf, referenceDate } from './partners.ts';
 export const companyTaxTypeRules = rulesOf({
   'TAXTYPE-001': {
     finds: 'Tipul de contribuabil din antetul fișierului nu este unul dintre cele standard.',
+    needs: 'books',
     category: 'Verificare ANAF',
     status: 'avertisment',
     law: 'OMFP 3189/2021 - SAF-T',
@@ -20,6 +21,7 @@ export const companyTaxTypeRules = rulesOf({
   },
   'TAXTYPE-002': {
     finds: 'CUI al firmei din antetul fișierului nu este găsit la ANAF.',
+    needs: 'books',
     category: 'Verificare ANAF',
     status: 'avertisment',
     tips: [
@@ -29,11 +31,13 @@ export const companyTaxTypeRules = rulesOf({
   },
   'TAXTYPE-003': {
     finds: 'Tipul de contribuabil din antet, comparat cu regimul de TVA de la ANAF.',
+    needs: 'books',
     category: 'Verificare ANAF',
     law: 'OMFP 3189/2021 - SAF-T',
   },
   'TAXTYPE-004': {
     finds: 'Tipul de contribuabil din antet nu corespunde regimului de TVA de la ANAF.',
+    needs: 'books',
     category: 'Verificare ANAF',
     law: 'OMFP 3189/2021 - SAF-T, Cod Fiscal art.316',
     tips: [
@@ -44,6 +48,7 @@ export const companyTaxTypeRules = rulesOf({
   },
   'TAXTYPE-ERR': {
     finds: 'ANAF nu a putut fi întrebat despre regimul de TVA al firmei.',
+    needs: 'books',
     category: 'Verificare ANAF',
     status: 'avertisment',
     title: 'Eroare la verificarea TaxType ANAF',

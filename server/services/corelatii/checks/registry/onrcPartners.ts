@@ -23,6 +23,7 @@ export const onrcPartnerRules = rulesOf({
   'ONRC-001': {
     finds:
       'Partener (client/furnizor) negăsit în baza ONRC — CUI nou neimportat, invalid sau persoană fizică.',
+    needs: 'books',
     category: 'Verificare ONRC',
     status: 'avertisment',
     law: 'Legea 26/1990 - Registrul Comerțului',
@@ -34,6 +35,7 @@ export const onrcPartnerRules = rulesOf({
   },
   'ONRC-002': {
     finds: 'Parteneri radiați, dizolvați sau în lichidare.',
+    needs: 'books',
     category: 'Verificare ONRC',
     law: 'Legea 31/1990 art.227-264 - Dizolvare și lichidare',
     tips: [
@@ -44,6 +46,7 @@ export const onrcPartnerRules = rulesOf({
   },
   'ONRC-002I': {
     finds: 'Parteneri în insolvență sau în reorganizare.',
+    needs: 'books',
     category: 'Verificare ONRC',
     status: 'avertisment',
     law: 'Legea nr. 85/2014 - Procedura insolvenței',
@@ -57,6 +60,7 @@ export const onrcPartnerRules = rulesOf({
   },
   'ONRC-003': {
     finds: 'Parteneri care nu sunt în funcțiune la registrul comerțului.',
+    needs: 'books',
     category: 'Verificare ONRC',
     status: 'avertisment',
     law: 'Legea 26/1990 - Registrul Comerțului',
@@ -67,12 +71,14 @@ export const onrcPartnerRules = rulesOf({
   },
   'ONRC-ERR': {
     finds: 'Eroare la interogarea bazei ONRC pentru un partener.',
+    needs: 'books',
     category: 'Verificare ONRC',
     status: 'avertisment',
     title: 'Eroare la interogarea bazei ONRC',
   },
   'ONRC-SUM': {
     finds: 'Sumar al verificărilor ONRC pe parteneri.',
+    needs: 'books',
     category: 'Verificare ONRC',
     law: 'Legea 26/1990 - Registrul Comerțului',
   },

@@ -23,6 +23,7 @@ import { codeText, failureOf, legalPartners, subjectOf, summarise } from './part
 export const relatedPartyRules = rulesOf({
   'AFIL-001': {
     finds: 'Tranzacții cu firme care au un administrator comun cu firma verificată.',
+    needs: 'documents',
     category: 'Părți afiliate (administrator comun)',
     status: 'avertisment',
     law: 'Cod Fiscal art.7 pct.26, art.19 alin.(7) - Persoane afiliate / preț de transfer',
@@ -38,18 +39,21 @@ export const relatedPartyRules = rulesOf({
   },
   'AFIL-ERR': {
     finds: 'Baza ONRC nu a putut fi întrebată despre administratori.',
+    needs: 'documents',
     category: 'Părți afiliate (administrator comun)',
     status: 'avertisment',
     title: 'Eroare la interogarea bazei ONRC',
   },
   'AFIL-OK': {
     finds: 'Nicio tranzacție cu firme care au un administrator comun.',
+    needs: 'documents',
     category: 'Părți afiliate (administrator comun)',
     title: 'Nicio tranzacție cu părți afiliate prin administrator comun',
     law: 'Cod Fiscal art.7 pct.26 - Persoane afiliate',
   },
   'AFIL-SUM': {
     finds: 'Sumar al căutării părților afiliate.',
+    needs: 'documents',
     category: 'Părți afiliate (administrator comun)',
     law: 'Cod Fiscal art.7 pct.26 - Persoane afiliate',
   },

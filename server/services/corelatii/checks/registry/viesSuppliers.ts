@@ -20,6 +20,7 @@ const viesPage = link('https://ec.europa.eu/taxation_customs/vies/', 'pagina VIE
 export const viesSupplierRules = rulesOf({
   'VIES-001': {
     finds: 'Furnizori din UE cu un cod de TVA care nu este valid în VIES.',
+    needs: 'documents',
     category: 'Verificare VIES',
     status: 'avertisment',
     law: 'Directiva 2006/112/CE - Art. 214-215',
@@ -31,6 +32,7 @@ export const viesSupplierRules = rulesOf({
   },
   'VIES-002': {
     finds: 'TVA dedusă de la furnizori din UE cu un cod care nu este valid în VIES.',
+    needs: 'documents',
     category: 'Verificare VIES',
     law: 'Directiva 2006/112/CE - Art. 214-215',
     tips: [
@@ -41,6 +43,7 @@ export const viesSupplierRules = rulesOf({
   },
   'VIES-003': {
     finds: 'Furnizori din UE care au în VIES alt nume decât în fișier.',
+    needs: 'documents',
     category: 'Verificare VIES',
     status: 'info',
     tips: [
@@ -50,12 +53,14 @@ export const viesSupplierRules = rulesOf({
   },
   'VIES-ERR': {
     finds: 'VIES nu a putut fi întrebat despre furnizorii din UE.',
+    needs: 'documents',
     category: 'Verificare VIES',
     status: 'avertisment',
     title: 'Eroare la verificarea VIES',
   },
   'VIES-SUM': {
     finds: 'Sumar al verificărilor furnizorilor din UE la VIES.',
+    needs: 'documents',
     category: 'Verificare VIES',
     law: 'Directiva 2006/112/CE',
   },

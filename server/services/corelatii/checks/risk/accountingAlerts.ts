@@ -16,7 +16,7 @@ import { isNonOnrcRequiredEntity } from '../registry/registeredElsewhere.ts';
 import { accountSums, common, periodOf, type AccountSums, type Period } from '../figures.ts';
 
 const alert = {
-  needs: 'all sections',
+  needs: 'whole ledger',
   category: 'Alerte',
   status: 'avertisment',
   law: 'OMFP 1802/2014',

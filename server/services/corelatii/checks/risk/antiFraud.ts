@@ -6,7 +6,7 @@ import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
 import { verifyDividendTax } from './dividendTax.ts';
 import { ifItIsPaid, paysProfitTax, sponsorshipLimit } from './profitTax.ts';
 
-const ofWhole = { needs: 'all sections' } as const;
+const ofWhole = { needs: 'whole ledger' } as const;
 const antiFraud = { ...ofWhole, category: 'Alerte antifrauda', status: 'avertisment' } as const;
 const fraudAnalysis = 'Analiză risc antifrauda';
 

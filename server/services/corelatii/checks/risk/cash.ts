@@ -21,14 +21,14 @@ const { cashDesk, cashPerPartner } = legalLimits;
 export const cashRules = rulesOf({
   'CSZ-001': {
     finds: 'Zile în care casa are sold negativ.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Sold casă zilnic',
     law: 'Decretul 209/1976 - Regulamentul operațiunilor de casă',
     allClear: { law: 'Decretul 209/1976' },
   },
   'CSZ-002': {
     finds: 'Zile în care soldul casei trece de plafonul legal și nu este depus la bancă.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Sold casă zilnic',
     status: 'avertisment',
     law: cashDesk.law,

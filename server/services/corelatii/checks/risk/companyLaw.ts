@@ -3,7 +3,7 @@ import { round2 } from '../../../../utils/money.ts';
 import { counted, figure, markup, htmlList, report, rulesOf, startsWithAny, type Run } from '../shared.ts';
 import type { AccountSums, Period } from '../figures.ts';
 
-const companyLaw = { needs: 'all sections', category: 'Alerte Legea 31/1990' } as const;
+const companyLaw = { needs: 'whole ledger', category: 'Alerte Legea 31/1990' } as const;
 
 export const companyLawRules = rulesOf({
   'AFR-010': {
@@ -21,7 +21,7 @@ export const companyLawRules = rulesOf({
   },
   'AFR-015': {
     finds: 'Capital social sub minimul cerut pentru cifra de afaceri a firmei.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Alerte',
     status: 'avertisment',
     law: `${legalLimits.shareCapital.law} — Capital social minim SRL`,

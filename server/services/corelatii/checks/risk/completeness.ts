@@ -4,7 +4,7 @@ import { counted, figure, hasBalance, markup, percent, report, rulesOf, type Run
 import { periodOf, resultTurnover } from '../figures.ts';
 
 const complete = {
-  needs: 'all sections',
+  needs: 'whole ledger',
   category: 'Completitudine contabilitate',
   status: 'avertisment',
 } as const;

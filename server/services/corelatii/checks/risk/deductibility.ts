@@ -5,7 +5,7 @@ import { periodOf, resultTurnover, untilYearEnds, type Period } from '../figures
 import { ifItIsPaid, paysProfitTax, sponsorshipLimit } from './profitTax.ts';
 
 const { protocol, sponsorship } = legalLimits;
-const limited = { needs: 'all sections', category: 'Cheltuieli deductibilitate limitată' } as const;
+const limited = { needs: 'whole ledger', category: 'Cheltuieli deductibilitate limitată' } as const;
 
 export const deductibilityRules = rulesOf({
   'CDL-001': {

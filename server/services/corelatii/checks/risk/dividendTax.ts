@@ -18,7 +18,7 @@ const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
 export const dividendTaxRules = rulesOf({
   'AFR-014': {
     finds: 'Posibilă neconcordanță la impozitul pe dividende.',
-    needs: 'all sections',
+    needs: 'whole ledger',
     category: 'Alerte fiscale',
     law,
   },

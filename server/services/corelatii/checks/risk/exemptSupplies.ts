@@ -15,6 +15,7 @@ import {
 export const exemptSupplyRules = rulesOf({
   'VCL-001': {
     finds: 'Livrări intracomunitare scutite către clienți cu un cod de TVA invalid în VIES.',
+    needs: 'documents',
     category: 'Verificare VIES',
     status: 'avertisment',
     law: 'Cod Fiscal art.294 alin.(1) lit.a); Directiva 2006/112/CE art.138',

@@ -23,7 +23,7 @@ const concentration = {
   inLei: false,
   law: 'Analiză risc comercial',
 } as const;
-const balances = { category: 'Solduri parteneri', status: 'avertisment' } as const;
+const balances = { needs: 'balances', category: 'Solduri parteneri', status: 'avertisment' } as const;
 
 export const partnerRiskRules = rulesOf({
   'CNP-001': {

@@ -18,7 +18,7 @@ import {
 } from '../shared.ts';
 import { entriesNaming, invoiceKey, linesOfEntries, mostEntries, type JournalLine } from './entriesNaming.ts';
 
-const round = { category: 'Analiză sume rotunde', status: 'avertisment' } as const;
+const round = { needs: 'documents', category: 'Analiză sume rotunde', status: 'avertisment' } as const;
 
 export const roundAmountRules = rulesOf({
   'SRD-001': {

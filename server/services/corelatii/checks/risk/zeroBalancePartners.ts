@@ -5,6 +5,7 @@ import { counted, markup, optional, report, rulesOf, type Run } from '../shared.
 export const zeroBalanceRules = rulesOf({
   'PSZ-001': {
     finds: 'Parteneri care trebuiau să se închidă pe zero și au rămas cu sold.',
+    needs: 'balances',
     category: 'Parteneri cu sold zero',
     status: 'avertisment',
     law: 'Regulă definită de utilizator — decontare procesatori de plăți',
