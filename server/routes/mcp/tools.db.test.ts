@@ -129,8 +129,10 @@ test('the figures are those of the books', async () => {
     cheltuieli: { vechi: before.expenses, nou: now.expenses },
     profit: { vechi: before.result, nou: now.result },
   });
-  // The import stored last is that of August.
-  const vat = await ask('tva_sumar', { cui });
+  // The import stored last is that of August; the latest month is September.
+  const latest = await ask('tva_sumar', { cui });
+  expect(latest.rulaje).toMatchObject({ tva_colectat_4427: now.vat.collected });
+  const vat = await ask('tva_sumar', { cui, luna: '2025-08' });
   expect(vat.rulaje).toMatchObject({
     tva_colectat_4427: before.vat.collected,
     tva_deductibil_4426: before.vat.deductible,
@@ -138,13 +140,13 @@ test('the figures are those of the books', async () => {
   expect(vat.estimare).toEqual({ tva_de_plata: before.vat.due });
 
   const account = before.accounts['5121'];
-  expect(await ask('fisa_cont', { cui, cont: '5121' })).toMatchObject({
+  expect(await ask('fisa_cont', { cui, cont: '5121', luna: '2025-08' })).toMatchObject({
     sold_initial: { debit: account?.opening, credit: 0 },
     rulaje: { debit: account?.debit, credit: account?.credit },
     sold_final: { debit: account?.closing, credit: 0 },
   });
   const { parteneri } = await ask('solduri_parteneri', { cui, tip: 'furnizori', limita: 1 });
-  const owed = Object.entries(before.partners['401'] ?? {}).sort(([, a], [, b]) => a - b)[0];
+  const owed = Object.entries(now.partners['401'] ?? {}).sort(([, a], [, b]) => a - b)[0];
   expect(parteneri).toMatchObject([{ nume: owed?.[0], sold: -(owed?.[1] ?? 0) }]);
 });
 
@@ -161,7 +163,7 @@ test('notes are filtered in the summary, too, and each has its own lines', async
 });
 
 test('money comes from the journal where payments name the partner alone, and transfers are none', async () => {
-  const { pe_luni, pe_conturi_trezorerie } = await ask('plati_incasari', { cui });
+  const { pe_luni, pe_conturi_trezorerie } = await ask('plati_incasari', { cui, luna: '2025-08' });
   const [month] = pe_luni as { luna: string; incasari: number; plati: number }[];
   expect(month).toMatchObject({ luna: '2025-08', incasari: expect.any(Number) });
   expect(month?.plati).toBeGreaterThan(0);

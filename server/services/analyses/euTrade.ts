@@ -100,7 +100,8 @@ function quarterOf(trim: unknown, an: unknown): { trimestru: number; an: number 
   const last = Math.floor((month - 1) / 3);
   const named = [1, 2, 3, 4].find((quarter) => String(quarter) === String(trim).trim());
   const namedYear = /^\d{4}$/.test(String(an)) ? Number(an) : null;
-  return { trimestru: named ?? (last || 4), an: namedYear ?? (last ? year : year - 1) };
+  const trimestru = named ?? (last || 4);
+  return { trimestru, an: namedYear ?? (trimestru <= last ? year : year - 1) };
 }
 
 interface EuInvoice {

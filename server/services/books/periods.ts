@@ -97,6 +97,35 @@ export function periodWith(periods: FirmPeriod[], month: string): FirmPeriod | u
   return periods.find(({ months }) => months.includes(month));
 }
 
+/** Where a user is led first: the latest one whose first checks have ended. */
+export function latestPeriod(periods: readonly FirmPeriod[]): FirmPeriod | undefined {
+  return periods.findLast(({ imports: [file] }) => isChecked(file));
+}
+
+/** From one month to another, "YYYY-MM", both included: the periods that hold some of it, and the months that none holds. */
+export function periodsBetween(
+  periods: readonly FirmPeriod[],
+  first: string,
+  last: string,
+): { held: FirmPeriod[]; missing: string[] } {
+  const held = periods.filter(({ months }) => months.some((month) => first <= month && month <= last));
+  const missing: string[] = [];
+  for (let month = first; month <= last; month = monthAfter(month)) {
+    if (!held.some(({ months }) => months.includes(month))) missing.push(month);
+  }
+  return { held, missing };
+}
+
+/** An import with the other segments of its file; one that a later file has replaced stands for itself. */
+export async function periodOfImport(file: ImportRow): Promise<FirmPeriod> {
+  const own = importAsPeriod(file);
+  if (isWhole(file)) return own;
+  const isSegment = (other: ImportRow) =>
+    other.total_segments === file.total_segments && monthsOf(other).join() === own.months.join();
+  const [whole] = await periodsBeside(file, isSegment);
+  return whole?.imports.some(({ id }) => id === file.id) ? whole : own;
+}
+
 /** What an import covers by itself, whatever else there is of its company. */
 export function importAsPeriod(file: ImportRow): FirmPeriod {
   return periodFrom([file]);

@@ -13,7 +13,9 @@ import { escHtml } from '../../../utils/html.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { generateInvoicePdf, loadInvoiceDetail } from '../../efactura/invoicePdf.ts';
 import { takeRoom } from '../../firms/reportMail.ts';
+import { lacksOfArchive } from './archive.ts';
 import {
+  listed,
   monthPattern,
   num,
   omittedOf,
@@ -57,8 +59,12 @@ export const facturiSpv = tool({
       `SELECT currency AS unit, COUNT(*) AS invoices, SUM(total) AS amount ${found} GROUP BY currency`,
       values,
     );
+    // An archive that holds no invoice of a month may never have covered it.
+    const lacks = luna ? await lacksOfArchive(userId, firm || null, luna) : [];
+    const lack = firm && lacks[0] ? { avertisment: lacks[0].why } : {};
     if (sums.length === 0) {
-      return 'Nicio factură găsită (firma trebuie să fie conectată la e-Factura în aplicație).';
+      const nothing = 'Nicio factură găsită (firma trebuie să fie conectată la e-Factura în aplicație).';
+      return [nothing, ...lacks.slice(0, 10).map(({ cui: code, why }) => `CUI ${code}: ${why}`)].join('\n');
     }
     const rows = await db.all<EfacturaRow>(
       `SELECT id, cif, directie, invoice_number, issue_date, partner_name, partner_cif, total_fara_tva,
@@ -88,6 +94,14 @@ export const facturiSpv = tool({
         moneda: row.currency || 'RON',
       })),
       ...omittedOf('facturi_omise', count - rows.length),
+      ...lack,
+      ...(!firm &&
+        lacks.length > 0 &&
+        listed(
+          'firme_cu_arhiva_incompleta',
+          lacks.map(({ cui: code }) => code),
+          50,
+        )),
     };
   },
 });

@@ -7,13 +7,29 @@ import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { computeStatisticaUe } from '../../analyses/euTrade.ts';
 import { computeProductAnalysis } from '../../analyses/products/index.ts';
-import { openBooks } from '../../books/index.ts';
+import {
+  companiesOf,
+  importAsPeriod,
+  latestPeriod,
+  periodsBetween,
+  periodsOf,
+  type FirmPeriod,
+} from '../../books/index.ts';
 import { sortedByName } from '../../books/views/order.ts';
 import { plainDetails } from '../../corelatii/resultGroups.ts';
 import { resultCounts, resultRows } from '../../corelatii/resultViews.ts';
 import { listWatched } from '../../monitoring/watchlist.ts';
-import { headOf, rezolvaImport, storedImports } from './imports.ts';
-import { accountPrefix, owedByPartners } from './ledger.ts';
+import {
+  declarationOf,
+  findingsOf,
+  headOf,
+  lackingMonths,
+  loadedOf,
+  periodsWithin,
+  rezolvaImport,
+  storedImports,
+} from './imports.ts';
+import { accountPrefix, accountsOf, owedByPartners } from './ledger.ts';
 import {
   flag,
   listed,
@@ -47,36 +63,36 @@ export const listaFirme = tool({
         ? 'Utilizatorul nu are nicio declarație SAF-T încărcată.'
         : 'Firma acestei chei de acces nu are nicio declarație SAF-T încărcată.';
     }
-    const firms = [...groupedBy(files, ({ cui }) => cui).values()].reverse();
-    const newest = firms.sort((a, b) => (b.at(-1)?.id ?? 0) - (a.at(-1)?.id ?? 0));
+    const periodsByCode = new Map((await companiesOf(userId)).map(({ cui, periods }) => [cui, periods]));
+    const firms = [...groupedBy(files, ({ cui }) => cuiCanonic(cui))];
+    const newest = firms.sort(([, a], [, b]) => (b.at(-1)?.id ?? 0) - (a.at(-1)?.id ?? 0));
     // The reply is a list of firms, so what it lacks stands in a last entry.
     const more = newest.length - mostFirms;
-    return [...newest.slice(0, mostFirms).map(firmEntry), ...(more > 0 ? [{ firme_omise: more }] : [])];
+    const entries = newest
+      .slice(0, mostFirms)
+      .map(([code, ofFirm]) => firmEntry(ofFirm, periodsByCode.get(code) ?? []));
+    return [...entries, ...(more > 0 ? [{ firme_omise: more }] : [])];
   },
 });
 
 const mostFirms = 100;
 
-function firmEntry(files: ImportRow[]) {
-  const latest = files.at(-1);
+function firmEntry(files: ImportRow[], periods: FirmPeriod[]) {
+  // Files that name no period make none: of those the one that was stored last counts.
+  const latest = latestPeriod(periods) ?? files.slice(-1).map(importAsPeriod)[0];
   const start = (file: ImportRow) => (file.period_start_year ?? 0) * 12 + (file.period_start ?? 0);
   const end = (file: ImportRow) => (file.period_end_year ?? 0) * 12 + (file.period_end ?? 0);
   const first = files.reduce((one, other) => (start(other) < start(one) ? other : one));
   const last = files.reduce((one, other) => (end(other) > end(one) ? other : one));
   return {
-    cui: latest?.cui,
+    cui: latest?.imports[0].cui,
     denumire: files
       .map(({ company_name }) => company_name ?? '')
       .sort()
       .at(-1),
     declaratii: files.length,
     perioade: `${first.perioada || '?'} … ${last.perioada || '?'}`,
-    ultima_declaratie: {
-      import_id: latest?.id,
-      erori: latest?.errors_count ?? 0,
-      avertismente: latest?.warnings_count ?? 0,
-      ok: latest?.ok_count ?? 0,
-    },
+    ultima_declaratie: latest && { ...declarationOf(latest), ...findingsOf(latest) },
   };
 }
 
@@ -91,20 +107,26 @@ export const verificariFirma = tool({
     limita: optional(whole('Câte rezultate (implicit 50)', 1, 200)),
   },
   run: async ({ status, limita: limit = 50, ...wanted }, caller) => {
-    const file = await rezolvaImport(caller, wanted, { checked: true });
+    const period = await rezolvaImport(caller, wanted, { checked: true });
     const filters = {
       categorie: '',
       status: status === 'eroare' || status === 'avertisment' ? status : '',
       page: 1,
       limit,
     };
-    const { counts } = await resultCounts(file.id, filters);
+    const counts = { total: 0, eroare: 0, avertisment: 0, ok: 0 };
     const results: StoredResult[] = [];
+    for (const { id } of period.imports) {
+      const own = (await resultCounts(id, filters)).counts;
+      for (const kind of ['total', 'eroare', 'avertisment', 'ok'] as const) counts[kind] += own[kind];
+      for await (const rows of resultRows(id, filters)) results.push(...rows);
+    }
     // Errors come first and warnings next, so leaving out the others shortens nothing.
-    for await (const rows of resultRows(file.id, filters)) results.push(...rows);
-    const shown = status
-      ? results
-      : results.filter((result) => result.status === 'eroare' || result.status === 'avertisment');
+    const rank = ({ status: own }: StoredResult) => (own === 'eroare' ? 0 : own === 'avertisment' ? 1 : 2);
+    const shown = results
+      .sort((a, b) => rank(a) - rank(b))
+      .slice(0, limit)
+      .filter((result) => status || rank(result) < 2);
     const matching = {
       eroare: counts.eroare,
       avertisment: counts.avertisment,
@@ -112,7 +134,7 @@ export const verificariFirma = tool({
       problems: counts.eroare + counts.avertisment,
     }[status ?? 'problems'];
     return {
-      ...headOf(file),
+      ...headOf(period),
       total: { erori: counts.eroare, avertismente: counts.avertisment, ok: counts.ok },
       rezultate: shown.map((result) => ({
         cod: result.cod_regula,
@@ -141,11 +163,18 @@ export const analizaProduse = tool({
     pana_la: optional(text('Luna de sfârșit, format YYYY-MM', monthPattern)),
     top: optional(whole('Câte produse/parteneri per listă (implicit 10)', 1, 50)),
   },
-  run: async ({ cui, de_la: from, pana_la: to, top = 10 }, { userId }) => {
+  run: async ({ cui, de_la: from = '', pana_la: to = '', top = 10 }, { userId }) => {
     const analysis = await computeProductAnalysis(userId, cui.trim(), { from, to });
     const { months, totals, partners, alerts, oportunitati } = analysis;
+    const periods = await periodsOf(userId, cui);
+    const { held, missing } = periodsWithin(periods, from, to);
     if (months.length === 0) {
-      throw new Refusal(404, 'Firma nu are facturi cu linii în declarațiile încărcate (sau CUI greșit).');
+      throw new Refusal(
+        404,
+        periods.length > 0 && held.length === 0
+          ? `Nicio declarație încărcată nu cuprinde aceste luni. ${loadedOf(periods)}`
+          : 'Firma nu are facturi cu linii în declarațiile încărcate (sau CUI greșit).',
+      );
     }
     const products = (list: typeof analysis.topPurchases) =>
       list.slice(0, top).map(({ name, amount, qty, avgPrice, partnersCount }) => ({
@@ -166,6 +195,7 @@ export const analizaProduse = tool({
       firma: analysis.company_name,
       cui: analysis.cui,
       luni: months,
+      ...lackingMonths(missing),
       total_vanzari: num(totals.sales),
       total_achizitii: num(totals.purchases),
       top_vandute: products(analysis.topSales),
@@ -261,6 +291,8 @@ export const statisticaUe = tool({
   },
   run: async ({ cui, trimestru, an }, { userId }) => {
     const statistics = await computeStatisticaUe(userId, cui.trim(), trimestru, an);
+    const [first = '', , last = ''] = statistics.months.map(({ month }) => month);
+    const { missing } = periodsBetween(await periodsOf(userId, cui), first, last);
     const months = statistics.months
       .filter(({ rows }) => rows.length > 0)
       .map(({ month, rows, totals }) => ({
@@ -287,10 +319,18 @@ export const statisticaUe = tool({
       declaratii: statistics.imports,
       total_vanzari_ue: num(statistics.grandTotals.sales),
       total_achizitii_ue: num(statistics.grandTotals.purchases),
-      luni: months.length > 0 ? months : 'Nicio operațiune intracomunitară în trimestrul selectat.',
+      ...lackingMonths(missing),
+      luni: months.length > 0 ? months : noUnionTrade(missing.length),
     };
   },
 });
+
+function noUnionTrade(unknownMonths: number): string {
+  if (unknownMonths === 0) return 'Nicio operațiune intracomunitară în trimestrul selectat.';
+  return unknownMonths === 3
+    ? 'Nu se știe: nicio declarație încărcată nu cuprinde acest trimestru.'
+    : 'Nicio operațiune intracomunitară în lunile declarate; despre celelalte luni ale trimestrului nu se știe nimic.';
+}
 
 export const balantaFirma = tool({
   name: 'balanta_firma',
@@ -303,9 +343,9 @@ export const balantaFirma = tool({
     limita: optional(whole('Câte conturi (implicit 100)', 1, 300)),
   },
   run: async ({ cont = '', limita = 100, ...wanted }, caller) => {
-    const file = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted);
     const prefix = accountPrefix(cont);
-    const accounts = (await openBooks(file.id).chartOfAccounts())
+    const accounts = (await accountsOf(period))
       .filter(({ account_id }) => account_id.startsWith(prefix))
       .sort((a, b) => (a.account_id < b.account_id ? -1 : a.account_id > b.account_id ? 1 : 0));
     const rows = withShownTexts(accounts.slice(0, limita), 'description').map((account) => ({
@@ -317,7 +357,7 @@ export const balantaFirma = tool({
       sf_credit: num(account.sfc),
     }));
     return {
-      ...headOf(file),
+      ...headOf(period),
       conturi_returnate: rows.length,
       conturi: rows,
       ...omittedOf('conturi_omise', accounts.length - rows.length),
@@ -337,16 +377,16 @@ export const solduriParteneri = tool({
   },
   run: async ({ cui, tip, limita = 20 }, caller: Caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';
-    const file = await rezolvaImport(caller, { cui }, { missing });
-    const partners = await owedByPartners(openBooks(file.id), tip);
+    const period = await rezolvaImport(caller, { cui }, { missing });
+    const partners = await owedByPartners(period, tip);
     const shown = partners.slice(0, limita);
     return {
-      firma: file.company_name,
-      perioada: file.perioada,
+      ...headOf(period),
       tip:
         tip === 'clienti'
           ? 'creanțe de încasat de la clienți (sold final debitor)'
           : 'datorii de plătit către furnizori (sold final creditor)',
+      total: num(partners.reduce((sum, { balance }) => sum + balance, 0)),
       total_top: num(shown.reduce((sum, { balance }) => sum + balance, 0)),
       parteneri: shown.map(({ name, cui, balance }) => ({ nume: name, cui, sold: num(balance) })),
       ...omittedOf('parteneri_omisi', partners.length - shown.length),

@@ -1,11 +1,118 @@
+import { isDate } from '../../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { getDatabase } from '../../../config/database.ts';
+import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { hasLedger, isChecked } from '../../books/index.ts';
+import {
+  hasLedger,
+  importAsPeriod,
+  isChecked,
+  latestPeriod,
+  periodOfImport,
+  periodsBetween,
+  periodsOf,
+  periodWith,
+  type FirmPeriod,
+} from '../../books/index.ts';
 import { findImport, isKept, isStored, wholeImport } from '../../books/views/record.ts';
 import { requireFirm, type Caller } from './caller.ts';
+import { listed, omittedOf } from './tool.ts';
+
+/** What a tool is told to read: of a firm one import, one month ("YYYY-MM"), or neither. */
+export interface Wanted {
+  cui: string;
+  import_id?: number | undefined;
+  luna?: string | undefined;
+}
+
+interface Options {
+  /** Refuses while the first checks run. */
+  checked?: boolean;
+  missing?: string;
+}
+
+const unknown = 'Firma sau declarația nu există pentru acest utilizator.';
+
+/**
+ * What a tool reads: the period of the import or of the month that is named, else the firm's latest, always with all
+ * segments of its file.
+ */
+export async function rezolvaImport(
+  caller: Caller,
+  { cui, import_id, luna }: Wanted,
+  { checked = false, missing = unknown }: Options = {},
+): Promise<FirmPeriod> {
+  const period =
+    import_id === undefined
+      ? await periodOfFirm(caller, cui, luna, missing)
+      : await namedPeriod(caller, import_id, luna, missing);
+  for (const { id } of period.imports) await wholeImport(id, { checked });
+  return period;
+}
+
+async function namedPeriod(caller: Caller, importId: number, luna: string | undefined, missing: string) {
+  const named = await findImport(importId);
+  if (named?.user_id !== caller.userId || !isWithin(caller, named)) throw new Refusal(404, missing);
+  const period = await periodOfImport(named);
+  if (luna && period.months.length > 0 && !period.months.includes(luna)) {
+    throw new Refusal(
+      400,
+      `Declarația ${importId} este pentru ${named.perioada}, nu pentru ${luna}. Trimite doar import_id sau doar luna.`,
+    );
+  }
+  return period;
+}
+
+async function periodOfFirm({ userId }: Caller, cui: string, luna: string | undefined, missing: string) {
+  const periods = await periodsOf(userId, cui);
+  const found = luna ? periodWith(periods, luna) : (latestPeriod(periods) ?? periods.at(-1));
+  if (found) return found;
+  if (luna && periods.length > 0) {
+    throw new Refusal(404, `Nicio declarație încărcată nu cuprinde luna ${luna}. ${loadedOf(periods)}`);
+  }
+  // Files that name no period, and those of assets and stocks, which have no ledger.
+  const files = await importsOfFirm(userId, cui);
+  const latest =
+    files.findLast((file) => hasLedger(file) && isChecked(file)) ?? files.findLast(hasLedger) ?? files.at(-1);
+  if (!latest) throw new Refusal(404, missing);
+  return importAsPeriod(latest);
+}
+
+/**
+ * All periods that the days touch, and the months of which there is none. A side that is left open reaches to the
+ * firm's first or latest period. Without days, or where an import or a month is named, it is the one of `rezolvaImport`.
+ */
+export async function periodsTouched(
+  caller: Caller,
+  wanted: Wanted,
+  { from, to }: { from: string; to: string },
+): Promise<{ periods: FirmPeriod[]; missing: string[] }> {
+  for (const day of [from, to]) {
+    if (day && (!isDate(day) || day >= '2100')) throw new Refusal(400, `Data ${day} nu există.`);
+  }
+  const isNamed = wanted.import_id !== undefined || wanted.luna !== undefined;
+  const all = isNamed || (from === '' && to === '') ? [] : await periodsOf(caller.userId, wanted.cui);
+  if (all.length === 0) return { periods: [await rezolvaImport(caller, wanted)], missing: [] };
+  const { held, missing } = periodsWithin(all, from.slice(0, 7), to.slice(0, 7));
+  return { periods: held, missing };
+}
+
+/** As `periodsBetween`; a side that is left open ("") reaches to the first or the latest of them. */
+export function periodsWithin(periods: readonly FirmPeriod[], from: string, to: string) {
+  const [earliest = '', latest = ''] = [periods[0]?.months[0], periods.at(-1)?.months.at(-1)];
+  const first = from || (to && to < earliest ? to : earliest);
+  return periodsBetween(periods, first, to || (first > latest ? first : latest));
+}
+
+/** "Luni încărcate: …", for replies that have nothing to tell of the month that was asked for. */
+export function loadedOf(periods: readonly FirmPeriod[]): string {
+  const [first, last] = [periods[0]?.months[0], periods.at(-1)?.months.at(-1)];
+  const { missing } = periodsBetween(periods, first ?? '', last ?? '');
+  const gaps = missing.length > 0 ? `, fără ${missing.join(', ')}` : '';
+  return `Luni încărcate: ${first === last ? first : `${first} … ${last}`}${gaps}.`;
+}
 
 /** All imports of a user whose file can be read whole, in the order in which they were stored. */
 export async function storedImports(userId: number): Promise<ImportRow[]> {
@@ -22,27 +129,6 @@ export async function importsOfFirm(userId: number, cui: string): Promise<Import
   return (await storedImports(userId)).filter((file) => cuiCanonic(file.cui) === code);
 }
 
-/**
- * The import that a tool reads: the one that is named, or the one of the firm that was stored last. Files of assets and
- * stocks, which have no ledger, and those whose first checks still run are left to whoever names them.
- */
-export async function rezolvaImport(
-  caller: Caller,
-  { cui, import_id }: { cui: string; import_id?: number | undefined },
-  { checked = false, missing = 'Firma sau declarația nu există pentru acest utilizator.' } = {},
-): Promise<ImportRow> {
-  if (import_id !== undefined) {
-    const named = await findImport(import_id);
-    if (named?.user_id !== caller.userId || !isWithin(caller, named)) throw new Refusal(404, missing);
-    return wholeImport(import_id, { checked });
-  }
-  const files = await importsOfFirm(caller.userId, cui);
-  const latest =
-    files.findLast((file) => hasLedger(file) && isChecked(file)) ?? files.findLast(hasLedger) ?? files.at(-1);
-  if (!latest) throw new Refusal(404, missing);
-  return wholeImport(latest.id, { checked });
-}
-
 /** An import of another firm of the account is none for a client's key. */
 function isWithin(caller: Caller, { cui }: ImportRow): boolean {
   try {
@@ -53,9 +139,35 @@ function isWithin(caller: Caller, { cui }: ImportRow): boolean {
   }
 }
 
-/** How every reply about one import begins. */
-export const headOf = ({ company_name: firma, perioada, id: import_id }: ImportRow) => ({
-  firma,
-  perioada,
-  import_id,
+/** How every reply about one period begins. */
+export const headOf = (period: FirmPeriod) => ({
+  firma: period.imports[0].company_name,
+  ...declarationOf(period),
 });
+
+/** Which declaration was read; of a file in segments the first one, and how many were never sent. */
+export function declarationOf({ imports }: FirmPeriod) {
+  const [{ perioada, id: import_id, total_segments }] = imports;
+  return { perioada, import_id, ...omittedOf('segmente_lipsa', (total_segments ?? 1) - imports.length) };
+}
+
+/** How many findings a period has. */
+export const findingsOf = ({ imports }: FirmPeriod) => ({
+  erori: sumOf(imports, 'errors_count'),
+  avertismente: sumOf(imports, 'warnings_count'),
+  ok: sumOf(imports, 'ok_count'),
+});
+
+/** How one about several begins, with the months that were asked for and are missing. */
+export function headOfAll(periods: readonly FirmPeriod[], missing: readonly string[]) {
+  const [first, ...others] = periods;
+  return {
+    firma: first?.imports[0].company_name,
+    ...(first && others.length === 0 ? declarationOf(first) : { declaratii: periods.map(declarationOf) }),
+    ...lackingMonths(missing),
+  };
+}
+
+/** Of what is missing nobody may say that there was nothing. */
+export const lackingMonths = (missing: readonly string[]) =>
+  missing.length > 0 ? listed('luni_fara_declaratie', missing, 24) : {};

@@ -6,10 +6,10 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
-import { addBalances, openBooks } from '../../books/index.ts';
+import { addBalances, addTurnover, openBooks } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
-import { headOf, rezolvaImport } from './imports.ts';
-import { accountPrefix } from './ledger.ts';
+import { headOf, headOfAll, periodsTouched, rezolvaImport } from './imports.ts';
+import { accountPrefix, accountsOf } from './ledger.ts';
 import { dayPattern, flag, num, ofImport, omittedOf, optional, text, tool, whole } from './tool.ts';
 
 /** The journal of one import, and what it says of an account. */
@@ -30,13 +30,22 @@ export const noteContabile = tool({
     sumar: optional(flag('true (implicit) = doar totaluri; false = lista notelor')),
   },
   run: async ({ cont = '', de_la = '', pana_la = '', limita = 20, sumar = true, ...wanted }, caller) => {
-    const file = await rezolvaImport(caller, wanted);
+    const { periods, missing } = await periodsTouched(caller, wanted, { from: de_la, to: pana_la });
+    const files = periods.flatMap(({ imports }) => imports);
     const filters = [accountPrefix(cont), de_la, pana_la] as const;
-    const head = headOf(file);
+    const head = headOfAll(periods, missing);
+    const none = () => [noNotes, ...(missing.length > 0 ? [unknownMonths(missing)] : [])].join(' ');
     if (!sumar) {
-      const { count, first } = await notesOf(file.id, ...filters);
-      if (count === 0) return noNotes;
-      const listed = await readNotes(first.slice(0, limita));
+      const found = { count: 0, notes: [] as Note[] };
+      for (const { id } of files) {
+        const { count, first } = await notesOf(id, ...filters);
+        found.count += count;
+        found.notes.push(...first);
+      }
+      const { count, notes } = found;
+      if (count === 0) return none();
+      notes.sort((a, b) => (a.day < b.day ? -1 : a.day > b.day ? 1 : 0));
+      const listed = await readNotes(notes.slice(0, limita).map(({ id }) => id));
       return {
         ...head,
         note_returnate: listed.length,
@@ -44,11 +53,15 @@ export const noteContabile = tool({
         ...omittedOf('note_omise', count - listed.length),
       };
     }
-    const journals = [...(await journalsOf(file.id, ...filters))].sort(([, a], [, b]) => b.notes - a.notes);
-    if (journals.length === 0) return noNotes;
+    const sums = new Map<string, JournalSums>();
+    for (const { id } of files) {
+      for (const [journal, own] of await journalsOf(id, ...filters)) addSums(sums, journal, own);
+    }
+    if (sums.size === 0) return none();
+    const journals = [...sums].sort(([, a], [, b]) => b.notes - a.notes);
     const largest = journals.slice(0, 15);
     const names = await journalNames(
-      file.id,
+      files.map(({ id }) => id),
       largest.map(([journal]) => journal),
     );
     const all = journals.map(([, sums]) => sums);
@@ -69,13 +82,15 @@ export const noteContabile = tool({
 });
 
 const noNotes = 'Nicio notă contabilă pe filtrele date.';
+const unknownMonths = (missing: readonly string[]) =>
+  `Nu se știe ce note s-au făcut în ${missing.slice(0, 24).join(', ')}: pentru aceste luni nu există nicio declarație încărcată.`;
 
 interface Note {
   id: number;
   day: string;
 }
 
-/** How many there are, and the ids of the first by date, then as the file has them. "" filters nothing. */
+/** How many there are, and the first by date, then as the file has them. "" filters nothing. */
 const notesOf = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
   const books = openBooks(importId);
   const touching = prefix === '' ? null : new Set<number>();
@@ -92,7 +107,7 @@ const notesOf = keptOfImports(20, async (importId, prefix: string, from: string,
   }
   let count = 0;
   // Within a day they come in file order.
-  const days = new Map<string, number[]>();
+  const days = new Map<string, Note[]>();
   for await (const rows of books.slices<Note>({
     select: "line.id, SUBSTR(COALESCE(line.transaction_date, ''), 1, 10) AS day",
     from: 'tranzactii',
@@ -102,8 +117,8 @@ const notesOf = keptOfImports(20, async (importId, prefix: string, from: string,
       if (!isWanted || (touching && !touching.has(note.id))) continue;
       count += 1;
       const ofDay = days.get(note.day);
-      if (!ofDay) days.set(note.day, [note.id]);
-      else if (ofDay.length < mostNotes) ofDay.push(note.id);
+      if (!ofDay) days.set(note.day, [note]);
+      else if (ofDay.length < mostNotes) ofDay.push(note);
     }
   }
   const inOrder = [...days].sort(([a], [b]) => (a < b ? -1 : 1)).flatMap(([, notes]) => notes);
@@ -133,15 +148,17 @@ const journalsOf = keptOfImports(20, async (importId, prefix: string, from: stri
        WHERE ${day} >= ? AND ${day} <= ? GROUP BY entry.journal_id`,
       [first, last, importId, ...(prefix && [prefix, endOf(prefix)]), from, to || '9999'],
     );
-    for (const { journal, ...sums } of rows) {
-      const known = journals.get(journal) ?? { notes: 0, lines: 0, debit: 0, credit: 0 };
-      for (const key of ['notes', 'lines', 'debit', 'credit'] as const) known[key] += Number(sums[key]);
-      journals.set(journal, known);
-    }
+    for (const { journal, ...sums } of rows) addSums(journals, journal, sums);
     await turnOfEventLoop();
   }
   return journals;
 });
+
+function addSums(journals: Map<string, JournalSums>, journal: string, sums: JournalSums): void {
+  const known = journals.get(journal) ?? { notes: 0, lines: 0, debit: 0, credit: 0 };
+  for (const key of ['notes', 'lines', 'debit', 'credit'] as const) known[key] += Number(sums[key]);
+  journals.set(journal, known);
+}
 
 /** The journal in ranges of line ids that part no note: its lines stand together, among those of other imports. */
 async function* wholeNotes(importId: number): AsyncGenerator<[first: number, last: number]> {
@@ -202,11 +219,11 @@ async function readNotes(ids: number[]) {
   });
 }
 
-async function journalNames(importId: number, journals: string[]): Promise<Map<string, string>> {
+async function journalNames(importIds: number[], journals: string[]): Promise<Map<string, string>> {
   const rows = await getDatabase().all<{ journal_id: string; description: string }>(
-    `SELECT journal_id, description FROM journals
-     WHERE import_id = ? AND description <> '' AND journal_id IN (${placeholders(journals)}) ORDER BY id DESC`,
-    [importId, ...journals],
+    `SELECT journal_id, description FROM journals WHERE import_id IN (${placeholders(importIds)})
+       AND description <> '' AND journal_id IN (${placeholders(journals)}) ORDER BY id DESC`,
+    [...importIds, ...journals],
   );
   return new Map(rows.map(({ journal_id, description }) => [journal_id, decodeXmlReferences(description)]));
 }
@@ -220,30 +237,37 @@ export const fisaCont = tool({
     cui: ofImport.cui,
     cont: text('Contul sau prefixul de cont (ex. 4111, 411, 5121)'),
     import_id: ofImport.import_id,
+    luna: ofImport.luna,
     limita: optional(whole('Câte mișcări (implicit 50)', 1, 200)),
   },
   run: async ({ cont, limita = 50, ...wanted }, caller) => {
-    const file = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted);
     const prefix = accountPrefix(cont);
     if (prefix === '') throw new Refusal(400, 'Cont invalid.');
-    const books = openBooks(file.id);
-    const accounts = (await books.chartOfAccounts()).filter(({ account_id }) =>
-      account_id.startsWith(prefix),
-    );
+    const accounts = (await accountsOf(period)).filter(({ account_id }) => account_id.startsWith(prefix));
     if (accounts.length === 0) {
       throw new Refusal(404, `Contul ${prefix} nu există în balanța acestei declarații.`);
     }
     const balances = { sid: 0, sic: 0, sfd: 0, sfc: 0 };
     for (const account of accounts) addBalances(balances, account);
-    const { debit, credit } = await books.turnover.of(prefix);
-    const { count, first } = await linesOn(file.id, prefix, limita);
-    const moves = await readMoves(first, cuiCanonic(file.cui));
+    const turnover = { debit: 0, credit: 0 };
+    const all: Awaited<ReturnType<typeof readMoves>> = [];
+    let count = 0;
+    for (const { id, cui } of period.imports) {
+      addTurnover(turnover, await openBooks(id).turnover.of(prefix));
+      const lines = await linesOn(id, prefix, limita);
+      count += lines.count;
+      all.push(...(await readMoves(lines.first, cuiCanonic(cui))));
+    }
+    // Each segment brings its own in order.
+    if (period.imports.length > 1) all.sort((a, b) => ((a.data ?? '') < (b.data ?? '') ? -1 : 1));
+    const moves = all.slice(0, limita);
     return {
-      ...headOf(file),
+      ...headOf(period),
       cont: prefix,
       conturi_analitice_incluse: accounts.length,
       sold_initial: { debit: num(balances.sid), credit: num(balances.sic) },
-      rulaje: { debit: num(debit), credit: num(credit), miscari_total: count },
+      rulaje: { debit: num(turnover.debit), credit: num(turnover.credit), miscari_total: count },
       sold_final: { debit: num(balances.sfd), credit: num(balances.sfc) },
       miscari: moves,
       ...omittedOf('miscari_omise', count - moves.length),

@@ -1,9 +1,20 @@
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { round2 } from '../../../utils/money.ts';
-import type { Books } from '../../books/index.ts';
+import { groupedBy } from '../../../utils/lists.ts';
+import { openBooks, type Account, type FirmPeriod, type PartnerBalances } from '../../books/index.ts';
 
 /** As an account's code may be written: what else was typed with it is no part of it. */
 export const accountPrefix = (typed: string): string => typed.replace(/[^A-Za-z0-9.]/g, '');
+
+/** The accounts of a period: of a file that came in segments, each may repeat them all. */
+export async function accountsOf({ imports }: FirmPeriod): Promise<Account[]> {
+  const accounts = new Map<string, Account[]>();
+  for (const { id } of imports) {
+    const ofSegment = groupedBy(await openBooks(id).chartOfAccounts(), ({ account_id }) => account_id);
+    for (const [code, rows] of ofSegment) if (!accounts.has(code)) accounts.set(code, rows);
+  }
+  return [...accounts.values()].flat();
+}
 
 export interface OwedBalance {
   /** As the import names the partner. */
@@ -13,25 +24,36 @@ export interface OwedBalance {
   balance: number;
 }
 
-/** What customers owe at the end of an import, or what is owed to suppliers, over all accounts of each; largest first. */
-export async function owedByPartners(books: Books, tip: 'clienti' | 'furnizori'): Promise<OwedBalance[]> {
-  const partners = tip === 'clienti' ? books.customers : books.suppliers;
+/** What customers owe at the end of a period, or what is owed to suppliers, over all accounts of each; largest first. */
+export async function owedByPartners(
+  { imports }: FirmPeriod,
+  tip: 'clienti' | 'furnizori',
+): Promise<OwedBalance[]> {
+  // Segments may repeat partners as they do accounts.
+  const balances = new Map<string, PartnerBalances>();
+  const [names, codes] = [new Map<string, string>(), new Map<string, string>()];
+  for (const { id } of imports) {
+    const partners = openBooks(id)[tip === 'clienti' ? 'customers' : 'suppliers'];
+    addMissing(balances, await partners.balances());
+    addMissing(names, await partners.names());
+    addMissing(codes, await partners.vatNumbers());
+    addMissing(codes, await partners.codes());
+  }
   const sums = new Map<string, number>();
-  for (const { partner_id, sfd, sfc } of (await partners.balances()).values()) {
+  for (const { partner_id, sfd, sfc } of balances.values()) {
     sums.set(partner_id, (sums.get(partner_id) ?? 0) + (tip === 'clienti' ? sfd : sfc));
   }
-  const [names, vatNumbers, codes] = [
-    await partners.names(),
-    await partners.vatNumbers(),
-    await partners.codes(),
-  ];
   return [...sums]
     .map(([partner, sum]) => ({
       partner,
       name: decodeXmlReferences(names.get(partner) ?? partner),
-      cui: vatNumbers.get(partner) ?? codes.get(partner) ?? null,
+      cui: codes.get(partner) ?? null,
       balance: round2(sum),
     }))
     .filter(({ balance }) => balance > 0)
     .sort((a, b) => b.balance - a.balance);
+}
+
+function addMissing<Value>(known: Map<string, Value>, more: Map<string, Value>): void {
+  for (const [key, value] of more) if (!known.has(key)) known.set(key, value);
 }

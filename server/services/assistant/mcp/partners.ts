@@ -16,19 +16,20 @@ import {
   invoiceTables,
   isVatLine,
   openBooks,
+  periodsBeside,
+  periodsBetween,
   periodsOf,
   periodWith,
   signedAmount,
+  type FirmPeriod,
   type InvoiceKind,
 } from '../../books/index.ts';
-import { plainText } from '../../corelatii/resultGroups.ts';
-import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
 import { addInvoices, invoiceAt, noInvoices, type InvoiceColumns } from '../../efactura/bookedInvoices.ts';
-import type { CoverageOfFirm } from '../../efactura/coverage.ts';
 import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
-import { headOf, importsOfFirm, rezolvaImport } from './imports.ts';
+import { lacksOfArchive } from './archive.ts';
+import { headOf, importsOfFirm, lackingMonths, rezolvaImport } from './imports.ts';
 import { owedByPartners } from './ledger.ts';
 import {
   flag,
@@ -53,50 +54,75 @@ export const vechimeCreante = tool({
   name: 'vechime_creante',
   title: 'Vechimea creanțelor / datoriilor (aging)',
   description:
-    'Vechimea soldurilor pe fiecare partener, dintr-o declarație SAF-T: 0–30, 31–60, 61–90 și peste 90 de zile. Soldul final se împarte pe facturile partenerului, de la cea mai nouă la cea mai veche; vechimea este numărul de zile de la data facturii până la sfârșitul perioadei, fiindcă SAF-T nu conține scadențe. Folosește-l la „cât de vechi e soldul clientului X?” și „ce creanțe au peste 90 de zile?”.',
+    'Vechimea soldurilor pe fiecare partener, la sfârșitul unei declarații SAF-T: 0–30, 31–60, 61–90 și peste 90 de zile. Soldul final se împarte pe facturile partenerului din ultimele 90 de zile, luate din toate lunile declarate, de la cea mai nouă la cea mai veche; ce rămâne este mai vechi. Vechimea este numărul de zile de la data facturii până la sfârșitul perioadei, fiindcă SAF-T nu conține scadențe. Totalurile cuprind toți partenerii, nu doar pe cei listați. Folosește-l la „cine îmi datorează de peste 90 de zile?” și „cât de vechi e soldul clientului X?”.',
   fields: {
     cui: ofImport.cui,
     tip: oneOf('clienti = creanțe; furnizori = datorii', ['clienti', 'furnizori']),
     import_id: ofImport.import_id,
+    luna: ofImport.luna,
+    interval: optional(oneOf('Doar partenerii cu sold de această vechime, cele mai mari întâi', bands)),
     limita: optional(whole('Câți parteneri (implicit 20)', 1, 100)),
   },
-  run: async ({ tip, limita = 20, ...wanted }, caller) => {
-    const file = await rezolvaImport(caller, wanted);
-    const reference = importAsPeriod(file).lastDay || romanianDate();
-    const owed = await owedByPartners(openBooks(file.id), tip);
-    const partners = owed.slice(0, limita);
-    if (partners.length === 0) {
+  run: async ({ tip, interval, limita = 20, ...wanted }, caller) => {
+    const period = await rezolvaImport(caller, wanted);
+    const reference = period.lastDay || romanianDate();
+    const owed = await owedByPartners(period, tip);
+    if (owed.length === 0) {
       return `Niciun ${tip === 'clienti' ? 'client cu sold de încasat' : 'furnizor cu sold de plătit'} în această declarație.`;
     }
-    const invoices = await invoicesOf(
-      file.id,
-      tip === 'clienti' ? 'sales' : 'purchase',
-      new Set(partners.map(({ partner }) => partner)),
-    );
+    const { periods, missing } = await periodsUntil(period, reference);
+    const invoices = new Map<string, DatedTotal[]>();
+    const partners = new Set(owed.map(({ partner }) => partner));
+    for (const { id } of periods.flatMap(({ imports }) => imports)) {
+      for (const [partner, own] of await invoicesOf(id, tip === 'clienti' ? 'sales' : 'purchase', partners)) {
+        invoices.set(partner, [...(invoices.get(partner) ?? []), ...own]);
+      }
+    }
+    // Where a month is missing, nobody knows whether what is left was invoiced in it.
+    const rest = period.months.length > 0 && missing.length === 0 ? 'peste_90' : 'sold_anterior_declaratiei';
     const totals = noAges();
-    const aged = partners.map(({ partner, name, balance }) => {
-      const ages = ageOf(balance, invoices.get(partner) ?? [], reference);
+    const aged = owed.map(({ partner, name, balance }) => {
+      const ages = ageOf(balance, invoices.get(partner) ?? [], reference, rest);
       for (const band of bands) totals[band] += ages[band];
-      return {
+      return { name, balance, ages };
+    });
+    const wantedOnes = interval
+      ? aged.filter(({ ages }) => ages[interval] > 0.005).sort((a, b) => b.ages[interval] - a.ages[interval])
+      : aged;
+    const shown = wantedOnes.slice(0, limita);
+    return {
+      ...headOf(period),
+      referinta: reference,
+      metoda:
+        'soldul împărțit pe facturile ultimelor 90 de zile, de la cea mai nouă; „sold_anterior_declaratiei" = partea de sold despre care nu se știe cât e de veche, fiindcă lipsește una dintre aceste luni',
+      ...lackingMonths(missing),
+      total_pe_intervale: Object.fromEntries(bands.map((band) => [band, num(totals[band])])),
+      parteneri: shown.map(({ name, balance, ages }) => ({
         partener: name,
         sold: num(balance),
         vechime: Object.fromEntries(
           bands.filter((band) => ages[band] > 0.005).map((band) => [band, num(ages[band])]),
         ),
-      };
-    });
-    return {
-      firma: file.company_name,
-      perioada: file.perioada,
-      referinta: reference,
-      metoda:
-        'alocare FIFO invers pe facturile din declarație; „sold_anterior_declaratiei" = partea de sold mai veche decât facturile declarate',
-      total_pe_intervale: Object.fromEntries(bands.map((band) => [band, num(totals[band])])),
-      parteneri: aged,
-      ...omittedOf('parteneri_omisi', owed.length - partners.length),
+      })),
+      ...omittedOf('parteneri_omisi', wantedOnes.length - shown.length),
     };
   },
 });
+
+/** The periods that hold the invoices of the last 90 days, and the months of which there is none. */
+async function periodsUntil(period: FirmPeriod, reference: string) {
+  if (period.months.length === 0) return { periods: [period], missing: [] };
+  const earlier = await periodsBeside(
+    period.imports[0],
+    (file) => importAsPeriod(file).lastDay < period.firstDay,
+  );
+  const { held, missing } = periodsBetween(
+    [...earlier, period],
+    addDays(reference, -90).slice(0, 7),
+    reference.slice(0, 7),
+  );
+  return { periods: held, missing };
+}
 
 const noAges = (): Ages => ({
   '0_30': 0,
@@ -111,8 +137,8 @@ interface DatedTotal {
   total: number;
 }
 
-/** The balance is made of the latest invoices; what they don't explain is older than all of them. */
-function ageOf(balance: number, invoices: DatedTotal[], reference: string): Ages {
+/** The balance is made of the latest invoices; what they don't explain is older than all of them, or unknown. */
+function ageOf(balance: number, invoices: DatedTotal[], reference: string, older: keyof Ages): Ages {
   const ages = noAges();
   let rest = balance;
   for (const { day, total } of invoices.sort((a, b) => (a.day < b.day ? 1 : a.day > b.day ? -1 : 0))) {
@@ -122,7 +148,7 @@ function ageOf(balance: number, invoices: DatedTotal[], reference: string): Ages
     ages[bandOf(day, reference)] += part;
     rest -= part;
   }
-  if (rest > 0.005) ages.sold_anterior_declaratiei += rest;
+  if (rest > 0.005) ages[older] += rest;
   return ages;
 }
 
@@ -205,12 +231,12 @@ export const reconciliereSpvSaft = tool({
         ];
       }),
     );
-    const lack = await lackOfArchive(userId, code, luna);
+    const [lack] = await lacksOfArchive(userId, code, luna);
     return {
       firma_cif: code,
       luna,
       directii: Object.fromEntries(directii) as Record<string, unknown>,
-      ...(lack && { avertisment: lack }),
+      ...(lack && { avertisment: lack.why }),
       metoda:
         'facturile lunii din declarația care o acoperă și din cele ulterioare, potrivite după partener, număr, dată și sumă; prag diferență 1 RON; lipsa din SPV se caută doar la parteneri din România',
     };
@@ -312,22 +338,6 @@ async function compared(importId: number, sent: SentInvoice[], booked: InvoiceCo
   };
 }
 
-/** Why the archive may lack invoices that were sent; null when it is whole. */
-async function lackOfArchive(userId: number, code: string, luna: string): Promise<string | null> {
-  const firms = await getDatabase().all<CoverageOfFirm & { cif: string }>(
-    'SELECT * FROM efactura_firms WHERE user_id = ?',
-    [userId],
-  );
-  const firm = firms.find(({ cif }) => cuiCanonic(cif) === code);
-  const archive = firm && archiveOf(firm);
-  if (!archive) {
-    return 'Firma nu este sincronizată cu SPV, deci lipsa unei facturi din arhivă nu înseamnă că nu a fost transmisă.';
-  }
-  const nextMonth = addDays(`${luna}-28`, 4).slice(0, 7);
-  const lack = lackOf(archive, `${luna}-01`, addDays(`${nextMonth}-01`, -1));
-  return lack && plainText(lack.details);
-}
-
 export const verificaParteneriBulk = tool({
   name: 'verifica_parteneri_bulk',
   title: 'Screening de risc pe toți partenerii',
@@ -338,8 +348,9 @@ export const verificaParteneriBulk = tool({
     doar_probleme: optional(flag('true (implicit) = doar partenerii cu probleme')),
   },
   run: async ({ doar_probleme: onlyProblems = true, ...wanted }, caller) => {
-    const file = await rezolvaImport(caller, wanted);
-    const all = await partnersWithCode(file.id);
+    const period = await rezolvaImport(caller, wanted);
+    const all = new Map<string, ScreenedPartner>();
+    for (const { id } of period.imports) await addPartnersWithCode(all, id);
     const partners = new Map([...all].slice(0, mostScreened));
     if (partners.size === 0) return 'Declarația nu conține parteneri cu CUI românesc valid.';
     const codes = [...partners.keys()];
@@ -364,7 +375,7 @@ export const verificaParteneriBulk = tool({
       .filter(([cui]) => !problems.has(cui) && !unanswered.has(cui))
       .map(([cui, { name }]) => ({ cui, nume: name || null }));
     return {
-      ...headOf(file),
+      ...headOf(period),
       parteneri_verificati: partners.size,
       ...omittedOf('parteneri_omisi', all.size - partners.size),
       ...(silent.length > 0 && {
@@ -386,22 +397,51 @@ interface ScreenedPartner {
 }
 
 /** By company code; private persons and foreign companies have none. */
-async function partnersWithCode(importId: number): Promise<Map<string, ScreenedPartner>> {
+async function addPartnersWithCode(found: Map<string, ScreenedPartner>, importId: number): Promise<void> {
   const books = openBooks(importId);
-  const found = new Map<string, ScreenedPartner>();
-  for (const [role, partners] of [
-    ['client', books.customers],
-    ['furnizor', books.suppliers],
+  for (const [role, partners, kind] of [
+    ['client', books.customers, 'sales'],
+    ['furnizor', books.suppliers, 'purchase'],
   ] as const) {
-    const names = await partners.names();
-    for (const [partner, code] of await partners.vatNumbers()) {
-      const cui = extractValidRoCui(cuiCanonic(code));
-      if (!cui) continue;
+    const add = (cui: string | null, name = '') => {
+      if (!cui) return;
       const known = found.get(cui) ?? { name: '', roles: new Set() };
-      known.name ||= decodeXmlReferences(names.get(partner) ?? '');
+      known.name ||= decodeXmlReferences(name);
       known.roles.add(role);
       found.set(cui, known);
+    };
+    const [names, vatNumbers, codes] = [
+      await partners.names(),
+      await partners.vatNumbers(),
+      await partners.codes(),
+    ];
+    const listedOnes = new Set([...(await partners.balances()).values()].map(({ partner_id }) => partner_id));
+    for (const partner of listedOnes) {
+      const vatNumber = vatNumbers.get(partner);
+      const cui = vatNumber ? extractValidRoCui(cuiCanonic(vatNumber)) : registeredCode(codes.get(partner));
+      add(cui, names.get(partner));
     }
+    // Some programs leave out partners without a balance: their invoices alone name them.
+    for (const partner of await invoicedPartners(importId, kind))
+      if (!listedOnes.has(partner)) add(registeredCode(partner));
+  }
+}
+
+/** Two digits tell the kind of partner: 00 stands before a company's code, others before persons and foreigners. */
+function registeredCode(written = ''): string | null {
+  return /^0[1-9]/.test(written) ? null : extractValidRoCui(cuiCanonic(written));
+}
+
+async function invoicedPartners(importId: number, kind: InvoiceKind): Promise<Set<string>> {
+  const { invoices, partner } = invoiceTables[kind];
+  const found = new Set<string>();
+  for await (const rows of openBooks(importId).slices<{ code: string }>({
+    select: `line.${partner} AS code`,
+    from: invoices,
+    where: `line.${partner} <> ''`,
+    groupBy: `line.${partner}`,
+  })) {
+    for (const { code } of rows) found.add(code);
   }
   return found;
 }

@@ -2,7 +2,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { openBooks } from '../../books/index.ts';
+import { openBooks, type FirmPeriod } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 
 interface Moved {
@@ -23,11 +23,50 @@ interface Payment {
   day: string;
 }
 
+/** What the payments of a period brought and took, over all segments of its file; null where it has none. */
+export async function movedIn({ imports }: FirmPeriod): Promise<MoneyMoved | null> {
+  const sum = noMoney();
+  let hasPayments = false;
+  for (const { id } of imports) {
+    const own = await moneyMoved(id);
+    if (!own) continue;
+    hasPayments = true;
+    for (const kind of ['months', 'accounts'] as const) {
+      for (const [key, moved] of own[kind]) {
+        addMoved(sum[kind], key, moved.in);
+        addMoved(sum[kind], key, -moved.out);
+      }
+    }
+    for (const kind of ['customers', 'suppliers'] as const) {
+      for (const [partner, amount] of own[kind]) addSum(sum[kind], partner, amount);
+    }
+    sum.unbooked += own.unbooked;
+  }
+  return hasPayments ? sum : null;
+}
+
+interface MoneyMoved {
+  months: Map<string, Moved>;
+  accounts: Map<string, Moved>;
+  customers: Map<string, number>;
+  suppliers: Map<string, number>;
+  /** Payments that name no money account and have no entry that does: months and accounts lack them. */
+  unbooked: number;
+}
+
+const noMoney = (): MoneyMoved => ({
+  months: new Map(),
+  accounts: new Map(),
+  customers: new Map(),
+  suppliers: new Map(),
+  unbooked: 0,
+});
+
 /**
  * What the payments of an import brought and took, by month and account, and by partner. Ordinary files write a
  * payment on the partner's account alone: then the journal tells where the money went. Null without payments.
  */
-export const moneyMoved = keptOfImports(20, async (importId) => {
+const moneyMoved = keptOfImports(20, async (importId) => {
   const books = openBooks(importId);
   const payments: Payment[] = [];
   for await (const rows of books.slices<Payment>({
@@ -39,12 +78,7 @@ export const moneyMoved = keptOfImports(20, async (importId) => {
   }
   if (payments.length === 0) return null;
 
-  const sums = {
-    months: new Map<string, Moved>(),
-    accounts: new Map<string, Moved>(),
-    customers: new Map<string, number>(),
-    suppliers: new Map<string, number>(),
-  };
+  const sums = noMoney();
   const lines = new Map<number, MoneyLine[]>();
   for await (const rows of books.slices<PaymentLine>({
     select: `line.payment_id AS payment, COALESCE(line.account_id, '') AS account, line.amount,
@@ -72,12 +106,13 @@ export const moneyMoved = keptOfImports(20, async (importId) => {
     }
   };
   for (const { id, day } of payments) count(day, lines.get(id) ?? []);
-  for await (const { day, money } of bookedMoney(
-    importId,
-    payments.filter(({ id }) => !lines.has(id)),
-  )) {
-    count(day, money);
+  const others = payments.filter(({ id }) => !lines.has(id));
+  const booked = new Set<string>();
+  for await (const { entry, money } of bookedMoney(importId, others)) {
+    booked.add(keyOf(entry));
+    count(entry.day, money);
   }
+  sums.unbooked = others.filter((payment) => !booked.has(keyOf(payment))).length;
   return sums;
 });
 
@@ -90,10 +125,11 @@ interface PaymentLine {
   supplier: string | null;
 }
 
+const keyOf = ({ code, day }: Payment) => `${code}\0${day}`;
+
 /** What the payments' transactions moved, each transaction once: one may hold all payments of a day. */
 async function* bookedMoney(importId: number, payments: Payment[]) {
   const db = getDatabase();
-  const keyOf = ({ code, day }: Payment) => `${code}\0${day}`;
   const wanted = new Set(payments.map(keyOf));
   const named = new Set(payments.map(({ code }) => code).filter(Boolean));
   for (const codes of slicesOf([...named], 500)) {
@@ -113,8 +149,9 @@ async function* bookedMoney(importId: number, payments: Payment[]) {
            AND account_id >= '5' AND account_id < '6' ORDER BY id`,
         ids,
       );
-      for (const [entry, money] of groupedBy(lines, (line) => line.entry)) {
-        yield { day: own.get(entry)?.day ?? '', money };
+      for (const [id, money] of groupedBy(lines, (line) => line.entry)) {
+        const entry = own.get(id);
+        if (entry) yield { entry, money };
       }
     }
     await turnOfEventLoop();

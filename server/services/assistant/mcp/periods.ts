@@ -3,23 +3,36 @@ import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
 import { Refusal } from '../../../utils/refusal.ts';
+import { counted } from '../../corelatii/texts.ts';
 import { firstFindings } from '../../analyses/findings.ts';
 import {
   figuresOfPeriod,
   figuresOfPeriods,
-  importAsPeriod,
   invoiceTables,
   isVatLine,
   openBooks,
   periodsOf,
   signedAmount,
   type Books,
+  type FirmPeriod,
   type InvoiceKind,
 } from '../../books/index.ts';
-import { headOf, importsOfFirm, rezolvaImport } from './imports.ts';
+import { declarationOf, findingsOf, headOf, rezolvaImport, type Wanted } from './imports.ts';
 import { owedByPartners } from './ledger.ts';
-import { moneyMoved } from './payments.ts';
-import { num, ofFirm, ofImport, omittedOf, oneOf, optional, tool, whole, type Caller } from './tool.ts';
+import { movedIn } from './payments.ts';
+import {
+  monthPattern,
+  num,
+  ofFirm,
+  ofImport,
+  omittedOf,
+  oneOf,
+  optional,
+  text,
+  tool,
+  whole,
+  type Caller,
+} from './tool.ts';
 
 /** What a firm's periods come to, in one call each. */
 
@@ -35,17 +48,20 @@ export const comparatiePerioade = tool({
   name: 'comparatie_perioade',
   title: 'Comparație între două declarații (perioade)',
   description:
-    'Compară două perioade ale aceleiași firme, implicit ultimele două: venituri, cheltuieli și profit, plus soldurile finale pe clase de conturi, fiecare cu diferența în lei și în procente. Folosește-l la „cum a mers luna aceasta față de cea trecută?” sau, cu două import_id (sumar_firma le dă pe ale ultimelor declarații), pentru alte două perioade.',
+    'Compară două perioade ale aceleiași firme, implicit ultimele două: venituri, cheltuieli și profit, plus soldurile finale pe clase de conturi, fiecare cu diferența în lei și în procente. Folosește-l la „cum a mers luna aceasta față de cea trecută?” sau, cu luna_1 și luna_2, la „cum a fost septembrie față de aprilie?”.',
   fields: {
     ...ofFirm,
     import_id_1: optional(whole('Declarația veche (implicit: penultima)')),
     import_id_2: optional(whole('Declarația nouă (implicit: ultima)')),
+    luna_1: optional(text('Luna veche, format YYYY-MM, în loc de import_id_1', monthPattern)),
+    luna_2: optional(text('Luna nouă, format YYYY-MM, în loc de import_id_2', monthPattern)),
   },
-  run: async ({ cui, import_id_1, import_id_2 }, caller) => {
-    const [before, after] =
-      import_id_1 !== undefined && import_id_2 !== undefined
-        ? await namedPeriods(caller, cui, [import_id_1, import_id_2])
-        : (await periodsOf(caller.userId, cui)).slice(-2);
+  run: async ({ cui, import_id_1, import_id_2, luna_1, luna_2 }, caller) => {
+    const [older, newer] = [
+      { cui, import_id: import_id_1, luna: luna_1 },
+      { cui, import_id: import_id_2, luna: luna_2 },
+    ];
+    const [before, after] = await comparedPeriods(caller, older, newer);
     if (!before || !after) {
       throw new Refusal(404, 'Firma are nevoie de cel puțin două declarații încărcate pentru comparație.');
     }
@@ -73,13 +89,14 @@ export const comparatiePerioade = tool({
   },
 });
 
-async function namedPeriods(caller: Caller, cui: string, ids: number[]) {
+/** Those that are named; where only one is, the other is the latest, or the one before it. */
+async function comparedPeriods(caller: Caller, older: Wanted, newer: Wanted) {
+  const isNamed = ({ import_id, luna }: Wanted) => import_id !== undefined || luna !== undefined;
   const missing = 'Declarațiile nu există pentru acest utilizator.';
-  const periods = [];
-  for (const import_id of ids) {
-    periods.push(importAsPeriod(await rezolvaImport(caller, { cui, import_id }, { missing })));
-  }
-  return periods;
+  const periods = await periodsOf(caller.userId, newer.cui);
+  const after = isNamed(newer) ? await rezolvaImport(caller, newer, { missing }) : periods.at(-1);
+  if (isNamed(older)) return [await rezolvaImport(caller, older, { missing }), after];
+  return [after && periods.findLast(({ firstDay }) => firstDay < after.firstDay), after];
 }
 
 function change(old: number, recent: number) {
@@ -98,14 +115,13 @@ export const tvaSumar = tool({
     'Situația TVA dintr-o declarație SAF-T: TVA colectată (4427) și deductibilă (4426) din rulaje, TVA neexigibilă (4428), estimarea TVA de plată sau de recuperat alături de soldurile conturilor 4423 și 4424, plus bazele și TVA pe codurile de taxă ale facturilor. Folosește-l la „cât TVA avem de plată luna asta?”.',
   fields: ofImport,
   run: async (wanted, caller) => {
-    const file = await rezolvaImport(caller, wanted);
-    const { vat, balances, turnover } = await figuresOfPeriod(importAsPeriod(file), {
+    const period = await rezolvaImport(caller, wanted);
+    const { vat, balances, turnover } = await figuresOfPeriod(period, {
       balances: ['4423', '4424'],
       turnover: ['4428'],
     });
-    const books = openBooks(file.id);
     return {
-      ...headOf(file),
+      ...headOf(period),
       rulaje: {
         tva_colectat_4427: num(vat.collected),
         tva_deductibil_4426: num(vat.deductible),
@@ -117,28 +133,17 @@ export const tvaSumar = tool({
         tva_de_recuperat_4424: num(balances['4424'].sfd - balances['4424'].sfc),
       },
       pe_coduri_taxa: {
-        ...(await byTaxCode(books, 'sales', 'vanzari')),
-        ...(await byTaxCode(books, 'purchase', 'achizitii')),
+        ...(await byTaxCode(period, 'sales', 'vanzari')),
+        ...(await byTaxCode(period, 'purchase', 'achizitii')),
       },
       nota: 'Estimarea din rulaje poate diferi de soldul 4423/4424 (regularizări, solduri reportate, TVA la încasare). Codurile de taxă sunt din nomenclatorul SAF-T (ex. 310309 = livrări taxabile cu cota 19%).',
     };
   },
 });
 
-async function byTaxCode(books: Books, kind: InvoiceKind, name: 'vanzari' | 'achizitii') {
+async function byTaxCode({ imports }: FirmPeriod, kind: InvoiceKind, name: 'vanzari' | 'achizitii') {
   const sums = new Map<string, { base: number; vat: number }>();
-  for await (const rows of books.slices<{ code: string; base: number; vat: number }>({
-    select: `line.tax_code AS code, SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
-      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
-    from: invoiceTables[kind].lines,
-    where: "line.tax_code <> ''",
-    groupBy: 'line.tax_code',
-  })) {
-    for (const { code, base, vat } of rows) {
-      const sum = sums.get(code) ?? { base: 0, vat: 0 };
-      sums.set(code, { base: sum.base + base, vat: sum.vat + vat });
-    }
-  }
+  for (const { id } of imports) await addTaxCodes(sums, openBooks(id), kind);
   const largest = [...sums].sort(([, a], [, b]) => b.vat - a.vat || b.base - a.base);
   return {
     [name]: largest.slice(0, 10).map(([code, { base, vat }]) => ({
@@ -151,6 +156,25 @@ async function byTaxCode(books: Books, kind: InvoiceKind, name: 'vanzari' | 'ach
   };
 }
 
+async function addTaxCodes(
+  sums: Map<string, { base: number; vat: number }>,
+  books: Books,
+  kind: InvoiceKind,
+) {
+  for await (const rows of books.slices<{ code: string; base: number; vat: number }>({
+    select: `line.tax_code AS code, SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
+      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
+    from: invoiceTables[kind].lines,
+    where: "line.tax_code <> ''",
+    groupBy: 'line.tax_code',
+  })) {
+    for (const { code, base, vat } of rows) {
+      const sum = sums.get(code) ?? { base: 0, vat: 0 };
+      sums.set(code, { base: sum.base + base, vat: sum.vat + vat });
+    }
+  }
+}
+
 export const platiIncasari = tool({
   name: 'plati_incasari',
   title: 'Încasări și plăți (trezorerie)',
@@ -161,23 +185,27 @@ export const platiIncasari = tool({
     tip: optional(oneOf('Doar încasări sau doar plăți (implicit ambele)', ['incasari', 'plati'])),
   },
   run: async ({ tip, ...wanted }, caller) => {
-    const file = await rezolvaImport(caller, wanted);
-    const moved = await moneyMoved(file.id);
+    const period = await rezolvaImport(caller, wanted);
+    const moved = await movedIn(period);
     if (!moved) return 'Declarația nu conține secțiunea Payments (plăți/încasări).';
     const accounts = [...moved.accounts].sort(([, a], [, b]) => b.in + b.out - a.in - a.out);
+    const ownCode = cuiCanonic(period.imports[0].cui);
     const largest = async (kind: 'customers' | 'suppliers', name: string) => {
-      const names = await openBooks(file.id)[kind].names();
-      const partners = [...moved[kind]].sort(([, a], [, b]) => b - a);
+      const names = await Promise.all(period.imports.map(({ id }) => openBooks(id)[kind].names()));
+      // Wages and taxes carry the company's own code.
+      const partners = [...moved[kind]]
+        .filter(([partner]) => cuiCanonic(partner) !== ownCode)
+        .sort(([, a], [, b]) => b - a);
       return {
         [name]: partners.slice(0, 10).map(([partner, sum]) => ({
-          partener: decodeXmlReferences(names.get(partner) ?? partner),
+          partener: decodeXmlReferences(names.find((own) => own.has(partner))?.get(partner) ?? partner),
           suma: num(sum),
         })),
         ...omittedOf(`${kind === 'customers' ? 'clienti' : 'furnizori'}_omisi`, partners.length - 10),
       };
     };
     return {
-      ...headOf(file),
+      ...headOf(period),
       pe_luni: [...moved.months]
         .sort(([a], [b]) => (a < b ? -1 : 1))
         .map(([luna, sums]) => ({ luna, incasari: num(sums.in), plati: num(sums.out) })),
@@ -185,6 +213,9 @@ export const platiIncasari = tool({
         .slice(0, 12)
         .map(([cont, sums]) => ({ cont, incasari: num(sums.in), plati: num(sums.out) })),
       ...omittedOf('conturi_omise', accounts.length - 12),
+      ...(moved.unbooked > 0 && {
+        avertisment: `Din totalurile pe luni și pe conturi ${moved.unbooked === 1 ? 'lipsește o plată sau încasare care nu are' : `lipsesc ${counted(moved.unbooked, 'plată sau încasare', 'plăți și încasări')} care nu au`} notă contabilă în jurnal.`,
+      }),
       ...(tip !== 'plati' && (await largest('customers', 'top_clienti_dupa_incasari'))),
       ...(tip !== 'incasari' && (await largest('suppliers', 'top_furnizori_dupa_plati'))),
     };
@@ -195,19 +226,21 @@ export const sumarFirma = tool({
   name: 'sumar_firma',
   title: 'Sumarul unei firme (dashboard)',
   description:
-    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: declarațiile recente cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu.',
+    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: toate lunile declarate, cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu.',
   fields: ofFirm,
   run: async ({ cui }, caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';
     const latest = await rezolvaImport(caller, { cui }, { missing });
-    const recent = (await importsOfFirm(caller.userId, cui)).slice(-3).reverse();
-    const errors = await firstFindings(latest.id, { status: 'eroare', most: 3 });
-    const { revenue, expenses, result, balances } = await figuresOfPeriod(importAsPeriod(latest), {
+    const periods = await periodsOf(caller.userId, cui);
+    const errors = [];
+    for (const { id } of latest.imports) {
+      errors.push(...(await firstFindings(id, { status: 'eroare', most: 3 - errors.length })));
+    }
+    const { revenue, expenses, result, balances } = await figuresOfPeriod(latest, {
       balances: ['51', '53'],
     });
-    const books = openBooks(latest.id);
     const top = async (tip: 'clienti' | 'furnizori') =>
-      (await owedByPartners(books, tip))
+      (await owedByPartners(latest, tip))
         .slice(0, 3)
         .map(({ name, balance }) => ({ nume: name, sold: num(balance) }));
     const sent = await getDatabase().all<{ directie: string; total: number }>(
@@ -217,17 +250,14 @@ export const sumarFirma = tool({
     );
     const count = (directie: string) => Number(sent.find((one) => one.directie === directie)?.total ?? 0);
     return {
-      firma: latest.company_name,
+      firma: latest.imports[0].company_name,
       cui: cui.trim(),
-      declaratii_recente: recent.map((file) => ({
-        import_id: file.id,
-        perioada: file.perioada,
-        erori: file.errors_count,
-        avertismente: file.warnings_count,
-        ok: file.ok_count,
+      declaratii_recente: (periods.length > 0 ? periods.toReversed() : [latest]).map((period) => ({
+        ...declarationOf(period),
+        ...findingsOf(period),
       })),
       ultima_declaratie: {
-        perioada: latest.perioada,
+        perioada: latest.imports[0].perioada,
         primele_erori: errors.map(({ cod_regula, regula }) => `${cod_regula}: ${regula}`),
         rulaje: { venituri: num(revenue), cheltuieli: num(expenses), profit: num(result) },
         trezorerie_sold_final: num(

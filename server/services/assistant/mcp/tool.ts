@@ -44,6 +44,7 @@ export const ofFirm = { cui: text('CUI-ul firmei (din lista_firme)') };
 export const ofImport = {
   ...ofFirm,
   import_id: optional(whole('ID-ul declarației (implicit: ultima)')),
+  luna: optional(text('Luna dorită, format YYYY-MM, în loc de import_id', monthPattern)),
 };
 
 type Fields = Record<string, Field<unknown>>;

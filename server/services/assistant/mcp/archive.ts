@@ -1,0 +1,42 @@
+import { addDays } from '../../../../contract/calendar.ts';
+import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { getDatabase } from '../../../config/database.ts';
+import { plainText } from '../../corelatii/resultGroups.ts';
+import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
+import type { CoverageOfFirm } from '../../efactura/coverage.ts';
+
+/** A firm whose archive may lack invoices that were sent. */
+interface Lack {
+  cui: string;
+  why: string;
+}
+
+/** Of one firm, or of all that are connected: those whose archive does not hold all of a month ("2025-03"). */
+export async function lacksOfArchive(userId: number, code: string | null, luna: string): Promise<Lack[]> {
+  const firms = await getDatabase().all<CoverageOfFirm & { cif: string }>(
+    'SELECT * FROM efactura_firms WHERE user_id = ?',
+    [userId],
+  );
+  const meant = firms.filter(({ cif }) => code === null || cuiCanonic(cif) === code);
+  if (code !== null && meant.length === 0) return [{ cui: code, why: notSynchronised }];
+  return meant.flatMap((firm) => {
+    const why = lackOfFirm(firm, luna);
+    return why ? [{ cui: cuiCanonic(firm.cif), why }] : [];
+  });
+}
+
+const notSynchronised =
+  'Firma nu este sincronizată cu SPV, deci lipsa unei facturi din arhivă nu înseamnă că nu a fost transmisă.';
+
+function lackOfFirm(firm: CoverageOfFirm, luna: string): string | null {
+  const archive = archiveOf(firm);
+  if (!archive) return notSynchronised;
+  const lastDay = addDays(`${addDays(`${luna}-28`, 4).slice(0, 7)}-01`, -1);
+  const lack = lackOf(archive, `${luna}-01`, lastDay);
+  const listed = new Date(archive.listed).toISOString().slice(0, 10);
+  const later =
+    listed < lastDay
+      ? `Ultima sincronizare cu SPV este din ${listed}: facturile transmise după aceea nu sunt în arhivă.`
+      : '';
+  return [lack ? plainText(lack.details) : '', later].filter(Boolean).join(' ') || null;
+}
