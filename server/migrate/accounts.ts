@@ -1,7 +1,7 @@
 import { settings } from '../config/settings.ts';
 import type { Database } from '../config/database.ts';
 import { sqliteCompat } from './sqliteCompat.ts';
-import { hasColumn, safeAddColumn, type Step } from './steps.ts';
+import { hasColumn, index, onSqlite, safeAddColumn, type Step } from './steps.ts';
 
 export const users = `CREATE TABLE IF NOT EXISTS users (
   id INT AUTO_INCREMENT PRIMARY KEY,
@@ -18,11 +18,12 @@ export const users = `CREATE TABLE IF NOT EXISTS users (
 
 /** The accounts that existed before addresses were confirmed count as confirmed. */
 export const emailConfirmation: Step = async (db) => {
-  await safeAddColumn('users', 'api_key', 'VARCHAR(64)');
-  await safeAddColumn('users', 'email_notifications', 'TINYINT(1) DEFAULT 1');
+  const add = (column: string, type: string) => safeAddColumn('users', column, type, db);
+  await add('api_key', 'VARCHAR(64)');
+  await add('email_notifications', 'TINYINT(1) DEFAULT 1');
   const older = !(await hasColumn(db, 'users', 'email_verified'));
-  await safeAddColumn('users', 'email_verified', 'TINYINT(1) DEFAULT 0');
-  await safeAddColumn('users', 'verification_token', 'VARCHAR(128)');
+  await add('email_verified', 'TINYINT(1) DEFAULT 0');
+  await add('verification_token', 'VARCHAR(128)');
   if (!older) return;
   try {
     await db.exec('UPDATE users SET email_verified = 1');
@@ -32,6 +33,19 @@ export const emailConfirmation: Step = async (db) => {
     throw error;
   }
 };
+
+/**
+ * MySQL's own unique key ignores letter case already. Databases in which two accounts share an address are older than
+ * this rule, and both people go on signing in.
+ */
+export const oneAccountPerAddress = onSqlite(async (db) => {
+  const shared = await db.get<{ first: number; last: number }>(
+    'SELECT MIN(id) AS first, MAX(id) AS last FROM users GROUP BY email COLLATE NOCASE HAVING COUNT(*) > 1',
+  );
+  if (shared)
+    console.warn(`[Migrate] Conturile ${shared.first} și ${shared.last} au aceeași adresă de e-mail.`);
+  else await index('CREATE UNIQUE INDEX idx_users_email ON users(email COLLATE NOCASE)')(db);
+});
 
 export const userPreferences = {
   totp_secret: 'VARCHAR(128)',

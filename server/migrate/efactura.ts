@@ -1,6 +1,6 @@
 import type { Database } from '../config/database.ts';
-import { messageOf } from '../utils/errors.ts';
-import { index } from './steps.ts';
+import { isDuplicateKey, messageOf } from '../utils/errors.ts';
+import { index, withoutIndexes } from './steps.ts';
 
 const connection = `
   access_token_enc TEXT,
@@ -67,18 +67,19 @@ export const efacturaIndexes = [
   'CREATE INDEX idx_efactura_inv_user_cif ON efactura_invoices(user_id, cif)',
 ];
 
-const uniqueMessage = 'CREATE UNIQUE INDEX uq_efactura_inv_user_anaf ON efactura_invoices(user_id, anaf_id)';
+const uniqueMessage = index(
+  'CREATE UNIQUE INDEX uq_efactura_inv_user_anaf ON efactura_invoices(user_id, anaf_id)',
+);
 
 /** One row per user and message: two synchronisations at once cannot archive a message twice. */
 export async function uniqueMessages(db: Database): Promise<void> {
   try {
-    await db.exec(uniqueMessage);
-    return;
+    await uniqueMessage(db);
   } catch (error) {
-    if (!/duplicate entry|unique constraint/i.test(messageOf(error))) return;
+    if (!isDuplicateKey(error)) throw error;
+    await removeRepeatedMessages(db);
+    await uniqueMessage(db);
   }
-  await removeRepeatedMessages(db);
-  await index(uniqueMessage)(db);
 }
 
 /**
@@ -87,9 +88,7 @@ export async function uniqueMessages(db: Database): Promise<void> {
  */
 export async function messagesOfEachFirm(db: Database): Promise<void> {
   if ((await columnsOfUniqueMessage(db)) === 3) return;
-  await index(`DROP INDEX uq_efactura_inv_user_anaf${db._type === 'mysql' ? ' ON efactura_invoices' : ''}`)(
-    db,
-  );
+  await withoutIndexes('efactura_invoices', 'uq_efactura_inv_user_anaf')(db);
   await db.exec('CREATE UNIQUE INDEX uq_efactura_inv_user_anaf ON efactura_invoices(user_id, cif, anaf_id)');
 }
 
@@ -115,7 +114,7 @@ async function removeRepeatedMessages(db: Database): Promise<void> {
   await db.exec(`DELETE later FROM efactura_invoices later
     JOIN efactura_invoices earlier ON earlier.user_id = later.user_id
       AND earlier.anaf_id = later.anaf_id AND earlier.id < later.id`);
-  await index('DROP INDEX idx_ef_dedup_tmp ON efactura_invoices')(db);
+  await withoutIndexes('efactura_invoices', 'idx_ef_dedup_tmp')(db);
 }
 
 /** How far a company's archive is whole (`services/efactura/coverage.ts`). */

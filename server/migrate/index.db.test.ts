@@ -270,6 +270,24 @@ describe('an old database', () => {
   });
 });
 
+it('ends with the reason when a change finds no room', async () => {
+  // MySQL has no limit that a test could set.
+  if (isMysql) return;
+  await db.exec('DROP INDEX idx_imports_user; VACUUM; PRAGMA max_page_count = 1');
+  await expect(migrate()).rejects.toThrow('database or disk is full');
+  await db.exec('PRAGMA max_page_count = 1073741823');
+  await migrate();
+});
+
+it('keeps two accounts of one address, of a time that knew them', async () => {
+  if (isMysql) return;
+  const warning = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  await db.exec(`DROP INDEX idx_users_email;
+    INSERT INTO users (id, email, password_hash) VALUES (71, 'eva@exemplu.ro', 'x'), (72, 'Eva@exemplu.ro', 'x')`);
+  await migrate();
+  expect(warning).toHaveBeenCalledWith('[Migrate] Conturile 71 și 72 au aceeași adresă de e-mail.');
+});
+
 it('writes table definitions in the dialect of the open database', () => {
   const forms = [
     ['id int auto_increment  primary key', 'id INTEGER PRIMARY KEY AUTOINCREMENT'],

@@ -10,12 +10,21 @@ import * as integrations from './integrations.ts';
 import { jobRuns } from './jobs.ts';
 import * as publicRecords from './publicRecords.ts';
 import { protectStoredSecrets } from './secrets.ts';
-import { allLetters, columns, index, tables, widened, withoutIndexes, type Step } from './steps.ts';
+import {
+  allLetters,
+  columns,
+  index,
+  onMysql,
+  tables,
+  tellingWaits,
+  widened,
+  withoutIndexes,
+  type Step,
+} from './steps.ts';
 
 export { sqliteCompat } from './sqliteCompat.ts';
 export { safeAddColumn, safeModify } from './steps.ts';
 
-/** Tried at every start; those that exist are refused. */
 export const indexes = [
   ...imports.importIndexes,
   ...file.auditFileIndexes,
@@ -67,6 +76,7 @@ const steps: Step[] = [
   tables(integrations.watchConfig, integrations.watchFiles),
   tables(publicRecords.sfSituatii),
   ...indexes.map(index),
+  onMysql(index(publicRecords.searchedNames)),
   withoutIndexes('sf_situatii', 'idx_sf_an_caen_ca'),
 
   // Real files hold descriptions and names longer than 255 characters.
@@ -167,8 +177,7 @@ const steps: Step[] = [
 
   index('CREATE INDEX idx_ticket_msgs_user ON ticket_messages(user_id)'),
 
-  // MySQL's own unique key ignores letter case already, and refuses this form.
-  index('CREATE UNIQUE INDEX idx_users_email ON users(email COLLATE NOCASE)'),
+  accounts.oneAccountPerAddress,
 
   tables(jobRuns),
 
@@ -238,7 +247,7 @@ const steps: Step[] = [
 
 /** Brings the schema up to date; safe to run at every start. */
 export async function migrate(): Promise<void> {
-  const db = getDatabase();
+  const db = tellingWaits(getDatabase());
   for (const step of steps) await step(db);
   console.log('[Migrate] Migrarea s-a finalizat cu succes');
 }

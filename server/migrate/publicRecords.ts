@@ -71,5 +71,6 @@ export const publicRecordIndexes = [
   'CREATE INDEX idx_sf_an_tip_ca ON sf_situatii(an, tip, cifra_afaceri)',
   'CREATE INDEX idx_sf_an_venituri ON sf_situatii(an, venituri_totale)',
   'CREATE INDEX idx_sf_an_denumire ON sf_situatii(an, denumire)',
-  'CREATE FULLTEXT INDEX ft_sf_denumire ON sf_situatii(denumire)',
 ];
+
+export const searchedNames = 'CREATE FULLTEXT INDEX ft_sf_denumire ON sf_situatii(denumire)';
