@@ -13,6 +13,8 @@ export interface SignInRoutes {
 
 export interface ProfileRoutes {
   'GET /me': CurrentUser;
+  /** Ends this sign-in alone. */
+  'POST /logout': Done;
   'PUT /profile': Done;
   'PUT /change-password': PasswordChanged;
   'POST /change-password': PasswordChanged;
@@ -90,11 +92,12 @@ export interface PasswordChanged {
   token: string;
 }
 
-/** Every sign-in of the account has ended; an API key that was cleared must be made again. */
+/** Every sign-in of the account has ended; an API key and clients' connectors that were cleared must be made again. */
 export interface PasswordReset {
   success: true;
   message: string;
   apiKeyCleared: boolean;
+  connectorsCleared: number;
 }
 
 /** The same in the desktop setting, from the account on the public web service. */

@@ -24,7 +24,7 @@ export const apiRoutes: ApiRoute[] = [
   {
     method: 'GET',
     path: '/api/v1/imports/:id/report-links',
-    text: 'Linkuri semnate, valabile 7 zile, către rapoartele PDF ale importului (raport SAF-T, rezultatele verificărilor, raport de audit). Se deschid în browser fără cheie.',
+    text: 'Linkuri semnate, valabile 7 zile sau până la schimbarea parolei contului, către rapoartele PDF ale importului (raport SAF-T, rezultatele verificărilor, raport de audit). Se deschid în browser fără cheie.',
   },
   {
     method: 'GET',

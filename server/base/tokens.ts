@@ -1,4 +1,4 @@
-import { createHmac, timingSafeEqual } from 'node:crypto';
+import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
 import jwt from 'jsonwebtoken';
 import { required, settings } from '../config/settings.ts';
 
@@ -32,10 +32,14 @@ const linkKinds = {
 
 export type LinkKind = keyof typeof linkKinds;
 
-/** A sign-in token, valid for 7 days. An account that ended its older sign-ins takes none from before `from`. */
+/*
+ * An account that got another password takes nothing that was issued for it before the second `from`.
+ */
+
+/** A sign-in token, valid for 7 days. No two are alike, so that each can be ended alone. */
 export function generateToken(user: { id: number; email: string; role: string }, from = 0): string {
-  const iat = Math.max(Math.floor(Date.now() / 1000), from);
-  return sign({ id: user.id, email: user.email, role: user.role, iat }, 7 * 24 * 3600);
+  const { id, email, role } = user;
+  return sign({ id, email, role, jti: randomUUID(), iat: issueTime(from) }, 7 * 24 * 3600);
 }
 
 /** The claims of a sign-in token; fails for every other token. */
@@ -47,8 +51,8 @@ export function verifyToken(token: unknown): SessionClaims {
   return claims as unknown as SessionClaims;
 }
 
-export function signLink(kind: LinkKind, claims: Record<string, unknown>, seconds: number): string {
-  return sign({ ...claims, ...linkKinds[kind] }, seconds);
+export function signLink(kind: LinkKind, claims: Record<string, unknown>, seconds: number, from = 0): string {
+  return sign({ ...claims, ...linkKinds[kind], iat: issueTime(from) }, seconds);
 }
 
 /** The claims of a link; null for a good token of another kind. Fails when it is expired or not ours. */
@@ -58,21 +62,30 @@ export function readLink(kind: LinkKind, token: unknown): Record<string, unknown
   return isOfKind ? claims : null;
 }
 
+const day = 86_400_000;
+
 /** Opens the audit report of one import for a day: the import, the end in milliseconds, and their signature. */
-export function signPdfToken(importId: number, until = Date.now() + 86_400_000): string {
+export function signPdfToken(importId: number, from = 0): string {
+  const until = Math.max(Date.now(), from * 1000) + day;
   return `${importId}:${until}:${pdfSignature(`${importId}:${until}`)}`;
 }
 
-export function verifyPdfToken(token: string, importId: string): boolean {
+/** The second in which the link was issued; null when it is not one to this import, or has run out. */
+export function verifyPdfToken(token: string, importId: string): { iat: number } | null {
   const [id = '', until = '', signature = '', ...more] = token.split(':');
-  if (more.length > 0 || id !== importId || !/^\d+$/.test(until) || Date.now() > Number(until)) return false;
+  if (more.length > 0 || id !== importId || !/^\d+$/.test(until) || Date.now() > Number(until)) return null;
   const expected = Buffer.from(pdfSignature(`${id}:${until}`));
   const given = Buffer.from(signature);
-  return given.length === expected.length && timingSafeEqual(given, expected);
+  const isOurs = given.length === expected.length && timingSafeEqual(given, expected);
+  return isOurs ? { iat: Math.floor((Number(until) - day) / 1000) } : null;
 }
 
 function pdfSignature(text: string): string {
   return createHmac('sha256', secret()).update(text).digest('hex').slice(0, 32);
+}
+
+function issueTime(from: number): number {
+  return Math.max(Math.floor(Date.now() / 1000), from);
 }
 
 function sign(claims: Record<string, unknown>, seconds: number): string {

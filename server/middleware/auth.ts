@@ -3,6 +3,7 @@ import { asAccount } from '../base/outside/outsideService.ts';
 import { verifyToken, type SessionClaims } from '../base/tokens.ts';
 import { isSignedIn } from '../services/accounts/activeAccounts.ts';
 import { messageOf, toldMessage } from '../utils/errors.ts';
+import { textOf } from '../utils/records.ts';
 
 declare module 'express-serve-static-core' {
   interface Request {
@@ -15,6 +16,11 @@ declare module 'express-serve-static-core' {
 export function signedInUser(request: Request) {
   if (!request.user) throw new Error('Ruta nu se află în spatele verificării de autentificare');
   return request.user;
+}
+
+/** The sign-in token itself, once `authMiddleware` has let it in. */
+export function sessionToken(request: Request): string {
+  return textOf(presentedToken(request));
 }
 
 /** A valid sign-in token of an account that is switched on and has not ended this sign-in. */
@@ -36,7 +42,7 @@ export async function authMiddleware(
     return;
   }
   try {
-    if (!(await isSignedIn(claims))) {
+    if (!(await isSignedIn(claims, sessionToken(request)))) {
       response.status(401).json({ error: 'Token invalid sau expirat' });
       return;
     }
@@ -50,10 +56,14 @@ export async function authMiddleware(
   asAccount(claims.id, next);
 }
 
+/**
+ * Links, new windows and streams send no header, so a token in the address opens what only reads. With it a page of
+ * somebody else could have a visitor's browser do things in the account whose token it names.
+ */
 function presentedToken(request: Request): unknown {
   const header = request.get('Authorization');
   // Node trims header values: "Bearer " with nothing behind it arrives as "Bearer".
   if (header === 'Bearer') return '';
   if (header?.startsWith('Bearer ')) return header.slice('Bearer '.length);
-  return request.query.token;
+  return request.method === 'GET' || request.method === 'HEAD' ? request.query.token : undefined;
 }

@@ -138,6 +138,10 @@ test('on a phone a forgotten password is replaced through the mail', async () =>
   const { user } = await openAccount(email);
   await smtp.mailTo(email);
   await makeApiKey(user.id);
+  await getDatabase().run(
+    "INSERT INTO mcp_chei_firma (user_id, cui, api_key, created_at) VALUES (?, '14399840', 'x', '')",
+    [user.id],
+  );
   const { page, faults } = await visit(narrow);
   await page.goto(`${app}/login`);
   await page.getByRole('link', { name: 'Ai uitat parola?' }).click();
@@ -159,6 +163,7 @@ test('on a phone a forgotten password is replaced through the mail', async () =>
   await replace('parola nouă');
   await page.getByText('Parola a fost resetată cu succes!').waitFor();
   await page.getByText('Cheia API a contului a fost anulată.').waitFor();
+  await page.getByText('Conectorii AI ai clienților tăi au fost anulați și ei.').waitFor();
   await lookAt(page, 'parola-resetata-telefon');
   expect(faults).toEqual([]);
 

@@ -1,6 +1,6 @@
 import axios, { type AxiosError, type InternalAxiosRequestConfig } from 'axios';
 import { rememberPlace } from '../stores/place.ts';
-import { storeToken, storeUser, storedToken } from '../stores/session.ts';
+import { forgetSignIn, storedToken } from '../stores/session.ts';
 
 declare module 'axios' {
   interface AxiosRequestConfig {
@@ -52,8 +52,7 @@ function endSignIn(request: InternalAxiosRequestConfig): void {
   const token = storedToken();
   if (token && request.headers.get('Authorization') !== bearer(token)) return;
 
-  storeToken(null);
-  storeUser(null);
+  forgetSignIn();
   const here = window.location.pathname;
   if (!signedOutPages.some((page) => here === page || here.startsWith(`${page}/`))) {
     rememberPlace();

@@ -1,11 +1,10 @@
 import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
 import type { ExportRoutes } from '../../../contract/importViews.ts';
-import type { ManualRoutes } from '../../../contract/manual.ts';
 import type { StatementRoutes } from '../../../contract/statements.ts';
 import { requestsTo, type Id, type InvoiceKind, type Language } from './requests.ts';
 
 const { request, signedUrl, saveDocument } = requestsTo<
-  CompanyReportRoutes & ExportRoutes & ManualRoutes & StatementRoutes
+  CompanyReportRoutes & ExportRoutes & StatementRoutes
 >();
 
 /** Reports, statements and downloads of one import. */
@@ -24,7 +23,8 @@ export const reports = {
   getBilantXdpUrl: (id: Id) => signedUrl('GET /imports/:id/bilant/xdp', { id }),
   getBilantZipUrl: (id: Id) => signedUrl('GET /imports/:id/bilant/zip', { id }),
   getBilantTemplateUrl: () => signedUrl('GET /bilant/template'),
-  getManualUrl: () => signedUrl('GET /manual/pdf'),
+  /** Everybody may read it: no token has to stand in the browser's history for it. */
+  getManualUrl: () => '/api/public/manual/pdf',
   getExcelUrl: (id: Id, type: 'balanta' | 'jurnal' | 'verificari' | 'taxe') =>
     signedUrl(`GET /imports/:id/export/${type}`, { id }),
   getExcelFacturiUrl: (id: Id, tip: InvoiceKind = 'purchase') =>

@@ -5,6 +5,7 @@ import type { SafeUser } from '../../../contract/account.ts';
 import { withBrowserStorage } from '../../../test/setup/browserStorage.ts';
 import { authHttp } from '../api/http.ts';
 import { authStore } from './auth.ts';
+import { companySearches, keepSearches } from './companySearches.ts';
 
 withBrowserStorage();
 beforeEach(() => setActivePinia(createPinia()));
@@ -112,6 +113,20 @@ it('goes on with the token that a change of password brings, in every window', a
   expect([auth.token, localStorage.getItem('token')]).toEqual(['new', 'new']);
   await otherWindow.fetchUser();
   expect(requests.at(-1)?.headers.Authorization).toBe('Bearer new');
+});
+
+it('ends the sign-in on the server too, and leaves nothing of the account in the browser', () => {
+  const auth = authStore();
+  auth.setAuth(user, 't');
+  keepSearches([{ id: 1, cui: '14399840', denumire: 'Exemplu SRL', searched_at: '' }]);
+  const requests = serverAnswers({});
+  auth.signOut();
+  expect([auth.token, localStorage.getItem('token'), companySearches()]).toEqual([null, null, []]);
+  return vi.waitFor(() =>
+    expect(requests.map(({ url, headers }) => [url, headers.Authorization])).toEqual([
+      ['/logout', 'Bearer t'],
+    ]),
+  );
 });
 
 it('waits for the deletion of an account however long it takes, then signs out', async () => {

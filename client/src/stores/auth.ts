@@ -6,7 +6,15 @@ import { authRequest } from '../api/auth.ts';
 import { bearer, noTimeout } from '../api/http.ts';
 import { readDateTime } from '../ui/logic/format.ts';
 import { useLatest } from '../ui/logic/latest.ts';
-import { readJson, storeToken, storeUser, storedToken, storedUser, type StoredUser } from './session.ts';
+import {
+  forgetSignIn,
+  readJson,
+  storeToken,
+  storeUser,
+  storedToken,
+  storedUser,
+  type StoredUser,
+} from './session.ts';
 
 export interface Registration {
   email: string;
@@ -91,8 +99,15 @@ export const authStore = defineStore('auth', {
     logout(): void {
       this.user = null;
       this.token = null;
-      storeUser(null);
-      storeToken(null);
+      forgetSignIn();
+    },
+
+    /** Ends the sign-in on the server too: the browser's history holds addresses with its token. */
+    signOut(): void {
+      authRequest('POST /logout', this.signed()).catch(() => {
+        // Nobody is kept signed in because the server is away.
+      });
+      this.logout();
     },
 
     async updateProfile(profile: { name: string; companyName: string; cui: string }): Promise<Done> {

@@ -1,4 +1,5 @@
 import type { SafeUser } from '../../../contract/account.ts';
+import { keepSearches } from './companySearches.ts';
 
 /** The signed-in user as the server last answered it. */
 export type StoredUser = SafeUser;
@@ -24,6 +25,13 @@ export function storeUser(user: StoredUser | null): void {
 export function storeToken(token: string | null): void {
   if (token) localStorage.setItem('token', token);
   else localStorage.removeItem('token');
+}
+
+/** Whoever comes to this browser next finds nothing of the account. */
+export function forgetSignIn(): void {
+  storeUser(null);
+  storeToken(null);
+  keepSearches([]);
 }
 
 /** A value that is missing or does not parse counts as absent. */

@@ -2,9 +2,10 @@ import type { Request } from 'express';
 import type { CurrentUser, ProfileRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { signedInUser } from '../../middleware/auth.ts';
+import { sessionToken, signedInUser } from '../../middleware/auth.ts';
 import { deleteAccount } from '../../services/intake/accountDeletion.ts';
 import { changeAccount, readSafeUser } from '../../services/accounts/accounts.ts';
+import { endSession } from '../../services/accounts/activeAccounts.ts';
 import { changePassword, changePasswordAtWebService } from '../../services/accounts/authService.ts';
 import { changeRemoteProfile } from '../../services/accounts/webAccount.ts';
 import { textOf } from '../../utils/records.ts';
@@ -15,6 +16,7 @@ import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 /** An account's look after itself. */
 export const profileRoutes = routesOf<ProfileRoutes>({
   'GET /me': showAccount,
+  'POST /logout': signOut,
   'PUT /profile': saveProfile,
   'PUT /change-password': replacePassword('Ambele câmpuri sunt obligatorii'),
   'POST /change-password': replacePassword('Parola curentă și noua parolă sunt obligatorii'),
@@ -35,6 +37,11 @@ async function showAccount(request: RequestTo<'GET /me'>) {
   );
   if (!user || !more) throw new Refusal(404, 'Utilizator negăsit');
   return { ...user, ...more };
+}
+
+async function signOut(request: RequestTo<'POST /logout'>) {
+  await endSession(sessionToken(request));
+  return done;
 }
 
 async function saveProfile(request: RequestTo<'PUT /profile'>) {

@@ -264,7 +264,12 @@ describe('a forgotten password', () => {
     expect(await reset({ token: 1, password })).toEqual({ status: 400, body: { error: 'Token invalid' } });
     expect(await reset({ token: second, password: 'parola nouă', newPassword: 'alta parolă' })).toEqual({
       status: 200,
-      body: { success: true, message: 'Parola a fost resetată cu succes.', apiKeyCleared: true },
+      body: {
+        success: true,
+        message: 'Parola a fost resetată cu succes.',
+        apiKeyCleared: true,
+        connectorsCleared: 0,
+      },
     });
     expect(await ask('GET', '/api/auth/me', { token: oldSignIn })).toMatchObject({ status: 401 });
     expect(await findAccountByApiKey(key)).toBeNull();

@@ -149,7 +149,10 @@ it('verifies a file in one call, and opens its report for a day', async () => {
   const id = Number(body.importId);
   const open = (token: string, of = id) =>
     program.ask(`/api/public/verify-saft/${of}/pdf?token=${encodeURIComponent(token)}`);
-  for (const refused of [signPdfToken(id, Date.now() - 1), signPdfToken(id).slice(0, -1), 'x:y:z']) {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 86_400_001 });
+  const stale = signPdfToken(id);
+  vi.useRealTimers();
+  for (const refused of [stale, signPdfToken(id).slice(0, -1), 'x:y:z']) {
     expect(await open(refused)).toEqual({ status: 403, body: { error: 'Token invalid sau expirat.' } });
   }
   expect((await open(signPdfToken(id), id + 1)).status).toBe(403);

@@ -8,9 +8,9 @@ import type {
 } from '../../../contract/externalApi.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
-import { signLink } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { shareLink } from '../../services/accounts/activeAccounts.ts';
 import { gasesteImportSaft } from '../../services/books/views/closingImport.ts';
 import { importRecord, isKept } from '../../services/books/views/record.ts';
 import { findComparison, storedChecks } from '../../services/declarations/storedComparisons.ts';
@@ -55,18 +55,18 @@ async function listImports(request: RequestTo<'GET /imports'>) {
   return { imports: withShownTexts(imports, 'company_name') };
 }
 
-function linkReports(importId: number, request: RequestTo<'GET /imports/:id/report-links'>) {
+async function linkReports(importId: number, request: RequestTo<'GET /imports/:id/report-links'>) {
   const days = 7;
-  const link = (kind: ReportKind) => {
-    const token = signLink('report', { importId, uid: signedInUser(request).id, kind }, days * 86_400);
+  const link = async (kind: ReportKind) => {
+    const token = await shareLink(signedInUser(request).id, 'report', { importId, kind }, days * 86_400);
     return `${apiBase().replace(/v1$/, 'public/vreport')}/${token}`;
   };
   return {
     import_id: importId,
     expires_in_days: days,
-    raport_saft_pdf: link('raport'),
-    verificari_pdf: link('verificari'),
-    raport_audit_pdf: link('audit'),
+    raport_saft_pdf: await link('raport'),
+    verificari_pdf: await link('verificari'),
+    raport_audit_pdf: await link('audit'),
   };
 }
 

@@ -2,6 +2,7 @@ import type { EfacturaPublicRoutes } from '../../../contract/efactura.ts';
 import type { Download, Leaving } from '../../../contract/replies.ts';
 import { readLink, type LinkKind } from '../../base/tokens.ts';
 import { settings } from '../../config/settings.ts';
+import { stillCounts } from '../../services/accounts/activeAccounts.ts';
 import { exchangeCodeAndSave } from '../../services/efactura/signatures.ts';
 import { buildWhoamiLink, nameSignatures, usualPath } from '../../services/efactura/whoami.ts';
 import { isSameSecret } from '../../base/secrets.ts';
@@ -73,13 +74,18 @@ async function handleWhoami(request: RequestTo<'GET /efactura/whoami'>): Promise
   }
 }
 
-function showInvoice({ params }: RequestTo<'GET /efactura/pdf/:token'>): Promise<ReplyWriter<Download>> {
+async function showInvoice({
+  params,
+}: RequestTo<'GET /efactura/pdf/:token'>): Promise<ReplyWriter<Download>> {
   const claims = claimsOf('invoice', params.token);
-  if (claims === 'expired') throw new Refusal(401, 'Link expirat sau invalid. Generați un link nou.');
+  if (claims === 'expired') throw closed();
   const [userId, id] = [idOf(claims?.uid), idOf(claims?.inv)];
   if (!userId || !id) throw new Refusal(400, 'Token invalid');
+  if (!(await stillCounts({ id: userId, iat: Number(claims?.iat) }))) throw closed();
   return invoicePdf(userId, id);
 }
+
+const closed = () => new Refusal(401, 'Link expirat sau invalid. Generați un link nou.');
 
 function refuse(text: string): ReplyWriter<Leaving> {
   return (response) => response.status(403).type('text/plain; charset=utf-8').end(text);

@@ -6,10 +6,11 @@ import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Request, Response } from 'express';
 import type { PublicVerificationRoutes, VerifiedFile } from '../../../contract/externalApi.ts';
-import { readLink, signPdfToken, verifyPdfToken } from '../../base/tokens.ts';
+import { readLink, verifyPdfToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { takeAnyTime } from '../../middleware/arrival.ts';
+import { shareAuditReport, stillCounts } from '../../services/accounts/activeAccounts.ts';
 import { findAccountByApiKey } from '../../services/accounts/apiKeys.ts';
 import { findImport, isKept, wholeImport } from '../../services/books/views/record.ts';
 import { generateAuditReportPdf } from '../../services/exports/auditReportPdf.ts';
@@ -116,7 +117,7 @@ async function verify(userId: number, path: string): Promise<VerifiedFile> {
   const job = await createImport(userId, 'api-upload.xml', path);
   const { import: row, verificari } = await importUploaded(job, { withEInvoices: false });
   const base = settings.appUrl || settings.webServiceUrl;
-  const token = encodeURIComponent(signPdfToken(row.id));
+  const token = encodeURIComponent(await shareAuditReport(userId, row.id));
   return {
     status: 'ok',
     importId: row.id,
@@ -129,9 +130,12 @@ async function verify(userId: number, path: string): Promise<VerifiedFile> {
 }
 
 async function sendAuditReport({ params, query }: RequestTo<'GET /verify-saft/:id/pdf'>) {
-  if (!verifyPdfToken(textOf(query.token), params.id)) throw new Refusal(403, 'Token invalid sau expirat.');
+  const link = verifyPdfToken(textOf(query.token), params.id);
+  if (!link) throw new Refusal(403, 'Token invalid sau expirat.');
   const row = await findImport(idOf(params.id) ?? 0);
   if (!row) throw new Refusal(404, 'Import negăsit.');
+  if (!(await stillCounts({ id: row.user_id, ...link })))
+    throw new Refusal(403, 'Token invalid sau expirat.');
   const name = `raport-audit-${row.cui || 'saft'}-${(row.perioada ?? '').replace(/\s/g, '_')}.pdf`;
   return download(name, () => generateAuditReportPdf(row.id));
 }
@@ -146,6 +150,7 @@ async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
   const claims = claimsOf(params.token);
   const [importId, userId] = [idOf(claims?.importId), idOf(claims?.uid)];
   if (!importId || !userId) throw new Refusal(400, 'Token invalid');
+  if (!(await stillCounts({ id: userId, iat: Number(claims?.iat) }))) throw closed();
   const row = await findImport(importId);
   if (row?.user_id !== userId) {
     throw new Refusal(404, 'Import negăsit (posibil șters sau înlocuit de o versiune mai nouă)');
@@ -160,6 +165,8 @@ function claimsOf(token: string) {
   try {
     return readLink('report', token);
   } catch {
-    throw new Refusal(401, 'Link expirat sau invalid. Generați un link nou prin API.');
+    throw closed();
   }
 }
+
+const closed = () => new Refusal(401, 'Link expirat sau invalid. Generați un link nou prin API.');

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { SafeUser, SignedIn } from '../../../contract/account.ts';
+import type { PasswordReset, SafeUser, SignedIn } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { isDuplicateKey } from '../../utils/errors.ts';
@@ -130,10 +130,13 @@ async function mailResetLink({ id, email, name }: SafeUser): Promise<void> {
 }
 
 /**
- * Whoever knew the old password is out: every sign-in ends, and the API key goes. Answers whether there
- * was one, which its owner must make again.
+ * Whoever knew the old password is out: every sign-in ends, and the API key and the clients' connectors go.
+ * Answers what there was of them, which their owner must make again.
  */
-export async function resetPassword(token: string, newPassword: string): Promise<{ apiKeyCleared: boolean }> {
+export async function resetPassword(
+  token: string,
+  newPassword: string,
+): Promise<Pick<PasswordReset, 'apiKeyCleared' | 'connectorsCleared'>> {
   if (token.length < 10) throw new Refusal(400, 'Token invalid');
   if (newPassword.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
   const db = getDatabase();
@@ -146,14 +149,17 @@ export async function resetPassword(token: string, newPassword: string): Promise
   // By the token, not the id: a link that is used twice at once works for one of the two.
   const hash = await hashPassword(newPassword);
   const { assignment, values } = endingSessions();
-  const { changes } = await db.run(
-    `UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL,
-       api_key = NULL, api_key_enc = NULL, ${assignment} WHERE reset_token = ?`,
-    [hash, ...values, storedToken],
-  );
-  if (changes === 0) throw staleLink();
+  const connectorsCleared = await db.runTransaction(async (transaction) => {
+    const { changes } = await transaction.run(
+      `UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL,
+         api_key = NULL, api_key_enc = NULL, ${assignment} WHERE reset_token = ?`,
+      [hash, ...values, storedToken],
+    );
+    if (changes === 0) throw staleLink();
+    return (await transaction.run('DELETE FROM mcp_chei_firma WHERE user_id = ?', [account.id])).changes;
+  });
   forgetAccount(account.id);
-  return { apiKeyCleared: account.api_key !== null };
+  return { apiKeyCleared: account.api_key !== null, connectorsCleared };
 }
 
 /** Ends every other sign-in; answers the token with which this one goes on. */
@@ -181,11 +187,11 @@ export async function changePasswordAtWebService(
 async function storePassword(user: SafeUser, wanted: string): Promise<string> {
   const hash = await hashPassword(wanted);
   const { assignment, values } = endingSessions();
-  await getDatabase().run(`UPDATE users SET password_hash = ?, ${assignment} WHERE id = ?`, [
-    hash,
-    ...values,
-    user.id,
-  ]);
+  await getDatabase().run(
+    `UPDATE users SET password_hash = ?, reset_token = NULL, reset_token_expires = NULL, ${assignment}
+     WHERE id = ?`,
+    [hash, ...values, user.id],
+  );
   forgetAccount(user.id);
   return openSession(user);
 }

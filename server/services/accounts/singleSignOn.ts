@@ -1,17 +1,16 @@
 import type { SignedIn } from '../../../contract/account.ts';
-import { hashSecret } from '../../base/secrets.ts';
 import { readLink } from '../../base/tokens.ts';
-import { getDatabase } from '../../config/database.ts';
-import { databaseTime } from '../../utils/clock.ts';
-import { isDuplicateKey } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { noteSignIn, readSafeUser } from './accounts.ts';
 import { openSession } from './activeAccounts.ts';
+import { noteOnce } from './notedUntil.ts';
 
 /** Turns the one-use link of the eQuillon portal into a sign-in. */
 export async function exchangeSsoToken(token: unknown): Promise<SignedIn> {
   const { uid, jti, exp } = readSsoToken(token);
-  await useOnce(jti, exp);
+  if (!(await noteOnce(jti, Math.max(exp * 1000, Date.now()) + 10 * 60_000))) {
+    throw new Refusal(401, 'Linkul a fost deja folosit. Generează unul nou din eQuillon.');
+  }
   const user = await readSafeUser(uid);
   if (!user) throw new Refusal(404, 'Cont inexistent sau dezactivat.');
   void noteSignIn(user.id);
@@ -30,20 +29,4 @@ function readSsoToken(token: unknown): { uid: number; jti: string; exp: number }
     throw new Refusal(400, 'Token invalid.');
   }
   return { uid, jti, exp: typeof exp === 'number' ? exp : 0 };
-}
-
-/** The key of the table lets one of two exchanges at once through, and outlives a restart. */
-async function useOnce(jti: string, exp: number): Promise<void> {
-  const db = getDatabase();
-  const now = Date.now();
-  await db.run('DELETE FROM used_links WHERE expires < ?', [databaseTime(new Date(now))]);
-  try {
-    await db.run('INSERT INTO used_links (id, expires) VALUES (?, ?)', [
-      hashSecret(jti),
-      databaseTime(new Date(Math.max(exp * 1000, now) + 10 * 60_000)),
-    ]);
-  } catch (error) {
-    if (!isDuplicateKey(error)) throw error;
-    throw new Refusal(401, 'Linkul a fost deja folosit. Generează unul nou din eQuillon.');
-  }
 }

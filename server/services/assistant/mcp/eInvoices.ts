@@ -5,12 +5,12 @@ import { withWholeFile } from '../../../base/documents/wholeFile.ts';
 import { safeEmail } from '../../../base/mail/address.ts';
 import { sendEmail } from '../../../base/mail/emailService.ts';
 import { containsText } from '../../../base/textSearch.ts';
-import { signLink } from '../../../base/tokens.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { cutText } from '../../../utils/cutText.ts';
 import { escHtml } from '../../../utils/html.ts';
 import { Refusal } from '../../../utils/refusal.ts';
+import { shareLink } from '../../accounts/activeAccounts.ts';
 import { generateInvoicePdf, loadInvoiceDetail } from '../../efactura/invoicePdf.ts';
 import { takeRoom } from '../../firms/reportMail.ts';
 import { lacksOfArchive } from './archive.ts';
@@ -142,7 +142,7 @@ export const facturaPdf = tool({
   fields: oneInvoice,
   run: async (wanted, caller) => {
     const { row, detaliu } = await findInvoice(wanted, caller);
-    const token = signLink('invoice', { uid: caller.userId, inv: row.id }, 7 * 24 * 3600);
+    const token = await shareLink(caller.userId, 'invoice', { inv: row.id }, 7 * 24 * 3600);
     const { numar, data_emiterii, furnizor, client, totaluri, moneda } = detaliu;
     return {
       factura: {

@@ -1,0 +1,98 @@
+import { beforeAll, beforeEach, expect, it } from 'vitest';
+import { auditFile, companyCode } from '../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../test/fixtures/importFixture.ts';
+import { programOf } from '../../test/setup/program.ts';
+import { startTestServer } from '../../test/setup/server.ts';
+import { getDatabase } from '../config/database.ts';
+import { hashSecret } from '../base/secrets.ts';
+import { openSession, shareAuditReport, shareLink } from '../services/accounts/activeAccounts.ts';
+import { readSafeUser } from '../services/accounts/accounts.ts';
+import { changeUser } from '../services/support/users.ts';
+import { issueClientKey } from '../services/assistant/mcp/clientKeys.ts';
+
+/** What people try who are not, or no longer, let into an account. */
+
+const db = getDatabase();
+let base: string;
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
+let userId: number;
+let token: string;
+
+beforeAll(async () => ({ base, ask } = await startTestServer()));
+beforeEach(async () => {
+  userId = await createUser(db);
+  token = await signIn();
+});
+
+it("lets no page of a stranger act in an account whose token it puts into a form's address", async () => {
+  const address = `${base}/api/efactura/connect?token=${token}`;
+  const reply = await fetch(address, { method: 'POST', body: new URLSearchParams({ label: 'x' }) });
+  expect([reply.status, reply.headers.get('set-cookie')]).toEqual([401, null]);
+  for (const method of ['POST', 'PUT', 'DELETE'] as const) {
+    expect((await ask(method, `/api/auth/theme?token=${token}`, { body: { theme: 'dark' } })).status).toBe(
+      401,
+    );
+  }
+  expect(await ask('GET', `/api/auth/me?token=${token}`)).toMatchObject({
+    status: 200,
+    body: { theme: 'light' },
+  });
+});
+
+it('opens nothing with what a signed-out browser remembers', async () => {
+  const elsewhere = await signIn();
+  const remembered = `/api/auth/me?token=${token}`;
+  expect((await ask('GET', remembered)).status).toBe(200);
+  expect(await ask('POST', '/api/auth/logout', { token })).toEqual({ status: 200, body: { success: true } });
+  expect((await ask('GET', remembered)).status).toBe(401);
+  expect((await ask('POST', '/api/auth/logout', { token })).status).toBe(401);
+  expect((await ask('GET', '/api/auth/me', { token: elsewhere })).status).toBe(200);
+  expect(JSON.stringify(await db.all('SELECT * FROM used_links'))).not.toContain(token.slice(-20));
+});
+
+it('closes connectors and links of an account whose password was reset, and links of one that is switched off', async () => {
+  const { importId } = await importFixture(db, auditFile(), { userId });
+  await db.run("UPDATE imports SET status = 'verified' WHERE id = ?", [importId]);
+  const program = await programOf(userId, () => base);
+  const links = async () => {
+    const { body } = await program.ask(`/api/v1/imports/${importId}/report-links`);
+    return [
+      new URL(String(body.verificari_pdf)).pathname,
+      `/api/public/verify-saft/${importId}/pdf?token=${encodeURIComponent(await shareAuditReport(userId, importId))}`,
+      // There is no such invoice: 404 says that the link was let in.
+      `/api/public/efactura/pdf/${await shareLink(userId, 'invoice', { inv: 1 }, 60)}`,
+    ];
+  };
+  const open = (addresses: string[]) =>
+    Promise.all(addresses.map(async (address) => (await ask('GET', address)).status));
+  const issued = await links();
+  expect(await open(issued)).toEqual([200, 200, 404]);
+  await changeUser(userId, { is_active: 0 });
+  expect(await open(issued)).toEqual([401, 403, 401]);
+  await changeUser(userId, { is_active: 1 });
+
+  const { api_key } = await issueClientKey(userId, companyCode(1234567), '');
+  const read = () => fetch(`${base}/api/mcp?api_key=${api_key}`).then(({ status }) => status);
+  expect(await read()).toBe(405);
+  await db.run('UPDATE users SET reset_token = ?, reset_token_expires = ? WHERE id = ?', [
+    hashSecret('the mailed token'),
+    '2999-01-01 00:00:00',
+    userId,
+  ]);
+  const body = { token: 'the mailed token', password: 'parola nouă' };
+  expect(await ask('POST', '/api/auth/reset-password', { body })).toMatchObject({
+    status: 200,
+    body: { apiKeyCleared: true, connectorsCleared: 1 },
+  });
+  expect(await read()).toBe(401);
+  expect(await open(issued)).toEqual([401, 403, 401]);
+  const anew = await programOf(userId, () => base);
+  Object.assign(program, anew);
+  expect(await open(await links())).toEqual([200, 200, 404]);
+});
+
+async function signIn(): Promise<string> {
+  const user = await readSafeUser(userId);
+  if (!user) throw new Error('There is no such user');
+  return openSession(user);
+}
