@@ -2,6 +2,7 @@ import { addDays } from '../../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { plainText } from '../../corelatii/resultGroups.ts';
+import { text } from '../../corelatii/texts.ts';
 import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
 import type { CoverageOfFirm } from '../../efactura/coverage.ts';
 
@@ -36,7 +37,7 @@ function lackOfFirm(firm: CoverageOfFirm, luna: string): string | null {
   const listed = new Date(archive.listed).toISOString().slice(0, 10);
   const later =
     listed < lastDay
-      ? `Ultima sincronizare cu SPV este din ${listed}: facturile transmise după aceea nu sunt în arhivă.`
+      ? text`Ultima sincronizare cu SPV este din ${listed}: facturile transmise după aceea nu sunt în arhivă.`
       : '';
   return [lack ? plainText(lack.details) : '', later].filter(Boolean).join(' ') || null;
 }

@@ -63,8 +63,11 @@ export const facturiSpv = tool({
     const lacks = luna ? await lacksOfArchive(userId, firm || null, luna) : [];
     const lack = firm && lacks[0] ? { avertisment: lacks[0].why } : {};
     if (sums.length === 0) {
-      const nothing = 'Nicio factură găsită (firma trebuie să fie conectată la e-Factura în aplicație).';
-      return [nothing, ...lacks.slice(0, 10).map(({ cui: code, why }) => `CUI ${code}: ${why}`)].join('\n');
+      if (lacks.length === 0) {
+        return 'Nicio factură găsită (firma trebuie să fie conectată la e-Factura în aplicație).';
+      }
+      const reasons = lacks.slice(0, 10).map(({ cui: code, why }) => `CUI ${code}: ${why}`);
+      return ['Nicio factură găsită.', ...reasons].join('\n');
     }
     const rows = await db.all<EfacturaRow>(
       `SELECT id, cif, directie, invoice_number, issue_date, partner_name, partner_cif, total_fara_tva,
