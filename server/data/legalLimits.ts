@@ -1,6 +1,7 @@
 /**
- * Limits and rates that Romanian law sets, each with the days from which its values hold: a new year is a
- * line. Before the first day there is no such limit.
+ * Limits and rates that Romanian law sets, each with the days from which its values hold, and the law that brought
+ * a value where it is not that of the limit: a new year is a line, and what the checks say follows from it. Before
+ * the first day there is no such limit.
  */
 export const legalLimits = {
   /** Lei in the cash desk at the end of a day. */
@@ -9,6 +10,8 @@ export const legalLimits = {
   cashPerPartner: limit('Legea 70/2015', ['2015-05-09', 5000]),
   /** The same for what is bought at a cash-and-carry market. */
   cashAndCarry: limit('Legea 70/2015 art.3', ['2015-05-09', 10_000]),
+  /** Lei in cash between a company and a person in a day. */
+  cashPerPerson: limit('Legea 70/2015 art.4', ['2015-05-09', 10_000]),
   /** Of dividends, in percent. */
   dividendTax: limit('Art.97 Cod Fiscal', ['2016', 5], ['2023', 8], ['2025', 10], ['2026', 16]),
   /** Lei of share capital, for companies above the turnover of the next line. */
@@ -26,7 +29,13 @@ export const legalLimits = {
   /** The same in percent of the profit tax; the smaller of the two holds. */
   sponsorshipOfTax: limit('Cod Fiscal art.25 alin.4 lit.i', ['2016', 20]),
   /** Lei from which a thing that lasts is a fixed asset; below, an inventory item. */
-  fixedAsset: limit('OMFP 1802/2014', ['1990', 2500], ['2026', 5000]),
+  fixedAsset: limit(
+    'OMFP 1802/2014 - Definiție imobilizări corporale',
+    ['1990', 2500],
+    ['2026', 5000, 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994)'],
+  ),
+  /** Lei of a meal ticket, one for each day of work. */
+  mealTicket: limit('Legea 165/2018 art.14', ['2024', 40], ['2025-11', 45]),
   /** Withheld from the rent that a company pays to a person, in percent of the rent: 10 % of four fifths of it. */
   rentTax: limit('Cod Fiscal art.84, art.115', ['2024', 8]),
   /** The employer's contribution, in percent of the salaries. */
@@ -45,18 +54,26 @@ export const legalLimits = {
   auditTurnover: limit('OMFP 1802/2014 pct. 563', ['2015', 32_000_000]),
 };
 
+export interface VatRate {
+  rate: number;
+  isStandard?: true;
+  /** "YYYY-MM-DD"; those without a first day are older than any file. */
+  from?: string;
+  until?: string;
+}
+
 /**
  * VAT in percent, in the order in which the rates came. Until its last day a rate was that of new sales; later it
  * stands on corrections of them.
  */
-const vatRates: { rate: number; isStandard?: true; until?: string }[] = [
+export const vatRates: VatRate[] = [
   { rate: 5, until: '2025-07-31' },
   { rate: 9, until: '2025-07-31' },
   { rate: 24, isStandard: true, until: '2015-12-31' },
   { rate: 20, isStandard: true, until: '2016-12-31' },
   { rate: 19, isStandard: true, until: '2025-07-31' },
-  { rate: 11 },
-  { rate: 21, isStandard: true },
+  { rate: 11, from: '2025-08-01' },
+  { rate: 21, isStandard: true, from: '2025-08-01' },
 ];
 
 /** Those of new sales on a day, "YYYY-MM-DD", or later; the standard ones alone where asked. */
@@ -71,12 +88,21 @@ export const SHARE_CAPITAL_DEADLINE = '2027-12-18';
 
 export interface LegalLimit {
   law: string;
-  since: [from: string, value: number][];
+  since: [from: string, value: number, law?: string][];
 }
 
 /** The value on a day, "YYYY-MM-DD". */
-export function inForce({ since }: LegalLimit, day: string): number | undefined {
-  return since.findLast(([from]) => from <= day)?.[1];
+export function inForce(limit: LegalLimit, day: string): number | undefined {
+  return lineOf(limit, day)?.[1];
+}
+
+/** The law that brought the value of a day; undefined where it is that of the limit. */
+export function newerLaw(limit: LegalLimit, day: string): string | undefined {
+  return lineOf(limit, day)?.[2];
+}
+
+function lineOf({ since }: LegalLimit, day: string) {
+  return since.findLast(([from]) => from <= day);
 }
 
 function limit(law: string, ...since: LegalLimit['since']): LegalLimit {

@@ -185,6 +185,12 @@ export const ordinaryVatCodes: readonly TaxCode[] = [
   ...['310344', '310351', '310309', '310310', '310311'],
 ].flatMap((code) => taxCodes.get(code) ?? []);
 
+/** Those of new sales, whatever their rate: corrections and special cases have others. */
+export const newSaleCodes: readonly TaxCode[] = [...taxCodes.values()].filter(
+  ({ kind, name }) =>
+    kind === 'sales' && /^Livrări (de bunuri și servicii taxabile|cu TVA la încasare),/.test(name),
+);
+
 /** Purchases from firms on cash VAT: the VAT is deductible once the invoice is paid. */
 export const CASH_VAT_CODES: ReadonlySet<string> = new Set(
   [...taxCodes.keys()].filter((code) => /^3[0-79]13(01|02|03|05|06)$/.test(code)),

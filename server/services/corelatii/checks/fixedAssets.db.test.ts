@@ -61,7 +61,7 @@ test('the threshold of 2025: inventory items below it, fixed assets from it up',
       status: 'avertisment',
       regula: 'Mijloc fix sub plafonul OI: F<1',
       detalii:
-        'Fact. F&lt;1/01.03.2025: , preț 2.499,99 RON pe cont 214. ' +
+        'Fact. F&lt;1/01.03.2025: preț 2.499,99 RON pe cont 214. ' +
         'Sub plafonul de 2.500 RON => ar trebui încadrat ca obiect de inventar (303)',
       valoare_asteptata: 2500,
       valoare_gasita: 2499.99,

@@ -1,4 +1,4 @@
-import { inForce, legalLimits } from '../../../data/legalLimits.ts';
+import { inForce, legalLimits, newerLaw } from '../../../data/legalLimits.ts';
 import { round2 } from '../../../utils/money.ts';
 import { applyRules, type InvoiceLine, type LineRule } from './lineRules.ts';
 import { periodOf } from './figures.ts';
@@ -6,6 +6,7 @@ import {
   dated,
   figure,
   markup,
+  optional,
   placeholders,
   prefixCondition,
   rulesOf,
@@ -14,11 +15,7 @@ import {
   type Run,
 } from './shared.ts';
 
-/** What each threshold between inventory items and fixed assets rests on. */
-const assetThreshold = {
-  2500: 'OMFP 1802/2014 - Definiție imobilizări corporale',
-  5000: 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994) — plafon 5.000 RON din 2026',
-};
+const { fixedAsset } = legalLimits;
 
 export const assetRules = rulesOf({
   'PLF-001': {
@@ -26,13 +23,13 @@ export const assetRules = rulesOf({
       'Bunuri înregistrate ca obiecte de inventar, deși valoarea lor trece de plafonul mijloacelor fixe.',
     category: 'Erori contabile',
     status: 'avertisment',
-    laws: assetThreshold,
+    law: fixedAsset.law,
   },
   'PLF-002': {
     finds: 'Bunuri înregistrate ca mijloace fixe, deși valoarea lor este sub plafon.',
     category: 'Erori contabile',
     status: 'avertisment',
-    laws: assetThreshold,
+    law: fixedAsset.law,
   },
 });
 
@@ -41,7 +38,9 @@ export const assetRules = rulesOf({
  * less an inventory item (303).
  */
 export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<void> {
-  const threshold = inForce(legalLimits.fixedAsset, (await periodOf(run)).end) ?? 0;
+  const { end } = await periodOf(run);
+  const threshold = inForce(fixedAsset, end) ?? 0;
+  const law = newerLaw(fixedAsset, end);
   const lineRules = rules.map(({ rule, account, isOff, parts, title, side, advice }): LineRule => ({
     rule,
     purchases: {
@@ -56,11 +55,11 @@ export async function verifyPlafonObiectInventarMijlocFix(run: Run): Promise<voi
         return {
           title: text`${title}: ${description || invoice_no}`,
           details:
-            markup`Fact. ${dated(invoice_no, invoice_date)}: ${description}, preț ${inLei} RON ` +
+            markup`Fact. ${dated(invoice_no, invoice_date)}: ${optional('', description, ', ')}preț ${inLei} RON ` +
             markup`pe cont ${account_id}. ${side} plafonul de ${figure(threshold)} RON => ${advice}`,
           expected: threshold,
           found: inLei,
-          law: rule.laws?.[threshold],
+          law: law && `${law} — plafon ${figure(threshold)} RON`,
         };
       },
     },

@@ -7,6 +7,7 @@ import {
   isDoubleEntry,
   markup,
   noTurnover,
+  optional,
   placeholders,
   prefixCondition,
   report,
@@ -78,7 +79,7 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
       .filter(({ debit, credit }) => exceeds(debit - credit, run.tolerance));
     const findings = uneven.map(({ transaction_id, description, debit, credit }): Notice => ({
       title: text`Debit ≠ Credit: tranzacția ${transaction_id}`,
-      details: markup`${description}: Debit=${debit}, Credit=${credit}`,
+      details: markup`${optional('', description, ': ')}Debit=${debit}, Credit=${credit}`,
       expected: debit,
       found: credit,
       subject: { kind: 'transaction', code: transaction_id },
@@ -203,7 +204,7 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
       findings: unexplained.filter(firstOf(['account_id', 'description', side])).map((line) => ({
         title: text`${title} fără cont 121: ${line.account_id}`,
         details:
-          markup`Contul ${line.account_id} (${line.description}) este pe ${side} cu ${line[side]} RON, dar nota ` +
+          markup`Contul ${line.account_id}${optional(' (', line.description, ')')} este pe ${side} cu ${line[side]} RON, dar nota ` +
           `nici nu îl închide prin 121, nici nu corectează ${corrects}.`,
         found: line[side],
         subject: { kind: 'account', code: line.account_id },

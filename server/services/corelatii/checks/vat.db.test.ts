@@ -224,10 +224,27 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
       'TVA-003',
       'ok',
       'Cotele TVA sunt conforme',
-      'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)',
+      'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%), iar vânzările noi au cotele în vigoare',
     ]);
     file.taxes.push(rate(8, '301501', 'Achiziții'));
     expect(await rowOf('TVA-003', file)).toEqual(unusual('8% (TaxCode=301501 "Achiziții")'));
+  });
+});
+
+describe('TVA-003: new sales have the rate of their day', () => {
+  const line = { account_id: '704', amount: 100, tax_code: '310309' };
+  test.each([
+    ['invoiced in time', '2025-08-15', [line], {}, 'ok'],
+    ['invoiced too late', '2025-08-16', [line], {}, 'avertisment'],
+    ['with a discount', '2026-05-05', [line, { ...line, account_id: '709', amount: -9 }], {}, 'avertisment'],
+    ['a credit note', '2026-05-05', [{ ...line, amount: -100 }], {}, 'ok'],
+    ['a correction of the price', '2026-05-05', [line, { ...line, amount: -90 }], {}, 'ok'],
+    ['a corrected invoice', '2026-05-05', [line], { invoice_type: '384' }, 'ok'],
+    ['a home that was promised before', '2026-05-05', [{ ...line, tax_code: '310357' }], {}, 'ok'],
+  ])('%s', async (_case, invoice_date, lines, changes, status) => {
+    const file = emptyBooks({ start_date: `${invoice_date.slice(0, 7)}-01` });
+    file.sale({ customer: 'Atelier Nord SRL', invoice_date, lines, ...changes });
+    expect((await rowOf('TVA-003', file))?.[1]).toBe(status);
   });
 });
 

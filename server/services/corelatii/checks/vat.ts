@@ -1,7 +1,9 @@
-import { vatRatesSince } from '../../../data/legalLimits.ts';
-import { taxCodes } from '../../../data/taxCodes.ts';
+import { addDays } from '../../../../contract/calendar.ts';
+import { vatRates, vatRatesSince } from '../../../data/legalLimits.ts';
+import { newSaleCodes, taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
+import { latestRates, lawfulRates, ratesOfOldInvoices } from './vatRateTexts.ts';
 import {
   counted,
   exceeds,
@@ -14,6 +16,7 @@ import {
   startsWithAny,
   text,
   totalTurnover,
+  type Notice,
   type SliceQuery,
   type Run,
 } from './shared.ts';
@@ -37,16 +40,16 @@ export const vatRules = rulesOf({
     ],
   },
   'TVA-003': {
-    finds: 'Facturi cu cote de TVA care nu există în lege.',
+    finds: 'Facturi cu cote de TVA care nu există în lege sau nu mai sunt în vigoare.',
     needs: 'documents',
     category: 'TVA',
     title: 'Cote TVA nestandard detectate',
     status: 'avertisment',
-    law: 'Cod Fiscal art.291 - Cotele de TVA (cote valide RO: 0%, 5%, 9%, 11%, 19%, 21%)',
+    law: `Cod Fiscal art.291 - Cotele de TVA (cote valide RO: ${lawfulRates()})`,
     allClear: { title: 'Cotele TVA sunt conforme', law: 'Cod Fiscal art.291' },
     tips: [
-      'Din 1 august 2025 cota standard este 21%, iar cea redusă 11%; înainte au fost 19%, 9% și 5%. Verificați cota din <strong>nomenclatorul de taxe</strong> al programului.',
-      'O cotă veche (20%, 24%) se folosește numai la regularizarea facturilor de atunci: dacă nu aveți astfel de regularizări, înlocuiți codul de taxă în facturile semnalate.',
+      `${latestRates()} Verificați cota din <strong>nomenclatorul de taxe</strong> al programului.`,
+      `O cotă veche (${ratesOfOldInvoices()}) se folosește numai la regularizarea facturilor de atunci: dacă nu aveți astfel de regularizări, înlocuiți codul de taxă în facturile semnalate.`,
       'TVA facturat de un furnizor din alt stat, cu cota acelui stat, nu este TVA românesc: înregistrați factura la valoarea totală, fără <code>4426</code>.',
     ],
   },
@@ -123,9 +126,9 @@ function listOfSales({ worst, count }: ComparedSales, customers: Map<string, str
 /** Of the invoices that one entry posts. */
 const mostNamed = 5;
 
-/** TVA-003: the VAT rates of the tax table are Romanian ones. */
+/** TVA-003: the VAT rates of the tax table are Romanian ones, and new sales have those of their day. */
 async function verifyRates(run: Run): Promise<void> {
-  const doubtful = (await vatRates(run)).filter((rate) => !isRomanian(rate));
+  const doubtful = (await listedRates(run)).filter((rate) => !isRomanian(rate));
   const codes = new Set(doubtful.flatMap(({ code }) => code || []));
   const usesOf = await usesOfCodes(run, [...codes]);
   // Many programs list all codes of the authority, those for corrections of years with other rates too.
@@ -137,10 +140,79 @@ async function verifyRates(run: Run): Promise<void> {
     const uses = usesOf.get(code ?? '')?.join('; ');
     return markup`${percent(percentage)} (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
   });
+  const ended = await salesAtEndedRates(run);
   report(run, vatRules['TVA-003'], {
-    findings: rates.length > 0 && { details: `Cote nestandard: ${rates.join(' | ')}` },
-    allClear: { details: 'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%)' },
+    findings: [
+      ...(rates.length > 0 ? [{ details: `Cote nestandard: ${rates.join(' | ')}` }] : []),
+      ...(ended ? [ended] : []),
+    ],
+    allClear: {
+      details: `Toate cotele TVA sunt standard (${lawfulRates()}), iar vânzările noi au cotele în vigoare`,
+    },
   });
+}
+
+/** The codes of new sales whose rate has ended, and the last day of it. */
+const endedCodes = () =>
+  newSaleCodes.flatMap(({ code, rate }) => {
+    const until = vatRates.find((one) => one.rate === rate)?.until;
+    return until ? [{ code, rate, until }] : [];
+  });
+
+interface OldSale {
+  id: number;
+  invoice_no: string;
+  invoice_date: string;
+  invoice_type: string | null;
+  customer_id: string | null;
+  account_id: string | null;
+  code: string;
+  /** A credit note's lines are negative, or debits. */
+  is_back: number;
+}
+
+/** What was delivered under an ended rate is invoiced by the 15th of the next month; later it is corrected alone. */
+async function salesAtEndedRates({ books }: Run): Promise<Notice | null> {
+  const ended = endedCodes();
+  const invoices = new Map<number, OldSale>();
+  const corrections = new Set<number>();
+  for await (const lines of books.slices<OldSale>({
+    select: `invoice.id, invoice.invoice_no, invoice.invoice_date, invoice.invoice_type, invoice.customer_id,
+      line.account_id, line.tax_code AS code,
+      CASE WHEN line.amount < 0 OR line.debit_credit_indicator = 'D' THEN 1 ELSE 0 END AS is_back`,
+    from: invoiceKinds.sales.lines,
+    join: invoiceKinds.sales.ofLine,
+    where: ended.map(() => '(line.tax_code = ? AND invoice.invoice_date >= ?)').join(' OR '),
+    parameters: ended.flatMap(({ code, until }) => [code, `${addDays(until, 1).slice(0, 8)}16`]),
+  })) {
+    for (const line of lines) {
+      // Discounts and advances are taken off new sales too.
+      const isCorrected = line.is_back === 1 && !startsWithAny(line.account_id, ['709', '419']);
+      if (isCorrected || ['381', '384'].includes(line.invoice_type ?? '')) corrections.add(line.id);
+      else if (line.is_back === 0 && !invoices.has(line.id)) invoices.set(line.id, line);
+    }
+  }
+  const found = [...invoices.values()].filter(({ id }) => !corrections.has(id));
+  const [first] = found;
+  if (!first) return null;
+  const names = await books.customers.names();
+  const lists = ended.flatMap(({ code, rate, until }) => {
+    const own = found.filter((sale) => sale.code === code);
+    if (own.length === 0) return [];
+    const named = own.slice(0, 10).map(({ invoice_no, invoice_date, customer_id }) => {
+      const customer = names.get(customer_id ?? '') ?? (customer_id || '?');
+      return markup`${invoice_no} din ${invoice_date} (client ${customer})`;
+    });
+    const more = own.length > 10 ? ` și încă ${own.length - 10}` : '';
+    return (
+      markup`${percent(rate)}, în vigoare până la ${until} (TaxCode=${code}): ` + named.join('; ') + more
+    );
+  });
+  return {
+    title: 'Vânzări noi cu o cotă de TVA care nu mai este în vigoare',
+    details: `${lists.join(' | ')}. O cotă veche rămâne numai pe corecțiile facturilor de atunci.`,
+    subject: { kind: 'sales', code: first.invoice_no, id: first.id },
+  };
 }
 
 /** TVA-004: the VAT that was due when the period began is paid during it. */
@@ -177,7 +249,7 @@ interface VatRate {
   description: string | null;
 }
 
-async function vatRates({ db, importId }: Run): Promise<VatRate[]> {
+async function listedRates({ db, importId }: Run): Promise<VatRate[]> {
   return db.all<VatRate>(
     `SELECT tax_percentage AS percentage, tax_code AS code, tax_code_description AS description
      FROM tax_table WHERE import_id = ? AND tax_type = '300'

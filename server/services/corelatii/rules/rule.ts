@@ -13,7 +13,7 @@ export interface Rule {
   status?: 'avertisment' | 'info';
   /** What findings are founded on. */
   law?: string;
-  /** The same by what it depends on: the kind of document, which line rules choose by themselves, or a year. */
+  /** The same by the kind of document, which line rules choose by themselves. */
   laws?: Readonly<Record<string, string>>;
   /** What the all-clear is called and founded on. */
   allClear?: { title?: string; law?: string };

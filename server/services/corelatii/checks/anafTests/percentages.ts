@@ -18,7 +18,7 @@ export const percentageTestRules = rulesOf({
     ...testNumber(2),
     title: 'TaxAmount nu corespunde cu procentul de taxă',
     tips: [
-      'Comparați cota codului de taxă al liniei cu cota de pe factură: o linie cu 9% sau 11% poartă, de pildă, codul cotei standard.',
+      'Comparați cota codului de taxă al liniei cu cota de pe factură: o linie cu o cotă redusă poartă, de pildă, codul cotei standard.',
       'Verificați dacă TVA întregii facturi a fost pus pe o singură linie: <code>TaxAmount</code> trebuie împărțit pe liniile de bază.',
       'La impozitele reținute la sursă, verificați <code>TaxBase</code> de pe linia plății: taxa se calculează din baza declarată acolo.',
     ],

@@ -1,4 +1,4 @@
-import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -90,7 +90,8 @@ export async function verifyDiurne(run: Run): Promise<void> {
 
 /** CHF-001: a company withholds the tax on the rent that it pays to a person. */
 export async function verifyChirii(run: Run): Promise<void> {
-  const rate = inForce(legalLimits.rentTax, (await periodOf(run)).end);
+  const { end } = await periodOf(run);
+  const rate = inForce(legalLimits.rentTax, end);
   if (rate === undefined) return;
   const owners = await paidPersons(run, "account_id LIKE '612%'");
   const rent = round2(owners.reduce((sum, { amount }) => sum + amount, 0));
@@ -106,6 +107,7 @@ export async function verifyChirii(run: Run): Promise<void> {
         markup`Impozit așteptat (~${percent(rate)} din brut): ${tax} RON; rulaj creditor 446: ${withheld} RON. ` +
         'Plătitorul persoană juridică are obligația reținerii la sursă a impozitului pe veniturile din chirii. ' +
         'Verificați contractele și reținerile.',
+      law: newerLaw(legalLimits.rentTax, end),
       expected: tax,
       found: withheld,
       subject: { kind: 'supplier', code: owners[0]?.id ?? '' },

@@ -1,6 +1,16 @@
-import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { figure, markup, optional, prefixCondition, report, rulesOf, text, type Run } from '../shared.ts';
+import {
+  figure,
+  markup,
+  optional,
+  percent,
+  prefixCondition,
+  report,
+  rulesOf,
+  text,
+  type Run,
+} from '../shared.ts';
 import { accountSums, periodOf, untilYearEnds, type AccountSums, type Period } from '../figures.ts';
 import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
 import { verifyDividendTax } from './dividendTax.ts';
@@ -103,6 +113,7 @@ function verifyCashDesk(run: Run, { accountsOn }: AccountSums, { end }: Period):
         details:
           markup`Cont ${account_id}: sold final ${sfd} RON. Plafonul legal este ${figure(most)} RON. ` +
           'Depuneți excedentul în cont în max 2 zile lucrătoare.',
+        law: newerLaw(legalLimits.cashDesk, end),
         expected: most,
         found: sfd,
         subject: { kind: 'account', code: account_id },
@@ -173,7 +184,8 @@ function verifyUnclear(run: Run, { accountsOn, sumSold, subjectOf }: AccountSums
 /** AFR-006: a profitable company sets aside a reserve, when its year ends. */
 function verifyReserve(run: Run, { sumSold, subjectOf }: AccountSums, { end, lastMonth }: Period): void {
   const [capital, reserve] = [sumSold('1012', 'sfc'), sumSold('1061', 'sfc')];
-  const least = round2((capital * (inForce(legalLimits.legalReserve, end) ?? 0)) / 100);
+  const share = inForce(legalLimits.legalReserve, end) ?? 0;
+  const least = round2((capital * share) / 100);
   const hadProfit = sumSold('117', 'sfc') > 0 || (lastMonth === 12 && sumSold('121', 'sfc') > 0);
   const hasLoss = sumSold('117', 'sfd') + sumSold('121', 'sfd') !== 0;
   report(run, antiFraudRules['AFR-006'], {
@@ -182,8 +194,9 @@ function verifyReserve(run: Run, { sumSold, subjectOf }: AccountSums, { end, las
       !hasLoss &&
       reserve < least && {
         details:
-          markup`Rezerve existente (1061): ${reserve}, minime necesare (20% din capital ${capital}): ${least}. ` +
-          'Până la acest prag se repartizează la rezerve minimum 5% din profitul contabil al fiecărui an.',
+          markup`Rezerve existente (1061): ${reserve}, minime necesare (${percent(share)} din capital ${capital}): ` +
+          markup`${least}. Până la acest prag se repartizează la rezerve minimum 5% din profitul contabil al fiecărui an.`,
+        law: newerLaw(legalLimits.legalReserve, end),
         expected: least,
         found: reserve,
         subject: subjectOf('1061', '1012'),

@@ -1,5 +1,5 @@
 import { addDays, isDate, isWeekend } from '../../../../../contract/calendar.ts';
-import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import {
@@ -38,7 +38,7 @@ export const cashRules = rulesOf({
     finds: 'Plăți în numerar peste plafonul legal (Legea 70/2015).',
     category: 'Plăți cash peste limită',
     law: `${cashPerPartner.law} art.1 - Plafonul plăților în numerar`,
-    allClear: { title: 'Nicio operațiune cash peste plafonul legal', law: cashPerPartner.law },
+    allClear: { title: 'Nicio operațiune cash cu firme peste plafonul zilnic', law: cashPerPartner.law },
   },
   'PCL-002': {
     finds: 'Încasări în numerar peste plafonul legal (Legea 70/2015).',
@@ -86,6 +86,7 @@ function verifyDays(run: Run, { account_id, description, sid, sic }: Account, da
     const deposited = round2(window.reduce((sum, date) => sum + (days.get(date)?.deposited ?? 0), 0));
     const notice = {
       title: text`Sold casă ${account_id} peste plafon la ${day}`,
+      law: newerLaw(cashDesk, isDate(day) ? day : end),
       expected: most,
       found: balance,
     };
@@ -149,9 +150,10 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
       one.kind === 'supplier' &&
       cashAndCarry.test(decodeXmlReferences(names.supplier.get(one.partner) ?? ''));
     const limit = isMarket ? legalLimits.cashAndCarry : cashPerPartner;
-    const most = inForce(limit, isDate(one.day) ? one.day : end);
+    const day = isDate(one.day) ? one.day : end;
+    const most = inForce(limit, day);
     return most !== undefined && one.amount > most + 0.001
-      ? [{ ...one, most, law: isMarket ? legalLimits.cashAndCarry.law : undefined }]
+      ? [{ ...one, most, law: newerLaw(limit, day) ?? (isMarket ? limit.law : undefined) }]
       : [];
   });
   excessive.sort((one, other) => other.amount - one.amount);
@@ -179,8 +181,11 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
     allClear: excessive.length === 0 &&
       most !== undefined && {
         details:
-          `Nicio plată sau încasare în numerar nu depășește ${figure(most)} RON/zi/partener` +
-          ` (${figure(inForce(legalLimits.cashAndCarry, end) ?? most)} RON la magazinele cash and carry).`,
+          `Nicio firmă nu a primit și nu a plătit în numerar mai mult de ${figure(most)} RON într-o zi ` +
+          `(${figure(inForce(legalLimits.cashAndCarry, end) ?? most)} RON la magazinele cash and carry). ` +
+          'Nu se verifică aici numerarul de la persoane fizice sau către ele (plafon ' +
+          `${figure(inForce(legalLimits.cashPerPerson, end) ?? most)} RON pe zi) și nici facturile mai mari, plătite ` +
+          'în tranșe în zile diferite, ceea ce legea interzice.',
       },
   });
 }

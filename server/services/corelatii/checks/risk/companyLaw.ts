@@ -1,6 +1,16 @@
-import { inForce, legalLimits, SHARE_CAPITAL_DEADLINE } from '../../../../data/legalLimits.ts';
+import { inForce, legalLimits, newerLaw, SHARE_CAPITAL_DEADLINE } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { counted, figure, markup, htmlList, report, rulesOf, startsWithAny, type Run } from '../shared.ts';
+import {
+  counted,
+  figure,
+  markup,
+  htmlList,
+  percent,
+  report,
+  rulesOf,
+  startsWithAny,
+  type Run,
+} from '../shared.ts';
 import type { AccountSums, Period } from '../figures.ts';
 
 const companyLaw = { needs: 'whole ledger', category: 'Alerte Legea 31/1990' } as const;
@@ -38,7 +48,8 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }
     .map((account) => ({ ...account, net: round2(account.sfc - account.sfd) }))
     .filter(({ net }) => net !== 0);
   const netAssets = round2(own.reduce((total, { net }) => total + net, 0));
-  const least = round2((capital * (inForce(legalLimits.netAssets, end) ?? 0)) / 100);
+  const share = inForce(legalLimits.netAssets, end) ?? 0;
+  const least = round2((capital * share) / 100);
   const accounts = own.map(
     ({ account_id, description, net }) =>
       markup`${account_id} (${description}): ${net > 0 ? 'SC' : 'SD'} ${Math.abs(net)}`,
@@ -53,7 +64,7 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }
     findings: netAssets < least && {
       status: isOfThisYear ? 'info' : undefined,
       details:
-        `${equity}. ${markup`Capital social (101x): ${capital} RON. Prag minim 50%: ${least} RON.`}${list}` +
+        `${equity}. ${markup`Capital social (101x): ${capital} RON. Prag minim ${percent(share)}: ${least} RON.`}${list}` +
         (isOfThisYear
           ? 'Numai pierderea anului în curs duce activele nete sub prag, iar legea numără pierderile stabilite prin ' +
             'situațiile financiare anuale. Dacă rămân sub prag la sfârșitul anului, AGA va trebui să decidă ' +
@@ -63,11 +74,12 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }
             '. AGA trebuie să decidă: reconstituirea capitalului, reducerea capitalului social sau dizolvarea ' +
             'societății.'),
       subject: sums.subjectOf('117', '121'),
+      law: newerLaw(legalLimits.netAssets, end),
       expected: least,
       found: netAssets,
     },
     allClear: {
-      details: `${equity} ≥ ${markup`50% din capital social (${capital} RON). Prag minim: ${least} RON.`}${list}`,
+      details: `${equity} ≥ ${markup`${percent(share)} din capital social (${capital} RON). Prag minim: ${least} RON.`}${list}`,
       expected: least,
       found: netAssets,
     },
@@ -98,7 +110,8 @@ export function verifyShareCapital(run: Run, sums: AccountSums, { months, end }:
   if (least === undefined || size === undefined || capital <= 0 || capital >= least || months < 6) return;
   const turnover = sums.credited('70');
   const estimate = round2((turnover / months) * 12);
-  const common = { expected: least, found: capital, subject: sums.subjectOf('101') };
+  const law = newerLaw(legalLimits.shareCapital, end);
+  const common = { expected: least, found: capital, subject: sums.subjectOf('101'), law };
   report(run, companyLawRules['AFR-015'], {
     findings:
       months >= 12

@@ -1,4 +1,4 @@
-import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { markup, percent, report, rulesOf, text, type Run } from '../shared.ts';
 import { periodOf, resultTurnover, untilYearEnds, type Period } from '../figures.ts';
@@ -70,7 +70,7 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
   const share = inForce(legalLimits.protocol, period.end) ?? 0;
   const most = base > 0 ? round2((base * share) / 100) : 0;
   const subject = await subjectOf('6231');
-  const values = { expected: most, found: spent };
+  const values = { expected: most, found: spent, law: newerLaw(legalLimits.protocol, period.end) };
   if (base <= 0) {
     return report(run, rule, {
       findings: {

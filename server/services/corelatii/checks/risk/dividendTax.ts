@@ -1,4 +1,4 @@
-import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
+import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   markup,
@@ -13,14 +13,15 @@ import {
 } from '../shared.ts';
 import { common, isInUse, type AccountSums, type Period } from '../figures.ts';
 
-const law = `${legalLimits.dividendTax.law} — Impozit dividende`;
+const { dividendTax } = legalLimits;
+const lawOf = (law: string) => `${law} — Impozit dividende`;
 
 export const dividendTaxRules = rulesOf({
   'AFR-014': {
     finds: 'Posibilă neconcordanță la impozitul pe dividende.',
     needs: 'whole ledger',
     category: 'Alerte fiscale',
-    law,
+    law: lawOf(dividendTax.law),
   },
 });
 
@@ -55,7 +56,8 @@ function decidedNow(
   { paid, accounts, isTaxThere }: { paid: number; accounts: string[]; isTaxThere: boolean },
 ): Notice | false {
   const withheld = credited('446');
-  const rate = inForce(legalLimits.dividendTax, end) ?? 0;
+  const rate = inForce(dividendTax, end) ?? 0;
+  const law = lawOf(newerLaw(dividendTax, end) ?? dividendTax.law);
   const common = { law: `${law} ${percent(rate)} (${year})`, found: withheld };
   if (!isTaxThere) {
     const due = round2((paid * rate) / 100);
@@ -137,7 +139,7 @@ function unpaid(
 
 /** "5% până în 2022, 8% din 2023, ...": the day of the distribution decides. */
 function rates(): string {
-  const [first, ...later] = legalLimits.dividendTax.since;
+  const [first, ...later] = dividendTax.since;
   const before = first && later[0] ? [`${first[1]}% până în ${Number(later[0][0]) - 1}`] : [];
   return [...before, ...later.map(([year, rate]) => `${rate}% din ${year}`)].join(', ');
 }
