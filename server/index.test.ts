@@ -190,10 +190,23 @@ it('gives up requests that are sent in half, but no upload', async () => {
   expect(lives).toEqual([1, 1, 1, 2]);
 });
 
-it('starts with a secret that can be guessed, and says how to replace it without losing the stored ones', async () => {
-  const program = `import { startServer } from './server/index.ts'; await startServer(); process.exit();`;
-  const { stderr } = await runApart(program, { JWT_SECRET: 'a' });
-  expect(stderr).toMatch(/JWT_SECRET is short.* First keep its value as SMTP_ENC_KEY, then choose/);
+it.each([
+  [
+    'a secret that can be guessed',
+    { JWT_SECRET: 'a' },
+    /First keep its value as SMTP_ENC_KEY and EFACTURA_ENC_KEY, then/,
+  ],
+  [
+    'one key kept',
+    { JWT_SECRET: 'a', SMTP_ENC_KEY: 'a' },
+    /First keep its value as EFACTURA_ENC_KEY, then choose/,
+  ],
+  ['no secret', { JWT_SECRET: '' }, /JWT_SECRET is missing: nobody can sign in/],
+  ['a port that is none', { PORT: 'abc' }, /^PORT trebuie să fie un număr, nu „abc”\.$/m],
+])('says at the start what is wrong with its settings: %s', async (_case, wrong, said) => {
+  const program = `import { startServer } from './server/index.ts';
+    await startServer().catch(({ message }) => console.error(message)); process.exit();`;
+  expect((await runApart(program, wrong)).stderr).toMatch(said);
 });
 
 it('says when a public page is missing', async () => {
@@ -207,19 +220,21 @@ it('says when a public page is missing', async () => {
 });
 
 it('holds back failed sign-ins, and floods', async () => {
-  const signIn = () => fetch(`${base}/api/auth/login`, json('{}'));
-  // Two failures of this address were counted above.
-  for (let i = 2; i < 30; i += 1) expect((await signIn()).status).toBe(400);
+  // Of an address that has asked for nothing else.
+  const ask = (path: string, { headers, ...request }: RequestInit = {}) =>
+    fetch(base + path, { ...request, headers: { ...headers, 'X-Forwarded-For': '10.9.8.7' } });
+  const signIn = () => ask('/api/auth/login', json('{}'));
+  for (let i = 0; i < 30; i += 1) expect((await signIn()).status).toBe(400);
   const refused = await signIn();
   expect(refused.status).toBe(429);
   expect(await refused.text()).toBe(
     'Prea multe încercări de autentificare. Încercați din nou peste 15 minute.',
   );
   expect(refused.headers.get('ratelimit-limit')).toBe('30');
-  expect((await fetch(`${base}/api/auth/2fa/disable`, json('{}'))).status).toBe(429);
+  expect((await ask('/api/auth/2fa/disable', json('{}'))).status).toBe(429);
 
   let last: Response | null = null;
-  for (let i = 0; i < 2000 && last?.status !== 429; i += 1) last = await fetch(`${base}/api/unknown`);
+  for (let i = 0; i < 2000 && last?.status !== 429; i += 1) last = await ask('/api/unknown');
   expect(await last?.text()).toBe('Prea multe cereri. Încercați din nou în câteva minute.');
 });
 

@@ -73,11 +73,18 @@ function endWith(error: unknown): void {
 
 /** Whoever guesses the secret signs in as anybody. Changed alone, it would take the stored secrets with it. */
 function warnOfWeakSecret(): void {
-  if (!settings.jwtSecret || settings.jwtSecret.length >= 32) return;
-  const choose = settings.secretsKeyNamed ? 'Choose' : 'First keep its value as SMTP_ENC_KEY, then choose';
-  console.warn(
-    `[Auth] JWT_SECRET is short enough to be guessed. ${choose} one of 32 random characters or more.`,
-  );
+  const { jwtSecret, keysOfJwtSecret } = settings;
+  if (!jwtSecret) {
+    console.warn('[Auth] JWT_SECRET is missing: nobody can sign in. Set it to 32 random characters or more.');
+  } else if (jwtSecret.length < 32) {
+    const keep =
+      keysOfJwtSecret.length > 0
+        ? `First keep its value as ${keysOfJwtSecret.join(' and ')}, then`
+        : 'Please';
+    console.warn(
+      `[Auth] JWT_SECRET is short enough to be guessed. ${keep} choose one of 32 random characters or more.`,
+    );
+  }
 }
 
 function createFolders(): void {
@@ -99,6 +106,9 @@ async function mountRouters(): Promise<void> {
 
 /** Otherwise a server started by mistake would hear of it only after the schema. */
 async function requireFreePort(): Promise<void> {
+  // The system takes any other text for the name of a pipe.
+  if (!/^\d{1,5}$/.test(settings.port))
+    throw new Error(`PORT trebuie să fie un număr, nu „${settings.port}”.`);
   const probe = createServer();
   await listen(probe);
   probe.close();

@@ -74,8 +74,8 @@ function readSettings(env: NodeJS.ProcessEnv) {
       from: env.SMTP_FROM || null,
     },
     secretsKey: env.SMTP_ENC_KEY || env.JWT_SECRET || null,
-    /** Otherwise stored secrets hang on the one that signs tokens. */
-    secretsKeyNamed: Boolean(env.SMTP_ENC_KEY),
+    /** The keys without a value of their own: what they protect hangs on the secret that signs tokens. */
+    keysOfJwtSecret: ['SMTP_ENC_KEY', 'EFACTURA_ENC_KEY'].filter((name) => !env[name]),
     supportEmail: env.SUPPORT_EMAIL || 'suport@corvanta.ro',
     appUrl: baseAddress(env.APP_URL),
     /** Base of the links around e-invoices. */
