@@ -17,6 +17,8 @@ export interface WatchConfig {
 export interface WatchStatus extends WatchConfig {
   last_run_at: string | null;
   lastSummary: WatchScanSummary | null;
+  /** Why a scan would find nothing in the folder now. */
+  problem: WatchSkipped | null;
   /** Declarations whose audit file has not come yet, the newest first. */
   pending: WaitingFile[];
 }
@@ -54,7 +56,7 @@ export interface WatchedGroup {
 /** The answer of a scan that did not run. */
 export interface WatchSkipped {
   skipped: true;
-  reason: 'no_folder' | 'folder_missing' | 'read_error' | 'disabled';
+  reason: 'no_folder' | 'folder_missing' | 'read_error' | 'no_answer' | 'disabled';
   folder?: string;
   error?: string;
 }

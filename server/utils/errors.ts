@@ -41,6 +41,7 @@ const outOfOrder: [RegExp, string][] = [
     /^(SQLITE_(BUSY|LOCKED)\w*|ER_LOCK_\w+)$/,
     'Baza de date este ocupată. Încercați din nou în câteva minute.',
   ],
+  [/^SQLITE_(CORRUPT|NOTADB)\w*$/, 'Baza de date este deteriorată.'],
   [/^(EACCES|EPERM|EROFS)$/, 'Serverul nu are dreptul să folosească fișierul sau dosarul.'],
   [/^(EIO|EMFILE|ENFILE|SQLITE_(IOERR|CANTOPEN|READONLY)\w*)$/, 'Discul serverului nu poate fi folosit.'],
 ];

@@ -29,6 +29,10 @@ export function singleRuns<T>() {
     async ended(key: number | string): Promise<void> {
       await running.get(key)?.catch(() => undefined);
     },
+    /** The same for all keys, and for runs that begin meanwhile. */
+    async allEnded(): Promise<void> {
+      while (running.size > 0) await Promise.allSettled(running.values());
+    },
     run(key: number | string, work: () => Promise<T>): Promise<T> {
       const existing = running.get(key);
       if (existing) return existing;

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { UploadStarted } from '../../../contract/uploads.ts';
+import type { WatchScanSummary } from '../../../contract/watchedFolder.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
@@ -13,6 +14,19 @@ import { settings } from '../../config/settings.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { uploadAllowance } from '../../base/files/heldUploads.ts';
 import { runFolderScan } from '../../services/intake/watchedFolder.ts';
+
+/** Files that another program holds, as Windows tells it. */
+const held = new Set<string>();
+vi.mock('../../services/declarations/declarationClassifier.ts', async (original) => {
+  const module = await original<typeof import('../../services/declarations/declarationClassifier.ts')>();
+  return {
+    ...module,
+    classifyDeclaration: (path: string, name: string) =>
+      held.has(name)
+        ? Promise.reject(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }))
+        : module.classifyDeclaration(path, name),
+  };
+});
 
 const db = getDatabase();
 const march = auditFile();
@@ -108,6 +122,56 @@ describe('a scan of the watched folder', () => {
     expect(await ledgerByName()).toMatchObject({ 'd394.xml': { status: 'processed' } });
   });
 
+  it('compares a declaration that comes after its audit file was checked', async () => {
+    put('d406.xml', march.xml());
+    const { body } = await ask('POST', 'run');
+    const { import_id } = (body as WatchScanSummary).processed[0]!;
+    put('d300.xml', d300());
+    put('d394.xml', d394());
+    put('d390.xml', d390({ luna: 1 }));
+    expect((await ask('POST', 'run')).body).toMatchObject({
+      processedCount: 1,
+      pendingCount: 1,
+      processed: [{ import_id, declaratii: [{ tip: 'D300', summary: { total: 4 } }, { tip: 'D394' }] }],
+    });
+    expect(await ledgerByName()).toMatchObject({
+      'd300.xml': { status: 'processed', import_id },
+      'd394.xml': { status: 'processed', import_id },
+      'd390.xml': { status: 'pending' },
+    });
+    const compared = 'SELECT declaration_type FROM declaration_comparisons WHERE import_id = ? ORDER BY id';
+    expect(await db.all(compared, [import_id])).toEqual([
+      { declaration_type: 'D300' },
+      { declaration_type: 'D394' },
+    ]);
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0, pendingCount: 1 });
+    expect(await imports()).toBe(1);
+  });
+
+  it('lets the file that was changed last stand, in whatever order the disk names them', async () => {
+    const april = march.next();
+    const corrected = (file: typeof march) => file.xml().replace('</HeaderComment>', ' </HeaderComment>');
+    put('a.xml', corrected(march), 100);
+    put('b.xml', march.xml(), 900);
+    put('c.xml', april.xml(), 900);
+    put('d.xml', corrected(april), 100);
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 4 });
+    const names = await db.all('SELECT filename FROM imports WHERE user_id = ? ORDER BY filename', [userId]);
+    expect(names).toEqual([{ filename: 'a.xml' }, { filename: 'd.xml' }]);
+  });
+
+  it('tries a file again that another program was holding', async () => {
+    put('d406.xml', march.xml());
+    held.add('d406.xml');
+    const { body } = await ask('POST', 'run');
+    expect(body).toMatchObject({
+      errors: [{ error: 'Fișierul nu a putut fi citit. Se încearcă din nou la scanarea următoare.' }],
+    });
+    expect(await ledgerByName()).toEqual({});
+    held.clear();
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1, errorCount: 0 });
+  });
+
   it('sets copies of a declaration aside', async () => {
     put('a.pdf', pdfForm(march.xml()));
     put('b.xml', march.xml());
@@ -154,7 +218,9 @@ describe('a scan of the watched folder', () => {
     expect(await skipped('run?auto=1')).toEqual({ skipped: true, reason: 'disabled' });
     expect(await skipped('run')).toMatchObject({ processedCount: 0 });
     rmSync(folder, { recursive: true });
-    expect(await skipped('run')).toEqual({ skipped: true, reason: 'folder_missing', folder });
+    const problem = { skipped: true, reason: 'folder_missing', folder };
+    expect(await skipped('run')).toEqual(problem);
+    expect((await ask('GET', 'status')).body).toMatchObject({ problem });
     writeFileSync(folder, 'x');
     expect(await skipped('run')).toMatchObject({ skipped: true, reason: 'read_error' });
     expect((await ask('PUT', 'config', { folder: 7, enabled: 'da' })).body).toEqual({

@@ -8,7 +8,7 @@ import type {
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { runFolderScan } from '../../services/intake/watchedFolder.ts';
+import { folderProblem, runFolderScan } from '../../services/intake/watchedFolder.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -75,7 +75,8 @@ async function showStatus(request: RequestTo<'GET /watch/status'>) {
      WHERE user_id = ? AND status = 'pending' ORDER BY id DESC`,
     [userId],
   );
-  return { ...config, lastSummary: parseSummary(last_summary), pending };
+  const problem = await folderProblem(config.folder);
+  return { ...config, lastSummary: parseSummary(last_summary), problem, pending };
 }
 
 async function readConfig(userId: number) {

@@ -12,7 +12,7 @@ import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { addEInvoices } from './efacturaChecks.ts';
 import { checkImport, countResults } from './importChecks.ts';
-import { deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
+import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
@@ -96,6 +96,22 @@ export function runImport(job: ImportJob, progress: JobProgress): Promise<Import
 }
 
 const importRuns = singleRuns<ImportOutcome>();
+
+/** Fulfilled when no import is under way or waits for its turn. */
+export const importsEnded = importRuns.allEnded;
+
+/**
+ * A full disk lets nobody clear away the import that it has made fail. Before the file is tried again this must be
+ * done, or every try would leave one more.
+ */
+export async function clearFailedRuns(userId: number, filePath: string): Promise<void> {
+  const left = await getDatabase().all<{ id: number }>(
+    `SELECT id FROM imports
+     WHERE user_id = ? AND file_path = ? AND unfinished IS NOT NULL AND status <> 'verified'`,
+    [userId, filePath],
+  );
+  for (const { id } of left) if (!importRuns.isRunning(id)) await deleteImport(id);
+}
 
 async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
   const { importId } = job;

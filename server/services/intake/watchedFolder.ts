@@ -1,31 +1,53 @@
 import { createHash } from 'node:crypto';
 import { readdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
-import type { DeclarationType } from '../../../contract/uploads.ts';
+import type { CompanionResult, DeclarationType } from '../../../contract/uploads.ts';
 import type { WatchedGroup, WatchScanSummary, WatchSkipped } from '../../../contract/watchedFolder.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
-import { codeOf, messageOf, toldMessage } from '../../utils/errors.ts';
+import { codeOf, knownCause, messageOf, toldMessage } from '../../utils/errors.ts';
 import { singleRuns } from '../../base/work/background.ts';
-import type { Companion } from './companions.ts';
+import { compareWithImport, importOfDeclaration, type Companion } from './companions.ts';
 import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
-import { createImport, runImport } from './uploadPipeline.ts';
+import { clearFailedRuns, createImport, runImport } from './uploadPipeline.ts';
 
 /** A file that changed less than this before the scan may still be being copied. */
 const WATCH_STABLE_MS = 15_000;
 
 /**
  * Imports what is new in the user's folder: every audit file with the declarations of its company and
- * period. The ledger remembers every file, so that nothing is done twice. One scan per user at a time:
+ * period. The ledger remembers every file, so that nothing is done twice. One scan per user and folder at a time:
  * whoever asks meanwhile gets the running scan's answer.
  */
-export function runFolderScan(userId: number): Promise<WatchScanSummary | WatchSkipped> {
-  return scans.run(userId, () => scan(userId));
+export async function runFolderScan(userId: number): Promise<WatchScanSummary | WatchSkipped> {
+  const config = await getDatabase().get<{ folder: string | null }>(
+    'SELECT folder FROM watch_config WHERE user_id = ?',
+    [userId],
+  );
+  const folder = config?.folder;
+  if (!folder) return { skipped: true, reason: 'no_folder' };
+  isLeaving = false;
+  return scans.run(`${userId} ${folder}`, () => scan(userId, folder));
 }
 
 const scans = singleRuns<WatchScanSummary | WatchSkipped>();
+
+/** The running scans end after the file that they are at; the next ones go on from there. */
+export async function endScans(): Promise<void> {
+  isLeaving = true;
+  await scans.allEnded();
+}
+
+let isLeaving = false;
+
+/** Why a scan of the folder would find nothing; null when it can be read. */
+export async function folderProblem(folder: string): Promise<WatchSkipped | null> {
+  const names = folder ? await namesIn(folder, 5_000) : [];
+  return 'skipped' in names ? names : null;
+}
 
 interface WatchedFile extends ClassifiedDeclaration {
   tip: DeclarationType;
@@ -34,51 +56,49 @@ interface WatchedFile extends ClassifiedDeclaration {
   fingerprint: string;
 }
 
-async function scan(userId: number): Promise<WatchScanSummary | WatchSkipped> {
-  const db = getDatabase();
-  const config = await db.get<{ folder: string | null }>(
-    'SELECT folder FROM watch_config WHERE user_id = ?',
-    [userId],
-  );
-  if (!config?.folder) return { skipped: true, reason: 'no_folder' };
-  const names = await namesIn(config.folder);
+async function scan(userId: number, folder: string): Promise<WatchScanSummary | WatchSkipped> {
+  const names = await namesIn(folder, 30_000);
   if ('skipped' in names) return names;
 
-  const files = await withoutCopies(userId, await findNewFiles(userId, config.folder, names));
-  const companions = files.filter(isCompanion);
-  const matched = new Set<Companion>();
-  const processed: WatchedGroup[] = [];
   const errors: WatchScanSummary['errors'] = [];
+  const files = await withoutCopies(userId, await findNewFiles(userId, folder, names, errors));
+  const companions = files.filter(isCompanion);
+  const matched = new Set<WatchedFile>();
+  const processed: WatchedGroup[] = [];
   for (const saft of files.filter(({ tip }) => tip === 'SAF-T')) {
-    const group = companions.filter((companion) => belongsTo(companion, saft));
-    for (const companion of group) matched.add(companion);
+    if (isLeaving) break;
     if (await isKnownDeclaration(userId, saft.hash)) {
       await recordWatchFile(userId, saft, { status: 'processed', message: 'Deja verificat' });
       continue;
     }
+    const group = companions.filter((companion) => belongsTo(companion, saft));
+    for (const companion of group) matched.add(companion);
     try {
       const result = await processSaftGroupLocal(userId, saft, group);
       const { import_id, verificari } = result;
       const message = `${verificari.erori} erori, ${verificari.avertismente} avertismente`;
       await recordWatchFile(userId, saft, { status: 'processed', import_id, message });
-      for (const companion of group) {
-        await recordWatchFile(userId, companion, {
-          status: 'processed',
-          import_id,
-          message: 'Corelat cu SAF-T',
-        });
-      }
+      for (const companion of group) await recordCompared(userId, companion, import_id);
       processed.push(result);
     } catch (error) {
       console.error('[Watch Import Error]', messageOf(error));
       const message = toldMessage(error);
-      await recordWatchFile(userId, saft, { status: 'error', message });
       errors.push({ file: saft.originalName, error: message });
+      if (!isPassing(error)) await recordWatchFile(userId, saft, { status: 'error', message });
     }
   }
 
   const pending: WatchScanSummary['pending'] = [];
   for (const companion of companions.filter((one) => !matched.has(one))) {
+    if (isLeaving) break;
+    const late = await compareLate(userId, companion);
+    if (late) {
+      await recordCompared(userId, companion, late.import_id);
+      const group = processed.find(({ import_id }) => import_id === late.import_id);
+      if (group) group.declaratii.push(...late.declaratii);
+      else processed.push(late);
+      continue;
+    }
     const message = 'Lipsește declarația SAF-T (D406) pentru această perioadă';
     await recordWatchFile(userId, companion, { status: 'pending', message });
     const { tip, originalName: file } = companion;
@@ -94,25 +114,49 @@ async function scan(userId: number): Promise<WatchScanSummary | WatchSkipped> {
     pending,
     errors,
   };
-  await db.run('UPDATE watch_config SET last_run_at = ?, last_summary = ? WHERE user_id = ?', [
-    summary.runAt,
-    JSON.stringify(summary),
-    userId,
-  ]);
+  await rememberScan(userId, summary);
   return summary;
 }
 
-async function namesIn(folder: string): Promise<string[] | WatchSkipped> {
+/** A full disk, which the summary may tell of, takes no summary either. */
+async function rememberScan(userId: number, summary: WatchScanSummary): Promise<void> {
   try {
-    return await readdir(folder);
+    const values = [summary.runAt, JSON.stringify(summary), userId];
+    await getDatabase().run(
+      'UPDATE watch_config SET last_run_at = ?, last_summary = ? WHERE user_id = ?',
+      values,
+    );
+  } catch (error) {
+    console.error('[Watch]', messageOf(error));
+  }
+}
+
+/**
+ * A network folder may never answer, and each question to it holds one of the few threads that read files: so there is
+ * one at a time.
+ */
+async function namesIn(folder: string, patience: number): Promise<string[] | WatchSkipped> {
+  try {
+    const names = await Promise.race([
+      listings.run(folder, () => readdir(folder)),
+      delay(patience, null, { ref: false }),
+    ]);
+    return names ?? { skipped: true, reason: 'no_answer', folder };
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return { skipped: true, reason: 'folder_missing', folder };
     return { skipped: true, reason: 'read_error', error: toldMessage(error) };
   }
 }
 
-/** The declarations among the files that are new or changed and no longer being written. */
-async function findNewFiles(userId: number, folder: string, names: string[]): Promise<WatchedFile[]> {
+const listings = singleRuns<string[]>();
+
+/** The declarations among the files that are new or changed and no longer being written, the newest last. */
+async function findNewFiles(
+  userId: number,
+  folder: string,
+  names: string[],
+  errors: WatchScanSummary['errors'],
+): Promise<WatchedFile[]> {
   const stableBefore = Date.now() - WATCH_STABLE_MS;
   const ledger = await getDatabase().all<{ file_path: string; fingerprint: string }>(
     `SELECT file_path, fingerprint FROM watch_files
@@ -121,14 +165,20 @@ async function findNewFiles(userId: number, folder: string, names: string[]): Pr
   );
   const settled = new Map(ledger.map((row) => [row.file_path, row.fingerprint]));
 
-  const files: WatchedFile[] = [];
+  const found: { originalName: string; path: string; fingerprint: string; changed: number }[] = [];
   for (const originalName of names.filter((name) => /\.(xml|pdf)$/i.test(name))) {
     const path = join(folder, originalName);
     const state = await stat(path).catch(() => null);
     if (!state?.isFile() || state.mtimeMs > stableBefore) continue;
     const fingerprint = `${state.size}:${Math.round(state.mtimeMs)}`;
-    if (settled.get(path) === fingerprint) continue;
+    if (settled.get(path) !== fingerprint)
+      found.push({ originalName, path, fingerprint, changed: state.mtimeMs });
+  }
+  // Of two files of a month the later import stands: it must be that of the corrected one.
+  found.sort((a, b) => a.changed - b.changed || a.originalName.localeCompare(b.originalName));
 
+  const files: WatchedFile[] = [];
+  for (const { originalName, path, fingerprint } of found) {
     const unknown = { path, originalName, fingerprint };
     try {
       const declaration = await classifyDeclaration(path, originalName);
@@ -138,11 +188,20 @@ async function findNewFiles(userId: number, folder: string, names: string[]): Pr
         continue;
       }
       files.push(Object.assign(declaration, { tip, path, fingerprint, hash: await hashOf(path) }));
-    } catch {
-      await recordWatchFile(userId, unknown, { status: 'ignored', message: 'Nu este o declarație validă' });
+    } catch (error) {
+      if (isPassing(error)) errors.push({ file: originalName, error: unreadable });
+      else
+        await recordWatchFile(userId, unknown, { status: 'ignored', message: 'Nu este o declarație validă' });
     }
   }
   return files;
+}
+
+const unreadable = 'Fișierul nu a putut fi citit. Se încearcă din nou la scanarea următoare.';
+
+/** Another program had the file, the disk was full: nothing that the file is to blame for, so it is tried again. */
+function isPassing(error: unknown): boolean {
+  return knownCause(error) !== null || /^(E[A-Z]+|UNKNOWN)$/.test(codeOf(error) ?? '');
 }
 
 /** Of several files with the same declaration an XML file stays before a PDF form. */
@@ -151,7 +210,9 @@ async function withoutCopies(userId: number, files: WatchedFile[]): Promise<Watc
   for (const file of files) {
     const earlier = kept.get(file.hash);
     const wins = !earlier || extname(file.originalName).toLowerCase() === '.xml';
-    if (wins) kept.set(file.hash, file);
+    // Whichever stays, stands at the place of the newest.
+    kept.delete(file.hash);
+    kept.set(file.hash, wins ? file : earlier);
     const loser = wins ? earlier : file;
     if (loser) {
       const message = 'Duplicat (aceeași declarație)';
@@ -184,6 +245,7 @@ async function processSaftGroupLocal(
   saft: WatchedFile,
   companions: Companion[],
 ): Promise<WatchedGroup> {
+  await clearFailedRuns(userId, saft.path);
   const job = await createImport(userId, saft.originalName, saft.path, companions, saft);
   const outcome = await runImport(job, { onProgress: () => undefined, imported: '', verifying: '' });
   const { cui, company_name, perioada } = outcome.import;
@@ -194,11 +256,33 @@ async function processSaftGroupLocal(
     import_id: job.importId,
     replaced: outcome.replaced,
     verificari: outcome.verificari,
-    declaratii: outcome.declaratii.map(({ tip, file, summary, error }) =>
-      error === undefined ? { tip, file, summary } : { tip, file, error },
-    ),
+    declaratii: outcome.declaratii.map(toldResult),
   };
 }
+
+/** A declaration that came after its audit file was checked; null while there is no such file. */
+async function compareLate(userId: number, companion: Companion): Promise<WatchedGroup | null> {
+  const file = await importOfDeclaration(userId, companion);
+  if (!file) return null;
+  const result = await compareWithImport(companion, { userId, importId: file.id, time: isoTime() });
+  const { errors_count: erori, warnings_count: avertismente, ok_count: ok } = file;
+  return {
+    cui: file.cui,
+    denumire: file.company_name,
+    perioada: file.perioada,
+    import_id: file.id,
+    replaced: false,
+    verificari: { total: erori + avertismente + ok, erori, avertismente, ok },
+    declaratii: [toldResult(result)],
+  };
+}
+
+function toldResult({ tip, file, summary, error }: CompanionResult): WatchedGroup['declaratii'][number] {
+  return error === undefined ? { tip, file, summary } : { tip, file, error };
+}
+
+const recordCompared = (userId: number, companion: WatchedFile, import_id: number) =>
+  recordWatchFile(userId, companion, { status: 'processed', import_id, message: 'Corelat cu SAF-T' });
 
 interface LedgerEntry {
   status: 'processed' | 'ignored' | 'error' | 'pending';
