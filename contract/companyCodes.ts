@@ -13,6 +13,11 @@ export function cuiCanonic(code: string | null | undefined): string {
   return withoutPadding((code ?? '').replace(/^\s*RO/i, '').trim());
 }
 
+/** For telling a user's firms apart: however many zeros stand before a code, it is one firm's. */
+export function firmCode(code: string | null | undefined): string {
+  return cuiCanonic(code).replace(/^0+(?=\d)/, '');
+}
+
 /**
  * For comparing partners of any country: the letters of a foreign code stay, blanks, padding zeros, "RO" and
  * the kind of partner before a country ("01IE...") go.

@@ -174,12 +174,12 @@ export interface ListedComparison {
 /** A company as the registries know it; a block without data is null. */
 export interface PublicCompany {
   cui: string;
-  /** YYYY-MM-DD. */
+  /** YYYY-MM-DD; an earlier day when ANAF does not answer and its block is what was last known. */
   interogat_la: string;
   anaf: AnafBlock | null;
   onrc: RegisterBlock | null;
   financiar: { pe_ani: BilantIndicators[]; risc: FinancialRisk | null; altman_z: AltmanYear[] | null } | null;
-  /** Their blocks say nothing of the company. */
+  /** Their blocks say nothing of the company, or what was known on an earlier day. */
   surse_fara_raspuns: string[];
 }
 

@@ -26,9 +26,13 @@ export interface Firma extends Record<FirmField, string | null> {
   cui: string;
   is_default: 0 | 1;
   created_at: string;
-  /** Both as the tax authority last told; null when it was never heard of the firm. */
+  /** All as the tax authority last told; null when it was never heard of the firm. */
   platitor_tva: Flag;
   stare_inactiv: Flag;
+  /** In its words, and what it comes to: 0 when struck off, suspended or the like. */
+  stare_inregistrare: string | null;
+  stare_activa: Flag;
+  /** Of when this is: earlier than the last question when it was not answered. */
   anaf_updated_at: string | null;
 }
 
@@ -72,13 +76,17 @@ export interface FirmaImport {
   status: ImportRow['status'];
 }
 
+/** `verificat_la` is of which day the firm is known when the tax authority does not answer ("YYYY-MM-DD"). */
+export type FirmaRefresh =
+  { success: true; firma: Firma; verificat_la?: string } | { success: false; message: string };
+
 /** Below /api. */
 export interface FirmRoutes {
   'GET /firme': ListedFirma[];
   'POST /firme': Firma;
   'POST /firme/auto-populate': { added: number; firme: Firma[] };
   'PUT /firme/:id/default': Done;
-  'POST /firme/:id/refresh-anaf': { success: true; firma: Firma } | { success: false; message: string };
+  'POST /firme/:id/refresh-anaf': FirmaRefresh;
   'GET /firme/:id/stats': FirmaStats;
   'PUT /firme/:id': Firma;
   'DELETE /firme/:id': Done;

@@ -14,6 +14,8 @@ export interface TaxFlags {
   status_split_tva: Flag;
   /** On the list of inactive taxpayers. */
   status_inactiv: Flag;
+  /** 1 where it knows no company of this code. */
+  cif_inexistent: Flag;
 }
 
 /** A partner whose standing a user watches. */
@@ -23,7 +25,7 @@ export interface MonitoredPartner extends TaxFlags {
   cui: string;
   company_name: string | null;
   nota: string | null;
-  /** When the tax authority was last asked. */
+  /** Of when its standing is; null where the tax authority has never answered. */
   last_check: string | null;
   /** All that is wrong, of the tax authority and of the trade register; null when nothing is. */
   alerta: string | null;

@@ -42,9 +42,19 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
 
   async function ask(path) {
     const reply = await fetch(`${home}/api/public${path}`, { signal: AbortSignal.timeout(60_000) });
-    const answer = await reply.json().catch(() => ({}));
+    const text = await reply.text();
+    const answer = answerIn(text, reply.status);
     if (reply.ok) return answer;
     throw Object.assign(new Error(), { status: reply.status, told: answer.error, answer });
+  }
+
+  /** The limit of all requests is told as plain text. */
+  function answerIn(text, status) {
+    try {
+      return JSON.parse(text);
+    } catch {
+      return status === 429 ? { error: text } : {};
+    }
   }
 
   /** While the trade register is away, the tax authority still knows the company. */

@@ -27,6 +27,16 @@ export const firmDetails = {
   anaf_updated_at: 'DATETIME',
 };
 
+/** In the tax authority's words, and whether they are those of an active firm. */
+export const registrationState = { stare_inregistrare: 'VARCHAR(160)', stare_activa: 'TINYINT(1)' };
+
+/** Two first firms that came at once could both be the default; the earlier one stays it. */
+export async function keepOneDefault(db: Database): Promise<void> {
+  await db.exec(`UPDATE firme SET is_default = 0 WHERE is_default = 1 AND id NOT IN (SELECT id FROM (
+    SELECT MIN(id) AS id FROM firme WHERE is_default = 1 GROUP BY user_id
+  ) AS defaults)`);
+}
+
 export const grupuri = `CREATE TABLE IF NOT EXISTS grupuri (
   id INT AUTO_INCREMENT PRIMARY KEY,
   user_id INT NOT NULL,
@@ -92,6 +102,9 @@ export const tradeRegisterState = {
   onrc_alerta: 'VARCHAR(200)',
   onrc_last_check: 'DATETIME',
 };
+
+/** 1 where the tax authority knows no company of the code. */
+export const unknownCode = { cif_inexistent: 'TINYINT(1)' };
 
 export const monitorizareAutoSettings = `CREATE TABLE IF NOT EXISTS monitorizare_auto_settings (
   user_id INT PRIMARY KEY,

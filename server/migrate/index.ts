@@ -243,6 +243,10 @@ const steps: Step[] = [
 
   columns('imports', imports.missingSections),
   imports.noteOlderSections,
+
+  columns('firme', firms.registrationState),
+  firms.keepOneDefault,
+  columns('monitorizare_parteneri', firms.unknownCode),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

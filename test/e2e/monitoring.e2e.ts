@@ -109,12 +109,13 @@ test('a partner on one page, and the next one without traces of the first', asyn
   if (!struckOff) throw new Error('Nobody is struck off');
   const phone = await visit({ ...narrow, ...browser });
   await phone.page.goto(`${base}/app/partener/${struckOff.code}`);
-  await phone.page.getByText('RADIAT', { exact: true }).waitFor();
+  const state = phone.page.locator('.states').getByText(/^RADIERE din data/);
+  await state.waitFor();
   await lookAt(phone.page, 'partener-telefon');
   // The same page of somebody else.
   await phone.page.evaluate(
     `history.pushState({}, '', '/app/partener/99'); dispatchEvent(new PopStateEvent('popstate', { state: {} }))`,
   );
   await phone.page.getByText('CUI 99 nu a fost găsit în baza ANAF.').waitFor();
-  await phone.page.getByText('RADIAT', { exact: true }).waitFor({ state: 'detached' });
+  await state.waitFor({ state: 'detached' });
 });

@@ -102,6 +102,14 @@ async function reply(address: string, request?: RequestInit): Promise<Response> 
     throw new RegistryRefusal(0, serverSilent);
   });
   if (answer.ok) return answer;
-  const body = (await answer.json().catch(() => null)) as { error?: string } | null;
-  throw new RegistryRefusal(answer.status, body?.error ?? '');
+  throw new RegistryRefusal(answer.status, refusalIn(answer.status, await answer.text().catch(() => '')));
+}
+
+/** The limit of all requests is told as plain text. */
+function refusalIn(status: number, text: string): string {
+  try {
+    return (JSON.parse(text) as { error?: string } | null)?.error ?? '';
+  } catch {
+    return status === 429 ? text : '';
+  }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { inactiveStatusText, vatOnCollectionStatusText, vatStatusText } from './taxStatus.ts';
+import { inactiveStatusText, taxStates, vatOnCollectionStatusText, vatStatusText } from './taxStatus.ts';
 
 it.each([
   [vatStatusText({ scpTVA: true, perioade_TVA: [] }), true, 'DA'],
@@ -28,4 +28,19 @@ it.each([
   [inactiveStatusText({ statusInactivi: null, dataInactivare: '2020-01-10' }), false, 'NU'],
 ])('sums up a tax-authority block as %o', (result, status, text) => {
   expect(result).toEqual({ status, text });
+});
+
+it.each([
+  ['INREGISTRAT din data 2010-01-15', 1, {}, ['Activ']],
+  ['RADIERE din data 2025-02-03', 0, { statusInactivi: false }, ['RADIERE din data 03.02.2025']],
+  [
+    'SUSPENDARE ACTIVITATE din data 2026-05-12',
+    0,
+    { statusInactivi: true, dataInactivare: '2026-06-01' },
+    ['Inactiv fiscal din 01.06.2026', 'SUSPENDARE ACTIVITATE din data 12.05.2026'],
+  ],
+  [undefined, null, { statusInactivi: false }, []],
+] as const)('a company whose state is %s', (stare_inregistrare, stare_activa, stare_inactiv, badges) => {
+  const states = taxStates({ stare_activa, stare_inactiv, date_generale: { stare_inregistrare } });
+  expect(states.map(({ text }) => text)).toEqual(badges);
 });

@@ -1,3 +1,8 @@
+import type { AnafEntry } from '../../../contract/anaf.ts';
+import { romanianDate, withShownDays } from '../../../contract/calendar.ts';
+import type { Firma } from '../../../contract/firms.ts';
+import type { ResultStatus } from '../../../contract/results.ts';
+
 /* One line about each block of a tax-authority record, for a badge or a table cell. */
 
 export interface StatusText {
@@ -23,6 +28,37 @@ export interface Inactivity {
   statusInactivi?: boolean | null;
   dataInactivare?: DateText;
   dataPublicare?: DateText;
+}
+
+type Registration = Pick<AnafEntry, 'stare_activa' | 'stare_inactiv'> & {
+  date_generale?: { stare_inregistrare?: string };
+};
+
+/** The badges of a company's state: what is wrong with it, or that it is active. None where nobody has told it. */
+export function taxStates(entry: Registration): { status: ResultStatus; text: string }[] {
+  const { stare_activa: active, stare_inactiv: inactivity, date_generale: general } = entry;
+  const since = inactiveSinceDate(inactivity);
+  const wrong = [
+    inactivity?.statusInactivi === true && `Inactiv fiscal${since ? ` din ${since}` : ''}`,
+    active === 0 && (general?.stare_inregistrare || 'Firma nu este activă'),
+  ].filter((text) => text !== false);
+  if (wrong.length > 0) return wrong.map((text) => ({ status: 'eroare', text: withShownDays(text) }));
+  return active === 1 ? [{ status: 'ok', text: 'Activ' }] : [];
+}
+
+/** The same of a firm whose books the user keeps. */
+export function firmStates(firm: Pick<Firma, 'stare_activa' | 'stare_inactiv' | 'stare_inregistrare'>) {
+  return taxStates({
+    stare_activa: firm.stare_activa,
+    stare_inactiv: { statusInactivi: firm.stare_inactiv === 1 },
+    date_generale: { stare_inregistrare: firm.stare_inregistrare ?? undefined },
+  });
+}
+
+/** Said of data that is not of today; `day` is of which it is. */
+export function silenceText(day: string | undefined): string | null {
+  if (!day || day === romanianDate()) return null;
+  return `ANAF nu răspunde; date din ${withShownDays(day)}`;
 }
 
 export function vatStatusText(block?: VatRegistration | null): StatusText {

@@ -1,4 +1,3 @@
-import { STATUS_CODES } from 'node:http';
 import { Readable } from 'node:stream';
 import { settings } from '../../config/settings.ts';
 import { codeOf } from '../../utils/errors.ts';
@@ -110,12 +109,17 @@ export function callOutside(url: string, request: OutsideRequest): Promise<Outsi
   });
 }
 
-/** The JSON of a 2xx; any other status fails as "{label} HTTP 503: Service Unavailable". */
-export function acceptedJson(reply: OutsideReply, label: string): unknown {
+/** The JSON of a 2xx; any other status is a failure of the service, by the name that users know. */
+export function acceptedJson(reply: OutsideReply, service: string): unknown {
   const { status, ok } = reply;
   if (ok) return reply.json();
-  const told = [`${label} HTTP ${status}`, STATUS_CODES[status]].filter(Boolean).join(': ');
-  throw new OutsideError(told, { failure: 'unusable', status });
+  throw new OutsideError(`${service} ${refusalText(status)}`, { failure: 'unusable', status });
+}
+
+function refusalText(status: number): string {
+  if (status === 429) return `primește prea multe cereri (HTTP 429). ${tryLater}`;
+  if (status >= 500) return `nu răspunde (HTTP ${status}). ${tryLater}`;
+  return `a refuzat cererea (HTTP ${status}).`;
 }
 
 /** A large reply, piece by piece. The time-out holds for its beginning and for each piece; only a 2xx is a download. */

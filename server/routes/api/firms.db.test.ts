@@ -86,6 +86,7 @@ it('adds a firm once, with what the tax authority says of it', async () => {
     cod_caen: '1071',
     platitor_tva: 1,
     stare_inactiv: 0,
+    stare_activa: 1,
     anaf_updated_at: expect.any(String),
   });
   expect(await add(`000${code}`)).toEqual({ error: 'Această firmă este deja adăugată.' });
@@ -104,6 +105,14 @@ it('adds a firm once, with what the tax authority says of it', async () => {
   anaf.fault = null;
   const twice = await Promise.all([add(companyCode(4004)), add(companyCode(4004))]);
   expect(twice.filter(({ error }) => error === 'Această firmă este deja adăugată.')).toHaveLength(1);
+});
+
+it('makes one firm the default, and lists all as Romanian readers look for them', async () => {
+  const names = ['Ștefan & Fiii', 'alfa', 'Zimbrul', 'Beta', 'Stan'];
+  await Promise.all(names.map((name, index) => add(companyCode(4010 + index), name)));
+  const firms = await listed();
+  expect(firms.map(({ denumire }) => denumire)).toEqual(['alfa', 'Beta', 'Stan', 'Ștefan & Fiii', 'Zimbrul']);
+  expect(firms.filter((firm) => firm.is_default)).toHaveLength(1);
 });
 
 it('changes, refreshes and removes only firms of the user', async () => {
@@ -129,10 +138,17 @@ it('changes, refreshes and removes only firms of the user', async () => {
     success: false,
     message: 'CUI negăsit la ANAF',
   });
-  anaf.firms = [{ name: 'Mutată SRL', code: other, inactiveFrom: '2025-01-01' }];
+  anaf.firms = [{ name: 'Mutată SRL', code: other, inactiveFrom: '2025-01-01', struckOff: '2025-02-03' }];
   expect(await ana('POST', `/${id}/refresh-anaf`)).toMatchObject({
     success: true,
-    firma: { denumire: 'MUTATA SRL', judet: 'Iași', adresa: '', stare_inactiv: 1, platitor_tva: 0 },
+    firma: {
+      denumire: 'MUTATA SRL',
+      judet: 'Iași',
+      adresa: '',
+      stare_inactiv: 1,
+      stare_activa: 0,
+      platitor_tva: 0,
+    },
   });
 
   expect(await ana('PUT', `/${second.id}/default`)).toEqual({ success: true });
@@ -186,12 +202,10 @@ it('fills the list from the files of the user', async () => {
     [ana.id],
   );
   expect(await ana('POST', '/auto-populate')).toMatchObject({
-    added: 2,
-    firme: [
-      { cui: '123', denumire: 'Alfa & Beta SRL', is_default: 1 },
-      { cui: '0123', denumire: 'Gama SRL', is_default: 0 },
-    ],
+    added: 1,
+    firme: [{ cui: '123', denumire: 'Alfa & Beta SRL', is_default: 1 }],
   });
+  expect(await listed()).toMatchObject([{ import_count: 2 }]);
   expect(await ana('POST', '/auto-populate')).toMatchObject({ added: 0 });
   expect(await dan('GET')).toEqual([]);
 });

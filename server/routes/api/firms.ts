@@ -56,9 +56,10 @@ async function chooseDefault(request: RequestTo<'PUT /firme/:id/default'>) {
 }
 
 async function refresh(request: RequestTo<'POST /firme/:id/refresh-anaf'>) {
-  const firma = await refreshFirm(signedInUser(request).id, idOf(request.params.id));
-  if (!firma) return { success: false as const, message: 'CUI negăsit la ANAF' };
-  return { success: true as const, firma: noted(request, 'refresh_anaf_firma', firma) };
+  const known = await refreshFirm(signedInUser(request).id, idOf(request.params.id));
+  if (!known) return { success: false as const, message: 'CUI negăsit la ANAF' };
+  const of = known.lastKnown ? { verificat_la: known.lastKnown } : {};
+  return { success: true as const, firma: noted(request, 'refresh_anaf_firma', known.firma), ...of };
 }
 
 async function remove(request: RequestTo<'DELETE /firme/:id'>) {

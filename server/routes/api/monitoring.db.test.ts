@@ -73,7 +73,11 @@ it('watches a company once, with what the tax authority says of it', async () =>
   anaf.firms = [...anaf.firms, long];
   expect(await watch(long.code)).toMatchObject({ company_name: 'L'.repeat(255) });
   await db.run('DELETE FROM monitorizare_parteneri WHERE cui = ?', [long.code]);
-  expect(await watch('99')).toMatchObject({ company_name: '', status_tva: null, alerta: null });
+  expect(await watch('99')).toMatchObject({
+    company_name: '',
+    status_tva: null,
+    alerta: 'CIF inexistent',
+  });
   expect((await watched()).map(({ cui }) => cui)).toEqual(['99', troubled.code, sound.code]);
 });
 
@@ -101,7 +105,8 @@ it('asks about all again, and leaves as they are those about whom nobody answers
   expect(await ana('POST', '/check')).toMatchObject({ checked: 251, unanswered: 100 });
   expect(anaf.asked.map(({ body }) => (JSON.parse(body) as unknown[]).length)).toEqual([100, 100, 50]);
   const alerts = (await watched()).map(({ alerta }) => alerta);
-  expect(alerts.filter((alerta) => alerta === null)).toHaveLength(101);
+  expect(alerts.filter((alerta) => alerta === null)).toHaveLength(100);
+  expect(alerts).toContain('CIF inexistent; Stare ONRC: faliment');
   expect(alerts.filter((alerta) => alerta === 'NU este plătitor de TVA; Stare ONRC: faliment')).toHaveLength(
     150,
   );

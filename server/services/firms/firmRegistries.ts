@@ -22,11 +22,11 @@ export function tradeRegisterOn(codes: string[]): Promise<Registry<OnrcBatchEntr
 }
 
 const askTaxAuthority = keptAnswers<AnafEntry | null>(async (codes) => {
-  const { entryOf, checkOf } = await standingsOf(codes, 'Firme ANAF');
+  const { entryOf } = await standingsOf(codes, 'Firme ANAF');
   const answers = new Map<string, AnafEntry | null>();
   for (const cui of codes) {
     const entry = entryOf({ cui });
-    if (entry || checkOf(cui).last_check) answers.set(cui, entry ?? null);
+    if (entry !== undefined) answers.set(cui, entry);
   }
   return answers;
 });

@@ -1,4 +1,4 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import type { Firma } from '../../../contract/firms.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
@@ -12,28 +12,49 @@ import { withShownTexts } from '../../utils/shownTexts.ts';
 export async function addFirmOfFile(userId: number, companyCode: string, name: string): Promise<void> {
   const cui = cuiCanonic(companyCode);
   if (cui === '') return;
-  const db = getDatabase();
   try {
-    const firms = await db.all<{ cui: string }>('SELECT cui FROM firme WHERE user_id = ?', [userId]);
-    if (firms.some((firm) => cuiCanonic(firm.cui) === cui)) return;
-    await db.run('INSERT INTO firme (user_id, cui, denumire, is_default) VALUES (?, ?, ?, ?)', [
-      userId,
-      cui,
-      name.trim().slice(0, 255),
-      firms.length === 0 ? 1 : 0,
-    ]);
+    if (!(await firmsByCode(userId)).has(firmCode(cui))) {
+      await insertFirm(userId, { cui, denumire: name.trim().slice(0, 255) });
+    }
   } catch (error) {
-    // Two files of a new company at once: the other one has added it.
-    if (!isDuplicateKey(error)) console.error('[Firme]', messageOf(error));
+    console.error('[Firme]', messageOf(error));
   }
 }
 
-/** A user's firms under the canonical form of their codes; of two rows of one code the first holds. */
+/** The new row's id; null when the user has a firm of exactly this code. His first one becomes the default. */
+export async function insertFirm(userId: number, firm: Record<string, Value>): Promise<number | null> {
+  const db = getDatabase();
+  const others = await db.get<{ id: number }>('SELECT id FROM firme WHERE user_id = ? LIMIT 1', [userId]);
+  const row: Record<string, Value> = { user_id: userId, ...firm, is_default: others ? 0 : 1 };
+  try {
+    const { lastInsertRowid } = await db.run(
+      `INSERT INTO firme (${Object.keys(row).join(', ')}) VALUES (${placeholders(Object.keys(row))})`,
+      Object.values(row),
+    );
+    if (!others) await keepFirstDefault(userId);
+    return lastInsertRowid;
+  } catch (error) {
+    if (isDuplicateKey(error)) return null;
+    throw error;
+  }
+}
+
+/** Another first firm may have come at the same moment: whoever looks last sees both. */
+async function keepFirstDefault(userId: number): Promise<void> {
+  const db = getDatabase();
+  const defaults = await db.all<{ id: number }>(
+    'SELECT id FROM firme WHERE user_id = ? AND is_default = 1 ORDER BY id',
+    [userId],
+  );
+  for (const { id } of defaults.slice(1)) await db.run('UPDATE firme SET is_default = 0 WHERE id = ?', [id]);
+}
+
+/** A user's firms by `firmCode`; of two rows of one code the first holds. */
 export async function firmsByCode(userId: number): Promise<Map<string, Firma>> {
   const firms = await getDatabase().all<Firma>('SELECT * FROM firme WHERE user_id = ? ORDER BY id DESC', [
     userId,
   ]);
-  return new Map(withShownTexts(firms, 'denumire').map((firm) => [cuiCanonic(firm.cui), firm]));
+  return new Map(withShownTexts(firms, 'denumire').map((firm) => [firmCode(firm.cui), firm]));
 }
 
 /** Notes details of a user's firm, which is added when it has no row yet. */
@@ -42,29 +63,12 @@ export async function keepFirmDetails(
   { id, cui, denumire }: { id?: number | null; cui: string; denumire?: string | null },
   details: Partial<Record<'judet' | 'oras' | 'email', string | null>>,
 ): Promise<void> {
-  const db = getDatabase();
-  const row: Record<string, Value> = {
-    user_id: userId,
-    cui,
-    denumire: denumire?.slice(0, 255) ?? null,
-    ...details,
-  };
-  const update = (condition: string, ...values: Value[]) =>
-    db.run(
-      `UPDATE firme SET ${Object.keys(details)
-        .map((column) => `${column} = ?`)
-        .join(', ')} WHERE ${condition}`,
-      [...Object.values(details), ...values],
-    );
-  if (id) return void (await update('id = ?', id));
-  try {
-    await db.run(
-      `INSERT INTO firme (${Object.keys(row).join(', ')}) VALUES (${placeholders(Object.keys(row))})`,
-      Object.values(row),
-    );
-  } catch (error) {
-    if (!isDuplicateKey(error)) throw error;
-    // Another request has just added it.
-    await update('user_id = ? AND cui = ?', userId, cui);
-  }
+  const row: Record<string, Value> = { cui, denumire: denumire?.slice(0, 255) ?? null, ...details };
+  // Another request may just have added it.
+  if (!id && (await insertFirm(userId, row)) !== null) return;
+  const changes = Object.keys(details).map((column) => `${column} = ?`);
+  await getDatabase().run(
+    `UPDATE firme SET ${changes.join(', ')} WHERE ${id ? 'id = ?' : 'user_id = ? AND cui = ?'}`,
+    [...Object.values(details), ...(id ? [id] : [userId, cui])],
+  );
 }

@@ -1,24 +1,26 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import type { Firma, FirmaStats, FirmField, ListedFirma } from '../../../contract/firms.ts';
 import { firmFields } from '../../../contract/firms.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
-import { databaseTime, romanianDate } from '../../utils/clock.ts';
-import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
-import { groupedBy, placeholders } from '../../utils/lists.ts';
+import { isoFromDatabase, romanianDate } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
+import { sortedByName } from '../books/views/order.ts';
 import { isKept } from '../books/views/record.ts';
-import { queryAnaf } from '../registries/anafApi.ts';
+import { askAnaf } from '../registries/firmSheets.ts';
+import { firmsByCode, insertFirm } from './firms.ts';
 
 /** A user's firms by name, with what their imports came to. */
 export async function listFirms(userId: number): Promise<ListedFirma[]> {
   const firms = await firmsOf(userId);
   const imports = await importsOf(userId);
-  const byCode = groupedBy(imports, ({ cui }) => cuiCanonic(cui));
+  const byCode = groupedBy(imports, ({ cui }) => firmCode(cui));
   return firms.map((firm) => {
-    const own = byCode.get(cuiCanonic(firm.cui)) ?? [];
+    const own = byCode.get(firmCode(firm.cui)) ?? [];
     const dates = own.map(({ data_import }) => data_import).sort();
     return {
       ...firm,
@@ -32,16 +34,15 @@ export async function listFirms(userId: number): Promise<ListedFirma[]> {
 /** `cui` holds digits alone. While the tax authority is away, the firm has the name that was given. */
 export async function addFirm(userId: number, cui: string, name: string): Promise<Firma> {
   const firms = await firmsOf(userId);
-  if (firms.some((firm) => withoutZeros(firm.cui) === withoutZeros(cui))) throw alreadyAdded();
-  const entry = await entryOf(cui).catch((error: unknown) => {
+  if (firms.some((firm) => firmCode(firm.cui) === firmCode(cui))) throw alreadyAdded();
+  const { entry, at } = await askAnaf(cui).catch((error: unknown) => {
     console.error('[Firme] ANAF lookup failed for', cui, messageOf(error));
-    return undefined;
+    return { entry: null, at: null };
   });
   const id = await insertFirm(userId, {
     cui,
-    is_default: firms.length === 0 ? 1 : 0,
     ...detailsOf(entry, { denumire: name }),
-    anaf_updated_at: entry ? databaseTime() : null,
+    anaf_updated_at: entry ? at : null,
   });
   if (id === null) throw alreadyAdded();
   return ownFirm(userId, id);
@@ -73,18 +74,29 @@ export async function removeFirm(userId: number, id: number | null): Promise<Fir
   return firm;
 }
 
-/** Null, and nothing changed, when the tax authority does not know the firm. */
-export async function refreshFirm(userId: number, id: number | null): Promise<Firma | null> {
+/**
+ * Null, and nothing changed, when the tax authority does not know the firm. While it is silent, the firm becomes what
+ * was last known of it, `lastKnown` being the day of that.
+ */
+export async function refreshFirm(
+  userId: number,
+  id: number | null,
+): Promise<{ firma: Firma; lastKnown?: string } | null> {
   const firm = await ownFirm(userId, id);
-  const entry = await entryOf(firm.cui.replace(/\D/g, ''));
-  if (!entry) return null;
-  await updateFirm(firm.id, { ...detailsOf(entry, firm), anaf_updated_at: databaseTime() });
-  return ownFirm(userId, id);
+  const { entry, lastKnown, at } = await askAnaf(firm.cui.replace(/\D/g, ''));
+  if (!entry) {
+    if (lastKnown) throw new Refusal(502, 'ANAF nu răspunde. Încercați din nou în câteva minute.');
+    return null;
+  }
+  const own = firm.anaf_updated_at && romanianDate(new Date(isoFromDatabase(firm.anaf_updated_at)));
+  if (own && lastKnown && own >= lastKnown) return { firma: firm, lastKnown: own };
+  await updateFirm(firm.id, { ...detailsOf(entry, firm), anaf_updated_at: at });
+  return { firma: await ownFirm(userId, id), lastKnown };
 }
 
 export async function firmStats(userId: number, id: number | null): Promise<FirmaStats> {
   const firma = await ownFirm(userId, id);
-  const isOwn = ({ cui }: { cui: string | null }) => cuiCanonic(cui) === cuiCanonic(firma.cui);
+  const isOwn = ({ cui }: { cui: string | null }) => firmCode(cui) === firmCode(firma.cui);
   const imports = (await importsOf(userId)).filter(isOwn);
   const declarations = await getDatabase().all<{ cui: string | null }>(
     'SELECT cui FROM d394_imports WHERE user_id = ?',
@@ -130,26 +142,21 @@ export async function addFirmsOfFiles(userId: number): Promise<{ added: number; 
       [userId],
     );
   const files = [...(await filesIn('imports')), ...(await filesIn('d394_imports'))];
-  const firms = await firmsOf(userId);
-  const known = new Set(firms.map(({ cui }) => cuiCanonic(cui)));
+  const known = new Set((await firmsByCode(userId)).keys());
   let added = 0;
   for (const { cui: written, company_name: name } of files) {
     const cui = cuiCanonic(written);
-    if (cui === '' || known.has(cui)) continue;
-    known.add(cui);
-    const isFirst = firms.length + added === 0;
-    const id = await insertFirm(userId, { cui, denumire: name ?? '', is_default: isFirst ? 1 : 0 });
+    if (cui === '' || known.has(firmCode(cui))) continue;
+    known.add(firmCode(cui));
+    const id = await insertFirm(userId, { cui, denumire: name ?? '' });
     if (id !== null) added += 1;
   }
   return { added, firme: await firmsOf(userId) };
 }
 
 async function firmsOf(userId: number): Promise<Firma[]> {
-  const firms = await getDatabase().all<Firma>(
-    'SELECT * FROM firme WHERE user_id = ? ORDER BY denumire, id',
-    [userId],
-  );
-  return withShownTexts(firms, 'denumire');
+  const firms = await getDatabase().all<Firma>('SELECT * FROM firme WHERE user_id = ? ORDER BY id', [userId]);
+  return sortedByName(withShownTexts(firms, 'denumire'), ({ denumire }) => denumire);
 }
 
 async function ownFirm(userId: number, id: number | null): Promise<Firma> {
@@ -172,21 +179,6 @@ async function importsOf(userId: number): Promise<ImportRow[]> {
   );
 }
 
-/** Null when the user has a firm of exactly this code. */
-async function insertFirm(userId: number, firm: Record<string, Value>): Promise<number | null> {
-  const row: Record<string, Value> = { user_id: userId, ...firm };
-  try {
-    const { lastInsertRowid } = await getDatabase().run(
-      `INSERT INTO firme (${Object.keys(row).join(', ')}) VALUES (${placeholders(Object.keys(row))})`,
-      Object.values(row),
-    );
-    return lastInsertRowid;
-  } catch (error) {
-    if (isDuplicateKey(error)) return null;
-    throw error;
-  }
-}
-
 async function updateFirm(id: number, values: Record<string, Value>): Promise<void> {
   const changes = Object.keys(values).map((column) => `${column} = ?`);
   await getDatabase().run(`UPDATE firme SET ${changes.join(', ')} WHERE id = ?`, [
@@ -195,12 +187,8 @@ async function updateFirm(id: number, values: Record<string, Value>): Promise<vo
   ]);
 }
 
-async function entryOf(cui: string): Promise<AnafEntry | undefined> {
-  return (await queryAnaf([cui], romanianDate())).found[0];
-}
-
 /** What the tax authority says of a firm; where it says nothing, what was known before. */
-function detailsOf(entry: AnafEntry | undefined, before: Partial<Firma>): Record<string, Value> {
+function detailsOf(entry: AnafEntry | null, before: Partial<Firma>): Record<string, Value> {
   const general = entry?.date_generale;
   const { judet, oras } = placeIn(general?.adresa ?? '');
   const texts: Partial<Record<FirmField, string | null | undefined>> = {
@@ -222,6 +210,8 @@ function detailsOf(entry: AnafEntry | undefined, before: Partial<Firma>): Record
     ),
     platitor_tva: entry ? Number(entry.inregistrare_scop_Tva?.scpTVA === true) : null,
     stare_inactiv: entry ? Number(entry.stare_inactiv?.statusInactivi === true) : null,
+    stare_inregistrare: general?.stare_inregistrare?.slice(0, 160) || null,
+    stare_activa: entry?.stare_activa ?? null,
   };
 }
 
@@ -231,11 +221,6 @@ export function placeIn(address: string) {
     judet: /jud\.\s*([^,]+)/i.exec(address)?.[1]?.trim(),
     oras: /(?:mun\.|or[sşș]?\.|loc\.)\s*([^,]+)/i.exec(address)?.[1]?.trim(),
   };
-}
-
-/** A code typed by hand may have any zeros before it. */
-function withoutZeros(cui: string): string {
-  return cui.replace(/^RO/i, '').replace(/^0+(?=\d)/, '');
 }
 
 type Counts = Pick<ImportRow, 'errors_count' | 'warnings_count' | 'ok_count'>;

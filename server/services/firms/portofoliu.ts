@@ -1,4 +1,4 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import type { PortfolioClient, PortfolioRoutes } from '../../../contract/portfolio.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -38,7 +38,7 @@ export async function buildPortofoliu(userId: number): Promise<PortfolioRoutes['
   const clients = companies.map(({ cui, name }, index): PortfolioClient => {
     const period = latest[index] as FirmPeriod;
     const [file] = period.imports;
-    const firm = firms.get(cui);
+    const firm = firms.get(firmCode(cui));
     const declaration = declarations.get(cui);
     const sum = (column: 'total_journal_entries' | 'total_invoices') =>
       period.imports.reduce((total, one) => total + one[column], 0);
@@ -76,7 +76,7 @@ export async function saveClientEmail(
   if (cui === '' || cui.length > longestCode) throw new Refusal(400, 'CUI invalid.');
   const email = safeEmail(written.email);
   if (email === null && written.email.trim() !== '') throw new Refusal(400, 'Adresă de email invalidă.');
-  const firm = (await firmsByCode(userId)).get(cui);
+  const firm = (await firmsByCode(userId)).get(firmCode(cui));
   const name = firm ? null : (await periodsOf(userId, cui)).at(-1)?.imports[0].company_name;
   await keepFirmDetails(userId, { id: firm?.id, cui, denumire: name }, { email });
   return { cui, email };

@@ -1,5 +1,5 @@
 import { buffer } from 'node:stream/consumers';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { firmCode } from '../../../contract/companyCodes.ts';
 import type { ReportSent } from '../../../contract/companyReport.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
@@ -88,7 +88,7 @@ const defaultServerFailed =
 
 /** What the user has noted for the firm goes before what its file says. */
 async function addressKeptFor({ cui }: ImportRow, userId: number): Promise<string | null> {
-  return (await firmsByCode(userId)).get(cuiCanonic(cui))?.email ?? null;
+  return (await firmsByCode(userId)).get(firmCode(cui))?.email ?? null;
 }
 
 export function reportMail(record: ImportRow, lang: Language): Mail {

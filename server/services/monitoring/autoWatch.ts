@@ -12,8 +12,9 @@ import { messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { buildAlerta, flagsOf, nameOf, standingsOf, unknownFlags } from './standing.ts';
-import { addPartner, watchedCodes } from './watchlist.ts';
+import { registerOfNew } from './registerState.ts';
+import { standingsOf } from './standing.ts';
+import { addPartner, columnsOfNew, watchedCodes } from './watchlist.ts';
 
 /* Partners of a user's own files that come onto the watchlist without being named one by one. */
 
@@ -72,25 +73,20 @@ export async function addPartnersOfFiles(
     partners.map(({ cui }) => cui),
     'AutoAdd ANAF batch',
   );
+  const register = registerOfNew();
   const counts = { added: 0, withAlerts: 0, leftOut: 0, unanswered: 0 };
   for (const { cui, name, source, amount } of partners) {
     const entry = entryOf({ cui });
-    const flags = entry ? flagsOf(entry) : unknownFlags;
-    if (!entry && !checkOf(cui).last_check) counts.unanswered += 1;
+    const flags = columnsOfNew(entry, name);
+    if (entry === undefined) counts.unanswered += 1;
     if (flags.status_activ === 0 || flags.status_inactiv === 1) counts.withAlerts += 1;
     if (entry && threshold <= 0 && !meets(flags, wanted)) {
       counts.leftOut += 1;
       continue;
     }
     try {
-      const added = await addPartner({
-        user_id: userId,
-        cui,
-        company_name: nameOf(entry, name),
-        nota: `[Auto] ${source} — ${lei.format(amount)} RON`,
-        ...flags,
-        alerta: buildAlerta(flags),
-      });
+      const nota = `[Auto] ${source} — ${lei.format(amount)} RON`;
+      const added = await addPartner({ user_id: userId, cui, nota, ...flags, ...checkOf(cui) }, register);
       if (added !== null) counts.added += 1;
     } catch (error) {
       console.error('[AutoAdd]', cui, messageOf(error));

@@ -7,7 +7,8 @@ import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
-import { checkOnrcPartnerEvents } from './onrcEvents.ts';
+import { checkNewRegister, checkOnrcPartnerEvents } from './onrcEvents.ts';
+import { listWatched, watchPartner } from './watchlist.ts';
 
 const db = getDatabase();
 const firm = (number: number, changes: Partial<Registration> = {}): Registration => ({
@@ -102,6 +103,21 @@ it('tells what a load has changed in the companies that are watched', async () =
   expect(await told()).toEqual([
     [`00${companyCode(1003)}`, expect.stringMatching(/^Stare ONRC negativă: \S/)],
   ]);
+});
+
+it('compares a partner when he comes onto the list, or when the register is back', async () => {
+  const eva = await createUser(db, 'eva@exemplu.ro');
+  await load('2026.08', firm(1001), firm(1003, { states: [1048, 1107] }), firm(1005, { states: [1107] }));
+  const insolvent = expect.stringMatching(/^Stare ONRC: \S/) as string;
+  expect(await watchPartner(eva, companyCode(1003), '')).toMatchObject({ alerta: insolvent });
+  await checkNewRegister();
+
+  settings.onrc.configured = false;
+  expect(await watchPartner(eva, companyCode(1005), '')).toMatchObject({ alerta: null });
+  settings.onrc.configured = true;
+  expect(await checkNewRegister()).toEqual({ checked: 1, changed: 0 });
+  expect(await listWatched(eva)).toMatchObject([{ alerta: insolvent }, { alerta: insolvent }]);
+  expect(await checkNewRegister()).toBeNull();
 });
 
 it('fails while the register is away', async () => {

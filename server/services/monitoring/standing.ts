@@ -15,7 +15,11 @@ export const unknownFlags: TaxFlags = {
   status_tva_incasare: null,
   status_split_tva: null,
   status_inactiv: null,
+  cif_inexistent: null,
 };
+
+/** Of a code that no company has. */
+export const noCompany: TaxFlags = { ...unknownFlags, cif_inexistent: 1 };
 
 /** Without a registration state the partner's stored one stays. */
 export function flagsOf(entry: AnafEntry, stored: Flag = null): TaxFlags {
@@ -28,12 +32,14 @@ export function flagsOf(entry: AnafEntry, stored: Flag = null): TaxFlags {
     status_tva_incasare: flag(entry.inregistrare_RTVAI?.statusTvaIncasare),
     status_split_tva: flag(entry.inregistrare_SplitTVA?.statusSplitTVA),
     status_inactiv: flag(entry.stare_inactiv?.statusInactivi),
+    cif_inexistent: 0,
   };
 }
 
 /** Null when nothing is wrong, as far as anybody knows. */
 export function buildAlerta(flags: TaxFlags, onrcAlerta: string | null = null): string | null {
   const alerts = [
+    flags.cif_inexistent === 1 && 'CIF inexistent',
     flags.status_activ === 0 && 'Firma NU este înregistrată / radiată',
     flags.status_inactiv === 1 && 'Contribuabil INACTIV fiscal',
     flags.status_tva === 0 && 'NU este plătitor de TVA',
@@ -44,15 +50,18 @@ export function buildAlerta(flags: TaxFlags, onrcAlerta: string | null = null): 
 }
 
 /** As the columns for names hold it. */
-export function nameOf(entry: AnafEntry | undefined, otherwise: string | null): string | null {
+export function nameOf(entry: AnafEntry | null | undefined, otherwise: string | null): string | null {
   return (entry?.date_generale?.denumire || otherwise)?.slice(0, 255) ?? null;
 }
 
 /** What the tax authority says today of many companies; while it is silent, what it last said. */
 export interface Standings {
-  /** Nothing for a company that has been asked about later than on the day of which the answer tells. */
-  entryOf: (partner: { cui: string; last_check?: string | null }) => AnafEntry | undefined;
-  /** The column that says when it was last asked, for companies about which it has answered now. */
+  /**
+   * Null for a code that it doesn't know; nothing where it has not answered, and for a company that has been asked
+   * about later than on the day of which the answer tells.
+   */
+  entryOf: (partner: { cui: string; last_check?: string | null }) => AnafEntry | null | undefined;
+  /** The column that says of when this is, for companies of which it tells something. */
   checkOf: (cui: string) => { last_check?: string };
   /** About how many codes it has answered, if only that it doesn't know them. */
   answered: number;
@@ -81,13 +90,18 @@ export async function standingsOf(codes: readonly string[], tag: string): Promis
       }
     }
   });
-  const last_check = databaseTime();
+  const now = databaseTime();
   return {
     entryOf: ({ cui, last_check: before }) => {
       const known = entries.get(Number(cui));
-      return known && known.day >= (before ?? '').slice(0, 10) ? known.entry : undefined;
+      if (known) return known.day >= (before ?? '').slice(0, 10) ? known.entry : undefined;
+      return answered.has(Number(cui)) || Number(cui) > LARGEST_CODE ? null : undefined;
     },
-    checkOf: (cui) => (answered.has(Number(cui)) ? { last_check } : {}),
+    checkOf(cui) {
+      const known = entries.get(Number(cui));
+      if (answered.has(Number(cui)) || Number(cui) > LARGEST_CODE) return { last_check: now };
+      return known ? { last_check: `${known.day} 12:00:00` } : {};
+    },
     answered: answered.size,
     unanswered: asked.length - answered.size,
   };

@@ -1,12 +1,12 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
-import type { MonitoredPartner } from '../../../contract/monitoring.ts';
+import type { MonitoredPartner, TaxFlags } from '../../../contract/monitoring.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
-import { databaseTime, romanianDate } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { queryAnaf } from '../registries/anafApi.ts';
-import { buildAlerta, flagsOf, nameOf, unknownFlags } from './standing.ts';
+import { askAnaf } from '../registries/firmSheets.ts';
+import { registerOfNew } from './registerState.ts';
+import { buildAlerta, flagsOf, nameOf, noCompany, unknownFlags } from './standing.ts';
 
 /** The partners that a user watches, newest first. */
 export async function listWatched(userId: number): Promise<MonitoredPartner[]> {
@@ -16,19 +16,11 @@ export async function listWatched(userId: number): Promise<MonitoredPartner[]> {
   );
 }
 
-/** `cui` holds digits alone. While the tax authority is away, its flags stay unknown until the next check. */
+/** `cui` holds digits alone. While a registry is away, what it knows stays unknown until the next check. */
 export async function watchPartner(userId: number, cui: string, nota: string): Promise<MonitoredPartner> {
   if ((await watchedCodes(userId)).has(Number(cui))) throw alreadyWatched();
-  const entry = await standingOf(cui);
-  const flags = entry ? flagsOf(entry) : unknownFlags;
-  const added = await addPartner({
-    user_id: userId,
-    cui,
-    company_name: nameOf(entry, ''),
-    nota,
-    ...flags,
-    alerta: buildAlerta(flags),
-  });
+  const { entry, last_check } = await standingOf(cui);
+  const added = await addPartner({ user_id: userId, cui, nota, ...columnsOfNew(entry, ''), last_check });
   // Somebody else of the same account was quicker.
   if (added === null) throw alreadyWatched();
   return ownPartner(userId, added);
@@ -55,11 +47,12 @@ export async function watchedCodes(userId: number): Promise<Set<number>> {
   return new Set(rows.map(({ cui }) => Number(cui)));
 }
 
-/** The new row's id; null when the user watches the code already. */
+/** The new row's id; null when the user watches the code already. `register` serves all that are added together. */
 export async function addPartner(
-  partner: { user_id: number; cui: string } & Record<string, Value>,
+  partner: { user_id: number; cui: string } & TaxFlags & Record<string, Value>,
+  register = registerOfNew(),
 ): Promise<number | null> {
-  const row: Record<string, Value> = { ...partner, last_check: databaseTime() };
+  const row: Record<string, Value> = { ...partner, ...(await register(partner.cui, partner)) };
   try {
     const { lastInsertRowid } = await getDatabase().run(
       `INSERT INTO monitorizare_parteneri (${Object.keys(row).join(', ')}) VALUES (${placeholders(Object.keys(row))})`,
@@ -90,12 +83,17 @@ export async function updatePartner<Partner extends { id: number }>(
   return rows > 0;
 }
 
-/** What an entry makes of a partner that is watched already; the trade register's part of the alert stays. */
+/** What an answer makes of a partner that is new to the list: null for a code that no company has, or none yet. */
+export function columnsOfNew(entry: AnafEntry | null | undefined, name: string | null) {
+  return standingIn(entry, { company_name: name, status_activ: null, onrc_alerta: null });
+}
+
+/** What an answer makes of a partner that is watched already; the trade register's part of the alert stays. */
 export function standingIn(
-  entry: AnafEntry,
+  entry: AnafEntry | null | undefined,
   partner: Pick<MonitoredPartner, 'company_name' | 'status_activ' | 'onrc_alerta'>,
 ) {
-  const flags = flagsOf(entry, partner.status_activ);
+  const flags = entry ? flagsOf(entry, partner.status_activ) : entry === null ? noCompany : unknownFlags;
   return {
     company_name: nameOf(entry, partner.company_name),
     ...flags,
@@ -103,13 +101,15 @@ export function standingIn(
   };
 }
 
-async function standingOf(cui: string): Promise<AnafEntry | undefined> {
+/** Nothing while the tax authority is away, also when it was known earlier that it had no such company. */
+async function standingOf(cui: string): Promise<{ entry?: AnafEntry | null; last_check: string | null }> {
   try {
-    return (await queryAnaf([cui], romanianDate())).found[0];
+    const { entry, lastKnown, at } = await askAnaf(cui);
+    if (entry || !lastKnown) return { entry, last_check: at };
   } catch (error) {
     console.error('[Monitorizare ANAF Lookup]', messageOf(error));
-    return undefined;
   }
+  return { last_check: null };
 }
 
 async function ownPartner(userId: number, id: number | null): Promise<MonitoredPartner> {

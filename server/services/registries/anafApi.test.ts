@@ -113,7 +113,10 @@ describe('a list of partners', () => {
       [250, 250],
     ]);
     expect(check.errors).toEqual([
-      { batch: codes.slice(100, 200), error: 'ANAF API HTTP 500: Internal Server Error' },
+      {
+        batch: codes.slice(100, 200),
+        error: 'ANAF nu răspunde (HTTP 500). Încercați din nou în câteva minute.',
+      },
     ]);
     expect(check.found.length + check.notFound.length).toBe(150);
     const [first, , third] = anaf.asked.map(({ at }) => at) as [number, number, number];
@@ -140,7 +143,7 @@ describe('a list of partners', () => {
 test.each<[PeerFault, string]>([
   ['silent', 'ANAF nu a răspuns în timp util. Încercați din nou în câteva minute.'],
   ['closed', 'ANAF nu răspunde. Încercați din nou în câteva minute.'],
-  ['too many', 'ANAF API HTTP 429: Too Many Requests'],
+  ['too many', 'ANAF primește prea multe cereri (HTTP 429). Încercați din nou în câteva minute.'],
   ['welcome page', 'ANAF a trimis altceva decât datele cerute.'],
   ['error object', 'ANAF a trimis altceva decât datele cerute.'],
   ['half', 'ANAF a întrerupt răspunsul. Încercați din nou în câteva minute.'],

@@ -112,7 +112,7 @@ async function ask(codes: () => number[], data: string): Promise<AnafAnswer> {
   let asked: number[] = [];
   const body = () => (asked = codes()).map((cui) => ({ cui, data }));
   const reply = await vatPayers.call('/api/PlatitorTvaRest/v9/tva', { method: 'POST', body });
-  const lists = recordOf(acceptedJson(reply, 'ANAF API'));
+  const lists = recordOf(acceptedJson(reply, vatPayers.name));
   // An object that tells of an error comes with status 200 too.
   const isAnswer = Array.isArray(lists.found) || Array.isArray(lists.notFound);
   const { found = [], notFound = [] } = lists as { found?: unknown; notFound?: unknown };

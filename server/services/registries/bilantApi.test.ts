@@ -36,7 +36,7 @@ describe('the years of a company', () => {
     );
     expect([years, aniFaraRaspuns]).toEqual([[], [2022, 2024]]);
     expect(console.error).toHaveBeenCalledWith(
-      '[Bilant] Error for CUI 123453, year 2024: ANAF Bilant HTTP 500: Internal Server Error',
+      '[Bilant] Error for CUI 123453, year 2024: Serviciul de bilanțuri ANAF nu răspunde (HTTP 500). Încercați din nou în câteva minute.',
     );
   });
 

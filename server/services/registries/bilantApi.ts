@@ -67,7 +67,7 @@ export async function getBilantMultiYear(
 /** One year as the service answers it. */
 export async function getBilant(cui: string | number, an: number): Promise<BilantYear> {
   const reply = await statements.call(`/bilant?an=${an}&cui=${encodeURIComponent(cui)}`);
-  const year = recordOf(acceptedJson(reply, 'ANAF Bilant'));
+  const year = recordOf(acceptedJson(reply, statements.name));
   if (!('an' in year) && !('i' in year)) {
     const told = `${statements.name} a trimis altceva decât datele cerute.`;
     throw new OutsideError(told, { failure: 'unusable', status: reply.status });

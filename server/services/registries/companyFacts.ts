@@ -3,14 +3,14 @@ import type { BilantIndicators } from '../../../contract/bilant.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { queryAnaf } from './anafApi.ts';
 import { extractIndicators, getBilantMultiYear } from './bilantApi.ts';
+import { askAnaf } from './firmSheets.ts';
 import { getFirmaByCui } from './onrcDb.ts';
 
 export type Source = 'ANAF' | 'ONRC' | 'Situații financiare';
 
 export interface CompanyFacts {
-  /** The day of which the tax authority was asked. */
+  /** Of which day the tax authority's answer is: an earlier one while it is silent. */
   day: string;
   anaf: AnafEntry | null;
   onrc: OnrcFirmaDetail | null;
@@ -26,13 +26,15 @@ export async function companyFacts(
   tag: string,
   years?: { first: number; last: number },
 ): Promise<CompanyFacts> {
-  const day = romanianDate();
+  let day = romanianDate();
   const silent = new Set<Source>();
   const [anaf, onrc, indicators] = await Promise.all([
     ask('ANAF', async () => {
-      const { found, _missing = [] } = await queryAnaf([cui], day);
-      if (!found[0] && _missing.length > 0) silent.add('ANAF');
-      return found[0] ?? null;
+      const { entry, lastKnown } = await askAnaf(cui);
+      if (!lastKnown) return entry;
+      silent.add('ANAF');
+      if (entry) day = lastKnown;
+      return entry;
     }),
     ask('ONRC', () => getFirmaByCui(cui)),
     years &&

@@ -3,6 +3,7 @@ import { romanianDate } from '../../../contract/calendar.ts';
 import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { AnafState, RegisteredFirm, UnregisteredFirm } from '../../../contract/publicRegistries.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
+import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { anafStareActiva, queryAnaf } from './anafApi.ts';
@@ -43,17 +44,19 @@ export async function lookUpAnaf(cui: string, date?: string): Promise<AnafLookup
 
 /**
  * What the tax authority knows of a code: today, or on another day. While it is silent its mirror answers, and
- * `lastKnown` is the day of which it tells.
+ * `lastKnown` is the day of which it tells; `at` is the same, or now, as the database keeps times.
  */
 export async function askAnaf(
   cui: string,
   date = romanianDate(),
-): Promise<{ entry: AnafEntry | null; lastKnown?: string }> {
+): Promise<{ entry: AnafEntry | null; lastKnown?: string; at: string }> {
   // No company has it: invented codes would only fill the queue.
-  if (!isValidRoCui(cui)) return { entry: null };
+  if (!isValidRoCui(cui)) return { entry: null, at: databaseTime() };
   const { found, _days: days = {} } = await queryAnaf([cui], date);
   const lastKnown = days[Number(cui)];
-  if (!found[0]) return { entry: null, lastKnown };
+  // Noon is the same day by every clock.
+  const at = lastKnown ? `${lastKnown} 12:00:00` : databaseTime();
+  if (!found[0]) return { entry: null, lastKnown, at };
   const {
     date_generale,
     inregistrare_scop_Tva,
@@ -73,7 +76,7 @@ export async function askAnaf(
     adresa_domiciliu_fiscal,
     stare_activa: anafStareActiva(date_generale?.stare_inregistrare),
   };
-  return { entry, lastKnown };
+  return { entry, lastKnown, at };
 }
 
 async function unregisteredFirm(code: string): Promise<UnregisteredFirm> {

@@ -186,7 +186,7 @@ export async function queryVies(countryCode: string, vatNumber: string): Promise
     method: 'POST',
     body: { countryCode, vatNumber },
   });
-  const answer = recordOf(acceptedJson(reply, 'VIES API'));
+  const answer = recordOf(acceptedJson(reply, vies.name));
   if (answer.actionSucceed === false) {
     const wrappers = Array.isArray(answer.errorWrappers) ? answer.errorWrappers : [];
     const codes = wrappers.map((wrapper) => textOf(asRecord(wrapper)?.error)).filter(Boolean);

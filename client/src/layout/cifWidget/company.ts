@@ -24,7 +24,7 @@ export function companyOf(entry: Extract<AnafLookup, { found: true }>, searched:
     cui: String(general?.cui ?? searched),
     name: general?.denumire || '-',
     states: [
-      { label: 'Stare', value: state, status: state.startsWith('INREGISTRAT') ? 'ok' : 'eroare' },
+      { label: 'Stare', value: state, status: stateLooks[entry.stare_activa ?? 'unknown'] },
       { label: 'TVA', ...yesNo(vat?.scpTVA, 'ok') },
       { label: 'TVA Încasare', ...yesNo(cashVat?.statusTvaIncasare, 'avertisment') },
       { label: 'Inactiv', ...yesNo(entry.stare_inactiv?.statusInactivi, 'eroare', 'ok') },
@@ -54,6 +54,8 @@ export function companyOf(entry: Extract<AnafLookup, { found: true }>, searched:
     ],
   };
 }
+
+const stateLooks = { 1: 'ok', 0: 'eroare', unknown: undefined } as const;
 
 type Figure = {
   [Name in keyof BilantIndicators]: BilantIndicators[Name] extends number | null ? Name : never;

@@ -454,8 +454,8 @@ async function askTaxAuthority(codes: string[], tell: Tell): Promise<string[]> {
   const missed: string[] = [];
   for (const batch of slicesOf(codes, 100)) {
     try {
-      const { found, _missing = [] } = await queryAnaf(batch, today);
-      const silent = new Set(_missing.map(Number));
+      const { found, _source: mirror, _missing = [] } = await queryAnaf(batch, today);
+      const silent = new Set((mirror ? batch : _missing).map(Number));
       missed.push(...batch.filter((cui) => silent.has(Number(cui))));
       const own = new Map(batch.map((cui) => [Number(cui), cui]));
       for (const entry of found) {

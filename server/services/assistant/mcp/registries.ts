@@ -2,7 +2,7 @@ import { isDate } from '../../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
-import { currentYear, romanianDate } from '../../../utils/clock.ts';
+import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { buildAnafBlock, queryAnaf } from '../../registries/anafApi.ts';
@@ -39,7 +39,7 @@ export const verificaCui = tool({
     if (!isDate(day)) throw new Refusal(400, 'Data trebuie să fie în formatul AAAA-LL-ZZ (ex. 2026-03-15).');
     if (day > today) throw new Refusal(400, 'Data nu poate fi în viitor.');
     const isPast = day !== today;
-    const answer = await queryAnaf([cui], day, { noFallback: isPast }).catch((error: unknown) => {
+    const { found, _days } = await queryAnaf([cui], day, { noFallback: isPast }).catch((error: unknown) => {
       if (!(error instanceof OutsideError)) throw error;
       throw new Refusal(
         502,
@@ -48,9 +48,19 @@ export const verificaCui = tool({
           : 'Serviciul ANAF nu răspunde momentan. Încearcă mai târziu.',
       );
     });
-    const [entry] = answer.found;
-    if (!entry) throw new Refusal(404, `CUI ${cui} nu a fost găsit la ANAF.`);
-    return { data_interogare: day, ...buildAnafBlock(entry, isPast ? day : undefined) };
+    const [entry] = found;
+    const lastKnown = _days?.[Number(cui)];
+    if (!entry) {
+      const silence = lastKnown ? `ANAF nu răspunde; la ${withShownDays(lastKnown)}, ` : '';
+      throw new Refusal(404, `${silence}CUI ${cui} nu a fost găsit la ANAF.`);
+    }
+    return {
+      data_interogare: lastKnown ?? day,
+      ...(lastKnown && {
+        avertisment: `ANAF nu răspunde; datele sunt cele din ${withShownDays(lastKnown)}.`,
+      }),
+      ...buildAnafBlock(entry, isPast ? day : undefined),
+    };
   },
 });
 

@@ -1,5 +1,6 @@
 import mysql from 'mysql2/promise';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { romanianDate } from '../../../../contract/calendar.ts';
 import { companyCode } from '../../../../test/fixtures/auditFile.ts';
 import { createUser } from '../../../../test/fixtures/importFixture.ts';
 import { type AnafFirm, startAnaf } from '../../../../test/peers/anaf.ts';
@@ -10,8 +11,10 @@ import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
 import { migrate } from '../../../migrate/index.ts';
 import { checkInBulk } from '../../monitoring/bulkCheck.ts';
 import { recheckPartners } from '../../monitoring/partnerWatch.ts';
-import { watchPartner } from '../../monitoring/watchlist.ts';
+import { listWatched, unwatchPartner, watchPartner } from '../../monitoring/watchlist.ts';
+import { addFirm, refreshFirm } from '../../firms/managedFirms.ts';
 import { checkSuppliers, queryAnaf, queryAnafRaw } from '../anafApi.ts';
+import { companyFacts } from '../companyFacts.ts';
 import { lookUpAnaf } from '../firmSheets.ts';
 import {
   getCached,
@@ -113,6 +116,8 @@ describe('while the service is down', () => {
     await upsertBatch([known], await queryAnafRaw([known], '2025-03-31'), '2025-03-31');
     anaf.firms = firms;
     anaf.fault = 'closed';
+    expect(await watchPartner(user, codes[2]!, '')).toMatchObject({ last_check: null, alerta: null });
+    await unwatchPartner(user, (await listWatched(user))[0]!.id);
     expect(await recheckPartners(user)).toMatchObject({
       unanswered: 1,
       results: [{ last_check, status_inactiv: 0 }],
@@ -120,8 +125,30 @@ describe('while the service is down', () => {
     await getOnrcPool().exec("UPDATE anaf_companii SET data_interogare = '2099-01-01'");
     expect(await recheckPartners(user)).toMatchObject({
       unanswered: 1,
-      results: [{ last_check, status_inactiv: 1 }],
+      results: [{ last_check: '2099-01-01 12:00:00', status_inactiv: 1 }],
     });
+  });
+
+  it('a managed firm and a company that programs ask about are those of the day of which they are known', async () => {
+    const user = await createUser(getDatabase(), 'firme@exemplu.ro');
+    anaf.fault = 'closed';
+    const { id } = await addFirm(user, known, 'Firma mea');
+    await expect(refreshFirm(user, id)).rejects.toThrow('ANAF nu răspunde');
+    anaf.fault = null;
+    await upsertBatch([known, unknown], await queryAnafRaw([known, unknown], '2025-03-31'), '2025-03-31');
+    anaf.fault = 'closed';
+    const ofMarch = { stare_activa: 1, anaf_updated_at: '2025-03-31 12:00:00' };
+    expect(await refreshFirm(user, id)).toMatchObject({ lastKnown: '2025-03-31', firma: ofMarch });
+    expect(await companyFacts(known, 'test')).toMatchObject({ day: '2025-03-31', silent: ['ONRC', 'ANAF'] });
+    // It may have been founded since.
+    const young = await addFirm(user, unknown, 'Nouă');
+    expect(young).toMatchObject({ anaf_updated_at: null });
+    await expect(refreshFirm(user, young.id)).rejects.toThrow('ANAF nu răspunde');
+
+    anaf.fault = null;
+    const { firma } = (await refreshFirm(user, id))!;
+    anaf.fault = 'closed';
+    expect(await refreshFirm(user, id)).toEqual({ firma, lastKnown: romanianDate() });
   });
 
   it('there is none on the desktop', async () => {

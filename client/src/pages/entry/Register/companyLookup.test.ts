@@ -8,7 +8,10 @@ it.each<[Response | Error, object]>([
   [Response.json({ found: false }), { error: 'CUI-ul nu a fost găsit pe ANAF' }],
   [Response.json({ error: 'Prea multe cereri.' }, { status: 429 }), { error: 'Prea multe cereri.' }],
   [new Response('<html>', { status: 502 }), { error: 'Eroare la interogarea ANAF' }],
-  [new TypeError('Failed to fetch'), { error: 'Eroare la conexiunea cu ANAF' }],
+  [
+    new TypeError('Failed to fetch'),
+    { error: 'Serverul nu a răspuns. Verificați conexiunea și încercați din nou.' },
+  ],
 ])('reads the answer %o', async (answer, company) => {
   const ask = vi.fn(async () => {
     if (answer instanceof Error) throw answer;

@@ -7,9 +7,7 @@ export async function lookUpCompany(code: string): Promise<{ name: string } | { 
     const name = reply.found && reply.date_generale?.denumire;
     return name ? { name } : { error: 'CUI-ul nu a fost găsit pe ANAF' };
   } catch (failure) {
-    const { status, message } = failure as RegistryRefusal;
-    if (status === 0) return { error: 'Eroare la conexiunea cu ANAF' };
-    return { error: message || 'Eroare la interogarea ANAF' };
+    return { error: (failure as RegistryRefusal).message || 'Eroare la interogarea ANAF' };
   }
 }
 

@@ -55,6 +55,7 @@ it('finds a code at the tax authority when the register lacks it', async () => {
   vi.stubGlobal('fetch', (address: string) => {
     asked.push(address);
     if (address.includes('/onrc/')) return Promise.resolve(Response.json({ results: [] }));
+    if (status === 429) return Promise.resolve(new Response('Prea multe cereri.', { status }));
     const reply = { found: true, date_generale: { denumire: 'ASOCIATIA ALFA' } };
     return Promise.resolve(Response.json(reply, { status }));
   });
@@ -70,6 +71,9 @@ it('finds a code at the tax authority when the register lacks it', async () => {
   expect(await searchRegister('12345678901', 'cui', '')).toEqual([]);
   status = 500;
   await expect(searchRegister('123', 'cui', '')).rejects.toThrow('ANAF nu a răspuns');
+  // Our own limit says nothing of the tax authority.
+  status = 429;
+  await expect(searchRegister('123', 'cui', '')).rejects.toThrow('Prea multe cereri.');
 });
 
 it('asks the tax authority about five firms at a time, and about none once the list is gone', async () => {

@@ -51,7 +51,10 @@ export async function searchRegister(q: string, type: string, judet: string): Pr
   if (!code) return [];
   const known = await publicRegistries.lookupAnaf(code).catch((failure: unknown) => {
     // A code that is none. Any other failure does not mean that nobody has the code.
-    if (failure instanceof RegistryRefusal && failure.status === 400) return { found: false as const };
+    const { status } = failure as RegistryRefusal;
+    if (status === 400) return { found: false as const };
+    // Our own server is silent, or has been asked too often.
+    if (status < 500) throw failure;
     throw new RegistryRefusal(
       503,
       `CUI-ul ${code} nu este în Registrul Comerțului, iar ANAF nu a răspuns. Încercați din nou.`,
