@@ -300,6 +300,9 @@ it('serves desktop installations, which have no registration of their own', asyn
     Object.assign(settings.efactura, { clientId: null });
     await syncEverybody();
     expect((await status()).counts.total).toBe(2);
+
+    await db.run("UPDATE efactura_conturi SET access_expires_at = '', refresh_token_enc = NULL");
+    await expect(syncEverybody()).rejects.toThrow('Nicio firmă nu a putut fi sincronizată: ');
   } finally {
     settings.desktop = false;
     await web.close();

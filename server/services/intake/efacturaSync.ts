@@ -18,7 +18,7 @@ export async function syncAndCheck(
   return results;
 }
 
-/** Of everybody who has a signature. */
+/** Of everybody who has a signature. Where it fails for all, it has failed. */
 export async function syncEverybody(): Promise<void> {
   if (!settings.desktop && !isConfigured()) return;
   const users = await syncAllUsers(async (userId) => {
@@ -28,10 +28,15 @@ export async function syncEverybody(): Promise<void> {
     });
     return syncAndCheck(userId);
   });
-  const results = users.flatMap((user) => ('results' in user ? user.results : []));
-  const fetched = results.reduce((sum, result) => sum + ('new' in result ? result.new : 0), 0);
-  const failed = results.filter((result) => 'error' in result).length;
-  console.log(
-    `[eFactura] ${users.length} users, ${results.length} companies (${failed} failed), ${fetched} messages`,
+  const results = users.flatMap((user): (SyncResult | { error: string })[] =>
+    'results' in user ? user.results : [user],
   );
+  const fetched = results.reduce((sum, result) => sum + ('new' in result ? result.new : 0), 0);
+  const failures = results.flatMap((result) => ('error' in result ? result.error : []));
+  console.log(
+    `[eFactura] ${users.length} users, ${results.length} companies (${failures.length} failed), ${fetched} messages`,
+  );
+  if (failures.length > 0 && failures.length === results.length) {
+    throw new Error(`Nicio firmă nu a putut fi sincronizată: ${failures[0]}`);
+  }
 }

@@ -34,6 +34,7 @@ export async function sendDigests(today = romanianDate()): Promise<void> {
       if (outcome !== 'nothing') wanted += 1;
       if (outcome === 'sent') sent += 1;
     } catch (error) {
+      wanted += 1;
       console.error(`[Cron] Digest failed for ${reader.email}:`, messageOf(error));
     }
   }

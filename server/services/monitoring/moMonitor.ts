@@ -61,6 +61,10 @@ export async function runMoDaily(): Promise<MoRun[]> {
     }
   }
   if (runs.length === 0) throw failure;
+  const unread = runs.flatMap(({ numere_fara_raspuns }) => numere_fara_raspuns ?? []);
+  if (unread.length > 0 && runs.every(({ numere }) => numere === 0)) {
+    throw new Error(`Niciun număr nou din Monitorul Oficial nu a putut fi citit: ${unread.join(', ')}`);
+  }
   return runs;
 }
 
