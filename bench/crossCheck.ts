@@ -57,7 +57,7 @@ async function measure(): Promise<void> {
     last = performance.now();
   }, 1);
   const start = performance.now();
-  const results = await compareWithEInvoices(userId, importId);
+  const results = await compareWithEInvoices(importId);
   const time = performance.now() - start;
   clearInterval(watch);
   const closing = results?.at(-1);

@@ -18,7 +18,8 @@ export interface ImportRoutes {
 export interface ResultRoutes {
   /** With the query `compact` a `CompactResultsPage`. */
   'GET /imports/:id/verificari': ResultsPage<StoredResult[] | Partial<AdvisedResult>[]>;
-  'POST /imports/:id/reverify': ResultCounts;
+  /** `warning`: what failed beside the checks, in a sentence. */
+  'POST /imports/:id/reverify': ResultCounts & { warning?: string };
   'GET /verificari/:verificareId/xml-snippet': XmlSnippet;
 }
 

@@ -56,6 +56,8 @@ export interface UploadResult {
   stats: ImportStats;
   replaced: boolean;
   verificari: ResultCounts;
+  /** What failed beside the import, in a sentence: the comparison with the e-invoices. */
+  warning?: string;
   /** The upload of several files only. */
   declaratii?: CompanionResult[];
 }

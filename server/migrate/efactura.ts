@@ -123,6 +123,12 @@ export const coverage = {
   failed_downloads: 'MEDIUMTEXT',
 };
 
+/**
+ * The latest archived e-invoice with which an import was compared; NULL while its comparison is due, whatever stops
+ * the server. 0 also stands for imports from before this column.
+ */
+export const comparedTo = { compared_to: 'INT DEFAULT 0' };
+
 /** Lists by date, the invoices of a month, and the counts of each kind: all over tens of thousands of messages. */
 export const archiveIndexes = [
   'CREATE INDEX idx_efactura_inv_date ON efactura_invoices(user_id, data_mesaj)',

@@ -247,6 +247,7 @@ const steps: Step[] = [
   columns('firme', firms.registrationState),
   firms.keepOneDefault,
   columns('monitorizare_parteneri', firms.unknownCode),
+  columns('imports', efactura.comparedTo),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -39,8 +39,8 @@ async function reverify(importId: number, request: RequestTo<'POST /imports/:id/
   const userId = signedInUser(request).id;
   const counts = await checkAgain(importId, userId);
   // A desktop installation synchronises by itself, and its results are wanted at once.
-  await addEInvoices(userId, importId, { syncFirst: !settings.desktop });
-  return counts;
+  const warning = await addEInvoices(userId, importId, { syncFirst: !settings.desktop });
+  return { ...counts, warning };
 }
 
 async function showFragment(request: RequestTo<'GET /verificari/:verificareId/xml-snippet'>) {

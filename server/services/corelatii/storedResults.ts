@@ -1,17 +1,21 @@
 import type { ResultCounts } from '../../../contract/results.ts';
-import { getDatabase, type Database, type Value } from '../../config/database.ts';
+import { getDatabase, type Database, type Statements, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { cutText } from '../../utils/cutText.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
+import { openBooks } from '../books/index.ts';
+import { isCurrent } from '../books/views/currentResults.ts';
 import { CountedKinds, idsOfCounts, replaceCounts } from './resultCounts.ts';
 import type { VerificationResult } from './results.ts';
 import { riskOf } from './riskScore.ts';
-import { subjectColumns } from './storedSubjects.ts';
+import { efacturaRules } from './rules/efactura.ts';
+import { subjectColumns, withSubject, type ResultRow } from './storedSubjects.ts';
 
 /**
  * Replaces the import's stored results, with its counts, risk score and status. Hundreds of thousands take
  * seconds to write, so they come beside the earlier ones, in small steps; one transaction makes them count.
+ * Where a comparison with the e-invoices follows, it replaces its own.
  */
 export async function saveResults(
   db: Database,
@@ -20,10 +24,14 @@ export async function saveResults(
   beforeScore?: () => Promise<void>,
 ): Promise<{ errors: number; warnings: number; ok: number }> {
   const kinds = new CountedKinds();
-  if (!(await db.get('SELECT id FROM imports WHERE id = ?', [importId]))) {
+  const file = await db.get<{ compared_to: number | null }>('SELECT compared_to FROM imports WHERE id = ?', [
+    importId,
+  ]);
+  if (!file) {
     console.error(`[saveResults] Import ${importId} no longer exists, skipping save`);
     return kinds.counts();
   }
+  let own = kinds.counts();
   await besideEarlier(db, importId, async (last) => {
     for (const part of parts) {
       kinds.add(part);
@@ -31,6 +39,12 @@ export async function saveResults(
     }
     await beforeScore?.();
     const { score, level } = riskOf(kinds.all());
+    own = kinds.counts();
+    if (file.compared_to === null) {
+      const compared = await findingsOf(importId, efacturaRules['EF-OK'].category);
+      kinds.add(compared);
+      await insertResults(db, importId, compared);
+    }
     const earlier = await idsOfCounts(importId);
     await db.runTransaction(async (transaction) => {
       await replaceCounts(transaction, importId, earlier, kinds);
@@ -41,14 +55,33 @@ export async function saveResults(
       );
     });
   });
-  return kinds.counts();
+  return own;
 }
 
-/** Replaces the import's stored results of one category alone, in the same way; risk and status stay. */
+/** What is known of one category. */
+export async function findingsOf(importId: number, category: string): Promise<VerificationResult[]> {
+  const found: VerificationResult[] = [];
+  for await (const rows of openBooks(importId).slices<ResultRow>({
+    select: 'line.*',
+    from: 'verificari',
+    join: 'JOIN imports owner ON owner.id = line.import_id',
+    where: `line.categorie = ? AND ${isCurrent('line')}`,
+    parameters: [category],
+  })) {
+    for (const row of rows) found.push(withSubject(row));
+  }
+  return found;
+}
+
+/**
+ * Replaces the import's stored results of one category alone, in the same way; risk and status stay. What `alongside`
+ * writes counts from the same moment on.
+ */
 export async function saveFindings(
   importId: number,
   category: string,
   findings: VerificationResult[],
+  alongside?: (transaction: Statements) => Promise<unknown>,
 ): Promise<ResultCounts> {
   const db = getDatabase();
   const kinds = new CountedKinds();
@@ -62,6 +95,7 @@ export async function saveFindings(
         'UPDATE imports SET replaced_category = ?, replaced_to = ?, results_to = NULL WHERE id = ?',
         [category, last, importId],
       );
+      await alongside?.(transaction);
     });
   });
   const { errors: erori, warnings: avertismente, ok } = kinds.counts();

@@ -57,7 +57,7 @@ const invoiceColumns = [
 
 async function found(file: AuditFile) {
   const { importId } = await importFixture(db, file, { userId });
-  return (await compareWithEInvoices(userId, importId)) ?? [];
+  return (await compareWithEInvoices(importId)) ?? [];
 }
 const said = (results: Awaited<ReturnType<typeof found>>) =>
   results.map(({ cod_regula, status }) => `${cod_regula} ${status}`);
@@ -200,7 +200,7 @@ it('waits for a synchronisation by hand where it can still reach back', async ()
     'UPDATE imports SET period_start = ?, period_end = ?, period_start_year = ?, period_end_year = ? WHERE id = ?',
     [month_, month_, year, year, importId],
   );
-  const results = (await compareWithEInvoices(userId, importId)) ?? [];
+  const results = (await compareWithEInvoices(importId)) ?? [];
   expect(results.map(({ regula }) => regula)).toEqual(['Corelare e-Factura — în așteptare']);
   expect(results[0]?.detalii).toContain('„Sincronizează acum”');
 });
@@ -221,15 +221,15 @@ it('says nothing for who did not ask, of files without a ledger, and no more of 
   await connect(cui);
   await archive(cui, [...sent, { ...sent[0], invoice_number: 'X 1', total: 5000 }]);
   const { importId } = await importFixture(db, file, { userId });
-  const compare = async () => said((await compareWithEInvoices(userId, importId)) ?? []);
+  const compare = async () => said((await compareWithEInvoices(importId)) ?? []);
   expect(await compare()).toEqual(['EF-001 eroare', 'EF-SUM info']);
   await db.run('UPDATE imports SET total_segments = 2 WHERE id = ?', [importId]);
   expect(await compare()).toEqual(['EF-SUM info']);
   await db.run("UPDATE imports SET header_comment = 'C' WHERE id = ?", [importId]);
-  expect(await compareWithEInvoices(userId, importId)).toBeNull();
+  expect(await compareWithEInvoices(importId)).toBeNull();
   await db.run("UPDATE imports SET header_comment = 'L' WHERE id = ?", [importId]);
   await db.run('UPDATE users SET efactura_verify_enabled = 0 WHERE id = ?', [userId]);
-  expect(await compareWithEInvoices(userId, importId)).toBeNull();
+  expect(await compareWithEInvoices(importId)).toBeNull();
 });
 
 it('knows purchases whichever side they are marked with', async () => {

@@ -1,35 +1,29 @@
 import { addDays, daysBetween, isDate } from '../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { EfacturaRow } from '../../../contract/efactura.ts';
-import type { ImportRow } from '../../../contract/imports.ts';
 import type { VerificationResult } from '../../../contract/results.ts';
 import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { hasLedger, openBooks } from '../books/index.ts';
+import { openBooks } from '../books/index.ts';
 import { report, type Notice } from '../corelatii/report.ts';
 import { efacturaRules as rules } from '../corelatii/rules/efactura.ts';
 import { enrichResultsWithTips } from '../corelatii/suggestions.ts';
 import { counted, markup } from '../corelatii/texts.ts';
 import { archiveOf, lackOf, standingOf, type Archive, type Standing } from './archiveKnowledge.ts';
 import { invoicesInFile, type InvoiceInFile } from './bookedInvoices.ts';
+import { fileToCompare, type FileToCompare } from './comparisons.ts';
 import type { CoverageOfFirm } from './coverage.ts';
 import { matchInTurns, type AmountDifference, type EInvoice } from './invoiceMatching.ts';
 import { sharedText, withNumbers } from './missingTexts.ts';
 
 export const CATEGORIA = rules['EF-OK'].category;
 
-/**
- * Holds an audit file against the company's archived e-invoices. Null when there is nothing to compare: the user has
- * not asked for it, or the file has no ledger.
- */
-export async function compareWithEInvoices(
-  userId: number,
-  importId: number,
-): Promise<VerificationResult[] | null> {
-  const file = await fileToCompare(userId, importId);
+/** Holds an audit file against the company's archived e-invoices; null when there is nothing to compare. */
+export async function compareWithEInvoices(importId: number): Promise<VerificationResult[] | null> {
+  const file = await fileToCompare(importId);
   if (!file) return null;
   const results: VerificationResult[] = [];
   await reportOn(file, { results });
@@ -42,41 +36,29 @@ export async function compareWithEInvoices(
   return results;
 }
 
+/**
+ * In place of a comparison that has failed: what the one before it found stays, but not its all-clear, of which nobody
+ * knows now whether it holds.
+ */
+export function failedComparison(earlier: VerificationResult[]): VerificationResult[] {
+  const title = 'Corelare e-Factura — nereușită';
+  const kept = earlier.filter(({ status, regula }) => status !== 'ok' && regula !== title);
+  const run: Run = { results: [] };
+  const shown = kept.length > 0 ? ' Până atunci rămân rezultatele comparării dinainte.' : '';
+  report(run, rules['EF-000'], {
+    findings: {
+      status: 'avertisment',
+      title,
+      details: `Facturile din fișier nu au putut fi comparate cu cele din e-Factura, din cauza unei erori a aplicației. Compararea se reia la următoarea sincronizare.${shown}`,
+    },
+  });
+  return [...run.results, ...kept];
+}
+
 /** The company whose e-invoices an import needs, if it can be synchronised. */
-export async function firmToSync(userId: number, importId: number): Promise<ListedFirm | null> {
-  const file = await fileToCompare(userId, importId);
-  return (file && (await isConnected(userId)) && (await listedFirm(file))) || null;
-}
-
-interface FileToCompare {
-  id: number;
-  userId: number;
-  /** The company's code. */
-  code: string;
-  start: string;
-  end: string;
-  /** One of several files of the period: what it lacks may stand in another. */
-  isSegment: boolean;
-}
-
-async function fileToCompare(userId: number, importId: number): Promise<FileToCompare | null> {
-  const file = await getDatabase().get<ImportRow>(
-    `SELECT * FROM imports WHERE id = ? AND user_id = ?
-       AND EXISTS (SELECT id FROM users WHERE id = ? AND efactura_verify_enabled <> 0)`,
-    [importId, userId, userId],
-  );
-  if (!file?.cui || !hasLedger(file)) return null;
-  const { period_start, period_start_year, period_end, period_end_year } = file;
-  if (!period_start || !period_start_year || !period_end || !period_end_year) return null;
-  const lastMonth = new Date(Date.UTC(period_end_year, period_end)).toISOString().slice(0, 10);
-  return {
-    id: importId,
-    userId,
-    code: cuiCanonic(file.cui),
-    start: `${period_start_year}-${String(period_start).padStart(2, '0')}-01`,
-    end: addDays(lastMonth, -1),
-    isSegment: (file.total_segments ?? 1) > 1,
-  };
+export async function firmToSync(importId: number): Promise<ListedFirm | null> {
+  const file = await fileToCompare(importId);
+  return (file && (await isConnected(file.userId)) && (await listedFirm(file))) || null;
 }
 
 interface ListedFirm extends CoverageOfFirm {

@@ -39,8 +39,15 @@ export interface SyncOptions {
   byHand?: boolean;
 }
 
-/** All companies of a user, one after the other; what fails for one is told in its result and stays with it. */
-export async function syncUser(userId: number, options: SyncOptions = {}): Promise<SyncResult[]> {
+/**
+ * All companies of a user, one after the other; what fails for one is told in its result and stays with it. Each result
+ * is handed on as soon as it is there: the whole run can take hours.
+ */
+export async function syncUser(
+  userId: number,
+  options: SyncOptions = {},
+  onResult: (result: SyncResult) => void = () => undefined,
+): Promise<SyncResult[]> {
   await ensureFirmsFromImports(userId).catch((error: unknown) => {
     console.error('[eFactura] Companies of the imports not added:', messageOf(error));
   });
@@ -58,8 +65,10 @@ export async function syncUser(userId: number, options: SyncOptions = {}): Promi
   try {
     const results: SyncResult[] = [];
     for (const firm of firms) {
-      results.push(await syncWithAny(firm));
+      const result = await syncWithAny(firm);
+      results.push(result);
       next.delete(firm.id);
+      onResult(result);
     }
     return results;
   } finally {

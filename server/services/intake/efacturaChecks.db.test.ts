@@ -13,8 +13,9 @@ import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
 import { exchangeCodeAndSave } from '../efactura/signatures.ts';
 import { addFirm } from '../efactura/synchronisation.ts';
-import { runEfacturaVerification } from './efacturaChecks.ts';
+import { addEInvoices, runEfacturaVerification } from './efacturaChecks.ts';
 import { syncAndCheck } from './efacturaSync.ts';
+import { checkAgain } from './importChecks.ts';
 
 const db = getDatabase();
 let efactura: Awaited<ReturnType<typeof startEfactura>>;
@@ -94,4 +95,49 @@ it('does not let an upload wait for a slow synchronisation, which compares at it
   await runEfacturaVerification(userId, importId, { syncFirst: true, patience: 0 });
   expect(await codes(importId)).toEqual(['EF-000']);
   await vi.waitFor(async () => expect(await codes(importId)).toContain('EF-001'), { timeout: 20_000 });
+});
+
+it('keeps what a comparison has found until the next one has ended, where one follows', async () => {
+  const { importId } = await importFixture(db, file, { userId });
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  await syncAndCheck(userId);
+  await runEfacturaVerification(userId, importId);
+  const compared = ['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM'];
+  expect(await codes(importId)).toEqual(compared);
+  const { ok } = await checkAgain(importId, userId);
+  expect(await codes(importId)).toEqual(compared);
+  expect(await db.get('SELECT ok_count, warnings_count FROM imports WHERE id = ?', [importId])).toMatchObject(
+    {
+      ok_count: ok,
+      warnings_count: expect.toSatisfy((count: number) => count >= 4),
+    },
+  );
+
+  await db.run('UPDATE users SET efactura_verify_enabled = 0 WHERE id = ?', [userId]);
+  await checkAgain(importId, userId);
+  expect(await codes(importId)).toEqual([]);
+});
+
+it('says of a comparison that failed, keeps what was found, and makes it after the next synchronisation', async () => {
+  const { importId } = await importFixture(db, file, { userId });
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  await syncAndCheck(userId);
+  await runEfacturaVerification(userId, importId);
+  const { covered = '' } =
+    (await db.get<{ covered: string }>('SELECT covered FROM efactura_firms WHERE cif = ? AND user_id = ?', [
+      cif,
+      userId,
+    ])) ?? {};
+  const spoil = (text: string) =>
+    db.run('UPDATE efactura_firms SET covered = ? WHERE user_id = ?', [text, userId]);
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  await spoil('no span');
+  for (const _ of ['once', 'twice']) {
+    expect(await addEInvoices(userId, importId, { syncFirst: false })).toContain('nu a reușit');
+    expect(await codes(importId)).toEqual(['EF-000', 'EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM']);
+  }
+  await spoil(covered);
+  await syncAndCheck(userId);
+  expect(await codes(importId)).toEqual(['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM']);
+  vi.restoreAllMocks();
 });

@@ -7,16 +7,23 @@ import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
-import { isKept, isStored } from '../books/views/record.ts';
-import { CATEGORIA, compareWithEInvoices, firmToSync } from '../efactura/crossCheck.ts';
+import { efacturaRules } from '../corelatii/rules/efactura.ts';
+import { findingsOf } from '../corelatii/storedResults.ts';
+import {
+  filesToCompare,
+  isExpected,
+  latestEInvoice,
+  noteComparison,
+  usersWhoCompare,
+} from '../efactura/comparisons.ts';
+import { CATEGORIA, compareWithEInvoices, failedComparison, firmToSync } from '../efactura/crossCheck.ts';
 import { loadDesktopEfacturaCredentials } from '../efactura/desktopCredentials.ts';
 import { syncFirm } from '../efactura/synchronisation.ts';
-import { efacturaRules } from '../corelatii/rules/efactura.ts';
 import { replaceFindings } from './importChecks.ts';
 
 /**
  * Holds an import against the company's e-invoices, fetched first where that is asked for. Null where there is nothing
- * to compare; then what an earlier run has found stays.
+ * to compare; then what an earlier run has found stays, unless a new one was to take its place.
  */
 export async function runEfacturaVerification(
   userId: number,
@@ -24,20 +31,44 @@ export async function runEfacturaVerification(
   { syncFirst = false, patience = 30_000 } = {},
 ): Promise<ResultCounts | null> {
   if (syncFirst) await synchroniseFirst(userId, importId, patience);
-  return replaceFindings(importId, CATEGORIA, () => givingWay(() => compareWithEInvoices(userId, importId)));
+  const latest = await latestEInvoice(importId);
+  return replaceFindings(
+    importId,
+    CATEGORIA,
+    async () => {
+      const found = await givingWay(() => compareWithEInvoices(importId));
+      return found ?? ((await isExpected(importId)) ? [] : null);
+    },
+    (transaction) => noteComparison(transaction, importId, latest),
+  );
 }
 
-/** After the other checks of an import, which must not fail with this one. */
+/**
+ * After the other checks of an import, which must not fail with this one. Gives what to tell the user if it fails: then
+ * it stays due, and the results say so, too.
+ */
 export async function addEInvoices(
   userId: number,
   importId: number,
   options = { syncFirst: true },
-): Promise<void> {
+): Promise<string | undefined> {
   try {
     await runEfacturaVerification(userId, importId, options);
+    return undefined;
   } catch (error) {
     console.error(`[eFactura verify] import ${importId}:`, messageOf(error));
   }
+  try {
+    await replaceFindings(
+      importId,
+      CATEGORIA,
+      async () => failedComparison(await findingsOf(importId, CATEGORIA)),
+      (transaction) => noteComparison(transaction, importId, null),
+    );
+  } catch (error) {
+    console.error(`[eFactura verify] import ${importId}, failure not noted:`, messageOf(error));
+  }
+  return 'Compararea cu e-Factura nu a reușit. Se reia la următoarea sincronizare.';
 }
 
 /**
@@ -45,20 +76,34 @@ export async function addEInvoices(
  * imports. A failure is logged; the synchronisation has succeeded.
  */
 export async function reverifyAfterSync(userId: number, result: SyncResult, except?: number): Promise<void> {
-  if ('error' in result) return;
+  const code = cuiCanonic(result.cif);
+  await compareDue(userId, async () => {
+    const files = (await filesToCompare(userId)).filter((file) => file.code === code && file.id !== except);
+    const waiting = 'error' in result ? new Set() : await waitingForEInvoices(files.map(({ id }) => id));
+    return files.filter(({ id, isDue }) => isDue || waiting.has(id));
+  });
+}
+
+/** At every start: the comparisons that a stop of the server has cut off or kept from beginning. */
+export async function compareWhatIsDue(): Promise<void> {
+  for (const userId of await usersWhoCompare()) {
+    await compareDue(userId, async () => (await filesToCompare(userId)).filter(({ isDue }) => isDue));
+  }
+}
+
+async function compareDue(userId: number, findDue: () => Promise<{ id: number }[]>): Promise<void> {
   try {
-    for (const importId of await importsToCompare(userId, result)) {
-      if (importId === except) continue;
-      await importPlaces.use(() => addEInvoices(userId, importId, { syncFirst: false }), undefined, userId);
+    for (const { id } of await findDue()) {
+      await importPlaces.use(() => addEInvoices(userId, id, { syncFirst: false }), undefined, userId);
     }
   } catch (error) {
-    console.error(`[eFactura reverify] ${result.cif}:`, messageOf(error));
+    console.error(`[eFactura reverify] user ${userId}:`, messageOf(error));
   }
 }
 
 /** A first synchronisation takes up to two hours: an upload waits half a minute, and is compared again at its end. */
 async function synchroniseFirst(userId: number, importId: number, patience: number): Promise<void> {
-  const firm = await firmToSync(userId, importId);
+  const firm = await firmToSync(importId);
   if (!firm) return;
   const synchronising = synchronise(userId, firm.id);
   const result = await importPlaces.away(() => Promise.race([synchronising, delay(patience)]));
@@ -79,13 +124,8 @@ async function synchronise(userId: number, firmId: number): Promise<FirmSync | n
   }
 }
 
-async function importsToCompare(userId: number, { cif, new: fetched }: FirmSync): Promise<number[]> {
-  const imports = await getDatabase().all<{ id: number; cui: string | null }>(
-    `SELECT id, cui FROM imports WHERE user_id = ? AND ${isStored} AND ${isKept} ORDER BY id DESC`,
-    [userId],
-  );
-  const ids = imports.filter(({ cui }) => cuiCanonic(cui) === cuiCanonic(cif)).map(({ id }) => id);
-  const latest = fetched > 0 ? ids.slice(0, mostCompared) : [];
+/** Those that had invoices too recent for the archive, or no archive at all. */
+async function waitingForEInvoices(ids: number[]): Promise<Set<number>> {
   const waiting = new Set<number>();
   for (const slice of slicesOf(ids, 500)) {
     const rows = await getDatabase().all<{ import_id: number }>(
@@ -95,7 +135,5 @@ async function importsToCompare(userId: number, { cif, new: fetched }: FirmSync)
     );
     for (const { import_id } of rows) waiting.add(import_id);
   }
-  return ids.filter((id) => latest.includes(id) || waiting.has(id));
+  return waiting;
 }
-
-const mostCompared = 24;

@@ -6,16 +6,28 @@ import { syncAllUsers, syncFirm, syncUser, type SyncOptions } from '../efactura/
 import { messageOf } from '../../utils/errors.ts';
 import { reverifyAfterSync } from './efacturaChecks.ts';
 
-/** Every synchronisation that somebody or the clock asks for; the imports of its companies are compared again. */
+/** Every synchronisation that somebody or the clock asks for. */
 
-/** Of all companies of a user, or of one. */
+/**
+ * Of all companies of a user, or of one. Each company's imports are compared again as soon as its own invoices have
+ * come, while those of the next are fetched.
+ */
 export async function syncAndCheck(
   userId: number,
   { firmId, ...options }: SyncOptions & { firmId?: number } = {},
 ): Promise<SyncResult[]> {
-  const results = firmId ? [await syncFirm(firmId, options)] : await syncUser(userId, options);
-  for (const result of results) await reverifyAfterSync(userId, result);
-  return results;
+  let comparisons = Promise.resolve();
+  const compare = (result: SyncResult) => {
+    comparisons = comparisons.then(() => reverifyAfterSync(userId, result));
+  };
+  if (!firmId) {
+    const results = await syncUser(userId, options, compare);
+    await comparisons;
+    return results;
+  }
+  const result = await syncFirm(firmId, options);
+  await reverifyAfterSync(userId, result);
+  return [result];
 }
 
 /** Of everybody who has a signature. Where it fails for all, it has failed. */

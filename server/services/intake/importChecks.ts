@@ -5,6 +5,7 @@ import { wholeImport } from '../books/views/record.ts';
 import { runAllVerifications } from '../corelatii/index.ts';
 import type { Results, VerificationResult } from '../corelatii/results.ts';
 import { saveFindings } from '../corelatii/storedResults.ts';
+import { expectComparison } from '../efactura/comparisons.ts';
 
 /*
  * Whoever has an import checked comes here. What writes its results, or takes the import away, does so one after
@@ -13,7 +14,12 @@ import { saveFindings } from '../corelatii/storedResults.ts';
 
 /** Every check, for the upload. Who asks while such a run goes on gets its results. */
 export function checkImport(importId: number, onProgress?: OnProgress): Promise<Results> {
-  return checks.run(importId, () => inTurn(importId, () => runAllVerifications(importId, onProgress)));
+  return checks.run(importId, () =>
+    inTurn(importId, async () => {
+      await expectComparison(importId);
+      return runAllVerifications(importId, onProgress);
+    }),
+  );
 }
 
 /** The same for an import that is stored already: it waits for a place among the uploads. */
@@ -38,17 +44,19 @@ export async function checkAgain(importId: number, userId: number): Promise<Resu
 /**
  * Replaces what is known of one category that the other checks leave alone; every caller gets a run of its own,
  * since `find` may know more than the one before. It hands back its findings, or null to keep the earlier ones.
- * Whatever waits for outside services comes before: the import's other checks wait for `find`.
+ * Whatever waits for outside services comes before: the import's other checks wait for `find`. `alongside` is stored
+ * together with the findings.
  */
 export function replaceFindings(
   importId: number,
   category: string,
   find: () => Promise<VerificationResult[] | null>,
+  alongside?: Parameters<typeof saveFindings>[3],
 ): Promise<ResultCounts | null> {
   return inTurn(importId, async () => {
     await wholeImport(importId);
     const findings = await find();
-    return findings && saveFindings(importId, category, findings);
+    return findings && saveFindings(importId, category, findings, alongside);
   });
 }
 

@@ -8,13 +8,14 @@ import { runInBackground } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { allCount } from '../corelatii/storedResults.ts';
 import { deleteDeclaration, deleteOperations } from '../declarations/declarationParser.ts';
+import { compareWhatIsDue } from './efacturaChecks.ts';
 import { deleteSurely, removeRows } from './importDeletion.ts';
 import { replaceOlderImport } from './uploadPipeline.ts';
 
 /**
  * Runs at every start. What a stop or crash cut off is marked "error", its uploaded file goes, and so do the
- * rows that it had. Deletions and replacements of older imports come to their end. All that takes long is done
- * while the server is at work already.
+ * rows that it had. Deletions, replacements of older imports and comparisons with e-invoices come to their end. All
+ * that takes long is done while the server is at work already.
  */
 export async function recoverInterruptedImports(): Promise<void> {
   const db = getDatabase();
@@ -40,6 +41,7 @@ export async function recoverInterruptedImports(): Promise<void> {
   await removeLeftUploads();
   runInBackground('Import', async () => {
     for (const work of later) await work();
+    await compareWhatIsDue();
   });
 }
 

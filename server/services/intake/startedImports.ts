@@ -60,7 +60,8 @@ async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => v
         }),
     });
     const result = { success: true as const, ...outcome, ...(road === 'multi' && { declaratii }) };
-    return { step: 'done', message: 'Procesare completă!', result };
+    const message = outcome.warning ? `Procesare completă. ${outcome.warning}` : 'Procesare completă!';
+    return { step: 'done', message, result };
   } catch (error) {
     console.error(`[${tag}]`, messageOf(error));
     return { step: 'error', message: toldMessage(error) || 'Eroare internă', refused: isOwn(error) };

@@ -31,6 +31,8 @@ export interface ImportOutcome {
   replaced: boolean;
   verificari: ResultCounts;
   declaratii: CompanionResult[];
+  /** What failed beside the import, in a sentence for its user. */
+  warning?: string;
 }
 
 /** What the user reads between the steps that importer and engine report themselves. */
@@ -126,9 +128,10 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
 
   onProgress('verify_start', progress.verifying);
   const results = await checkImport(importId, onProgress);
+  let warning: string | undefined;
   if (progress.withEInvoices) {
     onProgress('efactura', 'Corelare cu e-Factura (SPV)...');
-    await addEInvoices(job.userId, importId);
+    warning = await addEInvoices(job.userId, importId);
   }
 
   const row = await findImport(importId);
@@ -138,7 +141,7 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   // Last, since a run that fails after this would leave the user with neither.
   const replaced = await replaceOlderImport(importId);
   if (isDeleted(importId)) throw deleted();
-  return { import: row, stats, replaced, verificari: countResults(results), declaratii };
+  return { import: row, stats, replaced, verificari: countResults(results), declaratii, warning };
 }
 
 /** What is not read yet stands with the import: after a stop of the server nobody else could name it. */
