@@ -33,7 +33,7 @@ let imports: number[];
 
 beforeAll(async () => {
   efactura = await startEfactura((cif) => messages.filter((message) => message.cif === cif));
-  Object.assign(efactura, { fault: 'slow', slowness: 100 });
+  Object.assign(efactura, { fault: 'slow', slowness: 400 });
   const { url } = efactura;
   const client = { EFACTURA_CLIENT_ID: 'id', EFACTURA_CLIENT_SECRET: 'secret', EFACTURA_REDIRECT_URI: url };
   Object.assign(process.env, client, { EFACTURA_LOGIN_BASE_URL: url, EFACTURA_API_BASE_URL: url });
@@ -92,7 +92,7 @@ it(
       reverify: () => Promise.all(imports.map((id) => post(`imports/${id}/reverify`))),
       sync: () => post('efactura/sync'),
     };
-    for (const work of ['sync', 'reverify', 'sync', 'reverify', 'sync'] as const) {
+    for (const work of ['sync', 'reverify', 'reverify', 'sync', 'reverify'] as const) {
       // How long it takes today, here; then somewhere within.
       invoicesArrive();
       const began = performance.now();
@@ -100,6 +100,7 @@ it(
       const takes = performance.now() - began;
       await everythingTold();
 
+      const before = await told();
       invoicesArrive();
       const moment = Math.random() * takes;
       const ended = once(server!, 'exit');
@@ -107,12 +108,12 @@ it(
       await delay(moment);
       server?.kill('SIGKILL');
       await Promise.all([ended, cutOff]);
-      const before = await told();
-      await start();
-      await everythingTold(`${work}, killed after ${Math.round(moment)} of ${Math.round(takes)} ms`);
+      const when = `${work}, killed after ${Math.round(moment)} of ${Math.round(takes)} ms`;
       for (const [place, { missing }] of (await told()).entries()) {
-        expect(missing).toEqual(expect.arrayContaining(before[place]?.missing ?? []));
+        expect(missing, when).toEqual(expect.arrayContaining(before[place]?.missing ?? []));
       }
+      await start();
+      await everythingTold(when);
     }
   },
 );
