@@ -49,7 +49,7 @@ async function measureBoth(): Promise<number> {
 async function measure(): Promise<void> {
   await migrate();
   const db = getDatabase();
-  const { userId, importId } = await store(db);
+  const { importId } = await store(db);
   let longestHold = 0;
   let last = performance.now();
   const watch = setInterval(() => {

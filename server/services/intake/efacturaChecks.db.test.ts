@@ -132,7 +132,7 @@ it('says of a comparison that failed, keeps what was found, and makes it after t
     db.run('UPDATE efactura_firms SET covered = ? WHERE user_id = ?', [text, userId]);
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   await spoil('no span');
-  for (const _ of ['once', 'twice']) {
+  for (let times = 0; times < 2; times += 1) {
     expect(await addEInvoices(userId, importId, { syncFirst: false })).toContain('nu a reușit');
     expect(await codes(importId)).toEqual(['EF-000', 'EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM']);
   }

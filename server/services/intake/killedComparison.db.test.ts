@@ -2,7 +2,6 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { eInvoicesOf } from '../../../test/fixtures/eInvoices/index.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
