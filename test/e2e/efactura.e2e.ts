@@ -75,6 +75,8 @@ test('from a certificate to the first invoices, and from a finding to its invoic
 
   await page.getByText('De unde pornim?').waitFor();
   await lookAt(page, 'efactura-inceput');
+  await page.keyboard.press('Escape');
+  await page.mouse.click(5, 5);
   await page.getByRole('button', { name: 'Preia și istoricul' }).click();
   await page.getByText('Preluarea istoricului a pornit în fundal pentru 1 firmă').waitFor();
   // Nobody reloads the page.
@@ -86,6 +88,9 @@ test('from a certificate to the first invoices, and from a finding to its invoic
     new URL((await invoice.getByRole('link', { name: 'PDF' }).getAttribute('href')) ?? '', base).href,
   );
   expect((await pdf.body()).subarray(0, 5).toString()).toBe('%PDF-');
+  const saved = page.waitForEvent('download');
+  await invoice.getByRole('link', { name: 'XML' }).click();
+  expect((await saved).suggestedFilename()).toBe('efactura-X_77.xml');
   await page.goBack();
   await invoice.waitFor({ state: 'hidden' });
   await lookAt(page, 'efactura');

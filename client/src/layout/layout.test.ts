@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { effectScope } from 'vue';
 import type { SafeUser } from '../../../contract/account.ts';
 import { withBrowserStorage } from '../../../test/setup/browserStorage.ts';
 import { whatsNewEntries } from '../content/whatsNew.ts';
@@ -10,6 +11,7 @@ import { folderCheckText } from './folderCheck.ts';
 import { sideMenu } from './menu.ts';
 import { notificationAge } from './notifications.ts';
 import { newsCardPlace, tourCardPlace } from './spotlight.ts';
+import { useTurn } from './turns.ts';
 import { isUpdateShown, noUpdate, releaseNoteLines, updateEvents, type UpdateState } from './updates.ts';
 
 withBrowserStorage();
@@ -123,4 +125,28 @@ it('renders the light markup of the changelog', () => {
   expect(renderChangelogMarkdown('## 1.9\n- **Balanță** — coloane `noi`\n- alta\n\n\n---')).toBe(
     '<h3>1.9</h3>\n<ul><li><strong>Balanță</strong> — coloane <code>noi</code></li>\n<li>alta</li></ul><br><br><hr>',
   );
+});
+
+it('shows one window at a time, and none in place of a question that is being answered', () => {
+  const scope = effectScope();
+  const [news, invitation, firstSync] = scope.run(() => [
+    useTurn('news'),
+    useTurn('invitation'),
+    useTurn('firstSync'),
+  ])!;
+  const shown = () => [news, invitation, firstSync].map((one) => one!.shown.value).indexOf(true);
+  const seen = [shown()];
+  for (const [turn, wanted] of [
+    [news, true],
+    [firstSync, true],
+    [invitation, true],
+    [firstSync, false],
+    [invitation, false],
+  ] as const) {
+    turn!.wanted.value = wanted;
+    seen.push(shown());
+  }
+  expect(seen).toEqual([-1, 0, 2, 2, 1, 0]);
+  scope.stop();
+  expect(news!.wanted.value).toBe(false);
 });

@@ -14,7 +14,7 @@ import { parseUblInvoiceFull } from '../../services/efactura/ublInvoice.ts';
 import { syncAndCheck } from '../../services/intake/efacturaSync.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { download } from '../frame/documents.ts';
+import { download, setFileHeaders } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, writtenText } from '../frame/fields.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
@@ -130,11 +130,10 @@ async function showInvoice(
   );
   if (textOf(request.query.format) === 'xml') {
     const name = `efactura-${fileNameOf(row)}.xml`;
-    return (response) =>
-      response
-        .type('application/xml; charset=utf-8')
-        .set('Content-Disposition', `attachment; filename="${name}"`)
-        .end(xml);
+    return (response) => {
+      setFileHeaders(response, name);
+      response.type('application/xml; charset=utf-8').end(xml);
+    };
   }
   const detaliu = await parseUblInvoiceFull(xml).catch(() => null);
   if (!detaliu) throw new Refusal(422, 'XML-ul nu a putut fi interpretat ca factură UBL.');
@@ -142,7 +141,6 @@ async function showInvoice(
   return { meta: { id, cif, directie, anaf_id, id_solicitare, data_mesaj }, detaliu };
 }
 
-/** For the names of downloads: the invoice's number, or the message's id. */
 /** Also for whoever holds a signed link. */
 export async function invoicePdf(userId: number, id: number | null): Promise<ReplyWriter<Download>> {
   const { row, detaliu } = await loadInvoiceDetail(userId, { id: id ?? 0 });
@@ -150,6 +148,7 @@ export async function invoicePdf(userId: number, id: number | null): Promise<Rep
   return download(name, () => generateInvoicePdf(detaliu, row), { inline: true });
 }
 
+/** For the names of downloads: the invoice's number, or the message's id. */
 function fileNameOf({ invoice_number, anaf_id }: Pick<EfacturaRow, 'invoice_number' | 'anaf_id'>): string {
   return (invoice_number || anaf_id).replace(/[^\w.-]+/g, '_');
 }

@@ -29,7 +29,7 @@ export function download(
       withWholeFile(
         make,
         async ({ size, read }) => {
-          setHeaders(response, name, inline);
+          setFileHeaders(response, name, inline);
           response.set('Content-Length', String(size));
           await pipeline(read(), response);
         },
@@ -55,7 +55,7 @@ export function zipDownload(
       const archive = zipArchive(typeof entries === 'function' ? entries(gone) : entries, compressionLevel);
       gone.addEventListener('abort', () => archive.destroy());
       await once(archive, 'readable', { signal: gone });
-      setHeaders(response, name);
+      setFileHeaders(response, name);
       await pipeline(archive, response);
     });
 }
@@ -91,7 +91,8 @@ const types: Record<string, string> = {
   xml: 'application/xml',
 };
 
-function setHeaders(response: Response, name: string, inline = false): void {
+/** For files that need no making; old programs and the pages each find their name in it. */
+export function setFileHeaders(response: Response, name: string, inline = false): void {
   // Old programs read the plain name only, and no accents in it.
   const plain = name
     .normalize('NFD')

@@ -1,4 +1,4 @@
-import { addDays } from '../../../contract/calendar.ts';
+import { addDays, nextWorkingDay } from '../../../contract/calendar.ts';
 import { markup } from '../corelatii/texts.ts';
 import { day, isCovered, spansOf, type CoverageOfFirm, type Span } from './coverage.ts';
 
@@ -27,10 +27,10 @@ export function archiveOf(firm: CoverageOfFirm): Archive | null {
  */
 export type Standing = 'certain' | 'before' | 'gap' | 'recent' | 'failed';
 
-/** Between two dates its message would have been created, or a few days later. */
+/** Between two dates its message would have been created, or until its time was over. */
 export function standingOf({ spans, listed }: Archive, first: string, last = first): Standing {
   const from = Date.parse(first);
-  const to = Date.parse(last) + allowance * day;
+  const to = endOfAllowance(last);
   if (isCovered(spans, from, to)) return 'certain';
   const [earliest, latest] = [spans[0]?.[0] ?? 0, spans.at(-1)?.[0] ?? 0];
   if (from < latest) return from < earliest && !isWithinReach(earliest) ? 'before' : 'gap';
@@ -39,11 +39,24 @@ export function standingOf({ spans, listed }: Archive, first: string, last = fir
 
 /** The last date whose invoices must have been sent when messages were last listed. */
 export function allowanceDate({ listed }: Archive): string {
-  return addDays(dateOf(listed), -allowance);
+  let date = dateOf(listed);
+  while (endOfAllowance(date) > listed) date = addDays(date, -1);
+  return date;
 }
 
-/** Five working days. */
-const allowance = 8;
+/** Who issues an invoice has five working days to send it. */
+function endOfAllowance(date: string): number {
+  let end = ends.get(date);
+  if (end === undefined) {
+    let last = date;
+    for (let days = 0; days < 5; days += 1) last = nextWorkingDay(addDays(last, 1));
+    ends.set(date, (end = Date.parse(last) + day));
+  }
+  return end;
+}
+
+/** Thousands of invoices share few dates. */
+const ends = new Map<string, number>();
 
 /** From when on the archive holds messages. */
 export function coverageStart({ spans }: Archive): string {

@@ -92,7 +92,7 @@ async function reportOn(file: FileToCompare, run: Run): Promise<void> {
   const firm = await listedFirm(file);
   if (!firm) {
     return waiting(
-      markup`CIF-ul ${code} nu este în lista de sincronizare e-Factura. Adaugă-l din pagina e-Factura; corelarea va rula automat după sincronizare.`,
+      markup`CIF-ul ${code} nu este încă în lista de sincronizare e-Factura. Apasă „Sincronizează acum” în pagina e-Factura: firma intră singură în listă, iar corelarea va rula automat după sincronizare.`,
     );
   }
   const archive = archiveOf(firm);

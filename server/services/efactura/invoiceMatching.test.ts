@@ -69,6 +69,20 @@ it.each<[string, Sent[], Booked[], string[]]>([
     ],
     [],
   ],
+  [
+    'equal bases with other VAT, which is told, unless it is rounding or one side has none',
+    [
+      ['A1', '12', 121],
+      ['A2', '12', 121],
+      ['A3', '12', 100, { total_fara_tva: 100 }],
+    ],
+    [
+      ['A1', '12', 100, { tax: 5 }],
+      ['A2', '12', 100, { tax: 20.6 }],
+      ['A3', '12', 100, { tax: 21 }],
+    ],
+    ['A1=A1: 16 gross'],
+  ],
   ['five bani apart', [['A1', '12', 8.05]], [['A1', '12', 8]], []],
   [
     'other currencies, whose amounts say nothing',

@@ -37,7 +37,7 @@ export interface BookedInvoice {
 export interface AmountDifference<E, B> {
   eInvoice: E;
   booked: B;
-  /** What the e-invoice has more, on the basis where the two come nearest. */
+  /** What the e-invoice has more, on the basis where the two come nearest and still differ. */
   difference: number;
   basis: 'net' | 'gross';
 }
@@ -159,7 +159,7 @@ function* pairing<E extends EInvoice>(
     if (place === none) found.missingInSaft.push(eInvoice);
     else if (isInLei(eInvoice)) {
       const amounts = amountsAt(booked, place);
-      if (amountsMatch(eInvoice, amounts, AMOUNT_TOL)) continue;
+      if (amountsAgree(eInvoice, amounts)) continue;
       found.differences.push({ eInvoice, place, ...differenceOf(eInvoice, amounts) });
     }
   }
@@ -192,12 +192,22 @@ export function amountsMatch(
   );
 }
 
+/** Of a pair: where both sides have VAT, equal bases are not all. */
+function amountsAgree(eInvoice: EInvoice, booked: Amounts): boolean {
+  if (!amountsMatch(eInvoice, booked, AMOUNT_TOL)) return false;
+  const { net, gross } = differencesOf(eInvoice, booked);
+  const haveVat = round2(booked.tax) !== 0 && round2(eInvoice.total - eInvoice.total_fara_tva) !== 0;
+  return !haveVat || Math.abs(net) > AMOUNT_TOL || Math.abs(gross) <= VAT_TOL;
+}
+
 /** For the flag of a booked invoice, whose partner's code is canonical. */
 export function isRomanianPartner(code: string, country: string | null): boolean {
   return /^\d{2,10}$/.test(code) && ['', 'RO'].includes((country ?? '').trim().toUpperCase());
 }
 
 const AMOUNT_TOL = 0.05;
+/** Programs round VAT line by line or once for all, and it is declared in whole lei. */
+const VAT_TOL = 1;
 /** Where little but the end of the number speaks for a pair, the amounts must; a rounded invoice still fits. */
 const TAIL_MATCH_TOL = 1;
 /** Numbers begin anew every year. */
@@ -353,10 +363,16 @@ function isInLei({ currency }: EInvoice): boolean {
   return (currency || 'RON') === 'RON';
 }
 
+function differencesOf(eInvoice: EInvoice, booked: Amounts) {
+  return {
+    net: round2(eInvoice.total_fara_tva - booked.total),
+    gross: round2(eInvoice.total - (booked.total + booked.tax)),
+  };
+}
+
 function differenceOf(eInvoice: EInvoice, booked: Amounts) {
-  const net = round2(eInvoice.total_fara_tva - booked.total);
-  const gross = round2(eInvoice.total - (booked.total + booked.tax));
-  return Math.abs(net) < Math.abs(gross)
+  const { net, gross } = differencesOf(eInvoice, booked);
+  return Math.abs(net) > AMOUNT_TOL && Math.abs(net) < Math.abs(gross)
     ? { difference: net, basis: 'net' as const }
     : { difference: gross, basis: 'gross' as const };
 }
