@@ -135,12 +135,31 @@ describe('the audit simulation', () => {
     expect(focus).toEqual([{ zona: 'TVA', probabilitate_verificare: 'foarte ridicată', numar_probleme: 6 }]);
   });
 
-  test('names the limit of cash that held in the period', async () => {
-    const importId = await importWith([{ category: 'Plăți cash peste limită', rule: 'PCL-001' }]);
-    const [area] = (await auditSimulation(importId)).risk_areas;
-    expect(area?.recomandare).toBe(
-      'Plățile cash peste 5.000 RON pe zi către același partener sunt interzise (Legea 70/2015). Risc de amendă.',
-    );
+  test('advises by rule, and takes silent registries for no problem', async () => {
+    const importId = await importWith([
+      { category: 'Sold casă zilnic', rule: 'CSZ-002', status: 'avertisment' },
+      { category: 'Verificare ANAF', rule: 'TAXTYPE-004' },
+      { category: 'Verificare ANAF', rule: 'ANAF-ERR', status: 'avertisment' },
+      { category: 'Verificare VIES', rule: 'VIES-ERR', status: 'avertisment' },
+      { category: 'Verificare VIES', rule: 'VIES-SUM', status: 'avertisment' },
+    ]);
+    const { summary, risk_areas: areas, inspector_focus: focus } = await auditSimulation(importId);
+    expect(summary).toMatchObject({ total_verificari: 2, erori: 1, avertismente: 1 });
+    expect(
+      areas.map(({ categorie, recomandare, detalii }) => [categorie, recomandare, detalii.length]),
+    ).toEqual([
+      ['Verificare ANAF', expect.stringMatching(/^TAXTYPE-004 — .*regimul de TVA/), 1],
+      [
+        'Sold casă zilnic',
+        'Verificați constatările, corectați ce este greșit și încărcați din nou fișierul.',
+        1,
+      ],
+    ]);
+    expect(areas[0]?.recomandare).not.toContain('inactiv');
+    expect(focus.map(({ zona, numar_probleme }) => [zona, numar_probleme])).toEqual([
+      ['Verificare ANAF', 1],
+      ['Sold casă zilnic', 1],
+    ]);
   });
 });
 

@@ -33,20 +33,26 @@ export async function impactOf(importId: number): Promise<{ erori: number; avert
 }
 
 /**
- * The first findings of a status, of one category or by category. Their details are plain text and short: a
+ * The first findings of a status, of one category or by category, but for some rules. Their details are plain text and short: a
  * finding may bring a table of hundreds of rows, and a file thousands of findings.
  */
 export async function firstFindings(
   importId: number,
-  { status, categorie, most }: { status: ResultStatus; categorie?: string; most: number },
+  {
+    status,
+    categorie,
+    most,
+    except = [],
+  }: { status: ResultStatus; categorie?: string; most: number; except?: string[] },
 ): Promise<(StoredResult & { detalii: string })[]> {
   const current = await currentIds(importId);
   const [condition, values]: [string, Value[]] =
     categorie === undefined ? ['', []] : ['AND categorie = ?', [categorie]];
+  const others = except.length > 0 ? `AND COALESCE(cod_regula, '') NOT IN (${placeholders(except)})` : '';
   const found = await getDatabase().all<{ id: number }>(
-    `SELECT id FROM verificari WHERE import_id = ? AND status = ? ${condition} AND ${current.condition}
+    `SELECT id FROM verificari WHERE import_id = ? AND status = ? ${condition} ${others} AND ${current.condition}
      ORDER BY categorie, id LIMIT ${most}`,
-    [importId, status, ...values, ...current.values],
+    [importId, status, ...values, ...except, ...current.values],
   );
   const findings: (StoredResult & { detalii: string })[] = [];
   for await (const rows of inSlices(found, readFindings)) findings.push(...rows);

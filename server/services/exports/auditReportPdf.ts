@@ -27,7 +27,6 @@ import {
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
-import { textOfHtml } from '../../utils/html.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { importSummary } from '../books/views/record.ts';
 import {
@@ -37,7 +36,12 @@ import {
   resultGroups,
   resultsOf,
 } from '../corelatii/resultGroups.ts';
-import { findRule } from '../corelatii/rules/index.ts';
+import {
+  generalRecommendation,
+  isProblem,
+  recommendationsFor,
+  type Recommendation,
+} from '../corelatii/recommendations.ts';
 import { writtenPeriod } from './period.ts';
 
 /** The findings of an import as an auditor would hand them over: summary, categories, table, conclusions. */
@@ -163,10 +167,6 @@ async function drawCategories(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
   }
 }
 
-function isProblem({ status }: Pick<ResultGroup, 'status'>): boolean {
-  return status === 'eroare' || status === 'avertisment';
-}
-
 function drawCategoryBand(pdf: Pdf, title: string, groups: ResultGroup[]): void {
   ensureSpace(pdf, 80);
   const { doc, left, width } = pdf;
@@ -254,7 +254,7 @@ async function drawCounts(pdf: Pdf, groups: ResultGroup[], status: 'eroare' | 'a
   moveDown(pdf, 8);
 }
 
-async function drawRecommendations(pdf: Pdf, recommendations: Advice[]): Promise<void> {
+async function drawRecommendations(pdf: Pdf, recommendations: Recommendation[]): Promise<void> {
   keepText(pdf, 'Recomandări:', { face: 'Bold', size: 11, colour: pdfPalette.gray800 }, { gap: 0, after: 4 });
   const body: TextStyle = { size: 9, colour: pdfPalette.gray700 };
   for (const { about, tips } of recommendations) {
@@ -262,27 +262,5 @@ async function drawRecommendations(pdf: Pdf, recommendations: Advice[]): Promise
     await drawList(pdf, tips, { ...body, indent: 10 });
   }
   if (recommendations.length > 0) return;
-  const advice =
-    'Verificați constatările din capitolul 2, corectați ce este greșit și încărcați din nou fișierul.';
-  await drawList(pdf, [advice], { ...body, indent: 10 });
+  await drawList(pdf, [generalRecommendation], { ...body, indent: 10 });
 }
-
-/** What an accountant does about the findings: the advice of each rule that reported one, errors first. */
-export function recommendationsFor(groups: Pick<ResultGroup, 'status' | 'categorie' | 'codes'>[]): Advice[] {
-  const rules = groups
-    .filter(isProblem)
-    .flatMap(({ categorie, codes }) => [...codes].map((code) => findRule(code, categorie)));
-  return [...new Set(rules)].flatMap((rule) => {
-    // What holds for some accounts only stands with the findings, in the application.
-    const tips = (rule?.tips ?? []).filter((tip) => typeof tip === 'string').map(plainAdvice);
-    return rule && tips.length > 0 ? { about: `${rule.code} — ${rule.title ?? rule.category}`, tips } : [];
-  });
-}
-
-interface Advice {
-  about: string;
-  tips: string[];
-}
-
-/** Words in bold or with a link are part of their sentence: no blank stands for their tags. */
-const plainAdvice = (tip: string) => textOfHtml(tip.replace(/<\/?(?:strong|em|code|a)\b[^>]*>/g, ''));

@@ -19,6 +19,8 @@ export interface Rule {
   allClear?: { title?: string; law?: string };
   /** Its values are counts or shares: what they differ by is no money. */
   inLei?: false;
+  /** Says that a registry was silent, or sums up what it answered: by itself no problem of the firm. */
+  ofRegistry?: true;
   /** What a file must hold for it; else the ledger. Of others it says nothing, not even that all is well. */
   needs?: Need;
   /** What an accountant looks at first when the rule reports something. */

@@ -80,6 +80,7 @@ export const anafSupplierRules = rulesOf({
   },
   'ANAF-ERR': {
     finds: 'ANAF nu a putut fi întrebat despre furnizori.',
+    ofRegistry: true,
     needs: 'documents',
     category: 'Verificare ANAF',
     status: 'avertisment',
@@ -87,6 +88,7 @@ export const anafSupplierRules = rulesOf({
   },
   'ANAF-SUM': {
     finds: 'Sumar al verificărilor furnizorilor la ANAF.',
+    ofRegistry: true,
     needs: 'documents',
     category: 'Verificare ANAF',
     law: 'Cod Fiscal art.11',

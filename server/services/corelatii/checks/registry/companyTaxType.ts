@@ -48,6 +48,7 @@ export const companyTaxTypeRules = rulesOf({
   },
   'TAXTYPE-ERR': {
     finds: 'ANAF nu a putut fi întrebat despre regimul de TVA al firmei.',
+    ofRegistry: true,
     needs: 'books',
     category: 'Verificare ANAF',
     status: 'avertisment',

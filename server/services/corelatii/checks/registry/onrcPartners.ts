@@ -71,6 +71,7 @@ export const onrcPartnerRules = rulesOf({
   },
   'ONRC-ERR': {
     finds: 'Eroare la interogarea bazei ONRC pentru un partener.',
+    ofRegistry: true,
     needs: 'books',
     category: 'Verificare ONRC',
     status: 'avertisment',
@@ -78,6 +79,7 @@ export const onrcPartnerRules = rulesOf({
   },
   'ONRC-SUM': {
     finds: 'Sumar al verificărilor ONRC pe parteneri.',
+    ofRegistry: true,
     needs: 'books',
     category: 'Verificare ONRC',
     law: 'Legea 26/1990 - Registrul Comerțului',

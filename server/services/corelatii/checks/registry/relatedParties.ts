@@ -39,6 +39,7 @@ export const relatedPartyRules = rulesOf({
   },
   'AFIL-ERR': {
     finds: 'Baza ONRC nu a putut fi întrebată despre administratori.',
+    ofRegistry: true,
     needs: 'documents',
     category: 'Părți afiliate (administrator comun)',
     status: 'avertisment',
@@ -53,6 +54,7 @@ export const relatedPartyRules = rulesOf({
   },
   'AFIL-SUM': {
     finds: 'Sumar al căutării părților afiliate.',
+    ofRegistry: true,
     needs: 'documents',
     category: 'Părți afiliate (administrator comun)',
     law: 'Cod Fiscal art.7 pct.26 - Persoane afiliate',

@@ -53,6 +53,7 @@ export const viesSupplierRules = rulesOf({
   },
   'VIES-ERR': {
     finds: 'VIES nu a putut fi întrebat despre furnizorii din UE.',
+    ofRegistry: true,
     needs: 'documents',
     category: 'Verificare VIES',
     status: 'avertisment',
@@ -60,6 +61,7 @@ export const viesSupplierRules = rulesOf({
   },
   'VIES-SUM': {
     finds: 'Sumar al verificărilor furnizorilor din UE la VIES.',
+    ofRegistry: true,
     needs: 'documents',
     category: 'Verificare VIES',
     law: 'Directiva 2006/112/CE',
