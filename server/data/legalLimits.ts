@@ -34,6 +34,8 @@ export const legalLimits = {
     ['1990', 2500],
     ['2026', 5000, 'OG 16/2022 art. I pct. 2 (modificare Legea 15/1994)'],
   ),
+  /** Years in which a loss is taken off later profits. */
+  lossYears: limit('Cod Fiscal art.31', ['2016', 7], ['2024', 5]),
   /** Lei of a meal ticket, one for each day of work. */
   mealTicket: limit('Legea 165/2018 art.14', ['2024', 40], ['2025-11', 45]),
   /** Withheld from the rent that a company pays to a person, in percent of the rent: 10 % of four fifths of it. */

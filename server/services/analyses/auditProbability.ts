@@ -1,8 +1,9 @@
 import type { AuditFactor, AuditProbability } from '../../../contract/analyses/figures.ts';
 import { counted } from '../../../contract/counts.ts';
 import { fmtWhole } from '../../utils/money.ts';
-import { figuresOfPeriod, importAsPeriod } from '../books/index.ts';
+import { figuresOfPeriod, importAsPeriod, type Balances } from '../books/index.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
+import { isNonOnrcRequiredEntity } from '../corelatii/checks/registry/registeredElsewhere.ts';
 import { firstFindings } from './findings.ts';
 import { importWithBooks } from './importWithBooks.ts';
 import { countsOf } from './riskScore.ts';
@@ -33,10 +34,13 @@ function levelOf(probability: number): AuditProbability['nivel_risc'] {
   return probability >= 30 ? 'moderat' : 'scăzut';
 }
 
+/** Nobody mends that he sells much. */
+const size = 'Dimensiunea firmei';
+
 /** The factors come with the highest score first. */
 export function generateAnafRecommendations(factors: AuditFactor[], probability: number): string[] {
   const lines = factors
-    .filter(({ scor, max }) => scor > max / 2)
+    .filter(({ factor, scor, max }) => factor !== size && scor > max / 2)
     .map(({ factor, scor, max }) =>
       scor >= max * 0.8 ? `🔴 ${factor} — prioritate urgentă` : `🟠 ${factor} — prioritate importantă`,
     );
@@ -59,8 +63,9 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
   const paysForOwners = problems((category) => category.includes('interes personal')) > 0;
 
   const { revenue, result, vat, balances, perYear } = await figuresOfPeriod(importAsPeriod(file), {
-    balances: ['5311'],
+    balances: ['5311', '101'],
   });
+  const calm = earnsNoProfit(file.company_name, balances['101']);
   const yearly = revenue * perYear;
   const errorRate = total > 0 ? erori / total : 0;
   const margin = revenue > 0 ? result / revenue : 0;
@@ -80,15 +85,17 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
     {
       factor: 'Marja de profit',
       max: 15,
-      scor: hasLoss ? 15 : margin < 0.02 ? 12 : margin < 0.05 ? 8 : margin < 0.1 ? 4 : 0,
+      scor: calm ? 0 : hasLoss ? 15 : margin < 0.02 ? 12 : margin < 0.05 ? 8 : margin < 0.1 ? 4 : 0,
       valoare: revenue > 0 ? percent(margin) : 'fără venituri',
-      explicatie: hasLoss
-        ? 'Firmă pe pierdere — risc foarte mare de control.'
-        : revenue <= 0
-          ? 'Firmă fără venituri — atrage atenția fiscală.'
-          : margin < 0.05
-            ? 'Marja sub 5% — atrage atenția fiscală.'
-            : 'Marja acceptabilă.',
+      explicatie:
+        calm ??
+        (hasLoss
+          ? 'Firmă pe pierdere — risc foarte mare de control.'
+          : revenue <= 0
+            ? 'Firmă fără venituri — atrage atenția fiscală.'
+            : margin < 0.05
+              ? 'Marja sub 5% — atrage atenția fiscală.'
+              : 'Marja acceptabilă.'),
     },
     {
       factor: 'Raport TVA deductibil / colectat',
@@ -135,7 +142,7 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
       explicatie: 'Alertele de tip antifrauda cresc semnificativ riscul de control.',
     },
     {
-      factor: 'Dimensiunea firmei',
+      factor: size,
       max: 5,
       scor: points(yearly, [5_000_000, 5], [1_000_000, 3], [500_000, 1]),
       valoare: `Venituri: ${fmtWhole(yearly)} RON${perYear === 1 ? '' : ' pe an, la nivelul perioadei'}`,
@@ -152,6 +159,16 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
       explicatie: 'Tranzacțiile cash ilegale și cheltuielile personale sunt red flags.',
     },
   ];
+}
+
+/** Why nobody expects a profit, where that is so. */
+function earnsNoProfit(name: string | null, capital: Balances): string | null {
+  if (isNonOnrcRequiredEntity(name)) {
+    return 'Entitate fără scop lucrativ — rezultatul ei nu este un indiciu de control.';
+  }
+  // The name says so by law; and whoever winds up pays the capital back.
+  const isWoundUp = /lichidare|faliment/i.test(name ?? '') || (capital.sic > 0 && capital.sfc === 0);
+  return isWoundUp ? 'Firmă în lichidare — o pierdere este firească și nu atrage controlul.' : null;
 }
 
 /** Those of the first step that the value lies above. */

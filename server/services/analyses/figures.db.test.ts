@@ -157,10 +157,25 @@ test('the probability of an inspection weighs a month as a twelfth of a year', a
   ]);
   expect([scor_total, probabilitate, nivel_risc]).toEqual([26, 27, 'scăzut']);
 
+  const margin = async (ledger: Ledger) =>
+    (await auditProbability(await importOf(ledger))).factori.find((one) => one.factor === 'Marja de profit');
+  const loss: Ledger['entries'] = [['628', '401', 500]];
+  expect(await margin({ entries: loss })).toMatchObject({ scor: 15 });
+  for (const ledger of [
+    { header: { company_name: 'Asociația Prietenii Muzeului' } },
+    { header: { company_name: 'Moara Veche SRL - în lichidare' } },
+    { opening: { 1012: -200 } },
+  ]) {
+    expect(await margin({ ...ledger, entries: loss })).toMatchObject({ scor: 0 });
+  }
+
   const factor = { factor: 'A', valoare: '', explicatie: '', max: 15 };
   expect(
     generateAnafRecommendations(
-      [12, 8, 7].map((scor) => ({ ...factor, scor })),
+      [
+        ...[12, 8, 7].map((scor) => ({ ...factor, scor })),
+        { ...factor, factor: 'Dimensiunea firmei', scor: 15 },
+      ],
       50,
     ),
   ).toEqual([
@@ -257,6 +272,29 @@ describe('ideas', () => {
     {
       name: 'not where turnover is taxed',
       ledger: { closing: { 121: 1000.01, 4418: -10 } },
+      says: [],
+    },
+    {
+      name: 'leasing instead of a rent',
+      ledger: { entries: [['612', '401', 20_000]] },
+      says: ['medie Evaluare leasing financiar vs operațional'],
+    },
+    {
+      name: 'not where there is no profit to deduct it from',
+      ledger: { entries: [['612', '401', 20_000]], closing: { 4418: -10 } },
+      says: [],
+    },
+    {
+      name: 'dividends',
+      ledger: { entries: [['5121', '704', 20_000]], closing: { 1012: -200, 121: -20_000 } },
+      says: ['medie Distribuire dividende interimare'],
+    },
+    {
+      name: 'none before old losses are covered, whatever the reserves',
+      ledger: {
+        entries: [['5121', '704', 20_000]],
+        closing: { 1012: -200, 121: -20_000, 117: 200_000, 1068: -300_000 },
+      },
       says: [],
     },
   ])('$name', async ({ ledger, says }) => {

@@ -3,9 +3,10 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { round2 } from '../../utils/money.ts';
-import { figuresOfPeriod, importAsPeriod, openBooks } from '../books/index.ts';
+import { figuresOfPeriod, importAsPeriod, isGuarantee, openBooks } from '../books/index.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
 import { figure } from '../corelatii/texts.ts';
+import { balanceSheetOf, profitToShare } from '../statements/balanceSheet.ts';
 import { importWithBooks } from './importWithBooks.ts';
 
 /** What an accountant may talk over with the owners, as the balances and turnovers of an import suggest it. */
@@ -30,8 +31,11 @@ type Situation = Awaited<ReturnType<typeof situationOf>>;
 
 async function situationOf(file: ImportRow) {
   const period = importAsPeriod(file);
+  const lastDay = period.lastDay || romanianDate();
+  const books = openBooks(file.id);
+  const guarantees = (await books.chartOfAccounts()).filter(isGuarantee);
   const { revenue, expenses, result, balances, turnover } = await figuresOfPeriod(period, {
-    balances: ['1', '101', '106', '117', '121', '15', '16', '167', '457', '461', '463', '5311'],
+    balances: ['1', '101', '121', '15', '16', '167', '457', '461', '463', '5311'],
     turnover: ['612', '641', '642', '6421'],
   });
   return {
@@ -39,12 +43,18 @@ async function situationOf(file: ImportRow) {
     expenses,
     profit: result,
     months: period.months.length || 12,
-    lastDay: period.lastDay || romanianDate(),
+    lastDay,
     /** Closing balances: what an account holds, and what it owes. */
     held: (account: keyof typeof balances) => round2(balances[account].sfd - balances[account].sfc),
     owed: (account: keyof typeof balances) => round2(balances[account].sfc - balances[account].sfd),
     spent: (account: keyof typeof turnover) => round2(turnover[account].debit - turnover[account].credit),
-    profitTax: await paysProfitTax({ books: openBooks(file.id) }),
+    leased: round2(
+      balances['167'].sfc -
+        balances['167'].sfd -
+        guarantees.reduce((sum, { sfc, sfd }) => sum + sfc - sfd, 0),
+    ),
+    toShare: profitToShare(await balanceSheetOf(period), lastDay),
+    profitTax: await paysProfitTax({ books }),
   };
 }
 
@@ -61,19 +71,28 @@ const measures: ((situation: Situation) => OptimisationIdea | undefined)[] = [
 
 const lei = (amount: number) => figure(round2(amount));
 
-function mealTickets({ spent, months }: Situation): OptimisationIdea | undefined {
+function mealTickets({ spent, months, profitTax, lastDay }: Situation): OptimisationIdea | undefined {
   const salaries = spent('641');
   // Tickets stand on 6422, or on 642 itself.
   const tickets = round2(spent('642') - spent('6421'));
   if (salaries <= 0 || tickets !== 0) return;
   const employees = Math.max(1, Math.round(salaries / months / 4000));
+  const most = inForce(legalLimits.mealTicket, lastDay) ?? 0;
+  const perYear = `~${lei(employees * 12 * 22 * most)} RON/an`;
+  // Whoever pays a tax on turnover deducts nothing from it.
+  const isDeducted = profitTax !== 'no';
+  const deducted = isDeducted
+    ? `deductibile integral la calculul impozitului pe profit${ifItIsPaid(profitTax)}, și `
+    : '';
   return {
-    categorie: 'Cheltuieli deductibile',
+    categorie: isDeducted ? 'Cheltuieli deductibile' : 'Regim fiscal',
     titlu: 'Acordare tichete de masă angajaților',
     icon: '🍽️',
     prioritate: 'ridicată',
-    impact: `~${lei(employees * 12 * 22 * 40)} RON/an cheltuială deductibilă suplimentară`,
-    detalii: `Aveți cheltuieli cu salariile (641) de ${lei(salaries)} RON dar nu aveți tichete de masă (6422). Tichetele de masă (max 40 RON/zi) sunt deductibile integral la calculul impozitului pe profit și scutite de CAS și contribuția asiguratorie de muncă; sunt însă supuse impozitului pe venit (10%) și CASS (10%) în sarcina angajatului.`,
+    impact: isDeducted
+      ? `${perYear} cheltuială deductibilă suplimentară`
+      : `${perYear} pentru angajați, fără contribuții sociale`,
+    detalii: `Aveți cheltuieli cu salariile (641) de ${lei(salaries)} RON dar nu aveți tichete de masă (6422). Tichetele de masă (max ${most} RON/zi) sunt ${deducted}scutite de CAS și contribuția asiguratorie de muncă; sunt însă supuse impozitului pe venit (10%) și CASS (10%) în sarcina angajatului.`,
     referinta: 'Legea 165/2018 — Tichete de masă; Cod Fiscal art.76 alin.(4) lit.a)',
     actiune: 'Contactați un operator de tichete (Sodexo, Edenred, Up România) pentru implementare.',
   };
@@ -94,28 +113,27 @@ function excessiveCash({ held }: Situation): OptimisationIdea | undefined {
   };
 }
 
-function interimDividends({ profit, held, owed, lastDay }: Situation): OptimisationIdea | undefined {
-  const capital = owed('101');
-  const own = round2(capital + owed('106') + owed('117') + owed('121'));
+function interimDividends({ profit, held, toShare, lastDay }: Situation): OptimisationIdea | undefined {
   const isShared = held('463') !== 0 || held('457') !== 0;
-  // Without a share capital there is nobody to share with: an association, a self-employed person.
-  if (profit <= 10_000 || isShared || capital <= 0 || own <= capital) return;
+  const dividends = Math.min(profit, toShare);
+  if (dividends <= 10_000 || isShared) return;
   const rate = inForce(legalLimits.dividendTax, lastDay) ?? 0;
   return {
     categorie: 'Cash-flow',
     titlu: 'Distribuire dividende interimare',
     icon: '💰',
     prioritate: 'medie',
-    impact: `Profit curent: ${lei(profit)} RON (impozit dividende ${rate}% ~${lei((profit * rate) / 100)} RON)`,
-    detalii: `Firma are un profit de ${lei(profit)} RON și capitaluri proprii (${lei(own)} RON) mai mari decât capitalul social (${lei(capital)} RON). Condițiile legale pentru distribuire de dividende interimare sunt îndeplinite. Distribuirea trimestrială de dividende poate optimiza cash-flow-ul personal al asociaților.`,
+    impact: `Profit curent: ${lei(profit)} RON (impozit dividende ${rate}% ~${lei((dividends * rate) / 100)} RON)`,
+    detalii: `Firma are un profit de ${lei(profit)} RON în perioadă, iar cu pierderile reportate scăzute îi rămân de repartizat ${lei(toShare)} RON. Activul net nu coboară sub pragul legal. Condițiile legale pentru distribuire de dividende interimare sunt îndeplinite. Distribuirea trimestrială de dividende poate optimiza cash-flow-ul personal al asociaților.`,
     referinta: `Legea 31/1990 art.67^1 — Dividende interimare; Cod Fiscal art.97 — Impozitul pe dividende ${rate}% (${lastDay.slice(0, 4)})`,
     actiune: 'Elaborați situații financiare interimare și convocați AGA pentru decizia de distribuire.',
   };
 }
 
-function leasing({ spent, owed }: Situation): OptimisationIdea | undefined {
+function leasing({ spent, leased, profitTax }: Situation): OptimisationIdea | undefined {
+  // All that it brings is taken off the profit.
+  if (profitTax === 'no') return;
   const rents = spent('612');
-  const leased = owed('167');
   const about = { categorie: 'Cheltuieli deductibile', icon: '🚗' } as const;
   if (rents > 10_000 && leased === 0) {
     return {
@@ -146,7 +164,7 @@ function taxLoss({ owed, profitTax, lastDay }: Situation): OptimisationIdea | un
   const loss = -owed('121');
   // Whoever pays a tax on turnover has no loss to take off it.
   if (loss <= 1000 || profitTax === 'no') return;
-  const years = lastDay >= '2024' ? 5 : 7;
+  const years = inForce(legalLimits.lossYears, lastDay) ?? 0;
   return {
     categorie: 'Regim fiscal',
     titlu: `Recuperare pierdere fiscală pe ${years} ani`,

@@ -169,11 +169,13 @@ function trendOf(metric: TrendMetric, periods: PeriodMetrics[]): MetricTrend {
     values.reduce((total, value, place) => total + of(value, place), 0);
   const slope =
     sum((value, place) => (place - middle) * (value - mean)) / sum((_, place) => (place - middle) ** 2);
-  const [first = 0, last = 0] = [values[0], values.at(-1)];
+  const isStable = Math.abs(slope) < 1e-6;
+  // From one end of the line to the other: one odd month at the end would contradict its direction.
+  const first = round2(mean - slope * middle);
   return {
     slope: round2(slope),
-    direction: Math.abs(slope) < 1e-6 ? 'stabil' : slope > 0 ? 'crescător' : 'descrescător',
-    changePercent: first === 0 ? 0 : round2(((last - first) / Math.abs(first)) * 100),
+    direction: isStable ? 'stabil' : slope > 0 ? 'crescător' : 'descrescător',
+    changePercent: isStable || first === 0 ? 0 : round2(((2 * slope * middle) / Math.abs(first)) * 100),
     trendLine: shares.map((share, place) => round2((mean + slope * (place - middle)) * share)),
   };
 }

@@ -74,7 +74,7 @@ test('what stands out among six periods is told; five are too few', async () => 
     })),
   );
   expect(trends.venituri).toEqual({
-    ...{ slope: 85.71, direction: 'crescător', changePercent: 0 },
+    ...{ slope: 85.71, direction: 'crescător', changePercent: 33.33 },
     trendLine: [1285.71, 1371.43, 1457.14, 1542.86, 1628.57, 1714.29],
   });
   expect(trends.cheltuieli).toMatchObject({ slope: 0, direction: 'stabil', changePercent: 0 });

@@ -27,6 +27,17 @@ export interface JournalLine extends Turnover {
 
 export const noTurnover: Turnover = { debit: 0, credit: 0 };
 
+/**
+ * What builders leave with their customers and tenants with their landlords stands on the account of leasing, and is
+ * neither leasing nor a loan.
+ */
+export function isGuarantee({
+  account_id,
+  description,
+}: Pick<Account, 'account_id' | 'description'>): boolean {
+  return account_id.startsWith('167') && /garan[tțţ]|re[tțţ]ineri|re[tțţ]inut/i.test(description ?? '');
+}
+
 export function hasBalance({ sid, sic, sfd, sfc }: Balances): boolean {
   return sid !== 0 || sic !== 0 || sfd !== 0 || sfc !== 0;
 }

@@ -13,7 +13,7 @@ import {
   type PeriodFigures,
 } from '../books/index.ts';
 import { effectiveInactiveDate } from '../registries/anafApi.ts';
-import { amountOf, balanceSheetsOf, type SheetAccount } from '../statements/balanceSheet.ts';
+import { amountOf, balanceSheetsOf, profitToShare, type SheetAccount } from '../statements/balanceSheet.ts';
 import { taxAuthorityOn, tradeRegisterOn } from './firmRegistries.ts';
 
 export interface Sinteza {
@@ -111,7 +111,6 @@ function rowOf(
   const assets = amountOf(sheet, 'assets', ['']);
   const netAssets = equity('');
   const capital = equity('101');
-  const least = round2((capital * (inForce(legalLimits.netAssets, lastDay) ?? 0)) / 100);
   const cash = figures.at(-1)?.balances['5311'].sfd ?? 0;
   const limits = auditLimits(lastDay);
   const criteria = Number(turnover > limits.cifra_afaceri) + Number(assets > limits.total_activ);
@@ -133,8 +132,7 @@ function rowOf(
     datorii_stat: round2(owes('43', '44') - owes('4428')),
     active_nete: netAssets,
     capital_social: capital,
-    // Losses of earlier years, and what was distributed already, lessen what there is.
-    eligibil_dividende: capital > 0 && netAssets >= least && equity('117', '121', '129', '6', '7') > 0,
+    eligibil_dividende: profitToShare(sheet, lastDay) > 0,
     imprumut_asociati: owes('455'),
     sold_casa: cash,
     sold_casa_peste_limita: cash > (inForce(legalLimits.cashDesk, lastDay) ?? Infinity),

@@ -1,8 +1,9 @@
 import { getDatabase } from '../../config/database.ts';
+import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { openBooks, startsWithAny, type Account, type FirmPeriod } from '../books/index.ts';
+import { isGuarantee, openBooks, startsWithAny, type Account, type FirmPeriod } from '../books/index.ts';
 import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
 import { buildAccountsMap, evaluateStatement, rowsWithin } from './statementRows.ts';
 
@@ -12,6 +13,8 @@ export interface SheetAccount {
   /** Provisions and deferred income are debts here. */
   side: 'assets' | 'debts' | 'equity';
   amount: number;
+  /** A debt that is no loan, though it stands among them. */
+  isGuarantee: boolean;
 }
 
 /** The balance sheet at a period's end, account by account: each counts once, on the side that the form gives it. */
@@ -41,7 +44,7 @@ export async function* balanceSheetsOf(periods: readonly FirmPeriod[]): AsyncGen
 
 async function chartsOf(importIds: number[]): Promise<Map<number, BalancedAccount[]>> {
   const rows = await getDatabase().all<BalancedAccount & { import_id: number }>(
-    `SELECT import_id, account_id, opening_debit_balance AS sid, opening_credit_balance AS sic,
+    `SELECT import_id, account_id, account_description AS description, opening_debit_balance AS sid, opening_credit_balance AS sic,
        closing_debit_balance AS sfd, closing_credit_balance AS sfc
      FROM conturi WHERE import_id IN (${placeholders(importIds)})`,
     importIds,
@@ -49,16 +52,18 @@ async function chartsOf(importIds: number[]): Promise<Map<number, BalancedAccoun
   return groupedBy(rows, ({ import_id }) => import_id);
 }
 
-type BalancedAccount = Pick<Account, 'account_id' | 'sid' | 'sic' | 'sfd' | 'sfc'>;
+type BalancedAccount = Pick<Account, 'account_id' | 'description' | 'sid' | 'sic' | 'sfd' | 'sfc'>;
 
 function sheetFrom(accounts: BalancedAccount[]): SheetAccount[] {
   const statement = evaluateStatement(F10_ROWS, buildAccountsMap(accounts), F10_SIDES);
+  const guarantees = new Set(accounts.filter(isGuarantee).map(({ account_id }) => account_id));
   return Object.entries(sides).flatMap(([side, numbers]) =>
     [...rowsWithin(statement, numbers)].flatMap(([row, sign]) =>
       [...row.accounts].map(([account_id, { closing }]) => ({
         account_id,
         side: side as SheetAccount['side'],
         amount: sign * closing,
+        isGuarantee: guarantees.has(account_id),
       })),
     ),
   );
@@ -73,6 +78,18 @@ export function amountOf(sheet: SheetAccount[], wanted: SheetAccount['side'], ac
       0,
     ),
   );
+}
+
+/**
+ * What owners may get: losses of earlier years, and what was distributed already, lessen what there is, and the net
+ * assets must stay above their least.
+ */
+export function profitToShare(sheet: SheetAccount[], lastDay: string): number {
+  const capital = amountOf(sheet, 'equity', ['101']);
+  const least = round2((capital * (inForce(legalLimits.netAssets, lastDay) ?? 0)) / 100);
+  const left = amountOf(sheet, 'equity', ['117', '121', '129', '6', '7']);
+  // Without a share capital there is nobody to share with: an association, a self-employed person.
+  return capital > 0 && amountOf(sheet, 'equity', ['']) >= least ? Math.max(left, 0) : 0;
 }
 
 /** The total of capital and reserves. */

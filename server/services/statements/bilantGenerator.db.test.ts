@@ -102,6 +102,8 @@ test.each([
   [4_499_999, 2_249_999, 2024, 'micro'],
   [4_499_999, 2_250_000, 2024, 'entitati_mici'],
   [50_000_000, 0, 2025, 'entitati_mari'],
+  [0, 0, null, 'micro'],
+  [0, 0, 0, 'micro'],
 ])('turnover %i, assets %i in %i: %s', (turnover, assets, year, type) => {
   expect(determineEntityType(turnover, assets, year)).toBe(type);
 });

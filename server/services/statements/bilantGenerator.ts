@@ -7,6 +7,7 @@ import type {
   StatementSection,
 } from '../../../contract/statements.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { romanianDate } from '../../../contract/calendar.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { settings } from '../../config/settings.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
@@ -107,7 +108,7 @@ export function determineEntityType(
   const isBelow = (size: 'micro' | 'small') =>
     cifraAfaceri < limitOf(`${size}Turnover`) && totalActive < limitOf(`${size}Assets`);
   const limitOf = (limit: 'microTurnover' | 'microAssets' | 'smallTurnover' | 'smallAssets') =>
-    inForce(legalLimits[limit], `${year}-12-31`) ?? 0;
+    inForce(legalLimits[limit], year ? `${year}-12-31` : romanianDate()) ?? 0;
   return isBelow('micro') ? 'micro' : isBelow('small') ? 'entitati_mici' : 'entitati_mari';
 }
 

@@ -12,6 +12,9 @@ import { withWholeFile } from '../../base/documents/wholeFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
+import { saftAltman } from './report/altmanScores.ts';
+import { gatherReportData } from './report/reportData.ts';
+import { reportFigures } from './report/reportFigures.ts';
 import { generateBilantPdf, generateSaftPdf, type Language } from './saftPdfGenerator.ts';
 
 const db = getDatabase();
@@ -76,6 +79,22 @@ describe.each([
   });
 });
 
+test('what the owners have lent is a debt, what tenants have left is no loan', async () => {
+  const file = ledgerFile({
+    opening: { 212: 900_000, 4551: -850_000, 167: -9000, 1012: -50_000, 5121: 9000 },
+    closing: { 212: 900_000, 4551: -850_000, 167: -9000, 1012: -50_000, 121: -20_000, 5121: 29_000 },
+    entries: [['5121', '706', 20_000]],
+  });
+  file.account('167', { account_description: 'Garanții de la chiriași' });
+  const { importId } = await importFixture(db, file);
+  const data = await gatherReportData(importId);
+  const figures = reportFigures(data);
+  expect(figures.totalImprumuturi).toBe(0);
+  const altman = saftAltman(data, figures);
+  expect(altman).toMatchObject({ totalAssets: 929_000, totalDebts: 859_000, equity: 70_000 });
+  expect(altman?.zone.zona).toBe('PERICOL');
+});
+
 /** A shop that lives on loans, in the first quarter of 2026. */
 const troubled = () =>
   ledgerFile({
@@ -109,8 +128,8 @@ test('a company in trouble: discounts, loans, dividends, and what to do', async 
   expect(after('PIERDERE NETĂ')).toBe('1.856,59 RON');
   expect(after('EBITDA')).toBe('2.843,41 RON');
   expect(after('MARJA EBITDA')).toBe('2,9%');
-  // 8000 + 500 + 90,000 against 2000 and 50,000.
-  expect(after('NECESAR DE FINANȚARE')).toBe('46.500,00 RON');
+  // 8000 + 500 + 90,000 and dividends of 1000 against 2000, 50,000 and 300.
+  expect(after('NECESAR DE FINANȚARE')).toBe('47.200,00 RON');
 
   expect(after('Dividende de ridicat (sold ct. 457)')).toBe('1.000,00 RON');
   expect(after('Impozit estimat pe dividende (16%)')).toBe('160,00 RON');
@@ -187,7 +206,7 @@ test('what a month earned belongs to the owners before anybody closes it', async
     entries: [['5121', '704', 900]],
   });
   const { after } = await report(file, 'ro', 'deschis');
-  expect(after('Capitaluri proprii (cls. 1, fără 16x)')).toBe('1.000,00');
+  expect(after('Capitaluri proprii')).toBe('1.000,00 RON');
 });
 
 test('filed statements: a year without an answer is named, one without figures scores nothing', async () => {

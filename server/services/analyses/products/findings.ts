@@ -142,7 +142,8 @@ export function findingsAmong(sales: Trade, purchases: Trade) {
     if (clients.length < 2) return;
     for (const { partner, amount, quantity } of clients) {
       const clientPrice = amount / quantity;
-      const devPct = (clientPrice / avgPrice - 1) * 100;
+      // A price of 1,20 beside 1,00 is a fifth off, whatever the division leaves.
+      const devPct = round2((clientPrice / avgPrice - 1) * 100);
       if (Math.abs(devPct) < 20 || !preturiPreferentiale.hasRoomFor(Math.abs(devPct))) continue;
       preturiPreferentiale.add({ key, partner: partner.name, clientPrice, avgPrice, devPct, amount });
     }

@@ -63,8 +63,11 @@ export async function gatherEvaluareData(importId: number): Promise<EvaluareData
         .filter((one) => one.side === side && startsWithAny(one.account_id, prefixes))
         .reduce((total, { amount }) => total + amount, 0),
     ) + 0;
+  const guarantees = Math.round(
+    sheet.reduce((total, one) => (one.isGuarantee ? total + one.amount : total), 0),
+  );
   // Whoever has drawn more than there was on the account owes it to the bank.
-  const datoriiFin = Math.max(0, sum('debts', '16', '519', '512'));
+  const datoriiFin = Math.max(0, sum('debts', '16', '519', '512') - guarantees);
   const lichiditati = Math.max(0, sum('assets', '512', '531', '541', '505', '506', '508'));
   const luniSaft = period.months.length || 1;
   const { cipPerioada, ...findings } = await findingsOf(importId);

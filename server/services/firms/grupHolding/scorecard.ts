@@ -113,8 +113,10 @@ function sheetOf(sheet: SheetAccount[]): GroupSheet {
     datorii_comerciale: 0,
     alte_datorii: 0,
   };
-  for (const { account_id, side, amount } of sheet) {
-    const place = places[side].find(([start]) => account_id.startsWith(start));
+  for (const { account_id, side, amount, isGuarantee } of sheet) {
+    const place = places[side].find(
+      ([start]) => start === '' || (!isGuarantee && account_id.startsWith(start)),
+    );
     if (place) rows[place[1]] = round2(rows[place[1]] + amount);
   }
   const { imobilizari, stocuri, creante, cash } = rows;

@@ -2,7 +2,14 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
-import { openBooks, startsWithAny, type Account, type Balances, type Turnover } from '../../books/index.ts';
+import {
+  isGuarantee,
+  openBooks,
+  startsWithAny,
+  type Account,
+  type Balances,
+  type Turnover,
+} from '../../books/index.ts';
 import { importRecord } from '../../books/views/record.ts';
 import { statementsOf } from '../bilantGenerator.ts';
 import type { Statement } from '../statementRows.ts';
@@ -44,12 +51,12 @@ export async function gatherReportData(importId: number) {
   await turnOfEventLoop();
 
   const byStart = groupedByStart(allAccounts);
-  const balancesOf = (...prefixes: string[]) =>
+  const accountsOf = (...prefixes: string[]) =>
     [...new Set(prefixes.map(startOf))]
       .flatMap((start) => byStart.get(start) ?? [])
-      .filter(({ account_id }) => startsWithAny(account_id, prefixes))
-      .map(accountBalances)
-      .sort(byCode);
+      .filter(({ account_id }) => startsWithAny(account_id, prefixes));
+  const shownBalances = (accounts: Account[]) => accounts.map(accountBalances).sort(byCode);
+  const balancesOf = (...prefixes: string[]) => shownBalances(accountsOf(...prefixes));
   const closing = (side: 'debit' | 'credit', ...prefixes: string[]): AccountSum[] =>
     balancesOf(...prefixes).map(({ account_id, account_description, sf_debit, sf_credit }) => ({
       account_id,
@@ -70,13 +77,16 @@ export async function gatherReportData(importId: number) {
     contCreante: balancesOf('4424', '4482', '4484', '4485', '4487'),
     contImpozite: balancesOf('441', '4423', '444', '446', '447', '4481'),
     contContributii: balancesOf('431', '436', '437', '438'),
-    imprumuturiLT: balancesOf('161', '162', '166', '167', '168'),
+    imprumuturiLT: shownBalances(
+      accountsOf('161', '162', '166', '167', '168').filter((account) => !isGuarantee(account)),
+    ),
     imprumuturiST: balancesOf('519'),
     contSalarii: balancesOf('421', '423', '424', '425', '426', '427', '428'),
     cheltuieliSalarii: among(expenses, '641', '642', '643', '644', '645', '646'),
     contTrezorerie: balancesOf('511', '512', '531', '532'),
     contAsociati: balancesOf('455', '456', '457'),
     contDebitoriDiversi: closing('debit', '461'),
+    contCreditoriDiversi: closing('credit', '462'),
     contAvansuriTrezorerie: closing('debit', '542'),
     contFurnizori: closing('credit', '401', '403', '404'),
     contClienti: closing('debit', '411', '413'),
@@ -175,36 +185,29 @@ function byGroup(cheltuieli: AccountSum[]): { grupa: string; sold: number }[] {
     .sort(largestFirst);
 }
 
-/** The closing balances as the Altman score reads them. */
+/**
+ * What the Altman score reads. Assets, debts and equity are those of the balance sheet, as with the ratios: a debt
+ * that the score does not know, such as a loan of the owners, would flatter it.
+ */
 function altmanBalance(accounts: Account[], f10: Statement) {
   const assets = (...prefixes: string[]) => round2(net(accounts, prefixes));
   const liabilities = (...prefixes: string[]) => round2(-net(accounts, prefixes));
+  const rowOf = (rd: number) => round2(f10.get(rd)?.closing ?? 0);
+  const stocuri = assets('3');
+  // What the banks lend for a short time is a debt, and counts there.
+  const trezorerie = round2(assets('5') - assets('519'));
+  const datorii_lt = liabilities('16');
   return {
-    active_imobilizate: assets('2'),
-    stocuri: assets('3'),
-    // What the banks lend for a short time is a debt, and counts there.
-    trezorerie: round2(assets('5') - assets('519')),
-    creante: assets('411', '413', '461', '4424', '409'),
-    capitaluri_proprii: round2(liabilities('1') - liabilities('16') + unclosedResult(f10)),
+    active_imobilizate: rowOf(25),
+    stocuri,
+    trezorerie,
+    creante: round2(rowOf(41) - stocuri - trezorerie),
+    capitaluri_proprii: rowOf(86),
     capital_social: liabilities('101'),
     rezultat_reportat: liabilities('117'),
-    datorii_lt: liabilities('16'),
-    datorii_curente: liabilities(
-      ...['401', '403', '404', '421', '423', '424', '425', '426', '427', '428', '431', '436', '437', '438'],
-      ...['441', '4423', '444', '446', '447', '448', '462', '519'],
-    ),
+    datorii_lt,
+    datorii_curente: round2(rowOf(51) + rowOf(62) - datorii_lt),
   };
-}
-
-/** What expenses and revenues come to that nobody has closed yet: it belongs to the owners all the same. */
-function unclosedResult(f10: Statement): number {
-  const [profit = 0, loss = 0] = [80, 81].map((rd) =>
-    [...(f10.get(rd)?.accounts ?? [])].reduce(
-      (sum, [accountId, { closing }]) => sum + (startsWithAny(accountId, ['6', '7']) ? closing : 0),
-      0,
-    ),
-  );
-  return profit - loss;
 }
 
 /** Closing balances added up, above zero on the debit side. */

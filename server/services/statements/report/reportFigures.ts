@@ -32,8 +32,20 @@ export function reportFigures(data: SaftReportData) {
   const ebit = round2(profit + dobanzi + impozitProfit + impozitMicro);
   const ebitda = round2(ebit + amortizare + provizioane);
 
-  const obligatiiPeTL = round2(totalTaxeDePlata + totalSalariiDePlata + totalFurnizori + totalImprumuturiST);
-  const disponibil = round2(totalCashSF + totalClienti);
+  const totalDividende = totalOwed(
+    data.contAsociati.filter(({ account_id }) => account_id.startsWith('457')),
+  );
+  const totalCreditoriDiversi = sum(data.contCreditoriDiversi, ({ sold }) => Math.max(0, sold));
+  const totalDebitoriDiversi = sum(data.contDebitoriDiversi, ({ sold }) => Math.max(0, sold));
+  const obligatiiPeTL = round2(
+    totalTaxeDePlata +
+      totalSalariiDePlata +
+      totalFurnizori +
+      totalImprumuturiST +
+      totalDividende +
+      totalCreditoriDiversi,
+  );
+  const disponibil = round2(totalCashSF + totalClienti + totalDebitoriDiversi);
   return {
     /** How many such periods make a year: balances are measured by what a whole year brings in. */
     perYear: perYear(importAsPeriod(data.imp)),
@@ -66,9 +78,12 @@ export function reportFigures(data: SaftReportData) {
     marjaEbitda: percent(ebitda, totalVenituri),
     totalFurnizori,
     totalClienti,
+    totalDividende,
+    totalCreditoriDiversi,
+    totalDebitoriDiversi,
     totalAsociati: sum(data.contAsociati, ({ sf_debit, sf_credit }) => sf_credit - sf_debit),
     obligatiiPeTL,
-    /** What can soon be paid with: cash, and what customers owe. */
+    /** What can soon be paid with: cash, and what customers and others owe. */
     disponibil,
     baniDeAdus: round2(Math.max(0, obligatiiPeTL - disponibil)),
     sold457: sum(

@@ -2,6 +2,7 @@ import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   exceeds,
+  isGuarantee,
   markup,
   placeholders,
   prefixCondition,
@@ -303,9 +304,9 @@ async function accountsInForeignCurrency({ books }: Run): Promise<Set<string>> {
   return accounts;
 }
 
-/** ALR-011: leasing costs interest. The guarantees of builders and tenants stand on the same account. */
+/** ALR-011: leasing costs interest. */
 function verifyLeasing(run: Run, { accountsOn, credited, debited, subjectOf }: AccountSums): void {
-  const leasing = accountsOn('167').filter(({ description }) => !/garan[tțţ]/i.test(description ?? ''));
+  const leasing = accountsOn('167').filter((account) => !isGuarantee(account));
   const codes = [...new Set(leasing.map(({ account_id }) => account_id))];
   const rates = round2(codes.reduce((sum, account) => sum + credited(account), 0));
   const owed = round2(leasing.reduce((sum, { sfc }) => sum + sfc, 0));

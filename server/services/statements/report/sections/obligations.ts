@@ -90,10 +90,13 @@ export async function drawFinancingNeed(report: Report): Promise<void> {
     [t('salariesPayableLbl'), figures.totalSalariiDePlata],
     [t('suppliersPayableLbl'), figures.totalFurnizori],
     [t('shortTermCreditsLbl'), figures.totalImprumuturiST],
+    [t('dividendsPayableLbl'), figures.totalDividende],
+    [t('sundryCreditorsLbl'), figures.totalCreditoriDiversi],
   ];
   const available: [label: string, amount: number][] = [
     [t('cashBankAvailable'), figures.totalCashSF],
     [t('clientsReceivableLbl'), figures.totalClienti],
+    [t('sundryDebtorsLbl'), figures.totalDebitoriDiversi],
   ];
   await table(
     report,

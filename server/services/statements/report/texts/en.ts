@@ -129,6 +129,9 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   salariesPayableLbl: 'Salaries payable',
   suppliersPayableLbl: 'Trade payables',
   shortTermCreditsLbl: 'Short-term credit',
+  dividendsPayableLbl: 'Dividends payable',
+  sundryCreditorsLbl: 'Sundry creditors',
+  sundryDebtorsLbl: 'Sundry debtors',
   totalObligations: 'TOTAL OBLIGATIONS',
   cashBankAvailable: 'Cash on hand and at bank',
   clientsReceivableLbl: 'Trade receivables',
@@ -217,10 +220,10 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   balanceSheetStructure: 'Balance sheet structure',
   fixedAssets: 'Fixed assets (class 2)',
   inventories: 'Inventories (class 3)',
-  receivables: 'Receivables (411, 413, 461, 4424, 409)',
+  receivables: 'Receivables',
   treasury: 'Treasury (class 5, without 519)',
   totalAssetsEquals: '= TOTAL ASSETS',
-  equityNoLT: 'Equity (class 1, excl. 16x)',
+  equityNoLT: 'Equity',
   shareCapital: '  of which: Share capital (101x)',
   retainedEarnings: '  of which: Retained earnings (117x)',
   longTermDebts: 'Long-term debts (16x)',
@@ -242,8 +245,8 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
   altmanYearly: (months, factor) =>
     `The data cover ${months === '1' ? 'a single month' : `${months} months`}: EBIT and turnover are scaled to a whole year (× ${factor}).`,
   altmanOthers: (amount) =>
-    'The model leaves out some accounts (settlements with associates and the group, prepayments, deferred income ' +
-    `and others): hence the difference of ${amount} RON between the two totals. The full balance sheet is in the annex.`,
+    'The model leaves out prepayments, deferred income, investment subsidies and provisions: hence the difference of ' +
+    `${amount} RON between the two totals. The full balance sheet is in the annex.`,
   altmanUnanswered: (years) =>
     `The ANAF balance sheet service did not answer for ${years}: these years are missing from the report.`,
 

@@ -128,6 +128,9 @@ export const ro = {
   salariesPayableLbl: 'Salarii de plată',
   suppliersPayableLbl: 'Furnizori de plată',
   shortTermCreditsLbl: 'Credite pe termen scurt',
+  dividendsPayableLbl: 'Dividende de plată',
+  sundryCreditorsLbl: 'Creditori diverși',
+  sundryDebtorsLbl: 'Debitori diverși',
   totalObligations: 'TOTAL OBLIGAȚII',
   cashBankAvailable: 'Disponibil în casă și la bancă',
   clientsReceivableLbl: 'Clienți de încasat',
@@ -217,10 +220,10 @@ export const ro = {
   balanceSheetStructure: 'Structura bilanțului',
   fixedAssets: 'Active imobilizate (cls. 2)',
   inventories: 'Stocuri (cls. 3)',
-  receivables: 'Creanțe (411, 413, 461, 4424, 409)',
+  receivables: 'Creanțe',
   treasury: 'Trezorerie (cls. 5, fără 519)',
   totalAssetsEquals: '= TOTAL ACTIVE',
-  equityNoLT: 'Capitaluri proprii (cls. 1, fără 16x)',
+  equityNoLT: 'Capitaluri proprii',
   shareCapital: '  din care: Capital social (101x)',
   retainedEarnings: '  din care: Rezultat reportat (117x)',
   longTermDebts: 'Datorii termen lung (16x)',
@@ -243,8 +246,8 @@ export const ro = {
   altmanYearly: (months: string, factor: string) =>
     `Datele acoperă ${months === '1' ? 'o singură lună' : `${months} luni`}: EBIT și cifra de afaceri sunt raportate la un an întreg (× ${factor}).`,
   altmanOthers: (amount: string) =>
-    'Modelul nu cuprinde toate conturile balanței (decontări cu asociații și cu grupul, cheltuieli și venituri în ' +
-    `avans și altele): de aici diferența de ${amount} RON dintre cele două totaluri. Bilanțul întreg este în anexă.`,
+    'Modelul nu cuprinde cheltuielile și veniturile în avans, subvențiile pentru investiții și provizioanele: de aici ' +
+    `diferența de ${amount} RON dintre cele două totaluri. Bilanțul întreg este în anexă.`,
   altmanUnanswered: (years: string) =>
     `Serviciul de bilanțuri ANAF nu a răspuns pentru ${years}: acești ani lipsesc din raport.`,
 
