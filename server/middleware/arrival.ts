@@ -1,3 +1,4 @@
+import { Socket } from 'node:net';
 import type { NextFunction, Request, Response } from 'express';
 import { asPage, isNoPage } from '../utils/eventLoop.ts';
 
@@ -11,8 +12,25 @@ export function limitArrival(request: Request, _response: Response, next: NextFu
     const timer = setTimeout(() => request.complete || request.socket.destroy(), arrival.limit);
     timers.set(request, timer.unref());
     request.once('close', () => clearTimeout(timer));
+    closeAfterBody(request);
   }
   next();
+}
+
+/**
+ * Many callers read no reply before their whole body is sent, and a connection that closes earlier takes the reply
+ * along: they would hear of no refusal, only that it broke. So the rest is read and dropped first.
+ */
+function closeAfterBody(request: Request): void {
+  const { socket } = request;
+  const close = () => Socket.prototype.destroySoon.call(socket);
+  socket.destroySoon = () => {
+    if (request.complete) return close();
+    socket.end();
+    const timer = setTimeout(() => socket.destroy(), arrival.limit);
+    socket.once('close', () => clearTimeout(timer));
+    request.once('end', close).resume();
+  };
 }
 
 /** Imports and jobs give way to requests that are here and not yet answered. */

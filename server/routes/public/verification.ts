@@ -101,7 +101,8 @@ async function receiveBody(request: Request): Promise<string | null> {
     },
   });
   try {
-    await pipeline(request, counted, createWriteStream(path));
+    // A refusal must not end the connection on which it is told.
+    await pipeline(request.iterator({ destroyOnReturn: false }), counted, createWriteStream(path));
   } catch (error) {
     await rm(path, { force: true });
     throw error;

@@ -1,0 +1,65 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { setTimeout as delay } from 'node:timers/promises';
+import { beforeAll, expect, it } from 'vitest';
+import { createUser } from '../../test/fixtures/importFixture.ts';
+import { programOf } from '../../test/setup/program.ts';
+import { startTestServer } from '../../test/setup/server.ts';
+import { getDatabase } from '../config/database.ts';
+import { settings } from '../config/settings.ts';
+import { arrival } from './arrival.ts';
+
+const size = 12_000_000;
+let base: string;
+let key: string;
+
+beforeAll(async () => {
+  settings.maxFileSize = 1_000_000;
+  ({ base } = await startTestServer());
+  ({ key } = await programOf(await createUser(getDatabase()), () => base));
+});
+
+it.each([
+  ['a wrong key', '/api/v1/upload/saft', () => 'x'.repeat(30), 401],
+  ['a file that is too large', '/api/v1/upload/saft', () => key, 413],
+  ['no sign-in', '/api/upload', () => '', 401],
+  ['no key', '/api/public/verify-saft', () => '', 400],
+  ['no such route', '/nowhere', () => '', 404],
+])(
+  'a caller who reads only after the whole file is sent hears why it was refused: %s',
+  async (_case, path, ownKey, status) => {
+    const sent = await send(path, ownKey(), size);
+    expect(sent.reply).toContain(`HTTP/1.1 ${status} `);
+    expect(sent.reply).toMatch(/Connection: close[^]*\r\n\r\n.+/);
+  },
+);
+
+it('waits for the rest of a refused file only as long as bodies have', async () => {
+  arrival.limit = 500;
+  const begun = performance.now();
+  const { reply } = await send('/api/v1/upload/saft', 'x'.repeat(30), 100_000);
+  expect(reply).toContain('HTTP/1.1 401 ');
+  expect(performance.now() - begun).toBeLessThan(5000);
+});
+
+/** As many programs do it: the connection is to be closed, and nobody looks at the reply before all is written. */
+async function send(path: string, ownKey: string, length: number) {
+  const socket = connect(Number(new URL(base).port), 'localhost');
+  const file = 'Content-Disposition: form-data; name="file"; filename="d406.xml"';
+  const start = `--x\r\n${file}\r\n\r\n`;
+  const headers = [
+    `POST ${path} HTTP/1.1`,
+    'Host: localhost',
+    'Connection: close',
+    `X-Api-Key: ${ownKey}`,
+    'Content-Type: multipart/form-data; boundary=x',
+    `Content-Length: ${size + start.length}`,
+  ];
+  socket.write(`${headers.join('\r\n')}\r\n\r\n${start}`);
+  for (let written = 0; written < length; written += 100_000) {
+    if (!socket.write('x'.repeat(100_000))) await once(socket, 'drain');
+    if (written === 0) await delay(100);
+  }
+  return { reply: await text(socket) };
+}
