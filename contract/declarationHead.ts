@@ -10,6 +10,12 @@ export interface DeclarationHead extends ClassifiedFile {
   /** Audit files only; `luna` and `an` are those of the closing month. */
   periodStart: Month | null;
   periodEnd: Month | null;
+  /** Which file of its period an audit file is, and which part of it; empty where it does not say. */
+  header_comment: string | null;
+  segment_index: number | null;
+  /** The kind of period that a D394 or a D300 names. */
+  tip_D394: string | null;
+  tip_decont: string | null;
   /** The country whose schema an audit file follows; empty where it names none. */
   country: string;
 }
@@ -19,12 +25,17 @@ export function readDeclarationHead(text: string): DeclarationHead {
   const head = withoutComments(text);
   const tip = findType(head);
   const filed = { ...filedMonth(head), periodStart: null, periodEnd: null };
+  const isAudit = tip === 'SAF-T';
   return {
     tip,
     cui: findCompanyCode(head),
-    ...(tip === 'SAF-T' ? findAuditPeriod(head) : filed),
+    ...(isAudit ? findAuditPeriod(head) : filed),
     denumire: findName(head, tip),
-    country: tip === 'SAF-T' ? countryOf(elementText(head, 'AuditFileCountry', '(\\w+)'), head) : '',
+    header_comment: isAudit ? elementText(head, 'HeaderComment', '([^<]*?)\\s*<') || null : null,
+    segment_index: isAudit ? wholeNumber(elementText(head, 'SegmentIndex', '(\\d+)\\s*<')) : null,
+    tip_D394: attributeValue(head, 'tip_D394', '[^"]+'),
+    tip_decont: attributeValue(head, 'tip_decont', '[^"]+'),
+    country: isAudit ? countryOf(elementText(head, 'AuditFileCountry', '(\\w+)'), head) : '',
   };
 }
 

@@ -40,6 +40,8 @@ const needs = {
   /** Invoices and payments, whatever accounts they name. */
   documents: ['books', 'documents'],
   'all documents': ['books', 'documents', 'one file'],
+  /** What was bought and sold: lines whose accounts tell goods from advances and VAT. */
+  trade: ['books', 'documents', 'chart'],
   /** The accounts as the file lists them, and the journal. */
   'list of accounts': ['books', 'accounts'],
   journal: ['books', 'journal'],
@@ -77,7 +79,7 @@ export function foreignChart({ tax_accounting_basis }: KnownFile): string | null
   return basis.startsWith('NORMA') ? `Planul de conturi ${basis}` : null;
 }
 
-type KnownFile = Pick<
+export type KnownFile = Pick<
   ImportRow,
   | 'header_comment'
   | 'tax_accounting_basis'
@@ -94,7 +96,7 @@ const lacks: Record<Part, (file: KnownFile) => string | null> = {
     const kind = kindOf(file);
     if (kind === 'books') return null;
     const contents = kind === 'assets' ? 'activele imobilizate' : 'stocurile';
-    return `Fișierul cuprinde numai ${contents}, fără balanță și jurnal. Deschideți analiza din importul declarației lunare sau trimestriale.`;
+    return `Fișierul cuprinde numai ${contents}, fără balanță și jurnal. Deschideți importul declarației lunare sau trimestriale.`;
   },
   accounts: (file) => withoutLedger(file) ?? withoutSection(file, 'GeneralLedgerAccounts'),
   journal: (file) => withoutLedger(file) ?? withoutSection(file, 'GeneralLedgerEntries'),

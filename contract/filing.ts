@@ -1,4 +1,5 @@
 import { cuiCanonic } from './companyCodes.ts';
+import { kindOf } from './fileContents.ts';
 import type { ClassifiedFile, CompanionType } from './uploads.ts';
 
 /** Whose a file is, and of which month. */
@@ -9,12 +10,19 @@ type Filing = Pick<ClassifiedFile, 'cui' | 'luna' | 'an'>;
  * The upload page warns of it, the server refuses. `noCode` stands for a code that a file does not give.
  */
 export function filingDifferences(
-  audit: Filing,
+  audit: Filing & { header_comment?: string | null },
   { tip, cui, luna, an }: Filing & { tip: CompanionType },
   fileName: string,
   noCode: string,
 ): string[] {
   const differences: string[] = [];
+  const kind = kindOf({ header_comment: audit.header_comment ?? null });
+  if (kind !== 'books') {
+    const contents = kind === 'assets' ? 'activele imobilizate' : 'stocurile';
+    differences.push(
+      `Fișierul SAF-T cuprinde numai ${contents}: ${tip} (${fileName}) se compară cu declarația lunară sau trimestrială.`,
+    );
+  }
   const [expected, found] = [cuiCanonic(audit.cui) || noCode, cuiCanonic(cui) || noCode];
   if (found !== expected) {
     differences.push(`CIF diferit: SAF-T are ${expected}, ${tip} (${fileName}) are ${found}.`);

@@ -8,6 +8,7 @@ import type {
   D394CorrelationResult,
   MatchingImports,
 } from '../../../contract/comparisons.ts';
+import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
@@ -78,6 +79,17 @@ describe('a declaration compared with an import', () => {
   ] as const)('is refused: %j %s', async (fields, name, status, error) => {
     const own = 'importId' in fields && fields.importId === 'own' ? { importId: String(importId) } : fields;
     expect(await compare(own, name, 'cod;suma')).toEqual({ status, body: { error } });
+  });
+
+  it('is not set beside a file without invoices', async () => {
+    const { importId: stocks } = await importFixture(db, auditFile({ header_comment: 'C' }), { userId });
+    expect(await compare({ importId: String(stocks) }, 'd394.xml', d394())).toEqual({
+      status: 409,
+      body: { error: expect.stringContaining('Fișierul cuprinde numai stocurile') },
+    });
+    const { saftImports } = (await server.ask('GET', '/api/correlatie/matching', { token: tokenOf(userId) }))
+      .body as MatchingImports;
+    expect(saftImports.map(({ id }) => id)).not.toContain(stocks);
   });
 
   it('is told to be of another type, company or period', async () => {
@@ -357,7 +369,7 @@ describe('a declaration and an import side by side', () => {
     };
     const id = await store(9, 'RO57120345');
     await store(8, 'RO57120345');
-    await store(9, '0057120345');
+    await store(9, 'RO12345674');
     await store(9, 'RO57120345', 'T');
     // A file that could not be read has nothing to be compared.
     await db.run(

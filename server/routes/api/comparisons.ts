@@ -6,6 +6,7 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { aiMismatchReport } from '../../services/declarations/aiMismatch.ts';
 import { correlateD394Saft, matchingImports } from '../../services/declarations/d394Correlation.ts';
+import { lackBeside } from '../../services/declarations/auditFiles.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
 import {
   compareDeclarationWithSaft,
@@ -61,7 +62,6 @@ async function correlate(request: RequestTo<'GET /correlatie/:d394Id/:saftId'>) 
     throw new Refusal(404, 'Import D394 negăsit');
   }
   const saftId = await ownImport(request, request.params.saftId);
-  await wholeImport(saftId);
   return correlateD394Saft(d394Id, saftId);
 }
 
@@ -87,13 +87,15 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const fields = fieldsOf(request);
     if (!idOf(fields.importId)) throw new Refusal(400, 'importId este obligatoriu');
     const importId = await ownImport(request, fields.importId);
-    await wholeImport(importId);
+    const audit = await wholeImport(importId);
     if (!file) throw new Refusal(400, 'Fișierul declarației este obligatoriu');
     const { tip, xmlContent } = await readingFile(() => readDeclaration(file));
     const type = textOf(fields.declarationType) || (tip === 'SAF-T' ? null : tip);
     if (!type) throw new Refusal(400, unknownType);
     const other = otherType(type, tip);
     if (other) throw new Refusal(400, `${other} Alegeți tipul potrivit sau „Auto-detect”.`);
+    const lack = lackBeside(type, audit);
+    if (lack) throw new Refusal(409, lack);
     const result = await compareDeclarationWithSaft(await xmlContent(), importId, type);
     const compared = { userId: signedInUser(request).id, importId, type, filename: file.originalname };
     await storeComparison(compared, result);

@@ -4,7 +4,6 @@ import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { importWithBooks } from '../../services/analyses/importWithBooks.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateAuditReportPdf } from '../../services/exports/auditReportPdf.ts';
 import * as excel from '../../services/exports/excelExporter.ts';
@@ -46,7 +45,7 @@ async function sendAuditReport(importId: number, request: Request) {
 async function sendValuation(importId: number) {
   const name = buildFilename(
     'Evaluare_Orientativa',
-    await importWithBooks(importId, { checked: true }),
+    await wholeImport(importId, { checked: true, needs: 'ledger' }),
     'pdf',
   );
   return download(name, () => generateEvaluarePdf(importId));

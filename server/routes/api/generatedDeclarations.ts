@@ -39,7 +39,7 @@ function ofWholeImport<Reply>(
   answer: (importId: number, request: Request, file: ImportRow) => Reply | Promise<Reply>,
 ) {
   return ofImport(async (importId, request: Request<{ id: string }>) =>
-    answer(importId, request, await wholeImport(importId)),
+    answer(importId, request, await wholeImport(importId, { needs: 'trade' })),
   );
 }
 

@@ -116,7 +116,9 @@ describe('a scan of the watched folder', () => {
 
   it('imports a waiting declaration when its audit file comes', async () => {
     put('d394.xml', d394({ cui: 'RO0012345674' }));
-    expect((await ask('POST', 'run')).body).toMatchObject({ pendingCount: 1 });
+    // Assets of the month hold no invoices.
+    put('active.xml', auditFile({ header_comment: 'A' }).xml());
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1, pendingCount: 1 });
     put('d406.xml', march.xml());
     expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1, pendingCount: 0 });
     expect(await ledgerByName()).toMatchObject({ 'd394.xml': { status: 'processed' } });

@@ -2,17 +2,17 @@ import type { AuditFactor, AuditProbability } from '../../../contract/analyses/f
 import { counted } from '../../../contract/counts.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { figuresOfPeriod, importAsPeriod, type Balances } from '../books/index.ts';
+import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
 import { isNonOnrcRequiredEntity } from '../corelatii/checks/registry/registeredElsewhere.ts';
 import { firstFindings } from './findings.ts';
-import { importWithBooks } from './importWithBooks.ts';
 import { countsOf } from './riskScore.ts';
 
 const mostPoints = 95;
 
 /** How likely a tax inspection is, by nine things that draw one. */
 export async function auditProbability(importId: number): Promise<AuditProbability> {
-  const file = await importWithBooks(importId, { checked: true });
+  const file = await wholeImport(importId, { checked: true, needs: 'ledger' });
   const factori = (await factorsOf(file)).sort((a, b) => b.scor - a.scor);
   const scor_total = factori.reduce((sum, { scor }) => sum + scor, 0);
   const probabilitate = Math.round((scor_total / mostPoints) * 100);

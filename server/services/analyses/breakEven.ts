@@ -4,12 +4,12 @@ import { getDatabase } from '../../config/database.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { figuresOfPeriods, startsWithAny, yearToDate } from '../books/index.ts';
-import { importWithBooks } from './importWithBooks.ts';
+import { wholeImport } from '../books/views/record.ts';
 import { aboutYearToDate } from './yearToDate.ts';
 
 /** From which revenue a firm earns something, by what the year has brought up to the import's end. */
 export async function breakEven(importId: number): Promise<BreakEven> {
-  const file = await importWithBooks(importId);
+  const file = await wholeImport(importId, { needs: 'ledger' });
   const periods = await yearToDate(file);
   const figures = await figuresOfPeriods(periods);
   const [revenue, expenses] = [sumOf(figures, 'revenue'), sumOf(figures, 'expenses')];

@@ -3,11 +3,11 @@ import type { DailyHeatmap, HeatmapDay } from '../../../contract/analyses/figure
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
-import { importWithBooks } from './importWithBooks.ts';
+import { wholeImport } from '../books/views/record.ts';
 
 /** How much was posted on each day of an import, and which days stand out. */
 export async function dailyHeatmap(importId: number): Promise<DailyHeatmap> {
-  const { company_name, perioada } = await importWithBooks(importId);
+  const { company_name, perioada } = await wholeImport(importId, { needs: 'ledger' });
   const journal = await openBooks(importId).days();
   const mean = journal.reduce((sum, { debit }) => sum + debit, 0) / (journal.length || 1);
   const squares = journal.reduce((sum, { debit }) => sum + (debit - mean) ** 2, 0);

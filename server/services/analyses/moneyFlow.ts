@@ -1,12 +1,12 @@
 import type { FlowNode, MoneyFlow } from '../../../contract/analyses/moneyFlow.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { figuresOfPeriods, noTurnover, yearToDate } from '../books/index.ts';
-import { importWithBooks } from './importWithBooks.ts';
+import { wholeImport } from '../books/views/record.ts';
 import { aboutYearToDate } from './yearToDate.ts';
 
 /** The year's revenues by group, the firm in the middle, its expenses by group and what is left. */
 export async function moneyFlow(importId: number): Promise<MoneyFlow> {
-  const file = await importWithBooks(importId);
+  const file = await wholeImport(importId, { needs: 'ledger' });
   const periods = await yearToDate(file);
   const figures = await figuresOfPeriods(periods, { turnover: groups });
   const groupSums = groups.map((group) => {

@@ -16,15 +16,15 @@ import {
   type InvoiceKind,
   type PeriodFigures,
 } from '../books/index.ts';
+import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, type CountedKind } from '../corelatii/resultCounts.ts';
 import { isHighRisk } from '../corelatii/rules/categories.ts';
 import { firstFindings } from './findings.ts';
-import { importWithBooks } from './importWithBooks.ts';
 import { countsOf } from './riskScore.ts';
 
 /** An import told in sentences. */
 export async function narrativeReport(importId: number): Promise<NarrativeReport> {
-  const file = await importWithBooks(importId, { checked: true });
+  const file = await wholeImport(importId, { checked: true, needs: 'ledger' });
   const { company_name: company, cui, perioada } = file;
   const period = importAsPeriod(file);
   const figures = await figuresOfPeriod(period, { balances: ['401', '411', '512', '531'] });

@@ -4,14 +4,14 @@ import { romanianDate } from '../../../contract/calendar.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { round2 } from '../../utils/money.ts';
 import { figuresOfPeriod, importAsPeriod, isGuarantee, openBooks } from '../books/index.ts';
+import { wholeImport } from '../books/views/record.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
 import { figure } from '../corelatii/texts.ts';
 import { balanceSheetOf, profitToShare } from '../statements/balanceSheet.ts';
-import { importWithBooks } from './importWithBooks.ts';
 
 /** What an accountant may talk over with the owners, as the balances and turnovers of an import suggest it. */
 export async function optimisationIdeas(importId: number): Promise<OptimisationIdeas> {
-  const file = await importWithBooks(importId);
+  const file = await wholeImport(importId, { needs: 'ledger' });
   const situation = await situationOf(file);
   const ideas = measures.flatMap((measure) => measure(situation) ?? []);
   return {

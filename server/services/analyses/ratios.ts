@@ -6,13 +6,13 @@ import type {
 } from '../../../contract/analyses/figures.ts';
 import { round2 } from '../../utils/money.ts';
 import { figuresOfPeriod, importAsPeriod } from '../books/index.ts';
+import { wholeImport } from '../books/views/record.ts';
 import { figure } from '../corelatii/texts.ts';
 import { generateBilant } from '../statements/bilantGenerator.ts';
-import { importWithBooks } from './importWithBooks.ts';
 
 /** Nine ratios of an import's balances and of what its period would bring in a year, each with its verdict. */
 export async function financialRatios(importId: number): Promise<FinancialRatios> {
-  const file = await importWithBooks(importId);
+  const file = await wholeImport(importId, { needs: 'ledger' });
   const { summary: sheet } = await generateBilant(importId);
   const { revenue, expenses, result, balances, perYear } = await figuresOfPeriod(importAsPeriod(file), {
     balances: ['16', '3', '5', '519'],

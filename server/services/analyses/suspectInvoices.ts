@@ -9,14 +9,14 @@ import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { isOwed, isVatLine, openBooks, type Books } from '../books/index.ts';
-import { importWithBooks } from './importWithBooks.ts';
+import { wholeImport } from '../books/views/record.ts';
 
 /**
  * Purchase invoices that look made up. One sign alone proves nothing: only several together make an invoice
  * suspect.
  */
 export async function suspectInvoices(importId: number): Promise<SuspectInvoices> {
-  const file = await importWithBooks(importId);
+  const file = await wholeImport(importId, { needs: 'trade' });
   const books = openBooks(importId);
   const suppliers = groupedBy(await purchasesOf(books), ({ supplier }) => supplier);
   const purchased = [...suppliers.values()].reduce((sum, invoices) => sum + sumOf(invoices, 'total'), 0);

@@ -1,7 +1,7 @@
 import { getDatabase } from '../../config/database.ts';
 import { cutText } from '../../utils/cutText.ts';
-import { importWithBooks } from '../analyses/importWithBooks.ts';
 import { figuresOfPeriod, importAsPeriod, openBooks, startsWithAny, type Turnover } from '../books/index.ts';
+import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { plainDetails } from '../corelatii/resultGroups.ts';
 import { currentIds } from '../corelatii/resultViews.ts';
@@ -39,7 +39,7 @@ const mostSignals = 60;
 const sensitiveAccounts = ['5311', '455', '461', '542', '473', '4424', '4423'];
 
 async function dossierOf(importId: number): Promise<string> {
-  const file = await importWithBooks(importId, { checked: true });
+  const file = await wholeImport(importId, { checked: true, needs: 'ledger' });
   const kinds = await countedKinds(importId);
   const total = (wanted: ResultStatus) => resultsAmong(kinds, ({ status }) => status === wanted);
   const signals = await signalsOf(importId);

@@ -7,13 +7,15 @@ import type {
   D394CorrelationResult,
   MatchingImports,
 } from '../../../contract/comparisons.ts';
-import { declaredMonths, monthsOfFile, type Months } from '../../../contract/declaredMonths.ts';
+import type { Months } from '../../../contract/declaredMonths.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
-import { findImport, isStored } from '../books/views/record.ts';
+import { isKept, isStored, wholeImport } from '../books/views/record.ts';
+import { auditFilesFor, lackBeside } from './auditFiles.ts';
 import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin, periodOfStored } from './coveredMonths.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
@@ -33,8 +35,7 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
   const db = getDatabase();
   const d394Import = await db.get<CorrelatedDeclaration>('SELECT * FROM d394_imports WHERE id = ?', [d394Id]);
   if (!d394Import) throw new Error('Import D394 negăsit');
-  const saftImport = await findImport(saftId);
-  if (!saftImport) throw new Error('Import SAF-T negăsit');
+  const saftImport = await wholeImport(saftId, { needs: 'trade' });
 
   const operations = await db.all<Operations>(
     `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS base, SUM(tva) AS vat, SUM(nr_fact) AS count, COUNT(*) AS operations
@@ -279,34 +280,30 @@ export async function matchingImports(userId: number): Promise<MatchingImports> 
      WHERE user_id = ? AND status IN ('imported', 'verified') ORDER BY an DESC, luna DESC, id DESC`,
     [userId],
   );
-  const saftImports = await db.all<CorrelatedImport>(
-    `SELECT id, cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year
-     FROM imports WHERE user_id = ? AND ${isStored} ORDER BY data_import DESC, id DESC`,
+  const files = await db.all<ImportRow>(
+    `SELECT * FROM imports WHERE user_id = ? AND ${isStored} AND ${isKept} ORDER BY data_import DESC, id DESC`,
     [userId],
   );
-  for (const one of [...d394Imports, ...saftImports]) shown(one);
+  for (const one of [...d394Imports, ...files]) shown(one);
   const perechi = d394Imports.flatMap((d394) =>
-    saftImports
-      .filter((saft) => belongTogether(d394, saft))
-      .map((saft): CorrelationPair => ({ d394, saft, label: labelOf(d394, saft) })),
+    auditFilesFor({ ...periodOfStored(d394), tip: d394.tip_declaratie, cui: d394.cui }, files).map(
+      (file): CorrelationPair => ({ d394, saft: correlated(file), label: labelOf(d394, file) }),
+    ),
   );
+  // Whoever chooses by hand chooses among those that can be compared.
+  const saftImports = files.filter((file) => lackBeside('D394', file) === null).map(correlated);
   return { d394Imports, saftImports, perechi };
+}
+
+function correlated(file: ImportRow): CorrelatedImport {
+  const { id, cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year } =
+    file;
+  return { id, cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year };
 }
 
 function shown<Row extends { company_name: string | null }>(row: Row): Row {
   withShownTexts([row], 'company_name');
   return row;
-}
-
-/** A declaration of a quarter has more than a file of its last month. */
-function belongTogether(declaration: CorrelatedDeclaration, saft: CorrelatedImport): boolean {
-  const digits = digitsOf(declaration.cui);
-  if (digits === '' || digits !== digitsOf(saft.cui)) return false;
-  const period = { ...saft, period_start: saft.period_start ?? 1, period_end: saft.period_end ?? 12 };
-  const file = monthsOfFile(period);
-  const type = declaration.tip_declaratie ?? 'D394';
-  const declared = declaredMonths(type, periodOfStored(declaration), period);
-  return Boolean(file && declared && file.first <= declared.first && declared.last <= file.last);
 }
 
 function digitsOf(cui: string | null): string {

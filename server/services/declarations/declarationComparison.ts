@@ -10,6 +10,7 @@ import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
 import { slices } from '../books/slices.ts';
 import { findImport } from '../books/views/record.ts';
+import { lackBeside } from './auditFiles.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { correlateD300WithSaft } from './d300Correlation.ts';
@@ -128,7 +129,7 @@ const comparisons = new Map<
 ]);
 
 export async function compareD300WithSaft(xmlContent: string, importId: number) {
-  const file = await comparedImport(importId);
+  const file = await comparedImport(importId, 'D300');
   const record = parseD300Xml(xmlContent);
   const onCashVat = isOnCashVat(file.company_tax_type);
   const months = monthsWithin(file, 'D300', record);
@@ -146,7 +147,7 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
 }
 
 async function compareD394({ root, operations }: ComparedDeclaration, importId: number) {
-  const file = await comparedImport(importId);
+  const file = await comparedImport(importId, 'D394');
   const books = openBooks(importId);
   const header = { ...headerOf(root), tip_D394: root.tip_D394 };
   const scope = await scopeOf(operations, monthsWithin(file, 'D394', header));
@@ -209,7 +210,7 @@ export async function compareD390WithSaft(xmlContent: string, importId: number) 
 }
 
 async function compareD390({ root, operations }: ComparedDeclaration, importId: number) {
-  const file = await comparedImport(importId);
+  const file = await comparedImport(importId, 'D390');
   const derived = await generateD390FromSaft(importId, headerOf(root));
   const { bazaA, bazaS, bazaR, bazaL, bazaP, bazaT } = derived.rezumat;
   const declared = (tips: string) =>
@@ -243,9 +244,11 @@ async function compareD390({ root, operations }: ComparedDeclaration, importId: 
   };
 }
 
-async function comparedImport(importId: number): Promise<ImportRow> {
+async function comparedImport(importId: number, tip: CompanionType): Promise<ImportRow> {
   const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
+  const lack = lackBeside(tip, file);
+  if (lack) throw new Error(lack);
   return file;
 }
 

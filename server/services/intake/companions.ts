@@ -1,5 +1,4 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
-import type { ImportRow } from '../../../contract/imports.ts';
 import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
 import { asAccount } from '../../base/outside/outsideService.ts';
 import { importPlaces } from '../../base/work/background.ts';
@@ -45,20 +44,6 @@ export async function processCompanion(
     console.error(`[Upload-multi ${tip} error]`, messageOf(error));
     return { tip, file, error: toldMessage(error) };
   }
-}
-
-/** The import of the audit file to which a declaration belongs: of its company, and closing with its month. */
-export async function importOfDeclaration(
-  userId: number,
-  { cui, luna, an }: Pick<Companion, 'cui' | 'luna' | 'an'>,
-): Promise<ImportRow | null> {
-  const ofMonth = await getDatabase().all<ImportRow>(
-    `SELECT * FROM imports WHERE user_id = ? AND period_end = ? AND period_end_year = ?
-       AND status = 'verified' AND unfinished IS NULL
-     ORDER BY CASE WHEN total_journal_entries > 0 THEN 0 ELSE 1 END, id DESC`,
-    [userId, luna, an],
-  );
-  return ofMonth.find((file) => cuiCanonic(file.cui) === cuiCanonic(cui)) ?? null;
 }
 
 /** What an upload does with its declarations, for one that comes when the import has long been there. */

@@ -9,7 +9,8 @@ import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { codeOf, knownCause, messageOf, toldMessage } from '../../utils/errors.ts';
 import { singleRuns } from '../../base/work/background.ts';
-import { compareWithImport, importOfDeclaration, type Companion } from './companions.ts';
+import { compareWithImport, type Companion } from './companions.ts';
+import { auditFileFor, auditFilesFor, unreadAuditFile } from '../declarations/auditFiles.ts';
 import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
 import { clearFailedRuns, createImport, runImport } from './uploadPipeline.ts';
@@ -227,8 +228,10 @@ function isCompanion(file: WatchedFile): file is WatchedFile & Companion {
 }
 
 function belongsTo(companion: Companion, saft: WatchedFile): boolean {
-  if (cuiCanonic(companion.cui) !== cuiCanonic(saft.cui) || companion.an !== saft.an) return false;
-  return companion.tip === 'D390' || companion.luna === saft.luna;
+  const { tip, cui, luna, an, tip_D394, tip_decont } = companion;
+  // A D390 goes with any file of its year.
+  const filed = { tip, cui, luna: tip === 'D390' ? null : luna, an, tip_D394, tip_decont };
+  return auditFilesFor(filed, [unreadAuditFile(saft)]).length > 0;
 }
 
 async function isKnownDeclaration(userId: number, hash: string): Promise<boolean> {
@@ -262,8 +265,9 @@ async function processSaftGroupLocal(
 
 /** A declaration that came after its audit file was checked; null while there is no such file. */
 async function compareLate(userId: number, companion: Companion): Promise<WatchedGroup | null> {
-  const file = await importOfDeclaration(userId, companion);
-  if (!file) return null;
+  const file = await auditFileFor(userId, companion);
+  // One that is still being checked may yet go.
+  if (file?.status !== 'verified' || file.unfinished) return null;
   const result = await compareWithImport(companion, { userId, importId: file.id, time: isoTime() });
   const { errors_count: erori, warnings_count: avertismente, ok_count: ok } = file;
   return {

@@ -1,3 +1,4 @@
+import { lackOf, type Need } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary } from '../../../../contract/importViews.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -17,11 +18,18 @@ export async function importRecord(importId: number): Promise<ImportRow> {
   return row;
 }
 
-/**
- * The same for what is checked or taken along: half a file would pass for the books, and before the first checks
- * have ended (`checked`) all would seem in order.
- */
-export async function wholeImport(importId: number, { checked = false } = {}): Promise<ImportRow> {
+interface Wanted {
+  /** Before the first checks have ended all would seem in order. */
+  checked?: boolean;
+  /** Zeros would stand for what the file does not hold. */
+  needs?: Need;
+}
+
+/** The same for what is checked, analysed or taken along: half a file would pass for the books. */
+export async function wholeImport(
+  importId: number,
+  { checked = false, needs = 'header' }: Wanted = {},
+): Promise<ImportRow> {
   const row = await importRecord(importId);
   const { status, total_accounts, unfinished } = row;
   if (status === 'processing' || (checked && status === 'imported' && unfinished)) {
@@ -31,6 +39,8 @@ export async function wholeImport(importId: number, { checked = false } = {}): P
   if (status === 'error' && total_accounts === 0) {
     throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
   }
+  const lack = lackOf(row, needs);
+  if (lack) throw new Refusal(409, lack);
   return row;
 }
 

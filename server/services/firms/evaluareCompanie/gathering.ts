@@ -2,8 +2,8 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { importWithBooks } from '../../analyses/importWithBooks.ts';
 import { importAsPeriod, periodsBeside, startsWithAny } from '../../books/index.ts';
+import { wholeImport } from '../../books/views/record.ts';
 import { currentResults } from '../../books/views/currentResults.ts';
 import { lookUpBilant } from '../../registries/bilantApi.ts';
 import { statementsOf } from '../../registries/situatii/search.ts';
@@ -51,7 +51,7 @@ export interface FiledStatement {
 }
 
 export async function gatherEvaluareData(importId: number): Promise<EvaluareData> {
-  const imp = await importWithBooks(importId, { checked: true });
+  const imp = await wholeImport(importId, { checked: true, needs: 'ledger' });
   // A file that was cut up has its balances in all segments.
   const beside = await periodsBeside(imp);
   const period =

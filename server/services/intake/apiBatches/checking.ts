@@ -1,4 +1,3 @@
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import type { BatchFile, JobDocument } from '../../../../contract/externalApi.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { ResultCounts } from '../../../../contract/results.ts';
@@ -8,7 +7,7 @@ import { asAccount } from '../../../base/outside/outsideService.ts';
 import { importPlaces } from '../../../base/work/background.ts';
 import { isoTime } from '../../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
-import { gasesteImportSaft } from '../../books/views/closingImport.ts';
+import { auditFileFor, auditFilesFor } from '../../declarations/auditFiles.ts';
 import { parseD300Xml } from '../../declarations/d300Parser.ts';
 import { compareDeclarationWithSaft } from '../../declarations/declarationComparison.ts';
 import { countsOf } from '../../declarations/storedChecks.ts';
@@ -109,22 +108,14 @@ async function storeAndVerify(userId: number, file: Declaration, tip: 'D394' | '
   return { counts: [countsOf(results)], document: { d394_import_id: id } };
 }
 
-/** The books beside which a declaration stands: of the same batch, else stored before. */
+/** The books beside which a declaration stands: of the same batch, else stored before. A D390 has none but the first. */
 async function auditFileOf(
   userId: number,
-  { tip, cui, luna, an }: Declaration,
+  file: Declaration,
   imported: ImportRow[],
 ): Promise<ImportRow | null> {
-  if (luna === null || an === null) return null;
-  const month = an * 12 + luna;
-  const ofBatch = imported.find((row) => {
-    if (row.total_journal_entries === 0 || cuiCanonic(row.cui) !== cuiCanonic(cui)) return false;
-    const last = (row.period_end_year ?? 0) * 12 + (row.period_end ?? 0);
-    const first = (row.period_start_year ?? 0) * 12 + (row.period_start ?? 0);
-    return tip === 'D390' ? first <= month && month <= last : month === last;
-  });
-  if (ofBatch || tip === 'D390') return ofBatch ?? null;
-  return gasesteImportSaft(userId, cui ?? '', luna, an);
+  const [ofBatch] = auditFilesFor(file, imported);
+  return ofBatch ?? (file.tip === 'D390' ? null : auditFileFor(userId, file));
 }
 
 async function compare(

@@ -1,16 +1,10 @@
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import type { BatchFile } from '../../../../contract/externalApi.ts';
-import type { ImportRow } from '../../../../contract/imports.ts';
 import type { DeclarationType } from '../../../../contract/uploads.ts';
-import { xmlParts } from '../../../base/files/pdfXmlExtractor.ts';
 import { toldMessage } from '../../../utils/errors.ts';
 import { isSamePart } from '../../books/index.ts';
-import { gasesteImportSaft } from '../../books/views/closingImport.ts';
-import {
-  classifyDeclaration,
-  headOf,
-  type ClassifiedDeclaration,
-} from '../../declarations/declarationClassifier.ts';
+import { auditFileFor, auditFilesFor, unreadAuditFile } from '../../declarations/auditFiles.ts';
+import { classifyDeclaration, type ClassifiedDeclaration } from '../../declarations/declarationClassifier.ts';
 
 export interface SentFile {
   path: string;
@@ -25,12 +19,9 @@ export interface AcceptedFile extends ClassifiedDeclaration, SentFile {
 
 interface SentDeclaration extends SentFile {
   head: ClassifiedDeclaration | null;
-  part: Part;
   /** Why it could not be read. */
   fault?: string;
 }
-
-type Part = Pick<ImportRow, 'header_comment' | 'segment_index'>;
 
 /** What each file of a batch is, and whether it is taken; the first reason against it counts. */
 export async function selectBatch(
@@ -73,50 +64,33 @@ export async function selectBatch(
     if (auditCodes.length > 0 && !auditCodes.includes(cui)) {
       return `Declarația nu aparține firmei din SAF-T (CIF în lot: ${auditCodes.join(', ')}).`;
     }
-    if (head.tip !== 'D300' || audits.some((audit) => isOfSameMonth(audit.head, head))) return null;
-    const stored =
-      head.luna === null || head.an === null
-        ? null
-        : await gasesteImportSaft(userId, cui, head.luna, head.an);
-    if (stored) return null;
+    if (head.tip !== 'D300') return null;
+    const ofBatch = audits.flatMap((audit) => (audit.head ? unreadAuditFile(audit.head) : []));
+    if (auditFilesFor(head, ofBatch).length > 0 || (await auditFileFor(userId, head))) return null;
     return `D300 se verifică prin corelare cu SAF-T, dar nu există un SAF-T pentru ${periodText(head)} — încărcați-l în același lot sau în prealabil.`;
   }
 }
 
 async function lookInto(file: SentFile): Promise<SentDeclaration> {
-  const noPart = { header_comment: null, segment_index: null };
   try {
-    const head = await classifyDeclaration(file.path, file.originalName);
-    return { ...file, head, part: head.tip === 'SAF-T' ? await partOf(file.path) : noPart };
+    return { ...file, head: await classifyDeclaration(file.path, file.originalName) };
   } catch (error) {
-    return { ...file, head: null, part: noPart, fault: toldMessage(error) };
+    return { ...file, head: null, fault: toldMessage(error) };
   }
-}
-
-/** Books, assets and stocks of one month come in files of their own, each perhaps in segments. */
-async function partOf(path: string): Promise<Part> {
-  const head = await headOf(xmlParts(path), 65_536);
-  const text = (element: string) =>
-    new RegExp(`<(?:[\\w-]+:)?${element}>\\s*([^<]*?)\\s*<`).exec(head)?.[1] || null;
-  const segment = text('SegmentIndex');
-  return {
-    header_comment: text('HeaderComment'),
-    segment_index: segment && /^\d+$/.test(segment) ? Number(segment) : null,
-  };
 }
 
 function isSameDocument(one: SentDeclaration, other: SentDeclaration): boolean {
   return (
-    one.head?.tip === other.head?.tip &&
+    one.head !== null &&
+    other.head !== null &&
+    one.head.tip === other.head.tip &&
     isOfSameMonth(one.head, other.head) &&
-    isSamePart(one.part, other.part)
+    isSamePart(one.head, other.head)
   );
 }
 
-function isOfSameMonth(one: ClassifiedDeclaration | null, other: ClassifiedDeclaration | null): boolean {
-  return (
-    cuiCanonic(one?.cui) === cuiCanonic(other?.cui) && one?.luna === other?.luna && one?.an === other?.an
-  );
+function isOfSameMonth(one: ClassifiedDeclaration, other: ClassifiedDeclaration): boolean {
+  return cuiCanonic(one.cui) === cuiCanonic(other.cui) && one.luna === other.luna && one.an === other.an;
 }
 
 function periodText({ tip, luna, an }: ClassifiedDeclaration): string {

@@ -10,6 +10,8 @@ export interface Detected {
   luna: number;
   an: number;
   denumire: string;
+  /** Which file of its period an audit file says it is. */
+  comment?: string;
 }
 
 /**
@@ -21,7 +23,7 @@ export async function sniffDeclarationFile(file: File): Promise<Detected> {
   const isPdf = /\.pdf$/i.test(file.name);
   // A form whose XML is compressed shows nothing of it.
   const xml = isPdf ? text.slice(Math.max(0, text.indexOf('<?xml'))) : text;
-  const { tip, cui, luna, an, denumire } = readDeclarationHead(xml);
+  const { tip, cui, luna, an, denumire, header_comment } = readDeclarationHead(xml);
   const filed = filedMonth(xml);
   return {
     tip: tip ?? (isPdf ? typeByName(file.name) : ''),
@@ -29,6 +31,7 @@ export async function sniffDeclarationFile(file: File): Promise<Detected> {
     luna: luna ?? filed.luna ?? 0,
     an: an ?? filed.an ?? 0,
     denumire: denumire ?? '',
+    ...(header_comment ? { comment: header_comment } : {}),
   };
 }
 

@@ -34,4 +34,9 @@ function differences(audit: SelectedFile, declaration: SelectedFile): string[] {
 }
 
 const isForm = ({ file }: SelectedFile) => /\.pdf$/i.test(file.name);
-const filing = ({ cif, luna, an }: SelectedFile) => ({ cui: cif, luna, an });
+const filing = ({ cif, luna, an, comment }: SelectedFile) => ({
+  cui: cif,
+  luna,
+  an,
+  header_comment: comment,
+});
