@@ -13,7 +13,11 @@ export const apiRoutes: ApiRoute[] = [
     path: '/api/v1/firma/:cui',
     text: 'Datele publice ale unei firme, de la ANAF și de la Registrul Comerțului: denumire, adresă, TVA, inactivitate, e-Factura, formă juridică, stare, administratori și coduri CAEN, cu indicatorii din situațiile financiare depuse. Cel mult o interogare la 2 secunde.',
   },
-  { method: 'GET', path: '/api/v1/imports', text: 'Listare importuri SAF-T' },
+  {
+    method: 'GET',
+    path: '/api/v1/imports',
+    text: 'Listare importuri SAF-T: cele mai noi 100, iar total spune câte sunt în cont',
+  },
   { method: 'GET', path: '/api/v1/imports/:id', text: 'Detalii import SAF-T' },
   {
     method: 'GET',
@@ -31,7 +35,11 @@ export const apiRoutes: ApiRoute[] = [
     path: '/api/v1/raport-firma?cui=…&an=…&luna=…',
     text: 'Raportul SAF-T al firmei pentru administrator (cifră de afaceri, EBITDA, taxe și salarii de plată, numerar, clienți și furnizori, dividende), ca PDF în câmpul pdf_base64. Se face din fișierul SAF-T încărcat care se încheie în luna cerută; dacă nu există, răspunsul este 404 și spune de ce.',
   },
-  { method: 'GET', path: '/api/v1/d394', text: 'Listare importuri D394/D390' },
+  {
+    method: 'GET',
+    path: '/api/v1/d394',
+    text: 'Listare importuri D394/D390: cele mai noi 100, iar total spune câte sunt în cont. O declarație care nu a putut fi citită are status error',
+  },
   {
     method: 'GET',
     path: '/api/v1/d394/:id/verificari',
@@ -98,5 +106,6 @@ export const apiRoutes: ApiRoute[] = [
 
 export const apiLimits = [
   '60 de cereri pe minut de la aceeași adresă IP; pentru datele unei firme (GET /firma/:cui), o cerere la 2 secunde pe cont',
+  '10 cereri pe minut la /api/public/verify-saft',
   'Fișiere: max 100 MB per fișier, max 10 fișiere per lot; XML sau PDF ANAF (cu XML încorporat)',
 ];

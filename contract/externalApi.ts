@@ -12,13 +12,13 @@ import type { DeclarationType, ImportStats } from './uploads.ts';
 
 /** Below /api/v1, with the account's API key: what it has stored, as programs read it. */
 export interface ExternalRecordRoutes {
-  /** Newest first, at most 100. */
-  'GET /imports': { imports: ListedImport[] };
+  /** Newest first, at most 100 of the `total`. */
+  'GET /imports': { total: number; imports: ListedImport[] };
   'GET /imports/:id': ImportRow;
   'GET /imports/:id/verificari': { verificari: ListedResult[] };
   'GET /imports/:id/report-links': ReportLinks;
   'GET /imports/:id/balanta': { conturi: ListedAccount[] };
-  'GET /d394': { imports: ListedDeclaration[] };
+  'GET /d394': { total: number; imports: ListedDeclaration[] };
   'GET /d394/:id/verificari': { tip_declaratie: string; verificari: ListedDeclarationResult[] };
   'GET /firme': { firme: Pick<Firma, 'id' | 'cui' | 'denumire' | 'is_default'>[] };
   /** The query names company, year and month. */
@@ -80,6 +80,7 @@ export type ListedImport = Pick<
   | 'period_start_year'
   | 'period_end'
   | 'period_end_year'
+  | 'status'
   | 'errors_count'
   | 'warnings_count'
   | 'ok_count'
@@ -110,7 +111,7 @@ export interface ListedAccount {
 
 export type ListedDeclaration = Pick<
   DeclarationImport,
-  'id' | 'cui' | 'company_name' | 'luna' | 'an' | 'tip_declaratie' | 'data_import'
+  'id' | 'cui' | 'company_name' | 'luna' | 'an' | 'tip_declaratie' | 'status' | 'data_import'
 >;
 
 export type ListedDeclarationResult = Pick<
@@ -254,6 +255,8 @@ export interface CompanyResult {
   verificari: ResultCounts;
   detalii_la: string;
   status: 'finalizat' | 'finalizat_cu_erori';
+  /** Which files have been replaced or deleted since; their checks are no longer in the report. */
+  avertisment?: string;
 }
 
 export interface JobDocument {
@@ -273,7 +276,7 @@ export interface JobDocument {
 export interface JobReport {
   job_id: string;
   status: 'finalizat';
-  rapoarte: (Pick<CompanyResult, 'cui' | 'denumire' | 'perioada' | 'status'> & {
+  rapoarte: (Omit<CompanyResult, 'documente' | 'detalii_la' | 'verificari'> & {
     sumar: ResultCounts;
     verificari: ReportedCheck[];
   })[];

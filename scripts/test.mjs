@@ -41,6 +41,8 @@ function installTools() {
     chromium: () => onPath('chromium'),
     xvfb: () => onPath('Xvfb'),
     'poppler-utils': () => onPath('pdftoppm'),
+    'php-cli': () => onPath('php'),
+    'php-curl': () => runs('php', '-r', 'exit(function_exists("curl_init") ? 0 : 1);'),
     'fonts-noto-color-emoji': () => existsSync('/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf'),
   };
   const missing = () => Object.keys(tools).filter((name) => !tools[name]());
@@ -62,8 +64,12 @@ function installTools() {
 }
 
 function onPath(program) {
+  return runs('which', program);
+}
+
+function runs(program, ...values) {
   try {
-    execFileSync('which', [program], { stdio: 'ignore' });
+    execFileSync(program, values, { stdio: 'ignore' });
     return true;
   } catch {
     return false;

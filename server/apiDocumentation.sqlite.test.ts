@@ -55,16 +55,18 @@ it('has examples that run as they stand', { timeout: 180_000 }, async () => {
       curl: ['bash', 'example.sh'],
       js: [process.execPath, 'example.mjs'],
       python: ['python3', 'example.py'],
+      php: ['php', 'example.php'],
     }[language]!;
     writeFileSync(join(testFolder, file!), code);
     outputs.push((await promisify(execFile)(command!, [file!], { cwd: testFolder })).stdout);
   }
   expect(outputs).toEqual([
-    '{"imports":[]}',
+    '{"total":0,"imports":[]}',
     expect.stringMatching(/^\{"job_id".*"rapoarte":.*"sursa":"D300 ↔ SAF-T"/) as string,
     expect.stringMatching(
       /^saft\.xml acceptat \nd300\.xml acceptat \nd394\.xml acceptat \n.* \d+ erori http.*\/raport\n$/,
     ) as string,
+    expect.stringMatching(/^.* SRL: \d+ erori, http.*\/raport\n$/) as string,
     expect.stringMatching(/^\d+ erori: http.*\/pdf\?token=/) as string,
   ]);
 });

@@ -93,6 +93,11 @@ export function asAccount<T>(account: number, work: () => T): T {
   return callers.run({ ...callers.getStore(), account }, work);
 }
 
+/** The same for work that goes on whether or not somebody waits for it, such as an import that has been started. */
+export function asOwnRun<T>(account: number, work: () => T): T {
+  return callers.run({ ...callers.getStore(), account, signal: undefined }, work);
+}
+
 /** Calls that the work makes are given up, waiting or under way, once the signal says that nobody waits for them. */
 export function whileWanted<T>(gone: AbortSignal, work: () => T): T {
   const outer = callers.getStore();

@@ -82,6 +82,15 @@ it('checks a month of two firms, tells which file was broken, and hands out link
   }
   expect(readdirSync(settings.uploadsDir)).toEqual([]);
 
+  // PHP names the field so.
+  const again = await program.send('/api/v1/upload/declaratii', 'files[]', {
+    name: 's.xml',
+    content: saftOf(alfa),
+  });
+  await program.follow(again.body.job_id);
+  const { body: later } = await program.ask(`/api/v1/job/${String(body.job_id)}/raport?cui=${alfa}`);
+  expect((later as unknown as JobReport).rapoarte[0]?.avertisment).toContain('alfa-saft.xml');
+
   const stranger = await programOf(await createUser(getDatabase()), () => base);
   expect((await stranger.ask(`/api/v1/job/${String(body.job_id)}`)).status).toBe(404);
 });
@@ -128,6 +137,8 @@ it(
   'killed in the middle of a batch, the server keeps what was done and names what was not',
   { timeout: 180_000 },
   async () => {
+    // One server works on a database: this test's own makes room.
+    await closeDatabase();
     const { startServerProcess } = await import('../../../test/setup/serverProcess.ts');
     const first = await startServerProcess();
     let address = first.base;

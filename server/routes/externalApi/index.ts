@@ -1,6 +1,7 @@
 import { Router } from 'express';
 import { rateLimit } from 'express-rate-limit';
 import { apiKeyAuth } from '../../middleware/apiKeyAuth.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { portfolioRoutes } from './portfolio.ts';
 import { recordRoutes } from './records.ts';
 import { registryRoutes } from './registries.ts';
@@ -20,3 +21,9 @@ externalApi.use(recordRoutes);
 externalApi.use(portfolioRoutes);
 externalApi.use(registryRoutes);
 externalApi.use(uploadRoutes);
+externalApi.use((request) => {
+  throw new Refusal(
+    404,
+    `Ruta ${request.method} ${request.baseUrl}${request.path} nu există. Vezi /documentatie-api.`,
+  );
+});

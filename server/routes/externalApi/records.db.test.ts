@@ -40,8 +40,12 @@ it('stores one audit file and shows what was found in it', async () => {
   const lists = async (path: string, name: string) =>
     (await program.ask(`/api/v1${path}`)).body[name] as Record<string, unknown>[];
 
-  expect(await lists('/imports', 'imports')).toMatchObject([{ id, cui, period_end: 3 }]);
-  expect(await lists(`/imports/${id}/verificari`, 'verificari')).toHaveLength(total);
+  expect((await program.ask('/api/v1/imports')).body).toMatchObject({
+    total: 1,
+    imports: [{ id, cui, period_end: 3 }],
+  });
+  const results = await lists(`/imports/${id}/verificari`, 'verificari');
+  expect(results).toHaveLength(total);
   const accounts = await lists(`/imports/${id}/balanta`, 'conturi');
   expect(accounts.map(({ account_id }) => account_id)).toEqual(
     accounts.map(({ account_id }) => String(account_id)).toSorted(),
@@ -70,6 +74,106 @@ it('stores one audit file and shows what was found in it', async () => {
   for (const path of ['', '/verificari', '/balanta', '/report-links']) {
     const reply = await stranger.ask(`/api/v1/imports/${id}${path}`);
     expect(reply, path).toEqual({ status: 404, body: { error: 'Import negăsit' } });
+  }
+});
+
+it('answers a wrong file or address as such, which nobody should try again', async () => {
+  for (const content of ['', '<factura/>', march.content.slice(0, 5000)]) {
+    const wrong = await program.send('/api/v1/upload/saft', 'file', { name: 'saft.xml', content });
+    expect([wrong.status, wrong.body.error]).toEqual([400, expect.stringMatching(/ /)]);
+  }
+  const refused = await program.send('/api/v1/upload/d394', 'file', { name: 'd394.xml', content: '<x/>' });
+  expect(refused.status).toBe(400);
+  expect((await program.ask('/api/v1/d394')).body).toMatchObject({
+    total: 1,
+    imports: [{ status: 'error' }],
+  });
+  expect(await program.ask('/api/v1/importuri')).toMatchObject({
+    status: 404,
+    body: { error: expect.stringContaining('GET /api/v1/importuri nu există') as string },
+  });
+});
+
+it('writes details as plain text, whole, with the advice', async () => {
+  const file = auditFile();
+  file.account('5121').closing_debit_balance = -7;
+  file.journalLine('604').tax_code = '999999';
+  const { body } = await program.send('/api/v1/upload/saft', 'file', {
+    name: 'saft.xml',
+    content: file.xml(),
+  });
+  const { id } = body.import as { id: number };
+  const found = (await program.ask(`/api/v1/imports/${id}/verificari`)).body.verificari as {
+    detalii: string;
+  }[];
+  const stored = await getDatabase().all<{ detalii: string }>(
+    'SELECT detalii FROM verificari WHERE import_id = ? ORDER BY id',
+    [id],
+  );
+  expect(stored.filter(({ detalii }) => detalii.includes('</')).length).toBeGreaterThan(3);
+  expect(found.filter(({ detalii }) => /<\/?\w|&\w+;|click pentru/.test(detalii))).toEqual([]);
+  expect(found.map(({ detalii }) => detalii).join()).toMatch(/Posibile cauze și soluții\n\S/);
+});
+
+it('counts what the e-invoices add, as the import does', async () => {
+  const invoice = { user_id: userId, cif: cui, anaf_id: '1', directie: 'primita', invoice_number: 'LIPSĂ 1' };
+  const details = { issue_date: '2025-03-10', partner_cif: '57188626', total_fara_tva: 100, total: 119 };
+  const row = { ...invoice, ...details, partner_name: 'Prăjitoria Turda SRL', currency: 'RON' };
+  const db = getDatabase();
+  await db.run('UPDATE users SET efactura_verify_enabled = 1 WHERE id = ?', [userId]);
+  await db.run("INSERT INTO efactura_conturi (user_id, label) VALUES (?, 'Ana')", [userId]);
+  await db.run(
+    `INSERT INTO efactura_invoices (${Object.keys(row).join(', ')}) VALUES (${Object.keys(row)
+      .map(() => '?')
+      .join(', ')})`,
+    Object.values(row),
+  );
+  const [from, until] = [Date.parse('2025-01-01'), Date.parse('2025-06-01')];
+  await db.run(
+    'INSERT INTO efactura_firms (user_id, cif, covered, last_sync_ms, first_sync_ms) VALUES (?, ?, ?, ?, ?)',
+    [userId, cui, JSON.stringify([[from, until]]), until, until],
+  );
+  const { body } = await program.send('/api/v1/upload/saft', 'file', march);
+  const { id } = body.import as { id: number };
+  const { body: stored } = await program.ask(`/api/v1/imports/${id}`);
+  const { body: found } = await program.ask(`/api/v1/imports/${id}/verificari`);
+  const results = found.verificari as { cod_regula: string }[];
+  expect(results.some(({ cod_regula }) => cod_regula.startsWith('EF-'))).toBe(true);
+  expect(body.verificari).toMatchObject({
+    total: results.length,
+    erori: stored.errors_count,
+    avertismente: stored.warnings_count,
+  });
+});
+
+it('asks the registries to the end, although the sender has hung up', async () => {
+  const anaf = await startAnaf();
+  settings.outside.anaf = anaf.url;
+  try {
+    const codesOf = async (sender: typeof program, hangUp: boolean) => {
+      const gone = new AbortController();
+      const headers = { 'Content-Type': 'application/xml' };
+      const options = { method: 'POST', body: march.content, headers, signal: gone.signal };
+      const asked = anaf.asked.length;
+      if (hangUp) anaf.fault = 'slow';
+      const sent = sender.ask('/api/public/verify-saft', options).catch(() => null);
+      await expect.poll(() => anaf.asked.length).toBeGreaterThan(asked);
+      if (hangUp) gone.abort();
+      await sent;
+      const stored = async () =>
+        (await sender.ask('/api/v1/imports')).body.imports as { id: number; status: string }[];
+      await expect.poll(async () => (await stored())[0]?.status, { timeout: 20_000 }).toBe('verified');
+      const { body } = await sender.ask(`/api/v1/imports/${(await stored())[0]?.id}/verificari`);
+      return (body.verificari as { cod_regula: string; regula: string }[]).map(
+        (one) => `${one.cod_regula} ${one.regula}`,
+      );
+    };
+    const whole = await codesOf(program, false);
+    const other = await programOf(await createUser(getDatabase()), () => base);
+    expect(await codesOf(other, true)).toEqual(whole);
+  } finally {
+    settings.outside.anaf = '';
+    await anaf.close();
   }
 });
 
@@ -136,8 +240,9 @@ it('verifies a file in one call, and opens its report for a day', async () => {
     status: 404,
     body: { status: 'cont_inexistent', message: 'Cheie API invalidă.' },
   });
-  expect((await verify({ 'Content-Type': 'text/plain' })).body.message).toBe('Body-ul XML este gol.');
-  expect(await verify(xml, '<factura/>')).toMatchObject({ status: 500, body: { status: 'eroare' } });
+  expect((await verify({ 'Content-Type': 'text/plain' })).body.message).toContain('(s-a primit: text/plain)');
+  expect((await verify(xml, '')).body.message).toBe('Body-ul XML este gol.');
+  expect(await verify(xml, '<factura/>')).toMatchObject({ status: 400, body: { status: 'eroare' } });
   expect(await getDatabase().all('SELECT id FROM imports WHERE user_id = ?', [userId])).toEqual([]);
 
   const { status, body } = await verify(xml);

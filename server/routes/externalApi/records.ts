@@ -46,13 +46,23 @@ export const recordRoutes = routesOf<ExternalRecordRoutes>({
 });
 
 async function listImports(request: RequestTo<'GET /imports'>) {
-  const imports = await getDatabase().all<ListedImport>(
+  const own = `FROM imports WHERE user_id = ? AND ${isKept}`;
+  const { rows, total } = await newest<ListedImport>(
     `SELECT id, cui, company_name, perioada, period_start, period_start_year, period_end, period_end_year,
-       errors_count, warnings_count, ok_count, data_import
-     FROM imports WHERE user_id = ? AND ${isKept} ORDER BY data_import DESC, id DESC LIMIT 100`,
-    [signedInUser(request).id],
+       status, errors_count, warnings_count, ok_count, data_import
+     ${own} ORDER BY data_import DESC, id DESC`,
+    own,
+    signedInUser(request).id,
   );
-  return { imports: withShownTexts(imports, 'company_name') };
+  return { total, imports: withShownTexts(rows, 'company_name') };
+}
+
+/** The first hundred of a list, and how many there are in all. */
+async function newest<Row>(select: string, from: string, userId: number) {
+  const db = getDatabase();
+  const rows = await db.all<Row>(`${select} LIMIT 100`, [userId]);
+  const all = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${from}`, [userId]);
+  return { rows, total: Number(all?.total ?? 0) };
 }
 
 async function linkReports(importId: number, request: RequestTo<'GET /imports/:id/report-links'>) {
@@ -83,12 +93,14 @@ async function showBalance(importId: number) {
 }
 
 async function listDeclarations(request: RequestTo<'GET /d394'>) {
-  const imports = await getDatabase().all<ListedDeclaration>(
-    `SELECT id, cui, company_name, luna, an, tip_declaratie, data_import FROM d394_imports
-     WHERE user_id = ? AND status <> 'deletion' ORDER BY an DESC, luna DESC, id DESC LIMIT 100`,
-    [signedInUser(request).id],
+  const own = "FROM d394_imports WHERE user_id = ? AND status <> 'deletion'";
+  const { rows, total } = await newest<ListedDeclaration>(
+    `SELECT id, cui, company_name, luna, an, tip_declaratie, status, data_import ${own}
+     ORDER BY an DESC, luna DESC, id DESC`,
+    own,
+    signedInUser(request).id,
   );
-  return { imports };
+  return { total, imports: rows };
 }
 
 async function showDeclarationResults(request: RequestTo<'GET /d394/:id/verificari'>) {

@@ -4,7 +4,7 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
 import { addDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
 import { findJob, startBatch, type Job } from '../../services/intake/apiBatches/index.ts';
-import { reportsOf } from '../../services/intake/apiBatches/report.ts';
+import { reportsOf, resultsNow } from '../../services/intake/apiBatches/report.ts';
 import { importUploaded } from '../../services/intake/startedImports.ts';
 import { createImport } from '../../services/intake/uploadPipeline.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -80,16 +80,17 @@ function ofJob<Asked extends Request<{ id: string }>, Reply>(
 
 const mesaj = 'Jobul este în lucru — reveniți în câteva secunde.';
 
-function showJob({ id, status, fisiere, rezultate }: Job) {
+async function showJob(job: Job) {
+  const { id, status, fisiere } = job;
   if (status === 'in_lucru') return { job_id: id, status, mesaj, fisiere };
-  return { job_id: id, status, fisiere, rezultate };
+  return { job_id: id, status, fisiere, rezultate: await resultsNow(job) };
 }
 
-function showReport(job: Job, { query }: RequestTo<'GET /job/:id/raport'>) {
+async function showReport(job: Job, { query }: RequestTo<'GET /job/:id/raport'>) {
   const { id, status } = job;
   if (status === 'in_lucru') return { job_id: id, status, mesaj };
   const cui = writtenText(query.cui);
-  const reports = reportsOf(job, cui);
+  const reports = await reportsOf(job, cui);
   if (cui && reports.length === 0) throw new Refusal(404, `Nicio firmă cu CUI ${cui} în acest job.`);
   return withLongRecords({ job_id: id, status }, 'rapoarte', reports);
 }

@@ -27,14 +27,18 @@ export function uploadArray(field: string, maxCount: number): RequestHandler {
   });
 }
 
-/** As `uploadArray`, for programs: audit files and declarations alone. */
+/** As `uploadArray`, for programs: audit files and declarations alone. PHP writes "files[]" or "files[0]" for the field. */
 export function uploadDeclarations(field: string, maxCount: number): RequestHandler {
-  return uploadStage(
-    withinAllowance(declarationUpload.array(field, maxCount), maxCount, settings.maxFileSize),
-    field,
-    maxCount,
-    { tooLarge: 'Fișierul este prea mare', failed: 'Eroare la încărcarea fișierelor.' },
+  const receiver = receiverOf(
+    ['.xml', '.pdf'],
+    settings.maxFileSize,
+    'Doar fișiere XML sau PDF sunt acceptate',
+    { files: maxCount, isOwn: (name) => name.replace(/\[\d*\]$/, '') === field },
   );
+  return uploadStage(withinAllowance(receiver.any(), maxCount, settings.maxFileSize), field, maxCount, {
+    tooLarge: 'Fișierul este prea mare',
+    failed: 'Eroare la încărcarea fișierelor.',
+  });
 }
 
 /** Works on the stored files, in the order of the request; whatever goes wrong takes them away. */
@@ -72,21 +76,23 @@ const upload = receiverOf(
   MAX_UPLOAD_SIZE,
   'Fișier neacceptat. Formate permise: XML, PDF, XLSX, XLS, CSV.',
 );
-const declarationUpload = receiverOf(
-  ['.xml', '.pdf'],
-  settings.maxFileSize,
-  'Doar fișiere XML sau PDF sunt acceptate',
-);
-
-function receiverOf(extensions: string[], fileSize: number, refusal: string) {
+/** Without `only`, whoever uses the receiver names the field. */
+function receiverOf(
+  extensions: string[],
+  fileSize: number,
+  refusal: string,
+  only?: { files: number; isOwn: (field: string) => boolean },
+) {
   return multer({
     storage: uploadStorage(settings.uploadsDir),
     // Text fields are kept in memory, and no upload has any.
-    limits: { fileSize, fields: 10 },
+    limits: { fileSize, fields: 10, ...(only && { files: only.files }) },
     // Browsers send file names as UTF-8 without saying so.
     defParamCharset: 'utf8',
     fileFilter: (_request, file, done) => {
-      if (extensions.includes(extname(file.originalname).toLowerCase())) done(null, true);
+      if (only && !only.isOwn(file.fieldname)) {
+        done(new multer.MulterError('LIMIT_UNEXPECTED_FILE', file.fieldname));
+      } else if (extensions.includes(extname(file.originalname).toLowerCase())) done(null, true);
       else done(new RefusedFile(refusal));
     },
   });
@@ -123,9 +129,10 @@ export function uploadStage(
       if (error instanceof RefusedFile) return response.status(400).json({ error: error.message });
       if (error instanceof multer.MulterError) {
         if (error.code === 'LIMIT_FILE_SIZE') return response.status(413).json({ error: texts.tooLarge });
-        if (error.code === 'LIMIT_UNEXPECTED_FILE') {
+        if (error.code === 'LIMIT_UNEXPECTED_FILE' || error.code === 'LIMIT_FILE_COUNT') {
           const tooMany = maxCount === 1 ? 'un singur fișier' : `cel mult ${maxCount} fișiere`;
-          const refusal = error.field === field ? tooMany : `doar fișiere în câmpul „${field}”`;
+          const isTooMany = error.code === 'LIMIT_FILE_COUNT' || error.field === field;
+          const refusal = isTooMany ? tooMany : `doar fișiere în câmpul „${field}”`;
           return response.status(400).json({ error: `Se acceptă ${refusal}.` });
         }
       }

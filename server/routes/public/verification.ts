@@ -53,16 +53,26 @@ async function verifyAuditFile(
     if (!account?.is_active) return refuse(404, 'cont_inexistent', 'Cheie API invalidă.');
     const running = await runningImport(account.id);
     if (running !== null) return refuse(202, 'in_lucru', busy, { importId: running });
+    const type = request.get('Content-Type');
+    // Null without a body, false for another type.
+    if (request.is(bodyTypes) === false) return refuse(400, 'eroare', otherType(type));
     const path = await receiveBody(request);
     if (!path) return refuse(400, 'eroare', 'Body-ul XML este gol.');
     return await verify(account.id, path);
   } catch (error) {
-    // What is too large is refused as everywhere.
-    if (error instanceof Refusal && error.status === 413) throw error;
+    if (error instanceof Refusal) {
+      // What is too large is refused as everywhere.
+      if (error.status === 413) throw error;
+      return refuse(error.status, 'eroare', error.message);
+    }
     console.error('[Public Verify SAF-T Error]', messageOf(error));
     return refuse(500, 'eroare', toldMessage(error) || 'Eroare internă');
   }
 }
+
+const bodyTypes = ['application/xml', 'text/xml', 'application/octet-stream'];
+const otherType = (sent = 'fără Content-Type') =>
+  `Fișierul se trimite ca atare în corpul cererii, cu headerul Content-Type: application/xml (s-a primit: ${sent}).`;
 
 const busy =
   'Fișierul nu a fost preluat: un alt import al contului este în lucru. Trimiteți-l din nou după ce acela se încheie.';
@@ -88,9 +98,8 @@ async function runningImport(userId: number): Promise<number | null> {
   return row?.id ?? null;
 }
 
-/** Writes the body to disk as it comes; null when there is none of a known type. */
+/** Writes the body to disk as it comes; null when there is none. */
 async function receiveBody(request: Request): Promise<string | null> {
-  if (!request.is(['application/xml', 'text/xml', 'application/octet-stream'])) return null;
   takeAnyTime(request);
   const path = join(settings.uploadsDir, `${randomUUID()}.xml`);
   let size = 0;

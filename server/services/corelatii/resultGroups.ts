@@ -85,6 +85,14 @@ export function plainDetails({ detalii }: Pick<GroupedResult, 'detalii'>): strin
     .join('\n');
 }
 
+/** The same with the advice, a line for each piece of it. */
+export function wholeDetails(details: string): string {
+  // Within a sentence, a removed tag leaves no blank.
+  const [own = '', ...advice] = details.replace(/<\/?(?:code|strong|em|b)>|💡 /g, '').split(suggestionStart);
+  const pieces = advice.flatMap((part) => part.split(/<\/(?:li|div)>/).map(plainText));
+  return [plainDetails({ detalii: own }), ...pieces].filter(Boolean).join('\n');
+}
+
 /** The same of any details, all that they say. Nobody can click on paper. */
 export function plainText(details: string | null): string {
   return textOfHtml(details ?? '').replace(' — click pentru detalii', ':');

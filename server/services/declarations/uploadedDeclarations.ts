@@ -98,7 +98,13 @@ export async function addDeclaration(file: {
   path: string;
   name: string;
 }): Promise<Omit<UploadedDeclaration, 'success'>> {
-  const { id, stats } = await readUpload(file);
+  let stored = 0;
+  const { id, stats } = await readUpload(file, (declarationId) => (stored = declarationId)).catch(
+    async (error: unknown) => {
+      await getDatabase().run("UPDATE d394_imports SET status = 'error' WHERE id = ?", [stored]);
+      throw error;
+    },
+  );
   const results = await verifyDeclaration(id);
   const row = await findDeclaration(id, file.userId);
   if (!row) throw new Error('Declarația a fost ștearsă în timpul verificării');

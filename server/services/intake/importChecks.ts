@@ -1,7 +1,8 @@
-import type { ResultCounts } from '../../../contract/results.ts';
+import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
 import type { OnProgress } from '../../../contract/uploads.ts';
 import { importPlaces, singleRuns, turnsOfEach } from '../../base/work/background.ts';
 import { wholeImport } from '../books/views/record.ts';
+import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { runAllVerifications } from '../corelatii/index.ts';
 import type { Results, VerificationResult } from '../corelatii/results.ts';
 import { saveFindings } from '../corelatii/storedResults.ts';
@@ -65,6 +66,18 @@ export const inTurn = turnsOfEach();
 
 const checks = singleRuns<Results>();
 const waiting = singleRuns<Results>();
+
+/** All that is stored of an import, with what is worked out apart from its other checks. */
+export async function countStored(importId: number): Promise<ResultCounts> {
+  const kinds = await countedKinds(importId);
+  const having = (wanted: ResultStatus) => resultsAmong(kinds, ({ status }) => status === wanted);
+  return {
+    total: resultsAmong(kinds, () => true),
+    erori: having('eroare'),
+    avertismente: having('avertisment'),
+    ok: having('ok'),
+  };
+}
 
 export function countResults(results: Results): ResultCounts {
   return {

@@ -6,12 +6,13 @@ import type { CompanionResult, ImportStats, OnProgress } from '../../../contract
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { asAccount } from '../../base/outside/outsideService.ts';
+import { readingFile, Refusal } from '../../utils/refusal.ts';
+import { asOwnRun } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { addEInvoices } from './efacturaChecks.ts';
-import { checkImport, countResults } from './importChecks.ts';
+import { checkImport, countStored } from './importChecks.ts';
 import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
@@ -88,8 +89,8 @@ function namesOf(companions: Companion[]): string | null {
 export function runImport(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
   return importRuns.run(job.importId, async () => {
     try {
-      // The request that brought the file may have ended, and what it knew of its user with it.
-      const work = () => asAccount(job.userId, () => importAndVerify(job, progress));
+      // The request that brought the file may have ended, or its sender have gone: the registries are asked all the same.
+      const work = () => asOwnRun(job.userId, () => importAndVerify(job, progress));
       return await importPlaces.use(work, progress.onWait, job.userId);
     } catch (error) {
       throw (await discard(job.importId)) ? error : deleted();
@@ -118,16 +119,17 @@ export async function clearFailedRuns(userId: number, filePath: string): Promise
 async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<ImportOutcome> {
   const { importId } = job;
   const { onProgress } = progress;
-  const stats = await importSaftData(job.filePath, importId, onProgress);
+  const stats = await readingFile(() => importSaftData(job.filePath, importId, onProgress));
   if (await hasNewerImport(importId)) {
-    throw new Error(
+    throw new Refusal(
+      409,
       'Între timp a fost importat un fișier mai nou al aceleiași companii și perioade, care îl înlocuiește pe acesta',
     );
   }
   onProgress('import_done', progress.imported);
 
   onProgress('verify_start', progress.verifying);
-  const results = await checkImport(importId, onProgress);
+  await checkImport(importId, onProgress);
   let warning: string | undefined;
   if (progress.withEInvoices) {
     onProgress('efactura', 'Corelare cu e-Factura (SPV)...');
@@ -141,7 +143,8 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   // Last, since a run that fails after this would leave the user with neither.
   const replaced = await replaceOlderImport(importId);
   if (isDeleted(importId)) throw deleted();
-  return { import: row, stats, replaced, verificari: countResults(results), declaratii, warning };
+  const verificari = await countStored(importId);
+  return { import: row, stats, replaced, verificari, declaratii, warning };
 }
 
 /** What is not read yet stands with the import: after a stop of the server nobody else could name it. */
@@ -177,7 +180,7 @@ async function discard(importId: number): Promise<boolean> {
 }
 
 /** The user has deleted the import meanwhile, which shows as one database failure or another. */
-const deleted = () => new Error('Importul a fost șters în timpul procesării');
+const deleted = () => new Refusal(409, 'Importul a fost șters în timpul procesării');
 
 /**
  * The end of a run: the import takes the place of the latest finished one of its company and period, and of

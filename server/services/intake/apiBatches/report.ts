@@ -7,6 +7,8 @@ import type {
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { slices } from '../../books/slices.ts';
+import { isKept } from '../../books/views/record.ts';
+import { wholeDetails } from '../../corelatii/resultGroups.ts';
 import { currentIds } from '../../corelatii/resultViews.ts';
 import { findComparison, storedChecks } from '../../declarations/storedComparisons.ts';
 import { findDeclaration } from '../../declarations/uploadedDeclarations.ts';
@@ -14,18 +16,34 @@ import type { Job } from './index.ts';
 
 /**
  * The companies of a batch, each with all of its checks. They are read as they stand now: what was replaced or deleted
- * adds nothing.
+ * adds nothing but its name.
  */
-export function reportsOf({ user_id, rezultate }: Job, cui: string) {
-  return rezultate
-    .filter((company) => !cui || cuiCanonic(company.cui) === cuiCanonic(cui))
-    .map((company) => {
-      const { cui: code, denumire, perioada, status, verificari: sumar } = company;
-      return [
-        { cui: code, denumire, perioada, status, sumar },
-        { verificari: checksOf(user_id, company) },
-      ] as const;
-    });
+export async function reportsOf(job: Job, cui: string) {
+  const companies = (await resultsNow(job)).filter(
+    (company) => !cui || cuiCanonic(company.cui) === cuiCanonic(cui),
+  );
+  return companies.map((company) => {
+    const { documente, detalii_la, verificari: sumar, ...head } = company;
+    return [{ ...head, sumar }, { verificari: checksOf(job.user_id, company) }] as const;
+  });
+}
+
+/** What the batch came to, and which of its files no longer stand for their month. */
+export async function resultsNow({ user_id, rezultate }: Job): Promise<CompanyResult[]> {
+  return Promise.all(
+    rezultate.map(async (company) => {
+      const gone: string[] = [];
+      for (const { fisier, import_id, d394_import_id } of Object.values(company.documente)) {
+        const isGone =
+          (import_id && !(await isOwnImport(import_id, user_id))) ||
+          (d394_import_id && !(await findDeclaration(d394_import_id, user_id)));
+        if (isGone) gone.push(fisier);
+      }
+      if (gone.length === 0) return company;
+      const avertisment = `Înlocuit sau șters de la trimiterea lotului: ${gone.join(', ')}. Verificările curente sunt ale importului mai nou al lunii.`;
+      return { ...company, avertisment };
+    }),
+  );
 }
 
 async function* checksOf(userId: number, { documente }: CompanyResult): AsyncGenerator<ReportedCheck[]> {
@@ -57,28 +75,39 @@ async function* checksOf(userId: number, { documente }: CompanyResult): AsyncGen
 
 async function isOwnImport(importId: number, userId: number): Promise<boolean> {
   return (
-    (await getDatabase().get('SELECT id FROM imports WHERE id = ? AND user_id = ?', [importId, userId])) !==
-    null
+    (await getDatabase().get(`SELECT id FROM imports WHERE id = ? AND user_id = ? AND ${isKept}`, [
+      importId,
+      userId,
+    ])) !== null
   );
 }
 
 /** In the order in which they were found. */
 export async function* resultsOfImport(importId: number): AsyncGenerator<ListedResult[]> {
   const { condition, values } = await currentIds(importId);
-  yield* slices<ListedResult>(importId, {
+  for await (const rows of slices<ListedResult>(importId, {
     select: `categorie, cod_regula, regula, status, detalii, valoare_asteptata, valoare_gasita, diferenta,
       referinta_legala`,
     from: 'verificari',
     where: condition,
     parameters: values,
-  });
+  })) {
+    yield rows.map(inPlainText);
+  }
 }
 
+/** Programs show the details as they come. */
+const inPlainText = <Row extends { detalii: string | null }>(row: Row): Row => ({
+  ...row,
+  detalii: row.detalii && wholeDetails(row.detalii),
+});
+
 export async function resultsOfDeclaration(declarationId: number): Promise<ListedDeclarationResult[]> {
-  return getDatabase().all<ListedDeclarationResult>(
+  const rows = await getDatabase().all<ListedDeclarationResult>(
     `SELECT categorie, cod_regula, regula, status, detalii, referinta_legala, cui_partener, den_partener, stare_anaf,
        total_baza, total_tva
      FROM d394_verificari WHERE import_id = ? ORDER BY id`,
     [declarationId],
   );
+  return rows.map(inPlainText);
 }
