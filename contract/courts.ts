@@ -1,3 +1,4 @@
+import { romanianDate } from './calendar.ts';
 import type { Done } from './replies.ts';
 
 /** A court case as the courts tell it. Dates are their texts, mostly ISO; what they left out is null. */
@@ -12,6 +13,7 @@ export interface DosarRecord {
   obiect: string | null;
   dataModificare: string | null;
   parti: DosarParte[];
+  /** The latest first. */
   sedinte: DosarSedinta[];
   caiAtac: DosarCaleAtac[];
 }
@@ -35,6 +37,18 @@ export interface DosarCaleAtac {
   parte: string | null;
   data: string | null;
 }
+
+/** What was decided last, else the last hearing that was held; and the next one, of those that are set. */
+export function hearingsOf(
+  { sedinte }: Pick<DosarRecord, 'sedinte'>,
+  today = romanianDate(),
+): { last?: DosarSedinta; next?: DosarSedinta } {
+  const isSet = (one: DosarSedinta) => !solutionOf(one) && (one.data ?? '').slice(0, 10) >= today;
+  const held = sedinte.filter((one) => !isSet(one));
+  return { last: held.find(solutionOf) ?? held[0], next: sedinte.findLast(isSet) };
+}
+
+const solutionOf = ({ solutie, solutieSumar }: DosarSedinta) => solutie || solutieSumar;
 
 /** As people read it: the portal writes "CurteadeApelCLUJ" and "JudecatoriaSECTORUL1BUCURESTI". */
 export function courtName(institutie: string | null | undefined): string {
@@ -62,7 +76,7 @@ export interface FollowedDosar {
   sursa: 'portal' | 'iccj';
   /** The party by whose name it was found. */
   nume_cautat: string | null;
-  /** Stage and first solution. */
+  /** Stage, latest solution and next hearing. */
   rezumat: string | null;
   last_check: string | null;
   created_at: string;

@@ -109,10 +109,13 @@ export function callOutside(url: string, request: OutsideRequest): Promise<Outsi
   });
 }
 
-/** The JSON of a 2xx; any other status is a failure of the service, by the name that users know. */
-export function acceptedJson(reply: OutsideReply, service: string): unknown {
+/** The JSON of an accepted reply. */
+export const acceptedJson = (reply: OutsideReply, service: string) => accepted(reply, service).json();
+
+/** The reply if it is a 2xx; any other status is a failure of the service, by the name that users know. */
+export function accepted(reply: OutsideReply, service: string): OutsideReply {
   const { status, ok } = reply;
-  if (ok) return reply.json();
+  if (ok) return reply;
   throw new OutsideError(`${service} ${refusalText(status)}`, { failure: 'unusable', status });
 }
 

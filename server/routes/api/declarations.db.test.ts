@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { romanianDate } from '../../../contract/calendar.ts';
 import type {
   DeclarationImport,
   StoredDeclarationResult,
@@ -86,8 +87,9 @@ const brief = (results: Pick<StoredDeclarationResult, 'cod_regula' | 'status' | 
   results.map(({ cod_regula, status, detalii }) => `${cod_regula} ${status}: ${detalii}`);
 
 describe('the partners of a D394', () => {
+  const inactive = firmNamed('Metal Global Impex SRL').code;
+
   it('are judged as of the first and the last day of its month', async () => {
-    const inactive = firmNamed('Metal Global Impex SRL').code;
     const results = await resultsOf(
       d394({
         operations: [
@@ -143,6 +145,21 @@ describe('the partners of a D394', () => {
       'Au fost verificați 4 parteneri la ANAF (din 5 cu CUI) la datele 01.03.2025 și 31.03.2025. 1 inactiv. ' +
         '1 radiat/inexistent. 1 neplătitor cu TVA dedus. 1 problemă de taxare inversă.',
     );
+  });
+
+  it('are judged as of today while the period goes on', async () => {
+    const today = romanianDate();
+    const [year, month] = today.split('-').map(Number) as [number, number];
+    const operations = [{ tip: 'A', cuiP: inactive, baza: 1 }];
+    await resultsOf(d394({ an: year, luna: month, operations }));
+    const [result] = await resultsOf(d394({ an: year + 1, luna: month, operations }));
+    expect(anaf.asked.map(({ body }) => (JSON.parse(body) as { data: string }[])[0]?.data)).toEqual([
+      `${today.slice(0, 7)}-01`,
+      today,
+      today,
+      today,
+    ]);
+    expect(result?.detalii).toContain('INACTIV la ambele date');
   });
 
   it('are looked up in the trade register, with those who lead them', async () => {

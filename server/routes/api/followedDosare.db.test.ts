@@ -56,7 +56,12 @@ it('follows a case once, as the user saw it', async () => {
   expect(await ana('DELETE', '?numar=1')).toEqual({ error: 'Lipsesc numar/institutie.' });
 
   const solved = { solutieSumar: 'Admite', solutie: null, data: '2026-01-05', ora: null, complet: null };
-  inCourt({ stadiu: 'Fond', sedinte: [{ ...solved, dataPronuntare: null }] });
+  const date = { ...solved, solutieSumar: null, data: '2099-03-02T00:00:00', dataPronuntare: null };
+  // The court has set two more dates since its decision.
+  inCourt({
+    stadiu: 'Fond',
+    sedinte: [{ ...date, data: '2099-05-04' }, date, { ...solved, dataPronuntare: null }],
+  });
   const wanted = { ...key, numar: ` ${key.numar} `, nume: 'Alfa', dosar: await shown() };
   const first = await ana('POST', '', wanted);
   expect(first).toEqual({ success: true, id: expect.any(Number) as number });
@@ -64,7 +69,7 @@ it('follows a case once, as the user saw it', async () => {
   await ana('POST', '', { ...key, institutie: 'CurteadeApelCLUJ', sursa: 'iccj', dosar: { stadiu: 7 } });
   expect(await followed(ana)).toMatchObject([
     { institutie: 'CurteadeApelCLUJ', sursa: 'iccj', nume_cautat: null, rezumat: null },
-    { ...key, sursa: 'portal', nume_cautat: 'Alfa', rezumat: 'Fond — Admite' },
+    { ...key, sursa: 'portal', nume_cautat: 'Alfa', rezumat: 'Fond — Admite — următorul termen: 02.03.2099' },
   ]);
 
   expect(await dan('DELETE', '', key)).toEqual({ success: true });

@@ -1,9 +1,9 @@
-import type { DosarRecord, FollowedDosar } from '../../../contract/courts.ts';
+import { hearingsOf, type DosarRecord, type FollowedDosar } from '../../../contract/courts.ts';
 import { requireSent } from '../../base/mail/emailService.ts';
 import { OutsideError } from '../../base/outside/httpClient.ts';
 import { outsidePause } from '../../base/outside/outsideService.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
-import { databaseTime } from '../../utils/clock.ts';
+import { databaseTime, withShownDays } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { asRecord } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -167,9 +167,11 @@ function seenState(dosar: unknown): { snapshot: string | null; rezumat: string |
   return { snapshot: null, rezumat: null };
 }
 
-function summaryOf({ stadiu, sedinte: [first] }: DosarRecord): string {
-  const solution = first?.solutie || first?.solutieSumar;
-  return [stadiu, solution].filter(Boolean).join(' — ').slice(0, 600);
+function summaryOf(dosar: DosarRecord): string {
+  const { last, next } = hearingsOf(dosar);
+  const solution = (last?.solutie || last?.solutieSumar)?.slice(0, 400);
+  const date = next?.data && `următorul termen: ${withShownDays(next.data.slice(0, 10))}`;
+  return [dosar.stadiu, solution, date].filter(Boolean).join(' — ').slice(0, 600);
 }
 
 async function followedId(userId: number, { numar, institutie }: DosarKey): Promise<number | null> {

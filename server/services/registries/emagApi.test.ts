@@ -99,8 +99,8 @@ test('the amounts of an order are those of what was sold, discounted and shipped
 });
 
 it.each<[PeerFault, string]>([
-  ['error page', 'eMAG API HTTP 500'],
-  ['too many', 'eMAG API HTTP 429'],
+  ['error page', 'Marketplace-ul eMAG nu răspunde (HTTP 500)'],
+  ['too many', 'Marketplace-ul eMAG primește prea multe cereri (HTTP 429)'],
   ['silent', 'Marketplace-ul eMAG nu a răspuns în timp util.'],
   ['half', 'Marketplace-ul eMAG a întrerupt răspunsul.'],
   ['welcome page', 'Marketplace-ul eMAG a trimis altceva decât datele cerute.'],

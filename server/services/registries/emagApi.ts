@@ -4,7 +4,7 @@ import type {
   MarketplacePlatform,
 } from '../../../contract/marketplace.ts';
 import { round2, sumOf } from '../../../contract/money.ts';
-import { OutsideError } from '../../base/outside/httpClient.ts';
+import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
 import { outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { recordOf } from '../../utils/records.ts';
@@ -144,12 +144,10 @@ async function readOrders(
     headers: { Authorization: `Basic ${Buffer.from(`${user}:${pass}`).toString('base64')}` },
     body: query,
   });
-  const { status } = reply;
-  if (!reply.ok) throw new OutsideError(`eMAG API HTTP ${status}`, { failure: 'unusable', status });
-  const { isError, messages, results } = recordOf(reply.json());
+  const { isError, messages, results } = recordOf(acceptedJson(reply, service.name));
   if (isError === true) {
     const told = Array.isArray(messages) ? messages.map(String).join('; ') : 'eroare eMAG';
-    throw new OutsideError(`eMAG: ${told}`, { failure: 'unusable', status });
+    throw new OutsideError(`eMAG: ${told}`, { failure: 'unusable', status: reply.status });
   }
   if (isError === undefined && !Array.isArray(results)) {
     // Whatever else came must not read as a month without orders.

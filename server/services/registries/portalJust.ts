@@ -1,7 +1,7 @@
 import { gunzipSync, gzipSync } from 'node:zlib';
 import type { DosarRecord, DosarSearch } from '../../../contract/courts.ts';
 import { parseLongXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
-import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
+import { accepted, acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
 import { outsidePause, outsideService, type OutsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -292,7 +292,7 @@ async function askPortal(by: 'numeParte' | 'numarDosar', value: string): Promise
   </soap:Body>
 </soap:Envelope>`,
   });
-  return accepted(portal, reply).text;
+  return accepted(reply, portalHost()).text;
 }
 
 /** The cases of an answer of the portal. A fault, or a page that is no answer at all, fails. */
@@ -349,7 +349,7 @@ async function askIccj(query: Record<string, string>): Promise<DosarRecord[]> {
     // Without a browser's name it refuses.
     headers: { 'User-Agent': 'Mozilla/5.0 (Corvanta)', Accept: 'application/json' },
   });
-  const dosare = accepted(supremeCourt, reply).json();
+  const dosare = acceptedJson(reply, hostOf(supremeCourt));
   if (!Array.isArray(dosare)) throw noAnswer(supremeCourt);
   return dosare.map(recordOf).map((dosar) =>
     whole({
@@ -393,14 +393,6 @@ function whole(dosar: DosarRecord): DosarRecord {
       .sort((a, b) => (b.data ?? '').localeCompare(a.data ?? '')),
     caiAtac: dosar.caiAtac.filter(({ tip, parte }) => tip !== null || parte !== null),
   };
-}
-
-function accepted(service: OutsideService, reply: OutsideReply): OutsideReply {
-  if (reply.ok) return reply;
-  throw new OutsideError(`${hostOf(service)} HTTP ${reply.status}`, {
-    failure: 'unusable',
-    status: reply.status,
-  });
 }
 
 /** Whatever else came must not read as "no cases". */
