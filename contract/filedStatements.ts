@@ -4,6 +4,8 @@ import type { StatementSearch, StatementYear } from './publicRegistries.ts';
 export interface FiledStatementRoutes {
   'GET /admin/sf/istoric': FiledHistory;
   'GET /admin/sf/cauta': StatementSearch;
+  /** The last year of which there are any; null when there are none at all. */
+  'GET /admin/sf/ultimul-an': { an: number | null };
 }
 
 export interface FiledHistory {

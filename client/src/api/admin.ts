@@ -15,6 +15,7 @@ export const admin = {
   saveAdminUsers: (search: string) => saveDocument('GET /admin/users/export', { query: { search } }),
   getAdminUser: (id: Id) => request('GET /admin/users/:id', { id }),
   getFiledHistory: (cui: string) => request('GET /admin/sf/istoric', { query: { cui } }),
+  getLastFiledYear: () => body(request('GET /admin/sf/ultimul-an')),
   searchFiledStatements: (query: object) => request('GET /admin/sf/cauta', { query: given(query) }),
   updateAdminUser: (id: Id, fields: object) => request('PUT /admin/users/:id', { id, body: fields }),
   getFindingTypes: (period: FindingPeriod) =>

@@ -79,6 +79,16 @@ export function isUnset(error: unknown): error is OutsideError {
   return error instanceof OutsideError && error.failure === 'unset';
 }
 
+/** Whether nobody answered, or only a gateway in the service's place: the next call would wait in vain as well. */
+export function isSilence(error: OutsideError): boolean {
+  return error.failure !== 'unusable' || isGatewayFailure(error.status);
+}
+
+/** A gateway says with these that the service behind it does not answer. */
+export function isGatewayFailure(status: unknown): boolean {
+  return [502, 503, 504].includes(Number(status));
+}
+
 /**
  * The lowest layer of every call to the outside; services stand on `outsideService`, which paces them.
  * Answers of every status come back; the caller checks status and shape.

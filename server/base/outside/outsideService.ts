@@ -2,7 +2,14 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { settings } from '../../config/settings.ts';
 import { fairLine } from '../work/fairLine.ts';
-import { callOutside, downloadOutside, OutsideError, type OutsideRequest } from './httpClient.ts';
+import {
+  callOutside,
+  downloadOutside,
+  isGatewayFailure,
+  isSilence,
+  OutsideError,
+  type OutsideRequest,
+} from './httpClient.ts';
 
 export interface OutsideServiceOptions {
   /** As users know it; its failures begin with this name. */
@@ -64,12 +71,10 @@ export function outsideService(options: OutsideServiceOptions) {
       const url = /^https?:\/\//i.test(path) ? path : address() + path;
       const body = typeof request.body === 'function' ? (request.body() as object) : request.body;
       const reply = await send(url, { timeout, sizeLimit, ...request, body, signal, service: name });
-      patience?.note('status' in reply && gatewayFailures.includes(Number(reply.status)));
+      patience?.note('status' in reply && isGatewayFailure(reply.status));
       return reply;
     } catch (error) {
-      if (error instanceof OutsideError) {
-        patience?.note(error.failure !== 'unusable' || gatewayFailures.includes(Number(error.status)));
-      }
+      if (error instanceof OutsideError) patience?.note(isSilence(error));
       throw error;
     } finally {
       turns.done();
@@ -137,9 +142,6 @@ interface Patience {
 }
 
 const callers = new AsyncLocalStorage<Caller>();
-
-/** A gateway says with these that the service behind it does not answer. */
-const gatewayFailures = [502, 503, 504];
 
 function patienceOf(services: Map<string, Patience>, service: string): Patience {
   const known = services.get(service);

@@ -50,6 +50,7 @@ test('a year is searched within limits, entities without the figure last', async
     const { body } = (await ask(`cauta?an=2024&${query}`)) as { body: { rezultate: { cui: number }[] } };
     return body.rezultate.map(({ cui }) => cui);
   };
+  expect(await ask('ultimul-an')).toMatchObject({ body: { an: 2024 } });
   expect(await found('')).toEqual([12, 13, 14]);
   expect(await found('dir=asc')).toEqual([13, 12, 14]);
   expect(await found('max_ca=600')).toEqual([13]);

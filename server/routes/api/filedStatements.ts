@@ -1,7 +1,7 @@
 import type { FiledStatementRoutes } from '../../../contract/filedStatements.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
 import { indicatorsOf } from '../../services/registries/situatii/indicators.ts';
-import { searchStatements } from '../../services/registries/situatii/search.ts';
+import { lastYear, searchStatements } from '../../services/registries/situatii/search.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -13,6 +13,10 @@ import { statementFilterOf } from '../frame/statementFilter.ts';
 export const filedStatementsRoutes = routesOf<FiledStatementRoutes>({
   'GET /admin/sf/istoric': [requireAdmin, failingAs('SF istoric', history)],
   'GET /admin/sf/cauta': [requireAdmin, failingAs('SF cauta', search)],
+  'GET /admin/sf/ultimul-an': [
+    requireAdmin,
+    failingAs('SF ultimul an', async () => ({ an: await lastYear() })),
+  ],
 });
 
 function history({ query }: RequestTo<'GET /admin/sf/istoric'>) {

@@ -6,7 +6,7 @@ import {
   calculateAltmanZScore,
   evaluateFinancialRisk,
   extractIndicators,
-  getBilantMultiYear,
+  getLastFiled,
 } from '../registries/bilantApi.ts';
 
 /** After so many companies in a row without any answer, the others are not asked about. */
@@ -27,7 +27,7 @@ export async function addFinancials(
       continue;
     }
     try {
-      const { years, aniFaraRaspuns } = await getBilantMultiYear(firm.cui, year - 2, year);
+      const { years, aniFaraRaspuns } = await getLastFiled(firm.cui, year - 2, year);
       if (aniFaraRaspuns.length > 0) unanswered.push(firm.cui);
       silent = aniFaraRaspuns.length === 3 ? silent + 1 : 0;
       Object.assign(firm, financialsOf(years.map(extractIndicators)));

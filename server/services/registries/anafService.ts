@@ -26,6 +26,16 @@ export async function queryAnafRaw(
 ): Promise<AnafAnswer> {
   const [cui] = cuiList;
   if (cuiList.length === 1 && isSingle() && canShare(cui)) return askTogether(Number(cui), dataInterogare);
+  const answer = await askInSlices(cuiList, dataInterogare);
+  if (cuiList.length === 1 && answer._missing) throw leftOut();
+  return answer;
+}
+
+/** For a walk over many codes: also a single one that the service leaves out is only `_missing`. */
+export async function askInSlices(
+  cuiList: readonly (string | number)[],
+  dataInterogare: string,
+): Promise<AnafAnswer> {
   const whole: AnafAnswer = { found: [], notFound: [] };
   const missing: string[] = [];
   for (const slice of slicesOf([...cuiList], BATCH_SIZE)) {
@@ -34,7 +44,6 @@ export async function queryAnafRaw(
     whole.notFound.push(...answer.notFound);
     missing.push(...(answer._missing ?? []));
   }
-  if (cuiList.length === 1 && missing.length > 0) throw leftOut();
   return missing.length > 0 ? { ...whole, _missing: missing } : whole;
 }
 

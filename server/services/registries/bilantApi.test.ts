@@ -7,6 +7,7 @@ import {
   evaluateFinancialRisk,
   extractIndicators,
   getBilantMultiYear,
+  getLastFiled,
   lookUpBilant,
 } from './bilantApi.ts';
 
@@ -18,6 +19,7 @@ beforeAll(async () => {
   anaf = await startAnaf([
     { code: '123453', name: 'Alfa SRL', filed: { 2022: sound, 2024: sound } },
     { code: '10080', name: 'Beta SRL', filed: {} },
+    { code: '13540', name: 'Gama SRL', filed: { 2022: sound, 2023: sound, 2024: sound } },
   ]);
   settings.outside.anaf = anaf.url;
 });
@@ -38,6 +40,28 @@ describe('the years of a company', () => {
     expect(console.error).toHaveBeenCalledWith(
       '[Bilant] Error for CUI 123453, year 2024: Serviciul de bilanțuri ANAF nu răspunde (HTTP 500). Încercați din nou în câteva minute.',
     );
+  });
+
+  it('are given up after two silent ones in a row, and all are named', async () => {
+    anaf.nextFaults = ['silent', null, 'silent', 'closed'];
+    expect(await getBilantMultiYear('123453', 2019, 2024)).toEqual({
+      years: [],
+      aniFaraRaspuns: [2019, 2021, 2022, 2023, 2024],
+    });
+    expect(anaf.asked).toHaveLength(4);
+  });
+
+  it('hold the last two that were filed, also before those of last year are', async () => {
+    const yearsFrom = async (first: number) =>
+      (await getLastFiled('13540', first, first + 2)).years.map(({ an }) => an);
+    expect(await yearsFrom(2023)).toEqual([2023, 2024]);
+    expect(anaf.asked).toHaveLength(3);
+    expect(await yearsFrom(2024)).toEqual([2023, 2024]);
+    anaf.nextFaults = [null, 'silent'];
+    expect(await getLastFiled('13540', 2024, 2026)).toMatchObject({
+      years: [{ an: 2024 }],
+      aniFaraRaspuns: [2025],
+    });
   });
 
   it('come with their evaluation', async () => {

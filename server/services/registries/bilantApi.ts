@@ -1,5 +1,5 @@
 import type { BilantIndicators, BilantReply, BilantYear } from '../../../contract/bilant.ts';
-import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
+import { acceptedJson, isSilence, OutsideError } from '../../base/outside/httpClient.ts';
 import { outsidePause, outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { currentYear } from '../../utils/clock.ts';
@@ -42,26 +42,58 @@ export async function lookUpBilant(
   };
 }
 
-/** The years with figures, oldest first, and those of which nothing is known because the service did not answer. */
+export interface FiledYears {
+  /** Those with figures, oldest first. */
+  years: BilantYear[];
+  /** Those of which nothing is known, because the service did not answer. */
+  aniFaraRaspuns: number[];
+}
+
+/** After so many silent years in a row the others are not asked about. */
+const patience = 2;
+
 export async function getBilantMultiYear(
   cui: string | number,
   startYear: number,
   endYear: number,
-): Promise<{ years: BilantYear[]; aniFaraRaspuns: number[] }> {
+): Promise<FiledYears> {
   const years: BilantYear[] = [];
   const aniFaraRaspuns: number[] = [];
+  let silent = 0;
   for (let an = startYear; an <= endYear; an += 1) {
+    if (silent >= patience) {
+      aniFaraRaspuns.push(an);
+      continue;
+    }
     if (an > startYear) await outsidePause(DELAY_MS);
     try {
       const year = await getBilant(cui, an);
       if (year.i?.length) years.push(year);
+      silent = 0;
     } catch (error) {
       if (!(error instanceof OutsideError)) throw error;
       console.error(`[Bilant] Error for CUI ${cui}, year ${an}: ${error.message}`);
       aniFaraRaspuns.push(an);
+      silent = isSilence(error) ? silent + 1 : 0;
     }
   }
   return { years, aniFaraRaspuns };
+}
+
+/**
+ * The same with two filed years among them, by which a company is judged: until last year's statements are filed, they
+ * begin a year earlier.
+ */
+export async function getLastFiled(
+  cui: string | number,
+  startYear: number,
+  endYear: number,
+): Promise<FiledYears> {
+  const recent = await getBilantMultiYear(cui, startYear, endYear);
+  if (recent.years.length >= 2 || recent.aniFaraRaspuns.length > 0) return recent;
+  await outsidePause(DELAY_MS);
+  const earlier = await getBilantMultiYear(cui, startYear - 1, startYear - 1);
+  return { years: [...earlier.years, ...recent.years], aniFaraRaspuns: earlier.aniFaraRaspuns };
 }
 
 /** One year as the service answers it. */

@@ -3,7 +3,7 @@ import type { BilantIndicators } from '../../../contract/bilant.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { extractIndicators, getBilantMultiYear } from './bilantApi.ts';
+import { extractIndicators, getLastFiled } from './bilantApi.ts';
 import { askAnaf } from './firmSheets.ts';
 import { getFirmaByCui } from './onrcDb.ts';
 
@@ -39,7 +39,7 @@ export async function companyFacts(
     ask('ONRC', () => getFirmaByCui(cui)),
     years &&
       ask('Situații financiare', async () => {
-        const filed = await getBilantMultiYear(cui, years.first, years.last);
+        const filed = await getLastFiled(cui, years.first, years.last);
         if (filed.aniFaraRaspuns.length > 0) silent.add('Situații financiare');
         return filed.years.map(extractIndicators).sort((a, b) => a.an - b.an);
       }),

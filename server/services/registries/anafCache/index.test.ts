@@ -213,6 +213,24 @@ describe('the synchronisation', () => {
     });
   });
 
+  it('asks once about a code that the service leaves out, whose old row stays', async () => {
+    const known = codes.slice(0, 5);
+    await getOnrcPool().bulkInsert(
+      'anaf_companii',
+      ['cui', 'found', 'denumire', 'synced_at'],
+      known.map((cui, index) => [cui, 1, 'VECHE', index < 3 ? '2020-01-01 00:00:00' : null]),
+    );
+    anaf.leftOut = [known[0]!, known[1]!, known[4]!];
+    const counters = { batches: 5, found: 2, errors: 0 };
+    expect(await runNightlySync({ batchSize: 1 })).toMatchObject({ status: 'done', ...counters });
+    expect(anaf.asked).toHaveLength(5);
+    const rows = await getOnrcPool().all(
+      "SELECT cui FROM anaf_companii WHERE denumire = 'VECHE' ORDER BY cui",
+    );
+    expect(rows.map(({ cui }) => String(cui))).toEqual(anaf.leftOut);
+    anaf.leftOut = [];
+  });
+
   it('ends after three failed calls in a row, and keeps what it held', async () => {
     await fill(codes);
     anaf.nextFaults = ['error page', 'error object', null, 'error page', 'too many', 'error object'];

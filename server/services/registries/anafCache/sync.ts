@@ -1,10 +1,10 @@
 import type { AnafMirrorStats, AnafSyncRun } from '../../../../contract/tradeRegisterAdmin.ts';
 import { asLongRun, outsidePause } from '../../../base/outside/outsideService.ts';
-import type { Database } from '../../../config/database.ts';
+import type { Database, Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
-import { databaseTime, isoFromDatabase } from '../../../utils/clock.ts';
+import { databaseTime, isoFromDatabase, romanianDate } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
-import { queryAnafRaw } from '../anafService.ts';
+import { askInSlices } from '../anafService.ts';
 import { getMeta } from '../onrc/meta.ts';
 import { ensureAnafTables, upsertBatch } from './mirror.ts';
 import { getSyncSettings, isWithinWindow, minutesUntilWindowEnd } from './schedule.ts';
@@ -83,7 +83,7 @@ async function walk(db: Database, runId: number, options: SyncOptions): Promise<
   };
   const end = (status: SyncSummary['status'], note: string) => Object.assign(run, { status, note });
   const started = Date.now();
-  const today = new Date(started).toISOString().slice(0, 10);
+  const today = romanianDate();
   const codes = pendingCodes(options.refreshDays);
   let failures = 0;
   try {
@@ -98,7 +98,7 @@ async function walk(db: Database, runId: number, options: SyncOptions): Promise<
       }
       if (batch.length === 0) return end('done', 'all CUIs up to date');
       try {
-        const counts = await upsertBatch(batch, await queryAnafRaw(batch, today), today);
+        const counts = await upsertBatch(batch, await askInSlices(batch, today), today);
         codes.done(batch);
         run.batches += 1;
         run.cuisQueried += batch.length;
@@ -135,17 +135,26 @@ async function record(db: Database, run: SyncSummary, status: string, finished: 
   }
 }
 
-/** Codes to ask about next, some thousand at a time; those that were not answered come again. */
+/**
+ * Codes to ask about next, some thousand at a time. Those of a failed call come again; those that an answer left out
+ * keep their old row, and wait for the next run.
+ */
 function pendingCodes(refreshDays: number) {
   const atOnce = 5000;
   let waiting: string[] = [];
   let last = '';
+  let stale: Stale = { cui: 0, synced_at: null };
   return {
     async next(count: number): Promise<string[]> {
       if (waiting.length === 0) {
         const fresh = await neverMirrored(last, atOnce);
         last = fresh.at(-1) ?? last;
-        waiting = fresh.length > 0 ? fresh : await stalest(atOnce, refreshDays);
+        waiting = fresh;
+        if (fresh.length === 0) {
+          const rows = await stalest(atOnce, refreshDays, stale);
+          stale = rows.at(-1) ?? stale;
+          waiting = rows.map(({ cui }) => String(cui));
+        }
       }
       return waiting.slice(0, count);
     },
@@ -158,7 +167,9 @@ function pendingCodes(refreshDays: number) {
 /** At most so many codes, those never asked about first. */
 export async function getPendingCuis(limit: number, refreshDays: number): Promise<string[]> {
   const fresh = await neverMirrored('', limit);
-  return fresh.length < limit ? [...fresh, ...(await stalest(limit - fresh.length, refreshDays))] : fresh;
+  if (fresh.length >= limit) return fresh;
+  const stale = await stalest(limit - fresh.length, refreshDays);
+  return [...fresh, ...stale.map(({ cui }) => String(cui))];
 }
 
 /** Codes of the register above the given one, in its order. What cannot be a code would never leave this list. */
@@ -174,15 +185,37 @@ async function neverMirrored(above: string, limit: number): Promise<string[]> {
   return rows.map(({ cui }) => cui);
 }
 
-/** Without the codes of one digit, which the register pads with zeros: nobody answers for them. */
-async function stalest(limit: number, refreshDays: number): Promise<string[]> {
+interface Stale {
+  cui: number;
+  synced_at: string | null;
+}
+
+/**
+ * Those after the given one in their order, without the codes of one digit, which the register pads with zeros: nobody
+ * answers for them.
+ */
+async function stalest(
+  limit: number,
+  refreshDays: number,
+  after: Stale = { cui: 0, synced_at: null },
+): Promise<Stale[]> {
   const db = await ensureAnafTables();
-  const rows = await db.all<{ cui: number }>(
-    `SELECT cui FROM anaf_companii WHERE cui > 9 AND (synced_at IS NULL OR synced_at < ?)
-     ORDER BY synced_at LIMIT ${Math.trunc(limit)}`,
-    [databaseTime(new Date(Date.now() - refreshDays * 86_400_000))],
+  const before = databaseTime(new Date(Date.now() - refreshDays * 86_400_000));
+  const read = (condition: string, values: Value[], most: number) =>
+    db.all<Stale>(
+      `SELECT cui, synced_at FROM anaf_companii WHERE cui > 9 AND ${condition}
+       ORDER BY synced_at, cui LIMIT ${Math.trunc(most)}`,
+      values,
+    );
+  const { cui, synced_at } = after;
+  const unknown = synced_at === null ? await read('synced_at IS NULL AND cui > ?', [cui], limit) : [];
+  if (unknown.length === limit) return unknown;
+  const known = await read(
+    'synced_at >= ? AND synced_at < ? AND (synced_at > ? OR cui > ?)',
+    [synced_at ?? '1970-01-01', before, synced_at ?? '1970-01-01', synced_at === null ? 0 : cui],
+    limit - unknown.length,
   );
-  return rows.map(({ cui }) => String(cui));
+  return [...unknown, ...known];
 }
 
 /** Millions, which only a new load changes: they are counted once for each. */

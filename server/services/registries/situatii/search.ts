@@ -75,6 +75,13 @@ const searches = placesFor(3);
 /** Five seconds at most: the first comment is read by MariaDB alone, the second by MySQL; SQLite reads neither. */
 const inTime = '/*M! SET STATEMENT max_statement_time=5 FOR */ SELECT /*+ MAX_EXECUTION_TIME(5000) */';
 
+/** The last year of which there are statements. */
+export async function lastYear(): Promise<number | null> {
+  return (
+    (await getDatabase().get<{ an: number | null }>('SELECT MAX(an) AS an FROM sf_situatii'))?.an ?? null
+  );
+}
+
 /** Every year that a company filed, newest first. */
 export async function statementsOf(cui: string): Promise<StatementHistory> {
   const ani = await getDatabase().all<StatementYear>(
