@@ -181,8 +181,9 @@ it('gives up requests that are sent in half, but no upload', async () => {
     lifeOf('POST /api/auth/register HTTP/1.1', 'Host: localhost', 'Content-Type: application/json', ...body),
     lifeOf('POST /api/unknown HTTP/1.1', 'Host: localhost', 'Content-Type: text/plain', ...body),
     lifeOf(
-      `POST /api/upload?token=${token} HTTP/1.1`,
+      'POST /api/upload HTTP/1.1',
       'Host: localhost',
+      `Authorization: Bearer ${token}`,
       'Content-Type: multipart/form-data; boundary=x',
       ...body,
     ),

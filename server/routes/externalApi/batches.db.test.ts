@@ -140,6 +140,8 @@ it(
     // One server works on a database: this test's own makes room.
     await closeDatabase();
     const { startServerProcess } = await import('../../../test/setup/serverProcess.ts');
+    // The server of the other tests gives the database up.
+    await closeDatabase();
     const first = await startServerProcess();
     let address = first.base;
     const sender = await programOf(await createUser(getDatabase()), () => address);
