@@ -14,6 +14,17 @@ export interface VerificationResult {
   referinta_legala: string | null;
   /** What it finds fault with; none where it speaks of sums, or of nothing wrong. */
   subject?: ResultSubject | null;
+  /** Of some rules; it stays on the server. */
+  facts?: ResultFacts;
+}
+
+/** What statistics and valuations take from a result: they never read its sentences. */
+export interface ResultFacts {
+  /** The account that a faulty line is posted on. */
+  account?: string;
+  partner?: { code: string; name: string };
+  /** In percent. */
+  share?: number;
 }
 
 /**

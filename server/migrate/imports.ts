@@ -218,6 +218,9 @@ export const subjectOfResult = {
   subject_line: 'INT',
 };
 
+/** What others take from a result, as JSON; none in results from before this column, whose sentences tell it. */
+export const factsOfResult = { facts: 'TEXT' };
+
 export const importIndexes = [
   'CREATE INDEX idx_imports_user ON imports(user_id)',
   'CREATE INDEX idx_verificari_import ON verificari(import_id)',

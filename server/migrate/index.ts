@@ -185,6 +185,7 @@ const steps: Step[] = [
   columns('imports', imports.countingResults),
   columns('imports', imports.unfinishedWork),
   columns('verificari', imports.subjectOfResult),
+  columns('verificari', imports.factsOfResult),
 
   columns('users', accounts.signInState),
   tables(accounts.usedLinks),

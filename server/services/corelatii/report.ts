@@ -1,4 +1,10 @@
-import { addResult, type ResultSink, type ResultStatus, type ResultSubject } from './results.ts';
+import {
+  addResult,
+  type ResultFacts,
+  type ResultSink,
+  type ResultStatus,
+  type ResultSubject,
+} from './results.ts';
 import type { Rule } from './rules/rule.ts';
 
 /** What a check found out: its findings, or else the all-clear, where there is something to clear. */
@@ -17,6 +23,8 @@ export interface Notice {
   status?: Rule['status'];
   /** What the page leads to. */
   subject?: ResultSubject;
+  /** What others count or reckon with. */
+  facts?: ResultFacts;
 }
 
 export function report(run: { results: ResultSink }, rule: Rule, { findings, allClear }: Outcome): void {
@@ -32,8 +40,8 @@ export function reportFinding(run: { results: ResultSink }, rule: Rule, finding:
 }
 
 function add({ results }: { results: ResultSink }, rule: Rule, status: ResultStatus, notice: Notice) {
-  const { title = rule.title ?? rule.code, details, expected, found, law, subject } = notice;
+  const { title = rule.title ?? rule.code, details, expected, found, law, subject, facts } = notice;
   // A file may leave a code empty: then there is nothing to lead to.
   const lead = subject?.code ? subject : undefined;
-  addResult(results, rule.category, title, rule.code, status, details, expected, found, law, lead);
+  addResult(results, rule.category, title, rule.code, status, details, expected, found, law, lead, facts);
 }

@@ -1,9 +1,19 @@
 import { deflateRawSync, inflateRawSync } from 'node:zlib';
-import type { ResultStatus, ResultSubject, VerificationResult } from '../../../contract/results.ts';
+import type {
+  ResultFacts,
+  ResultStatus,
+  ResultSubject,
+  VerificationResult,
+} from '../../../contract/results.ts';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { round2 } from '../../utils/money.ts';
 
-export type { ResultStatus, ResultSubject, VerificationResult } from '../../../contract/results.ts';
+export type {
+  ResultFacts,
+  ResultStatus,
+  ResultSubject,
+  VerificationResult,
+} from '../../../contract/results.ts';
 
 /** What takes records: those of a run, or a plain list. */
 export interface ResultSink {
@@ -86,6 +96,7 @@ export function addResult(
   valGasita?: number | null,
   refLegala?: string | null,
   subject?: ResultSubject,
+  facts?: ResultFacts,
 ): void {
   const expected = amountOrNull(valAsteptata);
   const found = amountOrNull(valGasita);
@@ -101,6 +112,7 @@ export function addResult(
     diferenta: expected === null || found === null ? null : round2(Math.abs(expected - found)),
     referinta_legala: refLegala || null,
     subject,
+    ...(facts && { facts }),
   });
 }
 

@@ -166,7 +166,7 @@ const columns = [
 async function insertResults(db: Database, importId: number, results: VerificationResult[]): Promise<void> {
   for (const group of groupsToInsert(results)) {
     const rows = group.map((result) => [importId, ...storedRow(result)]);
-    await db.bulkInsert('verificari', ['import_id', ...columns, ...subjectColumns], rows);
+    await db.bulkInsert('verificari', ['import_id', ...columns, ...subjectColumns, 'facts'], rows);
     await turnOfEventLoop();
   }
 }
@@ -197,5 +197,6 @@ function storedRow(result: VerificationResult): Value[] {
   };
   const kept = columns.map((column) => short[column] ?? result[column]);
   const { kind = '', code = null, id = null, line = null } = result.subject ?? {};
-  return [...kept, kind, cutText(code, 100), id, line];
+  const facts = result.facts ? JSON.stringify(result.facts) : null;
+  return [...kept, kind, cutText(code, 100), id, line, facts];
 }

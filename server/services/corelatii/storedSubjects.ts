@@ -4,16 +4,17 @@ import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 /** Where a stored result keeps its subject. The kind is "" where it has none. */
 export const subjectColumns = ['subject_kind', 'subject_code', 'subject_id', 'subject_line'] as const;
 
-export interface ResultRow extends Omit<StoredResult, 'subject'> {
+export interface ResultRow extends Omit<StoredResult, 'subject' | 'facts'> {
   /** Null in results from before these columns. */
   subject_kind: ResultSubject['kind'] | '' | null;
   subject_code: string | null;
   subject_id: number | null;
   subject_line: number | null;
+  facts?: string | null;
 }
 
 export function withSubject(row: ResultRow): StoredResult {
-  const { subject_kind, subject_code, subject_id, subject_line, ...result } = row;
+  const { subject_kind, subject_code, subject_id, subject_line, facts: _facts, ...result } = row;
   if (subject_kind === null) return { ...result, subject: subjectInWords(result) };
   if (subject_kind === '') return { ...result, subject: null };
   const id = subject_id === null ? {} : { id: subject_id };

@@ -1,11 +1,14 @@
 import { beforeAll, expect, it } from 'vitest';
 import type { FindingStatisticsRoutes } from '../../../contract/findingStatistics.ts';
-import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { emptyBooks } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
+import { runAllVerifications } from '../corelatii/index.ts';
 import { countAgain } from '../corelatii/resultCounts.ts';
+import { saveResults } from '../corelatii/storedResults.ts';
 
 const db = getDatabase();
 let server: Awaited<ReturnType<typeof startTestServer>>;
@@ -98,6 +101,23 @@ it('tells of a type what it finds, at whom and when, and names only partners of 
   expect(await ask('GET /admin/neconcordante-detaliu', { tip: 'Balanță' })).toMatchObject({ aparitii: 1 });
   const old = await ask('GET /admin/neconcordante-detaliu', { cod: 'BAL-001' });
   expect([old.aparitii, old.trend]).toEqual([1, []]);
+});
+
+it('counts new results by their facts, however they are worded', async () => {
+  const file = emptyBooks({ software: 'Nou' });
+  const untaxed = (account_id: string) => [{ account_id, amount: 100, tax_code: '000000', tax_amount: 0 }];
+  file.sale({ customer: 'Atelier SRL', lines: untaxed('704') });
+  file.purchase({ supplier: 'Papetărie SRL', lines: untaxed('628') });
+  file.purchase({ supplier: 'Papetărie SRL', lines: untaxed('604') });
+  const { importId } = await importFixture(db, file);
+  const results = [...(await runAllVerifications(importId))];
+  await saveResults(db, importId, [results.map((result) => ({ ...result, detalii: 'Altfel spus' }))]);
+  const { subtotal } = await ask('GET /admin/neconcordante-detaliu', { cod: 'CNT-017', software: 'Nou' });
+  expect(subtotal?.buckets.map(({ eticheta, aparitii }) => [eticheta, aparitii])).toEqual([
+    ['Venituri (7x)', 1],
+    ['Cheltuieli (6x)', 2],
+  ]);
+  await db.run('DELETE FROM imports WHERE id = ?', [importId]);
 });
 
 it('compares the programs that wrote the files', async () => {

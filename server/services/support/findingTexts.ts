@@ -1,5 +1,7 @@
 import { canon } from '../../../contract/companyCodes.ts';
 import type { FindingTypeDetail } from '../../../contract/findingStatistics.ts';
+import type { ResultFacts } from '../../../contract/results.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
 import { currentResults } from '../../migrate/imports.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -22,17 +24,18 @@ export async function findingTexts(
   const laws = new Set<string>();
 
   for await (const findings of findingsOf(code, counts)) {
-    for (const { import_id, detalii, referinta_legala } of findings) {
+    for (const { import_id, detalii, facts, referinta_legala } of findings) {
       const firm = firmOf(import_id);
       if (firm === undefined) continue;
       if (referinta_legala) laws.add(referinta_legala);
-      const kind = kinds?.of.findIndex(({ sign }) => detalii?.includes(sign)) ?? -1;
+      const { account, partner } = facts ? (JSON.parse(facts) as ResultFacts) : inWords(code, detalii ?? '');
+      const kind = kinds?.of.findIndex(({ accounts }) => account?.startsWith(accounts)) ?? -1;
       const bucket = buckets[kind];
       if (bucket) {
         bucket.found += 1;
         bucket.firms.add(firm);
       }
-      if (partners) notePartner(partners, detalii ?? '', firm);
+      if (partners && partner) notePartner(partners, partner, firm);
     }
     if (!kinds && !partners && laws.size > 0) break;
   }
@@ -58,26 +61,43 @@ export async function findingTexts(
 
 interface Subtotal {
   title: string;
-  /** `sign` stands in the details of those findings alone. */
-  of: { label: string; kind: 'ven' | 'chelt'; sign: string }[];
+  /** By the beginning of the account that the line is posted on. */
+  of: { label: string; kind: 'ven' | 'chelt'; accounts: string }[];
 }
 
 const subtotals: Partial<Record<string, Subtotal>> = {
   'CNT-017': {
     title: 'Subtotal pe tip de cont (TaxCode lipsă)',
     of: [
-      { label: 'Venituri (7x)', kind: 'ven', sign: 'Contul de venituri' },
-      { label: 'Cheltuieli (6x)', kind: 'chelt', sign: 'Contul de cheltuieli' },
+      { label: 'Venituri (7x)', kind: 'ven', accounts: '7' },
+      { label: 'Cheltuieli (6x)', kind: 'chelt', accounts: '6' },
     ],
   },
   'CNT-014': {
     title: 'Subtotal pe tip de partener (cont 401/411 cu cod de taxă)',
     of: [
-      { label: 'Furnizori (401)', kind: 'chelt', sign: '(401' },
-      { label: 'Clienți (411)', kind: 'ven', sign: '(411' },
+      { label: 'Furnizori (401)', kind: 'chelt', accounts: '401' },
+      { label: 'Clienți (411)', kind: 'ven', accounts: '411' },
     ],
   },
 };
+
+/** What the sentences of older results tell. No wording is added here: a finding brings its facts. */
+function inWords(code: string, details: string): ResultFacts {
+  if (code === 'ONRC-001') {
+    const [, cui, name = ''] = /^CUI (.+?) \((.*?)(?:, [^,()]*)?\) /.exec(details) ?? [];
+    return cui ? { partner: { code: cui, name: textOfHtml(name) } } : {};
+  }
+  const found = older.find(({ code: of, sign }) => of === code && details.includes(sign));
+  return found ? { account: found.account } : {};
+}
+
+const older = [
+  { code: 'CNT-017', sign: 'Contul de venituri', account: '7' },
+  { code: 'CNT-017', sign: 'Contul de cheltuieli', account: '6' },
+  { code: 'CNT-014', sign: '(401', account: '401' },
+  { code: 'CNT-014', sign: '(411', account: '411' },
+];
 
 interface Partner {
   cif: string;
@@ -87,13 +107,15 @@ interface Partner {
 }
 
 /** Programs write one partner in many ways: the code tells who it is. */
-function notePartner(partners: Map<string, Partner>, details: string, firm: string): void {
-  const [, code, name = ''] = /^CUI (.+?) \((.*?)(?:, [^,()]*)?\) /.exec(details) ?? [];
-  if (!code) return;
+function notePartner(
+  partners: Map<string, Partner>,
+  { code, name }: NonNullable<ResultFacts['partner']>,
+  firm: string,
+): void {
   const cif = canon(code);
   let partner = partners.get(cif);
   if (!partner) {
-    partner = { cif, denumire: textOfHtml(name), firms: new Set(), found: 0 };
+    partner = { cif, denumire: decodeXmlReferences(name), firms: new Set(), found: 0 };
     partners.set(cif, partner);
   }
   partner.firms.add(firm);
@@ -116,6 +138,7 @@ function toldPartners(partners: Partner[]): FindingTypeDetail['parteneri'] {
 interface Finding {
   import_id: number;
   detalii: string | null;
+  facts: string | null;
   referinta_legala: string | null;
 }
 
@@ -129,7 +152,7 @@ async function* findingsOf(code: string, counts: StoredCount[]): AsyncGenerator<
     size += results;
     if (ordered[i + 1]?.import_id === import_id || (size < 1500 && i < ordered.length - 1)) continue;
     yield await getDatabase().all<Finding>(
-      `SELECT import_id, detalii, referinta_legala FROM ${currentResults}
+      `SELECT import_id, detalii, facts, referinta_legala FROM ${currentResults}
        WHERE import_id BETWEEN ? AND ? AND status IN ('eroare', 'avertisment')
          AND categorie IN (${placeholders(categories)}) AND ${code ? 'cod_regula = ?' : 'cod_regula IS NULL'}`,
       [first, import_id, ...categories, ...(code ? [code] : [])],

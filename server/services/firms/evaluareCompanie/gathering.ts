@@ -1,4 +1,5 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
+import type { ResultFacts } from '../../../../contract/results.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -100,15 +101,19 @@ export async function gatherEvaluareData(importId: number): Promise<EvaluareData
 
 /** What the import's checks say of its owner, clients and partners. */
 async function findingsOf(importId: number) {
-  const rows = await getDatabase().all<{ cod_regula: string; gasit: number | null; detalii: string | null }>(
-    `SELECT cod_regula, valoare_gasita AS gasit, detalii FROM ${currentResults}
+  const rows = await getDatabase().all<{
+    cod_regula: string;
+    gasit: number | null;
+    detalii: string | null;
+    facts: string | null;
+  }>(
+    `SELECT cod_regula, valoare_gasita AS gasit, detalii, facts FROM ${currentResults}
      WHERE import_id = ? AND status <> 'ok' AND cod_regula IN ('CIP-002', 'CNP-003', 'AFIL-SUM', 'ONRC-002')`,
     [importId],
   );
   const of = (code: string) => rows.filter(({ cod_regula }) => cod_regula === code);
-  // A share that is no warning yet stands in the sentence alone, behind the client's name.
-  const shares = of('CNP-003').map(({ detalii }) =>
-    Number(/.*reprezintă ([\d,.]+)%/s.exec(detalii ?? '')?.[1]?.replace(',', '.') ?? 0),
+  const shares = of('CNP-003').map(({ detalii, facts }) =>
+    facts ? ((JSON.parse(facts) as ResultFacts).share ?? 0) : shareInWords(detalii ?? ''),
   );
   return {
     cipPerioada: Math.round(Math.max(0, ...of('CIP-002').map(({ gasit }) => Number(gasit)))),
@@ -116,6 +121,11 @@ async function findingsOf(importId: number) {
     areAfiliati: of('AFIL-SUM').length > 0,
     parteneriRadiati: of('ONRC-002').length,
   };
+}
+
+/** From the sentence that older results have, behind the client's name. */
+function shareInWords(details: string): number {
+  return Number(/.*reprezintă ([\d,.]+)%/s.exec(details)?.[1]?.replace(',', '.') ?? 0);
 }
 
 type Filed = Pick<EvaluareData, 'istoric' | 'bilanturiNecitite'>;

@@ -107,6 +107,7 @@ export function debtWithoutTax(run: Run): LineRule {
           markup`${line.description} - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori ` +
           markup`(${line.account_id}), dar este ${line.tax_code}. ` +
           'Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
+        facts: { account: line.account_id },
       }),
     },
     allClear: { details: 'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0' },
@@ -144,6 +145,7 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
         markup`${line.description} - Contul de ${kindOf(line)} ${line.account_id} are TaxCode = ` +
         markup`${line.tax_code}. Conturile de venituri și cheltuieli legate de facturi trebuie să aibă un ` +
         'cod de taxă valid (diferit de 000000).',
+      facts: { account: line.account_id },
     }),
   };
   return {

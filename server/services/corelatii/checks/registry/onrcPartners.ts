@@ -125,6 +125,7 @@ export async function verifyOnrcPartners(run: Run): Promise<void> {
           (wasAsked ? ' și nu figurează ca înregistrat în scopuri de TVA la ANAF' : '') +
           '. Posibil partener nou neimportat încă, CUI invalid sau persoană fizică.',
         subject: subjectOf(partner),
+        facts: { partner: { code: cui, name } },
       },
     });
   }

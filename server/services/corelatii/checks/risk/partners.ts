@@ -133,7 +133,7 @@ function dependence({ kind, partners, whole }: Shares, words: Words): Notice | f
   const { id, name, amount } = largest;
   const share = partOf(amount, whole);
   if (share <= 50) return false;
-  const subject = { kind, code: id };
+  const about = { subject: { kind, code: id }, facts: { share } };
   const details =
     markup`${words.named} ${name} reprezintă ${percent(share)} din totalul ${words.all} ` +
     markup`(${amount} din ${whole} RON).`;
@@ -143,14 +143,14 @@ function dependence({ kind, partners, whole }: Shares, words: Words): Notice | f
         details: `${details} ${words.risk}`,
         expected: 50,
         found: share,
-        subject,
+        ...about,
       }
     : {
         status: 'info',
         title: text`Concentrare ridicată ${words.partner}: ${name}`,
         details,
         law: '',
-        subject,
+        ...about,
       };
 }
 
