@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { CompanyProfile, EquillonRoutes, OlderRecords } from '../../contract/serviceApis.ts';
@@ -252,4 +252,25 @@ test('a preview picture is drawn for every company, and for none', async () => {
   }
   const refused = await fetch(`${base}/og/firma/1.png`);
   expect([refused.status, await refused.text()]).toEqual([400, 'CUI invalid']);
+
+  const [unknown, wrong] = ['necunoscuta', 'cod-gresit'].map((name) =>
+    readFileSync(join(pictures, `previzualizare-${name}.png`)),
+  );
+  expect(unknown?.equals(wrong ?? Buffer.alloc(0))).toBe(true);
+});
+
+test('whoever asks for a hundred preview pictures at once gets a few, and holds nobody up', async () => {
+  const replies = await Promise.all(
+    Array.from({ length: 100 }, async (_, i) => {
+      const reply = await fetch(`${base}/og/firma/${companyCode(7000000 + i)}.png`);
+      await reply.arrayBuffer();
+      return reply.status;
+    }),
+  );
+  const drawn = replies.filter((status) => status === 200).length;
+  expect([drawn >= 10, drawn < 50, replies.filter((status) => status === 503).length]).toEqual([
+    true,
+    true,
+    100 - drawn,
+  ]);
 });

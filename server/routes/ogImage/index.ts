@@ -1,6 +1,7 @@
 import type { PreviewRoutes } from '../../../contract/serviceApis.ts';
 import { companyPreview } from '../../services/registries/preview/index.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 
 /** The pictures that other sites show beside a link to a company's page. */
@@ -14,6 +15,7 @@ async function showPreview({ params }: RequestTo<'GET /firma/:cui.png'>): Promis
     const kept = isKnown ? 'public, max-age=3600, stale-while-revalidate=86400' : 'public, max-age=300';
     return (response) => response.set('Cache-Control', kept).type('png').end(png);
   } catch (error) {
+    if (error instanceof Refusal) return refuse(error.status, error.message);
     console.error('[og/firma]', messageOf(error));
     return refuse(500, 'OG image error');
   }

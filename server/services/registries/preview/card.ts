@@ -8,7 +8,8 @@ import { withShownDays } from '../../../utils/clock.ts';
 import { escHtml } from '../../../utils/html.ts';
 
 export interface CompanyCard {
-  cui: string;
+  /** Null on the card of whoever is unknown. */
+  cui: string | null;
   denumire: string;
   stare: string | null;
   /** Whether the state is a good or a bad one; null where nobody can say. */
@@ -56,9 +57,7 @@ export function buildSvg(
   <image x="60" y="60" width="171.7" height="50" href="${logoPng}"/>
   <rect x="249.7" y="69" width="1.5" height="32" fill="#334155"/>
   <text x="265.7" y="90" font-size="15" fill="#94A3B8">${source} · date oficiale</text>
-  <rect x="840" y="60" width="300" height="60" rx="12" fill="#1E293B" stroke="#334155" stroke-width="1.5"/>
-  <text x="860" y="98" font-size="20" font-weight="700" fill="#94A3B8">CUI</text>
-  <text x="920" y="100" font-size="26" font-weight="700" fill="#F8FAFC">${escHtml(cui)}</text>
+  ${cui ? codeBadge(cui) : ''}
   ${title.map((line, i) => `<text x="60" y="${230 + 64 * i}" font-size="56" font-weight="700" fill="#F8FAFC">${escHtml(line)}</text>`).join('\n  ')}
   ${sediu ? seatMark(sediu, seat) : ''}
   <rect x="60" y="510" width="${badge}" height="50" rx="25" fill="${colour}" fill-opacity=".18" stroke="${colour}" stroke-width="2"/>
@@ -68,6 +67,12 @@ export function buildSvg(
   <text x="86" y="612" font-size="18" fill="#94A3B8">Căutare gratuită · ONRC + ANAF · bilanțuri · Altman Z' · pre-insolvență</text>
   <text x="1140" y="612" font-size="18" font-weight="700" text-anchor="end" fill="#22C55E">${escHtml(host)}/cautare-firma</text>
 </svg>`;
+}
+
+function codeBadge(cui: string): string {
+  return `<rect x="840" y="60" width="300" height="60" rx="12" fill="#1E293B" stroke="#334155" stroke-width="1.5"/>
+  <text x="860" y="98" font-size="20" font-weight="700" fill="#94A3B8">CUI</text>
+  <text x="920" y="100" font-size="26" font-weight="700" fill="#F8FAFC">${escHtml(cui)}</text>`;
 }
 
 function seatMark(seat: string, y: number): string {

@@ -1,6 +1,7 @@
 import { isValidRoCui } from '../../../../contract/companyCodes.ts';
 import { onrcStateText } from '../../../../contract/tradeRegister.ts';
-import { singleRuns } from '../../../base/work/background.ts';
+import { placesFor, singleRuns } from '../../../base/work/background.ts';
+import { Refusal } from '../../../utils/refusal.ts';
 import { anafStareActiva } from '../anafApi.ts';
 import { companyFacts } from '../companyFacts.ts';
 import { drawCard, type CompanyCard } from './card.ts';
@@ -17,16 +18,36 @@ const mostPictures = 1000;
 const pictures = new Map<string, { png: Buffer; until: number }>();
 const drawing = singleRuns<Preview>();
 
-/** The preview picture of a company, drawn once an hour; one of nobody is not kept. */
+/** Drawing takes the threads that sign-ins and files need, so a flood of it is refused. */
+const places = placesFor(2);
+const mostAtOnce = 10;
+let atOnce = 0;
+
+/** The preview picture of a company, drawn once an hour; whoever is unknown has the same one. */
 export async function companyPreview(cui: string): Promise<Preview> {
   const kept = pictures.get(cui);
   if (kept && kept.until > Date.now()) return { png: kept.png, isKnown: true };
+  // No company has such a code: nobody needs to be asked.
+  if (!isValidRoCui(cui)) return { png: await nobodysPicture(), isKnown: false };
+  if (atOnce >= mostAtOnce && !drawing.isRunning(cui)) {
+    throw new Refusal(503, 'Prea multe imagini cerute deodată. Încercați din nou în câteva secunde.');
+  }
   return drawing.run(cui, async () => {
-    const card = await fetchFirmaSummary(cui);
-    const png = await drawCard(card ?? nobody(cui));
-    if (card) keep(cui, png);
-    return { png, isKnown: card !== null };
+    atOnce += 1;
+    try {
+      return await places.use(() => draw(cui));
+    } finally {
+      atOnce -= 1;
+    }
   });
+}
+
+async function draw(cui: string): Promise<Preview> {
+  const card = await fetchFirmaSummary(cui);
+  if (!card) return { png: await nobodysPicture(), isKnown: false };
+  const png = await drawCard(card);
+  keep(cui, png);
+  return { png, isKnown: true };
 }
 
 function keep(cui: string, png: Buffer): void {
@@ -36,18 +57,26 @@ function keep(cui: string, png: Buffer): void {
   if (pictures.size > mostPictures && oldest !== undefined) pictures.delete(oldest);
 }
 
-const nobody = (cui: string): CompanyCard => ({
-  cui,
+let drawnNobody: Promise<Buffer> | null = null;
+
+function nobodysPicture(): Promise<Buffer> {
+  drawnNobody ??= drawCard(nobody).catch((error: unknown) => {
+    drawnNobody = null;
+    throw error;
+  });
+  return drawnNobody;
+}
+
+const nobody: CompanyCard = {
+  cui: null,
   denumire: 'Firmă necunoscută',
   stare: null,
   inOrder: null,
   sediu: null,
   sursa: 'ONRC',
-});
+};
 
 async function fetchFirmaSummary(cui: string): Promise<CompanyCard | null> {
-  // No company has such a code: nobody needs to be asked.
-  if (!isValidRoCui(cui)) return null;
   const { anaf, onrc } = await companyFacts(cui, 'og/firma');
   if (onrc) {
     const { current, stari, has_negative_status, is_active } = onrc;
