@@ -165,6 +165,34 @@ it('uses the server’s key only for its own provider, and 30 times an hour', as
   expect(ai.asked.at(-1)?.headers.authorization).toBe(`Bearer ${key}`);
 });
 
+it('answers with the server’s key only what the operator offers', async () => {
+  settings.aiKeys = { anthropic: 'key-of-the-server', openai: 'another' };
+  const costly = await personWith({ provider: 'openai', model: 'o1-pro' });
+  const page = 'x'.repeat(25_000);
+  const turn = (content: string) => [
+    { role: 'user', content },
+    { role: 'assistant', content: 'Da.' },
+  ];
+  const messages = [...turn(`1 ${page}`), ...turn(`2 ${page}`), { role: 'user', content: `3 ${page}` }];
+  expect((await chat(costly.ask, { messages })).text).toBe(wholeAnswer);
+  const { model, messages: sent } = ai.asked[0]?.json as { model: string; messages: { content: string }[] };
+  expect([model, sent.slice(1).map(({ content }) => content.slice(0, 2))]).toEqual([
+    'gpt-4o',
+    ['2 ', 'Da', '3 '],
+  ]);
+
+  const book = { messages: [{ role: 'user', content: 'x'.repeat(9_600_000) }] };
+  expect((await chat(costly.ask, book)).end).toEqual([
+    { type: 'error', message: expect.stringContaining('prea lungă pentru cheia comună') },
+  ]);
+  expect(ai.asked.length).toBe(1);
+  // Whoever pays for it decides.
+  await saveAiSettings(costly.userId, { openaiKey: key });
+  await chat(costly.ask, { messages });
+  expect(ai.asked[1]?.json.model).toBe('o1-pro');
+  expect(ai.asked[1]?.json.messages).toHaveLength(6);
+});
+
 it('sends the conversation with what it is about, of the caller’s own imports only', async () => {
   const { userId, ask } = await personWith({ provider: 'deepseek', key });
   const file = soundFile('trading', '2025-09');

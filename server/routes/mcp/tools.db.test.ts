@@ -202,6 +202,17 @@ test('e-invoices are listed with the totals of all, shown and mailed', async () 
   expect((await callTool(clients.current, 'trimite_factura_email', mail)).text).toContain(
     '5 mesaje la maria',
   );
+
+  // A client has few of its own, and takes none from the accountant.
+  const sendAsClient = async (catre: string) =>
+    (await callTool(ofClient.current, 'trimite_factura_email', { id: invoice, catre })).text;
+  for (let more = 0; more < 10; more += 1) {
+    expect(await sendAsClient(`client${more}@exemplu.ro`)).toContain('"trimis": true');
+  }
+  expect(await sendAsClient('client@exemplu.ro')).toContain('Prin acest conector s-au trimis deja 10 mesaje');
+  expect(await ask('trimite_factura_email', { ...mail, catre: 'client0@exemplu.ro' })).toMatchObject({
+    trimis: true,
+  });
 });
 
 test('an e-invoice that the books lack is named, and what the archive cannot know is said', async () => {

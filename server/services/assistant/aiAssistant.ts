@@ -6,7 +6,7 @@ import { streamChatAnthropic } from './anthropic.ts';
 import { isReasoning } from './chat.ts';
 import { gatherImportContext } from './importContext.ts';
 import { OPENAI_COMPAT_PROVIDERS, streamChatOpenAI } from './openAi.ts';
-import { takeServerAnswer } from './serverAnswers.ts';
+import { offeredModel, takeServerAnswer, withinBounds } from './serverAnswers.ts';
 import { buildSystemPrompt } from './systemPrompt.ts';
 
 export { OPENAI_COMPAT_PROVIDERS };
@@ -34,12 +34,12 @@ export interface ChatRequest {
 
 /** One answer: its pieces, then either `onDone` or `onError`. */
 export async function streamChat(request: ChatRequest): Promise<void> {
-  const { messages, signal, onDelta, onDone, onError } = request;
+  const { signal, onDelta, onDone, onError } = request;
   let usage: AiUsage;
   try {
     const { provider, ...account } = accountOf(request);
     const system = buildSystemPrompt(await contextOf(request));
-    const chat = { ...account, system, messages: fromFirstQuestion(messages), signal, onDelta };
+    const chat = { ...account, system, signal, onDelta };
     usage =
       provider === 'anthropic' ? await streamChatAnthropic(chat) : await streamChatOpenAI(provider, chat);
   } catch (error) {
@@ -49,8 +49,11 @@ export async function streamChat(request: ChatRequest): Promise<void> {
   onDone(usage);
 }
 
-/** Who answers, with whose key. The user's own goes before the server's, which is nobody else's. */
-function accountOf({ userId, userApiKey, provider: asked, model: wanted, maxTokens = 2048 }: ChatRequest) {
+/**
+ * Who answers, with whose key and to what. The user's own key goes before the server's, which is nobody else's, and
+ * with which the operator says how much is answered.
+ */
+function accountOf({ userId, userApiKey, provider: asked, maxTokens = 2048, ...request }: ChatRequest) {
   const provider = asked || 'anthropic';
   if (!isProvider(provider)) throw new Error(`Provider AI necunoscut: ${provider}`);
   const { name, defaultModel, models } = aiProviders[provider];
@@ -59,11 +62,13 @@ function accountOf({ userId, userApiKey, provider: asked, model: wanted, maxToke
   if (!key) {
     throw new Error(`Nicio cheie API ${name} configurată. Adaugă cheia ta în selectorul de model.`);
   }
+  const wanted = request.model || defaultModel;
+  const model = userApiKey ? wanted : offeredModel(provider, wanted);
+  const messages = fromFirstQuestion(userApiKey ? request.messages : withinBounds(request.messages));
   if (!userApiKey) takeServerAnswer(userId, name);
 
-  const model = wanted || defaultModel;
   const thinksFirst = isReasoning(model) || models.some(({ id, thinksFirst }) => id === model && thinksFirst);
-  return { provider, key, model, maxTokens: thinksFirst ? Math.max(8192, maxTokens) : maxTokens };
+  return { provider, key, model, messages, maxTokens: thinksFirst ? Math.max(8192, maxTokens) : maxTokens };
 }
 
 function isProvider(name: string): name is keyof typeof aiProviders {

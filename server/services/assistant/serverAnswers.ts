@@ -1,6 +1,35 @@
+import type { AiProvider } from '../../../contract/account.ts';
+import { aiProviders } from '../../../contract/aiModels.ts';
+import type { ChatMessage } from '../../../contract/assistant.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
-/** The operator pays for what the server's own keys answer, so each account has only so many answers an hour. */
+/*
+ * The operator pays for what the server's own keys answer: the models that the application offers, to conversations
+ * of a usual length, and for each account only so many answers an hour.
+ */
+
+/** The usual model stands in for any other, as the assistant's page shows it. */
+export function offeredModel(provider: AiProvider, wanted: string): string {
+  const { models, defaultModel } = aiProviders[provider];
+  return models.some(({ id }) => id === wanted) ? wanted : defaultModel;
+}
+
+/** Twelve messages with long answers among them, or the dossier of a report. */
+const mostCharacters = 60_000;
+
+/** The latest messages; earlier ones are left out where there is no room for them. */
+export function withinBounds(messages: ChatMessage[]): ChatMessage[] {
+  let room = mostCharacters;
+  const kept = messages.toReversed().findIndex(({ content }) => (room -= content.length) < 0);
+  if (kept === 0) {
+    throw new Refusal(
+      400,
+      'Întrebarea este prea lungă pentru cheia comună. Scurteaz-o sau adaugă cheia ta API în pagina Asistent AI.',
+    );
+  }
+  return kept < 0 ? messages : messages.slice(-kept);
+}
+
 const perHour = 30;
 const hour = 3600_000;
 

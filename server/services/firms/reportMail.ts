@@ -24,7 +24,7 @@ export async function emailSaftReport(importId: number, userId: number, lang: La
   const record = await importRecord(importId);
   const to = safeEmail(await addressKeptFor(record, userId)) ?? safeEmail(record.company_email);
   if (to === null) throw new Refusal(400, noAddress);
-  const giveBack = takeRoom(to, userId);
+  const giveBack = takeRoom(to, { userId });
   try {
     return await sendReport(record, to, userId, lang);
   } catch (error) {
@@ -34,16 +34,26 @@ export async function emailSaftReport(importId: number, userId: number, lang: La
 }
 
 const hour = 3600_000;
-const perRecipient = quota(5, hour);
 /** An accountant may send some sixty reports on one day. */
-const perAccount = quota(100, 24 * hour);
+const ofAccounts = { sends: quota(100, 24 * hour), receives: quota(5, hour), most: '100 de' };
+/** A client sends an invoice now and then, in the accountant's name, who must be able to send his own meanwhile. */
+const ofConnectors = { sends: quota(10, 24 * hour), receives: quota(5, hour), most: '10' };
+
+interface Sender {
+  userId: number;
+  /** The client's key through which it is sent. */
+  connector?: number | undefined;
+}
 
 /** Whoever wants to bother a stranger could write the address and the text into a file. */
-export function takeRoom(to: string, userId: number, what = 'rapoarte'): () => void {
-  const own = perAccount.take(userId);
-  if (!own)
-    throw new Refusal(429, `Ați trimis deja 100 de ${what} în ultimele 24 de ore. Încercați din nou mâine.`);
-  const recipient = perRecipient.take(to.toLowerCase());
+export function takeRoom(to: string, { userId, connector }: Sender, what = 'rapoarte'): () => void {
+  const { sends, receives, most } = connector ? ofConnectors : ofAccounts;
+  const own = sends.take(connector ?? userId);
+  if (!own) {
+    const who = connector ? 'Prin acest conector s-au trimis' : 'Ați trimis';
+    throw new Refusal(429, `${who} deja ${most} ${what} în ultimele 24 de ore. Încercați din nou mâine.`);
+  }
+  const recipient = receives.take(to.toLowerCase());
   if (!recipient) {
     own();
     throw new Refusal(

@@ -6,6 +6,8 @@ export interface Caller {
   userId: number;
   /** The one firm that a client's key opens; null for the whole account. */
   scope: string | null;
+  /** The client's key itself. */
+  connector?: number;
 }
 
 /** Whatever leads to a firm's data is held against the key first. */

@@ -13,12 +13,12 @@ import type { Caller } from './caller.ts';
 export async function callerOf(key: string): Promise<Caller | null> {
   const account = await findAccountByApiKey(key);
   if (account) return account.is_active ? { userId: account.id, scope: null } : null;
-  const client = await getDatabase().get<{ user_id: number; cui: string }>(
-    `SELECT client.user_id, client.cui FROM mcp_chei_firma client JOIN users issuer ON issuer.id = client.user_id
+  const client = await getDatabase().get<{ id: number; user_id: number; cui: string }>(
+    `SELECT client.id, client.user_id, client.cui FROM mcp_chei_firma client JOIN users issuer ON issuer.id = client.user_id
      WHERE client.api_key = ? AND issuer.is_active = 1`,
     [hashSecret(key)],
   );
-  return client ? { userId: client.user_id, scope: client.cui } : null;
+  return client ? { userId: client.user_id, scope: client.cui, connector: client.id } : null;
 }
 
 /** Newest first, each with the firm's name while the account holds its books. */

@@ -177,7 +177,7 @@ export const trimiteFacturaEmail = tool({
     const to = safeEmail(catre);
     if (to === null) throw new Refusal(400, notSent);
     const { row, detaliu } = await findInvoice(wanted, caller);
-    const giveBack = takeRoom(to, caller.userId, 'mesaje');
+    const giveBack = takeRoom(to, caller, 'mesaje');
     try {
       const user = await getDatabase().get<{ email: string; name: string | null }>(
         'SELECT email, name FROM users WHERE id = ?',
