@@ -35,7 +35,6 @@ export function createHost() {
 
   app.use(limitArrival);
   app.use('/api/', keepOutOfCaches);
-  app.use(takingPasswords, signInLimit());
   app.use('/api/', generalLimit());
   app.use(readJson());
   app.use(letOthersGiveWay);
@@ -109,32 +108,10 @@ function keepOutOfCaches(_request: Request, response: Response, next: NextFuncti
   next();
 }
 
-/** Routes that tell whether a password is right. */
-const takingPasswords = [
-  '/api/auth/login',
-  '/api/auth/2fa/disable',
-  '/api/auth/change-password',
-  '/api/auth/account',
-];
-
-const quarterOfAnHour = 15 * 60 * 1000;
-
-/** Only failures count, so that whoever signs in correctly is never held back. */
-function signInLimit() {
-  return rateLimit({
-    windowMs: quarterOfAnHour,
-    limit: 30,
-    skipSuccessfulRequests: true,
-    standardHeaders: 'draft-6',
-    legacyHeaders: false,
-    message: 'Prea multe încercări de autentificare. Încercați din nou peste 15 minute.',
-  });
-}
-
 /** High: one action makes dozens of calls, and an office shares one address. */
 function generalLimit() {
   return rateLimit({
-    windowMs: quarterOfAnHour,
+    windowMs: 15 * 60 * 1000,
     limit: 2000,
     // AI services ask for all their users from a few addresses: that router counts by key.
     skip: ({ path }) => /^\/mcp\/?$/i.test(path),

@@ -232,7 +232,8 @@ it('holds back failed sign-ins, and floods', async () => {
     'Prea multe încercări de autentificare. Încercați din nou peste 15 minute.',
   );
   expect(refused.headers.get('ratelimit-limit')).toBe('30');
-  expect((await ask('/api/auth/2fa/disable', json('{}'))).status).toBe(429);
+  const disable = { ...json('{}'), headers: { Authorization: `Bearer ${token}` } };
+  expect((await ask('/api/auth/2fa/disable', disable)).status).toBe(429);
 
   let last: Response | null = null;
   for (let i = 0; i < 2000 && last?.status !== 429; i += 1) last = await ask('/api/unknown');

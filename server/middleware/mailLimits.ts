@@ -4,10 +4,11 @@ import { recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
 
 /**
- * For the routes that mail whatever address a stranger types: nobody's mailbox is flooded, and no single
- * visitor keeps the others waiting. What a route refuses has sent no mail and does not count.
+ * For a route that mails whatever address a stranger types: nobody's mailbox is flooded, and no single
+ * visitor keeps the others waiting. What a route refuses has sent no mail and does not count. Each route has
+ * limits of its own, or whoever asks for a new password in somebody's name could keep them from registering.
  */
-export const mailLimits: RequestHandler[] = [
+export const mailLimits = (): RequestHandler[] => [
   hourly({
     limit: 30,
     refusal: 'Prea multe cereri din rețeaua dumneavoastră. Încercați din nou peste o oră.',
@@ -38,6 +39,7 @@ interface HourlyLimit {
   keyGenerator?: (request: Request) => string;
 }
 
-function mailboxOf(request: Request): string {
+/** The address that a visitor types. */
+export function mailboxOf(request: Request): string {
   return textOf(recordOf(request.body).email).trim().toLowerCase();
 }

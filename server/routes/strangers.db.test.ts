@@ -3,6 +3,9 @@ import { auditFile, companyCode } from '../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../test/fixtures/importFixture.ts';
 import { programOf } from '../../test/setup/program.ts';
 import { startTestServer } from '../../test/setup/server.ts';
+import { hashPassword } from '../services/accounts/passwords.ts';
+import { randomUUID } from 'node:crypto';
+import { settings } from '../config/settings.ts';
 import { getDatabase } from '../config/database.ts';
 import { hashSecret } from '../base/secrets.ts';
 import { openSession, shareAuditReport, shareLink } from '../services/accounts/activeAccounts.ts';
@@ -74,12 +77,8 @@ it('closes connectors and links of an account whose password was reset, and link
   const { api_key } = await issueClientKey(userId, companyCode(1234567), '');
   const read = () => fetch(`${base}/api/mcp?api_key=${api_key}`).then(({ status }) => status);
   expect(await read()).toBe(405);
-  await db.run('UPDATE users SET reset_token = ?, reset_token_expires = ? WHERE id = ?', [
-    hashSecret('the mailed token'),
-    '2999-01-01 00:00:00',
-    userId,
-  ]);
-  const body = { token: 'the mailed token', password: 'parola nouă' };
+  await mailResetToken();
+  const body = { token: resetToken, password: 'parola nouă' };
   expect(await ask('POST', '/api/auth/reset-password', { body })).toMatchObject({
     status: 200,
     body: { apiKeyCleared: true, connectorsCleared: 1 },
@@ -90,6 +89,75 @@ it('closes connectors and links of an account whose password was reset, and link
   Object.assign(program, anew);
   expect(await open(await links())).toEqual([200, 200, 404]);
 });
+
+it('ends a reset link that was asked for before the password was changed', async () => {
+  await db.run('UPDATE users SET password_hash = ? WHERE id = ?', [await hashPassword('parola', 4), userId]);
+  await mailResetToken();
+  const change = { currentPassword: 'parola', newPassword: 'parola nouă' };
+  expect((await ask('PUT', '/api/auth/change-password', { token, body: change })).status).toBe(200);
+  const body = { token: resetToken, password: 'parola altcuiva' };
+  expect(await ask('POST', '/api/auth/reset-password', { body })).toEqual({
+    status: 400,
+    body: { error: 'Link-ul de resetare este invalid sau a expirat.' },
+  });
+});
+
+it('stops who guesses a password from many addresses, and lets the owner in meanwhile', async () => {
+  const user = await readSafeUser(userId);
+  await db.run('UPDATE users SET password_hash = ? WHERE id = ?', [await hashPassword('parola', 4), userId]);
+  const from = async (address: string, password: string) => {
+    const headers = { 'Content-Type': 'application/json', 'X-Forwarded-For': address };
+    const body = JSON.stringify({ email: user?.email, password });
+    const reply = await fetch(`${base}/api/auth/login`, { method: 'POST', headers, body });
+    return reply.status;
+  };
+  const home = '2001:db8:1:2::1';
+  expect(await from(home, 'parola')).toBe(200);
+  const guesses = Array.from({ length: 110 }, (_, i) => from(`192.0.2.${i % 6}`, `greșită ${i}`));
+  const replies = await Promise.all(guesses);
+  expect([401, 429].map((status) => replies.filter((one) => one === status).length)).toEqual([100, 10]);
+  expect(await from('192.0.2.1', 'parola')).toBe(429);
+  // The same connection, from another of its addresses.
+  expect(await from('2001:db8:1:2::99', 'greșită')).toBe(401);
+  expect(await from('2001:db8:1:2::99', 'parola')).toBe(200);
+
+  // From a new place whoever reads the account's mail comes in.
+  expect(await from('10.99.0.1', 'parola')).toBe(429);
+  await mailResetToken();
+  const reset = await fetch(`${base}/api/auth/reset-password`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'X-Forwarded-For': '10.99.0.1' },
+    body: JSON.stringify({ token: resetToken, password: 'parola nouă' }),
+  });
+  expect([reset.status, await from('10.99.0.1', 'parola nouă')]).toEqual([200, 200]);
+});
+
+it("opens no administrator's account to the holder of the portal's key", async () => {
+  settings.privateApiKey = randomUUID();
+  const user = await readSafeUser(userId);
+  await changeUser(userId, { role: 'admin' });
+  for (const route of ['provision', 'sso-link']) {
+    const reply = await fetch(`${base}/api/private/partner/${route}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', 'X-Private-Api-Key': settings.privateApiKey },
+      body: JSON.stringify({ email: user?.email, name: 'Ana' }),
+    });
+    expect([route, reply.status, await reply.json()]).toEqual([
+      route,
+      403,
+      { error: 'Conturile de administrator nu se deschid din portal. Autentificați-vă cu parola.' },
+    ]);
+  }
+});
+
+const resetToken = 'the mailed token';
+
+async function mailResetToken(): Promise<void> {
+  await db.run("UPDATE users SET reset_token = ?, reset_token_expires = '2999-01-01 00:00:00' WHERE id = ?", [
+    hashSecret(resetToken),
+    userId,
+  ]);
+}
 
 async function signIn(): Promise<string> {
   const user = await readSafeUser(userId);

@@ -81,7 +81,8 @@ test('a visitor opens an account, confirms the address from the mail and signs i
 test('after both steps of the sign-in a visitor is on the page that was asked for', async () => {
   const email = 'dan@exemplu.ro';
   const { token } = await openAccount(email);
-  const setup = (await ask('POST', '/api/auth/2fa/setup', { token })).body as TwoStepSetup;
+  const setup = (await ask('POST', '/api/auth/2fa/setup', { token, body: { password } }))
+    .body as TwoStepSetup;
   const codes = new TOTP({ secret: setup.secret });
   await ask('POST', '/api/auth/2fa/verify', { token, body: { code: await codeOf(codes) } });
 
@@ -163,7 +164,7 @@ test('on a phone a forgotten password is replaced through the mail', async () =>
   await replace('parola nouă');
   await page.getByText('Parola a fost resetată cu succes!').waitFor();
   await page.getByText('Cheia API a contului a fost anulată.').waitFor();
-  await page.getByText('Conectorii AI ai clienților tăi au fost anulați și ei.').waitFor();
+  await page.getByText('Conectorii AI ai clienților tăi au fost anulați.').waitFor();
   await lookAt(page, 'parola-resetata-telefon');
   expect(faults).toEqual([]);
 

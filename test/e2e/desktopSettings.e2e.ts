@@ -49,7 +49,7 @@ test('password, second step and mail server are changed in the desktop program',
   await elsewhere.goto(`${app}/setari`);
   await elsewhere.waitForURL(`${app}/login`);
 
-  await startPairing(page);
+  await startPairing(page, 'parola nouă');
   await confirmPairing(page, '123456');
   await page.getByText('Autentificarea în 2 pași este activă.').waitFor();
   await signInAs(elsewhere, email, 'parola nouă');

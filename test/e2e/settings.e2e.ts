@@ -55,7 +55,7 @@ test('a new password keeps this window signed in and ends the sign-in elsewhere'
 
   await changePassword(page, password, 'parola nouă');
   await page.getByText('Parola a fost schimbată cu succes!').waitFor();
-  expect(await page.getByLabel('Parola curentă').inputValue()).toBe('');
+  expect(await page.getByLabel('Parola curentă', { exact: true }).inputValue()).toBe('');
   await page.reload();
   await page.getByRole('heading', { name: 'Schimbare parolă' }).waitFor();
 
@@ -67,7 +67,7 @@ test('an authenticator is paired, used and switched off', async () => {
   const { email, browser } = await personWithPassword();
   const { page } = await visit(browser);
   await page.goto(`${app}/setari`);
-  const code = await startPairing(page);
+  const code = await startPairing(page, password);
   await confirmPairing(page, '');
   await page.getByText('Codul este obligatoriu').waitFor();
   await confirmPairing(page, '12345');

@@ -36,11 +36,11 @@ export async function startWebService(...accounts: RemoteAccount[]) {
       account.changes = (account.changes ?? 0) + 1;
       return { json: { success: true, token: tokenOf(account) } };
     }),
-    'POST /api/auth/2fa/setup': signedIn((account) =>
-      account.code
-        ? refusal(400, '2FA este deja activat')
-        : { json: { secret: 'JBSWY3DPEHPK3PXP', qr: onePixel } },
-    ),
+    'POST /api/auth/2fa/setup': signedIn((account, { password }) => {
+      if (password !== account.password) return refusal(401, 'Parolă incorectă');
+      if (account.code) return refusal(400, '2FA este deja activat');
+      return { json: { secret: 'JBSWY3DPEHPK3PXP', qr: onePixel } };
+    }),
     'POST /api/auth/2fa/verify': signedIn((account, { code }) => {
       if (code !== '123456') return refusal(400, 'Cod invalid. Încearcă din nou.');
       account.code = code;

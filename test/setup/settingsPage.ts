@@ -35,7 +35,8 @@ export async function changePassword(
 }
 
 /** Answers the codes that the paired authenticator shows from then on. */
-export async function startPairing(page: Page): Promise<() => Promise<string>> {
+export async function startPairing(page: Page, password: string): Promise<() => Promise<string>> {
+  await page.getByLabel('Parola curentă (pentru activare)').fill(password);
   await page.getByRole('button', { name: 'Configurează 2FA' }).click();
   await page.getByRole('img', { name: 'QR Code' }).waitFor();
   const codes = new TOTP({ secret: await page.getByText('Sau introdu manual:').locator('code').innerText() });

@@ -10,7 +10,7 @@ export const twoStepGuide: { title: string; text: string; note?: string }[] = [
     text: 'În Corvanta, intră în „Contul Meu” (butonul 👤 din bara de sus) și derulează până la secțiunea „Autentificare în 2 pași (2FA)”.',
   },
   {
-    title: 'Apasă „Configurează 2FA”',
+    title: 'Scrie parola contului și apasă „Configurează 2FA”',
     text: 'Pe ecran apare un cod QR, adică un pătrat plin de puncte. În Google Authenticator apasă butonul + și alege scanarea unui cod QR.',
   },
   {

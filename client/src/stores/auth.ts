@@ -134,8 +134,9 @@ export const authStore = defineStore('auth', {
       return data;
     },
 
-    async setup2FA(): Promise<TwoStepSetup> {
-      return (await authRequest('POST /2fa/setup', { ...this.signed(), ...passedOn })).data;
+    async setup2FA(password: string): Promise<TwoStepSetup> {
+      const request = { body: { password }, ...this.signed(), ...passedOn };
+      return (await authRequest('POST /2fa/setup', request)).data;
     },
 
     async verify2FA(code: string): Promise<Done> {

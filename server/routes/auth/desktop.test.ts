@@ -135,7 +135,10 @@ it('hands the second step on and mirrors it', async () => {
   const isOn = async () => (await db.get('SELECT totp_enabled FROM users'))?.totp_enabled;
   const done = { status: 200, body: { success: true } };
 
-  expect(await post('setup')).toMatchObject({ status: 200, body: { secret: expect.any(String) } });
+  expect(await post('setup', { password })).toMatchObject({
+    status: 200,
+    body: { secret: expect.any(String) },
+  });
   expect(await post('verify', { code: '654321' })).toEqual({
     status: 400,
     body: { error: 'Cod invalid. Încearcă din nou.' },
@@ -169,7 +172,7 @@ it('hands the second step on and mirrors it', async () => {
   expect(await isOn()).toBe(0);
 
   await db.run('UPDATE users SET remote_token = NULL');
-  expect(await post('setup')).toEqual({
+  expect(await post('setup', { password })).toEqual({
     status: 401,
     body: {
       error: 'Sesiune expirată. Deconectează-te și autentifică-te din nou pentru a gestiona 2FA.',

@@ -30,11 +30,14 @@ beforeAll(async () => {
 it('refuses wrong input in the words of its field, and changes nothing', async () => {
   const bothWanted = 'Parola curentă și noua parolă sunt obligatorii';
   const tooShort = 'Parola nouă trebuie să aibă minim 6 caractere';
+  const tooLong =
+    'Parola nouă poate avea cel mult 72 de caractere, iar literele cu diacritice se numără de două ori';
   const smtp = { enabled: true, host: 'smtp.exemplu.ro', port: 587, user: 'ana', pass: 'x' };
   const cases: ['PUT' | 'POST' | 'DELETE', string, unknown, number, string][] = [
     ['PUT', '/profile', { name: 'x'.repeat(256) }, 400, 'Câmpul „Nume” poate avea cel mult 255 de caractere'],
     ['PUT', '/change-password', { currentPassword: password }, 400, 'Ambele câmpuri sunt obligatorii'],
     ['PUT', '/change-password', { currentPassword: 'x', newPassword: '12345' }, 400, tooShort],
+    ['PUT', '/change-password', { currentPassword: 'x', newPassword: 'x'.repeat(73) }, 400, tooLong],
     [
       'PUT',
       '/change-password',

@@ -3,10 +3,12 @@ import type { CurrentUser, ProfileRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { sessionToken, signedInUser } from '../../middleware/auth.ts';
+import { passwordLimits } from '../../middleware/passwordLimits.ts';
 import { deleteAccount } from '../../services/intake/accountDeletion.ts';
 import { changeAccount, readSafeUser } from '../../services/accounts/accounts.ts';
 import { endSession } from '../../services/accounts/activeAccounts.ts';
 import { changePassword, changePasswordAtWebService } from '../../services/accounts/authService.ts';
+import { checkNewPassword } from '../../services/accounts/passwords.ts';
 import { changeRemoteProfile } from '../../services/accounts/webAccount.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -18,9 +20,12 @@ export const profileRoutes = routesOf<ProfileRoutes>({
   'GET /me': showAccount,
   'POST /logout': signOut,
   'PUT /profile': saveProfile,
-  'PUT /change-password': replacePassword('Ambele câmpuri sunt obligatorii'),
-  'POST /change-password': replacePassword('Parola curentă și noua parolă sunt obligatorii'),
-  'DELETE /account': removeAccount,
+  'PUT /change-password': [...passwordLimits, replacePassword('Ambele câmpuri sunt obligatorii')],
+  'POST /change-password': [
+    ...passwordLimits,
+    replacePassword('Parola curentă și noua parolă sunt obligatorii'),
+  ],
+  'DELETE /account': [...passwordLimits, removeAccount],
   'PUT /theme': saveTheme,
   'PUT /onboarding-complete': finishOnboarding,
   'PUT /email-notifications': switchNotificationMails,
@@ -63,7 +68,7 @@ function replacePassword(missingFields: string) {
     const currentPassword = textOf(fields.currentPassword);
     const newPassword = textOf(fields.newPassword);
     if (currentPassword === '' || newPassword === '') throw new Refusal(400, missingFields);
-    if (newPassword.length < 6) throw new Refusal(400, 'Parola nouă trebuie să aibă minim 6 caractere');
+    checkNewPassword(newPassword, 'Parola nouă');
     const change = settings.desktop ? changePasswordAtWebService : changePassword;
     return { ...done, token: await change(signedInUser(request).id, currentPassword, newPassword) };
   };

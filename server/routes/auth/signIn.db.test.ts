@@ -5,6 +5,7 @@ import { startSmtpServer, type ReceivedMail, type SmtpServerFaults } from '../..
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { hashSecret } from '../../base/secrets.ts';
 import { signLink } from '../../base/tokens.ts';
 import { findAccountByApiKey, makeApiKey } from '../../services/accounts/apiKeys.ts';
 
@@ -35,6 +36,10 @@ describe('registration', () => {
       [{ email, password: 123456 }, missing],
       [{ email: 'not an address', password }, 'Adresa de email nu este validă'],
       [{ email, password: '12345' }, 'Parola trebuie să aibă minim 6 caractere'],
+      [
+        { email, password: 'ș'.repeat(37) },
+        'Parola poate avea cel mult 72 de caractere, iar literele cu diacritice se numără de două ori',
+      ],
       [{ email, password, cui: '1'.repeat(21) }, 'Câmpul „CUI” poate avea cel mult 20 de caractere'],
     ];
     for (const [body, error] of cases) {
@@ -160,8 +165,10 @@ describe('sign-in', () => {
 
     expect(await post('verify', {})).toEqual(refused('Codul este obligatoriu'));
     expect(await post('verify', { code: '123456' })).toEqual(refused('Configurează 2FA mai întâi'));
-    const first = codesOf(await post('setup'));
-    const setup = await post('setup');
+    expect(await post('setup', {})).toEqual(refused('Parola este obligatorie'));
+    expect(await post('setup', { password: 'alta' })).toEqual(refused('Parolă incorectă', 401));
+    const first = codesOf(await post('setup', { password }));
+    const setup = await post('setup', { password });
     const codes = codesOf(setup);
     expect(setup.body).toMatchObject({ qr: await QRCode.toDataURL(codes.toString()) });
     expect(await post('verify', { code: first.generate() })).toEqual(
@@ -172,7 +179,7 @@ describe('sign-in', () => {
       status: 200,
       body: { success: true },
     });
-    expect(await post('setup')).toEqual(refused('2FA este deja activat'));
+    expect(await post('setup', { password })).toEqual(refused('2FA este deja activat'));
 
     expect(await signIn(password)).toEqual({ status: 200, body: { needs2FA: true, email } });
     const invalid = { status: 401, body: { error: 'Cod 2FA invalid', code: 'INVALID_2FA' } };
@@ -232,7 +239,7 @@ describe('sign-in', () => {
       [nobody, 404, 'Cont inexistent sau dezactivat.'],
       [nobody, 401, used],
     ];
-    expect(await db.all('SELECT id FROM used_links')).toHaveLength(1);
+    expect(await db.get('SELECT id FROM used_links WHERE id = ?', [hashSecret('a')])).not.toBeNull();
     for (const [token, status, error] of cases) {
       expect(await exchange(token)).toEqual({ status, body: { error } });
     }
@@ -338,23 +345,20 @@ describe('mails to whatever address a stranger types', () => {
     expect(await db.get('SELECT id FROM users WHERE email = ?', ['nou@exemplu.ro'])).toBeNull();
   });
 
-  it('are five an hour for each mailbox, from wherever they are asked for', async () => {
-    const flooded = 'radu@exemplu.ro';
-    const routes = [
-      'register',
-      'resend-verification',
-      'forgot-password',
-      'forgot-password',
-      'forgot-password',
-    ];
-    const replies: number[] = [];
-    for (const route of [...routes, ...routes.slice(1)]) {
-      replies.push((await post(route, { email: flooded, password })).status);
-    }
-    expect(replies).toEqual([200, 200, 200, 200, 200, 429, 429, 429, 429]);
+  it('are five an hour of a kind for each mailbox, from wherever they are asked for', async () => {
+    const six = async (route: string) => {
+      const replies: number[] = [];
+      while (replies.length < 6) replies.push((await post(route, { email: 'radu@exemplu.ro' })).status);
+      return replies;
+    };
+    const fiveSent = [200, 200, 200, 200, 200, 429];
+    expect(await six('forgot-password')).toEqual(fiveSent);
     expect(await post('forgot-password', { email: 'Radu@exemplu.ro' })).toMatchObject({
       body: { error: expect.stringContaining('pentru această adresă de email') },
     });
+    // Whoever did that to a stranger has not kept him from opening an account.
+    expect((await post('register', { email: 'radu@exemplu.ro', password })).status).toBe(200);
+    expect(await six('resend-verification')).toEqual(fiveSent);
   });
 
   it('are nothing that the reply waits for: its time would tell who has an account', async () => {

@@ -2,7 +2,9 @@ import type { Request } from 'express';
 import type { DesktopSignedIn, SecondStepWanted, SignInRoutes } from '../../../contract/account.ts';
 import { isDefaultSmtpAvailable } from '../../base/mail/emailService.ts';
 import { settings } from '../../config/settings.ts';
+import { callerAddress } from '../../middleware/caller.ts';
 import { mailLimits } from '../../middleware/mailLimits.ts';
+import { passwordLimits } from '../../middleware/passwordLimits.ts';
 import { noteSignIn } from '../../services/accounts/accounts.ts';
 import {
   forgotPassword,
@@ -11,6 +13,7 @@ import {
   resendVerification,
   resetPassword,
 } from '../../services/accounts/authService.ts';
+import { checkNewPassword } from '../../services/accounts/passwords.ts';
 import { exchangeSsoToken } from '../../services/accounts/singleSignOn.ts';
 import { checkSignInCode } from '../../services/accounts/twoStep.ts';
 import { signInAtWebService } from '../../services/accounts/webAccount.ts';
@@ -22,10 +25,10 @@ import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** What nobody needs to be signed in for. */
 export const signInRoutes = routesOf<SignInRoutes>({
-  'POST /register': [...mailLimits, registerAccount],
-  'POST /login': signIn,
-  'POST /resend-verification': [...mailLimits, sendConfirmationAgain],
-  'POST /forgot-password': [...mailLimits, mailResetLink],
+  'POST /register': [...mailLimits(), registerAccount],
+  'POST /login': [...passwordLimits, signIn],
+  'POST /resend-verification': [...mailLimits(), sendConfirmationAgain],
+  'POST /forgot-password': [...mailLimits(), mailResetLink],
   'POST /reset-password': setForgottenPassword,
   'GET /sso-exchange': enterFromPortal,
 });
@@ -39,7 +42,7 @@ async function registerAccount(request: RequestTo<'POST /register'>) {
   }
   const { email, password } = credentialsOf(request);
   requireMail('adresa unui cont nou nu poate fi confirmată');
-  if (password.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
+  checkNewPassword(password);
   const fields = fieldsOf(request);
   return register({
     email: limitedText(email, 'Email', 255),
@@ -60,7 +63,7 @@ async function signIn(request: RequestTo<'POST /login'>) {
     if (credentials.totpCode === '') return { needs2FA: true, email: credentials.email } as const;
     await checkSignInCode(signedIn.user.id, credentials.totpCode);
   }
-  void noteSignIn(signedIn.user.id);
+  void noteSignIn(signedIn.user, callerAddress(request));
   return signedIn;
 }
 
@@ -81,13 +84,13 @@ async function mailResetLink(request: RequestTo<'POST /forgot-password'>) {
 async function setForgottenPassword(request: RequestTo<'POST /reset-password'>) {
   const { token, password, newPassword } = fieldsOf(request);
   const outcome = await refusingFailures(400, () =>
-    resetPassword(textOf(token), textOf(password) || textOf(newPassword)),
+    resetPassword(textOf(token), textOf(password) || textOf(newPassword), callerAddress(request)),
   );
   return { ...done, message: 'Parola a fost resetată cu succes.', ...outcome };
 }
 
 function enterFromPortal(request: RequestTo<'GET /sso-exchange'>) {
-  return exchangeSsoToken(request.query.token);
+  return exchangeSsoToken(request.query.token, callerAddress(request));
 }
 
 /** What only a mail can bring to its end is not begun where none is sent. */

@@ -2,6 +2,7 @@ import type { TwoStepRoutes } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { passwordLimits } from '../../middleware/passwordLimits.ts';
 import { setUpTwoStep, switchTwoStepOff, switchTwoStepOn } from '../../services/accounts/twoStep.ts';
 import { twoStepAtWebService } from '../../services/accounts/webAccount.ts';
 import { textOf } from '../../utils/records.ts';
@@ -12,9 +13,9 @@ import { done, routesOf, type ReplyWriter, type RequestTo } from '../frame/route
 /** In the desktop setting the second step is the web service's, and so are the answers. */
 export const twoStepRoutes = routesOf<TwoStepRoutes>({
   'POST /2fa-prompt': answerInvitation,
-  'POST /2fa/setup': setUp,
+  'POST /2fa/setup': [...passwordLimits, setUp],
   'POST /2fa/verify': switchOn,
-  'POST /2fa/disable': switchOff,
+  'POST /2fa/disable': [...passwordLimits, switchOff],
 });
 
 const answersToInvitation = new Map([
@@ -31,7 +32,9 @@ async function answerInvitation(request: RequestTo<'POST /2fa-prompt'>) {
 
 async function setUp(request: RequestTo<'POST /2fa/setup'>) {
   const { id } = signedInUser(request);
-  return settings.desktop ? passOn(await twoStepAtWebService(id, 'setup')) : setUpTwoStep(id);
+  const password = passwordOf(request);
+  if (settings.desktop) return passOn(await twoStepAtWebService(id, 'setup', { password }));
+  return setUpTwoStep(id, password);
 }
 
 async function switchOn(request: RequestTo<'POST /2fa/verify'>) {
@@ -45,11 +48,16 @@ async function switchOn(request: RequestTo<'POST /2fa/verify'>) {
 
 async function switchOff(request: RequestTo<'POST /2fa/disable'>) {
   const { id } = signedInUser(request);
-  const password = textOf(fieldsOf(request).password);
-  if (password === '') throw new Refusal(400, 'Parola este obligatorie');
+  const password = passwordOf(request);
   if (settings.desktop) return passOn(await twoStepAtWebService(id, 'disable', { password }));
   await switchTwoStepOff(id, password);
   return done;
+}
+
+function passwordOf(request: Pick<Request, 'body'>): string {
+  const password = textOf(fieldsOf(request).password);
+  if (password === '') throw new Refusal(400, 'Parola este obligatorie');
+  return password;
 }
 
 function passOn({ status, body }: { status: number; body: object }): ReplyWriter<never> {

@@ -1,6 +1,7 @@
 import type { SafeUser } from '../../../contract/account.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { noteAddress } from './knownAddresses.ts';
 
 /** What an account may see of itself; no hash, token or key is among it. */
 const safeColumns = `id, email, name, company_name, cui, role, totp_enabled, onboarding_completed, theme,
@@ -65,12 +66,19 @@ export async function readPasswordHash(userId: number): Promise<string | null> {
 /** Stands in place of the password's hash while an account is being removed; no password fits it. */
 export const beingDeleted = 'deleted';
 
-/** Administrators see who still comes. Where a sign-in could not be noted it counts all the same. */
-export async function noteSignIn(userId: number): Promise<void> {
+/**
+ * Administrators see who still comes, and strangers cannot shut the owner out at this address. Where a sign-in could
+ * not be noted it counts all the same.
+ */
+export async function noteSignIn(
+  { id, email }: Pick<SafeUser, 'id' | 'email'>,
+  address: string,
+): Promise<void> {
   try {
+    await noteAddress(email, address);
     // MySQL would take it for a change of the account.
     await getDatabase().run('UPDATE users SET last_login = NOW(), updated_at = updated_at WHERE id = ?', [
-      userId,
+      id,
     ]);
   } catch (error) {
     console.error('[Auth Error]', messageOf(error));

@@ -9,9 +9,10 @@ import { findAccount, findActiveAccount, readPasswordHash, readSafeUser } from '
 import { endingSessions, forgetAccount, openSession } from './activeAccounts.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { sendEmail } from '../../base/mail/emailService.ts';
+import { noteAddress } from './knownAddresses.ts';
 import { confirmationMail, resetMail } from './mails.ts';
 import { publicPage } from '../../base/mail/frame.ts';
-import { hashPassword, passwordFits } from './passwords.ts';
+import { checkNewPassword, hashPassword, passwordFits } from './passwords.ts';
 import { replaceRemotePassword } from './webAccount.ts';
 import { hashSecret } from '../../base/secrets.ts';
 import { runInBackground } from '../../base/work/background.ts';
@@ -136,13 +137,14 @@ async function mailResetLink({ id, email, name }: SafeUser): Promise<void> {
 export async function resetPassword(
   token: string,
   newPassword: string,
+  address: string,
 ): Promise<Pick<PasswordReset, 'apiKeyCleared' | 'connectorsCleared'>> {
   if (token.length < 10) throw new Refusal(400, 'Token invalid');
-  if (newPassword.length < 6) throw new Refusal(400, 'Parola trebuie să aibă minim 6 caractere');
+  checkNewPassword(newPassword);
   const db = getDatabase();
   const storedToken = hashSecret(token);
-  const account = await db.get<{ id: number; api_key: string | null }>(
-    'SELECT id, api_key FROM users WHERE reset_token = ? AND reset_token_expires > ? AND is_active = 1',
+  const account = await db.get<{ id: number; email: string; api_key: string | null }>(
+    'SELECT id, email, api_key FROM users WHERE reset_token = ? AND reset_token_expires > ? AND is_active = 1',
     [storedToken, databaseTime()],
   );
   if (!account) throw staleLink();
@@ -159,6 +161,8 @@ export async function resetPassword(
     return (await transaction.run('DELETE FROM mcp_chei_firma WHERE user_id = ?', [account.id])).changes;
   });
   forgetAccount(account.id);
+  // Whoever reads the account's mail is no stranger, however many others are guessing at its password.
+  await noteAddress(account.email, address);
   return { apiKeyCleared: account.api_key !== null, connectorsCleared };
 }
 

@@ -1,4 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import type { SafeUser } from '../../../contract/account.ts';
 import { signLink } from '../../base/tokens.ts';
 import { turnsOfEach } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -26,6 +27,7 @@ export function provisionAccount(person: ProvisionedPerson) {
     const account = await findAccount(person.email);
     if (!account) throw new Error('Contul a fost șters între timp');
     const { user, secrets } = account;
+    refuseAdministrator(user);
     if (secrets.is_active !== 1) {
       throw new Refusal(409, 'Contul există dar este dezactivat. Contactați administratorul.');
     }
@@ -57,10 +59,17 @@ async function addAccount({ email, name, companyName, cui }: ProvisionedPerson):
 
 const randomPassword = () => hashPassword(randomBytes(24).toString('hex'), 10);
 
+/** Whoever has the portal's key would have all accounts of this system with it. */
+function refuseAdministrator({ role }: SafeUser): void {
+  if (role !== 'admin') return;
+  throw new Refusal(403, 'Conturile de administrator nu se deschid din portal. Autentificați-vă cu parola.');
+}
+
 /** Opens the application once, within five minutes. */
 export async function ssoLink(email: string): Promise<{ url: string; expires_in_seconds: number }> {
   const account = await findActiveAccount(email);
   if (!account) throw new Refusal(404, 'Utilizator inexistent. Apelați întâi /partner/provision.');
+  refuseAdministrator(account.user);
   const seconds = 300;
   const token = signLink('sso', { uid: account.user.id, jti: randomUUID() }, seconds);
   const base = settings.publicBaseUrl || settings.webServiceUrl;

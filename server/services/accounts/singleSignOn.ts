@@ -6,14 +6,14 @@ import { openSession } from './activeAccounts.ts';
 import { noteOnce } from './notedUntil.ts';
 
 /** Turns the one-use link of the eQuillon portal into a sign-in. */
-export async function exchangeSsoToken(token: unknown): Promise<SignedIn> {
+export async function exchangeSsoToken(token: unknown, address: string): Promise<SignedIn> {
   const { uid, jti, exp } = readSsoToken(token);
   if (!(await noteOnce(jti, Math.max(exp * 1000, Date.now()) + 10 * 60_000))) {
     throw new Refusal(401, 'Linkul a fost deja folosit. Generează unul nou din eQuillon.');
   }
   const user = await readSafeUser(uid);
   if (!user) throw new Refusal(404, 'Cont inexistent sau dezactivat.');
-  void noteSignIn(user.id);
+  void noteSignIn(user, address);
   return { user, token: await openSession(user) };
 }
 

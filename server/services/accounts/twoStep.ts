@@ -7,8 +7,12 @@ import { changeAccount, readPasswordHash } from './accounts.ts';
 import { passwordFits } from './passwords.ts';
 import { decryptSecret, encryptSecret } from '../../base/secrets.ts';
 
-/** A new secret for the authenticator app. Codes are asked for only once one was verified. */
-export async function setUpTwoStep(userId: number): Promise<TwoStepSetup> {
+/**
+ * A new secret for the authenticator app. Codes are asked for only once one was verified. Without the password
+ * whoever finds a session open could shut the owner out for good.
+ */
+export async function setUpTwoStep(userId: number, password: string): Promise<TwoStepSetup> {
+  await requirePassword(userId, password);
   const db = getDatabase();
   const account = await db.get<{ email: string }>('SELECT email FROM users WHERE id = ?', [userId]);
   if (!account) throw new Refusal(404, 'Utilizator negăsit');
@@ -30,10 +34,14 @@ export async function switchTwoStepOn(userId: number, code: string): Promise<voi
 
 /** The password alone is enough: who lost the authenticator must get out. */
 export async function switchTwoStepOff(userId: number, password: string): Promise<void> {
+  await requirePassword(userId, password);
+  await changeAccount(userId, { totp_enabled: 0, totp_secret: null });
+}
+
+async function requirePassword(userId: number, password: string): Promise<void> {
   const hash = await readPasswordHash(userId);
   if (hash === null) throw new Refusal(404, 'Utilizator negăsit');
   if (!(await passwordFits(password, hash))) throw new Refusal(401, 'Parolă incorectă');
-  await changeAccount(userId, { totp_enabled: 0, totp_secret: null });
 }
 
 /** The second step of a sign-in whose password was right. A code signs in once. */

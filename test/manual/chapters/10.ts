@@ -2,6 +2,7 @@ import { TOTP } from 'otpauth';
 import QRCode from 'qrcode';
 import type { TicketStatus } from '../../../contract/tickets.ts';
 import { getDatabase } from '../../../server/config/database.ts';
+import { hashPassword } from '../../../server/services/accounts/passwords.ts';
 import { answerTicket } from '../../../server/services/support/tickets.ts';
 import { createUser } from '../../fixtures/importFixture.ts';
 import type { Scene, Walk } from '../scene.ts';
@@ -13,6 +14,13 @@ const examplePairing = async ({ page }: Walk) => {
   );
   const reply = { secret: 'EXEMPLUDINMANUAL', qr };
   await page.route('**/api/auth/2fa/setup', (route) => route.fulfill({ json: reply }));
+};
+
+const password = 'parola din manual';
+
+const typePassword = async ({ page }: Walk) => {
+  await getDatabase().run('UPDATE users SET password_hash = ?', [await hashPassword(password, 4)]);
+  await page.getByLabel('Parola curentă (pentru activare)').fill(password);
 };
 
 const pair = async ({ page }: Walk) => {
@@ -55,7 +63,7 @@ export const scenes: Scene[] = [
     sections: ['10.2'],
     by: 'newcomer',
     at: '/app/contul-meu',
-    press: [examplePairing, 'Configurează 2FA'],
+    press: [examplePairing, typePassword, 'Configurează 2FA'],
     picture: '10-2fa',
     frame: ['text=Scanează codul QR', 'text=Notează acest cod', 'role=button[name="Activează 2FA"]'],
     marks: ['role=img[name="QR Code"]', 'p:has(.secret)', 'role=textbox[name="Introdu codul din 6 cifre"]'],
@@ -64,7 +72,7 @@ export const scenes: Scene[] = [
     sections: ['10.2'],
     by: 'newcomer',
     at: '/app/contul-meu',
-    press: ['Configurează 2FA', pair, 'Activează 2FA'],
+    press: [typePassword, 'Configurează 2FA', pair, 'Activează 2FA'],
   },
   {
     sections: ['10.3', '10.4'],
