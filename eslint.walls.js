@@ -59,6 +59,13 @@ function upwards(floors, from, to) {
   return `${user.folder} stands below or beside ${used.folder}`;
 }
 
+/**
+ * On which side a program writes a line says nothing by itself: `books/` tells what the file means by it. CNT-003 is about
+ * the mark.
+ */
+const readersOfMarks =
+  /^server\/(?!services\/)|\.test\.ts$|^server\/services\/(books|intake\/saftImporter)\/|\/invoiceAccounts\/accounts\.ts$/;
+
 /** Lint rule: imports stay within the walls of ARCHITECTURE.md, "Who may import whom". */
 export const walls = {
   create(context) {
@@ -72,11 +79,17 @@ export const walls = {
       const reason = wallBetween(from, to);
       if (reason) context.report({ node: source, message: `${to}: ${reason}.` });
     };
+    const checkMark = (node, text) => {
+      if (text.includes('debit_credit_indicator') && from.startsWith('server/') && !readersOfMarks.test(from))
+        context.report({ node, message: 'Ask books/ what a line means: its side alone does not tell.' });
+    };
     return {
       Program(node) {
         if (isOutsideWalls(from))
           context.report({ node, message: `Give ${dirname(from)} its floor in eslint.walls.js.` });
       },
+      TemplateElement: (node) => checkMark(node, node.value.raw),
+      Literal: (node) => checkMark(node, String(node.value)),
       ImportDeclaration: check,
       ExportNamedDeclaration: check,
       ExportAllDeclaration: check,

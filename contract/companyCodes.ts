@@ -36,12 +36,45 @@ function withoutPadding(code: string): string {
   return /^00\d/.test(code) ? code.replace(/^0+/, '') : code;
 }
 
-/** The code in a partner's identifier: digits without "RO"; null for a foreign number or another length. */
+/** The member states, Greece as EL, and Northern Ireland, which trades goods as one. */
+export const unionCountries: readonly string[] =
+  'AT BE BG CY CZ DE DK EE EL ES FI FR HR HU IE IT LT LU LV MT NL PL PT RO SE SI SK XI'.split(' ');
+
+/**
+ * The country that a partner's code names: by the letters of a VAT number, or behind the kind of partner as audit files
+ * write it ("01BG123456789", "02US98765"). Null where it names none: the letters of identity cards and firms are none.
+ */
+export function countryOfCode(code: string | null | undefined): string | null {
+  const text = compact(code);
+  const [, behindKind] = /^0\d([A-Z]{2})(?=[A-Z]*\d)/.exec(text) ?? [];
+  if (behindKind) return countryCode(behindKind);
+  if (/^RO\d{2,10}$/.test(text)) return 'RO';
+  const [, letters = ''] = /^([A-Z]{2})[A-Z\d]{8,}$/.exec(text) ?? [];
+  return unionCountries.includes(countryCode(letters)) && /\d{5}/.test(text) ? countryCode(letters) : null;
+}
+
+/** Two letters; Greece is EL for tax authorities. */
+export function countryCode(country: string | null | undefined): string {
+  const code = (country ?? '').trim().toUpperCase();
+  return code === 'GR' ? 'EL' : code;
+}
+
+/** A partner's code without its kind and the letters of his country. */
+export function numberOfCode(code: string | null | undefined): string {
+  const text = compact(code);
+  const bare = text.replace(/^0\d(?=[A-Z]{2})/, '');
+  if (bare !== text || countryOfCode(text) !== null) return bare.slice(2);
+  // Behind the kind stand a company's digits, or those of a person.
+  return text.replace(/^00(?=\d)|^0[3-9](?=[1-9]\d{12}$)/, '');
+}
+
+const compact = (code: string | null | undefined) => (code ?? '').toUpperCase().replace(/[\s.-]/g, '');
+
+/** The code in a partner's identifier: digits without "RO" and padding; null for a foreign number or another length. */
 export function extractCui(raw: string | null | undefined): string | null {
-  const text = (raw ?? '').trim();
-  if (/^\d\d(?!RO)[A-Z]{2}[A-Z\d]/i.test(text)) return null;
-  const digits = text.replace(/^RO/i, '').replace(/\D/g, '');
-  return hasCodeLength(digits) ? digits : null;
+  const [, digits = ''] = /^(?:0\d(?=RO))?(?:RO)?(\d+)$/.exec(compact(raw)) ?? [];
+  const code = withoutPadding(digits);
+  return hasCodeLength(code) ? code : null;
 }
 
 /** Whether the last digit is the check digit of those before it. */

@@ -12,6 +12,7 @@ import { initCronJobs, keepInvoicesCurrent } from './jobs/index.ts';
 import { arrival } from './middleware/arrival.ts';
 import { migrate } from './migrate/index.ts';
 import { mounts } from './routes/mounts.ts';
+import { storeMissingSums } from './services/books/documentSums.ts';
 import { storeMissingTotals } from './services/books/journalTotals.ts';
 import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
 import { runInBackground } from './base/work/background.ts';
@@ -42,6 +43,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   await endInterruptedJobs();
   runInBackground('Delete account', finishAccountDeletions);
   runInBackground('Rulaje', storeMissingTotals);
+  runInBackground('Documente', storeMissingSums);
   await mountRouters();
   if (settings.desktop) keepInvoicesCurrent();
   else initCronJobs();

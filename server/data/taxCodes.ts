@@ -201,9 +201,9 @@ export function isReverseCharge(code: string): boolean {
   return code === '310312' || (/^3[0-79]0[59]/.test(code) && taxCodes.has(code));
 }
 
-/** Purchases within the Union and imports of goods. */
+/** Purchases within the Union, also of firms that are registered for them alone, and imports of goods. */
 export function isFromAbroad(code: string): boolean {
-  return /^3[0-79](0[1-4678]|12|8303)/.test(code) && taxCodes.has(code);
+  return /^3[0-79](0[1-4678]|12|63|8303)/.test(code) && taxCodes.has(code);
 }
 
 /**

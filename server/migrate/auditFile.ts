@@ -257,6 +257,50 @@ export const journalOrder = `CREATE TABLE IF NOT EXISTS journal_order (
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
+/** What an invoice comes to on each of its accounts and tax codes, as `books/invoiceSums` understands its lines. */
+const invoiceSums = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
+  import_id INT NOT NULL,
+  invoice_id INT NOT NULL,
+  nr INT NOT NULL,
+  account_id VARCHAR(50) NOT NULL,
+  tax_code VARCHAR(50) NOT NULL,
+  base DOUBLE NOT NULL,
+  vat DOUBLE NOT NULL,
+  owed DOUBLE NOT NULL,
+  line_count INT NOT NULL,
+  sign INT NOT NULL,
+  PRIMARY KEY (import_id, invoice_id, nr),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+export const purchaseInvoiceSums = invoiceSums('purchase_invoice_sums');
+export const salesInvoiceSums = invoiceSums('sales_invoice_sums');
+
+/** The same of payments, by account and partner: see `books/paymentSums`. */
+export const paymentSums = `CREATE TABLE IF NOT EXISTS payment_sums (
+  import_id INT NOT NULL,
+  payment_id INT NOT NULL,
+  nr INT NOT NULL,
+  account_id VARCHAR(50) NOT NULL,
+  supplier_id VARCHAR(100) NOT NULL,
+  customer_id VARCHAR(100) NOT NULL,
+  amount DOUBLE NOT NULL,
+  counts INT NOT NULL,
+  PRIMARY KEY (import_id, payment_id, nr),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
+/** Which entries post an invoice: those of its group. An entry that is missing here is a group of its own. */
+const groupsOf = (table: string, document: string) => `CREATE TABLE IF NOT EXISTS ${table} (
+  import_id INT NOT NULL,
+  ${document} INT NOT NULL,
+  entry_group INT NOT NULL,
+  PRIMARY KEY (import_id, ${document}),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+export const purchaseInvoiceEntries = groupsOf('purchase_invoice_entries', 'invoice_id');
+export const salesInvoiceEntries = groupsOf('sales_invoice_entries', 'invoice_id');
+export const entryGroups = groupsOf('entry_groups', 'tranzactie_id');
+
 export const joinIndexes = [
   'CREATE INDEX idx_payment_lines_payment ON payment_lines(payment_id)',
   'CREATE INDEX idx_journals_import ON journals(import_id)',
@@ -302,7 +346,8 @@ export async function compareCodesExactly(db: Database): Promise<void> {
       AND column_name NOT IN ('name', 'address_city', 'address_region')
       AND table_name IN ('conturi', 'journals', 'tranzactii', 'transaction_lines', 'suppliers', 'customers',
         'tax_table', 'purchase_invoices', 'purchase_invoice_lines', 'sales_invoices', 'sales_invoice_lines',
-        'payments', 'payment_lines', 'rulaje', 'rulaje_fara_inchidere')
+        'payments', 'payment_lines', 'rulaje', 'rulaje_fara_inchidere', 'purchase_invoice_sums',
+        'sales_invoice_sums', 'payment_sums')
     ORDER BY table_name, ordinal_position`);
   for (const table of new Set(loose.map((column) => column.tableName))) {
     const changes = loose.filter((column) => column.tableName === table).map(exactColumn);

@@ -249,6 +249,17 @@ const steps: Step[] = [
   firms.keepOneDefault,
   columns('monitorizare_parteneri', firms.unknownCode),
   columns('imports', efactura.comparedTo),
+
+  tables(
+    file.purchaseInvoiceSums,
+    file.salesInvoiceSums,
+    file.paymentSums,
+    file.purchaseInvoiceEntries,
+    file.salesInvoiceEntries,
+    file.entryGroups,
+  ),
+  file.compareCodesExactly,
+  columns('imports', imports.readDocuments),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

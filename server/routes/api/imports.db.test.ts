@@ -254,7 +254,7 @@ it('answers a page far beyond the last one with none', async () => {
 
 it('says why a long list cannot be read', async () => {
   // The database's own text names tables.
-  for (const [list, table] of Object.entries({ jurnal: 'journals', plati: 'payment_lines' })) {
+  for (const [list, table] of Object.entries({ jurnal: 'journals', plati: 'payments' })) {
     await db.exec(`ALTER TABLE ${table} RENAME TO away`);
     const reply = await ask('GET', `/api/imports/${importId}/${list}`, { token: owner }).finally(() =>
       db.exec(`ALTER TABLE away RENAME TO ${table}`),

@@ -5,7 +5,7 @@ import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { invoiceTables, isVatLine, openBooks, signedAmount, type InvoiceKind } from '../books/index.ts';
+import { ensureDocumentSums, invoiceTables, openBooks, type InvoiceKind } from '../books/index.ts';
 
 export type Subject = Pick<ResultSubject, 'kind' | 'code' | 'id'>;
 export type DocumentKind = Subject['kind'];
@@ -61,10 +61,12 @@ interface Source {
   date: string;
   customer: string;
   supplier: string;
-  /** Where its lines are, which of their columns leads to it, and what they come to. */
+  /** Where its lines or sums are, which of their columns leads to it, and what they come to. */
   lines: string;
   parent: string;
   amount: string;
+  /** Sums are found by the import first. */
+  areSums?: true;
 }
 
 const sources = {
@@ -84,26 +86,32 @@ const sources = {
     table: 'payments',
     code: 'payment_ref_no',
     date: 'transaction_date',
-    customer: '(SELECT MIN(customer_id) FROM payment_lines WHERE payment_id = document.id)',
-    supplier: '(SELECT MIN(supplier_id) FROM payment_lines WHERE payment_id = document.id)',
-    lines: 'payment_lines',
+    customer: partnerOfPayment('customer_id'),
+    supplier: partnerOfPayment('supplier_id'),
+    lines: 'payment_sums',
     parent: 'payment_id',
-    amount: 'SUM(line.amount)',
+    amount: 'ABS(SUM(CASE WHEN line.counts = 1 THEN line.amount ELSE 0 END))',
+    areSums: true,
   },
 } satisfies Partial<Record<DocumentKind, Source>>;
 
+function partnerOfPayment(code: 'customer_id' | 'supplier_id'): string {
+  return `(SELECT MAX(${code}) FROM payment_sums
+    WHERE import_id = document.import_id AND payment_id = document.id)`;
+}
+
 function invoiceSource(kind: InvoiceKind): Source {
-  const { invoices, lines, partner } = invoiceTables[kind];
+  const { invoices, sums, partner } = invoiceTables[kind];
   return {
     table: invoices,
     code: 'invoice_no',
     date: 'invoice_date',
     customer: kind === 'sales' ? partner : 'NULL',
     supplier: kind === 'purchase' ? partner : 'NULL',
-    lines,
+    lines: sums,
     parent: 'invoice_id',
-    amount: `SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END)
-      + SUM(COALESCE(${signedAmount(kind, 'tax_amount')}, 0))`,
+    amount: 'SUM(line.owed)',
+    areSums: true,
   };
 }
 
@@ -118,6 +126,7 @@ type Lookup = (id: number | undefined, code: string) => (DocumentRow & { amount:
 
 async function lookUp(importId: number, source: Source, subjects: Subject[]): Promise<Lookup> {
   const db = getDatabase();
+  if (source.areSums && subjects.length > 0) await ensureDocumentSums(importId);
   const idOfCode = new Map<string, number>();
   const codes = subjects.flatMap(({ id, code }) => (id === undefined ? [code] : []));
   for (const slice of slicesOf([...new Set(codes)], 500)) {
@@ -139,8 +148,9 @@ async function lookUp(importId: number, source: Source, subjects: Subject[]): Pr
     );
     const sums = await db.all<{ id: number; amount: number }>(
       `SELECT line.${source.parent} AS id, ${source.amount} AS amount FROM ${source.lines} AS line
-       WHERE line.${source.parent} IN (${placeholders(slice)}) GROUP BY line.${source.parent}`,
-      slice,
+       WHERE line.${source.parent} IN (${placeholders(slice)})
+         AND line.import_id ${source.areSums ? '' : '+ 0'} = ? GROUP BY line.${source.parent}`,
+      [...slice, importId],
     );
     const amounts = new Map(sums.map(({ id, amount }) => [id, amount]));
     for (const row of documents) rows.set(row.id, { ...row, amount: amounts.get(row.id) ?? 0 });

@@ -53,7 +53,7 @@ test('sums the quarter by month, account and country, each invoice once', async 
     },
     {
       month: '2025-03',
-      rows: [row('EL', 'Grecia', { sales: 100 }), row('GR', 'Grecia', { sales: 7 })],
+      rows: [row('EL', 'Grecia', { sales: 107 })],
       totals: { sales: 107, purchases: 0 },
     },
   ]);

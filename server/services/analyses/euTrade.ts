@@ -14,22 +14,12 @@ import {
 import type { Document } from '../../base/documents/wholeFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
-import {
-  invoiceTables,
-  isVatLine,
-  openBooks,
-  periodsOf,
-  signedAmount,
-  type InvoiceKind,
-} from '../books/index.ts';
+import { invoiceTables, openBooks, periodsOf, type InvoiceKind } from '../books/index.ts';
 import { COUNTRY_NAMES } from '../registries/viesApi.ts';
 
-/** Addresses write Greece as GR, VAT numbers as EL. */
-const { RO: _own, XI: _outside, ...members } = COUNTRY_NAMES;
-const EU_COUNTRY_NAMES: Record<string, string> = { ...members, GR: 'Grecia' };
+const { RO: _own, XI: _outside, ...EU_COUNTRY_NAMES } = COUNTRY_NAMES;
 
 /**
  * What a firm sold to the other member states in a quarter and bought from them: by month, account of the invoice
@@ -104,55 +94,36 @@ function quarterOf(trim: unknown, an: unknown): { trimestru: number; an: number 
   return { trimestru, an: namedYear ?? (trimestru <= last ? year : year - 1) };
 }
 
-interface EuInvoice {
-  id: number;
+interface EuTrade {
   partner: string;
   month: string;
+  account: string;
+  amount: number;
 }
 
-/** The partners come first: few firms trade with the Union, and few of their invoices do. */
 async function* tradeOf(importId: number, side: InvoiceKind, months: string[]) {
-  const { invoices, lines, partner } = invoiceTables[side];
-  const db = getDatabase();
+  const { invoices, partner } = invoiceTables[side];
   // Some dates bring their hour.
   const quarter = [`${months.at(0)}-01`, `${months.at(-1)}-31Z`];
-  const any = await db.get(
+  const any = await getDatabase().get(
     `SELECT id FROM ${invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
     [importId, ...quarter],
   );
   if (!any) return;
   const books = openBooks(importId);
-  const countries = new Map<string, string>();
-  for (const [id, written] of await books[side === 'sales' ? 'customers' : 'suppliers'].countries()) {
-    const country = written.trim().toUpperCase();
-    if (country in EU_COUNTRY_NAMES) countries.set(id, country);
-  }
-  const wanted = new Map<number, { month: string; country: string }>();
-  for (const ids of slicesOf([...countries.keys()], 500)) {
-    for await (const found of books.slices<EuInvoice>({
-      select: `id, ${partner} AS partner, SUBSTR(invoice_date, 1, 7) AS month`,
-      from: invoices,
-      where: `invoice_date BETWEEN ? AND ? AND ${partner} IN (${placeholders(ids)})`,
-      parameters: [...quarter, ...ids],
-    })) {
-      for (const { id, month, partner: code } of found) {
-        wanted.set(id, { month, country: countries.get(code) ?? '' });
-      }
+  const identityOf = await books[side === 'sales' ? 'customers' : 'suppliers'].identities();
+  for await (const sums of books[side === 'sales' ? 'sales' : 'purchases'].slices<EuTrade>({
+    select: `COALESCE(invoice.${partner}, '') AS partner, SUBSTR(invoice.invoice_date, 1, 7) AS month,
+      line.account_id AS account, SUM(line.base) AS amount`,
+    where: 'invoice.invoice_date BETWEEN ? AND ?',
+    parameters: quarter,
+    groupBy: `invoice.${partner}, SUBSTR(invoice.invoice_date, 1, 7), line.account_id`,
+    having: 'SUM(ABS(line.base)) > 0',
+  })) {
+    for (const { partner: code, ...sum } of sums) {
+      const { country } = identityOf(code);
+      if (country in EU_COUNTRY_NAMES) yield { ...sum, country };
     }
-  }
-  for (const ids of slicesOf([...wanted.keys()], 500)) {
-    const sums = await db.all<{ invoice: number; account: string; amount: number }>(
-      `SELECT line.invoice_id AS invoice, COALESCE(line.account_id, '') AS account,
-         SUM(${signedAmount(side, 'amount')}) AS amount
-       FROM ${lines} line WHERE line.invoice_id IN (${placeholders(ids)}) AND NOT ${isVatLine}
-       GROUP BY line.invoice_id, line.account_id`,
-      ids,
-    );
-    for (const { invoice, account, amount } of sums) {
-      const of = wanted.get(invoice);
-      if (of) yield { ...of, account, amount };
-    }
-    await turnOfEventLoop();
   }
 }
 

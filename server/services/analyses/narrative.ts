@@ -8,11 +8,8 @@ import { fmtWhole, round2 } from '../../utils/money.ts';
 import {
   figuresOfPeriod,
   importAsPeriod,
-  invoiceTables,
-  isVatLine,
   openBooks,
   periodsBeside,
-  signedAmount,
   type InvoiceKind,
   type PeriodFigures,
 } from '../books/index.ts';
@@ -189,24 +186,21 @@ async function invoicing(
   );
 }
 
-/** With VAT; credit notes count against the others. */
+/** What is to be paid for them; credit notes count against the others. */
 async function invoiced(importId: number, kind: InvoiceKind): Promise<{ count: number; total: number }> {
-  const { lines } = invoiceTables[kind];
-  const invoices = new Set<number>();
-  let total = 0;
-  for await (const rows of openBooks(importId).slices<{ invoice: number; total: number }>({
-    select: `line.invoice_id AS invoice,
-      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END)
-        + SUM(COALESCE(${signedAmount(kind, 'tax_amount')}, 0)) AS total`,
-    from: lines,
-    groupBy: 'line.invoice_id',
+  const books = openBooks(importId);
+  const sum = { count: 0, total: 0 };
+  // An invoice is in one part whole.
+  for await (const parts of books[kind === 'sales' ? 'sales' : 'purchases'].slices<typeof sum>({
+    select: 'COUNT(DISTINCT line.invoice_id) AS count, SUM(line.owed) AS total',
+    groupBy: 'line.import_id',
   })) {
-    for (const row of rows) {
-      invoices.add(row.invoice);
-      total += row.total;
+    for (const { count, total } of parts) {
+      sum.count += count;
+      sum.total += total;
     }
   }
-  return { count: invoices.size, total: round2(total) };
+  return { count: sum.count, total: round2(sum.total) };
 }
 
 function aboutVat({ collected, deductible, due }: PeriodFigures['vat']): string {

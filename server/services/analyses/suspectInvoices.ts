@@ -3,12 +3,11 @@ import type { SuspectInvoice, SuspectInvoices } from '../../../contract/analyses
 import { counted } from '../../../contract/counts.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { isFromAbroad, isReverseCharge } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
-import { isOwed, isVatLine, openBooks, type Books } from '../books/index.ts';
+import { isOwed, openBooks, type Books } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 
 /**
@@ -199,11 +198,11 @@ interface Day {
 
 /** By date within each supplier, then in file order. */
 async function purchasesOf(books: Books): Promise<Purchase[]> {
-  const totals = await invoicedTotals(books);
+  const totals = await books.purchases.totals();
   const days = new Map<string, Day | null>();
   const purchases: Purchase[] = [];
   for await (const rows of books.slices<Omit<Purchase, 'total' | 'day'> & { date: string | null }>({
-    select: `id, invoice_no AS number, invoice_date AS date, COALESCE(NULLIF(supplier_id, ''), 'UNKNOWN') AS supplier`,
+    select: `id, invoice_no AS number, SUBSTR(COALESCE(invoice_date, ''), 1, 10) AS date, COALESCE(NULLIF(supplier_id, ''), 'UNKNOWN') AS supplier`,
     from: 'purchase_invoices',
     length: 5000,
   })) {
@@ -211,7 +210,7 @@ async function purchasesOf(books: Books): Promise<Purchase[]> {
       // A hundred thousand invoices have few days.
       let day = days.get(date ?? '');
       if (day === undefined) days.set(date ?? '', (day = dayOf(date ?? '')));
-      purchases.push({ id, number, supplier, day, total: round2(totals.get(id) ?? 0) });
+      purchases.push({ id, number, supplier, day, total: round2(totals.get(id)?.owed ?? 0) });
     }
   }
   await turnOfEventLoop();
@@ -223,25 +222,6 @@ function dayOf(date: string): Day | null {
   if (!isDate(date)) return null;
   const weekend = ({ 6: 'sâmbătă', 0: 'duminică' } as const)[new Date(date).getUTCDay()];
   return { date, count: daysBetween('1970-01-01', date), weekend };
-}
-
-/** What each invoice asks for: the VAT that the buyer owes in the supplier's place is no part of it. */
-async function invoicedTotals(books: Books): Promise<Map<number, number>> {
-  const totals = new Map<number, number>();
-  for await (const rows of books.slices<{ invoice: number; code: string; base: number; vat: number }>({
-    select: `invoice_id AS invoice, COALESCE(tax_code, '') AS code,
-      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE amount END) AS base, SUM(tax_amount) AS vat`,
-    from: 'purchase_invoice_lines',
-    where: 'invoice_id IS NOT NULL',
-    groupBy: 'invoice_id, tax_code',
-    length: 5000,
-  })) {
-    for (const { invoice, code, base, vat } of rows) {
-      const charged = isReverseCharge(code) || isFromAbroad(code) ? 0 : vat;
-      totals.set(invoice, (totals.get(invoice) ?? 0) + base + charged);
-    }
-  }
-  return totals;
 }
 
 /**

@@ -70,11 +70,10 @@ test('an invoice comes to what its own lines do, whoever else has its number', a
       [id, importId, invoiceId, amount, tax],
     );
   const last = await db.get<{ id: number }>('SELECT MAX(id) AS id FROM sales_invoice_lines');
-  // In two slices.
   await line(other, (last?.id ?? 0) + 1, 100, 19);
   await line(other, (last?.id ?? 0) + 30_000, -30, -5.7);
   const totals = await openBooks(importId).sales.totals();
-  expect(totals.get(other)).toEqual({ amount: 70, tax: 13.3, supplied: 70, sold: 70 });
+  expect(totals.get(other)).toEqual({ base: 70, vat: 13.3, owed: 83.3, supplied: 70 });
   const invoices = await db.all('SELECT id FROM sales_invoices WHERE import_id = ?', [importId]);
   expect(totals.size).toBe(invoices.length);
 });

@@ -1,7 +1,12 @@
 import type { Months } from '../../../contract/declaredMonths.ts';
+import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { cashBook } from './cashBook.ts';
 import { totalTurnover, type Account, type Turnover } from './figures.ts';
-import { invoicedByPartner, signedAmount } from './invoicedByPartner.ts';
+import { ensureDocumentSums } from './documentSums.ts';
+import { invoicedByPartner } from './invoicedByPartner.ts';
+import { invoiceColumns, invoiceSlices, type InvoiceQuery } from './invoiceSlices.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import {
   ensureJournalTotals,
@@ -10,7 +15,10 @@ import {
   treasuryFlows,
   type TurnoverTable,
 } from './journalTotals.ts';
+import { partnerIdentities } from './partnerIdentity.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
+import { paymentSlices, type PaymentQuery } from './paymentSlices.ts';
+import { postedInvoices } from './postedInvoices.ts';
 import { columnSlices, slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
@@ -18,10 +26,14 @@ import { transactionDates, transactionKey } from './transactionDates.ts';
 export { prefixCondition, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
+export { ensureDocumentSums } from './documentSums.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-export { isVatLine, ofMonths, signedAmount, type InvoicedSum } from './invoicedByPartner.ts';
+export type { InvoicedSum } from './invoicedByPartner.ts';
+export { ofMonths } from './invoiceSlices.ts';
+export { isRomanian, type PartnerIdentity } from './partnerIdentity.ts';
 export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodFigures.ts';
 export * from './periods.ts';
+export { soldLines, type SoldLine } from './soldLines.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
@@ -46,8 +58,12 @@ export function openBooks(importId: number) {
     customers: partners(importId, 'customers'),
     purchases: invoices(importId, 'purchase'),
     sales: invoices(importId, 'sales'),
-    /** The payment lines added up; the same partner and account may stand there more than once. */
-    paymentSums: once(() => paymentSums(importId)),
+    /** Which entries of the journal post which invoices. */
+    postedInvoices: once(() => postedInvoices(importId)),
+    /** What the payments come to by partner and account, which may stand there more than once. */
+    payments: once(() => paymentTotals(importId)),
+    /** The same of each payment: see `PaymentQuery`. */
+    paymentSlices: <T>(query: PaymentQuery) => paymentSlices<T>(importId, query),
     cash: once(() => cashBook(importId)),
     /** What the journal debits day by day without closing entries, in order; days without any are missing. */
     days: once(() => journalDays(importId)),
@@ -84,6 +100,8 @@ function partners(importId: number, kind: PartnerKind) {
     /** Their VAT numbers, and the countries of their addresses. */
     vatNumbers: once(() => partnerTexts(importId, kind, 'tax_registration_number')),
     countries: once(() => partnerTexts(importId, kind, 'address_country')),
+    /** Who somebody is whom a document names, listed or not: his name, country and number. */
+    identities: once(() => partnerIdentities(importId, kind)),
     /** What they bring forward and carry over, one record per partner and account. */
     balances: once(() => partnerBalances(importId, kind)),
     /** Debit and credit per partner, then per account; lines without a partner ("" or "0") stay out. */
@@ -94,13 +112,19 @@ function partners(importId: number, kind: PartnerKind) {
 function invoices(importId: number, kind: InvoiceKind) {
   const totals = once(() => invoiceTotals(importId, kind));
   return {
-    /** What an invoice's lines come to, as stored, under its row id; one without lines is missing. */
+    /** What an invoice comes to, under its row id; one without lines is missing. */
     totals,
+    /** The same of some of them. */
+    totalsOf: (ids: readonly number[]) => totalsOfInvoices(importId, kind, ids),
     /** The same under the partner's code, "" for invoices without one. */
     totalsByPartner: once(async () => partnerTotals(importId, kind, await totals())),
     /** Base and VAT per partner, in parts that `partOf` tells by the tax code; what has none stays out. */
     byPartner: (partOf: (taxCode: string) => string | null, months?: Months | null) =>
       invoicedByPartner(importId, kind, partOf, months),
+    /** What they come to by account and tax code: see `InvoiceQuery`. */
+    slices: <T>(query: InvoiceQuery) => invoiceSlices<T>(importId, kind, query),
+    columnSlices: <T>(names: readonly (keyof T & string)[], query: InvoiceQuery) =>
+      invoiceColumns<T>(importId, kind, names, query),
   };
 }
 
@@ -132,26 +156,50 @@ async function turnovers(table: TurnoverTable, importId: number): Promise<Map<st
   return storedTurnovers(table, importId);
 }
 
+/** Below zero what is taken back. */
 export interface InvoiceTotal {
-  amount: number;
-  tax: number;
-  /** Above zero what is invoiced, below what is taken back: sales lines marked "D" count against the others. */
-  sold: number;
-  /** The same without what stands on accounts of class 4: advances and VAT. */
+  base: number;
+  vat: number;
+  /** What the partner is to pay, without the VAT that the buyer owes in the supplier's place. */
+  owed: number;
+  /** The base without what stands on accounts of class 4: advances. */
   supplied: number;
 }
 
+const invoiceTotal = `line.invoice_id AS invoice, SUM(line.base) AS base, SUM(line.vat) AS vat,
+  SUM(line.owed) AS owed, SUM(CASE WHEN line.account_id LIKE '4%' THEN 0 ELSE line.base END) AS supplied`;
+
 async function invoiceTotals(importId: number, kind: InvoiceKind): Promise<Map<number, InvoiceTotal>> {
   const totals = new Map<number, InvoiceTotal>();
-  const signed = signedAmount(kind, 'amount');
-  for await (const sums of slices<InvoiceTotal & { invoice_id: number }>(importId, {
-    select: `invoice_id, SUM(amount) AS amount, SUM(tax_amount) AS tax, SUM(${signed}) AS sold,
-      SUM(CASE WHEN account_id LIKE '4%' THEN 0 ELSE ${signed} END) AS supplied`,
-    from: invoiceTables[kind].lines,
-    where: 'invoice_id IS NOT NULL',
-    groupBy: 'invoice_id',
+  for await (const { invoice, base, vat, owed, supplied } of invoiceColumns<
+    InvoiceTotal & { invoice: number }
+  >(importId, kind, ['invoice', 'base', 'vat', 'owed', 'supplied'], {
+    select: invoiceTotal,
+    groupBy: 'line.invoice_id',
   })) {
-    for (const { invoice_id, ...total } of sums) addTotal(totals, invoice_id, total);
+    for (const [place, id] of invoice.entries()) {
+      totals.set(id, {
+        base: base[place] ?? 0,
+        vat: vat[place] ?? 0,
+        owed: owed[place] ?? 0,
+        supplied: supplied[place] ?? 0,
+      });
+    }
+  }
+  return totals;
+}
+
+async function totalsOfInvoices(importId: number, kind: InvoiceKind, ids: readonly number[]) {
+  await ensureDocumentSums(importId);
+  const totals = new Map<number, InvoiceTotal>();
+  for (const some of slicesOf(ids, 500)) {
+    const rows = await getDatabase().all<InvoiceTotal & { invoice: number }>(
+      `SELECT ${invoiceTotal} FROM ${invoiceTables[kind].sums} line
+       WHERE line.import_id = ? AND line.invoice_id IN (${placeholders(some)}) GROUP BY line.invoice_id`,
+      [importId, ...some],
+    );
+    for (const { invoice, ...total } of rows) totals.set(invoice, total);
+    await turnOfEventLoop();
   }
   return totals;
 }
@@ -168,7 +216,7 @@ async function partnerTotals(
     from: invoices,
   })) {
     for (const { id, code } of rows) {
-      addTotal(partners, code, totals.get(id) ?? { amount: 0, tax: 0, supplied: 0, sold: 0 });
+      addTotal(partners, code, totals.get(id) ?? { base: 0, vat: 0, owed: 0, supplied: 0 });
     }
   }
   return partners;
@@ -180,27 +228,29 @@ function addTotal<Key>(totals: Map<Key, InvoiceTotal>, key: Key, total: InvoiceT
     totals.set(key, { ...total });
     return;
   }
-  known.amount += total.amount;
-  known.tax += total.tax;
+  known.base += total.base;
+  known.vat += total.vat;
+  known.owed += total.owed;
   known.supplied += total.supplied;
-  known.sold += total.sold;
 }
 
-interface PaymentSum {
-  supplier_id: string | null;
-  account_id: string | null;
-  indicator: string | null;
+export interface PaymentTotal {
+  /** "" where the payment names none. */
+  supplier: string;
+  customer: string;
+  account: string;
+  /** Above zero what came in, below what went out. */
   amount: number;
 }
 
-async function paymentSums(importId: number): Promise<PaymentSum[]> {
-  const sums: PaymentSum[] = [];
-  for await (const rows of slices<PaymentSum>(importId, {
-    select: 'supplier_id, account_id, debit_credit_indicator AS indicator, SUM(amount) AS amount',
-    from: 'payment_lines',
-    groupBy: 'supplier_id, account_id, debit_credit_indicator',
+async function paymentTotals(importId: number): Promise<PaymentTotal[]> {
+  const totals: PaymentTotal[] = [];
+  for await (const rows of paymentSlices<PaymentTotal>(importId, {
+    select: 'supplier_id AS supplier, customer_id AS customer, account_id AS account, SUM(amount) AS amount',
+    where: 'counts = 1',
+    groupBy: 'supplier_id, customer_id, account_id',
   })) {
-    sums.push(...rows);
+    totals.push(...rows);
   }
-  return sums;
+  return totals;
 }

@@ -1,9 +1,8 @@
 import type { Months } from '../../../contract/declaredMonths.ts';
-import { prefixCondition } from './accountCodes.ts';
+import { invoiceSlices } from './invoiceSlices.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-import { slices } from './slices.ts';
 
-/** What a partner's invoice lines of one part come to. */
+/** What a partner's invoices come to in one part. */
 export interface InvoicedSum {
   /** As the import names him; "" for invoices without a partner. */
   partner: string;
@@ -13,26 +12,13 @@ export interface InvoicedSum {
   vat: number;
 }
 
-const isOn = (...accounts: string[]) => prefixCondition("COALESCE(line.account_id, '')", accounts);
-
-/**
- * Some programs write the VAT as a line of its own, whose amount is no base. What stands on stocks, assets,
- * expenses or revenues is sold, although its text may speak of VAT.
- */
-export const isVatLine = `(${isOn('4426', '4427', '4428')}
-  OR (NOT ${isOn('2', '3', '6', '7')} AND UPPER(COALESCE(line.description, '')) LIKE '%TVA%'))`;
-
-/**
- * Credit notes of sales count against sales, whether their lines are marked "D" or stand below zero; on
- * purchases the mark says nothing.
- */
-export function signedAmount(kind: InvoiceKind, column: 'amount' | 'tax_amount'): string {
-  if (kind === 'purchase') return `line.${column}`;
-  return `CASE WHEN line.debit_credit_indicator = 'D' THEN -ABS(line.${column}) ELSE line.${column} END`;
+interface InvoiceSum extends Omit<InvoicedSum, 'part' | 'invoices'> {
+  invoice: number;
+  code: string;
 }
 
 /**
- * Sums the lines partner by partner; `partOf` tells parts by the tax code and leaves out what has none. With months
+ * Sums the invoices partner by partner; `partOf` tells parts by the tax code and leaves out what has none. With months
  * only their invoices count.
  */
 export async function invoicedByPartner(
@@ -41,18 +27,12 @@ export async function invoicedByPartner(
   partOf: (taxCode: string) => string | null,
   months?: Months | null,
 ): Promise<InvoicedSum[]> {
-  const { invoices, lines, partner } = invoiceTables[kind];
   const sums = new Map<string, InvoicedSum>();
   const parts = new Map<string, string | null>();
-  for await (const rows of slices<InvoiceSum>(importId, {
-    select: `line.invoice_id AS invoice, COALESCE(invoice.${partner}, '') AS partner,
-      COALESCE(line.tax_code, '') AS code,
-      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
-      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
-    from: lines,
-    join: `LEFT JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    ...(months && ofMonths('invoice', months)),
-    groupBy: `line.invoice_id, invoice.${partner}, line.tax_code`,
+  for await (const rows of invoiceSlices<InvoiceSum>(importId, kind, {
+    select: `line.invoice_id AS invoice, COALESCE(invoice.${invoiceTables[kind].partner}, '') AS partner,
+      line.tax_code AS code, line.base, line.vat`,
+    months,
   })) {
     for (const { invoice, partner, code, base, vat } of rows) {
       let part = parts.get(code);
@@ -67,24 +47,4 @@ export async function invoicedByPartner(
     }
   }
   return [...sums.values()];
-}
-
-/**
- * For statements that join the invoices of their lines, or the transactions: what was booked in these months. The date
- * tells where the file names no period.
- */
-export function ofMonths(joined: 'invoice' | 'entry', { first, last }: Months) {
-  const date = `${joined}.${joined === 'invoice' ? 'invoice_date' : 'transaction_date'}`;
-  const month = `CASE WHEN ${joined}.period BETWEEN 1 AND 12 AND ${joined}.period_year > 0
-    THEN ${joined}.period_year * 12 + ${joined}.period
-    ELSE SUBSTR(${date}, 1, 4) * 12 + SUBSTR(${date}, 6, 2) END`;
-  return { where: `${month} BETWEEN ? AND ?`, parameters: [first, last] };
-}
-
-interface InvoiceSum {
-  invoice: number;
-  partner: string;
-  code: string;
-  base: number;
-  vat: number;
 }

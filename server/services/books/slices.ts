@@ -6,6 +6,8 @@ import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 export interface SliceQuery {
   select: string;
   from: string;
+  /** Where the rows follow those of another table: the column of their ids. Else they have ids of their own. */
+  key?: string;
   join?: string;
   where?: string;
   /** The sums of a slice are partial: the caller adds them up. */
@@ -44,19 +46,20 @@ async function* read<Found>(
   query: SliceQuery,
   find: (sql: string, parameters: Value[]) => Found | Promise<Found>,
 ): AsyncGenerator<Found> {
-  const { select, from, join = '', where, groupBy, having, length = sliceLength } = query;
+  const { select, from, key = 'id', join = '', where, groupBy, having, length = sliceLength } = query;
   const { parameters = [], selectParameters = [] } = query;
   const db = getDatabase();
   const ends = await db.get<{ first: number | null; last: number | null }>(
-    `SELECT (SELECT MIN(id) FROM ${from} WHERE import_id = ?) AS first,
-            (SELECT MAX(id) FROM ${from} WHERE import_id = ?) AS last`,
+    `SELECT (SELECT MIN(${key}) FROM ${from} WHERE import_id = ?) AS first,
+            (SELECT MAX(${key}) FROM ${from} WHERE import_id = ?) AS last`,
     [importId, importId],
   );
   if (!ends || ends.first === null || ends.last === null) return;
   // "+ 0" keeps the back ends from leaving the range of row ids for an index on the import.
+  const ofImport = key === 'id' ? 'line.import_id + 0' : 'line.import_id';
   const statement = `SELECT ${select} FROM ${from} AS line ${join}
-    WHERE line.id BETWEEN ? AND ? AND line.import_id + 0 = ? ${where ? `AND (${where})` : ''}
-    ${groupBy ? `GROUP BY ${groupBy} ${having ? `HAVING ${having}` : ''}` : 'ORDER BY line.id'}`;
+    WHERE line.${key} BETWEEN ? AND ? AND ${ofImport} = ? ${where ? `AND (${where})` : ''}
+    ${groupBy ? `GROUP BY ${groupBy} ${having ? `HAVING ${having}` : ''}` : `ORDER BY line.${key}`}`;
   for (let first = ends.first; first <= ends.last; first += length) {
     const range = [first, first + length - 1, importId];
     yield await find(statement, [...selectParameters, ...range, ...parameters]);

@@ -1,25 +1,20 @@
-import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import type { Books, InvoiceKind } from '../books/index.ts';
+import { isRomanian, type Books, type InvoiceKind } from '../books/index.ts';
 import { isFromUnion } from './d390Generator.ts';
 
 /** How an import names and numbers its partners, for whoever looks for them in a declaration. */
 export async function partnersOf(books: Books, kind: InvoiceKind) {
-  const partners = kind === 'sales' ? books.customers : books.suppliers;
-  const [names, countries] = await Promise.all([partners.names(), partners.countries()]);
-  const [vatNumbers, codes] = await Promise.all([partners.vatNumbers(), partners.codes()]);
+  const identityOf = await books[kind === 'sales' ? 'customers' : 'suppliers'].identities();
   return (partner: string) => {
-    const written = [codes.get(partner), vatNumbers.get(partner), partner].flatMap((code) => code ?? []);
-    const cif = withoutKind(vatNumbers.get(partner) ?? written[0] ?? '');
-    const country = countries.get(partner) ?? '';
+    const identity = identityOf(partner);
+    const { written, country, number, name } = identity;
     return {
-      cif,
-      /** His codes as the import writes them, and his country as written. */
+      cif: isRomanian(identity) ? number : country + number,
+      /** His codes as the import writes them. */
       written,
       country,
-      partener: decodeXmlReferences(names.get(partner) ?? partner) || unknownPartner,
-      isFromUnion: () => isFromUnion(country || cif.slice(0, 2)),
-      /** One without a country counts as Romanian. */
-      isRomanian: () => /^\s*(RO)?\s*$/i.test(country),
+      partener: name || partner || unknownPartner,
+      isFromUnion: () => isFromUnion(country),
+      isRomanian: () => isRomanian(identity),
       /** Whether one of his codes is among these, as `normCif` has them. */
       isNamedIn: (codes: ReadonlySet<string>) =>
         written.some((code) => codes.has(normCif(withoutKind(code)))),

@@ -6,16 +6,7 @@ import type { Value } from '../../config/database.ts';
 import { taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { fmtNum, round2 } from '../../utils/money.ts';
-import {
-  invoiceTables,
-  isVatLine,
-  ofMonths,
-  openBooks,
-  prefixCondition,
-  signedAmount,
-  type Books,
-  type InvoiceKind,
-} from '../books/index.ts';
+import { ofMonths, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
 import { d300RowMeta, hasNoCertainRow, rowsToCompare, type Buckets } from './d300SaftMapping.ts';
@@ -246,21 +237,14 @@ type Add = (code: string, amounts: Amounts) => void;
 /** In parts: the same code may stand there more than once. */
 async function invoicedSums(books: Books, kind: InvoiceKind, months: Months | null) {
   const all: (Amounts & { code: string })[] = [];
-  const { invoices, lines } = invoiceTables[kind];
-  const ofPeriod = months && ofMonths('invoice', months);
-  for await (const sums of books.slices<Amounts & { code: string }>({
-    select: `line.tax_code AS code,
-      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
-      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
-    from: lines,
-    where: "line.tax_code <> ''",
-    ...(ofPeriod && {
-      join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-      where: `line.tax_code <> '' AND ${ofPeriod.where}`,
-      parameters: ofPeriod.parameters,
-    }),
-    groupBy: 'line.tax_code',
-  })) {
+  for await (const sums of books[kind === 'sales' ? 'sales' : 'purchases'].slices<Amounts & { code: string }>(
+    {
+      select: 'line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
+      where: "line.tax_code <> ''",
+      months,
+      groupBy: 'line.tax_code',
+    },
+  )) {
     all.push(...sums);
   }
   return all;
@@ -282,7 +266,7 @@ async function journalSums(books: Books, months: Months | null): Promise<NoteSum
 
 interface EntrySum {
   code: string;
-  entry: string;
+  entry: number;
   sold: number;
   soldVat: number;
   bought: number;
@@ -319,18 +303,18 @@ async function addEntries(
   if (others.size === 0) return;
 
   const codes = [...others];
-  const withInvoice = await invoiceEntries(books);
+  const { postsInvoice } = await books.postedInvoices();
   for await (const sums of books.slices<EntrySum>({
-    select: `line.tax_code AS code, line.transaction_id AS entry,
+    select: `line.tax_code AS code, line.tranzactie_id AS entry,
       ${outside(['4427'], 'line.credit_amount')} AS sold,
       ${outside(['4427'], signedVat('line.credit_amount'))} AS soldVat,
       ${outside(['4426'], 'line.debit_amount')} AS bought,
       ${outside(['4426'], signedVat('line.debit_amount'))} AS boughtVat`,
     ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
-    groupBy: 'line.tax_code, line.transaction_id',
+    groupBy: 'line.tax_code, line.tranzactie_id',
   })) {
     for (const { code, entry, sold, soldVat, bought, boughtVat } of sums) {
-      if (withInvoice.has(entry)) continue;
+      if (postsInvoice(entry)) continue;
       const isSale = taxCodes.get(code)?.kind === 'sales';
       add(code, isSale ? { base: sold, vat: soldVat } : { base: bought, vat: boughtVat });
     }
@@ -357,16 +341,16 @@ async function amountsWithoutInvoice(
 ): Promise<ReadonlyMap<string, Amounts>> {
   const amounts = new Map<string, Amounts>();
   if (codes.length === 0) return amounts;
-  const withInvoice = await invoiceEntries(books);
-  for await (const sums of books.slices<Amounts & { code: string; entry: string; onVatAccounts: number }>({
-    select: `line.tax_code AS code, line.transaction_id AS entry, ${outside(['4', '5'], earned)} AS base,
+  const { postsInvoice } = await books.postedInvoices();
+  for await (const sums of books.slices<Amounts & { code: string; entry: number; onVatAccounts: number }>({
+    select: `line.tax_code AS code, line.tranzactie_id AS entry, ${outside(['4', '5'], earned)} AS base,
       ${outside(['4', '5'], signedVat(earned))} AS vat,
       SUM(CASE WHEN ${isOn(['4426', '4427'])} THEN ${earned} ELSE 0 END) AS onVatAccounts`,
     ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
-    groupBy: 'line.tax_code, line.transaction_id',
+    groupBy: 'line.tax_code, line.tranzactie_id',
   })) {
     for (const { code, entry, base, vat, onVatAccounts } of sums) {
-      if (withInvoice.has(entry)) continue;
+      if (postsInvoice(entry)) continue;
       const sign = taxCodes.get(code)?.kind === 'sales' ? 1 : -1;
       const known = amounts.get(code) ?? { base: 0, vat: 0 };
       amounts.set(code, {
@@ -397,20 +381,6 @@ function outside(accounts: string[], amount: string): string {
 /** A line's VAT, below zero where the line takes something back. */
 function signedVat(amount: string): string {
   return `CASE WHEN ${amount} < 0 THEN -ABS(line.tax_amount) ELSE ABS(line.tax_amount) END`;
-}
-
-async function invoiceEntries(books: Books): Promise<Set<string>> {
-  const entries = new Set<string>();
-  for (const { invoices } of Object.values(invoiceTables)) {
-    for await (const rows of books.slices<{ entry: string }>({
-      select: 'transaction_id AS entry',
-      from: invoices,
-      where: "transaction_id <> ''",
-    })) {
-      for (const { entry } of rows) entries.add(entry);
-    }
-  }
-  return entries;
 }
 
 interface MovedVat {

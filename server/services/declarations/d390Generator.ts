@@ -1,3 +1,4 @@
+import { unionCountries } from '../../../contract/companyCodes.ts';
 import {
   d390Types,
   TIP_LABELS,
@@ -6,17 +7,8 @@ import {
   type DerivedD390,
 } from '../../../contract/generatedDeclarations.ts';
 import type { DeclaredPeriod, Months } from '../../../contract/declaredMonths.ts';
-import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { isTaxedHere } from '../../data/taxCodes.ts';
-import {
-  invoiceTables,
-  isVatLine,
-  ofMonths,
-  openBooks,
-  signedAmount,
-  type Books,
-  type InvoiceKind,
-} from '../books/index.ts';
+import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
+import { invoiceTables, openBooks, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -24,10 +16,6 @@ import { wholeLei } from '../statements/statementRows.ts';
 import { closingMonth, monthsWithin } from './coveredMonths.ts';
 
 export { TIP_LABELS };
-
-/** Greece goes by "EL" here, and Northern Ireland counts for goods. */
-export const EU_COUNTRIES: readonly string[] =
-  'AT BE BG CZ CY DK EE DE EL FI FR IE IT LV LU LT MT XI NL PL PT SI SK ES SE HU HR'.split(' ');
 
 /**
  * What the import's purchases from the Union and sales to it come to, partner by partner; of a quarter only the month
@@ -57,22 +45,18 @@ async function operationsOf(
   kind: InvoiceKind,
   months: Months | null,
 ): Promise<D390Operation[]> {
-  const partners = kind === 'purchase' ? books.suppliers : books.customers;
-  const [names, countries] = await Promise.all([partners.names(), partners.countries()]);
-  const [vatNumbers, codes] = await Promise.all([partners.vatNumbers(), partners.codes()]);
+  const identityOf = await books[kind === 'purchase' ? 'suppliers' : 'customers'].identities();
   const sums = groupedBy(await invoicedSums(books, kind, months), ({ partner }) => partner);
-  return [...countries].flatMap(([partner, country]) => {
-    const tara = toD390Country(country);
-    const ofPartner = sums.get(partner);
-    if (!EU_COUNTRIES.includes(tara) || !ofPartner) return [];
-    const codO = extractVatNumber(vatNumbers.get(partner) ?? codes.get(partner) ?? '');
-    const denO = decodeXmlReferences(names.get(partner) ?? '').slice(0, 200);
-    const [first] = ofPartner.toSorted((a, b) => a.first - b.first);
-    const usual = typeOfAccount(kind, first?.account ?? '');
-    return Array.from(
-      groupedBy(ofPartner, ({ code }) => typeOfCode(code) ?? usual),
-      ([tip, ofType]): D390Operation => ({ tip, tara, codO, denO, baza: wholeLei(sumOf(ofType, 'base')) }),
-    );
+  return [...sums].flatMap(([partner, ofPartner]) => {
+    const { country: tara, number, name } = identityOf(partner);
+    if (!isFromUnion(tara)) return [];
+    const denO = (name || partner).slice(0, 200);
+    const usual = typeOfAccount(kind, ofPartner[0]?.account ?? '');
+    const types = groupedBy(ofPartner, ({ code }) => typeOfCode(code) ?? (isSilent(code) ? usual : null));
+    types.delete(null);
+    return Array.from(types as Map<D390Type, InvoicedSum[]>, ([tip, ofType]): D390Operation => {
+      return { tip, tara, codO: number.slice(0, 20), denO, baza: wholeLei(sumOf(ofType, 'base')) };
+    });
   });
 }
 
@@ -80,33 +64,29 @@ interface InvoicedSum {
   partner: string;
   account: string;
   code: string;
-  /** The first line, in the order of the file; null where all of them are VAT. */
-  first: number | null;
+  /** The first invoice, in the order of the file. */
+  first: number;
   base: number;
   vat: number;
 }
 
-/** In parts: the same partner, account and code may stand there more than once. */
+/** In parts, in the order of the file: the same partner, account and code may stand there more than once. */
 async function invoicedSums(books: Books, kind: InvoiceKind, months: Months | null) {
-  const { invoices, lines, partner } = invoiceTables[kind];
+  const { partner } = invoiceTables[kind];
   const all: InvoicedSum[] = [];
-  for await (const sums of books.slices<InvoicedSum>({
-    select: `invoice.${partner} AS partner, COALESCE(line.account_id, '') AS account,
-      COALESCE(line.tax_code, '') AS code, MIN(CASE WHEN ${isVatLine} THEN NULL ELSE line.id END) AS first,
-      SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
-      SUM(line.tax_amount) AS vat`,
-    from: lines,
-    join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
-    ...(months && ofMonths('invoice', months)),
+  for await (const sums of books[kind === 'purchase' ? 'purchases' : 'sales'].slices<InvoicedSum>({
+    select: `invoice.${partner} AS partner, line.account_id AS account, line.tax_code AS code,
+      MIN(line.invoice_id) AS first, SUM(line.base) AS base, SUM(line.vat) AS vat`,
+    months,
     groupBy: `invoice.${partner}, line.account_id, line.tax_code`,
   })) {
     for (const sum of sums) if (sum.partner) all.push(sum);
   }
   const ofCodes = groupedBy(all, ({ partner, code }) => `${partner} ${code}`);
-  return [...ofCodes.values()].flatMap((sums) => {
-    const isAtHome = isDomestic(sums[0]?.code ?? '', sumOf(sums, 'vat'));
-    return isAtHome ? [] : sums.flatMap(({ first, ...sum }) => (first === null ? [] : { ...sum, first }));
-  });
+  return [...ofCodes.values()]
+    .filter((sums) => !isDomestic(sums[0]?.code ?? '', sumOf(sums, 'vat')))
+    .flatMap((sums) => sums.filter(({ base }) => base !== 0))
+    .sort((one, other) => one.first - other.first);
 }
 
 /** What bears Romanian VAT is domestic trade, wherever the partner lives. */
@@ -114,13 +94,16 @@ export function isDomestic(taxCode: string, vat: number): boolean {
   return round2(vat) !== 0 && isTaxedHere(taxCode);
 }
 
-/** The codes of trade within the Union tell goods from services. */
+/** The codes of trade within the Union tell goods from services; those of firms registered for it alone are apart. */
 function typeOfCode(code: string): D390Type | null {
   if (/^31030[123]$/.test(code)) return 'L';
   if (/^31030[678]$/.test(code)) return 'P';
-  if (/^3[02-79]0[1-4]/.test(code)) return 'A';
-  return /^3[02-79](0[78]|8303)/.test(code) ? 'S' : null;
+  if (/^3[02-79]0[1-4]/.test(code) || /^3[02-79]63(0[123]|1[1-6])$/.test(code)) return 'A';
+  return /^3[02-79](0[78]|8303|63(0[678]|19|20))/.test(code) ? 'S' : null;
 }
+
+/** A code that says nothing leaves it to the account; a known one of other trade keeps the line out. */
+const isSilent = (code: string) => !taxCodes.has(code);
 
 /** Goods stand on stocks and tangible assets, or on revenues other than those of services. */
 function typeOfAccount(kind: InvoiceKind, account: string): D390Type {
@@ -128,23 +111,9 @@ function typeOfAccount(kind: InvoiceKind, account: string): D390Type {
   return /^(3|7(?!0[4568]))/.test(account) ? 'L' : 'P';
 }
 
-/** By the country of a partner's address, or the letters of his VAT number. */
+/** Trade with the other member states, by the country as `countryCode` has it. */
 export function isFromUnion(country: string): boolean {
-  return EU_COUNTRIES.includes(toD390Country(country));
-}
-
-function toD390Country(country: string): string {
-  const code = country.trim().toUpperCase();
-  return code === 'GR' ? 'EL' : code;
-}
-
-/** Without the digits that say what kind of partner it is, and without the country's letters. */
-function extractVatNumber(code: string): string {
-  return code
-    .replace(/\s/g, '')
-    .replace(/^\d+/, '')
-    .replace(/^[a-z]{2}(?=.)/i, '')
-    .slice(0, 20);
+  return country !== 'RO' && unionCountries.includes(country);
 }
 
 function merged(operations: D390Operation[]): D390Operation[] {

@@ -144,53 +144,60 @@ export async function vatOfInvoices(
   wantedInvoices?: ReadonlySet<number>,
 ): Promise<BookedVat[]> {
   const { invoices, partner } = invoiceTables[kind];
-  const wanted = kind === 'sales' ? '4427' : '4426';
+  const { groups } = await books.postedInvoices();
   const booked = await vatOfEntries(books);
-  const entries = new Map<string, { partner: string; count: number } & Record<VatAccount, Turnover>>();
-  for await (const rows of books.slices<{ id: number; entry: string; partner: string }>({
-    select: `id, transaction_id AS entry, COALESCE(${partner}, '') AS partner`,
+  const entries = new Map<number, { partner: string; vat: VatOfEntry }>();
+  for await (const rows of books.slices<{ id: number; partner: string }>({
+    select: `id, COALESCE(${partner}, '') AS partner`,
     from: invoices,
-    where: "transaction_id <> ''",
   })) {
-    for (const { id, entry, partner } of rows) {
-      const vat = booked.get(entry);
-      if (!vat || entries.has(entry) || wantedInvoices?.has(id) === false) continue;
-      const { 4426: deducted, 4427: collected } = vat;
-      const count = (wanted === '4427' ? collected : deducted)?.count ?? 0;
-      entries.set(entry, { partner, count, 4426: deducted ?? noTurnover, 4427: collected ?? noTurnover });
+    for (const { id, partner } of rows) {
+      const group = groups[kind].get(id);
+      if (group === undefined || entries.has(group) || wantedInvoices?.has(id) === false) continue;
+      const vat = booked.get(group);
+      if (vat) entries.set(group, { partner, vat });
     }
   }
-  return [...entries.values()].map(({ partner, count, 4426: deducted, 4427: collected }) => {
+  return Array.from(entries.values(), ({ partner, vat }) => {
+    const { 4426: deducted = noTurnover, 4427: collected = noTurnover } = vat;
     // A credit note may stand on the opposite side.
     const due = collected.credit || -collected.debit;
-    const vat = kind === 'sales' ? due : (deducted.debit || -deducted.credit) - due;
-    return { partner, count, vat };
+    return {
+      partner,
+      count: vat[kind === 'sales' ? '4427' : '4426']?.count ?? 0,
+      vat: kind === 'sales' ? due : (deducted.debit || -deducted.credit) - due,
+    };
   });
 }
 
 type VatAccount = '4426' | '4427';
 type VatOfEntry = Partial<Record<VatAccount, Turnover & { count: number }>>;
 
-/** Sales and purchases ask for the same journal: it is read once for as long as the books are open. */
-export function vatOfEntries(books: Books): Promise<ReadonlyMap<string, VatOfEntry>> {
+/**
+ * By the group of the entries that post the same invoices. Sales and purchases ask for the same journal: it is read once
+ * for as long as the books are open.
+ */
+export function vatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfEntry>> {
   let entries = readEntries.get(books);
   if (!entries) readEntries.set(books, (entries = readVatOfEntries(books)));
   return entries;
 }
 
-const readEntries = new WeakMap<Books, Promise<ReadonlyMap<string, VatOfEntry>>>();
+const readEntries = new WeakMap<Books, Promise<ReadonlyMap<number, VatOfEntry>>>();
 
-async function readVatOfEntries(books: Books): Promise<ReadonlyMap<string, VatOfEntry>> {
-  const entries = new Map<string, VatOfEntry>();
+async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfEntry>> {
+  const { groupOf } = await books.postedInvoices();
+  const entries = new Map<number, VatOfEntry>();
   // Most entries have one such line: adding them up here is quicker than sorting them there.
-  for await (const lines of books.slices<Turnover & { entry: string; account: string }>({
-    select: 'transaction_id AS entry, account_id AS account, debit_amount AS debit, credit_amount AS credit',
+  for await (const lines of books.slices<Turnover & { entry: number; account: string }>({
+    select: 'tranzactie_id AS entry, account_id AS account, debit_amount AS debit, credit_amount AS credit',
     from: 'transaction_lines',
     where: prefixCondition('line.account_id', ['4426', '4427']),
   })) {
     for (const { entry, account, debit, credit } of lines) {
-      let known = entries.get(entry);
-      if (!known) entries.set(entry, (known = {}));
+      const group = groupOf(entry);
+      let known = entries.get(group);
+      if (!known) entries.set(group, (known = {}));
       const vat = (known[account.startsWith('4426') ? '4426' : '4427'] ??= { count: 0, ...noTurnover });
       vat.count += 1;
       addTurnover(vat, { debit, credit });

@@ -1,8 +1,7 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
 import type { Columns } from '../../config/database/columns.ts';
-import { invoiceTables, signedAmount, type Books, type InvoiceKind } from '../books/index.ts';
+import { invoiceTables, isRomanian, type Books, type InvoiceKind } from '../books/index.ts';
 import { isRomanianPartner, type BookedInvoice } from './invoiceMatching.ts';
 
 /** An invoice of an audit file, as it is held against the e-invoices. */
@@ -80,7 +79,7 @@ function addRows(
   found: InvoiceColumns,
   rows: Columns<InvoiceRow>,
   partnerOf: (partner: string) => KnownPartner,
-  { firstId, totals, taxes }: Awaited<ReturnType<typeof addedUp>>,
+  { firstId, totals, taxes }: Awaited<ReturnType<typeof amountsOf>>,
   knownDates: Map<string, string>,
 ): void {
   for (let row = 0; row < rows.id.length; row += 1) {
@@ -113,22 +112,19 @@ interface KnownPartner extends Partner {
 }
 
 async function partnersOf(partners: Books['customers']): Promise<(partner: string) => KnownPartner> {
-  const [names, codes, vatNumbers, countries] = [
-    await partners.names(),
-    await partners.codes(),
-    await partners.vatNumbers(),
-    await partners.countries(),
-  ];
+  const [identityOf, names] = [await partners.identities(), await partners.names()];
   const known = new Map<string, KnownPartner>();
   return (partner) => {
     let found = known.get(partner);
     if (found) return found;
-    const registered = codes.get(partner) ?? '';
-    const cif = cuiCanonic(vatNumbers.get(partner) ?? registered);
-    // Two digits tell the kind of partner: 00 stands before a company's code, others before persons and foreigners.
-    const isCompany = !/^0[1-9]/.test(registered);
-    const isRomanian = isCompany && isRomanianPartner(cif, countries.get(partner) ?? '');
-    found = { partner_cif: cif, partner_name: names.get(partner) ?? '', isRomanian, seen: new Map() };
+    const { country, number, isCompany } = identityOf(partner);
+    const partner_cif = isRomanian({ country }) ? number : country + number;
+    found = {
+      partner_cif,
+      partner_name: names.get(partner) ?? '',
+      isRomanian: isCompany && isRomanianPartner(partner_cif, country),
+      seen: new Map(),
+    };
     known.set(partner, found);
     return found;
   };
@@ -141,42 +137,15 @@ interface InvoiceRow {
   partner: string;
 }
 
-/**
- * What the lines of each invoice come to, by row id from the first one on: filling a map takes a third of all the time.
- * Programs mark purchases with either side: the one that most lines of the file have is the usual one, and what stands
- * on the other is taken off.
- */
-async function amountsOf(books: Books, kind: InvoiceKind) {
-  if (kind === 'sales') {
-    return addedUp(books, kind, signedAmount(kind, 'amount'), signedAmount(kind, 'tax_amount'));
-  }
-  const isCredit = "line.debit_credit_indicator = 'C'";
-  let credits = 0;
-  let all = 0;
-  for await (const rows of books.slices<{ credits: number; total: number }>({
-    select: `COUNT(CASE WHEN ${isCredit} THEN 1 END) AS credits, COUNT(*) AS total`,
-    from: invoiceTables.purchase.lines,
-    where: 'line.invoice_id IS NOT NULL',
-    groupBy: 'line.import_id',
-  })) {
-    for (const row of rows) {
-      credits += row.credits;
-      all += row.total;
-    }
-  }
-  const isUsual = credits > all - credits ? isCredit : `COALESCE(line.debit_credit_indicator, '') <> 'C'`;
-  const signed = (column: string) => `CASE WHEN ${isUsual} THEN line.${column} ELSE -ABS(line.${column}) END`;
-  return addedUp(books, kind, signed('amount'), signed('tax_amount'));
-}
-
-interface LineSums {
+interface InvoiceSum {
   invoice: number;
   total: number;
   tax: number;
 }
 
-async function addedUp(books: Books, kind: InvoiceKind, total: string, tax: string) {
-  const { invoices, lines } = invoiceTables[kind];
+/** What each invoice comes to, by row id from the first one on: filling a map takes a third of all the time. */
+async function amountsOf(books: Books, kind: InvoiceKind) {
+  const { invoices } = invoiceTables[kind];
   const ends = await getDatabase().get<{ first: number | null; last: number | null }>(
     `SELECT (SELECT MIN(id) FROM ${invoices} WHERE import_id = ?) AS first,
             (SELECT MAX(id) FROM ${invoices} WHERE import_id = ?) AS last`,
@@ -186,11 +155,9 @@ async function addedUp(books: Books, kind: InvoiceKind, total: string, tax: stri
   const count = (ends?.last ?? 0) - firstId + 1;
   const totals = new Float64Array(count);
   const taxes = new Float64Array(count);
-  for await (const sums of books.columnSlices<LineSums>(['invoice', 'total', 'tax'], {
-    select: `line.invoice_id AS invoice, SUM(${total}) AS total, SUM(${tax}) AS tax`,
-    from: lines,
-    where: 'line.invoice_id IS NOT NULL',
-    groupBy: 'line.invoice_id',
+  const ofKind = books[kind === 'sales' ? 'sales' : 'purchases'];
+  for await (const sums of ofKind.columnSlices<InvoiceSum>(['invoice', 'total', 'tax'], {
+    select: 'line.invoice_id AS invoice, line.base AS total, line.vat AS tax',
     length: sliceLength,
   })) {
     for (const [place, invoice] of sums.invoice.entries()) {

@@ -22,7 +22,7 @@ interface MergedSums extends ImportSums {
   imports: number[];
 }
 
-const shelf: Shelf = { table: 'produse_firma', form: 1 };
+const shelf: Shelf = { table: 'produse_firma', form: 2 };
 
 /** So many of the latest stay beside the merged ones, since they are the ones that are sent again; and at most so many. */
 const [fewestBeside, mostBeside] = [3, 8];

@@ -7,15 +7,15 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import {
   importAsPeriod,
   invoiceTables,
-  isVatLine,
   openBooks,
-  signedAmount,
+  soldLines,
   type InvoiceKind,
+  type SoldLine,
 } from '../../books/index.ts';
 import { havingKept, keep, readKept, type Shelf } from './keptPieces.ts';
 import { noFigures, numbered, SumsWriter, type RowFigures, type SideSums } from './sideSums.ts';
 
-const shelf: Shelf = { table: 'produse_facturate', form: 2 };
+const shelf: Shelf = { table: 'produse_facturate', form: 3 };
 
 export type ImportSums = Record<InvoiceKind, SideSums>;
 
@@ -64,18 +64,6 @@ async function sumImport(file: ImportRow, tell: (part: number) => void): Promise
   return { purchase, sales: await sumSide(file, 'sales', (part) => tell((1 + part) / 2)) };
 }
 
-interface Line {
-  id: number;
-  invoice: number | null;
-  description: string | null;
-  account: string;
-  tax_code: string;
-  amount: number;
-  vat: number | null;
-  quantity: number | null;
-  price: number | null;
-}
-
 async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) => void): Promise<SideSums> {
   const { lines } = invoiceTables[side];
   const ends = await getDatabase().get<{ first: number | null; last: number | null }>(
@@ -96,14 +84,7 @@ async function sumSide(file: ImportRow, side: InvoiceKind, tell: (part: number) 
   /** Of the line before, as it mostly is of the next one. */
   let latest: (SideSums['kinds'][number] & { number: number }) | undefined;
   const read = new Lines(last - first + 1);
-  for await (const slice of openBooks(file.id).slices<Line>({
-    select: `id, invoice_id AS invoice, description, COALESCE(account_id, '') AS account,
-      COALESCE(tax_code, '') AS tax_code, COALESCE(${signedAmount(side, 'amount')}, 0) AS amount,
-      ${signedAmount(side, 'tax_amount')} AS vat, quantity, unit_price AS price`,
-    from: lines,
-    where: `NOT ${isVatLine}`,
-    length: 4000,
-  })) {
+  for await (const slice of soldLines(file.id, side, { length: 4000 })) {
     for (const line of slice) {
       const { description, account, tax_code: taxCode } = line;
       if (description === null) continue;
@@ -181,7 +162,7 @@ class Lines {
     this.price = new Float64Array(most);
   }
 
-  add(line: Line, product: number, partner: number, kind: number): void {
+  add(line: SoldLine, product: number, partner: number, kind: number): void {
     const { amount, vat, price } = line;
     const place = this.count;
     this.count += 1;
@@ -192,7 +173,7 @@ class Lines {
     // What is taken back counts against the quantity as against the amount, whatever its sign in the file.
     const quantity = amount < 0 ? -Math.abs(line.quantity ?? 0) : (line.quantity ?? 0);
     this.quantity[place] = quantity;
-    this.vat[place] = vat ?? 0;
+    this.vat[place] = vat;
     // The file states prices in the invoice's currency.
     this.price[place] = price && quantity > 0 && amount > 0 ? amount / quantity : 0;
   }

@@ -130,7 +130,7 @@ async function largestProducts(
 }
 
 /** Raised whenever an analysis comes to say something else. */
-const currentAnalysis = 2;
+const currentAnalysis = 3;
 
 /** Without filters a firm's analysis stays the same until it has other periods. */
 async function keptAnalysis(files: ImportRow[]): Promise<ProductAnalysis | null> {

@@ -14,13 +14,11 @@ import { Refusal } from '../../../utils/refusal.ts';
 import {
   importAsPeriod,
   invoiceTables,
-  isVatLine,
   openBooks,
   periodsBeside,
   periodsBetween,
   periodsOf,
   periodWith,
-  signedAmount,
   type FirmPeriod,
   type InvoiceKind,
 } from '../../books/index.ts';
@@ -157,33 +155,18 @@ function bandOf(day: string, reference: string): keyof Ages {
   return age <= 30 ? '0_30' : age <= 60 ? '31_60' : age <= 90 ? '61_90' : 'peste_90';
 }
 
-/** What each invoice of these partners comes to with VAT; credit notes stand below zero. */
+/** What is to be paid for each invoice of these partners; credit notes stand below zero. */
 async function invoicesOf(importId: number, kind: InvoiceKind, partners: Set<string>) {
-  const { invoices, lines, partner } = invoiceTables[kind];
-  const heads = new Map<number, { partner: string; day: string }>();
-  for await (const rows of openBooks(importId).slices<{ id: number; partner: string; day: string }>({
-    select: `line.id, line.${partner} AS partner, SUBSTR(COALESCE(line.invoice_date, ''), 1, 10) AS day`,
-    from: invoices,
-    where: `line.${partner} <> ''`,
-  })) {
-    for (const { id, ...head } of rows) if (partners.has(head.partner)) heads.set(id, head);
-  }
+  const { partner } = invoiceTables[kind];
   const found = new Map<string, DatedTotal[]>();
-  const amount = signedAmount(kind, 'amount');
-  for (const ids of slicesOf([...heads.keys()], 500)) {
-    const sums = await getDatabase().all<{ invoice: number; base: number; vat: number; vatLines: number }>(
-      `SELECT line.invoice_id AS invoice, SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${amount} END) AS base,
-         SUM(${signedAmount(kind, 'tax_amount')}) AS vat,
-         SUM(CASE WHEN ${isVatLine} THEN ${amount} ELSE 0 END) AS vatLines
-       FROM ${lines} line WHERE line.invoice_id IN (${placeholders(ids)}) GROUP BY line.invoice_id`,
-      ids,
-    );
-    for (const { invoice, base, vat, vatLines } of sums) {
-      const head = heads.get(invoice);
-      // Some programs write the VAT as a line of its own and nowhere else.
-      if (head) addTo(found, head.partner, { day: head.day, total: base + (vat || vatLines) });
-    }
-    await turnOfEventLoop();
+  const invoices = openBooks(importId)[kind === 'sales' ? 'sales' : 'purchases'];
+  for await (const rows of invoices.slices<DatedTotal & { partner: string }>({
+    select: `invoice.${partner} AS partner, SUBSTR(COALESCE(invoice.invoice_date, ''), 1, 10) AS day,
+      SUM(line.owed) AS total`,
+    where: `invoice.${partner} <> ''`,
+    groupBy: `line.invoice_id, invoice.${partner}, invoice.invoice_date`,
+  })) {
+    for (const { partner: code, ...dated } of rows) if (partners.has(code)) addTo(found, code, dated);
   }
   return found;
 }

@@ -1,5 +1,5 @@
 import { getDatabase } from '../../../config/database.ts';
-import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { openBooks, type FirmPeriod } from '../../books/index.ts';
@@ -80,20 +80,16 @@ const moneyMoved = keptOfImports(20, async (importId) => {
 
   const sums = noMoney();
   const lines = new Map<number, MoneyLine[]>();
-  for await (const rows of books.slices<PaymentLine>({
-    select: `line.payment_id AS payment, COALESCE(line.account_id, '') AS account, line.amount,
-      line.debit_credit_indicator AS side, line.customer_id AS customer, line.supplier_id AS supplier`,
-    from: 'payment_lines',
+  for await (const rows of books.paymentSlices<PaymentPart>({
+    select: `line.payment_id AS payment, line.account_id AS account, line.amount, line.counts,
+      line.customer_id AS customer, line.supplier_id AS supplier`,
   })) {
-    for (const { payment, account, amount, side, customer, supplier } of rows) {
-      if (account.startsWith('5')) {
-        const own = lines.get(payment) ?? [];
-        own.push({ account, amount: side === 'C' ? -amount : amount });
-        lines.set(payment, own);
-        continue;
-      }
+    for (const { payment, account, amount, counts, customer, supplier } of rows) {
+      if (account.startsWith('5')) addTo(lines, payment, { account, amount });
+      if (!counts) continue;
+      // What was given back is taken off.
       addSum(sums.customers, customer, amount);
-      addSum(sums.suppliers, supplier, amount);
+      addSum(sums.suppliers, supplier, -amount);
     }
   }
   const count = (day: string, money: MoneyLine[]) => {
@@ -116,13 +112,11 @@ const moneyMoved = keptOfImports(20, async (importId) => {
   return sums;
 });
 
-interface PaymentLine {
+interface PaymentPart extends MoneyLine {
   payment: number;
-  account: string;
-  amount: number;
-  side: string | null;
-  customer: string | null;
-  supplier: string | null;
+  counts: number;
+  customer: string;
+  supplier: string;
 }
 
 const keyOf = ({ code, day }: Payment) => `${code}\0${day}`;
@@ -165,6 +159,6 @@ function addMoved(sums: Map<string, Moved>, key: string, amount: number): void {
   sums.set(key, sum);
 }
 
-function addSum(sums: Map<string, number>, partner: string | null, amount: number): void {
-  if (partner && partner !== '0') sums.set(partner, (sums.get(partner) ?? 0) + amount);
+function addSum(sums: Map<string, number>, partner: string, amount: number): void {
+  if (partner !== '') sums.set(partner, (sums.get(partner) ?? 0) + amount);
 }

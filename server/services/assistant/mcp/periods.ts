@@ -8,11 +8,8 @@ import { firstFindings } from '../../analyses/findings.ts';
 import {
   figuresOfPeriod,
   figuresOfPeriods,
-  invoiceTables,
-  isVatLine,
   openBooks,
   periodsOf,
-  signedAmount,
   type Books,
   type FirmPeriod,
   type InvoiceKind,
@@ -161,10 +158,9 @@ async function addTaxCodes(
   books: Books,
   kind: InvoiceKind,
 ) {
-  for await (const rows of books.slices<{ code: string; base: number; vat: number }>({
-    select: `line.tax_code AS code, SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${signedAmount(kind, 'amount')} END) AS base,
-      SUM(${signedAmount(kind, 'tax_amount')}) AS vat`,
-    from: invoiceTables[kind].lines,
+  const invoices = books[kind === 'sales' ? 'sales' : 'purchases'];
+  for await (const rows of invoices.slices<{ code: string; base: number; vat: number }>({
+    select: 'line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
     where: "line.tax_code <> ''",
     groupBy: 'line.tax_code',
   })) {

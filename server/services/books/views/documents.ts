@@ -12,7 +12,7 @@ import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
-import { signedAmount } from '../invoicedByPartner.ts';
+import { ensureDocumentSums } from '../documentSums.ts';
 import { keptOfImports } from './kept.ts';
 import { idsByDate, inSlices } from './slices.ts';
 import { containing } from './search.ts';
@@ -33,6 +33,7 @@ export async function invoicesPage(
   wanted: PageWanted,
   { search, invoiceNo }: { search: string; invoiceNo: string },
 ): Promise<InvoicesPage> {
+  await ensureDocumentSums(importId);
   const db = getDatabase();
   const { invoices, partner } = invoiceTables[kind];
   const name = partnerName(partner, 'invoice.import_id', `invoice.${partner}`);
@@ -52,6 +53,7 @@ export async function invoicesPage(
 /** All invoices by date, in slices: a large file has a hundred thousand. */
 export async function* allInvoices(importId: number, kind: InvoiceKind): AsyncGenerator<InvoiceRow[]> {
   const { invoices } = invoiceTables[kind];
+  await ensureDocumentSums(importId);
   yield* inSlices(await idsByDate(importId, invoices, 'invoice_date'), (these, ids) =>
     invoiceRows(kind, `${invoices} invoice WHERE invoice.id ${these}`, ids),
   );
@@ -59,10 +61,10 @@ export async function* allInvoices(importId: number, kind: InvoiceKind): AsyncGe
 
 const invoiceOrder = 'ORDER BY invoice.invoice_date, invoice.id';
 
-/** What the lines of `invoice` come to, as a column of a statement. */
-export function sumOfLines(kind: InvoiceKind, column: 'amount' | 'tax_amount'): string {
-  return `(SELECT COALESCE(SUM(${signedAmount(kind, column)}), 0)
-    FROM ${invoiceTables[kind].lines} line WHERE line.invoice_id = invoice.id)`;
+/** What `invoice` comes to, as a column of a statement; for imports with their document sums. */
+export function sumOfInvoice(kind: InvoiceKind, column: 'base' | 'vat'): string {
+  return `(SELECT COALESCE(SUM(line.${column}), 0) FROM ${invoiceTables[kind].sums} line
+    WHERE line.import_id = invoice.import_id AND line.invoice_id = invoice.id)`;
 }
 
 /** With the partner's name and what the lines come to. */
@@ -70,7 +72,7 @@ async function invoiceRows(kind: InvoiceKind, from: string, values: Value[]): Pr
   const { partner } = invoiceTables[kind];
   const rows = await getDatabase().all<InvoiceRow>(
     `SELECT invoice.*, ${partnerName(partner, 'invoice.import_id', `invoice.${partner}`)} AS partner_name,
-       ${sumOfLines(kind, 'amount')} AS total_amount, ${sumOfLines(kind, 'tax_amount')} AS total_tax
+       ${sumOfInvoice(kind, 'base')} AS total_amount, ${sumOfInvoice(kind, 'vat')} AS total_tax
      FROM ${from} ${invoiceOrder}`,
     values,
   );
@@ -94,6 +96,7 @@ export async function invoiceLines(
 
 /** By date, in slices: a large file has tens of thousands. */
 export async function* payments(importId: number): AsyncGenerator<PaymentRow[]> {
+  await ensureDocumentSums(importId);
   yield* inSlices(await idsByDate(importId, 'payments', 'transaction_date'), paymentRows);
 }
 
@@ -130,27 +133,35 @@ export async function paymentPlace(
   return null;
 }
 
-/** By date. The lines of all payments tell of which kind each is. */
+/** By date. */
 const paymentIds = keptOfImports(50, async (importId, kind: PaymentKind) => {
-  const side = '(SELECT MAX(debit_credit_indicator) FROM payment_lines WHERE payment_id = line.id)';
-  const where = `${side} = '${kind === 'incasari' ? 'D' : 'C'}'`;
+  await ensureDocumentSums(importId);
+  const amount = sumOfPayment('line');
+  const where = `${amount} ${kind === 'incasari' ? '>' : '<='} 0`;
   return Int32Array.from(await idsByDate(importId, 'payments', 'transaction_date', where), ({ id }) => id);
 });
 
+/** What a payment comes to, above zero where money came in; null without lines. */
+const sumOfPayment = (payment: string) => `(SELECT SUM(part.amount) FROM payment_sums part
+  WHERE part.import_id = ${payment}.import_id AND part.payment_id = ${payment}.id AND part.counts = 1)`;
+
+/** "D" is money that came in, "C" money that went out, whatever side the file writes it on. */
 async function paymentRows(these: string, ids: number[]): Promise<PaymentRow[]> {
-  const partner = (code: string) => `MAX(CASE WHEN ${code} NOT IN ('', '0') THEN ${code} END)`;
+  const partner = (code: string) => `(SELECT MAX(NULLIF(part.${code}, '')) FROM payment_sums part
+    WHERE part.import_id = payment.import_id AND part.payment_id = payment.id)`;
   const rows = await getDatabase().all<PaymentRow>(
-    `SELECT payment.*, COALESCE(sums.total_amount, 0) AS total_amount, sums.dc_indicator,
-       ${partnerName('supplier_id', 'payment.import_id', 'sums.sup_id')} AS supplier_name, sums.sup_id,
-       ${partnerName('customer_id', 'payment.import_id', 'sums.cust_id')} AS customer_name, sums.cust_id
-     FROM payments payment LEFT JOIN (
-       SELECT payment_id, SUM(amount) AS total_amount, MAX(debit_credit_indicator) AS dc_indicator,
-         ${partner('supplier_id')} AS sup_id, ${partner('customer_id')} AS cust_id
-       FROM payment_lines WHERE payment_id ${these} GROUP BY payment_id
-     ) sums ON sums.payment_id = payment.id
-     WHERE payment.id ${these} ORDER BY payment.transaction_date, payment.id`,
-    [...ids, ...ids],
+    `SELECT found.*, ABS(COALESCE(found.amount, 0)) AS total_amount,
+       CASE WHEN found.amount > 0 THEN 'D' WHEN found.amount <= 0 THEN 'C' END AS dc_indicator,
+       ${partnerName('supplier_id', 'found.import_id', 'found.sup_id')} AS supplier_name,
+       ${partnerName('customer_id', 'found.import_id', 'found.cust_id')} AS customer_name
+     FROM (
+       SELECT payment.*, ${sumOfPayment('payment')} AS amount, ${partner('supplier_id')} AS sup_id,
+         ${partner('customer_id')} AS cust_id
+       FROM payments payment WHERE payment.id ${these}
+     ) found ORDER BY found.transaction_date, found.id`,
+    ids,
   );
+  for (const row of rows) delete (row as { amount?: unknown }).amount;
   return withShownTexts(rows, 'description', 'supplier_name', 'customer_name');
 }
 

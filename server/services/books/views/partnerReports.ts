@@ -8,10 +8,11 @@ import type {
 import { getDatabase } from '../../../config/database.ts';
 import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
+import { ensureDocumentSums } from '../documentSums.ts';
 import { openBooks } from '../index.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { ensureJournalTotals } from '../journalTotals.ts';
-import { sumOfLines } from './documents.ts';
+import { sumOfInvoice } from './documents.ts';
 import { inBookOrder, placed, type PlacedLine } from './journalOrder.ts';
 import { keptOfImports } from './kept.ts';
 import { customers, suppliers } from './partners.ts';
@@ -84,7 +85,7 @@ async function invoicedBy(importId: number, kind: InvoiceKind): Promise<Document
     where: `${partner} <> ''`,
   })) {
     for (const { id, ...invoice } of rows) {
-      add(documents, { ...invoice, amount: totals.get(id)?.sold ?? 0 });
+      add(documents, { ...invoice, amount: totals.get(id)?.base ?? 0 });
     }
   }
   return documents;
@@ -93,28 +94,33 @@ async function invoicedBy(importId: number, kind: InvoiceKind): Promise<Document
 async function paidBy(importId: number, kind: InvoiceKind): Promise<Documents> {
   const { partner } = invoiceTables[kind];
   const documents: Documents = new Map();
-  for await (const sums of openBooks(importId).slices<DocumentAmount>({
-    select: `${partner} AS partner, payment_ref_no AS number, SUM(amount) AS amount`,
-    from: 'payment_lines',
-    where: `${partner} <> ''`,
-    groupBy: `${partner}, payment_ref_no`,
+  for await (const sums of openBooks(importId).paymentSlices<DocumentAmount>({
+    select: `line.${partner} AS partner, payment.payment_ref_no AS number, SUM(${settled(kind)}) AS amount`,
+    ...ofPayment,
+    where: `line.${partner} <> '' AND line.counts = 1`,
+    groupBy: `line.${partner}, payment.payment_ref_no`,
   })) {
     for (const sum of sums) add(documents, sum);
   }
   return documents;
 }
 
+/** What a supplier was paid, or a customer paid; what was given back is below zero. */
+const settled = (kind: InvoiceKind) => (kind === 'sales' ? 'line.amount' : '-line.amount');
+const ofPayment = { join: 'JOIN payments payment ON payment.id = line.payment_id' };
+
 /** A partner's invoices by date, in slices: one code may stand for all customers of a shop. */
-export function partnerInvoices(
+export async function* partnerInvoices(
   importId: number,
   kind: InvoiceKind,
   code: string,
 ): AsyncGenerator<PartnerInvoice[]> {
+  await ensureDocumentSums(importId);
   const { invoices, partner } = invoiceTables[kind];
   const found = readNaming(importId, invoices, partner, code, async (these, ids) => {
     const rows = await getDatabase().all<Omit<PartnerInvoice, 'total'>>(
       `SELECT invoice_no, invoice_date, invoice_type, account_id,
-         ${sumOfLines(kind, 'amount')} AS baza, ${sumOfLines(kind, 'tax_amount')} AS total_tva
+         ${sumOfInvoice(kind, 'base')} AS baza, ${sumOfInvoice(kind, 'vat')} AS total_tva
        FROM ${invoices} invoice WHERE id ${these} ORDER BY id`,
       ids,
     );
@@ -123,7 +129,7 @@ export function partnerInvoices(
       total: invoice.baza + invoice.total_tva,
     }));
   });
-  return joinedByDate(found, ['baza', 'total_tva', 'total'], (invoice) => [
+  yield* joinedByDate(found, ['baza', 'total_tva', 'total'], (invoice) => [
     invoice.invoice_date,
     invoice.invoice_no,
     invoice.invoice_type,
@@ -132,23 +138,20 @@ export function partnerInvoices(
 }
 
 /** What a supplier was paid or a customer paid, in the same way. */
-export function partnerPayments(
+export async function* partnerPayments(
   importId: number,
   kind: InvoiceKind,
   code: string,
 ): AsyncGenerator<PartnerPayment[]> {
-  const { partner } = invoiceTables[kind];
-  const found = readNaming(importId, 'payment_lines', partner, code, async (these, ids) => {
-    const rows = await getDatabase().all<PartnerPayment>(
-      `SELECT payment.payment_ref_no, payment.transaction_date, payment.description,
-         line.amount AS suma_platita
-       FROM payment_lines line JOIN payments payment ON payment.id = line.payment_id
-       WHERE line.id ${these} ORDER BY line.id`,
-      ids,
-    );
-    return withShownTexts(rows, 'payment_ref_no', 'description');
+  const found = openBooks(importId).paymentSlices<PartnerPayment>({
+    select: `payment.payment_ref_no, payment.transaction_date, payment.description,
+      ${settled(kind)} AS suma_platita`,
+    ...ofPayment,
+    where: `line.${invoiceTables[kind].partner} = ? AND line.counts = 1`,
+    parameters: [code],
   });
-  return joinedByDate(found, ['suma_platita'], (payment) => [
+  const rows = inShownTexts(found);
+  yield* joinedByDate(rows, ['suma_platita'], (payment) => [
     payment.transaction_date,
     payment.payment_ref_no,
     payment.description,
@@ -179,6 +182,10 @@ async function* joinedByDate<Amount extends string, Row extends Record<Amount, n
   for (const date of [...days.keys()].sort()) {
     yield* inParts([...(days.get(date)?.values() ?? [])]);
   }
+}
+
+async function* inShownTexts(slices: AsyncIterable<PartnerPayment[]>): AsyncGenerator<PartnerPayment[]> {
+  for await (const rows of slices) yield withShownTexts(rows, 'payment_ref_no', 'description');
 }
 
 /** The rows of a table that name a partner, in file order. */

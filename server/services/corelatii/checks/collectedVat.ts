@@ -1,6 +1,6 @@
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { addTo } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
-import { exceeds, placeholders, prefixCondition, slicesOf, type Run } from './shared.ts';
+import { exceeds, prefixCondition, type Run } from './shared.ts';
 
 /** The VAT of all sales invoices beside that of the journal entries that post them. */
 export interface ComparedSales {
@@ -24,26 +24,42 @@ interface Sale {
   invoice_no: string;
   customer_id: string | null;
   invoice_date: string | null;
-  transaction_id: string | null;
 }
 
-/** Every entry is compared once, with all invoices that name it. */
+/**
+ * The entries that post the same invoices are compared once, with all of them. An invoice whose entry the file does not
+ * have was not posted, unless that holds for most: then the file does not tell.
+ */
 export async function compareSales(run: Run): Promise<ComparedSales> {
   const compared: ComparedSales = { invoiced: 0, posted: 0, count: 0, worst: [] };
-  for (const part of slicesOf([...(await doubtfulSales(run, compared))], 500)) {
-    for (const { sales, posted } of await salesByEntry(run, part)) {
-      const vat = sumOf(sales.map((sale) => sale.vat));
-      const isEven = isRounding(vat.amount - posted, vat.line_count, run);
-      compared.invoiced += vat.amount;
-      compared.posted += isEven ? vat.amount : posted;
-      if (isEven || vat.line_count === 0) continue;
-      compared.count += sales.length;
-      const difference = round2(Math.abs(vat.amount - posted));
-      compared.worst.push({ sales, invoiced: vat.amount, posted, difference });
-    }
-    compared.worst = compared.worst.sort((a, b) => b.difference - a.difference).slice(0, 10);
-    await turnOfEventLoop();
+  const { groups, groupOf } = await run.books.postedInvoices();
+  const posted = await postedVat(run, groupOf);
+  const { byGroup, unposted } = await invoicedVat(run, groups.sales);
+  const isTold = groups.sales.size > unposted.size;
+  const differing = new Map<number, Omit<PostedSales, 'sales'>>();
+  const compare = (key: number, { amount, line_count }: InvoicedVat, inJournal: number) => {
+    const isEven = isRounding(amount - inJournal, line_count, run);
+    compared.invoiced += amount;
+    compared.posted += isEven ? amount : inJournal;
+    if (isEven || round2(amount) === 0) return;
+    const difference = round2(Math.abs(amount - inJournal));
+    differing.set(key, { invoiced: amount, posted: inJournal, difference });
+  };
+  for (const [group, sum] of byGroup) compare(group, sum, posted.get(group) ?? 0);
+  // Ids of invoices are no groups: below zero they can't be taken for one.
+  if (isTold) for (const [invoice, sum] of unposted) compare(-invoice, sum, 0);
+
+  const sales = await salesOf(run, (invoice) => {
+    const group = groups.sales.get(invoice) ?? -invoice;
+    return differing.has(group) ? group : undefined;
+  });
+  for (const [group, ofGroup] of sales) {
+    const difference = differing.get(group);
+    if (!difference) continue;
+    compared.count += ofGroup.length;
+    compared.worst.push({ sales: ofGroup, ...difference });
   }
+  compared.worst = compared.worst.sort((a, b) => b.difference - a.difference).slice(0, 10);
   return compared;
 }
 
@@ -61,59 +77,45 @@ interface InvoicedVat {
   line_count: number;
 }
 
-function sumOf(parts: InvoicedVat[]): InvoicedVat {
-  const sum = { amount: 0, line_count: 0 };
-  for (const { amount, line_count } of parts) {
-    sum.amount += amount;
-    sum.line_count += line_count;
-  }
-  return sum;
-}
-
-/** A credit note's VAT is negative, however the file writes it: with minus, or as a debit. */
-const invoicedSums = `COUNT(*) AS line_count,
-  SUM(CASE WHEN line.amount < 0 OR line.debit_credit_indicator = 'D' THEN -ABS(line.tax_amount)
-    ELSE line.tax_amount END) AS amount`;
-
-/** Sales whose VAT is not that of the entry that they name, by its id. The others are in the totals. */
-async function doubtfulSales(run: Run, totals: ComparedSales): Promise<Map<string, Sale[]>> {
-  const invoiced = new Map<string, InvoicedVat>();
-  for await (const sums of run.books.slices<InvoicedVat & { entry: string | null }>({
-    select: `invoice.transaction_id AS entry, ${invoicedSums}`,
-    from: 'sales_invoice_lines',
-    join: 'JOIN sales_invoices AS invoice ON invoice.id = line.invoice_id',
-    where: "line.tax_type = '300'",
-    groupBy: 'invoice.transaction_id',
+/** By the group of the entries that post them; those without one by themselves. */
+async function invoicedVat({ books }: Run, groups: ReadonlyMap<number, number>) {
+  const byGroup = new Map<number, InvoicedVat>();
+  const unposted = new Map<number, InvoicedVat>();
+  for await (const rows of books.sales.slices<InvoicedVat & { invoice: number }>({
+    select: `line.invoice_id AS invoice, SUM(line.vat) AS amount,
+      SUM(CASE WHEN line.vat <> 0 THEN line.line_count ELSE 0 END) AS line_count`,
+    groupBy: 'line.invoice_id',
   })) {
-    for (const { entry, ...sum } of sums) {
-      const known = invoiced.get(entry ?? '');
-      invoiced.set(entry ?? '', known ? sumOf([known, sum]) : sum);
-    }
-  }
-  const posted = await postedVat(run);
-
-  const even = new Set<string>();
-  const doubtful = new Map<string, Sale[]>();
-  for await (const sales of run.books.slices<Sale>({
-    select: 'id, invoice_no, customer_id, invoice_date, transaction_id',
-    from: 'sales_invoices',
-  })) {
-    for (const sale of sales) {
-      const entry = sale.transaction_id ?? '';
-      const others = doubtful.get(entry);
-      if (others) others.push(sale);
-      if (others || even.has(entry)) continue;
-      const { amount, line_count } = invoiced.get(entry) ?? { amount: 0, line_count: 0 };
-      if (isRounding(amount - (posted.get(entry) ?? 0), line_count, run)) {
-        even.add(entry);
-        totals.invoiced += amount;
-        totals.posted += amount;
-      } else {
-        doubtful.set(entry, [sale]);
+    for (const { invoice, amount, line_count } of rows) {
+      const group = groups.get(invoice);
+      if (group === undefined) {
+        unposted.set(invoice, { amount, line_count });
+        continue;
+      }
+      const sum = byGroup.get(group);
+      if (!sum) byGroup.set(group, { amount, line_count });
+      else {
+        sum.amount += amount;
+        sum.line_count += line_count;
       }
     }
   }
-  return doubtful;
+  return { byGroup, unposted };
+}
+
+/** In file order, by the group that is wanted of them. */
+async function salesOf({ books }: Run, wanted: (invoice: number) => number | undefined) {
+  const sales = new Map<number, Sale[]>();
+  for await (const rows of books.slices<Sale>({
+    select: 'id, invoice_no, customer_id, invoice_date',
+    from: 'sales_invoices',
+  })) {
+    for (const sale of rows) {
+      const group = wanted(sale.id);
+      if (group !== undefined) addTo(sales, group, sale);
+    }
+  }
+  return sales;
 }
 
 /** What an entry posts on the accounts of VAT, and whether it moves stock or sales that were not invoiced yet. */
@@ -160,15 +162,14 @@ function addSums(to: PostedSums, sums: PostedSums): void {
   to.others_credit += sums.others_credit;
 }
 
-async function postedVat({ books }: Run): Promise<Map<string, number>> {
-  const entries = new Map<string, PostedSums>();
-  for await (const rows of books.slices<PostedSums & { entry: string }>({
-    select: `transaction_id AS entry, ${postedSums}`,
+/** What the entries of each group post. */
+async function postedVat({ books }: Run, groupOf: (entry: number) => number): Promise<Map<number, number>> {
+  const entries = new Map<number, PostedSums>();
+  for await (const rows of books.slices<PostedSums & { entry: number }>({
+    select: `tranzactie_id AS entry, ${postedSums}`,
     from: 'transaction_lines',
-    where: `transaction_id <> '' AND (${collected} OR ${deferred} OR ${others})`,
-    groupBy: 'transaction_id',
-    // An entry that a slice cuts is doubted at worst.
-    having: `MAX(${collected} OR ${deferred}) = 1`,
+    where: `tranzactie_id IS NOT NULL AND (${collected} OR ${deferred} OR ${others})`,
+    groupBy: 'tranzactie_id',
   })) {
     for (const { entry, ...sums } of rows) {
       const known = entries.get(entry);
@@ -176,101 +177,10 @@ async function postedVat({ books }: Run): Promise<Map<string, number>> {
       else entries.set(entry, sums);
     }
   }
-  return new Map([...entries].map(([entry, sums]) => [entry, vatOfSale(sums)]));
-}
-
-/** Sales whose customers are named by the same entries. */
-interface Group {
-  customers: string[];
-  posted: number;
-}
-
-/**
- * An invoice names its entry by id alone, and other entries have the same id: those of other journals, or all
- * of a program that numbers none. Where some name the invoice's customer, only they are the invoice's.
- */
-async function salesByEntry(run: Run, doubtful: [id: string, sales: Sale[]][]) {
-  const entries = await entriesOf(run, doubtful);
-  const vat = await vatOfInvoices(run, doubtful);
-  return doubtful.flatMap(([id, sales]) => {
-    const withVat = sales.map((sale) => ({ ...sale, vat: vat.get(sale.id) ?? { amount: 0, line_count: 0 } }));
-    const ofId = entries.get(id);
-    if (!ofId) return withVat.map((sale) => ({ sales: [sale], posted: 0 }));
-
-    const customers = new Set(sales.map(({ customer_id }) => customer_id ?? ''));
-    const groups = new Map<string, Group>();
-    const unnamed: Group = { customers: [], posted: 0 };
-    for (const entry of ofId.values()) {
-      const named = [...entry.customers].filter((customer) => customers.has(customer));
-      const group = named.length > 0 ? joined(groups, named) : unnamed;
-      group.posted += vatOfSale(entry);
-    }
-    // Who is named nowhere, and has no entry left, is posted with the others.
-    const isAmongOthers = unnamed.posted === 0 && [...customers].some((customer) => !groups.has(customer));
-    const rest = isAmongOthers && groups.size > 0 ? joined(groups, [...groups.keys()]) : unnamed;
-    const together = new Map<Group, typeof withVat>();
-    for (const sale of withVat) {
-      const group = groups.get(sale.customer_id ?? '') ?? rest;
-      const others = together.get(group);
-      if (others) others.push(sale);
-      else together.set(group, [sale]);
-    }
-    return [...together].map(([{ posted }, ofGroup]) => ({ sales: ofGroup, posted }));
-  });
-}
-
-/** The group of all these customers: an entry that names several ties them together. */
-function joined(groups: Map<string, Group>, customers: string[]): Group {
-  const whole: Group = groups.get(customers[0] ?? '') ?? { customers: [], posted: 0 };
-  for (const customer of customers) {
-    const group = groups.get(customer) ?? { customers: [customer], posted: 0 };
-    if (group === whole) continue;
-    whole.posted += group.posted;
-    for (const one of group.customers) {
-      whole.customers.push(one);
-      groups.set(one, whole);
-    }
+  const posted = new Map<number, number>();
+  for (const [entry, sums] of entries) {
+    const group = groupOf(entry);
+    posted.set(group, (posted.get(group) ?? 0) + vatOfSale(sums));
   }
-  return whole;
-}
-
-type Entry = PostedSums & { customers: Set<string> };
-
-/** The entries under each id, by their rows. */
-async function entriesOf({ db, importId }: Run, doubtful: [id: string, sales: Sale[]][]) {
-  const ids = doubtful.flatMap(([id]) => id || []);
-  const entries = new Map<string, Map<number, Entry>>();
-  if (ids.length === 0) return entries;
-  // Grouped by the bare column, SQLite walks an index of all lines instead of looking the ids up.
-  const rows = await db.all<PostedSums & { entry: number; id: string; customer_id: string | null }>(
-    `SELECT tranzactie_id + 0 AS entry, transaction_id AS id, customer_id, ${postedSums}
-     FROM transaction_lines WHERE import_id = ? AND transaction_id IN (${placeholders(ids)})
-     GROUP BY tranzactie_id + 0, transaction_id, customer_id`,
-    [importId, ...ids],
-  );
-  for (const { entry, id, customer_id, ...sums } of rows) {
-    const ofId = entries.get(id) ?? new Map<number, Entry>();
-    entries.set(id, ofId);
-    const known = ofId.get(entry);
-    if (known) addSums(known, sums);
-    const customers = known?.customers ?? new Set<string>();
-    if (!known) ofId.set(entry, { ...sums, customers });
-    customers.add(customer_id ?? '');
-  }
-  return entries;
-}
-
-async function vatOfInvoices({ db }: Run, doubtful: [id: string, sales: Sale[]][]) {
-  const vat = new Map<number, InvoicedVat>();
-  const sales = doubtful.flatMap(([, ofId]) => ofId.map(({ id }) => id));
-  for (const ids of slicesOf(sales, 500)) {
-    const sums = await db.all<InvoicedVat & { id: number }>(
-      `SELECT invoice_id AS id, ${invoicedSums} FROM sales_invoice_lines AS line
-       WHERE invoice_id IN (${placeholders(ids)}) AND tax_type = '300' GROUP BY invoice_id`,
-      ids,
-    );
-    for (const { id, ...sum } of sums) vat.set(id, sum);
-    await turnOfEventLoop();
-  }
-  return vat;
+  return posted;
 }

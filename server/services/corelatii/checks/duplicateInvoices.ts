@@ -1,7 +1,5 @@
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
-import { signedAmount } from '../../books/index.ts';
 import {
   counted,
   invoiceKinds,
@@ -101,21 +99,20 @@ async function repeatedInvoices(run: Run, kind: keyof typeof invoiceKinds) {
 }
 
 /** Each copy with what its lines come to; one without lines is none. */
-async function copiesOf({ db, importId }: Run, kind: keyof typeof invoiceKinds, repeated: Invoice[]) {
-  const { invoices, lines, partner } = invoiceKinds[kind];
+async function copiesOf({ db, importId, books }: Run, kind: keyof typeof invoiceKinds, repeated: Invoice[]) {
+  const { invoices, partner } = invoiceKinds[kind];
   const copies: (Invoice & { value: number })[] = [];
   for (const part of slicesOf([...new Set(repeated.map(({ invoice_no }) => invoice_no))], 500)) {
-    copies.push(
-      ...(await db.all<Invoice & { value: number }>(
-        `SELECT invoice.invoice_no, invoice.${partner} AS partner_id, invoice.invoice_date,
-           SUM(${signedAmount(kind, 'amount')}) AS value
-         FROM ${invoices} AS invoice JOIN ${lines} AS line ON line.invoice_id = invoice.id
-         WHERE invoice.import_id = ? AND invoice.invoice_no IN (${placeholders(part)})
-         GROUP BY invoice.id, invoice.invoice_no, invoice.${partner}, invoice.invoice_date`,
-        [importId, ...part],
-      )),
+    const found = await db.all<Invoice & { id: number }>(
+      `SELECT id, invoice_no, ${partner} AS partner_id, invoice_date FROM ${invoices}
+       WHERE import_id = ? AND invoice_no IN (${placeholders(part)})`,
+      [importId, ...part],
     );
-    await turnOfEventLoop();
+    const totals = await books[kind === 'sales' ? 'sales' : 'purchases'].totalsOf(found.map(({ id }) => id));
+    for (const { id, ...copy } of found) {
+      const total = totals.get(id);
+      if (total) copies.push({ ...copy, value: total.base });
+    }
   }
   return copies;
 }

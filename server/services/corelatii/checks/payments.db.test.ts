@@ -11,7 +11,7 @@ beforeAll(migrate);
 test('PAY-001: the totals of the payments section', async () => {
   const file = auditFile();
   file.pay({ supplier: 'Papetărie SRL', amount: 0.4 }).lines[0]!.debit_credit_indicator = 'X';
-  const details = 'Total debit plăți: 2.380,00, Total credit plăți: 1.190,00';
+  const details = 'Total debit plăți: 2.380,00, Total credit plăți: 1.190,40';
   expect(await rowsOf({ check: verifyPayments }, file)).toEqual([
     ['PAY-001', 'ok', 'Totaluri plăți', details],
   ]);

@@ -18,12 +18,11 @@ export const paymentRules = rulesOf({
   },
 });
 
-/** PAY-001: what the payments section adds up to, for information. */
+/** PAY-001: what the payments section adds up to, for information: what banks and cash desk took in, and what they paid. */
 export async function verifyPayments(run: Run): Promise<void> {
-  const payments = await run.books.paymentSums();
-  const total = (indicator: string) =>
-    payments.reduce((sum, payment) => sum + (payment.indicator === indicator ? payment.amount : 0), 0);
-  const [debit, credit] = [total('D'), total('C')];
+  const amounts = (await run.books.payments()).map(({ amount }) => amount);
+  const total = (sign: 1 | -1) => amounts.reduce((sum, amount) => sum + Math.max(sign * amount, 0), 0);
+  const [debit, credit] = [total(1), total(-1)];
   report(run, paymentRules['PAY-001'], {
     allClear: (round2(debit) > 0 || round2(credit) > 0) && {
       details: markup`Total debit plăți: ${debit}, Total credit plăți: ${credit}`,

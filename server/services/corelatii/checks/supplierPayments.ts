@@ -76,15 +76,15 @@ export function agree({ paid, posted, debited, loss, gain }: SupplierPayments, t
 
 async function paymentsSection({ books }: Run): Promise<Map<string, SupplierPayments>> {
   const payments = new Map<string, SupplierPayments>();
-  for (const { supplier_id, account_id, indicator, amount } of await books.paymentSums()) {
-    if (!supplier_id || supplier_id === '0' || !account_id || !isSupplierAccount(account_id)) continue;
-    const payment = payments.get(supplier_id) ?? {
+  for (const { supplier, account, amount } of await books.payments()) {
+    if (supplier === '' || !isSupplierAccount(account)) continue;
+    const payment = payments.get(supplier) ?? {
       accounts: new Set(),
       ...{ paid: 0, posted: 0, debited: 0, loss: 0, gain: 0 },
     };
-    payment.accounts.add(account_id);
-    payment.paid += indicator === 'C' ? amount : indicator === 'D' ? -amount : 0;
-    payments.set(supplier_id, payment);
+    payment.accounts.add(account);
+    payment.paid -= amount;
+    payments.set(supplier, payment);
   }
   return payments;
 }

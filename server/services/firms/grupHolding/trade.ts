@@ -4,10 +4,9 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
 import {
+  ensureDocumentSums,
   invoiceTables,
-  isVatLine,
   prefixCondition,
-  signedAmount,
   type FirmPeriod,
   type InvoiceKind,
 } from '../../books/index.ts';
@@ -30,20 +29,20 @@ export async function invoicesWith(
   kind: InvoiceKind,
   period: FirmPeriod,
 ): Promise<MemberInvoice[]> {
-  const { invoices, lines, partner } = invoiceTables[kind];
+  const { invoices, sums, partner } = invoiceTables[kind];
+  const on = (account: string) =>
+    `SUM(CASE WHEN ${prefixCondition('line.account_id', [account])} THEN line.base ELSE 0 END)`;
   const found: MemberInvoice[] = [];
   for (const { id: importId } of period.imports) {
+    await ensureDocumentSums(importId);
     const partners = await partnersAmong(others, kind, importId);
     const codes = new Map(partners.map(({ partner_id, code }) => [partner_id, code]));
     for (const ids of slicesOf([...codes.keys()], 500)) {
-      const amount = signedAmount(kind, 'amount');
-      const on = (account: string) =>
-        `SUM(CASE WHEN ${prefixCondition('line.account_id', [account])} THEN ${amount} ELSE 0 END)`;
       const rows = await getDatabase().all<InvoiceRow>(
         `SELECT invoice.id, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
-           SUM(CASE WHEN ${isVatLine} THEN 0 ELSE ${amount} END) AS total,
-           SUM(${signedAmount(kind, 'tax_amount')}) AS tax, ${on('70')} AS turnover, ${on('7')} AS revenue
-         FROM ${invoices} invoice LEFT JOIN ${lines} line ON line.invoice_id = invoice.id
+           SUM(line.base) AS total, SUM(line.vat) AS tax, ${on('70')} AS turnover, ${on('7')} AS revenue
+         FROM ${invoices} invoice
+         LEFT JOIN ${sums} line ON line.import_id = invoice.import_id AND line.invoice_id = invoice.id
          WHERE invoice.import_id = ? AND invoice.${partner} IN (${placeholders(ids)})
          GROUP BY invoice.id, invoice.invoice_no, invoice.invoice_date, invoice.${partner}
          ORDER BY invoice.id`,

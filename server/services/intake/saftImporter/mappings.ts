@@ -1,4 +1,4 @@
-import { amount, eitherOf, exchangeRate, percentage, text, transactionId, whole } from './columns.ts';
+import { amount, day, eitherOf, exchangeRate, percentage, text, transactionId, whole } from './columns.ts';
 import type { Column, Mapping } from './records.ts';
 
 /** What is stored of each section of an audit file. */
@@ -130,7 +130,7 @@ const invoice = {
   account_id: text('AccountID', 50),
   period: whole('Period'),
   period_year: whole('PeriodYear'),
-  invoice_date: text('InvoiceDate', 30),
+  invoice_date: day('InvoiceDate'),
   invoice_type: text('InvoiceType', 50),
   self_billing_indicator: text('SelfBillingIndicator', 10),
   transaction_id: transactionId('TransactionID'),
@@ -152,7 +152,7 @@ const invoiceLine = {
     account_id: text('AccountID', 50),
     quantity: amount('Quantity'),
     unit_price: amount('UnitPrice'),
-    tax_point_date: text('TaxPointDate', 30),
+    tax_point_date: day('TaxPointDate'),
     description: text('Description'),
     ...lineAmount('InvoiceLineAmount'),
     debit_credit_indicator: text('DebitCreditIndicator', 5),
@@ -190,7 +190,7 @@ export const payments: Mapping = {
     period: whole('Period'),
     period_year: whole('PeriodYear'),
     transaction_id: transactionId('TransactionID'),
-    transaction_date: text('TransactionDate', 30),
+    transaction_date: day('TransactionDate'),
     payment_method: text('PaymentMethod', 50),
     description: text('Description'),
   },

@@ -27,7 +27,7 @@ export async function verifyStornariVanzari(run: Run): Promise<void> {
   const all = totals.size;
   if (all < 20) return;
   const negative = [...totals]
-    .map(([id, { sold }]) => ({ id, total: round2(sold) }))
+    .map(([id, { base }]) => ({ id, total: round2(base) }))
     .filter(({ total }) => total < 0);
   const share = negative.length / all;
   const percent = Math.round(share * 100);
@@ -87,7 +87,7 @@ export async function verifyFacturareFinalTrimestru(run: Run): Promise<void> {
     parameters: [month],
   })) {
     for (const { id, code, date } of invoices) {
-      const value = Math.abs(totals.get(id)?.sold ?? 0);
+      const value = Math.abs(totals.get(id)?.base ?? 0);
       const isLate = date.slice(0, 10) >= from;
       if (isLate && value > largest.value) largest = { value, code, id };
       for (const sum of isLate ? [inMonth, atEnd] : [inMonth]) {

@@ -172,8 +172,8 @@ async function volumeOf(
     volume.count += row?.count ?? 0;
   }
   for (const id of ids) {
-    volume.base += totals.get(id)?.amount ?? 0;
-    volume.vat += totals.get(id)?.tax ?? 0;
+    volume.base += totals.get(id)?.base ?? 0;
+    volume.vat += totals.get(id)?.vat ?? 0;
   }
   return { count: volume.count, base: round2(volume.base), vat: round2(volume.vat) };
 }

@@ -1,16 +1,7 @@
 import { importPlaces } from '../../../../base/work/background.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { checkEuSuppliers } from '../../../registries/viesApi.ts';
-import {
-  markup,
-  invoiceKinds,
-  placeholders,
-  report,
-  rulesOf,
-  signedAmount,
-  text,
-  type Run,
-} from '../shared.ts';
+import { markup, placeholders, report, rulesOf, text, type Run } from '../shared.ts';
 
 export const exemptSupplyRules = rulesOf({
   'VCL-001': {
@@ -58,12 +49,10 @@ interface ExemptCustomer {
 
 async function exemptCustomers({ db, importId, books }: Run): Promise<ExemptCustomer[]> {
   const totals = new Map<string, number>();
-  for await (const sums of books.slices<{ customer: string; total: number }>({
-    select: `invoice.customer_id AS customer, SUM(${signedAmount('sales', 'amount')}) AS total`,
-    from: 'sales_invoice_lines',
-    join: invoiceKinds.sales.ofLine,
+  for await (const sums of books.sales.slices<{ customer: string; total: number }>({
+    select: 'invoice.customer_id AS customer, SUM(line.base) AS total',
     where: `line.tax_code IN (${placeholders(SCUTITE_IC)})
-      AND (line.account_id IS NULL OR line.account_id NOT LIKE '4%') AND invoice.customer_id <> ''`,
+      AND line.account_id NOT LIKE '4%' AND invoice.customer_id <> ''`,
     groupBy: 'invoice.customer_id',
     parameters: SCUTITE_IC,
   })) {

@@ -129,7 +129,7 @@ async function* invoicesWithTotals({ books }: Run, kind: InvoiceKind): AsyncGene
     from: invoiceKinds[kind].invoices,
   })) {
     yield invoices
-      .map((invoice) => ({ ...invoice, total: round2(totals.get(invoice.id)?.amount ?? 0) }))
+      .map((invoice) => ({ ...invoice, total: round2(totals.get(invoice.id)?.base ?? 0) }))
       .filter(({ total }) => total > 0);
   }
 }

@@ -1,0 +1,98 @@
+import { singleRuns } from '../../base/work/background.ts';
+import { getDatabase } from '../../config/database.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { tieInvoicesToEntries } from './invoiceEntries.ts';
+import { storeInvoiceSums, usualMark } from './invoiceSums.ts';
+import { storePaymentSums } from './paymentSums.ts';
+import { storeByDocument } from './storeByDocument.ts';
+
+/*
+ * Programs write the same documents in many ways: credit notes with a minus or on the other side, VAT beside a line or
+ * as a line of its own, payments from the bank's side or the partner's. What a file means by them takes the whole file
+ * to tell. So it is settled once, and everybody reads the outcome.
+ */
+
+/** Raised whenever the same file comes to be understood otherwise: imports are read anew when they are next asked for. */
+const currentSums = 1;
+
+/** For all who read the sums of invoices and payments, or their entries. */
+export async function ensureDocumentSums(...importIds: number[]): Promise<void> {
+  for (const ids of slicesOf(importIds, 500)) {
+    for (const id of await withoutSums(ids)) {
+      await runs.run(id, async () => {
+        // Somebody else may have stored them since.
+        const [isMissing] = await withoutSums([id]);
+        if (isMissing) await storeDocumentSums(id);
+      });
+    }
+  }
+}
+
+/** Runs at every start, beside the server's work. */
+export async function storeMissingSums(): Promise<void> {
+  const older = await getDatabase().all<{ id: number }>(`SELECT id FROM imports WHERE ${lacksSums}`);
+  for (const { id } of older) {
+    await ensureDocumentSums(id).catch((error: unknown) =>
+      console.error('[Documente]', id, messageOf(error)),
+    );
+  }
+}
+
+const runs = singleRuns<void>();
+
+const lacksSums = `status IN ('imported', 'verified') AND COALESCE(document_sums, 0) <> ${currentSums}`;
+
+async function withoutSums(importIds: number[]): Promise<number[]> {
+  const missing = await getDatabase().all<{ id: number }>(
+    `SELECT id FROM imports WHERE id IN (${placeholders(importIds)}) AND ${lacksSums}`,
+    importIds,
+  );
+  return missing.map(({ id }) => id);
+}
+
+async function storeDocumentSums(importId: number): Promise<void> {
+  const db = getDatabase();
+  for (const table of sumTables) await db.run(`DELETE FROM ${table} WHERE import_id = ?`, [importId]);
+  for (const [table, date] of Object.entries(datesOfDocuments)) await cutTimes(importId, table, date);
+  const [purchase, sales] = [await usualMark(importId, 'purchase'), await usualMark(importId, 'sales')];
+  await storeInvoiceSums(importId, 'purchase', purchase);
+  await storeInvoiceSums(importId, 'sales', sales);
+  await storePaymentSums(importId);
+  await tieInvoicesToEntries(importId);
+  // Last: it says that all tables are complete.
+  await db.run('UPDATE imports SET purchase_mark = ?, sales_mark = ?, document_sums = ? WHERE id = ?', [
+    purchase,
+    sales,
+    currentSums,
+    importId,
+  ]);
+}
+
+/** Imports stored before a document had a day may hold times behind the dates. */
+async function cutTimes(importId: number, table: string, date: string): Promise<void> {
+  const isTimed = `${date} LIKE '____-__-__T%'`;
+  const some = await getDatabase().get(`SELECT id FROM ${table} WHERE import_id = ? AND ${isTimed} LIMIT 1`, [
+    importId,
+  ]);
+  if (!some) return;
+  await storeByDocument(importId, table, (ofRange) => ({
+    sql: `UPDATE ${table} SET ${date} = SUBSTR(${date}, 1, 10) WHERE ${ofRange('id')} AND ${isTimed}`,
+    parameters: [],
+  }));
+}
+
+const datesOfDocuments = {
+  purchase_invoices: 'invoice_date',
+  sales_invoices: 'invoice_date',
+  payments: 'transaction_date',
+};
+
+const sumTables = [
+  'purchase_invoice_sums',
+  'sales_invoice_sums',
+  'payment_sums',
+  'purchase_invoice_entries',
+  'sales_invoice_entries',
+  'entry_groups',
+];

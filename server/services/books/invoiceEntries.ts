@@ -1,0 +1,167 @@
+import { getDatabase, type Value } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { slicesOf } from '../../utils/lists.ts';
+import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
+import { slices } from './slices.ts';
+
+/*
+ * An invoice names its entry by an id that may stand on others too: programs begin their numbers anew in every journal
+ * or on every day, or write none. Then the partner tells: an invoice may have several entries, and an entry several
+ * invoices. Those that belong together are a group, known by its first entry.
+ */
+
+interface Invoice {
+  kind: InvoiceKind;
+  id: number;
+  /** The id of its entry as the file writes it. */
+  entry: string | null;
+  partner: string | null;
+  day: string;
+}
+
+interface Entry {
+  id: number;
+  name: string;
+  day: string;
+}
+
+export async function tieInvoicesToEntries(importId: number): Promise<void> {
+  const entries = await entriesByName(importId);
+  const groups = new EntryGroups();
+  const found: Tie[] = [];
+  const doubtful: Invoice[] = [];
+  for (const kind of ['purchase', 'sales'] as const) {
+    for await (const invoices of invoicesOf(importId, kind)) {
+      for (const invoice of invoices) {
+        const named = entries.get(invoice.entry ?? '');
+        if (named && !Array.isArray(named)) found.push({ kind, invoice: invoice.id, entry: named.id });
+        else doubtful.push(invoice);
+      }
+    }
+  }
+  const claimed = new Set(found.map(({ entry }) => entry));
+  const ofPartners = doubtful.length > 0 ? await entriesNaming(importId, doubtful) : undefined;
+  for (const invoice of doubtful) {
+    const { kind, id } = invoice;
+    const ofPartner = ofPartners?.get(partnerKey(kind, invoice.partner)) ?? new Set<number>();
+    const own = likelyEntries(invoice, entries.get(invoice.entry ?? ''), ofPartner, claimed);
+    const [first, ...others] = own;
+    if (first === undefined) continue;
+    for (const other of others) groups.join(first, other);
+    found.push({ kind, invoice: id, entry: first });
+  }
+  await store(importId, found, groups);
+}
+
+interface Tie {
+  kind: InvoiceKind;
+  invoice: number;
+  entry: number;
+}
+
+/** Those of the entries under its id that name the partner, or else that are of its day; without an id all of the partner's. */
+function likelyEntries(
+  { day }: Invoice,
+  named: Entry | Entry[] | undefined,
+  ofPartner: Set<number>,
+  claimed: Set<number>,
+): number[] {
+  if (!Array.isArray(named)) return [...ofPartner].filter((id) => !claimed.has(id));
+  const withPartner = named.filter(({ id }) => ofPartner.has(id));
+  const ofDay = named.filter((entry) => entry.day === day);
+  const likely = withPartner.length > 0 ? withPartner : ofDay.length > 0 ? ofDay : named;
+  return likely.map(({ id }) => id);
+}
+
+/** Under its id the entry, or all where it recurs. */
+async function entriesByName(importId: number): Promise<Map<string, Entry | Entry[]>> {
+  const entries = new Map<string, Entry | Entry[]>();
+  for await (const rows of slices<Entry>(importId, {
+    select: `id, transaction_id AS name, SUBSTR(COALESCE(transaction_date, ''), 1, 10) AS day`,
+    from: 'tranzactii',
+    where: "transaction_id <> ''",
+  })) {
+    for (const entry of rows) {
+      const known = entries.get(entry.name);
+      if (!known) entries.set(entry.name, entry);
+      else if (Array.isArray(known)) known.push(entry);
+      else entries.set(entry.name, [known, entry]);
+    }
+  }
+  return entries;
+}
+
+async function* invoicesOf(importId: number, kind: InvoiceKind): AsyncGenerator<Invoice[]> {
+  const { invoices, partner } = invoiceTables[kind];
+  for await (const rows of slices<Omit<Invoice, 'kind'>>(importId, {
+    select: `id, transaction_id AS entry, ${partner} AS partner,
+      SUBSTR(COALESCE(invoice_date, ''), 1, 10) AS day`,
+    from: invoices,
+  })) {
+    yield rows.map((row) => ({ kind, ...row }));
+  }
+}
+
+const partnerKey = (kind: InvoiceKind, partner: string | null) => `${kind} ${partner ?? ''}`;
+
+/** The entries whose lines name the partners of these invoices. */
+async function entriesNaming(importId: number, invoices: Invoice[]): Promise<Map<string, Set<number>>> {
+  const found = new Map<string, Set<number>>();
+  for (const { kind, partner } of invoices) if (partner) found.set(partnerKey(kind, partner), new Set());
+  for (const kind of ['purchase', 'sales'] as const) {
+    const { partner } = invoiceTables[kind];
+    for await (const rows of slices<{ entry: number; partner: string }>(importId, {
+      select: `DISTINCT line.tranzactie_id AS entry, line.${partner} AS partner`,
+      from: 'transaction_lines',
+      where: `line.${partner} <> '' AND line.${partner} <> '0' AND line.tranzactie_id IS NOT NULL`,
+      groupBy: `line.tranzactie_id, line.${partner}`,
+    })) {
+      for (const row of rows) found.get(partnerKey(kind, row.partner))?.add(row.entry);
+    }
+  }
+  return found;
+}
+
+/** Entries that post the same invoices. */
+class EntryGroups {
+  private readonly above = new Map<number, number>();
+
+  /** The first entry of the group. */
+  of(entry: number): number {
+    let first = entry;
+    for (let next = this.above.get(first); next !== undefined; next = this.above.get(first)) first = next;
+    for (let one = entry; one !== first;) {
+      const next = this.above.get(one) ?? first;
+      this.above.set(one, first);
+      one = next;
+    }
+    return first;
+  }
+
+  join(one: number, other: number): void {
+    const [a, b] = [this.of(one), this.of(other)];
+    if (a !== b) this.above.set(Math.max(a, b), Math.min(a, b));
+  }
+
+  /** Those that are not the first of their group. */
+  members(): number[] {
+    return [...this.above.keys()];
+  }
+}
+
+async function store(importId: number, found: Tie[], groups: EntryGroups): Promise<void> {
+  const rows = { purchase: [] as Value[][], sales: [] as Value[][] };
+  for (const { kind, invoice, entry } of found) rows[kind].push([importId, invoice, groups.of(entry)]);
+  for (const kind of ['purchase', 'sales'] as const) {
+    await write(invoiceTables[kind].entries, 'invoice_id', rows[kind]);
+  }
+  const members = groups.members().map((entry) => [importId, entry, groups.of(entry)]);
+  await write('entry_groups', 'tranzactie_id', members);
+}
+
+async function write(table: string, document: string, rows: Value[][]): Promise<void> {
+  for (const some of slicesOf(rows, 5000)) {
+    await getDatabase().bulkInsert(table, ['import_id', document, 'entry_group'], some);
+    await turnOfEventLoop();
+  }
+}

@@ -1,0 +1,51 @@
+import { countryCode, countryOfCode, numberOfCode } from '../../../contract/companyCodes.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { partnerTexts, type PartnerKind } from './partners.ts';
+
+/** Who a partner is, as far as his record and the code by which documents name him tell. */
+export interface PartnerIdentity {
+  /** As shown; "" without one. */
+  name: string;
+  /** Two letters, Greece as EL; "" where nothing names one, as of partners at home. */
+  country: string;
+  /** His number there, without the kind of partner and the country's letters; "" without one. */
+  number: string;
+  /** Two digits tell the kind of partner: 00 stands before a company's code, others before persons and foreigners. */
+  isCompany: boolean;
+  /** His codes as written: of his record, then the one by which documents name him. */
+  written: string[];
+}
+
+/**
+ * Programs leave partners without a balance out of their lists, so the code by which an invoice names them must do. The
+ * letters of the VAT number tell the country, then those of that code, and the address last.
+ */
+export async function partnerIdentities(
+  importId: number,
+  kind: PartnerKind,
+): Promise<(partner: string) => PartnerIdentity> {
+  const texts = (column: Parameters<typeof partnerTexts>[2]) => partnerTexts(importId, kind, column);
+  const [names, countries] = [await texts('name'), await texts('address_country')];
+  const [vatNumbers, codes] = [await texts('tax_registration_number'), await texts('registration_number')];
+  const known = new Map<string, PartnerIdentity>();
+  return (partner) => {
+    let identity = known.get(partner);
+    if (!identity) {
+      const [code, vatNumber] = [codes.get(partner), vatNumbers.get(partner)];
+      const [told = ''] = [vatNumber, code, partner].flatMap((one) => countryOfCode(one) ?? []);
+      identity = {
+        name: decodeXmlReferences(names.get(partner) ?? ''),
+        country: told || countryCode(countries.get(partner)),
+        number: numberOfCode(vatNumber || code || partner),
+        isCompany: !/^0[1-9]/.test(code || partner),
+        written: [code, vatNumber, partner].flatMap((one) => one || []),
+      };
+      known.set(partner, identity);
+    }
+    return identity;
+  };
+}
+
+/** One of whom nothing names a country is at home. */
+export const isRomanian = ({ country }: Pick<PartnerIdentity, 'country'>) =>
+  country === '' || country === 'RO';
