@@ -83,6 +83,7 @@ export interface SyncedFirm {
   /** Digits alone. */
   cif: string;
   denumire: string | null;
+  /** 0 once its synchronisation has ended: nothing new is fetched until the next import of the company. */
   enabled: number;
   /** The signature that serves it; null for the user's first. */
   cont_id: number | null;

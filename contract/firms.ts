@@ -80,6 +80,16 @@ export interface FirmaImport {
 export type FirmaRefresh =
   { success: true; firma: Firma; verificat_la?: string } | { success: false; message: string };
 
+/** What goes on without the firm, unless its deletion ends it. */
+export interface FirmTies {
+  /** In the archive, where they stay. */
+  eInvoices: number;
+  /** New ones are fetched every day. */
+  synchronised: boolean;
+  /** Keys with which the client's AI service reads the firm's data. */
+  connectors: number;
+}
+
 /** Below /api. */
 export interface FirmRoutes {
   'GET /firme': ListedFirma[];
@@ -89,5 +99,7 @@ export interface FirmRoutes {
   'POST /firme/:id/refresh-anaf': FirmaRefresh;
   'GET /firme/:id/stats': FirmaStats;
   'PUT /firme/:id': Firma;
+  'GET /firme/:id/ties': FirmTies;
+  /** With `end=true` its synchronisation and its connectors end, too. */
   'DELETE /firme/:id': Done;
 }

@@ -10,7 +10,8 @@ export const firms = {
   updateFirma: (id: Id, fields: Partial<Record<FirmField, string>>) =>
     request('PUT /firme/:id', { id, body: fields }),
   setFirmaDefault: (id: Id) => request('PUT /firme/:id/default', { id }),
-  deleteFirma: (id: Id) => request('DELETE /firme/:id', { id }),
+  getFirmaTies: (id: Id) => request('GET /firme/:id/ties', { id }),
+  deleteFirma: (id: Id, end: boolean) => request('DELETE /firme/:id', { id, query: { end: String(end) } }),
   autoPopulateFirme: () => request('POST /firme/auto-populate'),
   refreshFirmaAnaf: (id: Id) => request('POST /firme/:id/refresh-anaf', { id }),
   getFirmaStats: (id: Id) => request('GET /firme/:id/stats', { id }),

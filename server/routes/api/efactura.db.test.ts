@@ -198,7 +198,7 @@ it('fetches the invoices of the companies, lists them and shows each as its file
   const link = (claims: object) => `public/efactura/pdf/${signLink('invoice', { ...claims }, 60)}`;
   expect(await pdf(`efactura/invoices/${row?.id}/pdf`)).toEqual(shown);
   expect(await pdf(link({ uid: userId, inv: row?.id }))).toEqual(shown);
-  expect(await pdf(link({ uid: userId + 1, inv: row?.id }))).toEqual([
+  expect(await pdf(link({ uid: await createUser(getDatabase()), inv: row?.id }))).toEqual([
     404,
     expect.stringContaining('nu există'),
   ]);

@@ -38,7 +38,10 @@ async function listFirm(request: RequestTo<'POST /efactura/firms'>) {
   const cif = cuiCanonic(writtenText(fields.cif));
   if (!/^\d{2,10}$/.test(cif)) throw new Refusal(400, 'CIF invalid');
   const db = getDatabase();
-  const firms = await db.all<{ cif: string }>('SELECT cif FROM efactura_firms WHERE user_id = ?', [userId]);
+  const firms = await db.all<{ cif: string }>(
+    'SELECT cif FROM efactura_firms WHERE user_id = ? AND enabled = 1',
+    [userId],
+  );
   if (firms.some((firm) => cuiCanonic(firm.cif) === cif)) throw new Refusal(409, listedAlready);
 
   const signatures = await db.all<{ id: number }>('SELECT id FROM efactura_conturi WHERE user_id = ?', [
@@ -88,7 +91,7 @@ async function startFirstSync(request: RequestTo<'POST /efactura/initial-sync'>)
   const mode = fieldsOf(request).mode === 'fresh' ? 'fresh' : 'full';
   const firms_added = await ensureFirmsFromImports(userId);
   const counted = await getDatabase().get<{ total: number }>(
-    'SELECT COUNT(*) AS total FROM efactura_firms WHERE user_id = ?',
+    'SELECT COUNT(*) AS total FROM efactura_firms WHERE user_id = ? AND enabled = 1',
     [userId],
   );
   if (mode === 'fresh') await startFresh(userId);

@@ -209,3 +209,28 @@ it('fills the list from the files of the user', async () => {
   expect(await ana('POST', '/auto-populate')).toMatchObject({ added: 0 });
   expect(await dan('GET')).toEqual([]);
 });
+
+it('says what goes on without a firm, and ends it with the firm where that is wanted', async () => {
+  const connect = async (cui: string) => {
+    await db.run('INSERT INTO efactura_firms (user_id, cif) VALUES (?, ?)', [ana.id, cui]);
+    await db.run(
+      "INSERT INTO efactura_invoices (user_id, cif, anaf_id, directie) VALUES (?, ?, '1', 'emisa')",
+      [ana.id, cui],
+    );
+    await db.run('INSERT INTO mcp_chei_firma (user_id, cui, api_key) VALUES (?, ?, ?)', [ana.id, cui, cui]);
+    return (await add(cui)).id;
+  };
+  const goesOn = { eInvoices: 1, synchronised: true, connectors: 1 };
+  const ended = { eInvoices: 1, synchronised: false, connectors: 0 };
+  for (const [cui, query, after] of [
+    [code, '?end=true', ended],
+    [other, '', goesOn],
+  ] as const) {
+    const id = await connect(cui);
+    expect(await ana('GET', `/${id}/ties`)).toEqual(goesOn);
+    expect(await dan('GET', `/${id}/ties`)).toEqual({ error: 'Firmă negăsită' });
+    expect(await dan('DELETE', `/${id}${query}`)).toEqual({ error: 'Firmă negăsită' });
+    expect(await ana('DELETE', `/${id}${query}`)).toEqual({ success: true });
+    expect(await ana('GET', `/${(await add(cui)).id}/ties`)).toEqual(after);
+  }
+});

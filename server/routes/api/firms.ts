@@ -2,6 +2,9 @@ import type { Request } from 'express';
 import { firmFieldNames, firmFields, type Firma, type FirmRoutes } from '../../../contract/firms.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
+import { clientKeysOf, revokeClientKey } from '../../services/assistant/mcp/clientKeys.ts';
+import { archiveOfFirm } from '../../services/efactura/archive.ts';
+import { switchFirm } from '../../services/efactura/synchronisation.ts';
 import {
   addFirm,
   addFirmsOfFiles,
@@ -9,6 +12,7 @@ import {
   firmStats,
   listFirms,
   makeDefault,
+  ownFirm,
   refreshFirm,
   removeFirm,
 } from '../../services/firms/managedFirms.ts';
@@ -25,6 +29,7 @@ export const firmsRoutes = routesOf<FirmRoutes>({
   'POST /firme/:id/refresh-anaf': refresh,
   'GET /firme/:id/stats': (request) => firmStats(signedInUser(request).id, idOf(request.params.id)),
   'PUT /firme/:id': change,
+  'GET /firme/:id/ties': showTies,
   'DELETE /firme/:id': remove,
 });
 
@@ -62,7 +67,21 @@ async function refresh(request: RequestTo<'POST /firme/:id/refresh-anaf'>) {
   return { success: true as const, firma: noted(request, 'refresh_anaf_firma', known.firma), ...of };
 }
 
+async function showTies(request: RequestTo<'GET /firme/:id/ties'>) {
+  const userId = signedInUser(request).id;
+  const { cui } = await ownFirm(userId, idOf(request.params.id));
+  const connectors = (await clientKeysOf(userId, cui)).length;
+  return { ...(await archiveOfFirm(userId, cui)), connectors };
+}
+
 async function remove(request: RequestTo<'DELETE /firme/:id'>) {
+  if (request.query.end === 'true') {
+    const userId = signedInUser(request).id;
+    // First: who finds the firm gone would not look for them.
+    const { cui } = await ownFirm(userId, idOf(request.params.id));
+    await switchFirm(userId, cui, false);
+    for (const key of await clientKeysOf(userId, cui)) await revokeClientKey(userId, key);
+  }
   noted(request, 'delete_firma', await removeFirm(signedInUser(request).id, idOf(request.params.id)));
   return done;
 }

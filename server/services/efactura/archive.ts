@@ -53,6 +53,20 @@ export async function syncedFirms(userId: number): Promise<SyncedFirm[]> {
   return withShownTexts(firms, 'denumire').map((firm) => ({ ...firm, syncing: isSyncing(firm.id) }));
 }
 
+/** What would go on without the company's books: its archived e-invoices, and whether new ones are fetched. */
+export async function archiveOfFirm(userId: number, cui: string) {
+  const code = cuiCanonic(cui);
+  const counted = await getDatabase().get<{ total: number }>(
+    "SELECT COUNT(*) AS total FROM efactura_invoices WHERE user_id = ? AND cif = ? AND directie IN ('emisa', 'primita')",
+    [userId, code],
+  );
+  const firms = await syncedFirms(userId);
+  return {
+    eInvoices: Number(counted?.total ?? 0),
+    synchronised: firms.some(({ cif, enabled }) => enabled && cuiCanonic(cif) === code),
+  };
+}
+
 export async function countMessages(userId: number): Promise<EfacturaStatus['counts']> {
   const kinds = await getDatabase().all<{ directie: Direction; total: number }>(
     'SELECT directie, COUNT(*) AS total FROM efactura_invoices WHERE user_id = ? GROUP BY directie',

@@ -12,13 +12,20 @@ export interface Archive {
   /** Until then messages have been listed; what failed to arrive is missing in the spans. */
   listed: number;
   firstSync: number;
+  /** Nothing new is fetched any more. */
+  isEnded?: boolean;
 }
 
 /** Null for a company that was never synchronised. */
-export function archiveOf(firm: CoverageOfFirm): Archive | null {
+export function archiveOf(firm: CoverageOfFirm & { enabled?: number }): Archive | null {
   const spans = spansOf(firm);
   if (spans.length === 0) return null;
-  return { spans, listed: Number(firm.last_sync_ms), firstSync: Number(firm.first_sync_ms) };
+  return {
+    spans,
+    listed: Number(firm.last_sync_ms),
+    firstSync: Number(firm.first_sync_ms),
+    isEnded: firm.enabled === 0,
+  };
 }
 
 /**
@@ -64,7 +71,7 @@ export function coverageStart({ spans }: Archive): string {
 }
 
 /** What the archive lacks of a period, in words: `isWhole` when that is everything. */
-export function lackOf({ spans, firstSync }: Archive, start: string, end: string) {
+export function lackOf({ spans, firstSync, isEnded }: Archive, start: string, end: string) {
   const to = Date.parse(end) + day - 1;
   const gaps = gapsBetween(spans, Date.parse(start), Math.min(to, spans.at(-1)?.[1] ?? 0));
   const [first] = gaps;
@@ -76,8 +83,9 @@ export function lackOf({ spans, firstSync }: Archive, start: string, end: string
     const lacking = isWhole
       ? markup`Arhiva e-Factura nu are încă mesajele perioadei ${start} – ${end}.`
       : markup`Arhivei e-Factura îi lipsesc mesaje dintre ${dateOf(first[0])} și ${dateOf(last[1])}.`;
-    const advice =
-      'Apasă „Sincronizează acum” în pagina e-Factura pentru cele pe care ANAF le mai păstrează (60 de zile); corelarea va rula automat.';
+    const advice = isEnded
+      ? endedText
+      : 'Apasă „Sincronizează acum” în pagina e-Factura pentru cele pe care ANAF le mai păstrează (60 de zile); corelarea va rula automat.';
     return { isWhole, details: `${lacking} ${advice}` };
   }
   if (isWhole) {
@@ -94,6 +102,9 @@ export function lackOf({ spans, firstSync }: Archive, start: string, end: string
       : markup`Arhivei e-Factura îi lipsesc mesaje dintre ${dateOf(first[0])} și ${dateOf(last[1])}, care nu mai sunt disponibile. Rezultatele pot fi incomplete pentru acele zile.`;
   return { isWhole, title: 'Corelare e-Factura — acoperire parțială', details };
 }
+
+export const endedText =
+  'Sincronizarea firmei cu SPV este oprită; pornește din nou odată cu următorul ei import SAF-T.';
 
 function gapsBetween(spans: Span[], from: number, to: number): Span[] {
   const gaps: Span[] = [];

@@ -12,7 +12,7 @@ import { report, type Notice } from '../corelatii/report.ts';
 import { efacturaRules as rules } from '../corelatii/rules/efactura.ts';
 import { enrichResultsWithTips } from '../corelatii/suggestions.ts';
 import { counted, markup } from '../corelatii/texts.ts';
-import { archiveOf, lackOf, standingOf, type Archive, type Standing } from './archiveKnowledge.ts';
+import { archiveOf, endedText, lackOf, standingOf, type Archive, type Standing } from './archiveKnowledge.ts';
 import { invoicesInFile, type InvoiceInFile } from './bookedInvoices.ts';
 import { fileToCompare, type FileToCompare } from './comparisons.ts';
 import type { CoverageOfFirm } from './coverage.ts';
@@ -58,11 +58,14 @@ export function failedComparison(earlier: VerificationResult[]): VerificationRes
 /** The company whose e-invoices an import needs, if it can be synchronised. */
 export async function firmToSync(importId: number): Promise<ListedFirm | null> {
   const file = await fileToCompare(importId);
-  return (file && (await isConnected(file.userId)) && (await listedFirm(file))) || null;
+  const firm = file && (await isConnected(file.userId)) && (await listedFirm(file));
+  return firm && firm.enabled ? firm : null;
 }
 
 interface ListedFirm extends CoverageOfFirm {
   id: number;
+  /** 0 once its synchronisation has ended. */
+  enabled: number;
   cif: string;
 }
 
@@ -98,7 +101,8 @@ async function reportOn(file: FileToCompare, run: Run): Promise<void> {
   const archive = archiveOf(firm);
   if (!archive) {
     return waiting(
-      markup`Firma ${code} nu a fost încă sincronizată cu SPV. Corelarea va rula automat după prima sincronizare.`,
+      markup`Firma ${code} nu a fost încă sincronizată cu SPV. ` +
+        (firm.enabled ? 'Corelarea va rula automat după prima sincronizare.' : endedText),
     );
   }
   const lack = lackOf(archive, start, end);

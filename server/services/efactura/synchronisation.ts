@@ -7,6 +7,7 @@ import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { cutText } from '../../utils/cutText.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { isKept } from '../books/views/record.ts';
 import { listMessages, type Message } from './anafMessages.ts';
 import { archiveNewMessages } from './archiving.ts';
 import { day, failedDownloadsOf, firstGap, spansOf, withSpan, type CoverageOfFirm } from './coverage.ts';
@@ -143,13 +144,39 @@ export async function ensureFirmsFromImports(userId: number): Promise<number> {
   });
 }
 
-/** False when the company is on the list already. */
+/** False when the company is being synchronised already. */
 export async function addFirm(userId: number, cif: string, name: string, contId: number): Promise<boolean> {
   return changingList(userId, async () => {
+    if (await switchFirm(userId, cif, true)) return true;
     if ((await listedCodes(userId)).some((listed) => cuiCanonic(listed) === cif)) return false;
     await insertFirm(userId, cif, name, contId);
     return true;
   });
+}
+
+/**
+ * Ends the synchronisation of a company, or begins it again; its e-invoices stay. It keeps its place on the list:
+ * whatever is missing there comes back with the user's imports. Answers whether that changed anything.
+ */
+export async function switchFirm(userId: number, cui: string, on: boolean): Promise<boolean> {
+  const firms = await getDatabase().all<{ id: number; cif: string }>(
+    'SELECT id, cif FROM efactura_firms WHERE user_id = ? AND enabled = ?',
+    [userId, on ? 0 : 1],
+  );
+  const those = firms.filter(({ cif }) => cuiCanonic(cif) === cuiCanonic(cui));
+  for (const { id } of those) {
+    await getDatabase().run('UPDATE efactura_firms SET enabled = ? WHERE id = ?', [on ? 1 : 0, id]);
+  }
+  return those.length > 0;
+}
+
+/** The client has left: no import of the company remains, and it does not stand among the user's firms. */
+export async function endWhereLeft(userId: number, cui: string): Promise<void> {
+  const kept = await getDatabase().all<{ cui: string | null }>(
+    `SELECT cui FROM imports WHERE user_id = ? AND ${isKept} UNION SELECT cui FROM firme WHERE user_id = ?`,
+    [userId, userId],
+  );
+  if (!kept.some((one) => cuiCanonic(one.cui) === cuiCanonic(cui))) await switchFirm(userId, cui, false);
 }
 
 /** The user wants no older invoices: companies that were never synchronised count as such from now on. */

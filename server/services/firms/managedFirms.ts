@@ -159,7 +159,7 @@ async function firmsOf(userId: number): Promise<Firma[]> {
   return sortedByName(withShownTexts(firms, 'denumire'), ({ denumire }) => denumire);
 }
 
-async function ownFirm(userId: number, id: number | null): Promise<Firma> {
+export async function ownFirm(userId: number, id: number | null): Promise<Firma> {
   const firms = await getDatabase().all<Firma>('SELECT * FROM firme WHERE id = ? AND user_id = ?', [
     id,
     userId,

@@ -15,6 +15,9 @@ import { exchangeCodeAndSave } from '../efactura/signatures.ts';
 import { addFirm } from '../efactura/synchronisation.ts';
 import { addEInvoices, runEfacturaVerification } from './efacturaChecks.ts';
 import { syncAndCheck } from './efacturaSync.ts';
+import { deleteOnRequest } from './importDeletion.ts';
+import { importUploaded } from './startedImports.ts';
+import { createImport } from './uploadPipeline.ts';
 import { checkAgain } from './importChecks.ts';
 
 const db = getDatabase();
@@ -140,4 +143,23 @@ it('says of a comparison that failed, keeps what was found, and makes it after t
   await syncAndCheck(userId);
   expect(await codes(importId)).toEqual(['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM']);
   vi.restoreAllMocks();
+});
+
+it('fetches nothing more for a client who has left, until his books come again', async () => {
+  const { importId } = await importFixture(db, file, { userId });
+  const { importId: april, filePath } = await importFixture(db, file.next(), { userId });
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  const synchronised = async () => (await syncAndCheck(userId)).length;
+  await deleteOnRequest(importId);
+  // An import also puts its company among the user's firms.
+  await deleteOnRequest(april);
+  expect(await synchronised()).toBe(1);
+
+  const { importId: last } = await importFixture(db, file, { userId });
+  await db.run('DELETE FROM firme WHERE user_id = ?', [userId]);
+  expect(await synchronised()).toBe(1);
+  await deleteOnRequest(last);
+  expect(await synchronised()).toBe(0);
+  await importUploaded(await createImport(userId, 'd406.xml', filePath), { withEInvoices: false });
+  expect(await synchronised()).toBe(1);
 });

@@ -3,6 +3,8 @@ import { getDatabase, type Statements } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
+import { importRecord } from '../books/views/record.ts';
+import { endWhereLeft } from '../efactura/synchronisation.ts';
 import { forgetSumsWith } from '../analyses/products/firmSums.ts';
 import { inTurn } from './importChecks.ts';
 
@@ -44,19 +46,21 @@ export const importTables = [
 /**
  * The one way to delete an import. A file leaves millions of rows: they go in slices between which
  * other requests are served, and the import's own row goes last. From its mark on nobody sees the import any
- * more; what a failure cuts off is tried again, and what a stop cuts off is finished by the next start.
+ * more; what a failure cuts off is tried again, and what a stop cuts off is finished by the next start. `whenGone`
+ * follows the mark.
  */
-export async function deleteImport(importId: number): Promise<void> {
+export async function deleteImport(importId: number, whenGone?: () => Promise<void>): Promise<void> {
   const db = getDatabase();
   deleted.add(importId);
   let isMarked = false;
   try {
     await inTurn(importId, () => markDeleted(db, importId));
     isMarked = true;
+    await whenGone?.();
     await removeRows(importId);
     await db.run('DELETE FROM imports WHERE id = ?', [importId]);
   } catch (error) {
-    if (isMarked) tryLater(`import ${importId}`, () => deleteImport(importId));
+    if (isMarked) tryLater(`import ${importId}`, () => deleteImport(importId, whenGone));
     else deleted.delete(importId);
     throw error;
   }
@@ -72,12 +76,18 @@ export async function deleteSurely(importId: number): Promise<void> {
   }
 }
 
-/** A user's wish to delete an import, which must not cost the older one that it is about to replace. */
-export function deleteOnRequest(importId: number): Promise<void> {
+/**
+ * A user's wish to delete an import, which must not cost the older one that it is about to replace. With the last one
+ * of a company that is none of the user's firms, its e-invoices stop coming.
+ */
+export async function deleteOnRequest(importId: number): Promise<void> {
   if (replacing.has(importId)) {
     throw new Refusal(409, 'Importul tocmai se încheie; încercați din nou.');
   }
-  return deleteImport(importId);
+  const { user_id, cui } = await importRecord(importId);
+  await deleteImport(importId, async () => {
+    if (cui) await endWhereLeft(user_id, cui);
+  });
 }
 
 /** The imports that are taking away older ones: deleted now, they would leave the user with neither. */

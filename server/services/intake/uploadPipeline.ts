@@ -15,6 +15,7 @@ import { addEInvoices } from './efacturaChecks.ts';
 import { checkImport, countStored } from './importChecks.ts';
 import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
+import { switchFirm } from '../efactura/synchronisation.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
@@ -127,6 +128,8 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
     );
   }
   onProgress('import_done', progress.imported);
+  // Whoever sends a company's books keeps them again.
+  await switchFirm(job.userId, (await findImport(importId))?.cui ?? '', true);
 
   onProgress('verify_start', progress.verifying);
   await checkImport(importId, onProgress);

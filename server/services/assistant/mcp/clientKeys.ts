@@ -62,3 +62,12 @@ export async function revokeClientKey(userId: number, id: number | null): Promis
   if (!own) throw new Refusal(404, 'Cheia nu există.');
   await getDatabase().run('DELETE FROM mcp_chei_firma WHERE id = ? AND user_id = ?', [id, userId]);
 }
+
+/** The keys that open this firm. */
+export async function clientKeysOf(userId: number, cui: string): Promise<number[]> {
+  const keys = await getDatabase().all<{ id: number; cui: string }>(
+    'SELECT id, cui FROM mcp_chei_firma WHERE user_id = ?',
+    [userId],
+  );
+  return keys.filter((key) => cuiCanonic(key.cui) === cuiCanonic(cui)).map(({ id }) => id);
+}
