@@ -76,7 +76,18 @@ test('an accountant keeps the list of the firms whose books he has', async () =>
   await page.goBack();
   await page.getByRole('link', { name: '← Înapoi' }).last().click();
 
+  const cui = /\d+/.exec((await card.getByText('CUI:').textContent()) ?? '')?.[0] ?? '';
+  const db = getDatabase();
+  const ofOwner = 'user_id, cui FROM firme WHERE cui = ?';
+  await db.run(`INSERT INTO efactura_firms (user_id, cif) SELECT ${ofOwner}`, [cui]);
+  await db.run(`INSERT INTO mcp_chei_firma (api_key, user_id, cui) SELECT 'key', ${ofOwner}`, [cui]);
+  await db.run(
+    `INSERT INTO efactura_invoices (anaf_id, directie, user_id, cif) SELECT '1', 'primita', ${ofOwner}`,
+    [cui],
+  );
   await card.getByRole('button', { name: /^Șterge firma/ }).click();
+  await page.getByLabel('Oprește și preluarea facturilor noi din e-Factura și conectorul').waitFor();
+  await lookAt(page, 'firma-stergere');
   await page.getByRole('button', { name: 'Șterge', exact: true }).click();
   await card.waitFor({ state: 'detached' });
 });
