@@ -38,6 +38,7 @@ async function readSources() {
 function installTools() {
   const tools = {
     'mariadb-server': () => onPath('mariadbd') || existsSync('/usr/sbin/mariadbd'),
+    'nginx-light': () => onPath('nginx') || existsSync('/usr/sbin/nginx'),
     chromium: () => onPath('chromium'),
     xvfb: () => onPath('Xvfb'),
     'poppler-utils': () => onPath('pdftoppm'),
