@@ -1,3 +1,4 @@
+import { backgroundEnded } from '../base/work/background.ts';
 import { runJob } from '../base/work/scheduler.ts';
 import { closeDatabase } from '../config/database.ts';
 import { closeOnrcPool } from '../config/tradeRegister.ts';
@@ -13,6 +14,8 @@ try {
   console.error(messageOf(error));
   process.exitCode = 1;
 } finally {
+  // Whatever asks a closed database opens it anew, and the program would never end.
+  await backgroundEnded();
   await closeOnrcPool();
   await closeDatabase();
 }

@@ -5,9 +5,18 @@ import { fairLine } from './fairLine.ts';
 
 /** Work that a request starts and does not wait for. A failure is logged under the tag, never lost. */
 export function runInBackground(tag: string, work: () => Promise<unknown>): void {
-  Promise.resolve()
+  const run = Promise.resolve()
     .then(work)
-    .catch((error: unknown) => console.error(`[${tag}]`, messageOf(error)));
+    .catch((error: unknown) => console.error(`[${tag}]`, messageOf(error)))
+    .finally(() => inBackground.delete(run));
+  inBackground.add(run);
+}
+
+const inBackground = new Set<Promise<unknown>>();
+
+/** For a program that ends with its work: also what was started in the background has come to its end. */
+export async function backgroundEnded(): Promise<void> {
+  while (inBackground.size > 0) await Promise.all(inBackground);
 }
 
 /** The places in which audit files are imported and checked, whatever road they came by. */
