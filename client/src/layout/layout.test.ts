@@ -148,5 +148,6 @@ it('shows one window at a time, and none in place of a question that is being an
   }
   expect(seen).toEqual([-1, 0, 2, 2, 1, 0]);
   scope.stop();
-  expect(news!.wanted.value).toBe(false);
+  firstSync!.wanted.value = true;
+  expect([news, firstSync].map((one) => one!.wanted.value)).toEqual([false, false]);
 });

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, reactive, toRef } from 'vue';
+import { computed, onScopeDispose, reactive } from 'vue';
 
 /** What covers the page by itself, most urgent first. Only one is shown; the others wait. */
 const turns = ['tour', 'invitation', 'firstSync', 'news'] as const;
@@ -13,9 +13,17 @@ const current = computed<Turn | undefined>((before) =>
 
 /** `wanted` says that this one has something to show, `shown` that its turn has come. */
 export function useTurn(name: Turn) {
-  onScopeDispose(() => (wanted[name] = false));
+  let isGone = false;
+  onScopeDispose(() => {
+    isGone = true;
+    wanted[name] = false;
+  });
   return {
-    wanted: toRef(wanted, name),
+    wanted: computed({
+      get: () => wanted[name],
+      // A page may hear only after it was left that it has something to ask.
+      set: (value) => (wanted[name] = value && !isGone),
+    }),
     shown: computed(() => current.value === name),
   };
 }

@@ -41,8 +41,8 @@ export async function recoverInterruptedImports(): Promise<void> {
   await removeLeftUploads();
   runInBackground('Import', async () => {
     for (const work of later) await work();
-    await compareWhatIsDue();
   });
+  runInBackground('eFactura verify', compareWhatIsDue);
 }
 
 /** Half a declaration would be compared as if it were whole. */
