@@ -116,6 +116,15 @@ test('from a certificate to the first invoices, and from a finding to its invoic
   await page.getByRole('button', { name: 'Exemplu SRL' }).click();
   await page.getByRole('listbox', { name: 'Firme' }).getByRole('option').click();
   await expect.poll(() => firm.inputValue()).toBe(cui);
+
+  // Nobody can read what is known of the archive.
+  await getDatabase().run("UPDATE efactura_firms SET covered = '?' WHERE user_id = ?", [userId]);
+  await page.goto(`${app}/import/${importId}/verificari`);
+  await page.getByRole('button', { name: 'Re-verificare' }).click();
+  await page.getByText('Compararea cu e-Factura nu a reușit').waitFor({ timeout: 60_000 });
+  await page.getByText('Corelare e-Factura — nereușită').waitFor();
+  await page.getByText('Diferență de sumă e-Factura ↔ SAF-T (vânzări)').waitFor();
+  await lookAt(page, 'efactura-nereusita');
   expect(faults).toEqual([]);
 });
 
