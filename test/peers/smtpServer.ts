@@ -23,6 +23,8 @@ export async function startSmtpServer(faults: SmtpServerFaults = {}) {
   const password = 'parola serverului de probă';
   const mails: ReceivedMail[] = [];
   const answered = new Set<ReceivedMail>();
+  /** The passwords that were heard. */
+  const logins: string[] = [];
 
   const server = new SMTPServer({
     disabledCommands: ['STARTTLS'],
@@ -33,6 +35,7 @@ export async function startSmtpServer(faults: SmtpServerFaults = {}) {
       if (!faults.neverGreet) greet();
     },
     onAuth(login, _session, answer) {
+      logins.push(login.password ?? '');
       const known = login.username === user && login.password === password;
       if (known && !faults.refuseLogin) answer(null, { user });
       else answer(new Error('Invalid username or password'));
@@ -60,6 +63,7 @@ export async function startSmtpServer(faults: SmtpServerFaults = {}) {
     user,
     password,
     mails,
+    logins,
     /** The next mail to an address in small letters, each answered once. Replies of the account routes do not wait for their mails. */
     async mailTo(address: string): Promise<ReceivedMail> {
       const isTo = ({ recipients }: ReceivedMail) => recipients.some((one) => one.toLowerCase() === address);

@@ -162,6 +162,32 @@ describe('a server that does not take the mail', () => {
   });
 });
 
+test('a server outside that offers no encryption hears neither password nor mail', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const server = await smtpServer();
+  const { sendEmail, verifySmtpConfig } = await emailService({
+    SMTP_HOST: server.host,
+    SMTP_PORT: String(server.port),
+    SMTP_USER: server.user,
+    SMTP_PASS: server.password,
+  });
+  // The stand-in is on this computer, where it may lack it.
+  expect(await verifySmtpConfig(through(server))).toEqual({ ok: true });
+  server.logins.splice(0);
+  const nearby = await import('../outside/publicAddress.ts');
+  vi.spyOn(nearby, 'isNearby').mockResolvedValue(false);
+  expect(await verifySmtpConfig(through(server))).toEqual({
+    ok: false,
+    error: expect.stringContaining('nu a putut fi criptată (STARTTLS), așa că parola nu i-a fost trimisă'),
+  });
+  expect(await sendEmail('ana@firma.test', 'Resetare parolă', '<a>link</a>')).toBeNull();
+  expect([server.logins, server.mails, log.mock.lastCall?.[1]]).toEqual([
+    [],
+    [],
+    expect.stringContaining('STARTTLS'),
+  ]);
+});
+
 test('a comma in the address does not make two recipients', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const server = await smtpServer();

@@ -1,6 +1,7 @@
 import nodemailer from 'nodemailer';
 import { settings } from '../../config/settings.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
+import { isNearby } from '../outside/publicAddress.ts';
 import type { Mail } from './frame.ts';
 
 export { wrapTemplate } from './frame.ts';
@@ -35,7 +36,7 @@ export interface SendOptions {
 /** Sends one HTML mail to one address. Null when nothing was sent; it never fails. */
 export async function sendEmail(to: string, subject: string, html: string, options: SendOptions = {}) {
   const { replyTo, attachments, smtpConfig } = options;
-  const transporter = smtpConfig ? buildTransporterFromConfig(smtpConfig) : getTransporter();
+  const transporter = await (smtpConfig ? buildTransporterFromConfig(smtpConfig) : getTransporter());
   if (!transporter) return null;
   try {
     const delivery = await transporter.sendMail({
@@ -60,13 +61,15 @@ export async function sendEmail(to: string, subject: string, html: string, optio
 export async function verifySmtpConfig(
   cfg: SmtpConfig,
 ): Promise<{ ok: true } | { ok: false; error: string; refusedLogin?: boolean }> {
-  const transporter = buildTransporterFromConfig(cfg);
+  const transporter = await buildTransporterFromConfig(cfg);
   if (!transporter) return { ok: false, error: 'Configurare SMTP incompletă' };
   try {
     await transporter.verify();
     return { ok: true };
   } catch (error) {
     console.error('[Email] Server not usable:', inOneLine(messageOf(error)));
+    // Of the operator's own network nobody learns that a mail server stands there.
+    if (isLackOfTls(error) && !(await isNearby(cfg.host))) return { ok: false, error: unencrypted };
     return codeOf(error) === 'EAUTH'
       ? { ok: false, error: 'serverul a refuzat utilizatorul sau parola.', refusedLogin: true }
       : { ok: false, error: noMailServer };
@@ -76,6 +79,16 @@ export async function verifySmtpConfig(
 /** Says of a closed port what it says of one where something else answers. */
 export const noMailServer =
   'la adresa și portul indicate nu răspunde un server de email. Verificați și opțiunea SSL/TLS.';
+
+const unencrypted =
+  'conexiunea cu serverul nu a putut fi criptată (STARTTLS), așa că parola nu i-a fost trimisă. Încercați portul 465, cu opțiunea SSL/TLS.';
+
+/** The server has greeted, but does not go on in secret. */
+function isLackOfTls(error: unknown): boolean {
+  return (
+    codeOf(error) === 'ETLS' && error instanceof Error && 'command' in error && error.command === 'STARTTLS'
+  );
+}
 
 /** Whether the system's own server is there to send through. */
 export function isDefaultSmtpAvailable(): boolean {
@@ -101,22 +114,17 @@ function inOneLine(text: string): string {
 
 const defaultSender = 'Corvanta <no-reply@corvanta.ro>';
 
-type Transporter = ReturnType<typeof buildTransporterFromConfig>;
-
-let defaultTransporter: Transporter = null;
-
-/** Built at the first send that finds the settings complete, then kept. */
-function getTransporter(): Transporter {
-  defaultTransporter ??= buildTransporterFromConfig(settings.smtp);
-  if (!defaultTransporter) {
+async function getTransporter() {
+  const transporter = await buildTransporterFromConfig(settings.smtp);
+  if (!transporter) {
     console.warn(
       '[Email] SMTP not configured — emails disabled. Set SMTP_HOST, SMTP_USER, SMTP_PASS in .env',
     );
   }
-  return defaultTransporter;
+  return transporter;
 }
 
-function buildTransporterFromConfig(cfg: { [field in keyof SmtpConfig]: SmtpConfig[field] | null }) {
+async function buildTransporterFromConfig(cfg: { [field in keyof SmtpConfig]: SmtpConfig[field] | null }) {
   const { host, user, pass } = cfg;
   if (!host || !user || !pass) return null;
   const port = cfg.port || 587;
@@ -125,6 +133,8 @@ function buildTransporterFromConfig(cfg: { [field in keyof SmtpConfig]: SmtpConf
     servername: cfg.servername ?? undefined,
     port,
     secure: cfg.secure ?? port === 465,
+    // Passwords and reset links are for nobody on the way.
+    requireTLS: !(await isNearby(host)),
     auth: { user, pass },
     forceAuth: true,
     // A request may wait for the mail it sends, so a silent server is given up early.

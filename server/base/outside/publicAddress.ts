@@ -11,9 +11,23 @@ export async function publicAddressOf(host: string): Promise<string | null> {
   return isLocal ? null : (found[0]?.address ?? null);
 }
 
+/** Whether a host is this computer or stands in a network of its own, which nobody outside can listen to. */
+export async function isNearby(host: string): Promise<boolean> {
+  const found = await lookup(host, { all: true }).catch(() => []);
+  const isInside = ({ address, family }: (typeof found)[number]) =>
+    [local, networks].some((list) => list.check(address, family === 6 ? 'ipv6' : 'ipv4'));
+  return found.length > 0 && found.every(isInside);
+}
+
 const local = new BlockList();
 local.addSubnet('0.0.0.0', 8);
 local.addSubnet('127.0.0.0', 8);
 local.addSubnet('169.254.0.0', 16);
 local.addSubnet('::', 127, 'ipv6');
 local.addSubnet('fe80::', 10, 'ipv6');
+
+const networks = new BlockList();
+networks.addSubnet('10.0.0.0', 8);
+networks.addSubnet('172.16.0.0', 12);
+networks.addSubnet('192.168.0.0', 16);
+networks.addSubnet('fc00::', 7, 'ipv6');
