@@ -7,7 +7,7 @@ interface Crumb {
 }
 
 /** The pages and their places: under the home page, under an import, and the few elsewhere. */
-const breadcrumbTable: Partial<Record<RouteName, Crumb>> = {
+const breadcrumbTable = {
   Dashboard: { label: 'Acasă' },
   ...under('Dashboard', {
     DashboardSaft: 'Dashboard SAF-T',
@@ -69,6 +69,9 @@ const breadcrumbTable: Partial<Record<RouteName, Crumb>> = {
   ...under('Admin', { AdminOnrc: 'Admin ONRC' }),
 };
 
+/** The pages that have a place, and with it a name. */
+export type PlacedRoute = keyof typeof breadcrumbTable;
+
 /** The way from the root to a page; empty for a page without a place. */
 export function breadcrumbTrail(route: Pick<RouteLocationNormalized, 'name' | 'params'>) {
   const params = Object.fromEntries(Object.entries(route.params).map(([key, value]) => [key, String(value)]));
@@ -83,11 +86,13 @@ export function breadcrumbTrail(route: Pick<RouteLocationNormalized, 'name' | 'p
 }
 
 function crumbOf(name: RouteName | undefined): Crumb | undefined {
-  return name && breadcrumbTable[name];
+  const table: Partial<Record<RouteName, Crumb>> = breadcrumbTable;
+  return name && table[name];
 }
 
-function under(parent: RouteName, labels: Partial<Record<RouteName, Crumb['label']>>) {
-  return Object.fromEntries(Object.entries(labels).map(([name, label]) => [name, { label, parent }]));
+function under<Name extends RouteName>(parent: RouteName, labels: Record<Name, Crumb['label']>) {
+  const crumbs = Object.entries<Crumb['label']>(labels).map(([name, label]) => [name, { label, parent }]);
+  return Object.fromEntries(crumbs) as Record<Name, Crumb>;
 }
 
 function address(name: RouteName, params: Record<string, string>): string {

@@ -2,10 +2,10 @@ import type { RouteLocationNormalized } from 'vue-router';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { periodText } from '../parts/import/currentImport.ts';
 import type { RouteName } from '../router.ts';
-import { breadcrumbTrail } from './breadcrumbs.ts';
+import { breadcrumbTrail, type PlacedRoute } from './breadcrumbs.ts';
 
-/** Pages without a place among the breadcrumbs; all others are called as there. */
-const furtherNames: Partial<Record<RouteName, string>> = {
+/** The pages without a place among the breadcrumbs, every one; all others are called as there. */
+const furtherNames: Record<Exclude<RouteName, PlacedRoute>, string> = {
   Login: 'Autentificare',
   Register: 'Creare cont',
   ForgotPassword: 'Parolă uitată',
@@ -22,7 +22,8 @@ export function pageTitle(
   route: Pick<RouteLocationNormalized, 'name' | 'params' | 'path'>,
   record: Pick<ImportRow, 'company_name' | 'perioada'> | null,
 ): string {
-  const page = breadcrumbTrail(route).at(-1)?.label ?? furtherNames[route.name as RouteName];
+  const page =
+    breadcrumbTrail(route).at(-1)?.label ?? furtherNames[route.name as Exclude<RouteName, PlacedRoute>];
   const about =
     route.path.startsWith('/import/') && record
       ? [record.company_name, periodText(record.perioada)]
