@@ -1,6 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rename, rm, rmdir, type FileHandle } from 'node:fs/promises';
+import { createWriteStream, existsSync } from 'node:fs';
+import {
+  copyFile,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  rmdir,
+  writeFile,
+  type FileHandle,
+} from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { hostname } from 'node:os';
@@ -11,7 +22,7 @@ import { pipeline } from 'node:stream/promises';
 import { crc32, deflateRawSync } from 'node:zlib';
 import { openPromise, type Entry, type ZipFile } from 'yauzl';
 import { zipArchive, type ZipEntry } from '../server/base/documents/zip.ts';
-import { codeOf, knownCause, messageOf } from '../server/utils/errors.ts';
+import { codeOf, knownCause, messageOf, plainMessage } from '../server/utils/errors.ts';
 import type { DataFolder } from './dataFolder.ts';
 import { startBeside } from './serverProcess.ts';
 import type { Shell } from './shell.ts';
@@ -61,7 +72,7 @@ export async function createBackup(folder: DataFolder, version: string, shell: S
     return filePath ? { ok: true, filePath } : canceled;
   } catch (error) {
     console.error('[Backup]', messageOf(error));
-    return { ok: false, error: messageOf(error) };
+    return { ok: false, error: plainMessage(error) };
   } finally {
     server.close();
     server.closeAllConnections();
@@ -159,7 +170,7 @@ export async function restoreBackup(program: RestoredProgram): Promise<RestoreAn
     console.error('[Restore]', messageOf(error));
     await program.startServer().catch((failure: unknown) => console.error('[Restore]', messageOf(failure)));
     await resumeSignIn(true);
-    return { ok: false, error: messageOf(error) };
+    return { ok: false, error: plainMessage(error) };
   }
   try {
     await program.startServer();
@@ -167,7 +178,7 @@ export async function restoreBackup(program: RestoredProgram): Promise<RestoreAn
     // Whose account the restored data have under that number, nobody can tell now: the sign-in stays out.
     return {
       ok: false,
-      error: `Restaurarea a reușit, dar serverul nu a putut fi pornit: ${messageOf(error)}`,
+      error: `Restaurarea a reușit, dar serverul nu a putut fi pornit: ${plainMessage(error)}`,
     };
   }
   await resumeSignIn(false);
@@ -200,28 +211,61 @@ async function readManifest(archive: string): Promise<BackupManifest> {
 
 /** Moves the present data into the safety folder and unpacks the archive; a failure moves them back. */
 async function replaceData(folder: DataFolder, archive: string, safetyDir: string): Promise<void> {
-  const { database, uploads } = folder;
-  // A write-ahead log belongs to the database beside which it was written, and to no other.
-  const databaseFiles = [database, `${database}-wal`, `${database}-shm`];
-  const safe = (path: string) => join(safetyDir, basename(path));
-  const cleared: string[] = [];
+  const { uploads } = folder;
+  const moved = dataOf(folder).filter((path) => existsSync(path));
   await mkdir(safetyDir, { mode: 0o700 });
+  await noteRestore(folder, { safetyDir: basename(safetyDir), moved: moved.map((path) => basename(path)) });
   try {
-    for (const path of [...databaseFiles, uploads]) {
-      await rename(path, safe(path)).catch(unlessMissing);
-      cleared.push(path);
-    }
+    for (const path of moved) await rename(path, join(safetyDir, basename(path)));
     await mkdir(uploads, { mode: 0o700 });
-    if (await unpack(archive, folder)) return;
-    for (const path of databaseFiles) await copyFile(safe(path), path).catch(unlessMissing);
-  } catch (error) {
-    for (const path of cleared) {
-      await rm(path, { recursive: true, force: true });
-      await rename(safe(path), path).catch(unlessMissing);
+    if (!(await unpack(archive, folder))) {
+      for (const path of moved.filter((one) => one !== uploads)) {
+        await copyFile(join(safetyDir, basename(path)), path);
+      }
     }
-    await rmdir(safetyDir);
+  } catch (error) {
+    await undoRestore(folder);
     throw error;
   }
+  await rm(folder.unfinishedRestore);
+}
+
+/** A write-ahead log belongs to the database beside which it was written, and to no other. */
+const dataOf = ({ database, uploads }: DataFolder) => [
+  database,
+  `${database}-wal`,
+  `${database}-shm`,
+  uploads,
+];
+
+interface UnfinishedRestore {
+  /** The names of the safety folder, and of all that was there to be moved into it. */
+  safetyDir: string;
+  moved: string[];
+}
+
+/** Whole on the disk before anything moves: without it nobody could tell half a restore from a whole one. */
+async function noteRestore({ unfinishedRestore }: DataFolder, restore: UnfinishedRestore): Promise<void> {
+  await writeFile(`${unfinishedRestore}.new`, JSON.stringify(restore), { flush: true });
+  await rename(`${unfinishedRestore}.new`, unfinishedRestore);
+}
+
+/** Puts back what a restore that did not come to its end has moved away; answers whether there was one. */
+export async function undoRestore(folder: DataFolder): Promise<boolean> {
+  if (!existsSync(folder.unfinishedRestore)) return false;
+  const text = await readFile(folder.unfinishedRestore, 'utf8');
+  const { safetyDir, moved } = JSON.parse(text) as UnfinishedRestore;
+  for (const path of dataOf(folder)) {
+    const kept = join(folder.path, safetyDir, basename(path));
+    const wasThere = moved.includes(basename(path));
+    // Not moved yet, or put back already.
+    if (wasThere && !existsSync(kept)) continue;
+    await rm(path, { recursive: true, force: true });
+    if (wasThere) await rename(kept, path);
+  }
+  await rmdir(join(folder.path, safetyDir)).catch(unlessMissing);
+  await rm(folder.unfinishedRestore);
+  return true;
 }
 
 function unlessMissing(error: unknown): void {
@@ -237,7 +281,7 @@ async function unpack(archive: string, { database, uploads }: DataFolder): Promi
     const target = isDatabase ? database : resolve(uploads, name.slice('uploads/'.length));
     if (!isDatabase && !target.startsWith(uploads + sep)) continue;
     await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-    await unpackEntry(zip, entry, target).catch((error: unknown) => {
+    await unpackEntry(zip, entry, target, isDatabase).catch((error: unknown) => {
       throw new Error(knownCause(error) ?? `Arhiva este deteriorată: ${name}`);
     });
     hasDatabase ||= isDatabase;
@@ -245,7 +289,7 @@ async function unpack(archive: string, { database, uploads }: DataFolder): Promi
   return hasDatabase;
 }
 
-async function unpackEntry(zip: ZipFile, entry: Entry, target: string): Promise<void> {
+async function unpackEntry(zip: ZipFile, entry: Entry, target: string, flush: boolean): Promise<void> {
   let sum = 0;
   const summed = new Transform({
     transform(piece: Buffer, _encoding, done) {
@@ -253,7 +297,8 @@ async function unpackEntry(zip: ZipFile, entry: Entry, target: string): Promise<
       done(null, piece);
     },
   });
-  await pipeline(await zip.openReadStreamPromise(entry), summed, createWriteStream(target, { mode: 0o600 }));
+  const file = createWriteStream(target, { mode: 0o600, flush });
+  await pipeline(await zip.openReadStreamPromise(entry), summed, file);
   if (sum !== entry.crc32) throw new Error('The sum is another');
 }
 

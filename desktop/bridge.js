@@ -1,7 +1,12 @@
 // Runs in the window's page before the page's own code: what a page may ask of the computer, how links leave the
 // window, and what the program itself does in the page. `askShell` is the way out, and the program checks who asks.
 (() => {
-  if (globalThis !== globalThis.top || !location.protocol.startsWith('http')) return;
+  if (globalThis !== globalThis.top) return;
+
+  // For the program, on its splash page too.
+  const tools = { ask, chooseFile, save };
+  Object.defineProperty(globalThis, 'shellTools', { value: tools });
+  if (!location.protocol.startsWith('http')) return;
 
   const request = (channel) => (argument) => globalThis.askShell(channel, argument);
   const subscription = (channel) => (callback) =>
@@ -25,6 +30,7 @@
     onUpdateProgress: subscription('updater:progress'),
     onUpdateDownloaded: subscription('updater:downloaded'),
     onUpdateError: subscription('updater:error'),
+    onNotice: subscription('notice'),
   };
 
   /** The program has one window: documents are saved, its own pages open here, everything else outside. */
@@ -57,10 +63,6 @@
     } else if (/^\/app(\/|$)/.test(address.pathname)) location.assign(address.href);
     else void request('open')(address.href);
   }
-
-  // For the program.
-  const tools = { ask, chooseFile, save };
-  Object.defineProperty(globalThis, 'shellTools', { value: tools });
 
   function ask({ title, message, detail, action }) {
     const dialog = document.createElement('dialog');

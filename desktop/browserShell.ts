@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium, type BrowserContext, type Page } from 'playwright-core';
 import { appFolder } from '../server/config/folders.ts';
@@ -17,35 +18,38 @@ export interface WindowOptions {
   saveTo?: string;
   /** Opens what lies outside the window. */
   open?: (target: string) => void;
+  /** The local server; `answer` serves what its pages ask through the bridge. */
+  client: { origin: string; key: string; answer: Answer };
 }
 
 export type BrowserShell = Shell & { page: Page };
 
-/** The window with its splash page; null when the program runs already, whose window comes forward. */
-export async function openWindow(options: WindowOptions): Promise<BrowserShell | null> {
-  const { profile, version, saveTo, open = openWithSystem } = options;
+/** The window with its splash page. */
+export async function openWindow(options: WindowOptions): Promise<BrowserShell> {
+  const { profile, version, saveTo, open = openWithSystem, client } = options;
+  const { origin } = client;
   prefer(profile, {
     download: { prompt_for_download: !saveTo, ...(saveTo && { default_directory: saveTo }) },
+    translate: { enabled: false },
   });
   const splash = `${pathToFileURL(join(appFolder, 'desktop', 'splash.html')).href}?v=${version}`;
-  let context: BrowserContext;
-  try {
-    context = await launch(profile, [`--app=${splash}`, '--window-size=1400,900']);
-  } catch (error) {
-    if (/existing browser session/i.test(messageOf(error))) return null;
-    throw error;
-  }
+  const context = await launchAlone(profile, [`--app=${splash}`, '--window-size=1400,900']);
   const page = context.pages()[0] ?? (await context.waitForEvent('page'));
   // The window is the program: a browser that would stay in the background ends with it.
-  const closed = new Promise((resolve) => page.once('close', resolve)).then(() => context.close());
-  // A second start of the program opens its window here.
+  const closed = new Promise<'closed' | 'crashed'>((resolve) => {
+    page.once('crash', () => resolve('crashed'));
+    page.once('close', () => resolve('closed'));
+  }).then(async (end) => {
+    await context.close().catch(ignore);
+    return end;
+  });
+  // The browser has its own ways to open one more.
   context.on('page', (another) => void another.close().then(() => page.bringToFront(), ignore));
 
   const devtools = await context.newCDPSession(page);
   await devtools.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
   const transfers = new Map<string, string>();
   const expected = new Map<string, (path: string | null) => void>();
-  let origin = '';
   devtools.on('Browser.downloadWillBegin', ({ guid, url }) => transfers.set(guid, url));
   devtools.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
     const address = transfers.get(guid);
@@ -54,9 +58,25 @@ export async function openWindow(options: WindowOptions): Promise<BrowserShell |
     const path = (state === 'completed' && filePath) || null;
     const hand = expected.get(address);
     if (hand) hand(path);
+    else if (!path) tell('notice', nothingSaved).catch(ignore);
     // Only what the program itself has made is opened unasked.
-    else if (path && address.replace(/^blob:/, '').startsWith(`${origin}/`)) open(path);
+    else if (address.replace(/^blob:/, '').startsWith(`${origin}/`)) open(path);
   });
+
+  await devtools.send('Browser.setPermission', {
+    origin,
+    permission: { name: 'notifications' },
+    setting: 'granted',
+  });
+  await context.addCookies([
+    { name: 'corvanta_window', value: client.key, url: origin, httpOnly: true, sameSite: 'Strict' },
+  ]);
+  await context.exposeBinding('askShell', ({ frame }, ...asked: Parameters<Answer>) => {
+    const isOurs = frame === page.mainFrame() && new URL(frame.url()).origin === origin;
+    if (!isOurs) throw new Error('Acces interzis');
+    return client.answer(...asked);
+  });
+  await context.addInitScript({ path: join(appFolder, 'desktop', 'bridge.js') });
 
   const run = <T>(expression: string) => page.evaluate<T>(expression);
   const tool = <T>(name: string, argument: unknown) =>
@@ -66,29 +86,26 @@ export async function openWindow(options: WindowOptions): Promise<BrowserShell |
     page,
     closed,
     close: () => page.close(),
+    toFront: () => page.bringToFront(),
     run,
+    tell,
     open,
     chooseFolder,
     openPrivateWindow,
-    showFailure: (title, text) => run(`showFailure(${JSON.stringify(title)}, ${JSON.stringify(text)})`),
-    async showClient({ address, key, answer }) {
-      ({ origin } = new URL(address));
-      await context.addCookies([
-        { name: 'corvanta_window', value: key, url: origin, httpOnly: true, sameSite: 'Strict' },
-      ]);
-      await context.exposeBinding('askShell', ({ frame }, ...asked: Parameters<Answer>) => {
-        const isOurs = frame === page.mainFrame() && new URL(frame.url()).origin === origin;
-        if (!isOurs) throw new Error('Acces interzis');
-        return answer(...asked);
-      });
-      await context.addInitScript({ path: join(appFolder, 'desktop', 'bridge.js') });
-      await page.goto(address);
+    async showFailure(...failure) {
+      await page.goto(splash);
+      const chosen = run<boolean>(`showFailure(...${JSON.stringify(failure)})`);
+      return { chosen: chosen.catch(() => false) };
+    },
+    async showClient(path) {
+      if (page.url().startsWith(`${origin}/app`)) return;
+      // The browser's own page, where the server was away when somebody asked for one of the client's.
+      if (page.url().startsWith('chrome-error:')) await page.reload();
+      else await page.goto(origin + path);
+      // "Back" leads to no page that was there before.
+      await devtools.send('Page.resetNavigationHistory');
     },
     reload: async () => void (await page.reload()),
-    async tell(channel, detail = null) {
-      const event = `new CustomEvent(${JSON.stringify(`shell:${channel}`)}, { detail: ${JSON.stringify(detail)} })`;
-      await run(`void dispatchEvent(${event})`);
-    },
     ask: (question) => tool('ask', question),
     async chooseFile(kinds) {
       const { result } = await devtools.send('Runtime.evaluate', {
@@ -109,7 +126,18 @@ export async function openWindow(options: WindowOptions): Promise<BrowserShell |
       }
     },
   };
+
+  async function tell(channel: string, detail: unknown = null): Promise<void> {
+    const event = `new CustomEvent(${JSON.stringify(`shell:${channel}`)}, { detail: ${JSON.stringify(detail)} })`;
+    await run(`void dispatchEvent(${event})`);
+  }
 }
+
+/** The browser tells a cancelled dialog from a failure to write as little as this does. */
+const nothingSaved = {
+  title: 'Nu s-a salvat nimic',
+  text: 'Dacă nu ați renunțat dumneavoastră: verificați spațiul liber și dacă fișierul este deschis în alt program.',
+};
 
 /** The certificate that somebody chose, or refused to choose, is remembered by a profile: each window has a new one. */
 async function openPrivateWindow(): Promise<PrivateWindow> {
@@ -135,6 +163,18 @@ async function openPrivateWindow(): Promise<PrivateWindow> {
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+/** The browser of a program that was ended by force may still be ending. */
+async function launchAlone(profile: string, args: string[]): Promise<BrowserContext> {
+  for (let tries = 0; ; tries += 1) {
+    try {
+      return await launch(profile, args);
+    } catch (error) {
+      if (tries === 20 || !/existing browser session/i.test(messageOf(error))) throw error;
+      await delay(500);
+    }
+  }
 }
 
 function launch(profile: string, args: string[]): Promise<BrowserContext> {

@@ -18,6 +18,11 @@ export function openDataFolder(path = ownFolder()) {
     /** The copy of the database that goes into a backup. */
     databaseCopy: join(path, 'backup.db'),
     port: join(path, 'port'),
+    /** Held by the program that works here, and where it hears of a second start. */
+    lock: join(path, 'program.lock'),
+    doorbell: join(path, 'program.address'),
+    /** There from the first moment of a restore to its last. */
+    unfinishedRestore: join(path, 'restore.json'),
     /** The newer version, until it is installed. */
     installer: join(path, 'update.exe'),
   };
@@ -61,7 +66,7 @@ export async function choosePort(folder: DataFolder): Promise<number> {
   const kept = existsSync(folder.port) ? Number(readFileSync(folder.port, 'utf8')) : 0;
   for (let tries = 0; kept > 0 && tries < 10; tries += 1) {
     if (await isFree(kept)) return kept;
-    // The server of a program that was just closed may still be ending.
+    // The server of a program that was ended by force may still be ending.
     await delay(300);
   }
   for (let port = firstPort; port < firstPort + 200; port += 1) {

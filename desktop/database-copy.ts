@@ -1,5 +1,5 @@
 import SqliteConnection from 'better-sqlite3';
-import { messageOf } from '../server/utils/errors.ts';
+import { plainMessage } from '../server/utils/errors.ts';
 
 // Copies a database that is in use, as it stands at one moment: database-copy FROM TO
 const [from = '', to = ''] = process.argv.slice(2);
@@ -8,5 +8,5 @@ try {
   database.prepare('VACUUM INTO ?').run(to);
   database.close();
 } catch (error) {
-  process.send?.(messageOf(error), undefined, undefined, () => process.exit(1));
+  process.send?.(plainMessage(error), undefined, undefined, () => process.exit(1));
 }

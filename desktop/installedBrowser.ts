@@ -1,11 +1,14 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** Every Windows has one of them. */
 export function installedBrowser(): string {
   const { env, platform } = process;
   const found = (places[platform] ?? onPath)(env).find((path) => existsSync(path));
-  if (!found) throw new Error('Corvanta are nevoie de Microsoft Edge, Google Chrome sau Chromium.');
+  if (!found) {
+    throw new Error(
+      'Corvanta are nevoie de Microsoft Edge, Google Chrome sau Chromium. Instalați unul dintre ele, apoi porniți din nou programul.',
+    );
+  }
   return found;
 }
 
@@ -14,8 +17,12 @@ const places: Partial<Record<NodeJS.Platform, (env: NodeJS.ProcessEnv) => string
     const roots = [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA].filter(
       (root) => root !== undefined,
     );
-    const programs = ['Microsoft/Edge/Application/msedge.exe', 'Google/Chrome/Application/chrome.exe'];
-    return programs.flatMap((program) => roots.map((root) => join(root, program)));
+    const programs = [
+      'Microsoft/Edge/Application/msedge',
+      'Google/Chrome/Application/chrome',
+      'Chromium/Application/chrome',
+    ];
+    return programs.flatMap((program) => roots.map((root) => join(root, `${program}.exe`)));
   },
   darwin: () =>
     ['Google Chrome', 'Microsoft Edge', 'Chromium'].map(

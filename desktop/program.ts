@@ -1,14 +1,16 @@
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { turnsOfEach } from '../server/base/work/background.ts';
 import { appFolder } from '../server/config/folders.ts';
-import { messageOf } from '../server/utils/errors.ts';
-import { createBackup, restoreBackup } from './backup.ts';
-import { openWindow, type WindowOptions } from './browserShell.ts';
+import { messageOf, plainMessage } from '../server/utils/errors.ts';
+import { createBackup, restoreBackup, undoRestore, type RestoreAnswer } from './backup.ts';
+import { openWindow, type BrowserShell, type WindowOptions } from './browserShell.ts';
 import { choosePort, clearLeftovers, openDataFolder } from './dataFolder.ts';
 import { answerCode } from './efacturaOauth.ts';
-import { serverProcess } from './serverProcess.ts';
-import type { Answer } from './shell.ts';
+import { takeFolder } from './oneProgram.ts';
+import { serverProcess, StartFailure, type Ready } from './serverProcess.ts';
+import { suspendSignIn } from './signIn.ts';
 import { runInstaller } from './system.ts';
 import { openUpdater, type Updater } from './updates.ts';
 
@@ -17,129 +19,241 @@ export interface ProgramOptions extends Pick<WindowOptions, 'saveTo' | 'open'> {
   folder?: string;
 }
 
-/** The program on its user's computer: a window, and behind it the server. Null when it runs already. */
+/**
+ * The program on its user's computer: a window, and behind it the server. It ends when its window is closed and the
+ * work that goes on has come to its end. Null when it runs already; then that one shows its window.
+ */
 export async function startProgram({ folder: path, ...options }: ProgramOptions = {}) {
   const folder = openDataFolder(path);
+  let isEnding = false;
+  let showAgain = () => {};
+  const leaveFolder = await takeFolder(folder, () => {
+    if (!isEnding) showAgain();
+    return !isEnding;
+  });
+  if (!leaveFolder) return null;
+  clearLeftovers(folder);
+
   const { version } = JSON.parse(await readFile(join(appFolder, 'package.json'), 'utf8')) as {
     version: string;
   };
-  const shell = await openWindow({ profile: folder.browserProfile, version, ...options });
-  if (!shell) return null;
-  clearLeftovers(folder);
-
   const windowKey = randomBytes(32).toString('base64url');
   const port = await choosePort(folder);
-  const { startServerProcess, stopServerProcess } = serverProcess(folder, port, windowKey);
-  let updater: Updater | null = null;
-  /** Whether the user waits for the new version, rather than having closed the program. */
-  let isInstalling = false;
-  const ended = shell.closed.then(stopServerProcess).then(installUpdate);
   // Another name of this computer may lead to the program of another user.
   const origin = `http://127.0.0.1:${port}`;
-  try {
-    const { efacturaLogin, webService } = await startServerProcess();
-    updater = await findUpdater(webService);
-    await shell.showClient({
-      address: `${origin}/app`,
-      key: windowKey,
-      answer: answers(efacturaLogin, webService),
-    });
-    if (updater) setTimeout(() => void updater?.check(), 3000).unref();
-  } catch (error) {
-    await shell
-      .showFailure('Eroare la pornire', `Serverul local nu a putut fi pornit:\n${messageOf(error)}`)
-      .catch((failure: unknown) => console.error('[Start]', messageOf(failure)));
-  }
-  return { shell, ended };
+  const { startServerProcess, finishWork, stopServerProcess } = serverProcess(
+    folder,
+    port,
+    windowKey,
+    serverWasLost,
+  );
+  let server: Ready | null = null;
+  let updater: Updater | null | undefined;
+  /** Whether the user waits for the new version, rather than having closed the program. */
+  let isInstalling = false;
+  /** A restore or a back-up: two of them would take the data out of each other's hands. */
+  let saving: Promise<unknown> | null = null;
+  const inTurn = turnsOfEach();
+  const losses: number[] = [];
+  const operations: Record<string, (argument: unknown) => unknown> = {
+    'dialog:openFile': (argument) => shell.chooseFile(kindsOf(argument)),
+    'dialog:openFolder': () => shell.chooseFolder('Alege folderul monitorizat'),
+    'get-version': () => version,
+    'get-user-data-path': () => folder.path,
+    'get-changelog': () => readFile(join(appFolder, 'CHANGELOG.md'), 'utf8').catch(() => ''),
+    'backup:create': () => alone(() => createBackup(folder, version, shell)),
+    'backup:restore': () => restore(() => suspendSignIn(shell, origin, windowKey)),
+    'efactura:oauth-get-code': (argument) =>
+      answerCode(argument, server?.efacturaLogin ?? '', () => shell.openPrivateWindow()),
+    'updater:check': () => (updater ? updater.check() : shell.tell('updater:not-available')),
+    'updater:download': () => void updater?.download(),
+    'updater:install': install,
+    open: (argument) => openOutside(String(argument)),
+  };
 
-  function answers(efacturaLogin: string, webService: string): Answer {
-    let isBusy = false;
-    /** Two of them would take the data out of each other's hands. */
-    const alone = async <T>(work: () => Promise<T>) => {
-      if (isBusy) return { ok: false, error: 'O altă salvare sau restaurare este în curs.' };
-      isBusy = true;
-      return work().finally(() => (isBusy = false));
-    };
-    const operations: Record<string, (argument: unknown) => unknown> = {
-      'dialog:openFile': (argument) => shell!.chooseFile(kindsOf(argument)),
-      'dialog:openFolder': () => shell!.chooseFolder('Alege folderul monitorizat'),
-      'get-version': () => version,
-      'get-user-data-path': () => folder.path,
-      'get-changelog': () => readFile(join(appFolder, 'CHANGELOG.md'), 'utf8').catch(() => ''),
-      'backup:create': () => alone(() => createBackup(folder, version, shell!)),
-      'backup:restore': () =>
-        alone(() =>
-          restoreBackup({
-            folder,
-            shell: shell!,
-            stopServer: stopServerProcess,
-            startServer: startServerProcess,
-            suspendSignIn,
-          }),
-        ),
-      'efactura:oauth-get-code': (argument) =>
-        answerCode(argument, efacturaLogin, () => shell!.openPrivateWindow()),
-      'updater:check': () => (updater ? updater.check() : shell!.tell('updater:not-available')),
-      'updater:download': () => void updater?.download(),
-      'updater:install': async () => {
-        if (!(await updater?.ready())) return;
-        isInstalling = true;
-        // After the answer, which the page could not take any more.
-        setImmediate(() => void shell!.close());
-      },
-      open: (argument) => openOutside(String(argument), webService),
-    };
-    return (channel, argument) => operations[channel]?.(argument);
+  let shell = await open();
+  await present();
+  return {
+    /** The window of the moment; after a crash it is another. */
+    get shell() {
+      return shell;
+    },
+    ended: live(),
+  };
+
+  function open(): Promise<BrowserShell> {
+    return openWindow({
+      profile: folder.browserProfile,
+      version,
+      ...options,
+      client: { origin, key: windowKey, answer: (channel, argument) => operations[channel]?.(argument) },
+    });
+  }
+
+  async function live(): Promise<void> {
+    for (;;) {
+      let wish = () => {};
+      const isWanted = new Promise<boolean>((resolve) => (wish = () => resolve(true)));
+      showAgain = () => {
+        if (shell.page.isClosed()) return wish();
+        shell.toFront().catch(() => undefined);
+        void present();
+      };
+      // Without a window the program finishes what goes on; who starts it meanwhile gets a window again.
+      const isOver = (await shell.closed) === 'closed' && !(await Promise.race([isWanted, finish()]));
+      isEnding = isOver;
+      if (isOver) break;
+      shell = await open();
+      void present();
+    }
+    await stopServerProcess();
+    const installer = await updater?.ready();
+    if (installer) runInstaller(installer, isInstalling);
+    leaveFolder!();
+  }
+
+  async function finish(): Promise<false> {
+    await saving?.catch(() => undefined);
+    await finishWork();
+    return false;
+  }
+
+  /** Brings up the server, and its client in the window; whatever prevents it stands there instead. */
+  function present(): Promise<void> {
+    return inTurn('window', async () => {
+      // A restore brings the server up by itself.
+      await saving?.catch(() => undefined);
+      try {
+        const wasUndone = await undoRestore(folder);
+        server = await startServerProcess();
+        await shell.showClient('/app');
+        if (wasUndone) await shell.tell('notice', interruptedRestore);
+      } catch (error) {
+        await showFailure(error);
+        return;
+      }
+      if (updater !== undefined) return;
+      updater = await findUpdater(server.webService);
+      if (updater) setTimeout(() => void updater?.check(), 3000).unref();
+    });
+  }
+
+  async function showFailure(error: unknown): Promise<void> {
+    const isDamaged = error instanceof StartFailure && error.isDamaged;
+    const lines = [
+      `Serverul local nu a putut fi pornit:\n${plainMessage(error)}`,
+      `Datele sunt în:\n${folder.path}`,
+    ];
+    if (isDamaged) lines.push(keptData);
+    const offer = isDamaged ? 'Restaurează din backup' : null;
+    try {
+      const { chosen } = await shell.showFailure('Eroare la pornire', lines.join('\n\n'), offer);
+      chosen.then((isWanted) => (isWanted ? restoreAtStart() : undefined)).catch(logFailure);
+    } catch (failure) {
+      logFailure(failure);
+    }
+  }
+
+  /** A server that ends again and again would only keep the computer busy. */
+  function serverWasLost(): void {
+    if (shell.page.isClosed()) return;
+    losses.push(Date.now());
+    const isSteady = Date.now() - (losses.at(-4) ?? 0) > 60_000;
+    if (isSteady) void present();
+    else void showFailure(new Error(`Serverul se oprește mereu. Detalii: ${folder.serverLog}`));
+  }
+
+  async function alone<T extends object>(work: () => Promise<T>) {
+    if (saving) return { ok: false, error: 'O altă salvare sau restaurare este în curs.' } as const;
+    const running = work();
+    saving = running;
+    return running.finally(() => (saving = null));
+  }
+
+  function restore(suspendSignIn: () => Promise<(isSameData: boolean) => Promise<void>>) {
+    return alone<RestoreAnswer>(() =>
+      restoreBackup({
+        folder,
+        shell,
+        stopServer: stopServerProcess,
+        startServer: startServerProcess,
+        suspendSignIn,
+      }),
+    );
+  }
+
+  /** Where the data are damaged, the client that has the button for it cannot be shown. */
+  async function restoreAtStart(): Promise<void> {
+    const answer = await restore(() =>
+      Promise.resolve(async (isSameData) => {
+        if (isSameData) return;
+        // A page that reads nothing, before the client signs in with what the window remembers.
+        await shell.showClient('/api/auth/me');
+        await (
+          await suspendSignIn(shell, origin, windowKey)
+        )(false);
+      }),
+    );
+    if (answer.ok) await shell.showClient('/app');
+    else if ('error' in answer)
+      await showFailure(new StartFailure({ message: answer.error, isDamaged: true }));
+    else await present();
+  }
+
+  async function install(): Promise<void> {
+    if (!(await updater?.ready())) return;
+    isInstalling = true;
+    const patience = setTimeout(() => void tell('notice', waitingInstaller), 1000);
+    await finishWork();
+    clearTimeout(patience);
+    // After the answer, which the page could not take any more.
+    setImmediate(() => void shell.close());
   }
 
   /** A package that was made with a key takes updates; started from the sources, there is nothing to replace. */
   async function findUpdater(webService: string): Promise<Updater | null> {
     const key = await readFile(join(appFolder, 'update-key.pem'), 'utf8').catch(() => null);
     if (key === null) return null;
+    const feed = `${webService}/releases`;
     return openUpdater({
-      feed: `${webService}/releases`,
+      feed,
       key,
       version,
       installer: folder.installer,
-      tell: (channel, detail) =>
-        void shell!.tell(channel, detail).catch((error: unknown) => {
-          console.error('[Actualizare]', messageOf(error));
-        }),
+      tell: (...event) => void tell(...event),
     });
   }
 
-  async function installUpdate(): Promise<void> {
-    const installer = await updater?.ready();
-    if (installer) runInstaller(installer, isInstalling);
+  async function tell(channel: string, detail?: unknown): Promise<void> {
+    await shell
+      .tell(channel, detail)
+      .catch((error: unknown) => console.error(`[${channel}]`, messageOf(error)));
   }
 
   /** Whatever else the local server has beside the client, the public service shows. */
-  function openOutside(target: string, webService: string): void {
+  function openOutside(target: string): void {
     const address = new URL(target);
     if (!/^https?:$/.test(address.protocol)) return;
     const isOwn = address.origin === origin;
-    shell!.open(isOwn ? `${webService}${address.pathname}${address.search}${address.hash}` : address.href);
-  }
-
-  /** In the data of another computer, the account with the same number may be somebody else's. */
-  async function suspendSignIn() {
-    const signIn = await shell!.run<{ token: string | null; email?: string }>(`(() => {
-      const token = localStorage.getItem('token');
-      localStorage.removeItem('token');
-      return { token, email: JSON.parse(localStorage.getItem('user') ?? '{}').email };
-    })()`);
-    return async (isSameData: boolean) => {
-      if (!signIn.token || !(isSameData || (await isAccountOf(signIn.token, signIn.email)))) return;
-      await shell!.run(`localStorage.setItem('token', ${JSON.stringify(signIn.token)})`);
-    };
-  }
-
-  async function isAccountOf(token: string, email: string | undefined): Promise<boolean> {
-    const headers = { Authorization: `Bearer ${token}`, Cookie: `corvanta_window=${windowKey}` };
-    const reply = await fetch(`${origin}/api/auth/me`, { headers }).catch(() => null);
-    return reply?.ok === true && ((await reply.json()) as { email?: string }).email === email;
+    const path = `${address.pathname}${address.search}${address.hash}`;
+    shell.open(isOwn ? `${server?.webService}${path}` : address.href);
   }
 }
+
+const logFailure = (error: unknown) => console.error('[Start]', messageOf(error));
+
+const keptData =
+  'Un backup le înlocuiește. Cele de acum rămân în același dosar, ca și cele dinaintea altor restaurări: în „pre-restore-…”.';
+
+const interruptedRestore = {
+  title: 'Restaurarea nu s-a încheiat',
+  text: 'Programul s-a oprit în timpul ei. Datele dinainte de restaurare sunt la loc.',
+};
+
+const waitingInstaller = {
+  title: 'Actualizarea așteaptă',
+  text: 'Se instalează de îndată ce se termină importul în curs.',
+};
 
 /** The kinds of files that a page asks for, as a file field names them. */
 function kindsOf(argument: unknown): string {

@@ -1,4 +1,4 @@
-import { messageOf } from '../server/utils/errors.ts';
+import { codeOf, messageOf, plainMessage } from '../server/utils/errors.ts';
 import type { ServerMessage } from './serverProcess.ts';
 
 // The process of the local server. It ends with the program, however that ends.
@@ -9,7 +9,10 @@ process.once('disconnect', () => {
 try {
   const { startServer } = await import('../server/index.ts');
   const { settings } = await import('../server/config/settings.ts');
+  const { finishImports } = await import('../server/services/intake/runningImports.ts');
   const { PORT } = await startServer();
+  // The one wish that the program has: its window was closed.
+  process.on('message', () => void finishImports().then(() => tell({ type: 'idle' })));
   tell({
     type: 'ready',
     port: String(PORT),
@@ -18,7 +21,8 @@ try {
   });
 } catch (error) {
   console.error('[Error]', messageOf(error));
-  tell({ type: 'error', message: messageOf(error) }, () => process.exit(1));
+  const isDamaged = /^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error) ?? '');
+  tell({ type: 'error', message: plainMessage(error), isDamaged }, () => process.exit(1));
 }
 
 function tell(message: ServerMessage, then?: () => void): void {

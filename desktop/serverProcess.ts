@@ -15,14 +15,40 @@ export interface Ready {
   webService: string;
 }
 
-export type ServerMessage = Ready | { type: 'error'; message: string };
+interface Failed {
+  type: 'error';
+  message: string;
+  /** Nothing but another database helps. */
+  isDamaged: boolean;
+}
 
-/** The local server, in a process of its own, so that its work never holds the window up. */
-export function serverProcess(folder: DataFolder, port: number, windowKey: string) {
-  let running: ChildProcess | null = null;
-  return { startServerProcess, stopServerProcess };
+export type ServerMessage = Ready | Failed | { type: 'idle' };
 
-  async function startServerProcess(): Promise<Ready> {
+/** Why the local server did not start. */
+export class StartFailure extends Error {
+  isDamaged: boolean;
+
+  constructor({ message, isDamaged }: Omit<Failed, 'type'>) {
+    super(message);
+    this.isDamaged = isDamaged;
+  }
+}
+
+/**
+ * The local server, in a process of its own, so that its work never holds the window up. `onLost` hears of one that
+ * ended although nobody had stopped it.
+ */
+export function serverProcess(folder: DataFolder, port: number, windowKey: string, onLost: () => void) {
+  let running: { server: ChildProcess; ready: Promise<Ready> } | null = null;
+  return { startServerProcess, finishWork, stopServerProcess };
+
+  /** The server that runs, or else a new one. */
+  function startServerProcess(): Promise<Ready> {
+    running ??= launch();
+    return running.ready;
+  }
+
+  function launch() {
     const log = openSync(folder.serverLog, sizeOf(folder.serverLog) > 10_000_000 ? 'w' : 'a', 0o600);
     const server = startBeside('server-worker', {
       // No stray `.env` counts here.
@@ -40,26 +66,48 @@ export function serverProcess(folder: DataFolder, port: number, windowKey: strin
       },
     });
     closeSync(log);
-    running = server;
-    return new Promise((resolve, reject) => {
-      server.once('message', (message: ServerMessage) => {
-        if (message.type === 'ready') {
-          console.log(`Serverul local ascultă pe portul ${message.port}`);
-          resolve(message);
-        } else reject(new Error(message.message));
+    const ready = new Promise<Ready>((resolve, reject) => {
+      let isReady = false;
+      let failure = {
+        message: `Serverul s-a oprit înainte de a fi gata. Detalii: ${folder.serverLog}`,
+        isDamaged: false,
+      };
+      server.on('message', (message: ServerMessage) => {
+        if (message.type === 'error') failure = message;
+        if (message.type !== 'ready') return;
+        console.log(`Serverul local ascultă pe portul ${message.port}`);
+        isReady = true;
+        resolve(message);
       });
-      server.once('error', reject);
+      const end = (error: Error) => {
+        const isLost = running?.server === server;
+        if (isLost) running = null;
+        reject(error);
+        if (isLost && isReady) onLost();
+      };
+      server.once('error', end);
       server.once('exit', (code) => {
-        if (running === server) running = null;
         if (code) console.error(`Serverul local s-a oprit cu codul ${code}`);
-        reject(new Error(`Serverul s-a oprit înainte de a fi gata. Detalii: ${folder.serverLog}`));
+        end(new StartFailure(failure));
       });
+    });
+    return { server, ready };
+  }
+
+  /** Fulfilled when the server has nothing under way any more that its user would miss. */
+  async function finishWork(): Promise<void> {
+    const server = running?.server;
+    if (!server?.connected) return;
+    await new Promise<void>((done) => {
+      server.on('message', ({ type }: ServerMessage) => type === 'idle' && done());
+      server.once('exit', () => done());
+      server.send('finish');
     });
   }
 
   /** Ends the server; whoever goes on afterwards has the data to himself. */
   async function stopServerProcess(): Promise<void> {
-    const server = running;
+    const server = running?.server;
     running = null;
     if (!server || server.exitCode !== null || server.signalCode !== null) return;
     const ended = once(server, 'exit');

@@ -3,13 +3,14 @@
  * browser provides it (`browserShell.ts`); a native shell could as well.
  */
 export interface Shell {
-  /** Fulfilled when the window has been closed. */
-  readonly closed: Promise<void>;
+  /** Fulfilled when the window is no more: by its user's will, or because its page has crashed. */
+  readonly closed: Promise<'closed' | 'crashed'>;
   close(): Promise<void>;
-  /** Tells on the splash page that the program could not start; the user closes the window. */
-  showFailure(title: string, text: string): Promise<void>;
-  /** Shows the local server's client; `answer` serves what its pages ask through the bridge. */
-  showClient(client: { address: string; key: string; answer: Answer }): Promise<void>;
+  toFront(): Promise<void>;
+  /** Tells on the splash page what went wrong. `chosen` is whether the user took the offer, a button beside it. */
+  showFailure(title: string, text: string, offer: string | null): Promise<{ chosen: Promise<boolean> }>;
+  /** Shows a page of the local server; a page of the client that is there already stays. */
+  showClient(path: string): Promise<void>;
   /** Has the page fetch everything again. */
   reload(): Promise<void>;
   /** The value of an expression in the window's page. */

@@ -23,19 +23,30 @@ export function runInstaller(installer: string, inSight: boolean): void {
 }
 
 /** The path of the folder that the user chose; null when he did not, or when there is no such dialog here. */
-export function chooseFolder(title: string): Promise<string | null> {
-  const [program = '', ...parameters] = (folderDialogs[process.platform] ?? folderDialogs.linux!)(title);
-  return new Promise((resolve) => {
-    execFile(
-      program,
-      parameters,
-      { encoding: 'utf8', env: { ...process.env, DIALOG_TITLE: title } },
-      (error, path) => resolve(error ? null : path.replace(/\r?\n$/, '') || null),
+export async function chooseFolder(title: string): Promise<string | null> {
+  const path = await runDialog(folderDialogs, { DIALOG_TITLE: title });
+  return path?.replace(/\r?\n$/, '') || null;
+}
+
+/** Fulfilled when the user has read it. */
+export async function showMessage(title: string, text: string): Promise<void> {
+  await runDialog(messageBoxes, { DIALOG_TITLE: title, DIALOG_TEXT: text });
+}
+
+type Dialogs = Partial<Record<NodeJS.Platform, (title: string, text: string) => string[]>>;
+
+/** What a dialog shows, it reads from its surroundings where it is a script: there it is nothing but text. */
+function runDialog(dialogs: Dialogs, shown: { DIALOG_TITLE: string; DIALOG_TEXT?: string }) {
+  const command = dialogs[process.platform] ?? dialogs.linux;
+  const [program = '', ...parameters] = command?.(shown.DIALOG_TITLE, shown.DIALOG_TEXT ?? '') ?? [];
+  return new Promise<string | null>((resolve) => {
+    execFile(program, parameters, { encoding: 'utf8', env: { ...process.env, ...shown } }, (error, output) =>
+      resolve(error ? null : output),
     );
   });
 }
 
-const folderDialogs: Partial<Record<NodeJS.Platform, (title: string) => string[]>> = {
+const folderDialogs: Dialogs = {
   win32: () => ['powershell', '-NoProfile', '-STA', '-Command', windowsDialog],
   darwin: () => [
     'osascript',
@@ -44,6 +55,20 @@ const folderDialogs: Partial<Record<NodeJS.Platform, (title: string) => string[]
   ],
   linux: (title) => ['zenity', '--file-selection', '--directory', `--title=${title}`],
 };
+
+const messageBoxes: Dialogs = {
+  win32: () => ['powershell', '-NoProfile', '-STA', '-Command', windowsMessage],
+  darwin: () => [
+    'osascript',
+    '-e',
+    'display alert (system attribute "DIALOG_TITLE") message (system attribute "DIALOG_TEXT")',
+  ],
+  linux: (title, text) => ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text}`],
+};
+
+const windowsMessage = `
+  Add-Type -AssemblyName System.Windows.Forms
+  [void][System.Windows.Forms.MessageBox]::Show($env:DIALOG_TEXT, $env:DIALOG_TITLE, 'OK', 'Error')`;
 
 /** The dialog needs an owner, or it would open behind the window. */
 const windowsDialog = `

@@ -51,7 +51,7 @@ Section
     Sleep 500
     IntOp $0 $0 + 1
     IntCmp $0 40 0 wait
-  MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "Corvanta este deschis. Închideți programul, apoi încercați din nou." /SD IDCANCEL IDRETRY again
+  MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "Corvanta este deschis sau termină un import. Închideți programul, așteptați puțin, apoi încercați din nou." /SD IDCANCEL IDRETRY again
   RMDir /r "$INSTDIR\new"
   SetErrorLevel 2
   Abort
@@ -89,7 +89,7 @@ Section "Uninstall"
   IfFileExists "$INSTDIR\app\*.*" 0 closed
   Rename "$INSTDIR\app" "$INSTDIR\old"
   IfErrors 0 closed
-    MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "Corvanta este deschis. Închideți programul, apoi încercați din nou." /SD IDCANCEL IDRETRY again
+    MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "Corvanta este deschis sau termină un import. Închideți programul, așteptați puțin, apoi încercați din nou." /SD IDCANCEL IDRETRY again
     SetErrorLevel 2
     Abort
   closed:

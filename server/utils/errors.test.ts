@@ -13,14 +13,14 @@ it.each([
   [withCode('PROTOCOL_CONNECTION_LOST'), databaseAway],
   [
     new Sqlite.SqliteError('database or disk is full', 'SQLITE_FULL'),
-    'Nu mai este loc pe discul serverului.',
+    'Nu mai este loc pe discul pe care lucrează Corvanta.',
   ],
   [
     new Sqlite.SqliteError('database is locked', 'SQLITE_BUSY'),
     'Baza de date este ocupată. Încercați din nou în câteva minute.',
   ],
   [Object.assign(new Error("Can't add new command"), { fatal: true }), databaseAway],
-  [withCode('EACCES'), 'Serverul nu are dreptul să folosească fișierul sau dosarul.'],
+  [withCode('EACCES'), 'Corvanta nu are dreptul să folosească fișierul sau dosarul.'],
   [withCode('ER_BAD_FIELD_ERROR'), 'Eroare internă'],
   [new TypeError('Parametru SQL de tip nepermis: obiect'), 'Eroare internă'],
 ])('a user reads of %s: %s', (error, message) => {

@@ -11,7 +11,12 @@ export function toldMessage(error: unknown): string {
   return knownCause(error) ?? (isOwn(error) ? messageOf(error) : 'Eroare internă');
 }
 
-/** The sentence for a server that is out of order; null for any other failure. */
+/** The same for somebody on his own computer, whom the words of the system may help. */
+export function plainMessage(error: unknown): string {
+  return knownCause(error) ?? messageOf(error);
+}
+
+/** The sentence for a server, or a computer of its user, that is out of order; null for any other failure. */
 export function knownCause(error: unknown): string | null {
   // Only its own code: what another failure is caused by, that failure tells in its own words.
   const code = error instanceof Error && 'code' in error ? String(error.code) : '';
@@ -35,15 +40,21 @@ const databaseAway = 'Baza de date nu răspunde. Încercați din nou în câteva
 const serviceAway = 'Un serviciu extern nu răspunde. Încercați din nou în câteva minute.';
 
 const outOfOrder: [RegExp, string][] = [
-  [/^(ENOSPC|EDQUOT|SQLITE_FULL|ER_DISK_FULL|ER_RECORD_FILE_FULL)$/, 'Nu mai este loc pe discul serverului.'],
+  [
+    /^(ENOSPC|EDQUOT|SQLITE_FULL|ER_DISK_FULL|ER_RECORD_FILE_FULL)$/,
+    'Nu mai este loc pe discul pe care lucrează Corvanta.',
+  ],
   [/^(PROTOCOL_\w+|ER_SERVER_SHUTDOWN|ER_CON_COUNT_ERROR|ER_CONNECTION_KILLED)$/, databaseAway],
   [
     /^(SQLITE_(BUSY|LOCKED)\w*|ER_LOCK_\w+)$/,
     'Baza de date este ocupată. Încercați din nou în câteva minute.',
   ],
   [/^SQLITE_(CORRUPT|NOTADB)\w*$/, 'Baza de date este deteriorată.'],
-  [/^(EACCES|EPERM|EROFS)$/, 'Serverul nu are dreptul să folosească fișierul sau dosarul.'],
-  [/^(EIO|EMFILE|ENFILE|SQLITE_(IOERR|CANTOPEN|READONLY)\w*)$/, 'Discul serverului nu poate fi folosit.'],
+  [/^(EACCES|EPERM|EROFS)$/, 'Corvanta nu are dreptul să folosească fișierul sau dosarul.'],
+  [
+    /^(EIO|EMFILE|ENFILE|SQLITE_(IOERR|CANTOPEN|READONLY)\w*)$/,
+    'Discul pe care lucrează Corvanta nu poate fi folosit.',
+  ],
 ];
 
 /** The code of a system, database or library error, such as "ECONNREFUSED". */

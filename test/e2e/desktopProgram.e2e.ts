@@ -1,46 +1,26 @@
 import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startProgram } from '../../desktop/program.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
 import { startEfactura } from '../peers/efactura.ts';
-import { startWebService } from '../peers/webService.ts';
 import { lookAt } from '../setup/browser.ts';
-import { useDisplay } from '../setup/display.ts';
 import { testFolder } from '../setup/environment.ts';
-import { knowsProgram, signInAs } from '../setup/settingsPage.ts';
+import { usePrograms, users, visit } from '../setup/programs.ts';
 
 /* The program as it runs on its user's computer, in a window that nobody sees. */
 
-useDisplay();
-const [ana, ion] = ['ana@exemplu.ro', 'ion@exemplu.ro'];
-const saved = join(testFolder, 'saved');
-const opened: string[] = [];
-const programs = new Map<string, NonNullable<Awaited<ReturnType<typeof startProgram>>>>();
-let web: Awaited<ReturnType<typeof startWebService>>;
+const { places, openProgram, pageOf, signIn, restore, importsOf, saved, opened, web } = usePrograms();
+const [ana, ion] = users;
 let efactura: Awaited<ReturnType<typeof startEfactura>>;
 
 beforeAll(async () => {
-  const account = { password: 'parola', name: null };
-  web = await startWebService({ id: 71, email: ana, ...account }, { id: 72, email: ion, ...account });
-  web.efactura = { clientId: 'id', clientSecret: 'secret', redirectUri: `${web.url}/callback` };
   efactura = await startEfactura(() => []);
-  Object.assign(process.env, {
-    WEB_SERVICE_URL: web.url,
-    EFACTURA_LOGIN_BASE_URL: efactura.url,
-    EFACTURA_API_BASE_URL: efactura.url,
-  });
-  mkdirSync(saved);
+  const { url } = web();
+  web().efactura = { clientId: 'id', clientSecret: 'secret', redirectUri: `${url}/callback` };
+  Object.assign(process.env, { EFACTURA_LOGIN_BASE_URL: efactura.url, EFACTURA_API_BASE_URL: efactura.url });
 });
-afterAll(async () => {
-  for (const { shell, ended } of programs.values()) {
-    await shell.page.close();
-    await ended;
-  }
-  await web.close();
-  await efactura.close();
-});
+afterAll(() => efactura.close());
 
 test('the window belongs to its user, opens documents and leaves other addresses to the system', async () => {
   const page = await openProgram('office');
@@ -142,64 +122,11 @@ test('a certificate signs in at the tax authority, and nobody else sees the code
   efactura.presented = efactura.holders[0] ?? null;
   await connect.click();
   await page.getByText('Semnătura a fost conectată. Facturile se vor prelua local, din SPV.').waitFor();
-  expect(web.asked.map(({ path }) => path)).not.toContain('/callback');
+  expect(web().asked.map(({ path }) => path)).not.toContain('/callback');
 
-  const elsewhere = `desktopBridge.efacturaOauthGetCode({ authorizeUrl: '${web.url}/authorize' })`;
+  const elsewhere = `desktopBridge.efacturaOauthGetCode({ authorizeUrl: '${web().url}/authorize' })`;
   expect(await page.evaluate(elsewhere)).toEqual({
     ok: false,
     error: `URL de autorizare invalid (se acceptă doar ${new URL(efactura.url).host}).`,
   });
 });
-
-function places(name: string) {
-  return {
-    folder: join(testFolder, name),
-    saveTo: saved,
-    open: (target: string) => void opened.push(target),
-  };
-}
-
-async function openProgram(name: string): Promise<Page> {
-  const program = await startProgram(places(name));
-  if (!program) throw new Error('The program runs already');
-  programs.set(name, program);
-  program.shell.page.setDefaultTimeout(15_000);
-  return program.shell.page;
-}
-
-function pageOf(name: string): Page {
-  const page = programs.get(name)?.shell.page;
-  if (!page) throw new Error(`${name} is not open`);
-  return page;
-}
-
-/** Somebody who knows the program and, in a new installation, wants no second step. */
-async function signIn(page: Page, email: string, isNew = true): Promise<void> {
-  await page.evaluate(knowsProgram(1));
-  await signInAs(page, email, 'parola');
-  await page.waitForURL(/\/app\/(setari)?$/);
-  if (!isNew) return;
-  await page.reload();
-  await page.getByRole('button', { name: 'Nu mai aminti' }).click();
-  await page.getByRole('button', { name: 'Am înțeles' }).click();
-}
-
-const visit = (page: Page, path: string) => page.goto(new URL(`/app/${path}`, page.url()).href);
-
-async function restore(page: Page, archive: string, isAsked = true): Promise<void> {
-  await visit(page, 'setari');
-  page.once('filechooser', (chooser) => void chooser.setFiles(archive));
-  await page.getByRole('button', { name: 'Restaurează din backup' }).click();
-  await page.getByRole('button', { name: 'Alege arhiva' }).click();
-  if (!isAsked) return;
-  const question = page.getByRole('dialog', { name: 'Confirmare restaurare' });
-  await question.waitFor();
-  await lookAt(page, 'desktop-restaurare');
-  await question.getByRole('button', { name: 'Restaurează' }).click();
-}
-
-function importsOf(page: Page): Promise<unknown[]> {
-  return page.evaluate(`fetch('/api/imports', {
-    headers: { Authorization: 'Bearer ' + localStorage.getItem('token') },
-  }).then((reply) => reply.json())`);
-}

@@ -18,6 +18,8 @@ export interface DesktopBridge {
   ): void;
   onUpdateDownloaded(callback: (update: { version: string }) => void): void;
   onUpdateError(callback: (message: string) => void): void;
+  /** What the program itself has to say. */
+  onNotice(callback: (notice: { title: string; text: string }) => void): void;
   /** Signs in at the tax authority with a certificate of this computer. */
   efacturaOauthGetCode(options: {
     authorizeUrl: string;

@@ -1,0 +1,116 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import SqliteConnection from 'better-sqlite3';
+import { expect, test } from 'vitest';
+import { startProgram } from '../../desktop/program.ts';
+import { auditFile } from '../fixtures/auditFile.ts';
+import { lookAt } from '../setup/browser.ts';
+import { testFolder } from '../setup/environment.ts';
+import { confirmRestore, usePrograms, users, visit } from '../setup/programs.ts';
+
+/* What happens to the program on its user's computer, and what it makes of it. */
+
+const { places, openProgram, closeProgram, pageOf, signIn, restore, importsOf, saved } = usePrograms();
+const [ana] = users;
+let archive = '';
+
+test('two starts at once make one window, and "back" leaves its first page where it is', async () => {
+  const started = await Promise.all([startProgram(places('office')), startProgram(places('office'))]);
+  const [program, ...others] = started.filter((one) => one !== null);
+  expect(others).toEqual([]);
+  const { page } = program!.shell;
+  expect(page.context().pages()).toEqual([page]);
+  expect(await page.goBack()).toBeNull();
+  expect(page.url()).toContain('/app');
+  expect(await page.evaluate('Notification.permission')).toBe('granted');
+  await page.close();
+  await program!.ended;
+});
+
+test('a closed window ends no import', async () => {
+  const page = await openProgram('office');
+  await signIn(page, ana);
+  await upload(auditFile().xml());
+  await closeProgram('office');
+  expect(storedImports('office')).toEqual([{ status: 'verified', unfinished: null }]);
+});
+
+test('a restore comes to its end without its window, which a new start brings back', async () => {
+  const page = await openProgram('office');
+  await visit(page, 'setari');
+  await page.getByRole('button', { name: 'Creează backup' }).click();
+  await page.getByText(`Backup salvat cu succes: ${saved}`).waitFor();
+  archive = join(saved, readdirSync(saved)[0]!);
+  const figures = await importsOf(page);
+  await upload(auditFile().next().xml());
+  await expect.poll(() => importsOf(page)).toHaveLength(2);
+
+  await restore(page, archive);
+  await page.close();
+  expect(await startProgram(places('office'))).toBeNull();
+  await expect.poll(() => pageOf('office')).not.toBe(page);
+  await pageOf('office').waitForURL(/\/login/);
+  await signIn(pageOf('office'), ana, false);
+  expect(await importsOf(pageOf('office'))).toEqual(figures);
+});
+
+test('a server that died is started again, and so is a page that crashed', async () => {
+  const page = pageOf('office');
+  const children = execFileSync('pgrep', ['-P', String(process.pid), '-f', 'server-worker'], {
+    encoding: 'utf8',
+  });
+  process.kill(Number(children.trim()), 'SIGKILL');
+  await page.reload().catch(() => undefined);
+  await page.getByRole('link', { name: 'Setări' }).first().waitFor();
+
+  await page.goto('chrome://crash').catch(() => undefined);
+  await expect.poll(() => pageOf('office')).not.toBe(page);
+  await pageOf('office').getByRole('link', { name: 'Setări' }).first().waitFor();
+  expect(await pageOf('office').evaluate('desktopBridge.getVersion()')).toMatch(/^\d/);
+});
+
+test('whoever gets no file is told so', async () => {
+  const page = pageOf('office');
+  // The browser reports a full disk and a cancelled dialog alike.
+  page.on('download', (download) => void download.cancel());
+  await visit(page, 'setari');
+  await page.getByRole('button', { name: 'Creează backup' }).click();
+  await page.getByRole('alert').getByText('Nu s-a salvat nimic.').waitFor();
+  await page.getByRole('link', { name: 'Manual Utilizare' }).first().click();
+  await page.getByText('Nu s-a salvat nimic', { exact: true }).waitFor();
+  await lookAt(page, 'desktop-nesalvat');
+});
+
+test('damaged data are named, and a back-up replaces them', async () => {
+  mkdirSync(join(testFolder, 'damaged', 'data'), { recursive: true });
+  writeFileSync(join(testFolder, 'damaged', 'data', 'kelvaro.db'), 'x'.repeat(100_000));
+  const page = await openProgram('damaged');
+  await page.getByText('Baza de date este deteriorată.').waitFor();
+  await page.getByText(join(testFolder, 'damaged')).waitFor();
+  await lookAt(page, 'desktop-deteriorat');
+  page.once('filechooser', (chooser) => void chooser.setFiles(archive));
+  await page.getByRole('button', { name: 'Restaurează din backup' }).click();
+  await confirmRestore(page);
+  await page.waitForURL(/\/login/);
+  await signIn(page, ana, false);
+  expect(await importsOf(page)).toHaveLength(1);
+});
+
+async function upload(xml: string): Promise<void> {
+  await pageOf('office').evaluate(`{
+    const form = new FormData();
+    form.append('saftFile', new File([${JSON.stringify(xml)}], 'd406.xml'));
+    fetch('/api/upload', { method: 'POST', body: form,
+      headers: { Authorization: 'Bearer ' + localStorage.getItem('token') } }).then((reply) => reply.json());
+  }`);
+}
+
+function storedImports(name: string): unknown[] {
+  const database = new SqliteConnection(join(testFolder, name, 'data', 'kelvaro.db'), { readonly: true });
+  try {
+    return database.prepare('SELECT status, unfinished FROM imports').all();
+  } finally {
+    database.close();
+  }
+}
