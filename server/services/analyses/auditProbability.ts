@@ -1,12 +1,12 @@
 import type { AuditFactor, AuditProbability } from '../../../contract/analyses/figures.ts';
 import { counted } from '../../../contract/counts.ts';
 import { fmtWhole } from '../../utils/money.ts';
-import { figuresOfPeriod, importAsPeriod, type Balances } from '../books/index.ts';
+import { figuresOfPeriod, importAsPeriod } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
-import { isNonOnrcRequiredEntity } from '../corelatii/checks/registry/registeredElsewhere.ts';
 import { firstFindings } from './findings.ts';
 import { countsOf } from './riskScore.ts';
+import { purposeOf } from './purpose.ts';
 
 const mostPoints = 95;
 
@@ -65,7 +65,7 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
   const { revenue, result, vat, balances, perYear } = await figuresOfPeriod(importAsPeriod(file), {
     balances: ['5311', '101'],
   });
-  const calm = earnsNoProfit(file.company_name, balances['101']);
+  const purpose = purposeOf(file.company_name, balances['101']);
   const yearly = revenue * perYear;
   const errorRate = total > 0 ? erori / total : 0;
   const margin = revenue > 0 ? result / revenue : 0;
@@ -85,10 +85,21 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
     {
       factor: 'Marja de profit',
       max: 15,
-      scor: calm ? 0 : hasLoss ? 15 : margin < 0.02 ? 12 : margin < 0.05 ? 8 : margin < 0.1 ? 4 : 0,
+      scor:
+        purpose !== 'profit'
+          ? 0
+          : hasLoss
+            ? 15
+            : margin < 0.02
+              ? 12
+              : margin < 0.05
+                ? 8
+                : margin < 0.1
+                  ? 4
+                  : 0,
       valoare: revenue > 0 ? percent(margin) : 'fără venituri',
       explicatie:
-        calm ??
+        withoutProfit[purpose] ??
         (hasLoss
           ? 'Firmă pe pierdere — risc foarte mare de control.'
           : revenue <= 0
@@ -161,15 +172,11 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
   ];
 }
 
-/** Why nobody expects a profit, where that is so. */
-function earnsNoProfit(name: string | null, capital: Balances): string | null {
-  if (isNonOnrcRequiredEntity(name)) {
-    return 'Entitate fără scop lucrativ — rezultatul ei nu este un indiciu de control.';
-  }
-  // The name says so by law; and whoever winds up pays the capital back.
-  const isWoundUp = /lichidare|faliment/i.test(name ?? '') || (capital.sic > 0 && capital.sfc === 0);
-  return isWoundUp ? 'Firmă în lichidare — o pierdere este firească și nu atrage controlul.' : null;
-}
+/** Why a loss draws nobody's attention. */
+const withoutProfit: Partial<Record<ReturnType<typeof purposeOf>, string>> = {
+  'non-profit': 'Entitate fără scop lucrativ — rezultatul ei nu este un indiciu de control.',
+  'winding up': 'Firmă în lichidare — o pierdere este firească și nu atrage controlul.',
+};
 
 /** Those of the first step that the value lies above. */
 function points(value: number, ...steps: [above: number, points: number][]): number {

@@ -2,12 +2,13 @@ import type { OptimisationIdea, OptimisationIdeas } from '../../../contract/anal
 import type { ImportRow } from '../../../contract/imports.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
-import { round2 } from '../../utils/money.ts';
+import { fmtNum, round2 } from '../../utils/money.ts';
 import { figuresOfPeriod, importAsPeriod, isGuarantee, openBooks } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
 import { figure } from '../corelatii/texts.ts';
 import { balanceSheetOf, profitToShare } from '../statements/balanceSheet.ts';
+import { purposeOf } from './purpose.ts';
 
 /** What an accountant may talk over with the owners, as the balances and turnovers of an import suggest it. */
 export async function optimisationIdeas(importId: number): Promise<OptimisationIdeas> {
@@ -55,6 +56,7 @@ async function situationOf(file: ImportRow) {
     ),
     toShare: profitToShare(await balanceSheetOf(period), lastDay),
     profitTax: await paysProfitTax({ books }),
+    purpose: purposeOf(file.company_name, balances['101']),
   };
 }
 
@@ -69,7 +71,7 @@ const measures: ((situation: Situation) => OptimisationIdea | undefined)[] = [
   sundryDebtors,
 ];
 
-const lei = (amount: number) => figure(round2(amount));
+const lei = (amount: number) => (Number.isInteger(round2(amount)) ? figure(amount) : fmtNum(amount));
 
 function mealTickets({ spent, months, profitTax, lastDay }: Situation): OptimisationIdea | undefined {
   const salaries = spent('641');
@@ -82,7 +84,7 @@ function mealTickets({ spent, months, profitTax, lastDay }: Situation): Optimisa
   // Whoever pays a tax on turnover deducts nothing from it.
   const isDeducted = profitTax !== 'no';
   const deducted = isDeducted
-    ? `deductibile integral la calculul impozitului pe profit${ifItIsPaid(profitTax)}, și `
+    ? `deductibile integral la calculul impozitului pe profit${profitTax === 'yes' ? '' : `${ifItIsPaid(profitTax)},`} și `
     : '';
   return {
     categorie: isDeducted ? 'Cheltuieli deductibile' : 'Regim fiscal',
@@ -160,10 +162,10 @@ function leasing({ spent, leased, profitTax }: Situation): OptimisationIdea | un
   }
 }
 
-function taxLoss({ owed, profitTax, lastDay }: Situation): OptimisationIdea | undefined {
+function taxLoss({ owed, profitTax, purpose, lastDay }: Situation): OptimisationIdea | undefined {
   const loss = -owed('121');
-  // Whoever pays a tax on turnover has no loss to take off it.
-  if (loss <= 1000 || profitTax === 'no') return;
+  // Whoever pays a tax on turnover has no loss to take off it, and whoever winds up no later profits.
+  if (loss <= 1000 || profitTax === 'no' || purpose !== 'profit') return;
   const years = inForce(legalLimits.lossYears, lastDay) ?? 0;
   return {
     categorie: 'Regim fiscal',

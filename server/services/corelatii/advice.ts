@@ -4,7 +4,10 @@ import type { Rule } from './rules/rule.ts';
 export const suggestionStart = '<div class="cv-tips">';
 
 /** The likely causes and remedies of a rule, with those that hold for the accounts of its findings; "" without any. */
-export function buildSuggestions({ tips = [] }: Rule, rows: { account_id: string }[] = []): string {
+export function buildSuggestions(
+  { tips = [] }: Pick<Rule, 'tips'>,
+  rows: { account_id: string }[] = [],
+): string {
   const isListed = (account: string) => rows.some(({ account_id }) => account_id.startsWith(account));
   const items = tips.flatMap((tip) => {
     if (typeof tip === 'string') return `<li>${tip}</li>`;

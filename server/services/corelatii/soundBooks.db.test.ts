@@ -197,6 +197,16 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
     ],
   ],
   scrapyard: [['CNP-003 Dependență critică de client: Oțelăria Cerna SA']],
+  antiques: [[]],
+  holding: [
+    [
+      // Its seat is the owner's, who pays for it: the text allows for that.
+      'CAB-001 Cheltuieli așteptate absente: 1 categorie',
+      'CDL-006 Alte servicii executate de terți: 99,88% din total cheltuieli',
+      'CNP-001 Dependență critică de furnizor: Avocați Cozla SPARL',
+    ],
+  ],
+  mill: [['CDL-006 Alte servicii executate de terți: 71,29% din total cheltuieli']],
 };
 
 describe('of small firms nothing untrue is said, though registries are asked', () => {
@@ -222,7 +232,69 @@ describe('of small firms nothing untrue is said, though registries are asked', (
   });
 });
 
-describe('a sound case is no finding', () => {
+describe('a sound case is no finding, its wrong twin is one', () => {
+  test.each<{
+    rule: string;
+    name: string;
+    sound: (file: AuditFile) => void;
+    wrong: (file: AuditFile) => void;
+  }>([
+    {
+      rule: 'CHV-002',
+      name: 'VAT is taken out of retail sales',
+      sound(file) {
+        file.post([debit('5311', 1210), credit('707', 1210)]);
+        file.post([debit('707', 210), credit('4427', 210)]);
+      },
+      wrong: (file) => file.post([debit('707', 300), credit('4427', 57), credit('5311', 243)]),
+    },
+    {
+      rule: 'ALR-004',
+      name: 'the capital was paid back just now',
+      sound(file) {
+        const { opening_credit_balance: capital } = file.account('1012');
+        file.post([debit('1012', capital), credit('456', capital)]);
+      },
+      wrong: (file) => file.account('1012', { opening_credit_balance: 0 }),
+    },
+    {
+      rule: 'ALR-008',
+      name: "last year's depreciation is corrected",
+      sound: (file) =>
+        file.post([debit('6811', 100), credit('2813', 100), debit('1174', 500), credit('2813', 500)]),
+      wrong: (file) => file.post([debit('6811', 600), credit('2813', 100), credit('1174', 500)]),
+    },
+    {
+      rule: 'CAV-001',
+      name: 'what was paid in advance is released in red',
+      sound(file) {
+        file.account('471', { opening_debit_balance: 20_000 });
+        file.post([debit('471', -1000), debit('613', 1000)]);
+      },
+      wrong: (file) => file.account('471', { opening_debit_balance: 20_000 }),
+    },
+    {
+      rule: 'AFR-014',
+      name: 'interim dividends are paid with their tax',
+      sound(file) {
+        file.post([debit('463', 900), credit('456', 900)]);
+        file.post([debit('456', 900), credit('446', 90), credit('5121', 810)]);
+      },
+      wrong(file) {
+        file.post([debit('463', 900), credit('456', 900)]);
+        file.post([debit('456', 900), credit('5121', 900)]);
+      },
+    },
+  ])('$rule: $name', async ({ rule, sound, wrong }) => {
+    const findings = async (write: (file: AuditFile) => void) => {
+      const file = auditFile();
+      write(file);
+      return (await saidOf(file)).filter((said) => said.startsWith(`${rule} `));
+    };
+    expect(await findings(sound)).toEqual([]);
+    expect(await findings(wrong)).toHaveLength(1);
+  });
+
   const supplier = 'Papetărie SRL';
   const customer = 'Atelier Nord SRL';
 

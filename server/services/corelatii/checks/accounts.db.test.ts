@@ -1,7 +1,10 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { auditFile, credit, debit, emptyBooks } from '../../../../test/fixtures/auditFile.ts';
-import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { resultsOf, rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { importFixture } from '../../../../test/fixtures/importFixture.ts';
+import { getDatabase } from '../../../config/database.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { enrichResultsWithTips } from '../suggestions.ts';
 import {
   verifyBalanceByAccountType,
   verifyConturiNeInchise,
@@ -99,6 +102,18 @@ test('SNE-001: no balance is negative by more than 1', async () => {
   expect(await rowsOf(family, emptyBooks())).toEqual([
     ['SNE-001', 'ok', 'Niciun cont cu sold negativ', 'Toate soldurile sunt pozitive'],
   ]);
+});
+
+test.each([
+  ['100010', '4427 = 4426'],
+  ['100020', '628 = 4426'],
+])('SNC-001: a company of tax type %s is advised to book %s', async (company_tax_type, entry) => {
+  const file = emptyBooks({ company_tax_type });
+  file.account('4426', { closing_debit_balance: 21 });
+  const { importId } = await importFixture(getDatabase(), file);
+  const results = await resultsOf({ check: verifyConturiNeInchise }, importId);
+  enrichResultsWithTips(results);
+  expect(results[0]?.detalii?.match(/\d+ = \d+/g)).toEqual([entry]);
 });
 
 test('SNC-001: VAT, expenses and revenues are closed', async () => {

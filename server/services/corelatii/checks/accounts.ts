@@ -1,4 +1,6 @@
 import { round2 } from '../../../utils/money.ts';
+import { buildSuggestions } from '../advice.ts';
+import { withoutVat } from './invoiceAccounts/registration.ts';
 import {
   counted,
   exceeds,
@@ -159,17 +161,33 @@ export async function verifySolduriNegative(run: Run): Promise<void> {
   });
 }
 
+/** There is nothing to settle with the state: the advice for those who pay VAT would lead to a debt. */
+const outsideVat = {
+  tips: [
+    'Firma nu este înregistrată în scopuri de TVA, deci nu deduce TVA: mutați soldul contului <code>4426</code> în costul bunului sau al serviciului cumpărat, de exemplu <code>628 = 4426</code>.',
+    'Cu sold pe <code>4427</code>, căutați factura emisă cu TVA: stornați-o și emiteți-o fără TVA; altfel taxa se datorează, deși nu sunteți plătitor.',
+    'Dacă firma s-a înregistrat între timp, corectați <code>TaxType</code> în datele ei și exportați din nou fișierul.',
+  ],
+};
+
 /** SNC-001: VAT, expenses and revenues are closed at the end of the month. */
 export async function verifyConturiNeInchise(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const accounts = await books.chartOfAccounts();
+  const company = await run.db.get<{ type: string | null }>(
+    'SELECT company_tax_type AS type FROM imports WHERE id = ?',
+    [run.importId],
+  );
+  const paysNoVat = (company?.type?.trim() ?? '') in withoutVat;
   report(run, accountRules['SNC-001'], {
     findings: accounts
       .filter(({ account_id }) => startsWithAny(account_id, ['4426', '4427', '6', '7']))
       .filter(({ sfd, sfc }) => exceeds(sfd, tolerance) || exceeds(sfc, tolerance))
       .map(({ account_id, description, sfd, sfc }) => ({
         title: text`Cont neînchis: ${account_id}`,
-        details: markup`Cont ${account_id} (${description}) ar trebui să fie închis. SFD=${sfd}, SFC=${sfc}`,
+        details:
+          markup`Cont ${account_id} (${description}) ar trebui să fie închis. SFD=${sfd}, SFC=${sfc}` +
+          (paysNoVat && account_id.startsWith('442') ? buildSuggestions(outsideVat) : ''),
         expected: 0,
         found: Math.abs(sfd - sfc),
         subject: { kind: 'account', code: account_id },

@@ -2,7 +2,7 @@ import { periodOf } from '../figures.ts';
 import { prefixCondition, type Run } from '../shared.ts';
 
 /** Companies whose expenses and revenues bear no tax code, by the tax type of their header. */
-const withoutVat: Record<string, string> = {
+export const withoutVat: Readonly<Record<string, string>> = {
   '100020': 'este scutită de TVA',
   '100050': 'nu este persoană impozabilă',
 };

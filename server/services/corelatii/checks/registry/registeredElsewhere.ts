@@ -1,7 +1,7 @@
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 
 /** Whole words and phrases in names of those that the law registers elsewhere than in the trade register. */
-const names: Record<string, string[]> = {
+const names = {
   associations: [
     ...['ASOCIATIA', 'ASOCIATIE', 'FUNDATIA', 'FUNDATIE', 'FEDERATIA', 'FEDERATIE', 'CONFEDERATIA'],
     ...['CONFEDERATIE', 'UNIUNEA', 'UNIUNII', 'SINDICATUL', 'SINDICATE', 'PATRONATUL', 'ORGANIZATIA'],
@@ -46,7 +46,7 @@ const names: Record<string, string[]> = {
   'foreign firms': [
     ...['GMBH', 'BOLT OPERATIONS', 'DKV EURO', 'MICROSOFT IRELAND', 'REPREZENTANTA', 'REPREZENTAT FISCAL'],
   ],
-};
+} satisfies Record<string, string[]>;
 
 const forms = [
   new RegExp(`\\b(?:${Object.values(names).flat().join('|')})\\b`),
@@ -66,8 +66,25 @@ const plainLetters: Record<string, string> = { Ă: 'A', Â: 'A', Î: 'I', Ș: 'S
 
 /** Whether the name is one of a body that the trade register need not know. */
 export function isNonOnrcRequiredEntity(name: string | null | undefined): boolean {
-  const text = decodeXmlReferences(name ?? '')
+  const text = written(name);
+  return forms.some((form) => form.test(text));
+}
+
+/** Whether it is one of a body that earns nothing for anybody: an association, a parish, an authority. */
+export function isNonProfit(name: string | null | undefined): boolean {
+  return nonProfit.test(written(name));
+}
+
+const nonProfit = new RegExp(
+  `\\b(?:${(
+    ['associations', 'authorities', 'public services', 'education', 'religion', 'clubs and parties'] as const
+  )
+    .flatMap((kind) => names[kind])
+    .join('|')})\\b`,
+);
+
+function written(name: string | null | undefined): string {
+  return decodeXmlReferences(name ?? '')
     .toUpperCase()
     .replace(/[ĂÂÎȘŞȚŢ]/g, (letter) => plainLetters[letter] ?? letter);
-  return forms.some((form) => form.test(text));
 }
