@@ -267,7 +267,9 @@ describe('the partners behind a difference', () => {
     const { note } = (await ask('GET', `/comparison/${old}/partners?rowIndex=0`)).body as ComparisonPartners;
     expect(note).toContain('a fost înlocuită');
 
-    const { id } = (await ask('POST', `/comparison/${old}/again`)).body as { id: number };
+    const twice = [1, 2].map(() => ask('POST', `/comparison/${old}/again`));
+    const [{ id }, other] = (await Promise.all(twice)).map(({ body }) => body) as [{ id: number }, unknown];
+    expect(other).toEqual({ id });
     expect(await summaryOf(old)).toBeUndefined();
     expect(await summaryOf(id)).toMatchObject({
       is_replaced: false,

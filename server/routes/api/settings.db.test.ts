@@ -30,6 +30,10 @@ it('lets administrators alone change a setting, and stores it as text', async ()
   for (const body of [undefined, {}, [1]]) {
     expect(await change(body)).toEqual({ status: 400, body: { error: 'Valoarea lipsește' } });
   }
+  expect(await change({ value: 'ș'.repeat(5001) })).toEqual({
+    status: 400,
+    body: { error: 'Câmpul „Valoare” poate avea cel mult 5000 de caractere' },
+  });
   expect(await change({ value: '1' }, 'necunoscuta')).toEqual({ status: 200, body: { success: true } });
   expect(await db.get("SELECT * FROM setari WHERE `key` = 'necunoscuta'")).toBeNull();
 });

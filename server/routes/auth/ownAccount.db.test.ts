@@ -150,6 +150,19 @@ it('changes the password, which ends every sign-in but the one that did it', asy
   }
 });
 
+it('tells only one of two changes at once that it has worked', async () => {
+  const change = (newPassword: string) =>
+    ask('PUT', '/change-password', { currentPassword: password, newPassword });
+  const wanted = ['prima parolă', 'a doua parolă'];
+  const replies = (await Promise.all(wanted.map(change))) as { status: number; body: { token: string } }[];
+  expect(replies.map(({ status }) => status).sort()).toEqual([200, 401]);
+  const won = replies.findIndex(({ status }) => status === 200);
+  expect(await passwordFits(wanted[won] ?? '', String((await account()).password_hash))).toBe(true);
+  token = replies[won]?.body.token ?? '';
+  const back = await ask('PUT', '/change-password', { currentPassword: wanted[won], newPassword: password });
+  ({ token } = (back as { body: { token: string } }).body);
+});
+
 describe('the own mail server', () => {
   let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
   let form: object;

@@ -9,6 +9,7 @@ import { programOf } from '../../../test/setup/program.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { startBatch } from '../../services/intake/apiBatches/index.ts';
 
 let base: string;
 let program: Awaited<ReturnType<typeof programOf>>;
@@ -131,6 +132,13 @@ it('takes what belongs together and says of every other file why not', async () 
   });
   const sheet = await program.send(batch, 'files', { name: 'balanta.xlsx', content: 'x' });
   expect(sheet).toEqual({ status: 400, body: { error: 'Doar fișiere XML sau PDF sunt acceptate' } });
+});
+
+it('keeps nothing of an account that was deleted while its files were read', async () => {
+  const userId = await createUser(getDatabase());
+  await getDatabase().run('UPDATE users SET is_active = 0 WHERE id = ?', [userId]);
+  await expect(startBatch(userId, [])).rejects.toThrow('Contul este dezactivat.');
+  expect(await getDatabase().get('SELECT id FROM api_jobs WHERE user_id = ?', [userId])).toBeNull();
 });
 
 it(

@@ -15,7 +15,7 @@ import { publicPage } from '../../base/mail/frame.ts';
 import { checkNewPassword, hashPassword, passwordFits } from './passwords.ts';
 import { replaceRemotePassword } from './webAccount.ts';
 import { hashSecret } from '../../base/secrets.ts';
-import { runInBackground } from '../../base/work/background.ts';
+import { runInBackground, turnsOfEach } from '../../base/work/background.ts';
 
 export { generateToken, verifyToken } from '../../base/tokens.ts';
 
@@ -166,14 +166,18 @@ export async function resetPassword(
   return { apiKeyCleared: account.api_key !== null, connectorsCleared };
 }
 
-/** Ends every other sign-in; answers the token with which this one goes on. */
-export async function changePassword(userId: number, current: string, wanted: string): Promise<string> {
-  const user = await readSafeUser(userId);
-  const oldHash = await readPasswordHash(userId);
-  if (!user) throw new Refusal(404, 'Utilizator negăsit');
-  if (!(await passwordFits(current, oldHash))) throw new Refusal(401, 'Parola curentă este incorectă');
-  return storePassword(user, wanted);
+/** Ends every other sign-in; answers the token with which this one goes on. Of two at once the second comes late. */
+export function changePassword(userId: number, current: string, wanted: string): Promise<string> {
+  return changesOf(userId, async () => {
+    const user = await readSafeUser(userId);
+    const oldHash = await readPasswordHash(userId);
+    if (!user) throw new Refusal(404, 'Utilizator negăsit');
+    if (!(await passwordFits(current, oldHash))) throw new Refusal(401, 'Parola curentă este incorectă');
+    return storePassword(user, wanted);
+  });
 }
+
+const changesOf = turnsOfEach();
 
 /** The same in the desktop setting: the account on the web service comes first, its copy here follows. */
 export async function changePasswordAtWebService(

@@ -7,6 +7,7 @@ import type {
   ShownCheck,
 } from '../../../contract/comparisons.ts';
 import { wasRead, type DeclarationImport } from '../../../contract/declarations.ts';
+import { singleRuns } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -122,16 +123,21 @@ export async function replacementOf(row: ComparisonRow): Promise<DeclarationImpo
   return isOther ? upload : null;
 }
 
-/** Compares the declaration that has replaced the old one; null where none has. */
-export async function compareReplacement(row: ComparisonRow): Promise<number | null> {
-  const upload = await replacementOf(row);
-  if (!upload || row.import_id === null) return null;
-  const { user_id: userId, import_id: importId, declaration_type: type } = row;
-  const result = await compareUploadedDeclaration(upload, importId);
-  const id = await storeComparison({ userId, importId, type, filename: upload.filename }, result);
-  await deleteComparison(row.id);
-  return id;
+/** Compares the declaration that has replaced the old one; null where none has. Who asks twice gets one comparison. */
+export function compareReplacement({ id: old, user_id: userId }: ComparisonRow): Promise<number | null> {
+  return replacements.run(old, async () => {
+    const row = await findComparison(old, userId);
+    const upload = row && (await replacementOf(row));
+    if (!upload || row.import_id === null) return null;
+    const { import_id: importId, declaration_type: type } = row;
+    const result = await compareUploadedDeclaration(upload, importId);
+    const id = await storeComparison({ userId, importId, type, filename: upload.filename }, result);
+    await deleteComparison(old);
+    return id;
+  });
 }
+
+const replacements = singleRuns<number | null>();
 
 export async function deleteComparison(id: number): Promise<void> {
   await getDatabase().run('DELETE FROM declaration_comparisons WHERE id = ?', [id]);

@@ -6,6 +6,7 @@ import { tryLater } from '../../../base/work/laterTries.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { databaseTime } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
+import { Refusal } from '../../../utils/refusal.ts';
 import { checkBatch } from './checking.ts';
 import { apiBase, companyResults, failedResult, type FileResult } from './results.ts';
 import { selectBatch, type AcceptedFile, type SentFile } from './selection.ts';
@@ -37,10 +38,13 @@ export async function startBatch(userId: number, files: SentFile[]): Promise<Bat
   const { fisiere, accepted } = await selectBatch(userId, files);
   const job_id = randomUUID();
   const status = accepted.length > 0 ? 'in_lucru' : 'finalizat';
-  await getDatabase().run(
-    'INSERT INTO api_jobs (id, user_id, status, fisiere, rezultat, created_at) VALUES (?, ?, ?, ?, ?, ?)',
-    [job_id, userId, status, JSON.stringify(fisiere), '[]', databaseTime()],
+  // The account may have been deleted while its files were read.
+  const { changes } = await getDatabase().run(
+    `INSERT INTO api_jobs (id, user_id, status, fisiere, rezultat, created_at)
+     SELECT ?, id, ?, ?, '[]', ? FROM users WHERE id = ? AND is_active = 1`,
+    [job_id, status, JSON.stringify(fisiere), databaseTime(), userId],
   );
+  if (changes === 0) throw new Refusal(403, 'Contul este dezactivat.');
   await forgetOldJobs(userId);
   await removeUploads(files.filter(({ path }) => !accepted.some((file) => file.path === path)));
   if (accepted.length > 0) runInBackground('API job', () => runJob(job_id, userId, fisiere, accepted));
