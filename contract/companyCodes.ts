@@ -68,6 +68,12 @@ export function numberOfCode(code: string | null | undefined): string {
   return text.replace(/^00(?=\d)|^0[3-9](?=[1-9]\d{12}$)/, '');
 }
 
+/** A partner's code as people write it: digits at home, elsewhere behind the letters of the country. */
+export function plainCode(code: string | null | undefined): string {
+  const country = countryOfCode(code) ?? 'RO';
+  return country === 'RO' ? numberOfCode(code) : country + numberOfCode(code);
+}
+
 const compact = (code: string | null | undefined) => (code ?? '').toUpperCase().replace(/[\s.-]/g, '');
 
 /** The code in a partner's identifier: digits without "RO" and padding; null for a foreign number or another length. */

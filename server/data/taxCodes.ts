@@ -198,12 +198,12 @@ export const CASH_VAT_CODES: ReadonlySet<string> = new Set(
 
 /** Domestic trade, and purchases from abroad but for the Union's, on which the buyer owes the VAT. */
 export function isReverseCharge(code: string): boolean {
-  return code === '310312' || (/^3[0-79]0[59]/.test(code) && taxCodes.has(code));
+  return code === '310312' || (/^3[02-79]0[59]/.test(code) && taxCodes.has(code));
 }
 
 /** Purchases within the Union, also of firms that are registered for them alone, and imports of goods. */
 export function isFromAbroad(code: string): boolean {
-  return /^3[0-79](0[1-4678]|12|63|8303)/.test(code) && taxCodes.has(code);
+  return /^3[02-79](0[1-4678]|12|63|8303)/.test(code) && taxCodes.has(code);
 }
 
 /**

@@ -80,12 +80,8 @@ export async function countOlderInvoices(db: Database): Promise<void> {
 /** Which totals of its journal are stored: see `storeJournalTotals`. */
 export const storedTotals = { journal_totals: 'INT' };
 
-/** Which reading of its documents is stored, and the side on which its invoices usually stand: see `documentSums`. */
-export const readDocuments = {
-  document_sums: 'INT',
-  purchase_mark: 'VARCHAR(1)',
-  sales_mark: 'VARCHAR(1)',
-};
+/** Which reading of its documents is stored: see `documentSums`. */
+export const readDocuments = { document_sums: 'INT' };
 
 export const verificari = `CREATE TABLE IF NOT EXISTS verificari (
   id INT AUTO_INCREMENT PRIMARY KEY,

@@ -3,7 +3,7 @@ import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { tieInvoicesToEntries } from './invoiceEntries.ts';
-import { storeInvoiceSums, usualMark } from './invoiceSums.ts';
+import { storeInvoiceSums } from './invoiceSums.ts';
 import { storePaymentSums } from './paymentSums.ts';
 import { storeByDocument } from './storeByDocument.ts';
 
@@ -14,7 +14,7 @@ import { storeByDocument } from './storeByDocument.ts';
  */
 
 /** Raised whenever the same file comes to be understood otherwise: imports are read anew when they are next asked for. */
-const currentSums = 1;
+const currentSums = 2;
 
 /** For all who read the sums of invoices and payments, or their entries. */
 export async function ensureDocumentSums(...importIds: number[]): Promise<void> {
@@ -55,18 +55,12 @@ async function storeDocumentSums(importId: number): Promise<void> {
   const db = getDatabase();
   for (const table of sumTables) await db.run(`DELETE FROM ${table} WHERE import_id = ?`, [importId]);
   for (const [table, date] of Object.entries(datesOfDocuments)) await cutTimes(importId, table, date);
-  const [purchase, sales] = [await usualMark(importId, 'purchase'), await usualMark(importId, 'sales')];
-  await storeInvoiceSums(importId, 'purchase', purchase);
-  await storeInvoiceSums(importId, 'sales', sales);
+  await storeInvoiceSums(importId, 'purchase');
+  await storeInvoiceSums(importId, 'sales');
   await storePaymentSums(importId);
   await tieInvoicesToEntries(importId);
   // Last: it says that all tables are complete.
-  await db.run('UPDATE imports SET purchase_mark = ?, sales_mark = ?, document_sums = ? WHERE id = ?', [
-    purchase,
-    sales,
-    currentSums,
-    importId,
-  ]);
+  await db.run('UPDATE imports SET document_sums = ? WHERE id = ?', [currentSums, importId]);
 }
 
 /** Imports stored before a document had a day may hold times behind the dates. */

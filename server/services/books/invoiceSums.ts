@@ -31,7 +31,8 @@ const account = "COALESCE(line.account_id, '')";
 const isOn = (...accounts: string[]) => prefixCondition(account, accounts);
 
 /** Tax that is withheld, or due for packaging: 300 is VAT. Some programs write none or their own words. */
-const isOtherTax = "(line.tax_type BETWEEN '001' AND '299' OR line.tax_type BETWEEN '301' AND '999')";
+const isOtherTax = `(COALESCE(line.tax_type, '') BETWEEN '001' AND '299'
+  OR COALESCE(line.tax_type, '') BETWEEN '301' AND '999')`;
 
 /**
  * What an invoice line means, as columns of a statement over `line`. Whatever stands on the side that is not the usual
@@ -46,7 +47,8 @@ export function readingOf(usual: Mark) {
     /** Owed to the supplier, but no part of what he sold. */
     isBeside: isOn('4482'),
     amount: `(CASE WHEN ${isOpposite} THEN -ABS(line.amount) ELSE COALESCE(line.amount, 0) END)`,
-    vat: `(CASE WHEN ${isOtherTax} THEN 0 WHEN ${isOpposite} OR line.amount < 0 THEN -ABS(line.tax_amount)
+    isOtherTax,
+    tax: `(CASE WHEN ${isOpposite} OR line.amount < 0 THEN -ABS(line.tax_amount)
       ELSE COALESCE(line.tax_amount, 0) END)`,
   };
 }
@@ -61,28 +63,35 @@ const notCharged = [...taxCodes.keys()]
  * One row for each account and tax code of an invoice, in the order of its lines. Where no line states a tax amount, the
  * lines of VAT are the VAT. A credit note that still comes to more than zero is taken off as a whole.
  */
-export async function storeInvoiceSums(importId: number, kind: InvoiceKind, usual: Mark): Promise<void> {
+export async function storeInvoiceSums(importId: number, kind: InvoiceKind): Promise<void> {
   const { invoices, lines, sums } = invoiceTables[kind];
-  const { isVat, isBeside, amount, vat } = readingOf(usual);
-  const sumWhere = (condition: string) => `SUM(CASE WHEN ${condition} THEN ${amount} ELSE 0 END)`;
+  const { isVat, isBeside, isOtherTax, amount, tax } = readingOf(await usualMark(importId, kind));
+  const sumWhere = (condition: string, column = amount) =>
+    `SUM(CASE WHEN ${condition} THEN ${column} ELSE 0 END)`;
   const ofInvoice = 'OVER (PARTITION BY part.invoice_id)';
+  // A line of VAT that names no code goes with what was sold.
+  const taxCode = `CASE WHEN part.vat_lines = 0 OR part.tax_code LIKE '3%' THEN part.tax_code
+    ELSE COALESCE(MAX(CASE WHEN part.tax_code LIKE '3%' THEN part.tax_code END) ${ofInvoice}, part.tax_code) END`;
   const all = 'part.base + part.beside + part.vat + part.vat_lines';
   await storeByDocument(importId, invoices, (ofRange) => ({
-    sql: `INSERT INTO ${sums} (import_id, invoice_id, nr, account_id, tax_code, base, vat, owed, line_count, sign)
-      SELECT ?, invoice_id, nr, account_id, tax_code, sign * base, sign * vat,
+    sql: `INSERT INTO ${sums} (import_id, invoice_id, nr, account_id, tax_type, tax_code, base, vat, other_tax, owed,
+        line_count, sign)
+      SELECT ?, invoice_id, nr, account_id, tax_type, tax_code, sign * base, sign * vat, sign * other_tax,
         sign * (base + beside + CASE WHEN tax_code IN (${notCharged}) THEN 0 ELSE vat END), line_count, sign
       FROM (
         SELECT part.invoice_id, ROW_NUMBER() OVER (PARTITION BY part.invoice_id ORDER BY part.first_line) AS nr,
-          part.account_id, part.tax_code, part.base, part.beside, part.line_count,
+          part.account_id, part.tax_type, ${taxCode} AS tax_code, part.other_tax, part.base, part.beside, part.line_count,
           CASE WHEN SUM(part.stated) ${ofInvoice} = 0 THEN part.vat_lines ELSE part.vat END AS vat,
           CASE WHEN ${isCreditNote} AND SUM(${all}) ${ofInvoice} > 0 THEN -1 ELSE 1 END AS sign
         FROM (
-          SELECT line.invoice_id, ${account} AS account_id, COALESCE(line.tax_code, '') AS tax_code,
+          SELECT line.invoice_id, ${account} AS account_id, COALESCE(line.tax_type, '') AS tax_type,
+            COALESCE(line.tax_code, '') AS tax_code,
             MIN(line.id) AS first_line, ${sumWhere(`NOT (${isVat} OR ${isBeside})`)} AS base,
-            ${sumWhere(isBeside)} AS beside, SUM(${vat}) AS vat, ${sumWhere(isVat)} AS vat_lines,
+            ${sumWhere(isBeside)} AS beside, ${sumWhere(`NOT ${isOtherTax}`, tax)} AS vat,
+            ${sumWhere(isOtherTax, tax)} AS other_tax, ${sumWhere(isVat)} AS vat_lines,
             SUM(ABS(COALESCE(line.tax_amount, 0))) AS stated, COUNT(*) AS line_count
           FROM ${lines} line WHERE ${ofRange('line.invoice_id')}
-          GROUP BY line.invoice_id, line.account_id, line.tax_code
+          GROUP BY line.invoice_id, line.account_id, line.tax_type, line.tax_code
         ) part JOIN ${invoices} invoice ON invoice.id = part.invoice_id
       ) understood`,
     parameters: [importId],

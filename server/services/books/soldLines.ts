@@ -1,7 +1,7 @@
 import { getDatabase } from '../../config/database.ts';
 import { taxCodes } from '../../data/taxCodes.ts';
 import { ensureDocumentSums } from './documentSums.ts';
-import { readingOf, type Mark } from './invoiceSums.ts';
+import { readingOf, usualMark } from './invoiceSums.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
 
@@ -27,10 +27,7 @@ export async function* soldLines(
   await ensureDocumentSums(importId);
   const { lines, sums } = invoiceTables[kind];
   const db = getDatabase();
-  const file = await db.get<{ mark: Mark | null }>(`SELECT ${kind}_mark AS mark FROM imports WHERE id = ?`, [
-    importId,
-  ]);
-  const { isVat, isBeside, amount, vat } = readingOf(file?.mark ?? 'D');
+  const { isVat, isBeside, isOtherTax, amount, tax } = readingOf(await usualMark(importId, kind));
   const turned = await db.all<{ id: number }>(
     `SELECT DISTINCT invoice_id AS id FROM ${sums} WHERE import_id = ? AND sign < 0`,
     [importId],
@@ -42,7 +39,8 @@ export async function* soldLines(
   ]);
   for await (const rows of slices<SoldLine>(importId, {
     select: `id, invoice_id AS invoice, description, COALESCE(account_id, '') AS account,
-      COALESCE(tax_code, '') AS tax_code, ${amount} AS amount, ${vat} AS vat, quantity, unit_price AS price`,
+      COALESCE(tax_code, '') AS tax_code, ${amount} AS amount,
+      CASE WHEN ${isOtherTax} THEN 0 ELSE ${tax} END AS vat, quantity, unit_price AS price`,
     from: lines,
     where: `NOT (${isVat} OR ${isBeside})`,
     length,

@@ -146,48 +146,39 @@ export async function vatOfInvoices(
   const { invoices, partner } = invoiceTables[kind];
   const { groups } = await books.postedInvoices();
   const booked = await vatOfEntries(books);
-  const entries = new Map<number, { partner: string; vat: VatOfEntry }>();
+  const found = new Map<number, BookedVat>();
   for await (const rows of books.slices<{ id: number; partner: string }>({
     select: `id, COALESCE(${partner}, '') AS partner`,
     from: invoices,
   })) {
     for (const { id, partner } of rows) {
       const group = groups[kind].get(id);
-      if (group === undefined || entries.has(group) || wantedInvoices?.has(id) === false) continue;
+      if (group === undefined || found.has(group) || wantedInvoices?.has(id) === false) continue;
       const vat = booked.get(group);
-      if (vat) entries.set(group, { partner, vat });
+      if (vat) found.set(group, { partner, ...vat[kind] });
     }
   }
-  return Array.from(entries.values(), ({ partner, vat }) => {
-    const { 4426: deducted = noTurnover, 4427: collected = noTurnover } = vat;
-    // A credit note may stand on the opposite side.
-    const due = collected.credit || -collected.debit;
-    return {
-      partner,
-      count: vat[kind === 'sales' ? '4427' : '4426']?.count ?? 0,
-      vat: kind === 'sales' ? due : (deducted.debit || -deducted.credit) - due,
-    };
-  });
+  return [...found.values()];
 }
 
-type VatAccount = '4426' | '4427';
-type VatOfEntry = Partial<Record<VatAccount, Turnover & { count: number }>>;
+type VatOfGroup = Record<InvoiceKind, Omit<BookedVat, 'partner'>>;
 
 /**
  * By the group of the entries that post the same invoices. Sales and purchases ask for the same journal: it is read once
  * for as long as the books are open.
  */
-export function vatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfEntry>> {
+export function vatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfGroup>> {
   let entries = readEntries.get(books);
   if (!entries) readEntries.set(books, (entries = readVatOfEntries(books)));
   return entries;
 }
 
-const readEntries = new WeakMap<Books, Promise<ReadonlyMap<number, VatOfEntry>>>();
+const readEntries = new WeakMap<Books, Promise<ReadonlyMap<number, VatOfGroup>>>();
 
-async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfEntry>> {
-  const { groupOf } = await books.postedInvoices();
-  const entries = new Map<number, VatOfEntry>();
+type VatLines = Turnover & { count: number };
+
+async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfGroup>> {
+  const entries = new Map<number, Partial<Record<'4426' | '4427', VatLines>>>();
   // Most entries have one such line: adding them up here is quicker than sorting them there.
   for await (const lines of books.slices<Turnover & { entry: number; account: string }>({
     select: 'tranzactie_id AS entry, account_id AS account, debit_amount AS debit, credit_amount AS credit',
@@ -195,13 +186,27 @@ async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOf
     where: prefixCondition('line.account_id', ['4426', '4427']),
   })) {
     for (const { entry, account, debit, credit } of lines) {
-      const group = groupOf(entry);
-      let known = entries.get(group);
-      if (!known) entries.set(group, (known = {}));
+      let known = entries.get(entry);
+      if (!known) entries.set(entry, (known = {}));
       const vat = (known[account.startsWith('4426') ? '4426' : '4427'] ??= { count: 0, ...noTurnover });
       vat.count += 1;
       addTurnover(vat, { debit, credit });
     }
   }
-  return entries;
+  const { groupOf } = await books.postedInvoices();
+  const groups = new Map<number, VatOfGroup>();
+  for (const [entry, { 4426: deducted, 4427: collected }] of entries) {
+    const group = groupOf(entry);
+    let sum = groups.get(group);
+    if (!sum) groups.set(group, (sum = { purchase: { count: 0, vat: 0 }, sales: { count: 0, vat: 0 } }));
+    // A credit note may stand on the opposite side.
+    const due = collected ? collected.credit || -collected.debit : 0;
+    if (deducted) {
+      sum.purchase.count += deducted.count;
+      sum.purchase.vat += (deducted.debit || -deducted.credit) - due;
+    }
+    sum.sales.count += collected?.count ?? 0;
+    sum.sales.vat += due;
+  }
+  return groups;
 }

@@ -1,3 +1,4 @@
+import { plainCode } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { round2 } from '../../../utils/money.ts';
 import { groupedBy } from '../../../utils/lists.ts';
@@ -47,7 +48,7 @@ export async function owedByPartners(
     .map(([partner, sum]) => ({
       partner,
       name: decodeXmlReferences(names.get(partner) ?? partner),
-      cui: codes.get(partner) ?? null,
+      cui: plainCode(codes.get(partner) || partner) || null,
       balance: round2(sum),
     }))
     .filter(({ balance }) => balance > 0)

@@ -1,3 +1,5 @@
+import { countryOfCode } from '../../../../contract/companyCodes.ts';
+import type { CustomerRow, SupplierRow } from '../../../../contract/importViews.ts';
 import type {
   CustomerReportRow,
   PartnerEntry,
@@ -20,25 +22,50 @@ import { inParts, inSlices, rowsNaming } from './slices.ts';
 
 export async function* suppliersReport(importId: number): AsyncGenerator<SupplierReportRow[]> {
   const { invoiced, paid } = await partnerFigures(importId, 'purchase');
-  for await (const rows of suppliers(importId)) {
-    yield rows.map((supplier) => {
-      const { amount: cumparari, count: cumparari_note } = figuresOf(invoiced, supplier.supplier_id);
-      const { amount: plati_total, count: plati_note } = figuresOf(paid, supplier.supplier_id);
-      return Object.assign(supplier, { cumparari, cumparari_note, plati_total, plati_note });
-    });
-  }
+  const left = new Set([...invoiced.keys(), ...paid.keys()]);
+  const withFigures = (supplier: SupplierRow): SupplierReportRow => {
+    left.delete(supplier.supplier_id);
+    const { amount: cumparari, count: cumparari_note } = figuresOf(invoiced, supplier.supplier_id);
+    const { amount: plati_total, count: plati_note } = figuresOf(paid, supplier.supplier_id);
+    return Object.assign(supplier, { cumparari, cumparari_note, plati_total, plati_note });
+  };
+  for await (const rows of suppliers(importId)) yield rows.map(withFigures);
+  yield [...left].map((supplier_id, place) =>
+    withFigures({ ...unlisted(importId, supplier_id, place), supplier_id }),
+  );
 }
 
 export async function* customersReport(importId: number): AsyncGenerator<CustomerReportRow[]> {
   const { invoiced, paid } = await partnerFigures(importId, 'sales');
-  for await (const rows of customers(importId)) {
-    yield rows.map((customer) => {
-      const { amount: vanzari, count: vanzari_note } = figuresOf(invoiced, customer.customer_id);
-      const { amount: incasari_total, count: incasari_note } = figuresOf(paid, customer.customer_id);
-      return Object.assign(customer, { vanzari, vanzari_note, incasari_total, incasari_note });
-    });
-  }
+  const left = new Set([...invoiced.keys(), ...paid.keys()]);
+  const withFigures = (customer: CustomerRow): CustomerReportRow => {
+    left.delete(customer.customer_id);
+    const { amount: vanzari, count: vanzari_note } = figuresOf(invoiced, customer.customer_id);
+    const { amount: incasari_total, count: incasari_note } = figuresOf(paid, customer.customer_id);
+    return Object.assign(customer, { vanzari, vanzari_note, incasari_total, incasari_note });
+  };
+  for await (const rows of customers(importId)) yield rows.map(withFigures);
+  yield [...left].map((customer_id, place) =>
+    withFigures({ ...unlisted(importId, customer_id, place), customer_id }),
+  );
 }
+
+/** Programs leave partners without a balance out of their lists: documents alone name them, by their code. */
+const unlisted = (import_id: number, registration_number: string, place: number) => ({
+  id: -1 - place,
+  import_id,
+  registration_number,
+  name: null,
+  address_city: null,
+  address_region: null,
+  address_country: countryOfCode(registration_number),
+  tax_registration_number: null,
+  account_id: null,
+  opening_debit_balance: 0,
+  opening_credit_balance: 0,
+  closing_debit_balance: 0,
+  closing_credit_balance: 0,
+});
 
 /** All invoices and payments are added up for them: a second for a large import. */
 const partnerFigures = keptOfImports(50, async (importId, kind: InvoiceKind) => ({

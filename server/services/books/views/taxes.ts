@@ -4,10 +4,10 @@ import { taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { leadingWholeNumber } from '../../../utils/numbers.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
-import { slices } from '../slices.ts';
-import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
+import { invoiceSlices } from '../invoiceSlices.ts';
+import type { InvoiceKind } from '../invoiceTables.ts';
 
-/** Base and VAT of the invoice lines per tax type and code; reversals add to the sums. */
+/** Base and VAT of the invoices per tax type and code; what is taken back is taken off. */
 export async function taxBreakdown(importId: number): Promise<TaxBreakdown> {
   const taxes = await getDatabase().all<FileTax>(
     `SELECT tax_code, MAX(NULLIF(tax_code_description, '')) AS description, MAX(tax_type) AS type,
@@ -30,7 +30,7 @@ interface FileTax {
 }
 
 interface TaxSum {
-  tax_type: string | null;
+  tax_type: string;
   tax_code: string;
   base: number;
   tax: number;
@@ -42,14 +42,13 @@ async function breakdownOf(
   ofFile: Map<string, FileTax>,
 ): Promise<TaxBreakdownRow[]> {
   const sums = new Map<string, TaxSum>();
-  for await (const rows of slices<TaxSum>(importId, {
-    select: 'tax_type, tax_code, SUM(ABS(amount)) AS base, SUM(ABS(tax_amount)) AS tax',
-    from: invoiceTables[kind].lines,
-    where: "tax_code <> ''",
-    groupBy: 'tax_type, tax_code',
+  for await (const rows of invoiceSlices<TaxSum>(importId, kind, {
+    select: `line.tax_type, line.tax_code, SUM(line.base) AS base, SUM(line.vat + line.other_tax) AS tax`,
+    where: "line.tax_code <> ''",
+    groupBy: 'line.tax_type, line.tax_code',
   })) {
     for (const row of rows) {
-      const key = `${row.tax_code}\0${row.tax_type ?? ''}`;
+      const key = `${row.tax_code}\0${row.tax_type}`;
       const known = sums.get(key);
       if (known) {
         known.base += row.base;
@@ -60,7 +59,7 @@ async function breakdownOf(
   return [...sums]
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(([, sum]) => sum)
-    .filter(({ base, tax }) => base !== 0 || tax !== 0)
+    .filter(({ base, tax }) => round2(base) !== 0 || round2(tax) !== 0)
     .sort((a, b) => (leadingWholeNumber(a.tax_code) ?? 0) - (leadingWholeNumber(b.tax_code) ?? 0))
     .map(({ tax_type, tax_code, base, tax }) => {
       const known = ofFile.get(tax_code);

@@ -73,7 +73,6 @@ function isRounding(difference: number, lines: number, { tolerance }: Run): bool
 
 interface InvoicedVat {
   amount: number;
-  /** With VAT. */
   line_count: number;
 }
 
@@ -82,8 +81,7 @@ async function invoicedVat({ books }: Run, groups: ReadonlyMap<number, number>) 
   const byGroup = new Map<number, InvoicedVat>();
   const unposted = new Map<number, InvoicedVat>();
   for await (const rows of books.sales.slices<InvoicedVat & { invoice: number }>({
-    select: `line.invoice_id AS invoice, SUM(line.vat) AS amount,
-      SUM(CASE WHEN line.vat <> 0 THEN line.line_count ELSE 0 END) AS line_count`,
+    select: 'line.invoice_id AS invoice, SUM(line.vat) AS amount, SUM(line.line_count) AS line_count',
     groupBy: 'line.invoice_id',
   })) {
     for (const { invoice, amount, line_count } of rows) {

@@ -1,0 +1,181 @@
+import { randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test, vi } from 'vitest';
+import { d300 } from '../test/fixtures/declarations.ts';
+import { createUser, importFixture } from '../test/fixtures/importFixture.ts';
+import { soundCompanies, soundFile } from '../test/fixtures/soundBooks/index.ts';
+import { waysToWrite } from '../test/fixtures/waysToWrite.ts';
+import { testFolder } from '../test/setup/environment.ts';
+import { callTool, connectClients } from '../test/setup/mcpClients.ts';
+import { startTestServer } from '../test/setup/server.ts';
+import { generateToken } from './base/tokens.ts';
+import { getDatabase } from './config/database.ts';
+import { makeApiKey } from './services/accounts/apiKeys.ts';
+import { correlateD394Saft } from './services/declarations/d394Correlation.ts';
+import { parseD394 } from './services/declarations/d394Parser.ts';
+import { compareDeclarationWithSaft } from './services/declarations/declarationComparison.ts';
+import { checkImport } from './services/intake/importChecks.ts';
+import { round2 } from './utils/money.ts';
+
+/*
+ * Whatever program wrote the books, they say the same: every reply about them is that of the plain file. A new reader is
+ * covered by one more line of these lists.
+ */
+const pages = [
+  'summary',
+  'verificari?limit=500',
+  'tax-breakdown',
+  'facturi?limit=200',
+  'facturi?tip=sales&limit=200',
+  'plati/incasari?limit=200',
+  'plati/plati?limit=200',
+  'furnizori-raport',
+  'clienti-raport',
+  'd390/preview',
+  'd394/preview',
+  'bilant',
+  'cash-flow',
+  'ratiouri',
+  'break-even',
+  'predictie-anaf',
+  'heatmap',
+  'optimizare-fiscala',
+  'raport-narativ',
+  'risk-score',
+  'audit-simulation',
+  'timeline',
+  'sankey',
+  'facturi-fictive',
+];
+const ofFirm = ['sinteza-firme', 'portofoliu', 'statistica-ue?trim=3&an=2025&cui='];
+const tools: [name: string, input?: object][] = [
+  ['sumar_firma'],
+  ['tva_sumar'],
+  ['plati_incasari'],
+  ['vechime_creante', { tip: 'clienti' }],
+  ['vechime_creante', { tip: 'furnizori' }],
+  ['solduri_parteneri', { tip: 'furnizori' }],
+  ['analiza_produse'],
+];
+
+const db = getDatabase();
+const month = '2025-08';
+let server: Awaited<ReturnType<typeof startTestServer>>;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  server = await startTestServer();
+});
+
+type Company = keyof typeof soundCompanies;
+type Replies = Record<string, unknown>;
+
+/** `d394` is the declaration made of the plain file. */
+async function repliesOf(
+  company: Company,
+  file: Parameters<typeof importFixture>[1],
+  d394?: string,
+): Promise<{ replies: Replies; d394: string }> {
+  const userId = await createUser(db);
+  const { importId } = await importFixture(db, file, { userId });
+  await checkImport(importId);
+  const token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
+  const replies: Replies = {};
+  const { code: cui } = soundCompanies[company];
+  for (const path of [
+    ...pages.map((page) => `imports/${importId}/${page}`),
+    ...ofFirm.map((page) => (page.endsWith('=') ? page + cui : page)),
+  ]) {
+    const { status, body } = await server.ask('GET', `/api/${path}`, { token });
+    expect(status, path).toBe(200);
+    replies[path.replace(/imports\/\d+/, '')] = plain(body);
+  }
+
+  const declared = d394 ?? (await declarationOf(importId, token));
+  replies.d300 = plain(await compareDeclarationWithSaft(d300({ luna: 8, cui }), importId));
+  replies.d394 = plain(await compareDeclarationWithSaft(declared, importId));
+  replies.correlation = plain(await correlateD394Saft(await storedDeclaration(userId, declared), importId));
+
+  const { current: client } = await connectClients(server.base, await makeApiKey(userId));
+  for (const [name, input] of tools) {
+    const { text, value, isError } = await callTool(client, name, { cui, ...input });
+    expect(isError, text).toBe(false);
+    replies[`${name} ${JSON.stringify(input ?? {})}`] = plain(value);
+  }
+  await client.close();
+  return { replies, d394: declared };
+}
+
+async function declarationOf(importId: number, token: string): Promise<string> {
+  const body = { caen: '4711', sistemTVA: 0 };
+  const made = await server.ask('POST', `/api/imports/${importId}/d394gen/xml`, { token, body });
+  return String(made.body);
+}
+
+async function storedDeclaration(userId: number, xml: string): Promise<number> {
+  const { lastInsertRowid: id } = await db.run(
+    "INSERT INTO d394_imports (user_id, filename, data_import, tip_declaratie) VALUES (?, 'd.xml', '', 'D394')",
+    [userId],
+  );
+  const path = join(testFolder, `${randomUUID()}.xml`);
+  writeFileSync(path, xml);
+  await parseD394(path, id);
+  return id;
+}
+
+/** How the file writes something, and when and under which row it is stored. */
+const ofWriting =
+  /^(id|.*_id|importId|denP|filename|file_path|data_import|data_verificare|data_generare|.*_at|.*registration_number|\w+_type)$/;
+
+/** Operations stand by the names of their partners, which some files don't tell. */
+const inOrder = (list: unknown[]) =>
+  (list[0] as { cuiP?: string } | undefined)?.cuiP === undefined
+    ? list
+    : list.map((one) => JSON.stringify(one)).sort();
+
+const newer: Record<string, string> = { ş: 'ș', ţ: 'ț', Ş: 'Ș', Ţ: 'Ț' };
+
+function plain(value: unknown): unknown {
+  if (Array.isArray(value)) return inOrder(value.map(plain));
+  if (typeof value === 'number') return round2(value);
+  // Old programs have no ș and ț of their own.
+  if (typeof value === 'string') return value.replace(/[şţŞŢ]/g, (letter) => newer[letter] ?? letter);
+  if (typeof value !== 'object' || value === null) return value;
+  const entries = Object.entries(value).filter(([key]) => !ofWriting.test(key));
+  return Object.fromEntries(entries.map(([key, one]) => [key, plain(one)]));
+}
+
+/** "ratiouri.roa.value: 3 → 4": names who forgot something. */
+function differences(expected: unknown, found: unknown, place = ''): string[] {
+  if (typeof expected !== 'object' || typeof found !== 'object' || expected === null || found === null) {
+    return expected === found ? [] : [`${place}: ${JSON.stringify(expected)} → ${JSON.stringify(found)}`];
+  }
+  const keys = new Set([...Object.keys(expected), ...Object.keys(found)]);
+  return [...keys].flatMap((key) =>
+    differences(expected[key as never], found[key as never], `${place}.${key}`),
+  );
+}
+
+/** What such a file does not tell at all, or counts by the ids that it gives. */
+const untold: Record<string, RegExp> = {
+  // Without a record nobody knows their names.
+  'partners without a balance left out':
+    /-raport\.|Verificat pe|(name|regula|detalii|denP|denO|nume|partener|furnizor|client)"?: /,
+  'entries numbered by day': /tranzacții - toate echilibrate/,
+};
+
+describe.each(Object.keys(soundCompanies) as Company[])('the books of %s', (company) => {
+  let expected: Awaited<ReturnType<typeof repliesOf>>;
+  beforeAll(async () => {
+    expected = await repliesOf(company, soundFile(company, month));
+  });
+
+  test.each(Object.keys(waysToWrite))('%s', async (way) => {
+    const file = soundFile(company, month);
+    const written = waysToWrite[way]?.(file) ?? file;
+    const { replies } = await repliesOf(company, written, expected.d394);
+    const found = differences(expected.replies, replies);
+    expect(found.filter((one) => !untold[way]?.test(one))).toEqual([]);
+  });
+});
