@@ -96,7 +96,7 @@ export const signInState = {
   totp_last_step: 'BIGINT',
 };
 
-/** Links that sign in once, by the hash of their id, until they would have run out. */
+/** Hashes of what must be known again until it runs out: used links, ended sign-ins, known addresses. */
 export const usedLinks = `CREATE TABLE IF NOT EXISTS used_links (
   id VARCHAR(64) PRIMARY KEY,
   expires DATETIME NOT NULL

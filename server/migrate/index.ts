@@ -260,6 +260,9 @@ const steps: Step[] = [
   ),
   file.compareCodesExactly,
   columns('imports', imports.readDocuments),
+
+  // What has run out goes with every sign-in, beside others.
+  index('CREATE INDEX idx_used_links_expires ON used_links(expires)'),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */
