@@ -52,6 +52,18 @@ test('an accountant keeps the list of the firms whose books he has', async () =>
   await card.getByRole('button', { name: 'ANAF' }).click();
   await page.getByText(/^Date ANAF actualizate pentru BISTRO/).waitFor();
   await lookAt(page, 'firme');
+
+  // What the tax authority calls a firm that has stopped for a while is not "active".
+  await getDatabase().run(
+    "UPDATE firme SET stare_activa = 0, stare_inregistrare = 'SUSPENDARE ACTIVITATE din data 2026-05-12' WHERE cui = ?",
+    [bistro.code],
+  );
+  await page.reload();
+  await card.getByText('SUSPENDARE ACTIVITATE din data 12.05.2026').waitFor();
+  await card.getByRole('link', { name: 'Detalii' }).click();
+  await page.getByText('SUSPENDARE ACTIVITATE din data 12.05.2026').waitFor();
+  await lookAt(page, 'firma-suspendata');
+  await page.goBack();
   expect(faults).toEqual([]);
 
   const phone = await visit({ ...narrow, ...browser });

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { getOnrcPool } from '../../server/config/tradeRegister.ts';
 import { settings } from '../../server/config/settings.ts';
 import { checkPartnerStatuses } from '../../server/services/monitoring/partnerWatch.ts';
 import { firmNamed, firms } from '../fixtures/firms.ts';
@@ -118,4 +119,15 @@ test('a partner on one page, and the next one without traces of the first', asyn
   );
   await phone.page.getByText('CUI 99 nu a fost găsit în baza ANAF.').waitFor();
   await state.waitFor({ state: 'detached' });
+
+  // The tax authority is silent, and its mirror tells of a day in March.
+  await getOnrcPool().run("UPDATE anaf_companii SET data_interogare = '2026-03-12'");
+  anaf.fault = 'closed';
+  await page.goto(`${base}/app/partener/${struckOff.code}`);
+  await page.getByText('ANAF nu răspunde; date din 12.03.2026').waitFor();
+  await lookAt(page, 'partener-fara-anaf');
+  await page.goto(`${base}/app/onrc/firma/cui/${struckOff.code}`);
+  await page.getByText('ANAF nu răspunde; date din 12.03.2026').waitFor();
+  await page.getByText(/^RADIERE din data/).waitFor();
+  anaf.fault = null;
 });

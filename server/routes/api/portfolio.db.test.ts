@@ -206,7 +206,7 @@ test('the address of a client', async () => {
   expect(await clients()).toMatchObject([{ email: null, email_saft: 'contabil@exemplu.ro' }]);
   expect(
     await getDatabase().all('SELECT cui, denumire, is_default FROM firme WHERE user_id = ?', [userId]),
-  ).toEqual([{ cui, denumire: 'Exemplu SRL', is_default: 0 }]);
+  ).toEqual([{ cui, denumire: 'Exemplu SRL', is_default: 1 }]);
 });
 
 test('with every registry silent the books still speak', async () => {

@@ -12,7 +12,7 @@ import {
   type FirmPeriod,
   type PeriodFigures,
 } from '../books/index.ts';
-import { effectiveInactiveDate } from '../registries/anafApi.ts';
+import { anafStareActiva, effectiveInactiveDate } from '../registries/anafApi.ts';
 import { amountOf, balanceSheetsOf, profitToShare, type SheetAccount } from '../statements/balanceSheet.ts';
 import { taxAuthorityOn, tradeRegisterOn } from './firmRegistries.ts';
 
@@ -158,8 +158,7 @@ function taxLabel(written: string, isInactive: boolean): string {
   if (isInactive) return 'Inactivă';
   // "RADIERE din data ..."
   if (state.includes('RADI')) return 'Radiată';
-  const isActive = /^INREGISTRAT|RELUARE ACTIVITATE|TRANSFER|SOSIRE/.test(state);
-  return isActive ? 'Activă' : written || '—';
+  return anafStareActiva(written) === 1 ? 'Activă' : written || '—';
 }
 
 function registerState(entry: OnrcBatchEntry | null | undefined) {

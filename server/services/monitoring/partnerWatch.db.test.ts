@@ -265,6 +265,24 @@ it('opens a digest with the worst alerts', async () => {
   expect(String(smtp.mails[0]?.html).match(/FIRMA \d+/g)).toEqual(['FIRMA 1003', 'FIRMA 1002', 'FIRMA 1001']);
 });
 
+it('tells a code that no company has from one about which nobody has answered', async () => {
+  await saveAutoWatchSettings(ana, { ...usualAutoWatch, email_digest: 'daily' });
+  anaf.fault = 'closed';
+  await watch(ana, 1001, 9999);
+  await sendDigests(monday);
+  expect(smtp.mails[0]?.text).toContain('Neverificați: 2. ANAF nu a răspuns încă despre ei.');
+  anaf.fault = null;
+  await checkPartnerStatuses();
+  await db.run('UPDATE monitorizare_auto_settings SET last_digest_sent = NULL');
+  await sendDigests(monday);
+  expect(smtp.mails[1]?.text).toContain('CIF inexistent');
+  expect(smtp.mails[1]?.text).not.toContain('Neverificați');
+  // One that was known is not taken for unknown because of an odd answer.
+  anaf.firms = [];
+  await checkPartnerStatuses();
+  expect((await listWatched(ana)).map(({ alerta }) => alerta)).toEqual(['CIF inexistent', null]);
+});
+
 it('asks new users how they get along, each once, when their mail goes out', async () => {
   await db.run('DELETE FROM users');
   const ages = [2, 3, 8, 14, 30, 38];

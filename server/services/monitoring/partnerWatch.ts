@@ -48,7 +48,7 @@ async function checkPartners(partners: WatchedPartner[], tag: string) {
   await tellChanges(partners, anafNotice, (partner) => {
     const entry = entryOf(partner);
     // Whom it knew once and now does not is left as he was.
-    if (entry === undefined || (entry === null && partner.cif_inexistent === 0)) return null;
+    if (entry === undefined || (entry === null && partner.status_inactiv !== null)) return null;
     const now = standingIn(entry, partner);
     return { values: { ...now, ...checkOf(partner.cui) }, changes: changesBetween(partner, now) };
   });

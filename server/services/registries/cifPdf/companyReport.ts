@@ -9,7 +9,13 @@ import {
 } from '../../../../contract/tradeRegister.ts';
 import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
-import { formatInactivStatus, formatTvaIncasareStatus, formatTvaStatus, queryAnaf } from '../anafApi.ts';
+import {
+  anafStareActiva,
+  formatInactivStatus,
+  formatTvaIncasareStatus,
+  formatTvaStatus,
+  queryAnaf,
+} from '../anafApi.ts';
 import {
   calculateAltmanZScore,
   evaluateFinancialRisk,
@@ -38,6 +44,8 @@ export interface Company {
   state: string;
   isVatPayer: boolean;
   isOnCashVat: boolean;
+  /** Whether its state is one of an active company; null when none is given. */
+  isActive: boolean | null;
   isInactive: boolean;
   hasEInvoices: boolean;
   details: [label: string, value: string][];
@@ -86,6 +94,7 @@ export async function companyReport(cui: string): Promise<CompanyReport> {
 
 function companyOf(entry: AnafEntry, cui: string): Company {
   const { date_generale: general, inregistrare_scop_Tva: vat, inregistrare_RTVAI: cashVat } = entry;
+  const active = anafStareActiva(general?.stare_inregistrare);
   const period = vat?.perioade_TVA?.[0];
   const vatPeriod =
     period && `${period.data_inceput_ScpTVA || '?'} → ${period.data_sfarsit_ScpTVA || 'prezent'}`;
@@ -95,6 +104,7 @@ function companyOf(entry: AnafEntry, cui: string): Company {
     state: general?.stare_inregistrare || '-',
     isVatPayer: vat?.scpTVA === true,
     isOnCashVat: cashVat?.statusTvaIncasare === true,
+    isActive: active === null ? null : active === 1,
     isInactive: entry.stare_inactiv?.statusInactivi === true,
     hasEInvoices: general?.statusRO_e_Factura === true,
     details: [

@@ -34,7 +34,11 @@ const looks = {
 export function drawStatus(pdf: Pdf, company: Company): void {
   const yesOrNo = (status: boolean) => (status ? 'DA' : 'NU');
   const badges: [label: string, value: string, look: Look][] = [
-    ['Stare', company.state, /^INREGISTRAT/i.test(company.state) ? looks.green : looks.red],
+    [
+      'Stare',
+      company.state,
+      company.isActive === false ? looks.red : company.isActive ? looks.green : looks.grey,
+    ],
     ['TVA', yesOrNo(company.isVatPayer), company.isVatPayer ? looks.green : looks.grey],
     ['TVA Încasare', yesOrNo(company.isOnCashVat), company.isOnCashVat ? looks.orange : looks.grey],
     ['Inactiv', yesOrNo(company.isInactive), company.isInactive ? looks.red : looks.green],
