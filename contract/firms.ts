@@ -66,6 +66,7 @@ export interface FirmaStats {
 export interface FirmaImport {
   id: number;
   perioada: string;
+  header_comment: string | null;
   erori: number;
   avertismente: number;
   ok: number;

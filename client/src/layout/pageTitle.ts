@@ -1,6 +1,6 @@
 import type { RouteLocationNormalized } from 'vue-router';
 import type { ImportRow } from '../../../contract/imports.ts';
-import { periodText } from '../parts/import/currentImport.ts';
+import { filePeriod } from '../parts/import/currentImport.ts';
 import type { RouteName } from '../router.ts';
 import { breadcrumbTrail, type PlacedRoute } from './breadcrumbs.ts';
 
@@ -20,13 +20,11 @@ const furtherNames: Record<Exclude<RouteName, PlacedRoute>, string> = {
 /** What the browser's tab says: the page, and the firm and period that it speaks of. */
 export function pageTitle(
   route: Pick<RouteLocationNormalized, 'name' | 'params' | 'path'>,
-  record: Pick<ImportRow, 'company_name' | 'perioada'> | null,
+  record: Pick<ImportRow, 'company_name' | 'perioada' | 'header_comment'> | null,
 ): string {
   const page =
     breadcrumbTrail(route).at(-1)?.label ?? furtherNames[route.name as Exclude<RouteName, PlacedRoute>];
   const about =
-    route.path.startsWith('/import/') && record
-      ? [record.company_name, periodText(record.perioada)]
-      : ['Corvanta'];
+    route.path.startsWith('/import/') && record ? [record.company_name, filePeriod(record)] : ['Corvanta'];
   return [page, ...about].filter(Boolean).join(' · ');
 }

@@ -79,6 +79,15 @@ describe('the XML attached to a PDF form', () => {
     await expect(extractXmlFromPdf(saved(pdfForm(bomb)))).rejects.toThrow('niciunul nu este XML valid');
   });
 
+  it('is told to be too large when it is the declaration itself', async () => {
+    const content = Buffer.alloc(MAX_UPLOAD_SIZE + 1, ' ');
+    content.write(declaration);
+    const form = pdfForm({ content, name: 'declaratie.xml', packed: 'stored' }, { content: other });
+    await expect(extractXmlFromPdf(saved(form))).rejects.toThrow(
+      'Fișierul XML atașat în PDF depășește limita de 100 MB',
+    );
+  });
+
   it('lets other requests in while a large one is read', async () => {
     let turns = 0;
     const counting = setInterval(() => (turns += 1), 1);

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { createInflate, createInflateRaw, type Inflate, type InflateRaw } from 'node:zlib';
-import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
+import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { decodedParts, fileParts, partSize, utf8Parts } from './xmlFile.ts';
 
@@ -33,6 +33,9 @@ async function* attachedParts(filePath: string): AsyncGenerator<Uint8Array> {
   if (attachments.length === 0) throw new Error('Nu s-a găsit niciun fișier XML atașat în PDF');
   const xml = await chooseXml(attachments);
   if (xml === null) throw new Error('PDF-ul conține fișiere atașate, dar niciunul nu este XML valid');
+  if (xml.length === beyondLimit) {
+    throw new Error(`Fișierul XML atașat în PDF depășește limita de ${MAX_UPLOAD_LABEL}`);
+  }
   yield* xml.open();
 }
 
@@ -225,8 +228,11 @@ function streamLength({ text, objects }: Pdf, dictionary: string): number {
 interface ReadableXml {
   open: () => AsyncIterable<Uint8Array>;
   head: string;
+  /** Of its text, or `beyondLimit`. */
   length: number;
 }
+
+const beyondLimit = Number.POSITIVE_INFINITY;
 
 async function chooseXml(attachments: Attachment[]): Promise<ReadableXml | null> {
   // A small PDF can hold gigabytes.
@@ -244,7 +250,7 @@ async function chooseXml(attachments: Attachment[]): Promise<ReadableXml | null>
   return best;
 }
 
-/** How the attachment can be read; null when it cannot, or unpacks to more than any declaration does. */
+/** How the attachment can be read; null when it cannot, or when nothing but repetition unpacks to so much. */
 async function tryDecode(attachment: Attachment, room: { left: number }): Promise<ReadableXml | null> {
   for (const open of waysToOpen(attachment)) {
     const xml = { open, head: '', length: 0 };
@@ -257,7 +263,9 @@ async function tryDecode(attachment: Attachment, room: { left: number }): Promis
       }
       return xml;
     } catch (error) {
-      if (error === tooLarge) return null;
+      if (error === tooLarge) {
+        return mostUnpacked(attachment) === MAX_UPLOAD_SIZE ? { ...xml, length: beyondLimit } : null;
+      }
     }
   }
   return null;

@@ -21,11 +21,11 @@ export const companyReportRoutes = routesOf<CompanyReportRoutes>({
 
 async function downloadReport(importId: number, { query }: RequestTo<'GET /imports/:id/raport/pdf'>) {
   const lang = reportLanguage(query.lang);
-  const name = reportFilename(await wholeImport(importId), lang);
+  const name = reportFilename(await wholeImport(importId, { needs: 'ledger' }), lang);
   return download(name, () => generateSaftPdf(importId, lang));
 }
 
 async function mailReport(importId: number, request: RequestTo<'POST /imports/:id/raport/email'>) {
-  await wholeImport(importId);
+  await wholeImport(importId, { needs: 'ledger' });
   return emailSaftReport(importId, signedInUser(request).id, reportLanguage(fieldsOf(request).lang));
 }

@@ -11,13 +11,13 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The invoices and payments of an import. */
 export const documentsRoutes = routesOf<DocumentRoutes>({
-  'GET /imports/:id/facturi': ofImport(showInvoicesPage),
+  'GET /imports/:id/facturi': ofImport(showInvoicesPage, 'documents'),
   'GET /imports/:id/facturi/:invoiceNo/lines': ofImport(listInvoiceLines),
   'GET /imports/:id/plati': [
     compression({ level: 1 }),
-    ofImport((importId) => longList(documents.payments(importId))),
+    ofImport((importId) => longList(documents.payments(importId)), 'documents'),
   ],
-  'GET /imports/:id/plati/:tip': ofImport(showPaymentsPage),
+  'GET /imports/:id/plati/:tip': ofImport(showPaymentsPage, 'documents'),
   'GET /imports/:id/plata/:payment': ofImport(findPayment),
 });
 

@@ -1,4 +1,6 @@
 import type { Request } from 'express';
+import { holds, type Need } from '../../../contract/fileContents.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import type { ExportRoutes } from '../../../contract/importViews.ts';
 import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
@@ -20,14 +22,14 @@ export const exportsRoutes = routesOf<ExportRoutes>({
   'GET /imports/:id/verificari/pdf': failingAs('SAF-T Verify PDF', ofImport(sendCheckResults)),
   'GET /imports/:id/raport-audit/pdf': failingAs('Audit Report PDF', ofImport(sendAuditReport)),
   'GET /imports/:id/evaluare/pdf': failingAs('Evaluare PDF', ofImport(sendValuation)),
-  'GET /imports/:id/export/balanta': workbook('balanta', excel.exportBalanta),
-  'GET /imports/:id/export/jurnal': workbook('jurnal', excel.exportJurnal),
+  'GET /imports/:id/export/balanta': workbook('balanta', excel.exportBalanta, 'list of accounts'),
+  'GET /imports/:id/export/jurnal': workbook('jurnal', excel.exportJurnal, 'journal'),
   'GET /imports/:id/export/facturi': ofImport((importId, request) => {
     const tip = textOf(request.query.tip) || 'purchase';
     return sendWorkbook(importId, request, `facturi_${tip}`, () => excel.exportFacturi(importId, tip));
-  }),
+  }, 'documents'),
   'GET /imports/:id/export/verificari': workbook('verificari', excel.exportVerificari),
-  'GET /imports/:id/export/taxe': workbook('taxe', excel.exportTaxe),
+  'GET /imports/:id/export/taxe': workbook('taxe', excel.exportTaxe, 'documents'),
   'GET /imports/:id/export/zip': failingAs('ZIP', ofImport(sendAll)),
 });
 
@@ -37,7 +39,11 @@ async function sendCheckResults(importId: number) {
 }
 
 async function sendAuditReport(importId: number, request: Request) {
-  const name = buildFilename('RaportAudit', await wholeImport(importId, { checked: true }), 'pdf');
+  const name = buildFilename(
+    'RaportAudit',
+    await wholeImport(importId, { checked: true, needs: 'books' }),
+    'pdf',
+  );
   const sent = () => record(request, 'export_audit_pdf', importId);
   return download(name, () => generateAuditReportPdf(importId), { sent });
 }
@@ -51,9 +57,11 @@ async function sendValuation(importId: number) {
   return download(name, () => generateEvaluarePdf(importId));
 }
 
-function workbook(name: string, make: (importId: number) => Promise<excel.ExcelExport>) {
-  return ofImport((importId, request: Request<{ id: string }>) =>
-    sendWorkbook(importId, request, name, () => make(importId)),
+function workbook(name: string, make: (importId: number) => Promise<excel.ExcelExport>, needs?: Need) {
+  return ofImport(
+    (importId, request: Request<{ id: string }>) =>
+      sendWorkbook(importId, request, name, () => make(importId)),
+    needs,
   );
 }
 
@@ -73,23 +81,26 @@ async function sendAll(importId: number, request: Request) {
   const prefix = `${safeName(row.company_name || 'export')}_${formatPeriod(row)}`;
   return zipDownload(
     `${prefix}_rapoarte.zip`,
-    (gone) => bundle(allReports(importId, `${prefix}_raport_audit.pdf`), gone),
+    (gone) => bundle(allReports(row, `${prefix}_raport_audit.pdf`), gone),
     { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP'), compressionLevel: 9 },
   );
 }
 
-async function* allReports(importId: number, auditReport: string): AsyncGenerator<Bundled> {
-  for (const make of [
-    excel.exportBalanta,
-    excel.exportJurnal,
-    excel.exportFacturi,
-    excel.exportVerificari,
-    excel.exportTaxe,
-  ]) {
-    const { wb, filename } = await make(importId);
+/** All that the file holds something for. */
+async function* allReports(file: ImportRow, auditReport: string): AsyncGenerator<Bundled> {
+  const workbooks: [Need, (importId: number) => Promise<excel.ExcelExport>][] = [
+    ['list of accounts', excel.exportBalanta],
+    ['journal', excel.exportJurnal],
+    ['documents', excel.exportFacturi],
+    ['header', excel.exportVerificari],
+    ['documents', excel.exportTaxe],
+  ];
+  for (const [need, make] of workbooks) {
+    if (!holds(file, need)) continue;
+    const { wb, filename } = await make(file.id);
     yield { name: filename, make: () => wb };
   }
-  yield { name: auditReport, make: () => generateAuditReportPdf(importId) };
+  if (holds(file, 'books')) yield { name: auditReport, make: () => generateAuditReportPdf(file.id) };
 }
 
 function record(request: Request, action: string, importId: number, details?: string): void {

@@ -12,13 +12,13 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The accounts and the journal of an import. */
 export const ledgersRoutes = routesOf<LedgerRoutes>({
-  'GET /imports/:id/conturi': [compression({ level: 1 }), ofImport(showTrialBalance)],
+  'GET /imports/:id/conturi': [compression({ level: 1 }), ofImport(showTrialBalance, 'list of accounts')],
   'GET /imports/:id/fisa-cont/:accountId': [compression({ level: 1 }), ofImport(showLedger)],
-  'GET /imports/:id/jurnal': ofImport(listTransactions),
+  'GET /imports/:id/jurnal': ofImport(listTransactions, 'journal'),
   'GET /imports/:id/jurnal/:txnId/lines': [compression({ level: 1 }), ofImport(listTransactionLines)],
-  'GET /imports/:id/jurnal-lines': ofImport(showJournalPage),
+  'GET /imports/:id/jurnal-lines': ofImport(showJournalPage, 'journal'),
   'GET /imports/:id/transactions-by-date/:date': [compression({ level: 1 }), ofImport(showDay)],
-  'GET /imports/:id/tax-breakdown': ofImport((importId) => taxBreakdown(importId)),
+  'GET /imports/:id/tax-breakdown': ofImport((importId) => taxBreakdown(importId), 'documents'),
 });
 
 function showTrialBalance(importId: number, { query }: RequestTo<'GET /imports/:id/conturi'>) {

@@ -21,7 +21,7 @@ export const partnersRoutes = routesOf<PartnerRoutes & PartnerReportRoutes>({
 });
 
 function listed<Row>(slicesOf: (importId: number) => AsyncIterable<Row[]>) {
-  return [compression({ level: 1 }), ofImport((importId) => longList(slicesOf(importId)))] as const;
+  return [compression({ level: 1 }), ofImport((importId) => longList(slicesOf(importId)), 'books')] as const;
 }
 
 function showPayments(

@@ -36,14 +36,18 @@ export const statementsRoutes = routesOf<StatementRoutes>({
 });
 
 async function sendXdp(importId: number) {
-  return download(bilantFilename(await wholeImport(importId), 'xdp'), () => bilantXdp(importId));
+  return download(bilantFilename(await wholeImport(importId, { needs: 'ledger' }), 'xdp'), () =>
+    bilantXdp(importId),
+  );
 }
 
 async function sendZip(importId: number) {
-  const record = await wholeImport(importId);
+  const record = await wholeImport(importId, { needs: 'ledger' });
   return zipDownload(bilantFilename(record, 'zip'), bilantZip(importId, record), { compressionLevel: 9 });
 }
 
 async function sendPdf(importId: number) {
-  return download(bilantFilename(await wholeImport(importId), 'pdf'), () => bilantPdfCompletat(importId));
+  return download(bilantFilename(await wholeImport(importId, { needs: 'ledger' }), 'pdf'), () =>
+    bilantPdfCompletat(importId),
+  );
 }

@@ -31,12 +31,12 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 /** What the account has stored. */
 export const recordRoutes = routesOf<ExternalRecordRoutes>({
   'GET /imports': listImports,
-  'GET /imports/:id': ofImport(importRecord),
+  'GET /imports/:id': ofImport((importId) => importRecord(importId)),
   'GET /imports/:id/verificari': ofImport((importId) =>
     withLongLists({}, { verificari: resultsOfImport(importId) }),
   ),
   'GET /imports/:id/report-links': ofImport(linkReports),
-  'GET /imports/:id/balanta': ofImport(showBalance),
+  'GET /imports/:id/balanta': ofImport(showBalance, 'list of accounts'),
   'GET /d394': listDeclarations,
   'GET /d394/:id/verificari': showDeclarationResults,
   'GET /firme': listManagedFirms,

@@ -1,15 +1,24 @@
 import type { Request } from 'express';
+import type { Need } from '../../../contract/fileContents.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { isKept } from '../../services/books/views/record.ts';
+import { importRecord, isKept } from '../../services/books/views/record.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from './fields.ts';
 
-/** The handler of a route over one import, `/imports/:id/…`, which must be the user's own. */
+/**
+ * The handler of a route over one import, `/imports/:id/…`, which must be the user's own. Where its file does not hold
+ * what the route `needs`, the reply says why.
+ */
 export function ofImport<Asked extends Request<{ id: string }>, Reply>(
   answer: (importId: number, request: Asked) => Reply | Promise<Reply>,
+  needs?: Need,
 ) {
-  return async (request: Asked): Promise<Reply> => answer(await ownImport(request), request);
+  return async (request: Asked): Promise<Reply> => {
+    const importId = await ownImport(request);
+    if (needs) await importRecord(importId, needs);
+    return answer(importId, request);
+  };
 }
 
 /** The id of the user's own import; the path's `id` unless the request names it elsewhere. */

@@ -151,10 +151,10 @@ async function sendAuditReport({ params, query }: RequestTo<'GET /verify-saft/:i
 }
 
 const reports = {
-  raport: { prefix: 'Raport_SAF-T', make: (id: number) => generateSaftPdf(id) },
-  verificari: { prefix: 'Verificari_SAF-T', make: generateSaftVerifyPdf },
-  audit: { prefix: 'RaportAudit', make: generateAuditReportPdf },
-};
+  raport: { prefix: 'Raport_SAF-T', make: (id: number) => generateSaftPdf(id), needs: 'ledger' },
+  verificari: { prefix: 'Verificari_SAF-T', make: generateSaftVerifyPdf, needs: 'header' },
+  audit: { prefix: 'RaportAudit', make: generateAuditReportPdf, needs: 'books' },
+} as const;
 
 async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
   const claims = claimsOf(params.token);
@@ -165,8 +165,8 @@ async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
   if (row?.user_id !== userId) {
     throw new Refusal(404, 'Import negăsit (posibil șters sau înlocuit de o versiune mai nouă)');
   }
-  const { prefix, make } = reports[textOf(claims?.kind) as keyof typeof reports] ?? reports.verificari;
-  await wholeImport(importId, { checked: true });
+  const { prefix, make, needs } = reports[textOf(claims?.kind) as keyof typeof reports] ?? reports.verificari;
+  await wholeImport(importId, { checked: true, needs });
   return download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), { inline: true });
 }
 

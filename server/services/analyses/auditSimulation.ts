@@ -12,7 +12,7 @@ import { calculateRiskScore, countsOf } from './riskScore.ts';
 
 /** Where a tax inspector would begin, told from the findings of an import. */
 export async function auditSimulation(importId: number): Promise<AuditSimulation> {
-  const file = await wholeImport(importId, { checked: true });
+  const file = await wholeImport(importId, { checked: true, needs: 'books' });
   const all = await countedKinds(importId);
   if (all.length === 0) {
     throw new Refusal(400, 'Rulați mai întâi verificările înainte de simularea controlului fiscal.');

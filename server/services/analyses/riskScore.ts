@@ -6,7 +6,7 @@ import { riskOf } from '../corelatii/riskScore.ts';
 
 /** How risky an import looks by its check results. Every run of the checks stores the score; older ones did not. */
 export async function calculateRiskScore(importId: number): Promise<RiskScore> {
-  const { risk_score, risk_level } = await wholeImport(importId, { checked: true });
+  const { risk_score, risk_level } = await wholeImport(importId, { checked: true, needs: 'books' });
   const kinds = await countedKinds(importId);
   const { score, level } = risk_score === null ? riskOf(kinds) : { score: risk_score, level: risk_level };
   if (risk_score === null && score !== null) {

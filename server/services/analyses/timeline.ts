@@ -16,7 +16,7 @@ const mostEvents = 5000;
 
 /** The findings of an import on the days of the documents that they speak of. */
 export async function auditTimeline(importId: number): Promise<AuditTimeline> {
-  const { company_name, cui, perioada } = await wholeImport(importId, { checked: true });
+  const { company_name, cui, perioada } = await wholeImport(importId, { checked: true, needs: 'books' });
   const counts = countsOf(await countedKinds(importId));
   const impact = await impactOf(importId);
   const events = await readEvents(importId);

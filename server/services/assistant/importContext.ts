@@ -1,3 +1,4 @@
+import { holds, lackOf } from '../../../contract/fileContents.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { firstFindings } from '../analyses/findings.ts';
@@ -12,10 +13,13 @@ export async function gatherImportContext(importId: number): Promise<string> {
   const period =
     file.perioada ||
     `${file.period_start}/${file.period_start_year} - ${file.period_end}/${file.period_end_year}`;
+  const lack = lackOf(file, 'ledger');
   const parts = [
     section('Fișier SAF-T analizat', [
       `**Firmă:** ${file.company_name ?? 'Necunoscută'} (CUI: ${file.cui ?? '-'})`,
       `**Perioadă:** ${period}`,
+      // Its zeros mean nothing.
+      ...(lack ? [`**Atenție:** ${lack}`] : []),
     ]),
     section('Statistici generale', [
       `Conturi: ${file.total_accounts || 0}`,
@@ -26,7 +30,10 @@ export async function gatherImportContext(importId: number): Promise<string> {
     ]),
     section('Rezultate verificări pe categorii', await categories(importId)),
     section('Erori principale', await mainErrors(importId)),
-    section('Balanță pe clase de conturi (solduri finale)', await classes(importId)),
+    section(
+      'Balanță pe clase de conturi (solduri finale)',
+      holds(file, 'balances') ? await classes(importId) : [],
+    ),
   ];
   return parts.filter(Boolean).join('\n\n');
 }

@@ -1,4 +1,5 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { kindOf } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
@@ -161,17 +162,11 @@ export function isChecked({ status, unfinished }: Pick<ImportRow, 'status' | 'un
   return status === 'verified' || unfinished !== 'run';
 }
 
-/** Files of assets (A) and of stocks (C) come beside the books of their period, without a ledger. */
-export function hasLedger({ header_comment }: Pick<ImportRow, 'header_comment'>): boolean {
-  return header_comment !== 'A' && header_comment !== 'C';
-}
-
 type Part = Pick<ImportRow, 'header_comment' | 'segment_index'>;
 
-/** A period may have several files: books, assets, stocks, each in segments. Older rows do not say which. */
+/** A period may have several files: books, assets, stocks, each in segments. One that names none is the first. */
 export function isSamePart(one: Part, other: Part): boolean {
-  if (one.segment_index === null || other.segment_index === null) return true;
-  return one.header_comment === other.header_comment && one.segment_index === other.segment_index;
+  return kindOf(one) === kindOf(other) && (one.segment_index || 1) === (other.segment_index || 1);
 }
 
 /** All whole files of a user, or those that may be a company's: its canonical code ends every form of it. */
@@ -185,7 +180,10 @@ async function filesOf(userId: number, code = ''): Promise<ImportRow[]> {
 }
 
 function periodsAmong(files: ImportRow[]): FirmPeriod[] {
-  const byStretch = groupedBy(files.filter(hasLedger), (file) => monthsOf(file).join());
+  const byStretch = groupedBy(
+    files.filter((file) => kindOf(file) === 'books'),
+    (file) => monthsOf(file).join(),
+  );
   byStretch.delete('');
   const candidates = [...byStretch.values()]
     .flatMap((ofStretch) => latestBooks(ofStretch) ?? [])

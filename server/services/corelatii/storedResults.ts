@@ -1,3 +1,5 @@
+import { holds } from '../../../contract/fileContents.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultCounts } from '../../../contract/results.ts';
 import { getDatabase, type Database, type Statements, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -24,9 +26,10 @@ export async function saveResults(
   beforeScore?: () => Promise<void>,
 ): Promise<{ errors: number; warnings: number; ok: number }> {
   const kinds = new CountedKinds();
-  const file = await db.get<{ compared_to: number | null }>('SELECT compared_to FROM imports WHERE id = ?', [
-    importId,
-  ]);
+  const file = await db.get<ImportRow & { compared_to: number | null }>(
+    'SELECT * FROM imports WHERE id = ?',
+    [importId],
+  );
   if (!file) {
     console.error(`[saveResults] Import ${importId} no longer exists, skipping save`);
     return kinds.counts();
@@ -38,7 +41,8 @@ export async function saveResults(
       await insertResults(db, importId, part);
     }
     await beforeScore?.();
-    const { score, level } = riskOf(kinds.all());
+    // Of assets and stocks nothing but the header is checked.
+    const { score, level } = riskOf(holds(file, 'books') ? kinds.all() : []);
     own = kinds.counts();
     if (file.compared_to === null) {
       const compared = await findingsOf(importId, efacturaRules['EF-OK'].category);

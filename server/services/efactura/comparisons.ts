@@ -1,8 +1,8 @@
 import { addDays } from '../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { holds } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
-import { hasLedger } from '../books/index.ts';
 import { isKept, isStored } from '../books/views/record.ts';
 
 /*
@@ -110,7 +110,7 @@ async function latestOfEach(userId: number): Promise<Map<string, number>> {
 }
 
 function comparable(file: ImportRow): FileToCompare | null {
-  if (!file.cui || !hasLedger(file)) return null;
+  if (!file.cui || !holds(file, 'documents')) return null;
   const { period_start, period_start_year, period_end, period_end_year } = file;
   if (!period_start || !period_start_year || !period_end || !period_end_year) return null;
   const monthAfter = new Date(Date.UTC(period_end_year, period_end)).toISOString().slice(0, 10);

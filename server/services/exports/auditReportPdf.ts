@@ -1,5 +1,6 @@
 import type PDFDocument from 'pdfkit';
 import { counted } from '../../../contract/counts.ts';
+import { holds } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultStatus, RiskLevel } from '../../../contract/results.ts';
 import {
@@ -28,7 +29,7 @@ import {
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
 import { groupedBy } from '../../utils/lists.ts';
-import { importSummary } from '../books/views/record.ts';
+import { importRecord, importSummary } from '../books/views/record.ts';
 import {
   countOf,
   plainDetails,
@@ -46,6 +47,7 @@ import { writtenPeriod } from './period.ts';
 
 /** The findings of an import as an auditor would hand them over: summary, categories, table, conclusions. */
 export async function generateAuditReportPdf(importId: number): Promise<InstanceType<typeof PDFDocument>> {
+  await importRecord(importId, 'books');
   const { import: record, balanceTotals } = await importSummary(importId);
   const groups = await resultGroups(importId);
   const pdf = await openPdf({
@@ -54,10 +56,11 @@ export async function generateAuditReportPdf(importId: number): Promise<Instance
     footer,
   });
   drawCover(pdf, record);
-  drawSummary(pdf, groups, {
+  const balances: Record<string, [number, number]> = {
     'Sold inițial D/C': [balanceTotals.total_si_debit, balanceTotals.total_si_credit],
     'Sold final D/C': [balanceTotals.total_sf_debit, balanceTotals.total_sf_credit],
-  });
+  };
+  drawSummary(pdf, groups, holds(record, 'balances') ? balances : {});
   await drawCategories(pdf, groups);
   await drawAllResults(pdf, groups);
   await drawConclusions(pdf, groups);
@@ -119,6 +122,7 @@ function drawSummary(pdf: Pdf, groups: ResultGroup[], balances: Record<string, [
   write(pdf, level.toUpperCase(), end, pdf.doc.y, { ...style, colour: riskColours[level] });
   moveDown(pdf, 28);
 
+  if (Object.keys(balances).length === 0) return;
   paragraph(pdf, 'Indicatori financiari:', { face: 'Bold', size: 11, colour: pdfPalette.gray800, after: 4 });
   for (const [label, amounts] of Object.entries(balances)) {
     const text = `${label}: ${amounts.map((amount) => fmt(amount)).join(' / ')}`;

@@ -2,6 +2,7 @@ import type { AnafEntry } from '../../../contract/anaf.ts';
 import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import type { Firma, FirmaStats, FirmField, ListedFirma } from '../../../contract/firms.ts';
 import { firmFields } from '../../../contract/firms.ts';
+import { kindOf } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { isoFromDatabase, romanianDate } from '../../utils/clock.ts';
@@ -26,7 +27,7 @@ export async function listFirms(userId: number): Promise<ListedFirma[]> {
       ...firm,
       import_count: own.length,
       last_import: dates.at(-1) ?? null,
-      conform_rate: conformRate(own),
+      conform_rate: conformRate(own.filter(isChecked)),
     };
   });
 }
@@ -102,7 +103,8 @@ export async function firmStats(userId: number, id: number | null): Promise<Firm
     'SELECT cui FROM d394_imports WHERE user_id = ?',
     [userId],
   );
-  const [latest] = imports;
+  const books = imports.filter(isChecked);
+  const latest = books[0] ?? imports[0];
   const { ok, warnings, errors } = countsOf(imports);
   return {
     firma,
@@ -112,7 +114,7 @@ export async function firmStats(userId: number, id: number | null): Promise<Firm
       totalErrors: errors,
       totalWarnings: warnings,
       totalOk: ok,
-      avgConformRate: conformRate(imports) ?? 0,
+      avgConformRate: conformRate(books) ?? 0,
       lastImportDate: latest?.data_import ?? null,
       lastPeriod: latest?.perioada ?? null,
     },
@@ -121,6 +123,7 @@ export async function firmStats(userId: number, id: number | null): Promise<Firm
       return {
         id: one.id,
         perioada: one.perioada || `${one.period_start}/${one.period_start_year}`,
+        header_comment: one.header_comment,
         erori: counts.errors,
         avertismente: counts.warnings,
         ok: counts.ok,
@@ -172,7 +175,7 @@ export async function ownFirm(userId: number, id: number | null): Promise<Firma>
 /** The latest period first. */
 async function importsOf(userId: number): Promise<ImportRow[]> {
   return getDatabase().all<ImportRow>(
-    `SELECT id, cui, perioada, period_start, period_start_year, errors_count, warnings_count, ok_count, data_import,
+    `SELECT id, cui, perioada, header_comment, period_start, period_start_year, errors_count, warnings_count, ok_count, data_import,
        status
      FROM imports WHERE user_id = ? AND ${isKept} ORDER BY period_start_year DESC, period_start DESC, id DESC`,
     [userId],
@@ -222,6 +225,9 @@ export function placeIn(address: string) {
     oras: /(?:mun\.|or[sşș]?\.|loc\.)\s*([^,]+)/i.exec(address)?.[1]?.trim(),
   };
 }
+
+/** Of assets and stocks nothing but the header is. */
+const isChecked = (file: ImportRow) => kindOf(file) === 'books';
 
 type Counts = Pick<ImportRow, 'errors_count' | 'warnings_count' | 'ok_count'>;
 

@@ -21,7 +21,7 @@ import {
 
 /** Sends the company's report to the company, through the user's own mail server when there is one. */
 export async function emailSaftReport(importId: number, userId: number, lang: Language): Promise<ReportSent> {
-  const record = await importRecord(importId);
+  const record = await importRecord(importId, 'ledger');
   const to = safeEmail(await addressKeptFor(record, userId)) ?? safeEmail(record.company_email);
   if (to === null) throw new Refusal(400, noAddress);
   const giveBack = takeRoom(to, { userId });

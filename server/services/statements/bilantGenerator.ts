@@ -28,7 +28,7 @@ import {
 
 /** The balance sheet (F10) and the profit-and-loss account (F20) of an import, as the page shows them. */
 export async function generateBilant(importId: number): Promise<BilantStatement> {
-  const record = await importRecord(importId);
+  const record = await importRecord(importId, 'ledger');
   const books = openBooks(importId);
   const { f10, f20 } = await statementsOf(books);
   const describe = await descriptions(books);

@@ -17,7 +17,10 @@ import { importRecord } from '../books/views/record.ts';
 
 /** Where the money of an import came from and where it went, by the direct method. */
 export async function generateCashFlow(importId: number): Promise<CashFlowStatement> {
-  const { company_name, cui, perioada, period_start, period_end, currency } = await importRecord(importId);
+  const { company_name, cui, perioada, period_start, period_end, currency } = await importRecord(
+    importId,
+    'ledger',
+  );
   const books = openBooks(importId);
   const detail = await treasuryAccounts(books);
   const closingOf = (...prefixes: string[]) =>

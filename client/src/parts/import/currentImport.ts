@@ -1,5 +1,6 @@
 import { computed, watch } from 'vue';
 import { useRoute } from 'vue-router';
+import { kindNames, kindOf } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { isGone, readImportRecord } from '../../api/importRecord.ts';
 import { authStore } from '../../stores/auth.ts';
@@ -50,6 +51,11 @@ export function periodText(perioada: string | null): string {
   return /\d/.test(perioada ?? '') ? [...new Set(perioada?.split(' - '))].join(' – ') : '';
 }
 
+/** The same of a file, with what it holds where that is no books: "12/2025 · Active". */
+export function filePeriod(file: Pick<ImportRow, 'perioada' | 'header_comment'>): string {
+  return [periodText(file.perioada), kindNames[kindOf(file)]].filter(Boolean).join(' · ');
+}
+
 type Period = Record<'period_start' | 'period_start_year' | 'period_end' | 'period_end_year', number | null>;
 
 /** How many months it covers; no number for an import without a period. */
@@ -59,8 +65,7 @@ export function monthsOf({ period_start, period_start_year, period_end, period_e
 }
 
 /** Whose file it is, of which period, and when it came. */
-export function aboutImport({ cui, perioada, data_import }: ImportRow): string {
-  return [cui && `CUI ${cui}`, periodText(perioada), formatDateTimeRo(data_import)]
-    .filter(Boolean)
-    .join(' · ');
+export function aboutImport(file: ImportRow): string {
+  const { cui, data_import } = file;
+  return [cui && `CUI ${cui}`, filePeriod(file), formatDateTimeRo(data_import)].filter(Boolean).join(' · ');
 }

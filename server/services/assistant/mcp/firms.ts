@@ -343,7 +343,7 @@ export const balantaFirma = tool({
     limita: optional(whole('Câte conturi (implicit 100)', 1, 300)),
   },
   run: async ({ cont = '', limita = 100, ...wanted }, caller) => {
-    const period = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted, { needs: 'list of accounts' });
     const prefix = accountPrefix(cont);
     const accounts = (await accountsOf(period))
       .filter(({ account_id }) => account_id.startsWith(prefix))
@@ -377,7 +377,7 @@ export const solduriParteneri = tool({
   },
   run: async ({ cui, tip, limita = 20 }, caller: Caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';
-    const period = await rezolvaImport(caller, { cui }, { missing });
+    const period = await rezolvaImport(caller, { cui }, { missing, needs: 'balances' });
     const partners = await owedByPartners(period, tip);
     const shown = partners.slice(0, limita);
     return {

@@ -1,12 +1,12 @@
 import { isDate } from '../../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { kindNames, kindOf, lackOf, type Need } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import {
-  hasLedger,
   importAsPeriod,
   isChecked,
   latestPeriod,
@@ -31,6 +31,8 @@ interface Options {
   /** Refuses while the first checks run. */
   checked?: boolean;
   missing?: string;
+  /** Refuses files that cannot answer, with the reason. */
+  needs?: Need;
 }
 
 const unknown = 'Firma sau declarația nu există pentru acest utilizator.';
@@ -42,13 +44,13 @@ const unknown = 'Firma sau declarația nu există pentru acest utilizator.';
 export async function rezolvaImport(
   caller: Caller,
   { cui, import_id, luna }: Wanted,
-  { checked = false, missing = unknown }: Options = {},
+  { checked = false, missing = unknown, needs }: Options = {},
 ): Promise<FirmPeriod> {
   const period =
     import_id === undefined
       ? await periodOfFirm(caller, cui, luna, missing)
       : await namedPeriod(caller, import_id, luna, missing);
-  for (const { id } of period.imports) await wholeImport(id, { checked });
+  for (const { id } of period.imports) await wholeImport(id, { checked, needs });
   return period;
 }
 
@@ -74,8 +76,8 @@ async function periodOfFirm({ userId }: Caller, cui: string, luna: string | unde
   }
   // Files that name no period, and those of assets and stocks, which have no ledger.
   const files = await importsOfFirm(userId, cui);
-  const latest =
-    files.findLast((file) => hasLedger(file) && isChecked(file)) ?? files.findLast(hasLedger) ?? files.at(-1);
+  const books = files.filter((file) => kindOf(file) === 'books');
+  const latest = books.findLast(isChecked) ?? books.at(-1) ?? files.at(-1);
   if (!latest) throw new Refusal(404, missing);
   return importAsPeriod(latest);
 }
@@ -87,16 +89,25 @@ async function periodOfFirm({ userId }: Caller, cui: string, luna: string | unde
 export async function periodsTouched(
   caller: Caller,
   wanted: Wanted,
-  { from, to }: { from: string; to: string },
+  { from, to, needs }: { from: string; to: string; needs?: Need },
 ): Promise<{ periods: FirmPeriod[]; missing: string[] }> {
   for (const day of [from, to]) {
     if (day && (!isDate(day) || day >= '2100')) throw new Refusal(400, `Data ${day} nu există.`);
   }
   const isNamed = wanted.import_id !== undefined || wanted.luna !== undefined;
   const all = isNamed || (from === '' && to === '') ? [] : await periodsOf(caller.userId, wanted.cui);
-  if (all.length === 0) return { periods: [await rezolvaImport(caller, wanted)], missing: [] };
+  if (all.length === 0) return { periods: [await rezolvaImport(caller, wanted, { needs })], missing: [] };
   const { held, missing } = periodsWithin(all, from.slice(0, 7), to.slice(0, 7));
+  if (needs) requireAnswer(held, needs);
   return { periods: held, missing };
+}
+
+/** Zeros would pass for an answer. */
+export function requireAnswer(periods: readonly FirmPeriod[], needs: Need): void {
+  for (const file of periods.flatMap(({ imports }) => imports)) {
+    const lack = lackOf(file, needs);
+    if (lack) throw new Refusal(409, `${file.perioada}: ${lack}`);
+  }
 }
 
 /** As `periodsBetween`; a side that is left open ("") reaches to the first or the latest of them. */
@@ -147,8 +158,14 @@ export const headOf = (period: FirmPeriod) => ({
 
 /** Which declaration was read; of a file in segments the first one, and how many were never sent. */
 export function declarationOf({ imports }: FirmPeriod) {
-  const [{ perioada, id: import_id, total_segments }] = imports;
-  return { perioada, import_id, ...omittedOf('segmente_lipsa', (total_segments ?? 1) - imports.length) };
+  const [{ perioada, id: import_id, total_segments, header_comment }] = imports;
+  const continut = kindNames[kindOf({ header_comment })];
+  return {
+    perioada,
+    ...(continut && { continut }),
+    import_id,
+    ...omittedOf('segmente_lipsa', (total_segments ?? 1) - imports.length),
+  };
 }
 
 /** How many findings a period has. */

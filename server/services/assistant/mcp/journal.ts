@@ -30,7 +30,11 @@ export const noteContabile = tool({
     sumar: optional(flag('true (implicit) = doar totaluri; false = lista notelor')),
   },
   run: async ({ cont = '', de_la = '', pana_la = '', limita = 20, sumar = true, ...wanted }, caller) => {
-    const { periods, missing } = await periodsTouched(caller, wanted, { from: de_la, to: pana_la });
+    const { periods, missing } = await periodsTouched(caller, wanted, {
+      from: de_la,
+      to: pana_la,
+      needs: 'journal',
+    });
     const files = periods.flatMap(({ imports }) => imports);
     const filters = [accountPrefix(cont), de_la, pana_la] as const;
     const head = headOfAll(periods, missing);
@@ -241,7 +245,7 @@ export const fisaCont = tool({
     limita: optional(whole('Câte mișcări (implicit 50)', 1, 200)),
   },
   run: async ({ cont, limita = 50, ...wanted }, caller) => {
-    const period = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted, { needs: 'journal' });
     const prefix = accountPrefix(cont);
     if (prefix === '') throw new Refusal(400, 'Cont invalid.');
     const accounts = (await accountsOf(period)).filter(({ account_id }) => account_id.startsWith(prefix));

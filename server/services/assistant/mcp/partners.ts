@@ -62,7 +62,7 @@ export const vechimeCreante = tool({
     limita: optional(whole('Câți parteneri (implicit 20)', 1, 100)),
   },
   run: async ({ tip, interval, limita = 20, ...wanted }, caller) => {
-    const period = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted, { needs: 'balances' });
     const reference = period.lastDay || romanianDate();
     const owed = await owedByPartners(period, tip);
     if (owed.length === 0) {
@@ -331,7 +331,7 @@ export const verificaParteneriBulk = tool({
     doar_probleme: optional(flag('true (implicit) = doar partenerii cu probleme')),
   },
   run: async ({ doar_probleme: onlyProblems = true, ...wanted }, caller) => {
-    const period = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted, { needs: 'books' });
     const all = new Map<string, ScreenedPartner>();
     for (const { id } of period.imports) await addPartnersWithCode(all, id);
     const partners = new Map([...all].slice(0, mostScreened));

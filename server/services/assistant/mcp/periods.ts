@@ -1,3 +1,4 @@
+import { lackOf } from '../../../../contract/fileContents.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -14,7 +15,7 @@ import {
   type FirmPeriod,
   type InvoiceKind,
 } from '../../books/index.ts';
-import { declarationOf, findingsOf, headOf, rezolvaImport, type Wanted } from './imports.ts';
+import { declarationOf, findingsOf, headOf, requireAnswer, rezolvaImport, type Wanted } from './imports.ts';
 import { owedByPartners } from './ledger.ts';
 import { movedIn } from './payments.ts';
 import {
@@ -62,6 +63,7 @@ export const comparatiePerioade = tool({
     if (!before || !after) {
       throw new Refusal(404, 'Firma are nevoie de cel puțin două declarații încărcate pentru comparație.');
     }
+    requireAnswer([before, after], 'ledger');
     const [old, recent] = await figuresOfPeriods([before, after], {
       balances: ['1', '2', '3', '4', '5'],
     });
@@ -112,7 +114,7 @@ export const tvaSumar = tool({
     'Situația TVA dintr-o declarație SAF-T: TVA colectată (4427) și deductibilă (4426) din rulaje, TVA neexigibilă (4428), estimarea TVA de plată sau de recuperat alături de soldurile conturilor 4423 și 4424, plus bazele și TVA pe codurile de taxă ale facturilor. Folosește-l la „cât TVA avem de plată luna asta?”.',
   fields: ofImport,
   run: async (wanted, caller) => {
-    const period = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted, { needs: 'ledger' });
     const { vat, balances, turnover } = await figuresOfPeriod(period, {
       balances: ['4423', '4424'],
       turnover: ['4428'],
@@ -181,7 +183,7 @@ export const platiIncasari = tool({
     tip: optional(oneOf('Doar încasări sau doar plăți (implicit ambele)', ['incasari', 'plati'])),
   },
   run: async ({ tip, ...wanted }, caller) => {
-    const period = await rezolvaImport(caller, wanted);
+    const period = await rezolvaImport(caller, wanted, { needs: 'documents' });
     const moved = await movedIn(period);
     if (!moved) return 'Declarația nu conține secțiunea Payments (plăți/încasări).';
     const accounts = [...moved.accounts].sort(([, a], [, b]) => b.in + b.out - a.in - a.out);
@@ -232,6 +234,7 @@ export const sumarFirma = tool({
     for (const { id } of latest.imports) {
       errors.push(...(await firstFindings(id, { status: 'eroare', most: 3 - errors.length })));
     }
+    const lack = lackOf(latest.imports[0], 'ledger');
     const { revenue, expenses, result, balances } = await figuresOfPeriod(latest, {
       balances: ['51', '53'],
     });
@@ -255,12 +258,16 @@ export const sumarFirma = tool({
       ultima_declaratie: {
         perioada: latest.imports[0].perioada,
         primele_erori: errors.map(({ cod_regula, regula }) => `${cod_regula}: ${regula}`),
-        rulaje: { venituri: num(revenue), cheltuieli: num(expenses), profit: num(result) },
-        trezorerie_sold_final: num(
-          balances['51'].sfd - balances['51'].sfc + balances['53'].sfd - balances['53'].sfc,
-        ),
-        top_creante_clienti: await top('clienti'),
-        top_datorii_furnizori: await top('furnizori'),
+        ...(lack
+          ? { fara_cifre: lack }
+          : {
+              rulaje: { venituri: num(revenue), cheltuieli: num(expenses), profit: num(result) },
+              trezorerie_sold_final: num(
+                balances['51'].sfd - balances['51'].sfc + balances['53'].sfd - balances['53'].sfc,
+              ),
+              top_creante_clienti: await top('clienti'),
+              top_datorii_furnizori: await top('furnizori'),
+            }),
       },
       efactura:
         sent.length > 0

@@ -12,16 +12,22 @@ export const isKept = "COALESCE(unfinished, '') <> 'deletion'";
 /** All that its file holds can be read: it is neither under way nor cut off. */
 export const isStored = "status IN ('imported', 'verified')";
 
-export async function importRecord(importId: number): Promise<ImportRow> {
+/** One that does not hold what is needed is refused with the reason: zeros would stand for it. */
+export async function importRecord(importId: number, needs: Need = 'header'): Promise<ImportRow> {
   const row = await findImport(importId);
   if (!row) throw new Refusal(404, 'Import negăsit');
+  refuseLack(row, needs);
   return row;
+}
+
+function refuseLack(row: ImportRow, needs: Need): void {
+  const lack = lackOf(row, needs);
+  if (lack) throw new Refusal(409, lack);
 }
 
 interface Wanted {
   /** Before the first checks have ended all would seem in order. */
   checked?: boolean;
-  /** Zeros would stand for what the file does not hold. */
   needs?: Need;
 }
 
@@ -39,8 +45,7 @@ export async function wholeImport(
   if (status === 'error' && total_accounts === 0) {
     throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
   }
-  const lack = lackOf(row, needs);
-  if (lack) throw new Refusal(409, lack);
+  refuseLack(row, needs);
   return row;
 }
 

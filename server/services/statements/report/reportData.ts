@@ -35,7 +35,7 @@ export type SaftReportData = Awaited<ReturnType<typeof gatherReportData>>;
 
 /** Everything that the report of an import, its forms and the official form are made of. */
 export async function gatherReportData(importId: number) {
-  const imp: ImportRow = await importRecord(importId);
+  const imp: ImportRow = await importRecord(importId, 'ledger');
   const books = openBooks(importId);
   const allAccounts = await books.chartOfAccounts();
   await turnOfEventLoop();
