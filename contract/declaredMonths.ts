@@ -36,6 +36,26 @@ export function declaredMonths(type: string, declared: DeclaredPeriod, file?: Fi
   return { first: last - length + 1, last };
 }
 
+/** Why a declaration cannot be made from an import: it lacks months that are to be declared. Else null. */
+export function lackOfMonths(type: string, declared: DeclaredPeriod, file: FilePeriod): string | null {
+  const [wanted, known] = [declaredMonths(type, declared, file), monthsOfFile(file)];
+  if (!wanted || !known || coversMonths(known, wanted)) return null;
+  return (
+    `Importul cuprinde ${monthsText(known)}, iar declarația se întocmește pentru ${monthsText(wanted)}. Alegeți o ` +
+    'perioadă pe care importul o cuprinde întreagă sau importați fișierul SAF-T al perioadei declarate.'
+  );
+}
+
+export function coversMonths(all: Months, some: Months): boolean {
+  return all.first <= some.first && some.last <= all.last;
+}
+
+/** "9/2025", or "7/2025 – 9/2025". */
+export function monthsText({ first, last }: Months): string {
+  const text = (month: number) => `${((month - 1) % 12) + 1}/${Math.floor((month - 1) / 12)}`;
+  return first === last ? text(first) : `${text(first)} – ${text(last)}`;
+}
+
 /** The months of an import; null for one without a period. */
 export function monthsOfFile(file: FilePeriod): Months | null {
   const first = monthNumber(file.period_start_year, file.period_start);

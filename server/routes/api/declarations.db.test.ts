@@ -142,7 +142,7 @@ describe('the partners of a D394', () => {
         'baza: 1.000,00 RON, TVA: 0,00 RON. ATENȚIE, SCHIMBARE ÎN CURSUL LUNII: Ieșit din evidența TVA pe 12.03.2025.',
     );
     expect(results.at(-1)?.detalii).toBe(
-      'Au fost verificați 4 parteneri la ANAF (din 5 cu CUI) la datele 01.03.2025 și 31.03.2025. 1 inactiv. ' +
+      'Au fost verificați 5 parteneri la ANAF (din 5 cu CUI) la datele 01.03.2025 și 31.03.2025. 1 inactiv. ' +
         '1 radiat/inexistent. 1 neplătitor cu TVA dedus. 1 problemă de taxare inversă.',
     );
   });
@@ -247,6 +247,11 @@ describe('the partners of a D394', () => {
     const supplier = { cuiP: cashVat, tip: 'A' };
     expect(await summaryOf(supplier)).not.toContain('Fără probleme');
     expect(await summaryOf(supplier, { sistemTVA: 1 })).toContain('Fără probleme');
+    // Sales to either are no fault of the declarant, but nobody may call them well.
+    expect(await summaryOf({ cuiP: companyCode(7_654_321), tip: 'L' })).toMatch(
+      /^Au fost verificați 2 parteneri la ANAF \(din 2 cu CUI\).*\. 1 radiat\/inexistent\.$/,
+    );
+    expect(await summaryOf({ cuiP: inactive, tip: 'L' })).toMatch(/ 1 inactiv\.$/);
     for (const [cuiP, shown] of [
       ['12345678', 'Client 2 SRL (12345678)'],
       ['', 'Client 2 SRL (fără cod)'],

@@ -213,6 +213,10 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
     ['Maschinen GmbH', '111111111', '628', 5],
     ['Handel GmbH', '333333333', '371', 100],
     ['Handel GmbH Filiale', '333333333', '371', -100],
+    // The code decides before the account does: firms that are registered for such trade alone have their own.
+    ['Kraftstoff GmbH', '666666666', '6022', 30, '306303'],
+    ['Software GmbH', '777777777', '205', 20, '306319'],
+    ['Hotel am Markt GmbH', '888888888', '625', 1500, '308302'],
   ] as const;
   for (const [supplier, code, account_id, amount, tax_code = '000000'] of bought) {
     file.supplier(supplier, abroad(code));
@@ -231,10 +235,12 @@ test('the D390 tells goods from services, and leaves out who comes to nothing', 
     ['A', '111111111', 905],
     ['S', '111111111', 40],
     ['S', '222222222', 80],
+    ['A', '666666666', 30],
+    ['S', '777777777', 20],
     ['L', '444444444', 70],
     ['P', '555555555', 60],
   ]);
-  expect(rezumat).toMatchObject({ nrOPI: 5, total_baza: 1155 });
+  expect(rezumat).toMatchObject({ nrOPI: 7, total_baza: 1205 });
 });
 
 test('what bears Romanian VAT stands in the D394, although the partner is abroad', async () => {
@@ -351,6 +357,21 @@ test('of a quarter the D390 has the month that is declared', async () => {
       saft_baza: total,
     });
   }
+});
+
+test('of months that an import lacks nothing is declared', async () => {
+  const month = await importFixture(db, soundFile('trading', '2025-08'), { userId });
+  const quarter = await importFixture(db, auditFile({ start_date: '2025-01-01' }), { userId });
+  for (const [importId, path, form, wanted] of [
+    [month.importId, 'd394gen/xml', { luna: 9, an: 2025, tip_D394: 'T' }, '7/2025 – 9/2025'],
+    [month.importId, 'd390/pdf', { luna: 9 }, '9/2025'],
+    [quarter.importId, 'd394gen/pdf', { luna: 4, tip_D394: 'L' }, '4/2025'],
+    [quarter.importId, 'd390/xml', { luna: 3, an: 2024 }, '3/2024'],
+  ] as const) {
+    const { status, text } = await ask(`${importId}/${path}`, form);
+    expect([status, text]).toEqual([409, expect.stringContaining(`se întocmește pentru ${wanted}. Alegeți`)]);
+  }
+  expect((await ask(`${quarter.importId}/d394gen/xml`, { luna: 3, tip_D394: 'T' })).status).toBe(200);
 });
 
 test('an import without such trade makes an empty D390, and other people none', async () => {

@@ -1,12 +1,14 @@
 import type { Request } from 'express';
+import { lackOfMonths } from '../../../contract/declaredMonths.ts';
 import type { GeneratedDeclarationRoutes } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
-import { generateD394FromSaft } from '../../services/declarations/d394Generator.ts';
+import { generateD394FromSaft, periodOfForm } from '../../services/declarations/d394Generator.ts';
 import { generateD390Xml, generateD394Xml, xmlFilename } from '../../services/declarations/declarationXml.ts';
 import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { fieldsOf, writtenText } from '../frame/fields.ts';
 import { ofImport } from '../frame/ownership.ts';
@@ -15,22 +17,20 @@ import { routesOf } from '../frame/routes.ts';
 /** The D390 and the D394 that an import makes: to look at, to file, to print. */
 export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>({
   'GET /imports/:id/d390/preview': ofWholeImport((importId) => generateD390FromSaft(importId)),
-  'POST /imports/:id/d390/xml': ofWholeImport(async (importId, request) => {
-    const form = formOf(request);
+  'POST /imports/:id/d390/xml': ofDeclaredMonths('D390', async (importId, form) => {
     const declaration = await generateD390FromSaft(importId, form);
     return sendXml(xmlFilename('D390', declaration.import, form), generateD390Xml(declaration, form));
   }),
-  'POST /imports/:id/d390/pdf': ofWholeImport((importId, request, file) =>
-    showPdf(file, 'D390', () => generateD390Pdf(importId, formOf(request))),
+  'POST /imports/:id/d390/pdf': ofDeclaredMonths('D390', (importId, form, file) =>
+    showPdf(file, 'D390', () => generateD390Pdf(importId, form)),
   ),
   'GET /imports/:id/d394/preview': ofWholeImport((importId) => generateD394FromSaft(importId)),
-  'POST /imports/:id/d394gen/xml': ofWholeImport(async (importId, request) => {
-    const form = formOf(request);
+  'POST /imports/:id/d394gen/xml': ofDeclaredMonths('D394', async (importId, form) => {
     const declaration = await generateD394FromSaft(importId, form);
     return sendXml(xmlFilename('D394', declaration.import, form), generateD394Xml(declaration, form));
   }),
-  'POST /imports/:id/d394gen/pdf': ofWholeImport((importId, request, file) =>
-    showPdf(file, 'D394', () => generateD394GenPdf(importId, formOf(request))),
+  'POST /imports/:id/d394gen/pdf': ofDeclaredMonths('D394', (importId, form, file) =>
+    showPdf(file, 'D394', () => generateD394GenPdf(importId, form)),
   ),
 });
 
@@ -41,6 +41,19 @@ function ofWholeImport<Reply>(
   return ofImport(async (importId, request: Request<{ id: string }>) =>
     answer(importId, request, await wholeImport(importId, { needs: 'trade' })),
   );
+}
+
+/** So would a quarter of which the file has one month. */
+function ofDeclaredMonths<Reply>(
+  type: 'D390' | 'D394',
+  answer: (importId: number, form: Record<string, string>, file: ImportRow) => Reply | Promise<Reply>,
+) {
+  return ofWholeImport((importId, request, file) => {
+    const form = formOf(request);
+    const lack = lackOfMonths(type, periodOfForm(file, form), file);
+    if (lack) throw new Refusal(409, lack);
+    return answer(importId, form, file);
+  });
 }
 
 /** What the declarant typed; values of any other shape count as absent. */

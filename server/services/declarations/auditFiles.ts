@@ -1,5 +1,6 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import {
+  coversMonths,
   declaredMonths,
   monthsOfFile,
   type DeclaredPeriod,
@@ -45,7 +46,7 @@ export function auditFilesFor<File extends AuditFile>(
     return months ? months.last - months.first : 0;
   };
   return files
-    .filter((file) => cuiCanonic(file.cui) === code && coversMonths(file, declaration))
+    .filter((file) => cuiCanonic(file.cui) === code && hasMonthsOf(file, declaration))
     .filter((file) => lackBeside(declaration.tip, file) === null)
     .sort((one, other) => length(one) - length(other) || other.id - one.id);
 }
@@ -72,10 +73,10 @@ export function lackBeside(tip: string | null, file: KnownFile): string | null {
 type AuditFile = KnownFile & FilePeriod & Pick<ImportRow, 'id' | 'cui'>;
 
 /** A declaration of a quarter has more than a file of its last month. */
-function coversMonths(file: FilePeriod, declaration: FiledDeclaration): boolean {
+function hasMonthsOf(file: FilePeriod, declaration: FiledDeclaration): boolean {
   const months = monthsOfFile(file);
   const declared = declaredMonths(declaration.tip ?? 'D394', declaration, file);
   // A D390 may name its year alone.
   if (!declared && declaration.tip === 'D390') return file.period_end_year === Number(declaration.an);
-  return Boolean(months && declared && months.first <= declared.first && declared.last <= months.last);
+  return Boolean(months && declared && coversMonths(months, declared));
 }

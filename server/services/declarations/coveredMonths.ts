@@ -1,7 +1,9 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import {
+  coversMonths,
   declaredMonths,
   monthsOfFile,
+  monthsText,
   type DeclaredPeriod,
   type FilePeriod,
   type Months,
@@ -52,12 +54,6 @@ export function foreignTo(
   }
   const [ofDeclaration, ofFile] = [declaredMonths(type, declared, file), monthsOfFile(file)];
   if (!ofDeclaration || !ofFile) return null;
-  if (ofFile.first <= ofDeclaration.first && ofDeclaration.last <= ofFile.last) return null;
+  if (coversMonths(ofFile, ofDeclaration)) return null;
   return `Declarația acoperă ${monthsText(ofDeclaration)}, iar importul ${monthsText(ofFile)}, deci sumele nu au cum să se potrivească.`;
-}
-
-/** "9/2025", or "7/2025 – 9/2025". */
-export function monthsText({ first, last }: Months): string {
-  const text = (month: number) => `${((month - 1) % 12) + 1}/${Math.floor((month - 1) / 12)}`;
-  return first === last ? text(first) : `${text(first)} – ${text(last)}`;
 }

@@ -58,7 +58,10 @@ async function checkPartners(
   }
 
   const [first, last] = answers.map(({ found }) => byPartner(found)) as [Known, Known];
-  const [unknownFirst, unknownLast] = answers.map(({ notFound }) => byPartner(notFound));
+  const [unknownFirst, unknownLast] = answers.map(({ notFound }) => byPartner(notFound)) as [
+    Unknown,
+    Unknown,
+  ];
   const results: DeclarationCheckResult[] = [];
   const counts = { inactive: 0, unknown: 0, withoutVat: 0, reverseCharge: 0 };
   for (const [i, partner] of partners.entries()) {
@@ -66,7 +69,7 @@ async function checkPartners(
     const standing = { partner, first: first.get(partner), last: last.get(partner), month, appliesCashVat };
     if (!standing.first && !standing.last) {
       // Whoever was not asked about, or asked about in vain, is not said to be missing.
-      if (!unknownFirst?.has(partner) || !unknownLast?.has(partner)) continue;
+      if (!unknownFirst.has(partner) || !unknownLast.has(partner)) continue;
       counts.unknown += 1;
       results.push(...isUnknownAtBothDates(partner, month));
       continue;
@@ -87,27 +90,32 @@ async function checkPartners(
     ...(await verifyOnrcPartnersD394(partners)),
     ...(await verifyRelatedPartiesByAdminD394(cui, partners)),
   ];
-  const found = new Set([...first.keys(), ...last.keys()]).size;
+  const answered = new Set(
+    [first, last, unknownFirst, unknownLast].flatMap((partners) => [...partners.keys()]),
+  );
   const notAsked = [
     ...withoutCode,
     ...partners.flatMap((partner) => (isValidRoCui(partner.cui) ? [] : named(partner.name, partner.cui))),
   ];
-  const isAllWell = [...results, ...ofRegisters].every(({ status }) => status === 'info' || status === 'ok');
+  const isAllWell =
+    notAsked.length === 0 &&
+    Object.values(counts).every((count) => count === 0) &&
+    [...results, ...ofRegisters].every(({ status }) => status === 'info' || status === 'ok');
   const sentences: [isSaid: boolean, sentence: string][] = [
     [
       true,
-      text`${checkedText(found)} la ANAF (din ${fmtWhole(partners.length)} cu CUI) la datele ${month.first} și ${month.last}.`,
+      text`${checkedText(answered.size)} la ANAF (din ${fmtWhole(partners.length)} cu CUI) la datele ${month.first} și ${month.last}.`,
     ],
     [counts.inactive > 0, `${counted(counts.inactive, 'inactiv', 'inactivi')}.`],
     [counts.unknown > 0, `${counted(counts.unknown, 'radiat/inexistent', 'radiați/inexistenți')}.`],
     [counts.withoutVat > 0, `${counted(counts.withoutVat, 'neplătitor', 'neplătitori')} cu TVA dedus.`],
     [counts.reverseCharge > 0, `${counted(counts.reverseCharge, 'problemă', 'probleme')} de taxare inversă.`],
     [notAsked.length > 0, `Nu au putut fi verificați, fiindcă nu au un CUI valid: ${listed(notAsked)}.`],
-    [isAllWell && notAsked.length === 0, 'Fără probleme detectate.'],
+    [isAllWell, 'Fără probleme detectate.'],
   ];
   results.push({
     categorie: 'D394 - ANAF',
-    regula: `${counted(found, 'partener verificat', 'parteneri verificați')} la ANAF`,
+    regula: `${counted(answered.size, 'partener verificat', 'parteneri verificați')} la ANAF`,
     cod_regula: 'D394-SUM',
     status: 'info',
     detalii: sentences.flatMap(([isSaid, sentence]) => (isSaid ? [sentence] : [])).join(' '),
@@ -117,6 +125,7 @@ async function checkPartners(
 }
 
 type Known = Map<DeclaredPartner, AnafSupplierCheck<unknown>['found'][number]>;
+type Unknown = Map<DeclaredPartner, AnafSupplierCheck<unknown>['notFound'][number]>;
 
 /** By the partners who were asked about: the answer writes their codes without leading zeros. */
 function byPartner<Entry extends { suppliers: { partner: DeclaredPartner }[] }>(entries: Entry[]) {
