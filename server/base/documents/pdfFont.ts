@@ -26,14 +26,27 @@ export function alignDigits(doc: InstanceType<typeof PDFDocument>): void {
   const { font, layoutCached, scale } = face;
   if (!font || !layoutCached || !scale) return;
 
+  const signs = new Map<string, { glyph: Glyph; position: Run['positions'][number] }>();
+  const lookUp = (sign: string) => {
+    const glyph = font.glyphForCodePoint(sign.codePointAt(0) ?? 0);
+    const width = glyph.advanceWidth * scale;
+    const found = {
+      glyph,
+      position: { xAdvance: width, yAdvance: 0, xOffset: 0, yOffset: 0, advanceWidth: width },
+    };
+    signs.set(sign, found);
+    return found;
+  };
   face.layoutCached = (word) => {
     if (!/\d/.test(word)) return layoutCached.call(face, word);
-    const glyphs = [...word].map((sign) => font.glyphForCodePoint(sign.codePointAt(0) ?? 0));
-    const positions = glyphs.map((glyph) => {
-      const width = glyph.advanceWidth * scale;
-      return { xAdvance: width, yAdvance: 0, xOffset: 0, yOffset: 0, advanceWidth: width };
-    });
-    return { glyphs, positions, advanceWidth: positions.reduce((sum, { xAdvance }) => sum + xAdvance, 0) };
+    const run: Run = { glyphs: [], positions: [], advanceWidth: 0 };
+    for (const sign of word) {
+      const { glyph, position } = signs.get(sign) ?? lookUp(sign);
+      run.glyphs.push(glyph);
+      run.positions.push(position);
+      run.advanceWidth += position.xAdvance;
+    }
+    return run;
   };
 }
 

@@ -62,10 +62,13 @@ export function linesOf(pdf: Pdf, text: string, style: TextStyle): string[] {
   const lines: string[] = [];
   for (const part of printable(pdf, text, '\n').split('\n')) {
     let line = '';
+    // Words are laid out one by one, so a line is as wide as they are together.
+    let taken = 0;
     // An amount keeps its currency.
     for (const word of part.split(/(?<= )(?! |(?<=\d )(?:RON|lei)\b)/)) {
-      if (doc.widthOfString((line + word).trimEnd()) <= width) {
+      if (taken + doc.widthOfString(word.trimEnd()) <= width) {
         line += word;
+        taken += doc.widthOfString(word);
         continue;
       }
       if (line !== '') lines.push(line.trimEnd());
@@ -75,6 +78,7 @@ export function linesOf(pdf: Pdf, text: string, style: TextStyle): string[] {
         lines.push(head);
         line = line.slice(head.length);
       }
+      taken = doc.widthOfString(line);
     }
     lines.push(line.trimEnd());
   }
