@@ -183,7 +183,8 @@ function equity({ owed, lastDay }: Situation): OptimisationIdea | undefined {
   const capital = owed('101');
   // What provisions and loans hold is not the owners'.
   const own = round2(owed('1') - owed('15') - owed('16'));
-  const least = (capital * (inForce(legalLimits.netAssets, lastDay) ?? 50)) / 100;
+  const least = (capital * (inForce(legalLimits.netAssets, lastDay) ?? 0)) / 100;
+  const limit = `${inForce(legalLimits.netAssets, lastDay)}%`;
   if (capital <= 0 || own >= capital * 0.75) return;
   if (own >= least) {
     const share = `${round2((own / capital) * 100)}%`;
@@ -193,7 +194,7 @@ function equity({ owed, lastDay }: Situation): OptimisationIdea | undefined {
       icon: '⚠️',
       prioritate: 'medie',
       impact: `Capital propriu: ${lei(own)} RON (${share} din CS)`,
-      detalii: `Capitalurile proprii (${lei(own)} RON) sunt la ${share} din capitalul social. Deși nu s-a atins pragul critic de 50%, monitorizați evoluția pentru a evita situația de dizolvare obligatorie.`,
+      detalii: `Capitalurile proprii (${lei(own)} RON) sunt la ${share} din capitalul social. Deși nu s-a atins pragul critic de ${limit}, monitorizați evoluția pentru a evita situația de dizolvare obligatorie.`,
       referinta: 'Legea 31/1990 art.153^24',
       actiune:
         'Monitorizați lunar capitalurile proprii și planificați măsuri de recapitalizare dacă trendul este descendent.',
@@ -204,11 +205,11 @@ function equity({ owed, lastDay }: Situation): OptimisationIdea | undefined {
   if (isOfThisYear) return;
   return {
     categorie: 'Regim fiscal',
-    titlu: '⚠️ Capital propriu sub 50% din capitalul social — risc dizolvare',
+    titlu: `⚠️ Capital propriu sub ${limit} din capitalul social — risc dizolvare`,
     icon: '🚨',
     prioritate: 'urgentă',
     impact: `Capital propriu: ${lei(own)} RON vs Capital social: ${lei(capital)} RON`,
-    detalii: `Capitalurile proprii (${lei(own)} RON) sunt sub 50% din capitalul social (${lei(capital)} RON). Conform Legii 31/1990, dacă activul net (capitaluri proprii) scade sub jumătatea capitalului social, administratorii trebuie să convoace Adunarea Generală pentru a decide: reconstituirea capitalului, reducerea lui, sau dizolvarea societății.`,
+    detalii: `Capitalurile proprii (${lei(own)} RON) sunt sub ${limit} din capitalul social (${lei(capital)} RON). Conform Legii 31/1990, dacă activul net (capitaluri proprii) scade sub ${limit} din capitalul social, administratorii trebuie să convoace Adunarea Generală pentru a decide: reconstituirea capitalului, reducerea lui, sau dizolvarea societății.`,
     referinta: 'Legea 31/1990 art.153^24 — Obligații administrator; art.228^1 — Cauze de dizolvare',
     actiune:
       'Convocați AGA urgentă. Opțiuni: (1) majorare capital social prin aport, (2) reducere capital social la nivelul activului net, (3) acoperirea pierderilor de către asociați.',

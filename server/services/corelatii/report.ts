@@ -30,7 +30,9 @@ export interface Notice {
 export function report(run: { results: ResultSink }, rule: Rule, { findings, allClear }: Outcome): void {
   const found = [findings || []].flat();
   for (const finding of found) reportFinding(run, rule, finding);
-  if (found.length === 0 && allClear) add(run, rule, 'ok', { ...rule.allClear, ...allClear });
+  if (found.length > 0 || !allClear) return;
+  const { law = rule.allClear?.law } = allClear;
+  add(run, rule, 'ok', { ...rule.allClear, ...allClear, law });
 }
 
 /** For rules that can find so much that it is reported as it comes. */

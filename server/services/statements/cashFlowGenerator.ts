@@ -7,6 +7,7 @@ import type {
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import {
+  isGuarantee,
   openBooks,
   startsWithAny,
   TREASURY_PREFIXES,
@@ -31,7 +32,13 @@ export async function generateCashFlow(importId: number): Promise<CashFlowStatem
   const [soldInitial, soldFinal] = [sumOf(detail, 'sold_initial'), sumOf(detail, 'sold_final')];
   const [banca, casa] = [closingOf('512', '511'), closingOf('531')];
 
-  const flows = (await books.treasury()).map((flow) => ({ ...flow, ...classifyAccount(flow.account_id) }));
+  const guarantees = new Set(
+    (await books.chartOfAccounts()).filter(isGuarantee).map(({ account_id }) => account_id),
+  );
+  const flows = (await books.treasury()).map((flow) => ({
+    ...flow,
+    ...(guarantees.has(flow.account_id) ? ofGuarantee : classifyAccount(flow.account_id)),
+  }));
   const operating = section(flows, 'operating');
   const investing = section(flows, 'investing');
   const financing = section(flows, 'financing');
@@ -67,6 +74,8 @@ export async function generateCashFlow(importId: number): Promise<CashFlowStatem
 }
 
 type Activity = 'operating' | 'investing' | 'financing';
+
+const ofGuarantee = { category: 'operating', label: 'Garanții primite și reținute' } as const;
 
 /** What a movement of money was for, by the account on the other side: the longest beginning of its code decides. */
 export function classifyAccount(accountId: string): { category: Activity; label: string } {

@@ -231,6 +231,14 @@ describe('of what stands out it tells', () => {
       },
     ],
     [
+      'a price that is a fifth off to the ban',
+      books('2025-03', { Alfa: [['Ceai', 500, 9.8]], Beta: [['Ceai', 50, 12]] }),
+      {
+        concentrare: [{ name: 'Ceai', partner: 'Alfa', amount: 5500 }],
+        preturiPreferentiale: [{ name: 'Ceai', partner: 'Beta', clientPrice: 12, devPct: 20, amount: 600 }],
+      },
+    ],
+    [
       'goods that come back',
       books('2025-03', {
         Alfa: [...Array.from({ length: 5 }, (): Line => ['Ceai', 20, 10]), ['Ceai', -1, 10]],

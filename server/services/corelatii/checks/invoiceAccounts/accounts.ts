@@ -134,7 +134,7 @@ function noItems({ prefix, except, kind, document, right }: Items): Objection<In
       title: text`Cont ${kind} pe factură ${document}: ${invoiceOf(line)}`,
       details:
         markup`Factura de ${document} ${line.invoice_no}${optional(' (', line.partner, ')')} — linia folosește ` +
-        markup`contul de ${kind} ${line.account_id} (${line.description}). Pe facturile de ${document} se ` +
+        markup`contul de ${kind} ${line.account_id}${optional(' (', line.description, ')')}. Pe facturile de ${document} se ` +
         `folosesc conturi de ${right}. Verificați dacă s-a folosit contul corect.`,
     }),
   };

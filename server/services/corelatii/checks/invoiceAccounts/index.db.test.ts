@@ -265,7 +265,7 @@ describe('accounts of invoice lines', () => {
       'CNT-019',
       'eroare',
       'Cont venituri pe factură achiziție: F1/01.03.2025',
-      `Factura de achiziție F1 (A SRL) — linia folosește contul de venituri 707 (${description}). Pe facturile ` +
+      `Factura de achiziție F1 (A SRL) — linia folosește contul de venituri 707${description && ` (${description})`}. Pe facturile ` +
         'de achiziție se folosesc conturi de cheltuieli (cls 6), iar reducerile stau pe 609 sau 767. Verificați ' +
         'dacă s-a folosit contul corect.',
     ];

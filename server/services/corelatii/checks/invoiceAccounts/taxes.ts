@@ -9,6 +9,7 @@ import {
   prefixCondition,
   rulesOf,
   slicesOf,
+  optional,
   text,
   type Notice,
   type Run,
@@ -104,7 +105,7 @@ export function debtWithoutTax(run: Run): LineRule {
       finding: (line) => ({
         title: text`TaxCode eronat: ${entryOf(line)}`,
         details:
-          markup`${line.description} - TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori ` +
+          markup`${optional('', line.description, ' - ')}TaxCode trebuie să fie 000000 la conturile de clienți sau furnizori ` +
           markup`(${line.account_id}), dar este ${line.tax_code}. ` +
           'Dacă AccountID este 401/4111, atunci TaxCode = 000000.',
         facts: { account: line.account_id },
@@ -142,7 +143,7 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
     finding: (line) => ({
       title: text`TaxCode 000000 pe cont ${kindOf(line)}: ${entryOf(line)}`,
       details:
-        markup`${line.description} - Contul de ${kindOf(line)} ${line.account_id} are TaxCode = ` +
+        markup`${optional('', line.description, ' - ')}Contul de ${kindOf(line)} ${line.account_id} are TaxCode = ` +
         markup`${line.tax_code}. Conturile de venituri și cheltuieli legate de facturi trebuie să aibă un ` +
         'cod de taxă valid (diferit de 000000).',
       facts: { account: line.account_id },
@@ -215,7 +216,7 @@ export const codeFitsType: LineRule = {
     finding: (line) => ({
       title: text`TaxCode eronat: ${entryOf(line)}`,
       details:
-        markup`${line.description} Dacă tipul taxei = ${line.tax_type}, atunci codul taxei trebuie să înceapă ` +
+        markup`${optional('', line.description, ' ')}Dacă tipul taxei = ${line.tax_type}, atunci codul taxei trebuie să înceapă ` +
         markup`cu 0 sau cu 3 (găsit: ${line.tax_code}). Veți avea erori de validare ANAF.`,
       found: line.tax_amount,
     }),
@@ -231,7 +232,7 @@ export const typeFitsAccount: LineRule = {
     finding: (line) => ({
       title: text`Tip taxă eronat: ${entryOf(line)}`,
       details:
-        markup`${line.description} Tipul taxei ${line.tax_type} se folosește numai pentru conturile 4423/4424 ` +
+        markup`${optional('', line.description, ' ')}Tipul taxei ${line.tax_type} se folosește numai pentru conturile 4423/4424 ` +
         markup`(TVA de plată/de recuperat). Îl aveți folosit la contul ${line.account_id}. ` +
         'Veți avea erori de validare ANAF.',
     }),

@@ -289,6 +289,7 @@ async function verifySponsorship(
         `${inWords} ` +
         markup`Depășire: ${round2(given - most)} RON nedeductibilă fiscal${ifItIsPaid(profitTax)}.` +
         untilYearEnds(period),
+      law: newerLaw(legalLimits.sponsorship, period.end),
       expected: most,
       found: given,
       subject: subjectOf('6582', '6584'),

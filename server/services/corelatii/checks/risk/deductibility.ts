@@ -118,6 +118,7 @@ async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'u
     findings: {
       status: isOver ? 'avertisment' : 'info',
       title: text`Sponsorizări: ${given} RON`,
+      law: newerLaw(sponsorship, period.end),
       details:
         markup`Cheltuieli sponsorizare (6582, 6584): ${given} RON. ` +
         `${inWords} ` +
