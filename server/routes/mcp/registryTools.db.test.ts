@@ -8,6 +8,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { getOnrcPool } from '../../config/tradeRegister.ts';
 import { issueClientKey } from '../../services/assistant/mcp/clientKeys.ts';
 
 let register: Awaited<ReturnType<typeof startTradeRegister>>;
@@ -57,6 +58,19 @@ test('the tax authority is asked as of today or of a past day', async () => {
     ani: '2023–2024',
     indicatori_pe_ani: [{ an: 2023 }, { an: 2024 }],
   });
+});
+
+test('what was last known of a company is told as of its day while the tax authority is silent', async () => {
+  await ask('verifica_cui', { cui: metal });
+  const age = "UPDATE anaf_companii SET data_interogare = '2026-03-12' WHERE cui = ?";
+  await expect.poll(async () => (await getOnrcPool().run(age, [Number(metal)])).changes).toBe(1);
+  anaf.fault = 'closed';
+  expect(await ask('verifica_cui', { cui: metal })).toMatchObject({
+    data_interogare: '2026-03-12',
+    avertisment: 'ANAF nu răspunde; datele sunt cele din 12.03.2026.',
+    inactiv: true,
+  });
+  anaf.fault = null;
 });
 
 test('the trade register tells of a firm and finds it by name and county', async () => {

@@ -25,7 +25,7 @@ export const verificaCui = tool({
   title: 'Verificare CUI la ANAF',
   isPublic: true,
   description:
-    'Verifică la ANAF orice CUI din România, fără ca firma să fie în aplicație: denumire, starea înregistrării, plătitor de TVA (cu data înregistrării sau a anulării), TVA la încasare, split TVA, contribuabil inactiv, RO e-Factura, IBAN și organul fiscal. Cu „data” întoarce starea de la acea dată, de exemplu data unei facturi, când contează deductibilitatea TVA sau taxarea inversă. Atenție: „adresa” este domiciliul fiscal știut de ANAF; sediul social este în sediu_social, iar sediul de la Registrul Comerțului îl dă onrc_firma.',
+    'Verifică la ANAF orice CUI din România, fără ca firma să fie în aplicație: denumire, starea înregistrării, plătitor de TVA (cu data înregistrării sau a anulării), TVA la încasare, split TVA, contribuabil inactiv, RO e-Factura, IBAN și organul fiscal. Cu „data” întoarce starea de la acea dată, de exemplu data unei facturi, când contează deductibilitatea TVA sau taxarea inversă. Atenție: „adresa” este domiciliul fiscal știut de ANAF; sediul social este în sediu_social, iar sediul de la Registrul Comerțului îl dă onrc_firma. Când ANAF nu răspunde, întoarce ultimele date știute: data_interogare spune din ce zi sunt.',
   fields: {
     cui: text('CUI-ul de verificat (cu sau fără prefixul RO)'),
     data: optional(
