@@ -24,7 +24,7 @@ export function withinBounds(messages: ChatMessage[]): ChatMessage[] {
   if (kept === 0) {
     throw new Refusal(
       400,
-      'Întrebarea este prea lungă pentru cheia comună. Scurteaz-o sau adaugă cheia ta API în pagina Asistent AI.',
+      'Întrebarea este prea lungă pentru cheia comună. Adaugă cheia ta API în pagina Asistent AI sau pune o întrebare mai scurtă.',
     );
   }
   return kept < 0 ? messages : messages.slice(-kept);
