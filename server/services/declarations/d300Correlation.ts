@@ -34,7 +34,8 @@ export async function correlateD300WithSaft(
 
 /**
  * Receipts, customs duties and later rebates stand in the journal alone, some of them under codes that invoices use
- * too. Nobody can tell them from the entries of invoices, so they are left out, and named where a row differs.
+ * too. Nobody can tell them from the entries of invoices, so they are left out, and named where a row differs. So is
+ * what stands in the entry of an invoice beside it, where it explains the difference.
  */
 async function withLeftOut(
   checks: ComparisonCheck[],
@@ -42,7 +43,9 @@ async function withLeftOut(
   buckets: Buckets,
 ): Promise<ComparisonCheck[]> {
   if (checks.every(({ status }) => status === 'ok' || status === 'info')) return checks;
-  const leftOut = totalOf(await saft.withoutInvoice(), [...buckets.sales, ...buckets.purchase]);
+  const codes = [...buckets.sales, ...buckets.purchase];
+  const leftOut = await saft.withoutInvoice();
+  const [apart, beside] = [totalOf(leftOut.apart, codes), totalOf(leftOut.besideInvoices, codes)];
   return checks.map((check) => {
     if (check.status === 'ok') return check;
     const column = check.coloana === 2 ? 'base' : 'vat';
@@ -50,11 +53,18 @@ async function withLeftOut(
       round2(amount) !== 0 && gradeOf((check.diferenta ?? 0) - amount) === 'ok';
     const [uncertain] =
       buckets.sales.length > 0 ? uncertainCodes(saft).filter((one) => explains(one[column])) : [];
+    const isApart = explains(apart[column]);
+    const isBeside = !isApart && (explains(beside[column]) || explains(apart[column] + beside[column]));
+    const sources: [amount: number, where: string][] = [
+      [apart[column], 'din note contabile fără factură'],
+      [isBeside ? beside[column] : 0, 'din notele unor facturi, peste valoarea lor'],
+    ];
+    const named = sources.flatMap(([amount, where]) =>
+      round2(amount) === 0 ? [] : [`${fmtNum(amount)} lei ${where}`],
+    );
     const reasons = [
-      ...(round2(leftOut[column]) === 0
-        ? []
-        : [`fără ${fmtNum(leftOut[column])} lei din note contabile fără factură, sub aceleași coduri`]),
-      ...(explains(leftOut[column])
+      ...(named.length > 0 ? [`fără ${named.join(' și ')}, sub aceleași coduri`] : []),
+      ...(isApart || isBeside
         ? ['suma lor explică diferența']
         : uncertain
           ? [`suma de sub codul ${uncertain.code} explică diferența`]
@@ -62,7 +72,7 @@ async function withLeftOut(
     ];
     return {
       ...check,
-      status: explains(leftOut[column]) || uncertain ? 'info' : check.status,
+      status: isApart || isBeside || uncertain ? 'info' : check.status,
       surse_saft: [check.surse_saft, ...reasons].filter(Boolean).join(', ') || null,
     };
   });
@@ -173,14 +183,21 @@ const isSelfInvoiced = (code: string) => code.startsWith('3800');
 interface TaxedAmounts {
   /** By tax code; only codes that the import's lines carry. */
   amounts: ReadonlyMap<string, Amounts>;
-  /** What the journal has under codes of invoices, in entries that belong to none. */
-  withoutInvoice: () => Promise<ReadonlyMap<string, Amounts>>;
+  /** What the journal has under codes of invoices, and no invoice. */
+  withoutInvoice: () => Promise<LeftOut>;
   isCashVat: (code: string) => boolean;
   /**
    * The VAT of these codes that was moved to the account in the month in which it comes closest to what is
    * declared.
    */
   closestPeriod: (codes: string[], account: string, vat: number) => Promise<(Amounts & Due) | null>;
+}
+
+interface LeftOut {
+  /** In entries that belong to no invoice. */
+  apart: ReadonlyMap<string, Amounts>;
+  /** In entries of invoices, beyond what these come to. */
+  besideInvoices: ReadonlyMap<string, Amounts>;
 }
 
 interface Due {
@@ -190,10 +207,7 @@ interface Due {
 /** One pass over each table of lines, whatever the number of rows. */
 async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | null): Promise<TaxedAmounts> {
   const amounts = new Map<string, Amounts>();
-  const add = (code: string, { base, vat }: Amounts) => {
-    const known = amounts.get(code);
-    amounts.set(code, { base: (known?.base ?? 0) + base, vat: (known?.vat ?? 0) + vat });
-  };
+  const add: Add = (code, sum) => addTo(amounts, code, sum);
   const [sales, purchases, journal, table] = await Promise.all([
     invoicedSums(books, 'sales', months),
     invoicedSums(books, 'purchase', months),
@@ -205,7 +219,7 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
   await addEntries(books, journal, invoiced, months, add);
 
   let moved: Promise<MovedVat[]> | undefined;
-  let leftOut: Promise<ReadonlyMap<string, Amounts>> | undefined;
+  let leftOut: Promise<LeftOut> | undefined;
   return {
     amounts,
     withoutInvoice: () => (leftOut ??= amountsWithoutInvoice(books, invoiced, months)),
@@ -334,14 +348,13 @@ function journalOf(months: Months | null, where: string, parameters: Value[] = [
 }
 
 /** By tax code. Accounts of partners and money only repeat what stands on the others. */
-async function amountsWithoutInvoice(
-  books: Books,
-  codes: string[],
-  months: Months | null,
-): Promise<ReadonlyMap<string, Amounts>> {
-  const amounts = new Map<string, Amounts>();
-  if (codes.length === 0) return amounts;
-  const { postsInvoice } = await books.postedInvoices();
+async function amountsWithoutInvoice(books: Books, codes: string[], months: Months | null): Promise<LeftOut> {
+  const [apart, besideInvoices] = [new Map<string, Amounts>(), new Map<string, Amounts>()];
+  if (codes.length === 0) return { apart, besideInvoices };
+  const { groups, groupOf, postsInvoice } = await books.postedInvoices();
+  // There may be millions, so they are known by numbers.
+  const keyOf = (group: number, code: string) => group * codes.length + codes.indexOf(code);
+  const posted = new Map<number, PostedSum>();
   for await (const sums of books.slices<Amounts & { code: string; entry: number; onVatAccounts: number }>({
     select: `line.tax_code AS code, line.tranzactie_id AS entry, ${outside(['4', '5'], earned)} AS base,
       ${outside(['4', '5'], signedVat(earned))} AS vat,
@@ -349,17 +362,58 @@ async function amountsWithoutInvoice(
     ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
     groupBy: 'line.tax_code, line.tranzactie_id',
   })) {
-    for (const { code, entry, base, vat, onVatAccounts } of sums) {
-      if (postsInvoice(entry)) continue;
+    for (const { code, entry, ...sum } of sums) {
       const sign = taxCodes.get(code)?.kind === 'sales' ? 1 : -1;
-      const known = amounts.get(code) ?? { base: 0, vat: 0 };
-      amounts.set(code, {
-        base: known.base + sign * base,
-        vat: known.vat + sign * (vat || onVatAccounts),
-      });
+      const [base, vat] = [sign * sum.base, sign * (sum.vat || sum.onVatAccounts)];
+      if (!postsInvoice(entry)) {
+        addTo(apart, code, { base, vat });
+        continue;
+      }
+      const key = keyOf(groupOf(entry), code);
+      const known = posted.get(key);
+      if (known) Object.assign(known, { base: known.base + base, vat: known.vat + vat });
+      else posted.set(key, { code, base, vat, invoicedBase: 0, invoicedVat: 0 });
     }
   }
-  return amounts;
+
+  for (const kind of ['sales', 'purchase'] as const) {
+    const invoices = kind === 'sales' ? books.sales : books.purchases;
+    for await (const sums of invoices.slices<Amounts & { code: string; invoice: number }>({
+      select:
+        'line.invoice_id AS invoice, line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
+      where: "line.tax_code <> ''",
+      months,
+      groupBy: 'line.invoice_id, line.tax_code',
+    })) {
+      for (const { code, invoice, base, vat } of sums) {
+        const known = posted.get(keyOf(groups[kind].get(invoice) ?? 0, code));
+        if (known) known.invoicedBase += base;
+        if (known) known.invoicedVat += vat;
+      }
+    }
+  }
+  for (const { code, base, vat, invoicedBase, invoicedVat } of posted.values()) {
+    addTo(besideInvoices, code, { base: beyond(base, invoicedBase), vat: beyond(vat, invoicedVat) });
+  }
+  return { apart, besideInvoices };
+}
+
+/** What a group of entries has under a code, and what its invoices have. */
+interface PostedSum extends Amounts {
+  code: string;
+  invoicedBase: number;
+  invoicedVat: number;
+}
+
+/** Entries with less than their invoices lack codes, and those that differ by bani are rounded: neither holds more. */
+function beyond(posted: number, invoiced: number): number {
+  const more = posted - invoiced;
+  return Math.abs(more) >= 1 && more * (invoiced || more) > 0 ? more : 0;
+}
+
+function addTo(sums: Map<string, Amounts>, code: string, { base, vat }: Amounts): void {
+  const known = sums.get(code);
+  sums.set(code, { base: (known?.base ?? 0) + base, vat: (known?.vat ?? 0) + vat });
 }
 
 interface NoteSum extends Amounts {

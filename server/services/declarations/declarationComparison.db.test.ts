@@ -100,8 +100,11 @@ test('what the journal has under codes of invoices is named, and informs where i
 });
 
 test('goods that a shop lacks, and duties that an importer pays, explain their rows', async () => {
-  const statusesOf = async (firm: SmallFirm, rows: Parameters<typeof returnOf>[0]) => {
-    const [file] = smallFiles(firm);
+  const statusesOf = async (
+    firm: SmallFirm,
+    rows: Parameters<typeof returnOf>[0],
+    [file] = smallFiles(firm),
+  ) => {
     const { comparatii } = await compare(returnOf(rows, 10), file!);
     const differing = comparatii.filter(({ status, cod_taxa }) => status !== 'ok' && !cod_taxa);
     return differing.map((row) => [
@@ -125,6 +128,26 @@ test('goods that a shop lacks, and duties that an importer pays, explain their r
   ]);
   expect(await statusesOf('importer', { ...importer, 22: [46_210, 11_704] })).toMatchObject([
     ['24', 1999.86, 'eroare', expect.stringContaining('1.257,06 lei')],
+  ]);
+
+  // Some book the duties in the entry of the supplier's invoice.
+  const [file] = smallFiles('importer');
+  const duties = file!.transactions.findIndex(({ description }) =>
+    description?.startsWith('Declarație vamală'),
+  );
+  const [entry] = file!.transactions.splice(duties, 1);
+  const ofInvoice = file!.transactions.find(({ lines }) =>
+    lines.some(({ description }) => /Formosa|FCW/.test(description ?? '')),
+  );
+  ofInvoice!.lines.push(...entry!.lines);
+  const beside =
+    'lei din notele unor facturi, peste valoarea lor, sub aceleași coduri, suma lor explică diferența';
+  expect(await statusesOf('importer', { ...importer, 22: [52_196, 10_961] }, [file!])).toMatchObject([
+    ['24', 5985.8, 'info', expect.stringContaining(`5.986,00 ${beside}`)],
+    ['24', 1256.86, 'info', expect.stringContaining(beside)],
+  ]);
+  expect(await statusesOf('importer', { ...importer, 22: [46_210, 11_704] }, [file!])).toMatchObject([
+    ['24', 1999.86, 'eroare', undefined],
   ]);
 });
 
