@@ -189,15 +189,12 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
         if (isSameData) return;
         // A page that reads nothing, before the client signs in with what the window remembers.
         await shell.showClient('/api/auth/me');
-        await (
-          await suspendSignIn(shell, origin, windowKey)
-        )(false);
+        const resumeSignIn = await suspendSignIn(shell, origin, windowKey);
+        await resumeSignIn(false);
       }),
     );
-    if (answer.ok) await shell.showClient('/app');
-    else if ('error' in answer)
-      await showFailure(new StartFailure({ message: answer.error, isDamaged: true }));
-    else await present();
+    if (answer.ok || 'canceled' in answer) await present();
+    else await showFailure(new StartFailure({ message: answer.error, isDamaged: true }));
   }
 
   async function install(): Promise<void> {

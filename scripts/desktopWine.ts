@@ -1,7 +1,8 @@
 // npm run desktop:wine   tries the installer that `npm run desktop:package` has made, signed, under Wine
 //
-// No browser runs there, so the window is left out: the installed server verifies the sample, and the installed
-// program replaces itself with the signed version of a feed, but not with one that was tampered with.
+// No browser runs there, which the program must say, and the window is left out: the installed server verifies the
+// sample, and the installed program replaces itself with the signed version of a feed, but not with one that was
+// tampered with.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -46,12 +47,19 @@ try {
   await end(start(join(releases, release.file), ['/S']));
   assert.equal(installedVersion(), release.version);
   console.log('Instalat.');
+  await startWithoutBrowser();
   await verifySample();
   await updateItself();
   console.log('Pachetul este în regulă.');
 } finally {
   await end(spawn('wineserver', ['-k'], { env: wine }), false);
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+}
+
+async function startWithoutBrowser() {
+  await end(start(join(app, 'Corvanta.exe'), [join(app, 'build/desktop/main.js')]), false);
+  assert.match(readFileSync(join(folder, 'log'), 'utf8'), /Corvanta are nevoie de Microsoft Edge/);
+  console.log('Fără browser, programul spune ce îi lipsește.');
 }
 
 async function verifySample() {

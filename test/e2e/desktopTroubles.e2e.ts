@@ -16,11 +16,14 @@ const [ana] = users;
 let archive = '';
 
 test('two starts at once make one window, and "back" leaves its first page where it is', async () => {
+  const { folder } = places('office');
+  writeFileSync(join(folder, 'restore.json'), '{"safetyDir":"pre-restore-1","moved":[]}');
   const started = await Promise.all([startProgram(places('office')), startProgram(places('office'))]);
   const [program, ...others] = started.filter((one) => one !== null);
   expect(others).toEqual([]);
   const { page } = program!.shell;
   expect(page.context().pages()).toEqual([page]);
+  await page.getByText('Datele dinainte de restaurare sunt la loc.').waitFor();
   expect(await page.goBack()).toBeNull();
   expect(page.url()).toContain('/app');
   expect(await page.evaluate('Notification.permission')).toBe('granted');

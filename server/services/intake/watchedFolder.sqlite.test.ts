@@ -1,12 +1,20 @@
 import { mkdtempSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { runFolderScan } from './watchedFolder.ts';
+import { folderProblem, runFolderScan } from './watchedFolder.ts';
+
+/** A share whose computer is off. */
+const silent = '/mnt/contabilitate';
+vi.mock('node:fs/promises', async (original) => {
+  const module = await original<typeof import('node:fs/promises')>();
+  const readdir = (path: string) => (path === silent ? new Promise(() => {}) : module.readdir(path));
+  return { ...module, readdir };
+});
 
 it('leaves one import of a file that a full disk does not take, however often it is tried', async () => {
   const db = getDatabase();
@@ -33,4 +41,14 @@ it('leaves one import of a file that a full disk does not take, however often it
   utimesSync(path, 3, 3);
   expect(await runFolderScan(userId)).toMatchObject({ processedCount: 1 });
   expect(await db.all('SELECT status FROM imports')).toEqual([{ status: 'verified' }]);
+});
+
+it('a folder that does not answer is named, and keeps no other waiting', async () => {
+  const db = getDatabase();
+  const userId = await createUser(db);
+  await db.run('INSERT INTO watch_config (user_id, folder, enabled) VALUES (?, ?, 1)', [userId, silent]);
+  void runFolderScan(userId);
+  expect(await folderProblem(silent)).toEqual({ skipped: true, reason: 'no_answer', folder: silent });
+  await db.run('UPDATE watch_config SET folder = ? WHERE user_id = ?', [testFolder, userId]);
+  expect(await runFolderScan(userId)).toMatchObject({ processedCount: 0 });
 });
