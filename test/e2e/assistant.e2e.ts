@@ -150,6 +150,28 @@ test('a narrative of an import, once there is somebody to write it', async () =>
   expect(faults).toEqual([]);
 });
 
+test('nothing can be chosen before it is known who answers', async () => {
+  const { userId, browser } = await person(base);
+  await saveAiSettings(userId, { provider: 'deepseek', key: 'key-of-the-user' });
+  const { page } = await visit(browser);
+  const failure = { status: 500, json: { error: 'Baza de date nu răspunde.' } };
+  for (const [path, ofSettings] of [
+    ['asistent-ai', page.getByLabel('Alege modelul AI')],
+    ['contul-meu', page.getByRole('button', { name: 'Salvează configurarea' })],
+  ] as const) {
+    await page.route(/ai-settings/, (route) => route.fulfill(failure));
+    await page.goto(`${base}/app/${path}`);
+    await page.getByText('Baza de date nu răspunde.').waitFor();
+    expect(await ofSettings.count()).toBe(0);
+    await lookAt(page, `${path}-fara-setari`);
+    await page.unroute(/ai-settings/);
+    await page.getByRole('button', { name: 'Încearcă din nou' }).click();
+    await page.getByText('Baza de date nu răspunde.').waitFor({ state: 'detached' });
+    await ofSettings.waitFor();
+  }
+  await page.getByText('Acum răspunde DeepSeek').waitFor();
+});
+
 test('the account page keeps keys and the choice of a provider', async () => {
   const { browser } = await person(base);
   const { page, faults } = await visit(browser);

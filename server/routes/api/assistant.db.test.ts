@@ -9,6 +9,8 @@ import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { saveAiSettings } from '../../services/accounts/aiSettings.ts';
+import { findRule } from '../../services/corelatii/rules/index.ts';
+import { romanianDate } from '../../utils/clock.ts';
 import { runAllVerifications } from '../../services/corelatii/index.ts';
 
 let server: Awaited<ReturnType<typeof startTestServer>>;
@@ -191,6 +193,22 @@ it('answers with the server’s key only what the operator offers', async () => 
   await chat(costly.ask, { messages });
   expect(ai.asked[1]?.json.model).toBe('o1-pro');
   expect(ai.asked[1]?.json.messages).toHaveLength(6);
+});
+
+it('knows the day, and the rules whose codes stand in the conversation', async () => {
+  const { ask } = await personWith({ provider: 'deepseek', key });
+  const [first, next] = ['Explică-mi codul bal-001', 'Cum îl corectez în D-300?'];
+  const messages = [
+    { role: 'user', content: first },
+    { role: 'assistant', content: 'Vezi JRN-001.' },
+    { role: 'user', content: next },
+  ];
+  await chat(ask, { messages });
+  const [system] = ai.asked[0]?.json.messages as { content: string }[];
+  const { finds, category } = findRule('BAL-001')!;
+  expect(system?.content).toContain(`**BAL-001** (${category}): ${finds}\nTemei legal: `);
+  expect(system?.content).not.toContain('**JRN-001**');
+  expect(system?.content).toContain(`Astăzi este ${romanianDate().split('-').reverse().join('.')}.`);
 });
 
 it('sends the conversation with what it is about, of the caller’s own imports only', async () => {

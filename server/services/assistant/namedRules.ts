@@ -1,0 +1,29 @@
+import type { ChatMessage } from '../../../contract/assistant.ts';
+import { groupedBy } from '../../utils/lists.ts';
+import { plainText } from '../corelatii/resultGroups.ts';
+import { ruleBook } from '../corelatii/rules/index.ts';
+import type { Rule } from '../corelatii/rules/rule.ts';
+
+/** What the rule book says of the codes that the user has named, the latest first; "" where he named none. */
+export function namedRules(messages: readonly ChatMessage[]): string {
+  const questions = messages.filter(({ role }) => role === 'user').reverse();
+  const words = questions.flatMap(
+    ({ content }) => content.toUpperCase().match(/[A-Z0-9]+(?:-[A-Z0-9]+)+/g) ?? [],
+  );
+  const known = [...new Set(words)].flatMap((code) => byCode.get(code) ?? []).slice(0, mostRules);
+  return known.length === 0 ? '' : ['## Cartea regulilor', ...known.map(described)].join('\n\n');
+}
+
+const mostRules = 10;
+
+/** Some share a code. */
+const byCode = groupedBy(ruleBook, ({ code }) => code);
+
+function described({ code, category, finds, law, tips = [] }: Rule): string {
+  const advice = tips.map((tip) => `- ${plainText(typeof tip === 'string' ? tip : tip.tip)}`);
+  return [
+    `**${code}** (${category}): ${finds}`,
+    ...(law ? [`Temei legal: ${law}`] : []),
+    ...(advice.length > 0 ? ['Cauze posibile și soluții:', ...advice] : []),
+  ].join('\n');
+}
