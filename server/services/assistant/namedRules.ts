@@ -7,9 +7,8 @@ import type { Rule } from '../corelatii/rules/rule.ts';
 /** What the rule book says of the codes that the user has named, the latest first; "" where he named none. */
 export function namedRules(messages: readonly ChatMessage[]): string {
   const questions = messages.filter(({ role }) => role === 'user').reverse();
-  const words = questions.flatMap(
-    ({ content }) => content.toUpperCase().match(/[A-Z0-9]+(?:-[A-Z0-9]+)+/g) ?? [],
-  );
+  // Split, not searched: a question may be megabytes long.
+  const words = questions.flatMap(({ content }) => content.toUpperCase().split(/[^A-Z0-9-]+/));
   const known = [...new Set(words)].flatMap((code) => byCode.get(code) ?? []).slice(0, mostRules);
   return known.length === 0 ? '' : ['## Cartea regulilor', ...known.map(described)].join('\n\n');
 }
