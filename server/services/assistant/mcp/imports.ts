@@ -112,6 +112,7 @@ export function requireAnswer(periods: readonly FirmPeriod[], needs: Need): void
 
 /** As `periodsBetween`; a side that is left open ("") reaches to the first or the latest of them. */
 export function periodsWithin(periods: readonly FirmPeriod[], from: string, to: string) {
+  if (periods.length === 0) return { held: [], missing: [] };
   const [earliest = '', latest = ''] = [periods[0]?.months[0], periods.at(-1)?.months.at(-1)];
   const first = from || (to && to < earliest ? to : earliest);
   return periodsBetween(periods, first, to || (first > latest ? first : latest));
