@@ -38,8 +38,17 @@ export interface ImportRow {
   total_segments: number | null;
   /** Those of `toldSections` whose element the file lacks, with commas between them. */
   missing_sections: string | null;
+  /** `UnreadAmounts` as JSON; null where all could be read. */
+  unread_amounts: string | null;
   /** What is still going on with it, or was cut off by a stop of the server. */
   unfinished: 'run' | 'deletion' | null;
   /** Declarations that came along and were not read, such as "D394 d394.xml". */
   unread_declarations: string | null;
+}
+
+/** Texts of an audit file that should be amounts. They count as far as they begin with a number. */
+export interface UnreadAmounts {
+  count: number;
+  /** The first few, with the element in which each stands. */
+  examples: { place: string; text: string }[];
 }

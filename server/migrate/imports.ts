@@ -46,6 +46,9 @@ export const partOfPeriod = {
 /** The sections whose element the file lacks: see `contract/fileContents.ts`. */
 export const missingSections = { missing_sections: 'VARCHAR(100)' };
 
+/** Texts that should be amounts, as JSON. */
+export const unreadAmounts = { unread_amounts: 'TEXT' };
+
 /** Older imports did not note them: a journal is missing where accounts have moved without any entry. */
 export async function noteOlderSections(db: Database): Promise<void> {
   const net = (kind: string) => `${kind}_debit_balance - ${kind}_credit_balance`;

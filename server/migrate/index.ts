@@ -244,6 +244,7 @@ const steps: Step[] = [
 
   columns('imports', imports.missingSections),
   imports.noteOlderSections,
+  columns('imports', imports.unreadAmounts),
 
   columns('firme', firms.registrationState),
   firms.keepOneDefault,

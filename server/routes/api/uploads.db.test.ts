@@ -218,6 +218,8 @@ describe('a newer file of the same company and period', () => {
       '<GeneralLedgerEntries/>',
       false,
     ],
+    ['does not say which segment it is replaces it', '<SegmentIndex>1</SegmentIndex>', '', true],
+    ['has another comment replaces it', '<HeaderComment>L', '<HeaderComment>Rectificativă', true],
     ['is another segment replaces nothing', '<SegmentIndex>1', '<SegmentIndex>2', false],
     ['is of another kind replaces nothing', '<HeaderComment>L', '<HeaderComment>A', false],
   ])('that %s', async (_what, part, instead, replaced) => {

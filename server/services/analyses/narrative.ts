@@ -6,6 +6,7 @@ import { isoTime, shownTime } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { fmtWhole, round2 } from '../../utils/money.ts';
 import {
+  hasFigures,
   figuresOfPeriod,
   importAsPeriod,
   openBooks,
@@ -88,7 +89,10 @@ function overview({ company_name, cui, perioada }: ImportRow, { revenue, expense
 async function comparison(file: ImportRow, now: PeriodFigures): Promise<string> {
   const { months, firstDay } = importAsPeriod(file);
   // A quarter that came later must not stand in place of the months before this one.
-  const periods = await periodsBeside(file, (other) => importAsPeriod(other).lastDay < firstDay);
+  const periods = await periodsBeside(
+    file,
+    (other) => hasFigures(other) && importAsPeriod(other).lastDay < firstDay,
+  );
   const earlier = periods.findLast(
     (period) => period.months.length === months.length && period.lastDay < firstDay,
   );

@@ -12,6 +12,7 @@ import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import {
+  hasFigures,
   figuresOfPeriods,
   periodAfter,
   periodsOf,
@@ -23,7 +24,7 @@ import { comparedPeriods, moneyAccounts, netDebit } from './periods.ts';
 
 /** How a company's periods differ: what stands out, where balances break off, and where it all goes. */
 export async function periodDashboard(userId: number, cui: string): Promise<PeriodDashboard> {
-  const periods = await periodsOf(userId, cui);
+  const periods = await periodsOf(userId, cui, hasFigures);
   const last = periods.at(-1);
   if (!last || periods.length < 2) {
     throw new Refusal(400, 'Aveți nevoie de minim 2 perioade pentru dashboard.');

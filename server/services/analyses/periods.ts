@@ -7,6 +7,7 @@ import type {
 import type { ImportRow } from '../../../contract/imports.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import {
+  hasFigures,
   companiesOf,
   figuresOfPeriods,
   periodsOf,
@@ -24,7 +25,7 @@ export async function evolutionOf(
   userId: number,
   cui: string,
 ): Promise<PeriodRoutes['GET /comparatie/:cui/evolutie']> {
-  const periods = await periodsOf(userId, cui);
+  const periods = await periodsOf(userId, cui, hasFigures);
   const figures = await figuresOfPeriods(periods, { balances: moneyAccounts });
   const evolutie = comparedPeriods(periods, figures).map((period) => ({
     ...period,

@@ -1,5 +1,5 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
-import { kindOf } from '../../../contract/fileContents.ts';
+import { holds, kindOf } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
@@ -77,7 +77,7 @@ export function yearToDate(file: ImportRow): Promise<FirmPeriod[]> {
   const { lastDay } = importAsPeriod(file);
   return periodsBeside(file, (other) => {
     const end = importAsPeriod(other).lastDay;
-    return end.slice(0, 4) === lastDay.slice(0, 4) && end <= lastDay;
+    return hasFigures(other) && end.slice(0, 4) === lastDay.slice(0, 4) && end <= lastDay;
   });
 }
 
@@ -161,6 +161,9 @@ const longestPeriod = 36;
 export function isChecked({ status, unfinished }: Pick<ImportRow, 'status' | 'unfinished'>): boolean {
   return status === 'verified' || unfinished !== 'run';
 }
+
+/** For `among`: files without a ledger, or by another chart of accounts, would count as months of zeros. */
+export const hasFigures = (file: ImportRow) => holds(file, 'ledger');
 
 type Part = Pick<ImportRow, 'header_comment' | 'segment_index'>;
 

@@ -5,6 +5,7 @@ import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { round2 } from '../../utils/money.ts';
 import {
+  hasFigures,
   companiesOf,
   figuresOfPeriods,
   monthsOf,
@@ -32,7 +33,7 @@ export async function buildSintezaFirme(
   month?: { an: number; luna: number },
 ): Promise<Sinteza> {
   const all = await companiesOf(userId);
-  const companies = month ? await companiesUpTo(userId, month) : all;
+  const companies = month ? await companiesUpTo(userId, month) : await companiesOf(userId, hasFigures);
   const [figures, taxAuthority, tradeRegister] = await Promise.all([
     readFigures(companies),
     taxAuthorityOn(companies.map(({ cui }) => cui)),
@@ -61,7 +62,10 @@ export function auditLimits(day = romanianDate()): AuditLimits {
 
 async function companiesUpTo(userId: number, { an, luna }: { an: number; luna: number }): Promise<Company[]> {
   const end = `${an}-${String(luna).padStart(2, '0')}`;
-  const companies = await companiesOf(userId, (file) => (monthsOf(file).at(-1) ?? '') <= end);
+  const companies = await companiesOf(
+    userId,
+    (file) => hasFigures(file) && (monthsOf(file).at(-1) ?? '') <= end,
+  );
   return companies.filter(({ periods }) => latestOf(periods).months.at(-1) === end);
 }
 

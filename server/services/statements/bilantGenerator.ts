@@ -12,7 +12,7 @@ import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { settings } from '../../config/settings.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { importAsPeriod, openBooks, periodsBeside, perYear, type Books } from '../books/index.ts';
+import { hasFigures, importAsPeriod, openBooks, periodsBeside, perYear, type Books } from '../books/index.ts';
 import { importRecord } from '../books/views/record.ts';
 import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
 import { F20_ROWS, F20_SIDES } from './f20Rows.ts';
@@ -121,7 +121,7 @@ const entityTypeLabels: Record<EntityType, string> = {
 /** What the company's imports of the same year cover together. */
 async function coverageOf(record: ImportRow) {
   const year = record.period_end_year;
-  const periods = await periodsBeside(record, (other) => other.period_end_year === year);
+  const periods = await periodsBeside(record, (other) => hasFigures(other) && other.period_end_year === year);
   const months = periods.flatMap((period) => period.months);
   const coveredMonths = months.flatMap((month) =>
     month.startsWith(`${year}-`) ? Number(month.slice(5)) : [],

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { auditFile, emptyBooks, type AuditFile } from '../../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../../test/fixtures/auditFile.ts';
 import { asRow, resultsOf, rowsOf } from '../../../../test/fixtures/checkResults.ts';
 import { importFixture } from '../../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -108,4 +108,25 @@ test('LEG-006: purchase invoices have a number and a date', async () => {
     '2 facturi fără număr sau dată',
   ]);
   expect(await rowOf('LEG-006', emptyBooks())).toBeUndefined();
+});
+
+test('LEG-003: a period ends after it begins, and has months', async () => {
+  const period = (start_date: string, end_date: string) =>
+    rowOf('LEG-003', emptyBooks({ start_date, end_date }));
+  const wrong = 'Perioada fiscală nu este specificată corect în header';
+  expect(await period('2025-09-01', '2025-08-31')).toMatchObject([
+    ...['LEG-003', 'eroare', 'Perioadă fiscală nedefinită', `${wrong} (9/2025 - 8/2025)`],
+  ]);
+  expect((await period('1-0-1', '30-0-30'))?.[1]).toBe('eroare');
+});
+
+test('LEG-009: one finding names the amounts that cannot be read', async () => {
+  const file = auditFile();
+  file.post([debit('628', 2400), credit('401', 2400)]);
+  const xml = file.xml().replace('<Amount>2400<', '<Amount>O2400<');
+  const { importId } = await importFixture(getDatabase(), xml);
+  expect((await resultsOf(family, importId)).map(asRow)).toContainEqual([
+    ...['LEG-009', 'eroare', '1 sumă din fișier nu poate fi citită'],
+    expect.stringContaining('„O2400” (TransactionLine/DebitAmount/Amount)'),
+  ]);
 });

@@ -1,5 +1,5 @@
 import { foreignChart, missingSections, sectionNames } from '../../../../contract/fileContents.ts';
-import type { ImportRow } from '../../../../contract/imports.ts';
+import type { ImportRow, UnreadAmounts } from '../../../../contract/imports.ts';
 import { monthsOf } from '../../books/index.ts';
 import { counted, markup, report, rulesOf, text, type Account, type Run } from './shared.ts';
 
@@ -74,15 +74,28 @@ export const legalRules = rulesOf({
     category: 'Legislație',
     status: 'info',
   },
+  'LEG-009': {
+    finds: 'Sume scrise în fișier astfel încât nu pot fi citite.',
+    needs: 'header',
+    category: 'Legislație',
+    inLei: false,
+    law: fileFormat,
+    tips: [
+      'Începeți cu acest rezultat: o sumă necitită strică și totalurile, iar celelalte diferențe pot veni numai de aici.',
+      'Căutați textul semnalat în fișierul XML, corectați suma în program și exportați din nou.',
+      'Sumele se scriu numai cu cifre, cu <strong>punct</strong> înaintea zecimalelor și fără separator de mii.',
+    ],
+  },
 });
 
-/** LEG-001 to LEG-008: the header names company and period, and the books are whole and keep to the law's forms. */
+/** LEG-001 to LEG-009: the header names company and period, and the books are whole and keep to the law's forms. */
 export async function verifyLegislative(run: Run): Promise<void> {
   const { db, importId, books } = run;
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   if (!file) throw new Error('Importul nu mai există');
   verifyHeader(run, file);
   verifyContents(run, file);
+  verifyAmounts(run, file);
 
   const accounts = await books.chartOfAccounts();
   verifyAccountCodes(run, accounts);
@@ -132,6 +145,20 @@ function verifyContents(run: Run, file: ImportRow): void {
       details:
         'Conturile se citesc numai după planul de conturi general (OMFP 1802/2014). Facturile, taxele și partenerii ' +
         'sunt verificați; situațiile financiare, analizele și verificările pe conturi nu se fac pentru acest fișier.',
+    },
+  });
+}
+
+/** LEG-009: what should be an amount is one. */
+function verifyAmounts(run: Run, { unread_amounts }: ImportRow): void {
+  const { count, examples } = JSON.parse(unread_amounts ?? '{"count":0,"examples":[]}') as UnreadAmounts;
+  const texts = examples.map(({ place, text: written }) => markup`„${written}” (${place})`);
+  report(run, legalRules['LEG-009'], {
+    findings: count > 0 && {
+      title: `${counted(count, 'sumă din fișier nu poate fi citită', 'sume din fișier nu pot fi citite')}`,
+      details:
+        `${texts.join(', ')}${count > examples.length ? ' …' : ''}. ` +
+        'Fiecare contează ca 0 sau numai cât s-a putut citi din ea, așa că și alte verificări pot arăta diferențe care vin de aici.',
     },
   });
 }

@@ -3,7 +3,7 @@ import type { ResultFacts } from '../../../../contract/results.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { importAsPeriod, periodsBeside, startsWithAny } from '../../books/index.ts';
+import { hasFigures, importAsPeriod, periodsBeside, startsWithAny } from '../../books/index.ts';
 import { wholeImport } from '../../books/views/record.ts';
 import { currentResults } from '../../books/views/currentResults.ts';
 import { lookUpBilant } from '../../registries/bilantApi.ts';
@@ -54,7 +54,7 @@ export interface FiledStatement {
 export async function gatherEvaluareData(importId: number): Promise<EvaluareData> {
   const imp = await wholeImport(importId, { checked: true, needs: 'ledger' });
   // A file that was cut up has its balances in all segments.
-  const beside = await periodsBeside(imp);
+  const beside = await periodsBeside(imp, hasFigures);
   const period =
     beside.find(({ imports }) => imports.some(({ id }) => id === importId)) ?? importAsPeriod(imp);
   const sheet = await balanceSheetOf(period);

@@ -1,5 +1,5 @@
 import type { HoldingGroup } from '../../../../contract/groups.ts';
-import { companiesOf, type FirmPeriod } from '../../books/index.ts';
+import { hasFigures, companiesOf, type FirmPeriod } from '../../books/index.ts';
 
 /** A firm of the group, with the books that the user has of it. */
 export interface Member {
@@ -30,7 +30,7 @@ export type Companies = ReadonlyMap<string, { name: string; periods: FirmPeriod[
 /** The books of the group's firms, by their codes. */
 export async function companiesOfGroup(userId: number, { firme }: HoldingGroup): Promise<Companies> {
   const codes = new Set(firme.map(({ cui }) => cui));
-  const companies = (await companiesOf(userId)).filter(({ cui }) => codes.has(cui));
+  const companies = (await companiesOf(userId, hasFigures)).filter(({ cui }) => codes.has(cui));
   return new Map(companies.map((company) => [company.cui, company]));
 }
 

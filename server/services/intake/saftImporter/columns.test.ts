@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { decimalNumber } from './columns.ts';
+import { decimalNumber, isAmount } from './columns.ts';
 
 it.each([
   ['1190.55', 1190.55],
@@ -14,3 +14,13 @@ it.each([
   ['- 5', 0],
   ['', 0],
 ])('%j is %d', (written, number) => expect(decimalNumber(written)).toBe(number));
+
+it.each([
+  ['', true],
+  ['-1\u00a0190\u00a0000,5 lei', true],
+  ['.5', true],
+  ['O2400', false],
+  ['24O0', false],
+  ['1.190,55', false],
+  ['- 5', false],
+])('%j is an amount: %s', (written, is) => expect(isAmount(written)).toBe(is));

@@ -21,7 +21,16 @@ export function day(path: string): Column {
 }
 
 export function amount(path: string): Column {
-  return one(path, decimalNumber);
+  return (slotOf, unread) => {
+    const slot = slotOf(path);
+    return (texts) => {
+      const written = texts[slot] ?? '';
+      const number = Number(written);
+      if (Number.isFinite(number)) return number;
+      if (!isAmount(written)) unread(path, written);
+      return decimalNumber(written);
+    };
+  };
 }
 
 /** Some programs write "1 190,55". Where there is a point or a second comma, a comma ends the number. */
@@ -32,6 +41,13 @@ export function decimalNumber(written: string): number {
 }
 
 const foreignSigns = /[,\s]/;
+
+/** Whether nothing but a number was meant and read: neither "O2400", which is 0, nor "1.190,55", which is 1.19. */
+export function isAmount(written: string): boolean {
+  const joined = written.replace(/(?<=\d)\s+(?=\d)/g, '');
+  const [, rest] = /^\s*[-+]?(?:\d+(?:[.,]\d*)?|[.,]\d+)(.*)$/s.exec(joined) ?? [];
+  return written.trim() === '' || (rest !== undefined && !/\d/.test(rest));
+}
 
 /** For columns that hold whole numbers. */
 export function whole(path: string): Column {
@@ -64,12 +80,12 @@ export function eitherOf(
   field: string,
   column: (path: string) => Column,
 ): Column {
-  return (slotOf) => {
+  return (slotOf, unread) => {
     const group = ['Amount', 'CurrencyCode', 'CurrencyAmount', 'ExchangeRate'].map((name) =>
       slotOf(`${first}/${name}`),
     );
-    const ofFirst = column(`${first}/${field}`)(slotOf);
-    const ofSecond = column(`${second}/${field}`)(slotOf);
+    const ofFirst = column(`${first}/${field}`)(slotOf, unread);
+    const ofSecond = column(`${second}/${field}`)(slotOf, unread);
     return (texts) => (group.some((slot) => texts[slot] !== '') ? ofFirst(texts) : ofSecond(texts));
   };
 }

@@ -43,12 +43,12 @@ interface Month {
 
 /** The selected dates when both are given, else the numbers of the period. */
 function period(part: (period: { start: Month; end: Month }) => string | number): Column {
-  return (slotOf) => {
+  return (slotOf, unread) => {
     const dates = ['SelectionStartDate', 'SelectionEndDate'].map((name) =>
       slotOf(`SelectionCriteria/${name}`),
     );
     const numbers = ['PeriodStart', 'PeriodStartYear', 'PeriodEnd', 'PeriodEndYear'].map((name) =>
-      whole(`SelectionCriteria/${name}`)(slotOf),
+      whole(`SelectionCriteria/${name}`)(slotOf, unread),
     );
     return (texts) => {
       const [start = '', end = ''] = dates.map((slot) => texts[slot] ?? '');

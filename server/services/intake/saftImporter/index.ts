@@ -1,5 +1,6 @@
 import { countryOf } from '../../../../contract/declarationHead.ts';
 import type { ToldSection } from '../../../../contract/fileContents.ts';
+import type { ImportRow, UnreadAmounts } from '../../../../contract/imports.ts';
 import type { ImportStats, OnProgress, StepNews } from '../../../../contract/uploads.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { messageOf } from '../../../utils/errors.ts';
@@ -52,13 +53,16 @@ export async function importSaftData(
   const db = getDatabase();
   return db.manyWrites(async () => {
     try {
-      const { company, counts, sums, missing } = await storingRows(db, importId, (rows) =>
+      const { company, counts, sums, missing, unread } = await storingRows(db, importId, (rows) =>
         storeSections(rows, importId, filePath, onProgress),
       );
       await storeJournalTotals(importId, sums);
       await storeCompany(importId, company);
       await addFirm(importId, company);
-      return await storeStats(importId, counts, missing);
+      return await storeStats(importId, counts, {
+        missing_sections: missing.join(),
+        unread_amounts: unread.count > 0 ? JSON.stringify(unread) : null,
+      });
     } catch (error) {
       await removeStored(importId);
       throw error;
@@ -95,12 +99,17 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   const steps = importSteps(onProgress);
   const counts: Counts = new Map();
   const sums = new JournalSums();
+  const unread: UnreadAmounts = { count: 0, examples: [] };
   let company = absentRow(header);
   let toldCompany = company;
 
   const reader = new RecordReader(sections, {
     enter: steps.entered,
     leave: (section, empty) => steps.left(section, empty ? null : contentsOf(section, counts)),
+    unreadAmount(place, text) {
+      unread.count += 1;
+      if (unread.examples.length < 5) unread.examples.push({ place, text: text.slice(0, 50) });
+    },
     record(mapping, row, lines) {
       if (mapping === header) {
         const foreign = otherCountry(countryOf(String(valuesOf(header, row).country), elements.rootTag));
@@ -133,7 +142,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   const missing = Object.entries(pathsOfTold).flatMap(([section, path]) =>
     reader.hasSeen(path) ? [] : section,
   );
-  return { company, counts, sums, missing };
+  return { company, counts, sums, missing, unread };
 }
 
 /** Where the sections stand whose absence is noted. */
@@ -187,7 +196,11 @@ function valuesOf(mapping: Mapping, row: Row): Record<string, Value> {
   return Object.fromEntries(columnsOf(mapping).map((name, i) => [name, row[i] ?? null]));
 }
 
-async function storeStats(importId: number, counts: Counts, missing: string[]): Promise<ImportStats> {
+async function storeStats(
+  importId: number,
+  counts: Counts,
+  { missing_sections, unread_amounts }: Pick<ImportRow, 'missing_sections' | 'unread_amounts'>,
+): Promise<ImportStats> {
   const total = (mapping: Mapping | undefined) => countOf(counts, mapping).records;
   const stats = {
     totalAccounts: total(accounts),
@@ -197,8 +210,8 @@ async function storeStats(importId: number, counts: Counts, missing: string[]): 
   };
   await getDatabase().run(
     `UPDATE imports SET total_accounts = ?, total_journal_entries = ?, total_invoices = ?, total_payments = ?,
-       total_sales_invoices = ?, missing_sections = ?, status = 'imported' WHERE id = ?`,
-    [...Object.values(stats), total(sales), missing.join(), importId],
+       total_sales_invoices = ?, missing_sections = ?, unread_amounts = ?, status = 'imported' WHERE id = ?`,
+    [...Object.values(stats), total(sales), missing_sections, unread_amounts, importId],
   );
   return stats;
 }

@@ -17,8 +17,11 @@ export interface Mapping {
   entries?: Mapping;
 }
 
-/** Says which texts of the element it needs, and what the column stores of them. */
-export type Column = (slotOf: (path: string) => number) => (texts: string[]) => Value;
+/** Says which texts of the element it needs, and what the column stores of them; `unread` hears of what is no value. */
+export type Column = (
+  slotOf: (path: string) => number,
+  unread: (path: string, text: string) => void,
+) => (texts: string[]) => Value;
 
 /** The values of `columnsOf`; the import and the parent's row id are filled when the row is written. */
 export type Row = Value[];
@@ -36,6 +39,8 @@ export interface RecordListener {
   enter(section: string): void;
   leave(section: string, empty: boolean): void;
   record(mapping: Mapping, row: Row, lines: Row[]): void;
+  /** A text that should be an amount; `place` is the element and the path in it. */
+  unreadAmount(place: string, text: string): void;
 }
 
 /**
@@ -59,7 +64,7 @@ export class RecordReader implements ElementListener {
     for (const [path, mapping] of Object.entries(sections)) {
       const section = path === '' ? this.root : placeAt(this.root, path, { repeats: true });
       section.section = path || null;
-      addRecord(section, mapping, null);
+      addRecord(section, mapping, null, (place, text) => listener.unreadAmount(place, text));
     }
   }
 
@@ -156,12 +161,17 @@ function forget(place: Place): void {
 
 const lists = new Set(['Address', 'TaxRegistration', 'TaxInformation']);
 
-function addRecord(section: Place, mapping: Mapping, parent: OpenRecord | null): OpenRecord {
+function addRecord(
+  section: Place,
+  mapping: Mapping,
+  parent: OpenRecord | null,
+  unread: RecordListener['unreadAmount'],
+): OpenRecord {
   const place = placeAt(section, mapping.element, { repeats: true });
-  const record = new OpenRecord(mapping, place, parent);
+  const record = new OpenRecord(mapping, place, parent, unread);
   place.starts = record;
-  if (mapping.lines) record.lineRecord = addRecord(place, mapping.lines, record);
-  if (mapping.entries) addRecord(place, mapping.entries, record);
+  if (mapping.lines) record.lineRecord = addRecord(place, mapping.lines, record, unread);
+  if (mapping.entries) addRecord(place, mapping.entries, record, unread);
   return record;
 }
 
@@ -176,7 +186,12 @@ class OpenRecord {
   private readonly blank: Row;
   private readonly inherited: [column: number, source: number][];
 
-  constructor(mapping: Mapping, place: Place, parent: OpenRecord | null) {
+  constructor(
+    mapping: Mapping,
+    place: Place,
+    parent: OpenRecord | null,
+    unread: RecordListener['unreadAmount'] = () => undefined,
+  ) {
     this.mapping = mapping;
     this.parent = parent;
     const slotOf = (path: string) => {
@@ -187,7 +202,9 @@ class OpenRecord {
       }
       return leaf.slot;
     };
-    this.read = Object.values(mapping.columns).map((column) => column(slotOf));
+    this.read = Object.values(mapping.columns).map((column) =>
+      column(slotOf, (path, text) => unread(`${mapping.element}/${path}`, text)),
+    );
     const columns = columnsOf(mapping);
     const enclosing = parent ? columnsOf(parent.mapping) : [];
     this.blank = columns.map(() => '');
