@@ -2,6 +2,7 @@ import { config as addEnvironmentFile } from 'dotenv';
 import { join } from 'node:path';
 import { leadingWholeNumber } from '../utils/numbers.ts';
 import { folders } from './folders.ts';
+import { outsideServices, type Place } from './outsideServices.ts';
 
 // Variables that are already set win over the file in the working folder.
 addEnvironmentFile({ quiet: true });
@@ -114,36 +115,17 @@ function readSettings(env: NodeJS.ProcessEnv) {
     outside: {
       /** Multiplies all pauses and time-outs of calls to the outside, so that tests need not wait. */
       timeScale: Number(env.OUTSIDE_TIME_SCALE) || 1,
-      anaf: baseAddress(env.ANAF_BASE_URL ?? 'https://webservicesp.anaf.ro'),
-      /** The sign-in with a certificate, and the e-invoices themselves. */
-      efacturaLogin: baseAddress(env.EFACTURA_LOGIN_BASE_URL ?? 'https://logincert.anaf.ro'),
-      efacturaApi: baseAddress(env.EFACTURA_API_BASE_URL ?? 'https://api.anaf.ro'),
-      vies: baseAddress(env.VIES_BASE_URL ?? 'https://ec.europa.eu'),
-      just: baseAddress(env.JUST_BASE_URL ?? 'http://portalquery.just.ro'),
-      iccj: baseAddress(env.ICCJ_BASE_URL),
-      mo: baseAddress(env.MO_BASE_URL ?? 'https://monitoruloficial.ro'),
-      openData: baseAddress(env.OPENDATA_BASE_URL ?? 'https://data.gov.ro'),
-      frRegistry: baseAddress(env.FR_REGISTRY_BASE_URL ?? 'https://recherche-entreprises.api.gouv.fr'),
-      companiesHouse: baseAddress(
-        env.COMPANIES_HOUSE_BASE_URL ?? 'https://api.company-information.service.gov.uk',
-      ),
-      gleif: baseAddress(env.GLEIF_BASE_URL ?? 'https://api.gleif.org'),
-      emagRo: baseAddress(env.EMAG_BASE_URL_RO ?? 'https://marketplace-api.emag.ro/api-3'),
-      emagBg: baseAddress(env.EMAG_BASE_URL_BG ?? 'https://marketplace-api.emag.bg/api-3'),
-      emagHu: baseAddress(env.EMAG_BASE_URL_HU ?? 'https://marketplace-api.emag.hu/api-3'),
-      emagPl: baseAddress(env.EMAG_BASE_URL_PL),
-      anthropic: baseAddress(env.ANTHROPIC_BASE_URL ?? 'https://api.anthropic.com'),
-      openai: baseAddress(env.OPENAI_BASE_URL ?? 'https://api.openai.com/v1'),
-      glm: baseAddress(env.GLM_BASE_URL ?? 'https://api.z.ai/api/paas/v4'),
-      minimax: baseAddress(env.MINIMAX_BASE_URL ?? 'https://api.minimax.io/v1'),
-      deepseek: baseAddress(env.DEEPSEEK_BASE_URL ?? 'https://api.deepseek.com'),
-      gemini: baseAddress(env.GEMINI_BASE_URL ?? 'https://generativelanguage.googleapis.com/v1beta/openai'),
-      // Browsers ask these three themselves.
-      mapTiles: baseAddress(env.MAP_TILES_URL ?? 'https://tile.openstreetmap.org/{z}/{x}/{y}.png'),
-      geocoding: baseAddress(env.GEOCODING_URL ?? 'https://nominatim.openstreetmap.org/search'),
-      webMap: baseAddress(env.WEB_MAP_URL ?? 'https://www.google.com/maps'),
+      ...addressesOf(env),
     },
   };
+}
+
+function addressesOf(env: NodeJS.ProcessEnv) {
+  const addresses = Object.entries<Place>(outsideServices).map(([name, { setting, usual }]) => [
+    name,
+    baseAddress(env[setting] ?? usual),
+  ]);
+  return Object.fromEntries(addresses) as Record<keyof typeof outsideServices, string>;
 }
 
 /** The value of a setting that a feature cannot work without. */

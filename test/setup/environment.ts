@@ -2,35 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
+import { outsideServices } from '../../server/config/outsideServices.ts';
 
 /** Every test file has a folder of its own and a known environment, whatever `.env` says. */
 export const testFolder = mkdtempSync(join(tmpdir(), 'corvanta-test-'));
-
-const services = [
-  'WEB_SERVICE_URL',
-  'JUST_BASE_URL',
-  'ICCJ_BASE_URL',
-  'MO_BASE_URL',
-  'OPENDATA_BASE_URL',
-  'FR_REGISTRY_BASE_URL',
-  'COMPANIES_HOUSE_BASE_URL',
-  'GLEIF_BASE_URL',
-  'EMAG_BASE_URL_RO',
-  'EMAG_BASE_URL_BG',
-  'EMAG_BASE_URL_HU',
-  'EMAG_BASE_URL_PL',
-  'MAP_TILES_URL',
-  'GEOCODING_URL',
-  'WEB_MAP_URL',
-  'EFACTURA_LOGIN_BASE_URL',
-  'EFACTURA_API_BASE_URL',
-  'ANTHROPIC_BASE_URL',
-  'OPENAI_BASE_URL',
-  'GLM_BASE_URL',
-  'MINIMAX_BASE_URL',
-  'DEEPSEEK_BASE_URL',
-  'GEMINI_BASE_URL',
-];
 
 /** What `.env` may say of e-Factura; a test that needs it sets its own. */
 const efactura = [
@@ -43,6 +18,8 @@ const efactura = [
   'WHOAMI_PROXY_SECRET',
   'APP_BASE_URL',
 ];
+
+const nobody = 'http://127.0.0.1:2';
 
 Object.assign(process.env, {
   PORT: '0',
@@ -66,7 +43,8 @@ Object.assign(process.env, {
   ONRC_SCRIPT: join(import.meta.dirname, '../../server/onrc/import-onrc.sh'),
   ONRC_MYSQL_PASS: '',
   // No test leaves the machine: nobody listens here, and a test that needs a service starts its stand-in.
-  ...Object.fromEntries(services.map((setting) => [setting, 'http://127.0.0.1:2'])),
+  WEB_SERVICE_URL: nobody,
+  ...Object.fromEntries(Object.values(outsideServices).map(({ setting }) => [setting, nobody])),
   ...Object.fromEntries(efactura.map((setting) => [setting, ''])),
   // Every run of checks asks these two about partners, so they are not even set up.
   ANAF_BASE_URL: '',

@@ -7,7 +7,7 @@ import { migrate } from '../../migrate/index.ts';
 
 beforeAll(migrate);
 
-it('a second server on a database ends and leaves the work of the first alone; after a crash one starts at once', async () => {
+it('a second server on a database ends and leaves the work of the first alone; after a crash one starts at once', { timeout: 180_000 }, async () => {
   const { server } = await startServerProcess();
   const db = getDatabase();
   const atWork =

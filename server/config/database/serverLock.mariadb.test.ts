@@ -25,8 +25,12 @@ it('a lock whose connection breaks is taken again, unless another server was qui
 
   // While the first one finds no way to the database.
   way.port = 1;
-  await db.exec(`KILL ${await holder()}`);
-  await expect.poll(() => second.take()).toBe(true);
+  const takeAway = async () => {
+    const id = await holder();
+    if (id !== null) await db.exec(`KILL ${id}`);
+    return second.take();
+  };
+  await expect.poll(takeAway).toBe(true);
   way.port = settings.db.port;
   await expect.poll(() => lost).toEqual(['first']);
   second.release();
