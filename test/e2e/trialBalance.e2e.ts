@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import type { BrowserContextOptions } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
@@ -23,7 +24,7 @@ async function open(file: AuditFile, options: BrowserContextOptions = {}) {
   await page.goto(`${base}/app/import/${importId}/balanta`);
   const table = page.getByRole('region', { name: 'Balanță' });
   const row = (code: string) => table.getByRole('row').filter({ has: page.getByText(code, { exact: true }) });
-  await row('5121').waitFor();
+  await row('1012').waitFor();
   return { page, faults, table, row };
 }
 
@@ -151,6 +152,21 @@ test('the lines of a busy account come as one scrolls, with the balance after ea
   expect(await lines.getByRole('row').count()).toBeLessThan(80);
   await lookAt(page, 'balanta-fisa-telefon');
   expect(faults).toEqual(['Failed to load resource: net::ERR_FAILED']);
+});
+
+test('on paper stand all accounts with all their figures, and nothing that only a screen can do', async () => {
+  const file = auditFile();
+  for (let i = 100; i < 400; i++) file.post([debit(`401.${i}`, 43_162.7), credit('5121', 43_162.7)]);
+  const { page, table } = await open(file);
+  expect(await table.getByText(/^401\.\d+$/).count()).toBeLessThan(100);
+
+  const sheets = execFileSync('pdftotext', ['-layout', '-', '-'], { input: await page.pdf() }).toString();
+  const accounts = sheets.split('\n').filter((line) => line.trim().startsWith('401.'));
+  expect(accounts).toHaveLength(300);
+  expect(accounts.filter((line) => !/( 43\.162,70 .*){2}/.test(line))).toEqual([]);
+  expect(sheets).toContain('Total Clasa 5');
+  expect(sheets).not.toMatch(/Meniu|Contul Meu|Analiză What-if|Manual/);
+  expect(await table.getByText(/^401\.\d+$/).count()).toBeLessThan(100);
 });
 
 test('what could not be loaded says why, and comes with the next try', async () => {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { nextWorkingDay } from '../../../contract/calendar.ts';
-import { buildFiscalDeadlines } from './fiscalDeadlines.ts';
+import { buildFiscalDeadlines, deadlinesInView, nextDeadlines } from './fiscalDeadlines.ts';
 
 /** The tax authority's calendar for the rest of 2026: written date and declarations. */
 const monthly25 = 'D100 D112 D300 D301 D307 D390 D208 D224';
@@ -67,6 +67,7 @@ it.each([
   ['D300', 2024, '2024-12-20'],
   ['D112', 2025, '2025-12-19'],
   ['D100', 2027, '2027-12-21'],
+  ['D394', 2028, '2028-02-29'],
   ['D010', 2027, '2027-01-11'],
   ['D401', 2027, '2027-04-12'],
   ['D401', 2028, '2028-04-10'],
@@ -91,5 +92,15 @@ it('names the period that is declared', () => {
     'D101 anual an 2026',
     'D398 lunar feb. 2027',
     'D300 lunar mar. 2027 / T1 2027',
+  ]);
+});
+
+it('looks past the end of the year', () => {
+  const months = (today: string) => [...new Set(deadlinesInView(today).map(({ date }) => date.slice(0, 7)))];
+  expect(months('2026-12-31')).toEqual(['2026-12', '2027-01', '2027-02', '2027-03']);
+  expect(months('2026-10-31')).toEqual(['2026-10', '2026-11', '2026-12']);
+  expect(nextDeadlines('2027-12-30').map(({ name, date }) => `${name.slice(0, 4)} ${date}`)).toEqual([
+    'D394 2027-12-30',
+    'D406 2027-12-31',
   ]);
 });

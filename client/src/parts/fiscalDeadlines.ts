@@ -1,4 +1,4 @@
-import { daysBetween, lastWorkingDay, nextWorkingDay } from '../../../contract/calendar.ts';
+import { addDays, daysBetween, lastWorkingDay, nextWorkingDay } from '../../../contract/calendar.ts';
 
 export interface FiscalDeadline {
   id: number;
@@ -17,13 +17,20 @@ export type Frequency = 'lunar' | 'trimestrial' | 'semestrial' | 'anual';
 
 /** The common deadlines of today and of the next five days. */
 export function nextDeadlines(today: string): FiscalDeadline[] {
-  return deadlinesFrom(today).filter(({ date, common }) => common && daysBetween(today, date) <= 5);
+  return deadlinesInView(today).filter(
+    ({ date, common }) => common && date >= today && daysBetween(today, date) <= 5,
+  );
 }
 
-/** Those of a date's year that fall on it or later; the last ones of the year before may be among them. */
-export function deadlinesFrom(date: string): FiscalDeadline[] {
-  const year = Number(date.slice(0, 4));
-  return [year - 1, year].flatMap(buildFiscalDeadlines).filter((deadline) => deadline.date >= date);
+/** Those of today's month and later, up to the end of the year and of the month that is 60 days ahead. */
+export function deadlinesInView(today: string): FiscalDeadline[] {
+  const year = Number(today.slice(0, 4));
+  const ahead = addDays(today, 60).slice(0, 7);
+  const last = ahead > `${year}-12` ? ahead : `${year}-12`;
+  return [year - 1, year, year + 1].flatMap(buildFiscalDeadlines).filter(({ date }) => {
+    const month = date.slice(0, 7);
+    return month >= today.slice(0, 7) && month <= last;
+  });
 }
 
 export function remainingTime({ date }: FiscalDeadline, today: string): string {
@@ -346,9 +353,8 @@ const rules: Rule[] = [
 ];
 
 function dayIn(month: number, year: number, rule: Rule['day']): number {
-  const day = typeof rule === 'number' ? rule : rule(year);
-  if (day === 31) return new Date(Date.UTC(year, month, 0)).getUTCDate();
-  return month === 2 ? Math.min(day, 28) : day;
+  const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate();
+  return Math.min(typeof rule === 'number' ? rule : rule(year), lastDay);
 }
 
 function twoDigits(number: number): string {

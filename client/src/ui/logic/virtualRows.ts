@@ -5,7 +5,7 @@ import {
   useWindowVirtualizer,
   type Range,
 } from '@tanstack/vue-virtual';
-import { computed, nextTick, onScopeDispose, ref, watch, type ShallowRef } from 'vue';
+import { computed, nextTick, onScopeDispose, ref, watch, type Ref, type ShallowRef } from 'vue';
 import type { RowKey } from './table.ts';
 
 /** Up to this many rows a table draws them all, which keeps the browser's own search useful. */
@@ -24,10 +24,12 @@ interface Table {
   rowHeight: number;
   /** The row that is drawn wherever the table stands, because it has the focus. */
   kept: () => number;
+  /** Paper has every row. */
+  printing: Readonly<Ref<boolean>>;
 }
 
 /** Which rows of a long table are drawn. Heights may differ: each is measured as it comes into view. */
-export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table) {
+export function useVirtualRows({ box, body, flow, keys, rowHeight, kept, printing }: Table) {
   /** From the start of what scrolls to the first row. */
   const offset = ref(0);
   const isLong = computed(() => keys().length > drawAllUpTo);
@@ -89,13 +91,15 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
   );
 
   const drawn = computed(() => {
-    if (!isLong.value) {
-      return Array.from({ length: Math.min(ready.value, keys().length) }, (_, index) => ({ index, gap: 0 }));
+    if (!isLong.value || printing.value) {
+      const count = printing.value ? keys().length : Math.min(ready.value, keys().length);
+      return Array.from({ length: count }, (_, index) => ({ index, gap: 0 }));
     }
     return withGaps(virtualizer.value.getVirtualItems(), offset.value);
   });
   /** The height of the rows left out after the last drawn one. */
   const rest = computed(() => {
+    if (printing.value) return 0;
     if (!isLong.value) return Math.max(0, keys().length - ready.value) * rowHeight;
     const end = virtualizer.value.getVirtualItems().at(-1)?.end ?? offset.value;
     return offset.value + virtualizer.value.getTotalSize() - end;
@@ -104,7 +108,7 @@ export function useVirtualRows({ box, body, flow, keys, rowHeight, kept }: Table
   const arrived: HTMLElement[] = [];
   /** New rows are measured together: each on its own, the browser would lay out the table for every one. */
   function measure(row: unknown) {
-    if (!isLong.value) return;
+    if (!isLong.value || printing.value) return;
     if (!(row instanceof HTMLElement)) virtualizer.value.measureElement(null);
     else if (arrived.push(row) === 1) void nextTick(measureArrived);
   }

@@ -21,7 +21,7 @@ function flowOf(incoming: [string, number][], outgoing: [string, number][]) {
 }
 
 it('gives every group its share of the height, and room to its name', () => {
-  const { nodes, ribbons, viewBox } = sankeyLayout(
+  const { nodes, ribbons, width } = sankeyLayout(
     flowOf(
       [
         ['Vânzări produse/mărfuri', 990],
@@ -40,9 +40,8 @@ it('gives every group its share of the height, and room to its name', () => {
     ['Salarii', 20, 268],
     ['Profit', 296, 176],
   ]);
-  const [x = 0, , width = 0] = viewBox.split(' ').map(Number);
-  expect(x).toBeLessThan(42 - 23 * 7);
-  expect(x + width).toBeGreaterThanOrEqual(900);
+  expect(width).toBe(900);
+  expect(nodes[0]?.labelX).toBeGreaterThan(23 * 7);
   expect(ribbons.map(({ from, to, colour }) => [from, to, colour])).toEqual([
     ['Vânzări produse/mărfuri', 'Exemplu SRL', '#10B981'],
     ['Producție stocată', 'Exemplu SRL', '#10B981'],
@@ -53,8 +52,15 @@ it('gives every group its share of the height, and room to its name', () => {
 
 it('holds a column of many small nodes, and a firm without revenue', () => {
   const many = Array.from({ length: 40 }, (_, index): [string, number] => [`Grupa ${index}`, 1]);
-  const { nodes, viewBox } = sankeyLayout(flowOf([], many));
+  const { nodes, height: total } = sankeyLayout(flowOf([], many));
   const lowest = Math.max(...nodes.map(({ y, height }) => y + height));
-  expect(Number(viewBox.split(' ')[3])).toBeGreaterThan(lowest);
+  expect(total).toBeGreaterThan(lowest);
   expect(JSON.stringify(nodes)).not.toMatch(/null/);
+});
+
+it('takes the room that there is, and more where its names would lose their ends', () => {
+  const flow = flowOf([['Vânzări de produse și de mărfuri', 5]], [['Servicii executate de terți', 5]]);
+  const widths = [1400, 800, 300].map((room) => sankeyLayout(flow, room).width);
+  expect(widths.slice(0, 2)).toEqual([1400, 800]);
+  expect(widths[2]).toBeGreaterThan((32 + 27) * 7);
 });

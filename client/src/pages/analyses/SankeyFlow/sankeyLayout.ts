@@ -22,22 +22,39 @@ export const nodeWidth = 20;
 const gap = 8;
 const top = 20;
 const usable = 460;
-const columns = { left: 50, centre: 440, right: 830 };
+/** Ribbons shorter than this could not be told apart. */
+const shortestRibbon = 110;
 
 const revenueColours = '#10B981 #34D399 #6EE7B7 #A7F3D0 #059669 #047857 #065F46 #064E3B'.split(' ');
 const expenseColours = '#EF4444 #F87171 #FCA5A5 #FECACA #DC2626 #B91C1C #991B1B #7F1D1D'.split(' ');
 const [blue, red, green, indigo] = ['#3B82F6', '#EF4444', '#10B981', '#6366F1'];
 
-/** What comes in stands on the left, the firm in the middle, what goes out and the profit on the right. */
-export function sankeyLayout({ nodes, links }: Pick<MoneyFlow, 'nodes' | 'links'>) {
-  const left = column(
-    nodes.filter(({ type }) => type === 'venit'),
-    { x: columns.left, labelX: columns.left - 8, anchor: 'end', colours: revenueColours },
-  );
-  const right = column(
-    nodes.filter(({ type }) => type === 'cheltuiala' || type === 'profit'),
-    { x: columns.right, labelX: columns.right + nodeWidth + 8, anchor: 'start', colours: expenseColours },
-  );
+/**
+ * What comes in stands on the left, the firm in the middle, what goes out and the profit on the right. The names keep
+ * their size and their room, whatever the width: the ribbons between them give way, down to their shortest.
+ */
+export function sankeyLayout({ nodes, links }: Pick<MoneyFlow, 'nodes' | 'links'>, room = 900) {
+  const incoming = nodes.filter(({ type }) => type === 'venit');
+  const outgoing = nodes.filter(({ type }) => type === 'cheltuiala' || type === 'profit');
+  const [before, after] = [widest(incoming) + 8, widest(outgoing) + 8];
+  const width = Math.max(room, before + after + 3 * nodeWidth + 2 * shortestRibbon);
+  const columns = {
+    left: before,
+    centre: (before + width - after - nodeWidth) / 2,
+    right: width - after - nodeWidth,
+  };
+  const left = column(incoming, {
+    x: columns.left,
+    labelX: columns.left - 8,
+    anchor: 'end',
+    colours: revenueColours,
+  });
+  const right = column(outgoing, {
+    x: columns.right,
+    labelX: columns.right + nodeWidth + 8,
+    anchor: 'start',
+    colours: expenseColours,
+  });
   const centre = nodes
     .filter(({ type }) => type === 'centru')
     .slice(0, 1)
@@ -56,7 +73,9 @@ export function sankeyLayout({ nodes, links }: Pick<MoneyFlow, 'nodes' | 'links'
   return {
     nodes: placed,
     ribbons: ribbonsOf(links, placed),
-    viewBox: viewBoxOf(left.nodes, right.nodes, Math.max(left.end, right.end)),
+    width: Math.round(width),
+    // Columns of many small nodes are higher than usual.
+    height: Math.round(Math.max(500, left.end + top, right.end + top)),
   };
 }
 
@@ -77,15 +96,7 @@ function column(nodes: FlowNode[], { colours, ...place }: Column): { nodes: Plac
   return { nodes: placed, end: y };
 }
 
-/** The room for labels and for columns of many small nodes comes on top of the usual 900 × 500. */
-function viewBoxOf(left: PlacedNode[], right: PlacedNode[], end: number): string {
-  const widest = (nodes: PlacedNode[]) => Math.max(0, ...nodes.map(({ label }) => label.length)) * 7.5;
-  const [start, stop] = [
-    Math.min(0, columns.left - 8 - widest(left)),
-    Math.max(900, columns.right + nodeWidth + 8 + widest(right)),
-  ];
-  return [start, 0, stop - start, Math.max(500, end + top)].map(Math.round).join(' ');
-}
+const widest = (nodes: FlowNode[]) => Math.max(0, ...nodes.map(({ name }) => name.length)) * 7.5;
 
 /** Each ribbon takes its share of both its nodes, below the ribbons before it. */
 function ribbonsOf(links: MoneyFlow['links'], placed: PlacedNode[]): Ribbon[] {

@@ -16,7 +16,7 @@ it.each([
   ['D300 — Decont TVA', '2026-12-21', '2026-12-21'],
   // Easter Monday of 2027 is the third of May.
   ['D394 — Declarație informativă', '2027-04-30', '2027-05-04'],
-  ['D394 — Declarație informativă', '2028-02-28', '2028-02-28'],
+  ['D394 — Declarație informativă', '2028-02-29', '2028-02-29'],
   ['D406 — SAF-T', '2028-02-29', '2028-02-29'],
   ['D311 — TVA cu codul anulat', '2026-10-25', '2026-10-26'],
   ['D114 — Impozit microîntreprinderi', '2026-04-25', '2026-04-27'],

@@ -37,7 +37,28 @@ const ofFirm = (show: BulkColumn['show']) => (row: BulkCheckRow) => (row._invali
 const flag = (isSet: boolean | undefined, yes: ResultStatus, no?: ResultStatus) =>
   isSet ? badge('Da', yes) : no ? badge('Nu', no) : plain('Nu');
 
+/** What a list is checked for comes first: addresses and states would push it out of the window. */
 export const bulkColumns: BulkColumn[] = [
+  {
+    key: 'scpTVA',
+    label: 'TVA',
+    field: 'stare_tva',
+    show: ofFirm(({ scpTVA }) => flag(scpTVA, 'ok', 'eroare')),
+  },
+  {
+    key: 'tva_la_incasare',
+    label: 'TVA încasare',
+    field: 'stare_tva',
+    show: ofFirm(({ tva_la_incasare }) => flag(tva_la_incasare, 'avertisment')),
+  },
+  {
+    key: 'inactiv_fiscal',
+    label: 'Inactiv',
+    field: 'inactivitate',
+    show: ofFirm(({ inactiv_fiscal }) => flag(inactiv_fiscal, 'eroare', 'ok')),
+  },
+  { key: 'stare_inregistrare', label: 'Stare ANAF', show: anafState },
+  { key: 'onrc_stare', label: 'Stare ONRC', show: ofFirm(registerState) },
   {
     key: 'adresa',
     label: 'Domiciliu fiscal',
@@ -50,8 +71,6 @@ export const bulkColumns: BulkColumn[] = [
     field: 'sediu_social',
     show: ({ onrc_sediu }) => long(onrc_sediu),
   },
-  { key: 'stare_inregistrare', label: 'Stare ANAF', show: anafState },
-  { key: 'onrc_stare', label: 'Stare ONRC', show: ofFirm(registerState) },
   { key: 'cod_CAEN', label: 'CAEN', field: 'caen_principal', show: ({ cod_CAEN }) => plain(cod_CAEN) },
   {
     key: 'caen_autorizate',
@@ -102,24 +121,6 @@ export const bulkColumns: BulkColumn[] = [
     label: 'Vechime',
     field: 'vechime',
     show: ({ vechime_ani }) => plain(isKnown(vechime_ani) ? `${vechime_ani} ani` : ''),
-  },
-  {
-    key: 'scpTVA',
-    label: 'TVA',
-    field: 'stare_tva',
-    show: ofFirm(({ scpTVA }) => flag(scpTVA, 'ok', 'eroare')),
-  },
-  {
-    key: 'tva_la_incasare',
-    label: 'TVA încasare',
-    field: 'stare_tva',
-    show: ofFirm(({ tva_la_incasare }) => flag(tva_la_incasare, 'avertisment')),
-  },
-  {
-    key: 'inactiv_fiscal',
-    label: 'Inactiv',
-    field: 'inactivitate',
-    show: ofFirm(({ inactiv_fiscal }) => flag(inactiv_fiscal, 'eroare', 'ok')),
   },
   {
     key: 'cifra_afaceri',
