@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { credit, debit, type AuditFile } from '../fixtures/auditFile.ts';
+import { fileKinds, type ExampleKind } from '../fixtures/fileKinds.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundFile } from '../fixtures/soundBooks/index.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
@@ -137,12 +138,35 @@ test('the report in sentences is printed by itself, and copied', async () => {
   expect(faults).toEqual([]);
 });
 
-test('a file of stocks says that it has no books', async () => {
-  const file = soundFile('trading', '2025-09');
-  file.header.header_comment = 'C';
+test('books, assets and stocks of a month are told apart, and say what they cannot answer', async () => {
   const { userId, browser } = await person(base);
-  const { importId } = await importFixture(getDatabase(), file, { userId });
-  const { page } = await visit(browser);
-  await page.goto(`${base}/app/import/${importId}/ratiouri`);
+  const imports: Partial<Record<ExampleKind, number>> = {};
+  for (const kind of Object.keys(fileKinds) as ExampleKind[]) {
+    const { importId } = await importFixture(getDatabase(), fileKinds[kind](), {
+      userId,
+      filename: `${kind}.xml`,
+    });
+    await runAllVerifications(importId);
+    imports[kind] = importId;
+  }
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/dashboard-saft`);
+  await page.getByText('9/2025 · Active').first().waitFor();
+  await page.getByText('9/2025 · Stocuri').first().waitFor();
+  await lookAt(page, 'feluri-lista');
+
+  await page.goto(`${base}/app/import/${imports.assets}`);
+  await page.getByText('Fișierul cuprinde numai activele imobilizate').waitFor();
+  await lookAt(page, 'feluri-active');
+  await page.goto(`${base}/app/import/${imports.nonResident}`);
+  await page.getByText('Fișierul unui nerezident cuprinde facturile').waitFor();
+  await lookAt(page, 'feluri-nerezident');
+  expect(faults).toEqual([]);
+  await page.goto(`${base}/app/import/${imports.stocks}/ratiouri`);
   await page.getByText('Fișierul cuprinde numai stocurile').waitFor();
+  await page.goto(`${base}/app/import/${imports.bank}/balanta`);
+  await page.getByRole('table').first().waitFor();
+  await page.goto(`${base}/app/import/${imports.assets}/balanta`);
+  await page.getByText('Fișierul cuprinde numai activele imobilizate').waitFor();
+  await lookAt(page, 'feluri-balanta');
 });

@@ -1,4 +1,5 @@
 import compression from 'compression';
+import type { Need } from '../../../contract/fileContents.ts';
 import type { PartnerRoutes } from '../../../contract/importViews.ts';
 import type { PartnerReportRoutes } from '../../../contract/partnerReports.ts';
 import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
@@ -14,14 +15,14 @@ export const partnersRoutes = routesOf<PartnerRoutes & PartnerReportRoutes>({
   'GET /imports/:id/furnizori': listed(suppliers),
   'GET /imports/:id/clienti': listed(customers),
   'GET /imports/:id/payment-details/:supplierId': ofImport(showPayments),
-  'GET /imports/:id/furnizori-raport': listed(reports.suppliersReport),
-  'GET /imports/:id/clienti-raport': listed(reports.customersReport),
+  'GET /imports/:id/furnizori-raport': listed(reports.suppliersReport, 'documents'),
+  'GET /imports/:id/clienti-raport': listed(reports.customersReport, 'documents'),
   'GET /imports/:id/furnizori/:supplierId/detalii': [compression({ level: 1 }), ofImport(showSupplier)],
   'GET /imports/:id/clienti/:customerId/detalii': [compression({ level: 1 }), ofImport(showCustomer)],
 });
 
-function listed<Row>(slicesOf: (importId: number) => AsyncIterable<Row[]>) {
-  return [compression({ level: 1 }), ofImport((importId) => longList(slicesOf(importId)), 'books')] as const;
+function listed<Row>(slicesOf: (importId: number) => AsyncIterable<Row[]>, needs: Need = 'books') {
+  return [compression({ level: 1 }), ofImport((importId) => longList(slicesOf(importId)), needs)] as const;
 }
 
 function showPayments(
