@@ -201,15 +201,14 @@ test('tens of thousands of results, and tables of thousands of rows, draw only w
   const results: VerificationResult[] = [];
   const { importId, browser, store } = await importWith(results);
   const partners = Array.from({ length: 5000 }, (_, n) => ({
-    ...{
-      account_id: `F${n}`,
-      description: `Partener ${n}`,
-      sfDebit: 0,
-      sfCredit: n,
-      siDebit: 0,
-      siCredit: 0,
-    },
-    ...{ diffDebit: 0, diffCredit: n },
+    account_id: `F${n}`,
+    description: `Partener ${n}`,
+    sfDebit: 0,
+    sfCredit: n,
+    siDebit: 0,
+    siCredit: 0,
+    diffDebit: 0,
+    diffCredit: n,
   }));
   const table = buildContinuityTable(
     partners,

@@ -28,7 +28,11 @@ async function importShop(userId: number) {
   for (const [index, month] of ['03', '04', '05', '06', '07'].entries()) {
     const file = emptyBooks({ start_date: `2025-${month}-01`, company_name: 'Depozitul de Materiale SRL' });
     const line = (account_id: string, place: number, quantity: number, unit_price: number) => ({
-      ...{ account_id, description: goods[place], quantity, unit_price, amount: quantity * unit_price },
+      account_id,
+      description: goods[place],
+      quantity,
+      unit_price,
+      amount: quantity * unit_price,
     });
     for (const [place, customer] of clients.entries()) {
       if (place === 2 && index > 2) continue;

@@ -29,8 +29,14 @@ export async function startAiProviders(port?: number) {
     if (pauses) providers.pauses -= 1;
     const stop_reason = pauses ? 'pause_turn' : providers.isCut ? 'max_tokens' : 'end_turn';
     const message = {
-      ...{ id: 'msg_1', type: 'message', role: 'assistant', model: json.model, content: [] },
-      ...{ stop_reason: null, stop_sequence: null, usage: { input_tokens: 10, output_tokens: 1 } },
+      id: 'msg_1',
+      type: 'message',
+      role: 'assistant',
+      model: json.model,
+      content: [],
+      stop_reason: null,
+      stop_sequence: null,
+      usage: { input_tokens: 10, output_tokens: 1 },
     };
     const written = [
       { type: 'message_start', message },

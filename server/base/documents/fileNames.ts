@@ -41,8 +41,21 @@ export function safeName(text: string | null | undefined): string {
 
 /** Older programs write ș and ț with a cedilla; the others are no letter with a mark. */
 const foreignLetters: Record<string, string> = {
-  ...{ ş: 'ș', ţ: 'ț', Ş: 'Ș', Ţ: 'Ț' },
-  ...{ ß: 'ss', ł: 'l', Ł: 'L', ø: 'o', Ø: 'O', đ: 'd', Đ: 'D', æ: 'ae', Æ: 'AE', œ: 'oe', Œ: 'OE' },
+  ş: 'ș',
+  ţ: 'ț',
+  Ş: 'Ș',
+  Ţ: 'Ț',
+  ß: 'ss',
+  ł: 'l',
+  Ł: 'L',
+  ø: 'o',
+  Ø: 'O',
+  đ: 'd',
+  Đ: 'D',
+  æ: 'ae',
+  Æ: 'AE',
+  œ: 'oe',
+  Œ: 'OE',
 };
 
 function monthOfYear(month: number, year: number): string {

@@ -167,7 +167,10 @@ describe('the ledgers', () => {
     });
     expect(ledger).toMatchObject({ total: 7, turnover: { debit: 50, credit: 30 }, before: 0 });
     expect(await read('/fisa-cont/999')).toEqual({
-      ...{ account: null, total: 0, turnover: { debit: 0, credit: 0 }, before: 0 },
+      account: null,
+      total: 0,
+      turnover: { debit: 0, credit: 0 },
+      before: 0,
       lines: [],
     });
   });

@@ -36,7 +36,10 @@ beforeAll(async () => {
   }
   const returned = { account_id: '704', amount: 40, debit_credit_indicator: 'D' };
   file.sale({
-    ...{ customer: 'Librăria Veche SRL', invoice_no: '10', invoice_date: '2025-03-06', lines: [returned] },
+    customer: 'Librăria Veche SRL',
+    invoice_no: '10',
+    invoice_date: '2025-03-06',
+    lines: [returned],
     entry: [debit('704', 40), debit('4427', 7.6), credit('4111', 47.6)],
   });
   const imported = await importFixture(db, file);

@@ -38,7 +38,9 @@ it('tells where visits come from', async () => {
   await db.run("INSERT INTO site_visits (ts, path) VALUES ('2025-01-01 10:00:00', '/vechi')");
   const told = await ask('vizite?zile=7');
   expect(told).toMatchObject({
-    ...{ zile: 7, total: 6, unici: 2 },
+    zile: 7,
+    total: 6,
+    unici: 2,
     pagini: [
       { path: '/', n: 5 },
       { path: '/preturi', n: 1 },

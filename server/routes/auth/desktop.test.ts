@@ -60,7 +60,11 @@ it('keeps one copy of an account that signs in there, however its address is typ
     status: 200,
     body: {
       user: {
-        ...{ id, email: 'ana@exemplu.ro', name: 'Ana Pop', role: 'user', totp_enabled: 0 },
+        id,
+        email: 'ana@exemplu.ro',
+        name: 'Ana Pop',
+        role: 'user',
+        totp_enabled: 0,
         onboarding_completed: 0,
       },
       token: expect.any(String),

@@ -93,9 +93,15 @@ test('the public statements are ranked, told and added up', async () => {
     ani: [{ an: 2024 }, { an: 2023 }],
   });
   expect(await ask('statistica_sector', { an: 2024 })).toEqual({
-    ...{ an: 2024, caen: 'toate', judet: 'toate', tip: 'toate' },
-    ...{ numar_firme: 2, cifra_afaceri_totala: 4001, cifra_afaceri_medie: 2001 },
-    ...{ profit_net_total: 100, salariati_total: 6 },
+    an: 2024,
+    caen: 'toate',
+    judet: 'toate',
+    tip: 'toate',
+    numar_firme: 2,
+    cifra_afaceri_totala: 4001,
+    cifra_afaceri_medie: 2001,
+    profit_net_total: 100,
+    salariati_total: 6,
   });
 });
 

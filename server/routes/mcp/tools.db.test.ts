@@ -34,10 +34,19 @@ async function archived(cif: string, anafId: string, changes: Record<string, str
   const xml = eInvoiceXml({ number: 'FV 12/a', lines: [{ name: 'Cafea', amount: 100, rate: 11 }] });
   const zip = await buffer(zipArchive([{ name: `${anafId}.xml`, content: xml }]));
   const row = {
-    ...{ user_id: userId, cif, anaf_id: anafId, directie: 'primita', invoice_number: 'FV 12/a' },
-    ...{ issue_date: '2025-09-12', partner_name: 'Prăjitoria Turda SRL', partner_cif: '57188626' },
-    ...{ total_fara_tva: 100, total_tva: 11, total: 111, currency: 'RON' },
-    ...{ file_path: await archiveMessage(userId, anafId, zip) },
+    user_id: userId,
+    cif,
+    anaf_id: anafId,
+    directie: 'primita',
+    invoice_number: 'FV 12/a',
+    issue_date: '2025-09-12',
+    partner_name: 'Prăjitoria Turda SRL',
+    partner_cif: '57188626',
+    total_fara_tva: 100,
+    total_tva: 11,
+    total: 111,
+    currency: 'RON',
+    file_path: await archiveMessage(userId, anafId, zip),
     ...changes,
   };
   const columns = Object.keys(row);

@@ -39,7 +39,11 @@ test('sums the quarter by month, account and country, each invoice once', async 
   const { cui } = file.header;
   const { months, ...rest } = await computeStatisticaUe(userId, cui, '1', '2025');
   expect(rest).toEqual({
-    ...{ cui, company_name: 'Exemplu SRL', trimestru: 1, an: 2025, imports: 1 },
+    cui,
+    company_name: 'Exemplu SRL',
+    trimestru: 1,
+    an: 2025,
+    imports: 1,
     grandTotals: { sales: 107, purchases: 40 },
   });
   const row = (tara: string, tara_nume: string, amounts: object) =>

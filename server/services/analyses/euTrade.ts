@@ -47,7 +47,8 @@ export async function computeStatisticaUe(
           account_description: '',
           tara: country,
           tara_nume: EU_COUNTRY_NAMES[country] ?? country,
-          ...{ sales: 0, purchases: 0 },
+          sales: 0,
+          purchases: 0,
         };
         row[side === 'sales' ? 'sales' : 'purchases'] += amount;
         ofMonth?.set(key, row);
@@ -154,7 +155,8 @@ export async function generateEuTradePdf(statistics: EuStatistics): Promise<Docu
       cells: () => [
         {
           text: withShownDays(`Generat cu Corvanta — ${romanianDate()}. Valori exprimate în RON (lei).`),
-          ...{ align: 'center', share: 1 },
+          align: 'center',
+          share: 1,
         },
       ],
       style: { face: 'Italic', size: 8 },

@@ -69,12 +69,20 @@ test('what stands out among six periods is told; five are too few', async () => 
   );
   expect(anomalies).toEqual(
     ['venituri', 'profit'].map((metric) => ({
-      ...{ metric, perioada: '4/2025 - 4/2025', importId: periods[3]?.importId, valoare: 4000, medie: 1500 },
-      ...{ deviatieStandard: expect.closeTo(1118.03, 2), zScore: 2.24, directie: 'peste_medie' },
+      metric,
+      perioada: '4/2025 - 4/2025',
+      importId: periods[3]?.importId,
+      valoare: 4000,
+      medie: 1500,
+      deviatieStandard: expect.closeTo(1118.03, 2),
+      zScore: 2.24,
+      directie: 'peste_medie',
     })),
   );
   expect(trends.venituri).toEqual({
-    ...{ slope: 85.71, direction: 'crescător', changePercent: 33.33 },
+    slope: 85.71,
+    direction: 'crescător',
+    changePercent: 33.33,
     trendLine: [1285.71, 1371.43, 1457.14, 1542.86, 1628.57, 1714.29],
   });
   expect(trends.cheltuieli).toMatchObject({ slope: 0, direction: 'stabil', changePercent: 0 });
@@ -119,7 +127,9 @@ test('a quarter after months is measured by the month', async () => {
   await importFixture(db, quarter, { userId });
   const { trends } = await periodDashboard(userId, cui);
   expect(trends.venituri).toEqual({
-    ...{ slope: 0, direction: 'stabil', changePercent: 0 },
+    slope: 0,
+    direction: 'stabil',
+    changePercent: 0,
     trendLine: [1000, 1000, 1000, 3000],
   });
 });

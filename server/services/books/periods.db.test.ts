@@ -216,7 +216,10 @@ describe('the figures of a period', () => {
     if (!first || !second) throw new Error('No imports');
     const period = { ...importAsPeriod(first), imports: [first, second] satisfies FirmPeriod['imports'] };
     expect(await figuresOfPeriod(period, { balances: ['42'], turnover: ['641'] })).toEqual({
-      ...{ revenue: 0, expenses: 200, result: -200, perYear: 4 },
+      revenue: 0,
+      expenses: 200,
+      result: -200,
+      perYear: 4,
       vat: { collected: 0, deductible: 0, due: 0 },
       balances: { '42': { sid: 0, sic: 0, sfd: 0, sfc: 200 } },
       turnover: { '641': { debit: 200, credit: 0 } },

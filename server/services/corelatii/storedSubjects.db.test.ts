@@ -118,7 +118,8 @@ function faultyBooks(): AuditFile {
     entry,
   );
   file.post([debit('5121', 5), credit('401', 5, vat)], {
-    ...{ transaction_id: '1', transaction_date: '' },
+    transaction_id: '1',
+    transaction_date: '',
     description: 'Factura vânzare V 9: avans',
   });
 

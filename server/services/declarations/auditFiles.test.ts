@@ -11,8 +11,13 @@ const months = (first: number, last = first) => ({
   period_end_year: 2025,
 });
 const books = {
-  ...{ cui, header_comment: 'L', segment_index: 1, total_segments: 1 },
-  ...{ tax_accounting_basis: 'A', missing_sections: '', total_journal_entries: 9 },
+  cui,
+  header_comment: 'L',
+  segment_index: 1,
+  total_segments: 1,
+  tax_accounting_basis: 'A',
+  missing_sections: '',
+  total_journal_entries: 9,
 };
 const files = [
   { id: 1, ...books, ...months(10, 12), header_comment: 'T' },

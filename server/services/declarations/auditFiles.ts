@@ -56,8 +56,14 @@ export function unreadAuditFile(head: DeclarationHead): AuditFile {
   const { cui, header_comment, segment_index, periodStart, periodEnd } = head;
   const end = periodEnd ?? periodStart;
   return {
-    ...{ id: 0, cui, header_comment, segment_index, total_segments: null },
-    ...{ tax_accounting_basis: null, missing_sections: null, total_journal_entries: 0 },
+    id: 0,
+    cui,
+    header_comment,
+    segment_index,
+    total_segments: null,
+    tax_accounting_basis: null,
+    missing_sections: null,
+    total_journal_entries: 0,
     period_start: periodStart?.month ?? null,
     period_start_year: periodStart?.year ?? null,
     period_end: end?.month ?? null,

@@ -155,12 +155,22 @@ function byPartnerTypeAndRate(operations: D394Operation[]): D394Rates[] {
 }
 
 const noFigures = {
-  ...{ facturiL: 0, bazaL: 0, tvaL: 0 },
-  ...{ facturiA: 0, bazaA: 0, tvaA: 0 },
-  ...{ facturiAI: 0, bazaAI: 0, tvaAI: 0 },
-  ...{ facturiV: 0, bazaV: 0 },
-  ...{ facturiC: 0, bazaC: 0, tvaC: 0 },
-  ...{ facturiN: 0, bazaN: 0 },
+  facturiL: 0,
+  bazaL: 0,
+  tvaL: 0,
+  facturiA: 0,
+  bazaA: 0,
+  tvaA: 0,
+  facturiAI: 0,
+  bazaAI: 0,
+  tvaAI: 0,
+  facturiV: 0,
+  bazaV: 0,
+  facturiC: 0,
+  bazaC: 0,
+  tvaC: 0,
+  facturiN: 0,
+  bazaN: 0,
 };
 
 /** The form has no VAT of the others. */

@@ -7,11 +7,22 @@ type Booked = [number: string, partner: string, total: number, more?: Partial<Bo
 /** "sent=booked" for pairs, with the difference of their amounts; then what is left on each side. */
 function matched(sent: Sent[], booked: Booked[], ownNumbers = false): string[] {
   const eInvoices = sent.map(([invoice_number, partner_cif, total, more]) => ({
-    ...{ invoice_number, partner_cif, total, total_fara_tva: round(total / 1.21) },
-    ...{ currency: 'RON', issue_date: '2026-01-15', ...more },
+    invoice_number,
+    partner_cif,
+    total,
+    total_fara_tva: round(total / 1.21),
+    currency: 'RON',
+    issue_date: '2026-01-15',
+    ...more,
   }));
   const invoices = booked.map(([invoice_no, partner_cif, total, more]) => ({
-    ...{ invoice_no, partner_cif, total, tax: 0, invoice_date: '2026-01-15', isRomanian: true, ...more },
+    invoice_no,
+    partner_cif,
+    total,
+    tax: 0,
+    invoice_date: '2026-01-15',
+    isRomanian: true,
+    ...more,
   }));
   const { missingInSaft, differences, missingInEfactura } = matchDirection(eInvoices, invoices, {
     ownNumbers,

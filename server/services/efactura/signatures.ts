@@ -219,7 +219,12 @@ async function shown(row: SignatureRow): Promise<Signature> {
   const label_auto =
     /^Semnătura( principală| \d+)?$/.test(label) || Boolean(serial && label.endsWith(serial.slice(-8)));
   return {
-    ...{ id, label, label_auto, connected_at, access_expires_at, refresh_expires_at },
+    id,
+    label,
+    label_auto,
+    connected_at,
+    access_expires_at,
+    refresh_expires_at,
     cert_nume: identity?.nume ?? null,
     cert_serie: serial ?? null,
     cert_emitent: identity?.emitent ?? null,

@@ -49,7 +49,10 @@ test('errors first, texts without markup, laws once: in print and in the workboo
       referinta_legala: law,
     },
     {
-      ...{ categorie: 'TVA', status: 'avertisment', regula: 'Avertisment TVA', cod_regula: 'TAXTYPE-ERR' },
+      categorie: 'TVA',
+      status: 'avertisment',
+      regula: 'Avertisment TVA',
+      cod_regula: 'TAXTYPE-ERR',
       detalii: `O constatare ${'lungă '.repeat(40)}până la capăt.`,
     },
     { categorie: 'TVA', status: 'eroare', regula: 'Eroare TVA', detalii: table, diferenta: 1234.5 },

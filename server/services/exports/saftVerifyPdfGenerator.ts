@@ -129,8 +129,11 @@ async function drawPassed(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
     const title = `${group.categorie} (${group.ids.length})`;
     paragraph(pdf, title, { face: 'Bold', size: 8, colour: pdfPalette.gray700, indent: 6, after: 4 });
     await drawList(pdf, titlesOf(group), {
-      ...{ sign: '✓', signColour: pdfPalette.success },
-      ...{ size: 7, colour: pdfPalette.gray600, indent: 8 },
+      sign: '✓',
+      signColour: pdfPalette.success,
+      size: 7,
+      colour: pdfPalette.gray600,
+      indent: 8,
     });
     moveDown(pdf, 6);
   }

@@ -61,7 +61,9 @@ async function twoCompaniesInOrder(): Promise<number[]> {
     file.header.cui = cif;
     await addFirm(userId, cif, '', cont);
     const invoices = eInvoicesOf(file).map((invoice, place) => ({
-      ...{ user_id: userId, cif, anaf_id: `${cif}-${place}` },
+      user_id: userId,
+      cif,
+      anaf_id: `${cif}-${place}`,
       ...invoice,
     }));
     const columns = Object.keys(invoices[0] ?? {}).filter((column) => column !== 'id');

@@ -61,9 +61,17 @@ test('the record of an import', async () => {
   expect(f20.columnHeaders).toEqual({ c1: 'Sold inițial', c2: '03.2025' });
   expect(entityTypeLabel).toBe('Microentități');
   expect(summary).toEqual({
-    ...{ totalActive: 27_140, activeImobilizate: 0, activeCirculante: 27_140 },
-    ...{ datoriiSubUnAn: 2450, datoriiPesteUnAn: 0, capitaluriTotal: 24_690 },
-    ...{ cifraAfaceri: 5000, profitBrut: 3500, pierdereBruta: 0, profitNet: 3500, pierdereNeta: 0 },
+    totalActive: 27_140,
+    activeImobilizate: 0,
+    activeCirculante: 27_140,
+    datoriiSubUnAn: 2450,
+    datoriiPesteUnAn: 0,
+    capitaluriTotal: 24_690,
+    cifraAfaceri: 5000,
+    profitBrut: 3500,
+    pierdereBruta: 0,
+    profitNet: 3500,
+    pierdereNeta: 0,
   });
   const [assets, current] = f10.sections;
   expect(assets?.totalRow?.rd).toBe(25);

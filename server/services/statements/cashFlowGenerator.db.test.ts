@@ -40,7 +40,9 @@ test('money by what it was for', async () => {
       { key: '4821', label: 'Cont 4821.07', amount: 20, count: 1 },
       { key: '401.', label: 'Furnizori', amount: 0.2, count: 1 },
     ],
-    ...{ totalIncasari: 1690, totalPlati: 1320.3, flux: 369.7 },
+    totalIncasari: 1690,
+    totalPlati: 1320.3,
+    flux: 369.7,
   });
   expect(statement.investing.plati).toEqual([
     { key: '404', label: 'Furnizori de imobilizări', amount: 700, count: 1 },

@@ -96,7 +96,12 @@ it('tells of a type what it finds, at whom and when, and names only partners of 
     descriere: 'TVA dedusă de la furnizori care nu sunt înregistrați în scopuri de TVA.',
   });
   expect(await ask('GET /admin/neconcordante-detaliu', { ...one, software: 'Saga' })).toMatchObject({
-    ...{ categorie: null, firme: 0, aparitii: 0, max_pe_firma: 0, referinte: [], trend: [] },
+    categorie: null,
+    firme: 0,
+    aparitii: 0,
+    max_pe_firma: 0,
+    referinte: [],
+    trend: [],
   });
   expect(await ask('GET /admin/neconcordante-detaliu', { tip: 'Balanță' })).toMatchObject({ aparitii: 1 });
   const old = await ask('GET /admin/neconcordante-detaliu', { cod: 'BAL-001' });

@@ -78,8 +78,13 @@ export function withPage(
   const start = (page - 1) * pageLength + 1;
   const all = rows.slice();
   all[0] = {
-    ...{ key: 0, date: null, document: '', description: null },
-    ...{ debit, credit, balance: round2(debit - credit) },
+    key: 0,
+    date: null,
+    document: '',
+    description: null,
+    debit,
+    credit,
+    balance: round2(debit - credit),
   };
   let balance = debit - credit + before;
   lines.forEach((line, index) => {

@@ -45,9 +45,12 @@ export async function compareAnalyticBalance(
 
   const differences = differencesOf(listed, stored);
   const totals = {
-    ...{ excelTotalSI: total(listed, 'si'), excelTotalSF: total(listed, 'sf') },
-    ...{ saftTotalSI: total(stored, 'si'), saftTotalSF: total(stored, 'sf') },
-    ...{ balSI: own.si, balSF: own.sf },
+    excelTotalSI: total(listed, 'si'),
+    excelTotalSF: total(listed, 'sf'),
+    saftTotalSI: total(stored, 'si'),
+    saftTotalSF: total(stored, 'sf'),
+    balSI: own.si,
+    balSF: own.sf,
   };
   return {
     excelCount: listed.length,
@@ -105,8 +108,12 @@ function differenceOf(
 ) {
   return {
     ...partner,
-    ...{ excel_si: excel.si, saft_si: saft.si, diff_si: round2(excel.si - saft.si) },
-    ...{ excel_sf: excel.sf, saft_sf: saft.sf, diff_sf: round2(excel.sf - saft.sf) },
+    excel_si: excel.si,
+    saft_si: saft.si,
+    diff_si: round2(excel.si - saft.si),
+    excel_sf: excel.sf,
+    saft_sf: saft.sf,
+    diff_sf: round2(excel.sf - saft.sf),
   };
 }
 

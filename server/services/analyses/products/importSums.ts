@@ -126,7 +126,8 @@ async function invoicesOf(
       const written = code || '?';
       invoices.set(id, {
         partner: partners.of(written, () => ({
-          ...{ id: written, name: decodeXmlReferences(names.get(written) ?? '') },
+          id: written,
+          name: decodeXmlReferences(names.get(written) ?? ''),
         })),
         month: monthOf(date) ?? lastMonth,
       });

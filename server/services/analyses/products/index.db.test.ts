@@ -21,10 +21,14 @@ type Line = [description: string, quantity: number, price: number, more?: Partia
 function books(month: string, sales: Record<string, Line[]>, purchases: Record<string, Line[]> = {}) {
   const file = emptyBooks({ start_date: `${month}-01` });
   const invoice = (partner: string, lines: Line[], account_id: string) => ({
-    ...{ invoice_date: /^\d{4}-\d\d-\d\d/.exec(partner)?.[0] ?? `${month}-10` },
+    invoice_date: /^\d{4}-\d\d-\d\d/.exec(partner)?.[0] ?? `${month}-10`,
     partner: partner.replace(/^\d{4}-\d\d-\d\d /, ''),
     lines: lines.map(([description, quantity, unit_price, more]) => ({
-      ...{ account_id, description, quantity, unit_price, amount: quantity * unit_price },
+      account_id,
+      description,
+      quantity,
+      unit_price,
+      amount: quantity * unit_price,
       ...more,
     })),
   });
@@ -62,7 +66,10 @@ test('every line of the periods counts once, in the month of its invoice', async
   );
   const first = await analysisOf([march, march, april]);
   expect(first).toMatchObject({
-    ...{ cui, company_name: 'Exemplu SRL', imports: 2, months: ['2025-03', '2025-04'] },
+    cui,
+    company_name: 'Exemplu SRL',
+    imports: 2,
+    months: ['2025-03', '2025-04'],
     totals: { sales: 72, purchases: 50 },
     productCounts: { sales: 2, purchases: 1 },
     monthlyTotals: [
@@ -74,13 +81,26 @@ test('every line of the periods counts once, in the month of its invoice', async
   const [honey, tea] = first.topSales;
   expect(honey).toMatchObject({ name: 'Miere & nuci', amount: 50, abc: 'A', taxCodes: ['310309'] });
   expect(tea).toMatchObject({
-    ...{ key: 'ceai verde', name: 'Ceai verde', amount: 22, qty: 2, avgPrice: 11, lines: 3, negLines: 1 },
-    ...{ pmin: 10, pmax: 12, partnersCount: 2, abc: 'C' },
+    key: 'ceai verde',
+    name: 'Ceai verde',
+    amount: 22,
+    qty: 2,
+    avgPrice: 11,
+    lines: 3,
+    negLines: 1,
+    pmin: 10,
+    pmax: 12,
+    partnersCount: 2,
+    abc: 'C',
     topPartners: [{ name: 'Beta SRL', amount: 12 }, { name: 'Alfa SRL' }],
     monthly: { '2025-03': { amount: 32, qty: 3 }, '2025-04': { amount: -10, qty: -1 } },
   });
   expect(first.partners.clients[0]).toMatchObject({
-    ...{ name: 'Alfa SRL', amount: 60, productsCount: 2, firstLuna: '2025-03', lastLuna: '2025-04' },
+    name: 'Alfa SRL',
+    amount: 60,
+    productsCount: 2,
+    firstLuna: '2025-03',
+    lastLuna: '2025-04',
     topProducts: [{ name: 'Miere & nuci', amount: 50, avgPrice: 50 }, { name: 'Ceai verde' }],
   });
 
@@ -187,7 +207,11 @@ test('what is kept of many months says the same as their invoices, whichever com
 
 describe('of what stands out it tells', () => {
   const none = {
-    ...{ subCost: [], tvaInconsistent: [], dispersie: [], concentrare: [], retururi: [] },
+    subCost: [],
+    tvaInconsistent: [],
+    dispersie: [],
+    concentrare: [],
+    retururi: [],
     preturiPreferentiale: [],
   };
   const reduced = { tax_code: '310310' };

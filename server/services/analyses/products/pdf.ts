@@ -181,7 +181,11 @@ async function list(pdf: Pdf, title: string, columns: TableColumn[], rows: Table
   await drawTable(pdf, {
     columns: [text('#', 24), ...columns],
     rows: rows.map((cells, index) => [index + 1, ...cells]),
-    ...{ size: 8, greyHead: true, headHeight: 16, rowHeight: 13, padding: [3, 2] },
+    size: 8,
+    greyHead: true,
+    headHeight: 16,
+    rowHeight: 13,
+    padding: [3, 2],
   });
 }
 

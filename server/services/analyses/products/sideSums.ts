@@ -134,8 +134,11 @@ export class SumsWriter {
   private readonly byProduct = { key: [] as number[], rows: [] as number[] };
   private readonly byRow: Record<'partner' | 'kind' | 'amount' | 'quantity' | 'vat', Float64Array>;
   private readonly others = {
-    ...{ several: [] as number[], lines: [] as number[], returns: [] as number[] },
-    ...{ lowest: [] as number[], highest: [] as number[] },
+    several: [] as number[],
+    lines: [] as number[],
+    returns: [] as number[],
+    lowest: [] as number[],
+    highest: [] as number[],
   };
 
   private constructor(byRow: SumsWriter['byRow']) {

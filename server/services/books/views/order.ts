@@ -17,6 +17,11 @@ function sortKey(name: string): string {
 
 /** The sign after "z": "ă" follows all that begins with "a". */
 const ownPlaces: Record<string, string> = {
-  ...{ ă: 'a{', â: 'a{{', î: 'i{' },
-  ...{ ș: 's{', ş: 's{', ț: 't{', ţ: 't{' },
+  ă: 'a{',
+  â: 'a{{',
+  î: 'i{',
+  ș: 's{',
+  ş: 's{',
+  ț: 't{',
+  ţ: 't{',
 };

@@ -109,12 +109,18 @@ function closingBalance(account: Account, turnover: Turnover) {
   const isOwed = type === 'Pasiv' || (type === 'Bifunctional' && sfc > sfd);
   return isOwed
     ? {
-        ...{ ...account, kind, computed: round2(-computed), stated: round2(-stated) },
+        ...account,
+        kind,
+        computed: round2(-computed),
+        stated: round2(-stated),
         formula: text`SIC(${sic}) - SID(${sid}) + RC(${rc}) - RD(${rd})`,
         closing: text`SFC(${sfc}) - SFD(${sfd})`,
       }
     : {
-        ...{ ...account, kind, computed, stated },
+        ...account,
+        kind,
+        computed,
+        stated,
         formula: text`SID(${sid}) - SIC(${sic}) + RD(${rd}) - RC(${rc})`,
         closing: text`SFD(${sfd}) - SFC(${sfc})`,
       };

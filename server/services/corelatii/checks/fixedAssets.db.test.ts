@@ -77,8 +77,13 @@ test('a price in another currency counts in lei', async () => {
   const file = emptyBooks();
   const euro = { currency_code: 'EUR', exchange_rate: 5 };
   const bought = (account_id: string, unit_price: number) => ({
-    ...{ account_id, unit_price, quantity: 2, amount: 10 * unit_price, currency_amount: 2 * unit_price },
-    ...{ description: 'Laptop', ...euro },
+    account_id,
+    unit_price,
+    quantity: 2,
+    amount: 10 * unit_price,
+    currency_amount: 2 * unit_price,
+    description: 'Laptop',
+    ...euro,
   });
   file.purchase({ supplier: 'Mobila SRL', lines: [bought('303', 600), bought('2131', 400)] });
   expect((await rowsOf(family, file)).map(([code, , , , , found]) => [code, found])).toEqual([

@@ -80,7 +80,11 @@ async function paymentsSection({ books }: Run): Promise<Map<string, SupplierPaym
     if (supplier === '' || !isSupplierAccount(account)) continue;
     const payment = payments.get(supplier) ?? {
       accounts: new Set(),
-      ...{ paid: 0, posted: 0, debited: 0, loss: 0, gain: 0 },
+      paid: 0,
+      posted: 0,
+      debited: 0,
+      loss: 0,
+      gain: 0,
     };
     payment.accounts.add(account);
     payment.paid -= amount;

@@ -94,7 +94,14 @@ test('a company stands among all of its activity, as its statements have it', as
   const { an, caen, cifra_afaceri, profit_net, nr_salariati, capitaluri, datorii, active_total } =
     istoric.at(-1) ?? {};
   expect(asked.istoric.at(-1)).toEqual({
-    ...{ an, caen, cifra_afaceri, profit_net, nr_salariati, capitaluri, datorii, active_total },
+    an,
+    caen,
+    cifra_afaceri,
+    profit_net,
+    nr_salariati,
+    capitaluri,
+    datorii,
+    active_total,
   });
 });
 

@@ -60,7 +60,12 @@ async function* checksOf(userId: number, { documente }: CompanyResult): AsyncGen
       const rows = await resultsOfDeclaration(id);
       yield rows.map(({ categorie, cod_regula, regula, status, detalii, referinta_legala }) => ({
         sursa: kind.toUpperCase(),
-        ...{ categorie, cod_regula, regula, status, detalii, referinta_legala },
+        categorie,
+        cod_regula,
+        regula,
+        status,
+        detalii,
+        referinta_legala,
       }));
     }
   }

@@ -150,7 +150,14 @@ export function evolutionTable(evolution: DeclarationEvolution | null): ReportTa
       number('warnings', 'Avertismente'),
     ],
     rows: months.map(({ label, totalBaza, totalTva, parteneri, operatiuni, errors, warnings }, index) => ({
-      ...{ key: index, label, totalBaza, totalTva, parteneri, operatiuni, errors, warnings },
+      key: index,
+      label,
+      totalBaza,
+      totalTva,
+      parteneri,
+      operatiuni,
+      errors,
+      warnings,
       change: changeText(months[index - 1]?.totalBaza ?? 0, totalBaza),
     })),
     bars: barsOf(
@@ -187,7 +194,11 @@ export function rotationTable(months: PartnerRotationMonth[] | null): ReportTabl
         return { key: index, label, total, noi: total, recurenti: '-', pierduti: '-', retention: '-' };
       }
       return {
-        ...{ key: index, label, total, noi: `+${noi}`, recurenti },
+        key: index,
+        label,
+        total,
+        noi: `+${noi}`,
+        recurenti,
         pierduti: pierduti > 0 ? `-${pierduti}` : '0',
         retention: before.total === 0 ? '-' : `${Math.round((recurenti / before.total) * 100)}%`,
       };

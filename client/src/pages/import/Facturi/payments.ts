@@ -8,11 +8,15 @@ export const paymentKinds: Record<
   { one: string; many: string; none: string; partner: (payment: PaymentRow) => string | null }
 > = {
   incasari: {
-    ...{ one: 'încasare', many: 'încasări', none: 'Nicio încasare' },
+    one: 'încasare',
+    many: 'încasări',
+    none: 'Nicio încasare',
     partner: ({ customer_name, cust_id }) => customer_name || cust_id,
   },
   plati: {
-    ...{ one: 'plată', many: 'plăți', none: 'Nicio plată' },
+    one: 'plată',
+    many: 'plăți',
+    none: 'Nicio plată',
     partner: ({ supplier_name, sup_id }) => supplier_name || sup_id,
   },
 };

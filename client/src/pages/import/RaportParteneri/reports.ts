@@ -40,8 +40,12 @@ export const reports = {
     choose: 'Selectează un furnizor din tab-ul Centralizare',
     invoiced: { column: 'Cumpărări', total: 'Total cumpărări', panel: 'Facturi' },
     paid: {
-      ...{ column: 'Plăți', count: 'Nr. plăți', total: 'Total plăți', icon: '💳' },
-      ...{ amount: 'Suma plătită', none: 'Fără plăți' },
+      column: 'Plăți',
+      count: 'Nr. plăți',
+      total: 'Total plăți',
+      icon: '💳',
+      amount: 'Suma plătită',
+      none: 'Fără plăți',
     },
     closing: [
       { key: 'closing_credit_balance', label: 'SF Credit' },
@@ -62,8 +66,12 @@ export const reports = {
     choose: 'Selectează un client din tab-ul Centralizare',
     invoiced: { column: 'Vânzări', total: 'Total vânzări', panel: 'Facturi emise' },
     paid: {
-      ...{ column: 'Încasări', count: 'Nr. înc.', total: 'Total încasări', icon: '💵' },
-      ...{ amount: 'Suma încasată', none: 'Fără încasări' },
+      column: 'Încasări',
+      count: 'Nr. înc.',
+      total: 'Total încasări',
+      icon: '💵',
+      amount: 'Suma încasată',
+      none: 'Fără încasări',
     },
     closing: [
       { key: 'closing_debit_balance', label: 'SF Debit' },

@@ -106,14 +106,20 @@ test('results share a row by status and rule code', () => {
 
 test('of several invoices of one number those are meant whose date and partner the result tells', () => {
   const invoice = (invoice_date: string, partner_name: string) => ({
-    ...{ id: 1, import_id: 1, invoice_no: '1', account_id: '401', period: 3, period_year: 2025 },
-    ...{
-      invoice_type: '380',
-      self_billing_indicator: '0',
-      transaction_id: '7',
-      supplier_id: `F ${partner_name}`,
-    },
-    ...{ invoice_date, partner_name, total_amount: 1, total_tax: 0 },
+    id: 1,
+    import_id: 1,
+    invoice_no: '1',
+    account_id: '401',
+    period: 3,
+    period_year: 2025,
+    invoice_type: '380',
+    self_billing_indicator: '0',
+    transaction_id: '7',
+    supplier_id: `F ${partner_name}`,
+    invoice_date,
+    partner_name,
+    total_amount: 1,
+    total_tax: 0,
   });
   const one = invoice('2025-03-05', 'Unu & Fiii SRL');
   const all = [one, invoice('2025-03-05', 'Doi SRL'), invoice('2025-03-06', 'Unu & Fiii SRL')];

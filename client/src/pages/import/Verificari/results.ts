@@ -64,7 +64,11 @@ export function groupVerificationRows(rows: readonly CheckRow[]): CheckGroup[] {
     const common = (field: 'detalii' | 'more') =>
       !isAlone && items.every((item) => item[field] === first[field]);
     return {
-      ...{ key, status, categorie, cod_regula, referinta_legala },
+      key,
+      status,
+      categorie,
+      cod_regula,
+      referinta_legala,
       items,
       groupTitle: isAlone ? first.regula : sharedTitle(items.map(({ regula }) => regula)),
       commonDetalii: common('detalii') ? first.lead || null : null,

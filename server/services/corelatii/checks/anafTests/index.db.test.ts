@@ -45,7 +45,10 @@ function books(): AuditFile {
     { ...listed, ...reverse, tax_percentage: 19 },
     { ...listed, ...dividends, tax_percentage: 10 },
     ...Object.entries(vatCodes).map(([tax_code, tax_percentage]) => ({
-      ...{ ...listed, tax_type: '300', tax_code, tax_percentage },
+      ...listed,
+      tax_type: '300',
+      tax_code,
+      tax_percentage,
     })),
   );
   return file;

@@ -292,7 +292,9 @@ describe('rates and values', () => {
     account_id: '628',
     currency_code: 'EUR',
     unit_price: currency_amount,
-    ...{ amount, currency_amount, exchange_rate },
+    amount,
+    currency_amount,
+    exchange_rate,
   });
 
   test('CNT-004 and CNT-005: rates of purchases', async () => {
@@ -630,7 +632,8 @@ describe('tax fields', () => {
 
     // Of several entries with one id, each has its own date.
     file.post([debit('612', 40), credit('401', 40)], {
-      ...{ transaction_id: '1', transaction_date: '2025-03-20' },
+      transaction_id: '1',
+      transaction_date: '2025-03-20',
       supplier_id: file.supplier('Imobiliare SRL').supplier_id,
     });
     const titles = (await said()).map(([, , title]) => title);

@@ -650,37 +650,44 @@ describe('sound books are not suspected', () => {
   test.each<{ name: string; check: Check; rule: string; of: Ledger }>([
     {
       name: 'capital is subscribed, and paid in later',
-      ...{ check: alerts, rule: 'ALR-004' },
+      check: alerts,
+      rule: 'ALR-004',
       of: { closing: { '1011': -200 } },
     },
     {
       name: 'an association has no share capital',
-      ...{ check: alerts, rule: 'ALR-004' },
+      check: alerts,
+      rule: 'ALR-004',
       of: { header: { company_name: 'Asociația Apicultorilor Cluj' } },
     },
     {
       name: 'nor has the branch of a foreign firm',
-      ...{ check: alerts, rule: 'ALR-004' },
+      check: alerts,
+      rule: 'ALR-004',
       of: { header: { company_name: 'Edilizia Nord SpA Torino - Sucursala București' } },
     },
     {
       name: 'a company founded in January had no result before',
-      ...{ check: alerts, rule: 'ALR-005' },
+      check: alerts,
+      rule: 'ALR-005',
       of: { header: year },
     },
     {
       name: 'intangible assets lose value too',
-      ...{ check: alerts, rule: 'ALR-008' },
+      check: alerts,
+      rule: 'ALR-008',
       of: { entries: [['6813', '2908', 50]] },
     },
     {
       name: 'what is bought for use at once was never in store',
-      ...{ check: stocks, rule: 'CRS-001' },
+      check: stocks,
+      rule: 'CRS-001',
       of: { entries: [['603', '401', 50]] },
     },
     {
       name: 'a shop puts its margin and its VAT on the shelf',
-      ...{ check: fraud, rule: 'AFR-003' },
+      check: fraud,
+      rule: 'AFR-003',
       of: {
         entries: [
           ['371', '401', 1300],
@@ -692,17 +699,20 @@ describe('sound books are not suspected', () => {
     },
     {
       name: 'a company in its first year has no profit to set aside yet',
-      ...{ check: fraud, rule: 'AFR-006' },
+      check: fraud,
+      rule: 'AFR-006',
       of: { closing: { '1012': -1000, '121': -5 } },
     },
     {
       name: 'who earned nothing all year sets nothing aside',
-      ...{ check: fraud, rule: 'AFR-006' },
+      check: fraud,
+      rule: 'AFR-006',
       of: { header: year, closing: { '1012': -1000 } },
     },
     {
       name: 'fees grow with the money that comes in',
-      ...{ check: fraud, rule: 'AFR-009' },
+      check: fraud,
+      rule: 'AFR-009',
       of: {
         entries: [
           ['5121', '4111', 300_000],
@@ -712,7 +722,8 @@ describe('sound books are not suspected', () => {
     },
     {
       name: 'banks take more for card payments',
-      ...{ check: fraud, rule: 'AFR-009' },
+      check: fraud,
+      rule: 'AFR-009',
       of: {
         entries: [
           ['5125', '707', 90_000],
@@ -722,7 +733,8 @@ describe('sound books are not suspected', () => {
     },
     {
       name: 'interim dividends are distributed once, on whichever accounts',
-      ...{ check: fraud, rule: 'AFR-014' },
+      check: fraud,
+      rule: 'AFR-014',
       of: {
         entries: [
           ['463', '457', 1000],
@@ -732,7 +744,8 @@ describe('sound books are not suspected', () => {
     },
     {
       name: 'the dividends of the year settle the interim ones',
-      ...{ check: fraud, rule: 'AFR-014' },
+      check: fraud,
+      rule: 'AFR-014',
       of: {
         entries: [
           ['1171', '457', 1000],
@@ -742,12 +755,14 @@ describe('sound books are not suspected', () => {
     },
     {
       name: 'the tax is withheld when dividends are paid',
-      ...{ check: fraud, rule: 'AFR-014' },
+      check: fraud,
+      rule: 'AFR-014',
       of: { entries: [['1171', '457', 1000]], closing: { '457': -1000 } },
     },
     {
       name: 'capital is subscribed in the month of an unpaid distribution',
-      ...{ check: fraud, rule: 'AFR-014' },
+      check: fraud,
+      rule: 'AFR-014',
       of: {
         entries: [
           ['1171', '457', 1000],
@@ -759,7 +774,8 @@ describe('sound books are not suspected', () => {
     },
     {
       name: 'a distribution and its payment are reversed in red',
-      ...{ check: fraud, rule: 'AFR-014' },
+      check: fraud,
+      rule: 'AFR-014',
       of: {
         entries: [
           ['1171', '457', 1000],

@@ -8,8 +8,15 @@ import { recommendations } from './recommendations.ts';
 /** A sound year; `changes` bring the trouble, and `balance` the company's possessions. */
 function advice(changes: Partial<ReportFigures>, balance?: Partial<SaftReportData['balantaAltman']>) {
   const figures = orZero<ReportFigures>({
-    ...{ perYear: 1, marjaProfit: 10, profit: 10, ebitda: 20, marjaEbitda: 20, totalVenituri: 100 },
-    ...{ totalCifraAfaceri: 100_000, totalCashSF: 1000, obligatiiPeTL: 1000 },
+    perYear: 1,
+    marjaProfit: 10,
+    profit: 10,
+    ebitda: 20,
+    marjaEbitda: 20,
+    totalVenituri: 100,
+    totalCifraAfaceri: 100_000,
+    totalCashSF: 1000,
+    obligatiiPeTL: 1000,
     ...changes,
   });
   const altman = balance ? saftAltman({ balantaAltman: orZero(balance) }, figures) : null;
