@@ -70,7 +70,17 @@ export interface DeclarationComparisonResult {
   error?: string;
 }
 
-interface StoredComparison {
+/** Why a comparison's differences may be none. */
+export interface ComparisonNotices {
+  /** The declaration is of another company or period than the import: nothing can agree. */
+  foreign: string | null;
+  /** A later upload of the declaration says otherwise than what was compared. */
+  is_replaced: boolean;
+  /** It was made with the file that the import has replaced, and the declaration is not stored. */
+  of_earlier_file: boolean;
+}
+
+interface StoredComparison extends ComparisonNotices {
   id: number;
   declaration_type: CompanionType;
   declaration_filename: string | null;
@@ -79,13 +89,11 @@ interface StoredComparison {
   warning_count: number;
   error_count: number;
   created_at: string;
-  /** Why nothing can agree: the declaration is of another company or period than the import. */
-  foreign: string | null;
-  /** A later upload of the declaration says otherwise than what was compared. */
-  is_replaced: boolean;
 }
 
 export interface ComparisonSummary extends StoredComparison {
+  /** The latest of its declaration, and no foreign one: what it found counts for the import. */
+  is_current: boolean;
   /** Why the comparison failed. */
   _error?: string;
 }

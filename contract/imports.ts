@@ -28,6 +28,8 @@ export interface ImportRow {
   errors_count: number;
   warnings_count: number;
   ok_count: number;
+  /** What its comparisons with D300, D390 and D394 say is wrong; null where there are none. */
+  comparison_errors: number | null;
   file_path: string | null;
   risk_score: number | null;
   risk_level: RiskLevel | null;

@@ -262,6 +262,10 @@ const steps: Step[] = [
   file.compareCodesExactly,
   columns('imports', imports.readDocuments),
 
+  columns('declaration_comparisons', { of_earlier_file: 'TINYINT(1) NOT NULL DEFAULT 0' }),
+  columns('imports', imports.comparisonErrors),
+  imports.countOlderComparisons,
+
   // What has run out goes with every sign-in, beside others.
   index('CREATE INDEX idx_used_links_expires ON used_links(expires)'),
 ];

@@ -113,11 +113,11 @@ async function readDeclaration(file: Express.Multer.File) {
 
 async function listComparisons(request: RequestTo<'GET /declaratii/comparisons/:importId'>) {
   const importId = await ownImport(request, request.params.importId);
-  return comparisonsOf(importId, signedInUser(request).id);
+  return comparisonsOf(importId);
 }
 
-async function removeComparison({ id }: ComparisonRow) {
-  await deleteComparison(id);
+async function removeComparison(comparison: ComparisonRow) {
+  await deleteComparison(comparison);
   return done;
 }
 

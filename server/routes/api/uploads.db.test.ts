@@ -4,6 +4,7 @@ import { request, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ComparisonSummary } from '../../../contract/comparisons.ts';
 import type { ProgressEvent, UploadResult, UploadStarted } from '../../../contract/uploads.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
@@ -242,6 +243,67 @@ describe('a newer file of the same company and period', () => {
     const file = { name: 'x.xml', content: march.content.replace(dates, instead) };
     await uploads.run('/api/upload', 'saftFile', file);
     expect(resultOf(await uploads.run('/api/upload', 'saftFile', file)).replaced).toBe(false);
+  });
+
+  it('is compared with the declarations of the older one', async () => {
+    const comparisonsOf = async (importId: number) => {
+      const reply = await fetch(`${base}/api/declaratii/comparisons/${importId}`, {
+        headers: authorized(userId),
+      });
+      const all = (await reply.json()) as ComparisonSummary[];
+      return all.map((one) => [one.declaration_type, one.error_count, one.of_earlier_file]);
+    };
+    const wrong = auditFile({ company_name });
+    wrong.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: 700 }] });
+    const declared = [
+      { name: 'd300.xml', content: d300() },
+      {
+        name: 'd394.xml',
+        content: d394({
+          operations: [
+            { baza: 5000, tva: 950 },
+            { tip: 'A', baza: 1500, tva: 285 },
+          ],
+        }),
+      },
+      { name: 'd390.xml', content: d390() },
+    ];
+    const saft = { name: 'd406.xml', content: wrong.xml() };
+    const first = resultOf(await uploads.run('/api/upload-multi', 'files', saft, ...declared)).import;
+    expect(await comparisonsOf(first.id)).toEqual([
+      ['D390', 1, false],
+      ['D394', 2, false],
+      ['D300', 2, false],
+    ]);
+    const errorsOf = (id: number) =>
+      db.get('SELECT comparison_errors AS errors FROM imports WHERE id = ?', [id]);
+    expect(await errorsOf(first.id)).toEqual({ errors: 5 });
+
+    await db.run("DELETE FROM d394_imports WHERE tip_declaratie = 'D390' AND user_id = ?", [userId]);
+    const corrected = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import;
+    const again = await comparisonsOf(corrected.id);
+    expect(again.sort()).toEqual([
+      ['D300', 0, false],
+      ['D390', 1, true],
+      ['D394', 0, false],
+    ]);
+    expect(await errorsOf(corrected.id)).toEqual({ errors: 1 });
+
+    const form = new FormData();
+    form.append('importId', String(corrected.id));
+    form.append('declarationFile', new Blob([d390()]), 'd390.xml');
+    const request = { method: 'POST', headers: authorized(userId), body: form };
+    await fetch(`${base}/api/declaratii/compare`, request);
+    expect((await comparisonsOf(corrected.id))[0]).toEqual(['D390', 1, false]);
+    expect(await comparisonsOf(corrected.id)).toHaveLength(3);
+
+    // What comes along is compared once.
+    const last = resultOf(await uploads.run('/api/upload-multi', 'files', march, declared[0]!, declared[2]!));
+    expect((await comparisonsOf(last.import.id)).sort()).toEqual([
+      ['D300', 0, false],
+      ['D390', 1, false],
+      ['D394', 0, false],
+    ]);
   });
 
   it('leaves the older one alone when its checks fail', async () => {

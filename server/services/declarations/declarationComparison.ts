@@ -14,7 +14,7 @@ import { lackBeside } from './auditFiles.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { correlateD300WithSaft } from './d300Correlation.ts';
-import { parseD300Xml } from './d300Parser.ts';
+import { parseD300Xml, type D300Record } from './d300Parser.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
@@ -67,6 +67,14 @@ export async function compareUploadedDeclaration(
     }
     return (isD390 ? compareD390 : compareD394)({ root, operations }, importId);
   });
+}
+
+/** The same for a D300, which is stored with its comparison. */
+export function compareStoredReturn(
+  record: D300Record,
+  importId: number,
+): Promise<DeclarationComparisonResult> {
+  return orFailure('D300', () => compareD300(record, importId));
 }
 
 type ComparedOperation = Pick<OperationRow, 'tip' | 'cota' | 'cui_partener' | 'baza' | 'tva'>;
@@ -129,8 +137,11 @@ const comparisons = new Map<
 ]);
 
 export async function compareD300WithSaft(xmlContent: string, importId: number) {
+  return compareD300(parseD300Xml(xmlContent), importId);
+}
+
+async function compareD300(record: D300Record, importId: number) {
   const file = await comparedImport(importId, 'D300');
-  const record = parseD300Xml(xmlContent);
   const onCashVat = isOnCashVat(file.company_tax_type);
   const months = monthsWithin(file, 'D300', record);
   const compared = await correlateD300WithSaft(record, importId, { onCashVat, months });

@@ -1,6 +1,8 @@
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type {
   ComparisonCheck,
   ComparisonDetail,
+  ComparisonNotices,
   ComparisonSummary,
   DeclarationComparisonResult,
   DeclarationHeader,
@@ -8,23 +10,25 @@ import type {
 } from '../../../contract/comparisons.ts';
 import { wasRead, type DeclarationImport } from '../../../contract/declarations.ts';
 import { singleRuns } from '../../base/work/background.ts';
-import { getDatabase } from '../../config/database.ts';
+import { getDatabase, type Statements } from '../../config/database.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { findImport } from '../books/views/record.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import { foreignTo } from './coveredMonths.ts';
-import { compareUploadedDeclaration, isOnCashVat } from './declarationComparison.ts';
+import type { D300Record } from './d300Parser.ts';
+import { compareStoredReturn, compareUploadedDeclaration, isOnCashVat } from './declarationComparison.ts';
 import { findD394ImportId, operationsOfRow } from './partnerBreakdown.ts';
 import { findDeclaration } from './uploadedDeclarations.ts';
 
 /** A row of `declaration_comparisons`: data and results are JSON. */
 export type ComparisonRow = Omit<
   ComparisonDetail,
-  'declaration_data' | 'results' | 'company_on_cash_vat' | 'foreign' | 'is_replaced'
+  'declaration_data' | 'results' | 'company_on_cash_vat' | keyof ComparisonNotices
 > & {
   declaration_data: string | null;
   results: string | null;
+  of_earlier_file: number;
 };
 
 export interface ComparedFile {
@@ -57,20 +61,105 @@ export async function storeComparison(
       erori,
     ],
   );
+  await removeSuperseded(importId, lastInsertRowid);
+  await countErrors(importId);
   return lastInsertRowid;
 }
 
-export async function comparisonsOf(importId: number, userId: number): Promise<ComparisonSummary[]> {
-  const rows = await getDatabase().all<ComparisonRow>(
-    'SELECT * FROM declaration_comparisons WHERE import_id = ? AND user_id = ? ORDER BY created_at DESC, id DESC',
-    [importId, userId],
-  );
+/** What is of an earlier audit file stays only until its declaration is compared with this one. */
+async function removeSuperseded(importId: number, newest: number): Promise<void> {
+  const rows = await rowsOf(importId);
+  const stored = rows.find(({ id }) => id === newest);
+  for (const row of rows) {
+    if (row.of_earlier_file && stored && declarationOf(row) === declarationOf(stored))
+      await deleteRow(row.id);
+  }
+}
+
+/** Newest first. */
+export async function comparisonsOf(importId: number): Promise<ComparisonSummary[]> {
   const summaries: ComparisonSummary[] = [];
-  for (const row of rows) summaries.push({ ...summaryOfRow(row), ...(await noticesOf(row)) });
+  const seen = new Set<string>();
+  for (const row of await rowsOf(importId)) {
+    const notices = await noticesOf(row);
+    const is_current = !notices.foreign && !seen.has(declarationOf(row));
+    seen.add(declarationOf(row));
+    summaries.push({ ...summaryOfRow(row), ...notices, is_current });
+  }
   return summaries;
 }
 
-function summaryOfRow(row: ComparisonRow): Omit<ComparisonSummary, 'foreign' | 'is_replaced'> {
+async function rowsOf(importId: number): Promise<ComparisonRow[]> {
+  return getDatabase().all<ComparisonRow>(
+    'SELECT * FROM declaration_comparisons WHERE import_id = ? ORDER BY created_at DESC, id DESC',
+    [importId],
+  );
+}
+
+/** The same for every comparison of one declaration, whatever was corrected in it. */
+function declarationOf(row: ComparisonRow): string {
+  const { cui, an, luna } = headerOf(row);
+  return [row.declaration_type, cuiCanonic(String(cui ?? '')), Number(an), Number(luna)].join(' ');
+}
+
+/** What the comparisons say is wrong stands with the import, for its lists. */
+export async function countErrors(importId: number): Promise<void> {
+  const all = await comparisonsOf(importId);
+  const current = all.filter(({ is_current }) => is_current);
+  const errors = all.length > 0 ? sumOf(current, 'error_count') : null;
+  await getDatabase().run('UPDATE imports SET comparison_errors = ? WHERE id = ?', [errors, importId]);
+}
+
+/**
+ * Whoever corrects his audit file sends it again: what the older import was compared with is compared with the new one,
+ * each declaration as it is stored. Answers the comparisons whose declaration is not, which `keepComparisons` takes along.
+ */
+export async function compareWithSuccessor(older: number, importId: number): Promise<number[]> {
+  // What came with the new file has been compared already.
+  const seen = new Set((await rowsOf(importId)).map(declarationOf));
+  const latest = (await rowsOf(older)).filter((row) => {
+    const declaration = declarationOf(row);
+    return !seen.has(declaration) && seen.add(declaration);
+  });
+  const kept: number[] = [];
+  for (const row of latest.reverse()) {
+    const again = await comparedAgain(row, importId);
+    if (!again || again.result.error) {
+      kept.push(row.id);
+      continue;
+    }
+    const { user_id: userId, declaration_type: type } = row;
+    await storeComparison({ userId, importId, type, filename: again.filename }, again.result);
+  }
+  return kept;
+}
+
+async function comparedAgain(row: ComparisonRow, importId: number) {
+  if (row.declaration_type === 'D300') {
+    const record = headerOf(row) as DeclarationHeader & Partial<D300Record>;
+    if (!record.rows) return null;
+    const result = await compareStoredReturn(record as unknown as D300Record, importId);
+    return { filename: row.declaration_filename ?? '', result };
+  }
+  const upload = await uploadOf(row);
+  return upload && { filename: upload.filename, result: await compareUploadedDeclaration(upload, importId) };
+}
+
+/** They are of the earlier file from now on, and say so. */
+export async function keepComparisons(
+  statements: Statements,
+  kept: readonly number[],
+  importId: number,
+): Promise<void> {
+  for (const id of kept) {
+    await statements.run(
+      'UPDATE declaration_comparisons SET import_id = ?, of_earlier_file = 1 WHERE id = ?',
+      [importId, id],
+    );
+  }
+}
+
+function summaryOfRow(row: ComparisonRow): Omit<ComparisonSummary, keyof ComparisonNotices | 'is_current'> {
   const { id, declaration_type, declaration_filename, results, created_at } = row;
   const checks = readChecks(results).map(normalised);
   const graded = checks.filter(({ status }) => status !== 'info');
@@ -89,22 +178,33 @@ function summaryOfRow(row: ComparisonRow): Omit<ComparisonSummary, 'foreign' | '
   };
 }
 
-async function noticesOf(row: ComparisonRow): Promise<Pick<ComparisonSummary, 'foreign' | 'is_replaced'>> {
+async function noticesOf(row: ComparisonRow): Promise<ComparisonNotices> {
   const file = row.import_id === null ? null : await findImport(row.import_id);
   return {
     foreign: file && foreignTo(file, row.declaration_type, headerOf(row)),
     is_replaced: (await replacementOf(row)) !== null,
+    of_earlier_file: Boolean(row.of_earlier_file),
   };
 }
 
-/** The upload that took the place of the compared declaration: it came later, and its sums are others. */
-export async function replacementOf(row: ComparisonRow): Promise<DeclarationImport | null> {
-  const { user_id, declaration_type, created_at, results } = row;
+/** The D394 or D390 of a comparison, as its user has uploaded it. */
+async function uploadOf(row: ComparisonRow): Promise<DeclarationImport | null> {
+  const { user_id, declaration_type } = row;
   if (declaration_type === 'D300') return null;
   const id = await findD394ImportId(user_id, declaration_type, headerOf(row));
   const upload = id === null ? null : await findDeclaration(id, user_id);
-  if (!upload || !wasRead(upload) || Date.parse(upload.data_import) < Date.parse(isoFromDatabase(created_at)))
-    return null;
+  return upload && wasRead(upload) ? upload : null;
+}
+
+/**
+ * The upload that took the place of the compared declaration: it came later, and its sums are others. What is of an
+ * earlier audit file can be compared anew with any.
+ */
+export async function replacementOf(row: ComparisonRow): Promise<DeclarationImport | null> {
+  const { declaration_type, created_at, results } = row;
+  const upload = await uploadOf(row);
+  if (!upload || row.of_earlier_file) return upload;
+  if (Date.parse(upload.data_import) < Date.parse(isoFromDatabase(created_at))) return null;
   const sums = await getDatabase().all<{ tip: string; cota: number; baza: number; tva: number }>(
     `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS baza, SUM(tva) AS tva FROM d394_operatiuni
      WHERE import_id = ? GROUP BY tip, cota`,
@@ -132,15 +232,20 @@ export function compareReplacement({ id: old, user_id: userId }: ComparisonRow):
     const { import_id: importId, declaration_type: type } = row;
     const result = await compareUploadedDeclaration(upload, importId);
     const id = await storeComparison({ userId, importId, type, filename: upload.filename }, result);
-    await deleteComparison(old);
+    await deleteRow(old);
     return id;
   });
 }
 
 const replacements = singleRuns<number | null>();
 
-export async function deleteComparison(id: number): Promise<void> {
+async function deleteRow(id: number): Promise<void> {
   await getDatabase().run('DELETE FROM declaration_comparisons WHERE id = ?', [id]);
+}
+
+export async function deleteComparison({ id, import_id }: ComparisonRow): Promise<void> {
+  await deleteRow(id);
+  if (import_id !== null) await countErrors(import_id);
 }
 
 /** The user's own, or null. */
@@ -163,7 +268,7 @@ export async function comparisonDetail(row: ComparisonRow): Promise<ComparisonDe
 }
 
 export function headerOf({ declaration_data }: ComparisonRow): DeclarationHeader {
-  return declaration_data ? (JSON.parse(declaration_data) as DeclarationHeader) : {};
+  return readJson(declaration_data, {});
 }
 
 export async function isImportOnCashVat(importId: number | null): Promise<boolean> {
@@ -183,18 +288,20 @@ export function shownChecks(
   return declaration_type === 'D394' && onCashVat ? withPurchasesTogether(checks) : checks;
 }
 
-/** The same for programs, which know nothing of places; a text that is no list gives none. */
+/** The same for programs, which know nothing of places. */
 export function storedChecks({ results }: Pick<ComparisonRow, 'results'>): ComparisonCheck[] {
-  try {
-    return readChecks(results).map(normalised);
-  } catch (error) {
-    if (error instanceof SyntaxError) return [];
-    throw error;
-  }
+  return readChecks(results).map(normalised);
 }
 
-function readChecks(results: string | null): ComparisonCheck[] {
-  return results ? (JSON.parse(results) as ComparisonCheck[]) : [];
+const readChecks = (results: string | null) => readJson<ComparisonCheck[]>(results, []);
+
+/** One text that cannot be read must not cost an import its other comparisons, nor its successor. */
+function readJson<Value>(text: string | null, otherwise: Value): Value {
+  try {
+    return text ? (JSON.parse(text) as Value) : otherwise;
+  } catch {
+    return otherwise;
+  }
 }
 
 /** Less than a leu was a warning once. */

@@ -15,6 +15,7 @@ import { addEInvoices } from './efacturaChecks.ts';
 import { checkImport, countStored } from './importChecks.ts';
 import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
+import { compareWithSuccessor, countErrors, keepComparisons } from '../declarations/storedComparisons.ts';
 import { switchFirm } from '../efactura/synchronisation.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
@@ -188,21 +189,25 @@ const deleted = () => new Refusal(409, 'Importul a fost șters în timpul proces
 /**
  * The end of a run: the import takes the place of the latest finished one of its company and period, and of
  * every unfinished one that nobody works on. The new import stands by now, so a failure is no reason to lose
- * it: what it cuts off is done later.
+ * it: what it cuts off is done later. What the older one was compared with is compared with the new one first.
  */
 export async function replaceOlderImport(importId: number): Promise<boolean> {
   try {
     const older = await olderImports(importId);
+    const kept: number[] = [];
+    for (const id of older) kept.push(...(await compareWithSuccessor(id, importId)));
     // Whoever deletes the new import meanwhile wants to keep the older one.
     if (isDeleted(importId)) return false;
     replacing.add(importId);
     // All of it or nothing: done twice, it would take one more away.
     await getDatabase().runTransaction(async (transaction) => {
+      await keepComparisons(transaction, kept, importId);
       for (const id of older) await markDeleted(transaction, id);
       await transaction.run("UPDATE imports SET unfinished = NULL WHERE id = ? AND unfinished = 'run'", [
         importId,
       ]);
     });
+    if (kept.length > 0) await countErrors(importId);
     for (const id of older) await deleteSurely(id);
     return older.length > 0;
   } catch (error) {

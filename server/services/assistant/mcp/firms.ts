@@ -20,6 +20,7 @@ import { plainDetails } from '../../corelatii/resultGroups.ts';
 import { resultCounts, resultRows } from '../../corelatii/resultViews.ts';
 import { listWatched } from '../../monitoring/watchlist.ts';
 import {
+  comparisonErrorsOf,
   declarationOf,
   findingsOf,
   headOf,
@@ -52,7 +53,7 @@ export const listaFirme = tool({
   name: 'lista_firme',
   title: 'Firmele utilizatorului',
   description:
-    'Listează firmele utilizatorului care au declarații SAF-T (D406) încărcate: CUI, denumire, numărul declarațiilor, perioadele acoperite și numărul de erori, avertismente și verificări trecute din ultima declarație. Începe de aici: celelalte instrumente despre firmele utilizatorului cer CUI-ul întors de acesta. Răspunde la „ce firme am în cont?” și găsește CUI-ul unei firme pomenite după nume.',
+    'Listează firmele utilizatorului care au declarații SAF-T (D406) încărcate: CUI, denumire, numărul declarațiilor, perioadele acoperite și numărul de erori, avertismente și verificări trecute din ultima declarație, iar separat, unde a fost comparată cu D300, D390 sau D394, erorile față de ele (erori_fata_de_declaratii). Începe de aici: celelalte instrumente despre firmele utilizatorului cer CUI-ul întors de acesta. Răspunde la „ce firme am în cont?” și găsește CUI-ul unei firme pomenite după nume.',
   fields: {},
   run: async (_input, { userId, scope }) => {
     const files = (await storedImports(userId)).filter(
@@ -100,7 +101,7 @@ export const verificariFirma = tool({
   name: 'verificari_firma',
   title: 'Rezultatele verificărilor SAF-T',
   description:
-    'Rezultatele verificărilor de conformitate (sute de reguli de TVA, contabilitate, ANAF, Registrul Comerțului și e-Factura) pentru o declarație SAF-T a firmei: ultima sau cea indicată prin import_id. „status” alege doar erorile sau doar avertismentele. Fiecare rezultat are detaliile concrete (conturi, sume, documente), valoarea așteptată și cea găsită, plus temeiul legal în referinta_legala. Folosește-l la „ce erori are firma X?” și „cum le corectez?”; când explici o corecție, citează temeiul legal.',
+    'Rezultatele verificărilor de conformitate (sute de reguli de TVA, contabilitate, ANAF, Registrul Comerțului și e-Factura) pentru o declarație SAF-T a firmei: ultima sau cea indicată prin import_id. „status” alege doar erorile sau doar avertismentele. Fiecare rezultat are detaliile concrete (conturi, sume, documente), valoarea așteptată și cea găsită, plus temeiul legal în referinta_legala. „total” numără separat erorile față de D300, D390 și D394 (erori_fata_de_declaratii), ale căror rânduri se văd în aplicație, la „Corelații Declarații”. Folosește-l la „ce erori are firma X?” și „cum le corectez?”; când explici o corecție, citează temeiul legal.',
   fields: {
     ...ofImport,
     status: optional(oneOf('Filtru (implicit: eroare + avertisment)', ['eroare', 'avertisment', 'toate'])),
@@ -135,7 +136,12 @@ export const verificariFirma = tool({
     }[status ?? 'problems'];
     return {
       ...headOf(period),
-      total: { erori: counts.eroare, avertismente: counts.avertisment, ok: counts.ok },
+      total: {
+        erori: counts.eroare,
+        ...comparisonErrorsOf(period),
+        avertismente: counts.avertisment,
+        ok: counts.ok,
+      },
       rezultate: shown.map((result) => ({
         cod: result.cod_regula,
         categorie: result.categorie,

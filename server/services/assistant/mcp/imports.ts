@@ -170,11 +170,20 @@ export function declarationOf({ imports }: FirmPeriod) {
 }
 
 /** How many findings a period has. */
-export const findingsOf = ({ imports }: FirmPeriod) => ({
-  erori: sumOf(imports, 'errors_count'),
-  avertismente: sumOf(imports, 'warnings_count'),
-  ok: sumOf(imports, 'ok_count'),
+export const findingsOf = (period: FirmPeriod) => ({
+  erori: sumOf(period.imports, 'errors_count'),
+  ...comparisonErrorsOf(period),
+  avertismente: sumOf(period.imports, 'warnings_count'),
+  ok: sumOf(period.imports, 'ok_count'),
 });
+
+/** What its D300, D390 and D394 say otherwise; nothing where none was compared. */
+export function comparisonErrorsOf({ imports }: FirmPeriod) {
+  const compared = imports.flatMap(({ comparison_errors: errors }) => errors ?? []);
+  return (
+    compared.length > 0 && { erori_fata_de_declaratii: compared.reduce((sum, errors) => sum + errors, 0) }
+  );
+}
 
 /** How one about several begins, with the months that were asked for and are missing. */
 export function headOfAll(periods: readonly FirmPeriod[], missing: readonly string[]) {
