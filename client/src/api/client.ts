@@ -21,8 +21,7 @@ import { uploads } from './uploads.ts';
 /**
  * The way of every page and widget to the signed-in server routes. A request gives the HTTP client's
  * response (its body is `data`); a `…Url` builds an address that carries the sign-in token, for a link
- * or a new window. A subject's operations stand in its own file and take their types from its contract;
- * routes that have none yet are listed there as `ComingRoutes`.
+ * or a new window. A subject's operations stand in its own file and take their types from its contract.
  */
 export const apiClient = {
   get: apiHttp.get,

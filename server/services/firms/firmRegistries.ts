@@ -2,7 +2,7 @@ import type { AnafEntry } from '../../../contract/anaf.ts';
 import { cuiCanonic, isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { standingsOf } from '../monitoring/standing.ts';
-import { keptAnswers } from '../registries/keptAnswers.ts';
+import { answersOfToday } from '../registries/answersOfToday.ts';
 import { verifyCuiBatch } from '../registries/onrcDb.ts';
 
 /** What a registry says today of a user's firms. */
@@ -21,7 +21,7 @@ export function tradeRegisterOn(codes: string[]): Promise<Registry<OnrcBatchEntr
   return registryOn('Registrul comerțului', askTradeRegister, codes);
 }
 
-const askTaxAuthority = keptAnswers<AnafEntry | null>(async (codes) => {
+const askTaxAuthority = answersOfToday<AnafEntry | null>(async (codes) => {
   const { entryOf } = await standingsOf(codes, 'Firme ANAF');
   const answers = new Map<string, AnafEntry | null>();
   for (const cui of codes) {
@@ -31,14 +31,14 @@ const askTaxAuthority = keptAnswers<AnafEntry | null>(async (codes) => {
   return answers;
 });
 
-const askTradeRegister = keptAnswers<OnrcBatchEntry | null>(async (codes) => {
+const askTradeRegister = answersOfToday<OnrcBatchEntry | null>(async (codes) => {
   const entries = await verifyCuiBatch(codes);
   return new Map(entries.map((entry) => [entry.cui, entry.found ? entry : null]));
 });
 
 async function registryOn<Entry>(
   name: string,
-  ask: ReturnType<typeof keptAnswers<Entry | null>>,
+  ask: ReturnType<typeof answersOfToday<Entry | null>>,
   codes: string[],
 ): Promise<Registry<Entry>> {
   // One that is no company's code could make a registry refuse the others too.

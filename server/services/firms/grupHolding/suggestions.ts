@@ -3,7 +3,7 @@ import type { OnrcAdminMatch } from '../../../../contract/tradeRegister.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { companiesOf } from '../../books/index.ts';
-import { keptAnswers } from '../../registries/keptAnswers.ts';
+import { answersOfToday } from '../../registries/answersOfToday.ts';
 import { getPartnersSharingAdministrator } from '../../registries/onrcDb.ts';
 
 /** Companies of the user's files that share a legal representative with a member of the group. */
@@ -31,7 +31,7 @@ export async function suggestMembers(
 }
 
 /** By a member's code and those of all who may be related to it. */
-const related = keptAnswers(async (questions) => {
+const related = answersOfToday(async (questions) => {
   const answers = new Map<string, OnrcAdminMatch[]>();
   for (const question of questions) {
     const [member = '', ...others] = question.split(' ');

@@ -1,11 +1,11 @@
 import { beforeAll, expect, it, vi } from 'vitest';
-import { auditFile } from '../../test/fixtures/auditFile.ts';
-import { importFixture } from '../../test/fixtures/importFixture.ts';
-import { getDatabase, type Value } from '../config/database.ts';
-import { migrate } from '../migrate/index.ts';
-import { turnOfEventLoop } from '../utils/eventLoop.ts';
-import { checkImport } from './intake/importChecks.ts';
-import { deleteImport, importTables } from './intake/importDeletion.ts';
+import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { importFixture } from '../../../test/fixtures/importFixture.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { checkImport } from './importChecks.ts';
+import { deleteImport, importTables } from './importDeletion.ts';
 
 const db = getDatabase();
 

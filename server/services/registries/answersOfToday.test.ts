@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { keptAnswers } from './keptAnswers.ts';
+import { answersOfToday } from './answersOfToday.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -8,7 +8,7 @@ test('a registry is asked once a day for each code, and after some minutes where
   vi.spyOn(console, 'error').mockReturnValue();
   const asked: string[] = [];
   let isSilent = true;
-  const names = keptAnswers((codes) => {
+  const names = answersOfToday((codes) => {
     asked.push(codes.join());
     if (isSilent) return Promise.reject(new Error('silent'));
     return Promise.resolve(new Map(codes.map((code) => [code, code === '1' ? null : `Firma ${code}`])));

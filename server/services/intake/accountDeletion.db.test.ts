@@ -1,12 +1,12 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, it, vi } from 'vitest';
-import { startTestServer } from '../../test/setup/server.ts';
-import { getDatabase, type Value } from '../config/database.ts';
-import { finishAccountDeletions } from './intake/accountDeletion.ts';
-import { efacturaDir } from './efactura/efacturaArchive.ts';
-import { hashPassword } from './accounts/passwords.ts';
-import { generateToken } from '../base/tokens.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
+import { finishAccountDeletions } from './accountDeletion.ts';
+import { efacturaDir } from '../efactura/efacturaArchive.ts';
+import { hashPassword } from '../accounts/passwords.ts';
+import { generateToken } from '../../base/tokens.ts';
 
 const db = getDatabase();
 const password = 'parola Anei';

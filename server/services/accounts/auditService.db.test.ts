@@ -1,8 +1,8 @@
 import { beforeAll, expect, it, vi } from 'vitest';
-import { createUser } from '../../test/fixtures/importFixture.ts';
-import { getDatabase } from '../config/database.ts';
-import { migrate } from '../migrate/index.ts';
-import { getAuditLog, logAction } from './accounts/auditService.ts';
+import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { getAuditLog, logAction } from './auditService.ts';
 
 const db = getDatabase();
 let userId: number;

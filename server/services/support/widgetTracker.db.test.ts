@@ -1,8 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { getDatabase } from '../config/database.ts';
-import { settings } from '../config/settings.ts';
-import { migrate } from '../migrate/index.ts';
-import { recordWidgetEvent } from './support/widgetTracker.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { migrate } from '../../migrate/index.ts';
+import { recordWidgetEvent } from './widgetTracker.ts';
 
 const stored = () => getDatabase().all('SELECT * FROM widget_installs ORDER BY id');
 

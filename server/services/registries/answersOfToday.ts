@@ -6,10 +6,10 @@ import { messageOf } from '../../utils/errors.ts';
  * Keeps what a registry answers of each code until the day ends, for pages that show many firms at every view. What
  * it did not answer is asked again after some minutes.
  *
- *   const standings = keptAnswers(async (codes) => new Map(…)); // a code that is missing there was not answered
+ *   const standings = answersOfToday(async (codes) => new Map(…)); // a code that is missing there was not answered
  *   const { answers, unanswered } = await standings(codes);
  */
-export function keptAnswers<Answer>(ask: (codes: string[]) => Promise<ReadonlyMap<string, Answer>>) {
+export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<ReadonlyMap<string, Answer>>) {
   const kept = new Map<string, { asked: Promise<ReadonlyMap<string, Answer>>; until: number }>();
   let day = '';
 

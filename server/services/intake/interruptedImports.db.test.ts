@@ -4,15 +4,15 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
-import { auditFile } from '../../test/fixtures/auditFile.ts';
-import { createUser, importFixture } from '../../test/fixtures/importFixture.ts';
-import { testFolder } from '../../test/setup/environment.ts';
-import { getDatabase } from '../config/database.ts';
-import { settings } from '../config/settings.ts';
-import { migrate } from '../migrate/index.ts';
-import { classifyDeclaration } from './declarations/declarationClassifier.ts';
-import { recoverInterruptedImports } from './intake/interruptedImports.ts';
-import { createImport, runImport } from './intake/uploadPipeline.ts';
+import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { testFolder } from '../../../test/setup/environment.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { migrate } from '../../migrate/index.ts';
+import { classifyDeclaration } from '../declarations/declarationClassifier.ts';
+import { recoverInterruptedImports } from './interruptedImports.ts';
+import { createImport, runImport } from './uploadPipeline.ts';
 
 const db = getDatabase();
 
@@ -166,7 +166,7 @@ it('touches nothing while another server is at work', async () => {
   const { port } = settings;
   settings.port = String((other.address() as AddressInfo).port);
   try {
-    const { startServer } = await import('../index.ts');
+    const { startServer } = await import('../../index.ts');
     await expect(startServer()).rejects.toThrow('EADDRINUSE');
   } finally {
     settings.port = port;
