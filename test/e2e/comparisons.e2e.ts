@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ProgressEvent } from '../../contract/uploads.ts';
-import { closeDatabase } from '../../server/config/database.ts';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { d300, d394 } from '../fixtures/declarations.ts';
 import { soundXml } from '../fixtures/soundBooks/index.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
-import { uploadsTo } from '../setup/uploads.ts';
+import { uploadsTo, type UploadedFile } from '../setup/uploads.ts';
 
 const visit = useBrowser();
 let base: string;
@@ -152,4 +152,34 @@ test('a declaration and an import of the same month are found and set side by si
   await phone.page.goto(address);
   await phone.page.getByText('Selectare manuală').waitFor();
   await lookAt(phone.page, 'corelatie-d394-telefon');
+});
+
+test('errors of comparisons are named wherever those of the import are, and outlast a corrected file', async () => {
+  const { token, browser, userId } = await person(base);
+  const upload = (...files: UploadedFile[]) =>
+    uploadsTo(base, token).run('/api/upload-multi', 'files', ...files);
+  const saft = { name: 'd406.xml', content: soundXml('services', '2025-08') };
+  const vatReturn = { name: 'd300.xml', content: d300({ ...company, root: { R9_1: 30_750, R9_2: 6458 } }) };
+  await upload(saft, vatReturn, { name: 'd394.xml', content: declaration });
+  await getDatabase().run('DELETE FROM d394_imports WHERE user_id = ?', [userId]);
+  const importId = (await uploadsTo(base, token).run('/api/upload', 'saftFile', saft)).result?.import.id;
+
+  for (const [size, name] of [
+    [{}, 'importuri-cu-comparatii'],
+    [narrow, 'importuri-cu-comparatii-telefon'],
+  ] as const) {
+    const { page, faults } = await visit({ ...browser, ...size });
+    await page.goto(`${base}/app/dashboard-saft`);
+    const errors = page.getByRole('link', { name: /^Erori față de declarații: / });
+    await errors.waitFor();
+    await lookAt(page, name);
+    await errors.click();
+    await page.getByText('Comparația este cu fișierul SAF-T dinainte').waitFor();
+    await lookAt(page, `${name}-corelatii`);
+    await page.getByRole('tab', { name: 'Verificări SAF-T' }).click();
+    await page.getByText(/^Comparația cu declarațiile are \d+ erori/).waitFor();
+    await lookAt(page, `${name}-verificari`);
+    expect(page.url()).toContain(`/import/${importId}/`);
+    expect(faults).toEqual([]);
+  }
 });

@@ -2,10 +2,11 @@ import type { ConsolidatedRow, FirmScore, GroupReport, GroupSheet } from '../../
 import { fmtNum, round2 } from '../../../utils/money.ts';
 import type { MirroredTrade } from './mirror.ts';
 
-/** The statements of all members added up, less what they owe and sell each other. */
+/** The statements of all members added up, less what they owe, sell and distribute to each other. */
 export function consolidate(
   scores: FirmScore[],
   { sales, matrix, findings, balances }: MirroredTrade,
+  dividends: number,
 ): GroupReport['consolidat'] {
   const commercial = round2(
     balances
@@ -71,15 +72,20 @@ export function consolidate(
       ofSheet('total_pasiv', 'TOTAL PASIV', both, { total: true }),
     ],
     pnl: [
-      row('venituri', 'Venituri totale (cl. 7)', ({ venituri }) => venituri, traded),
+      row('venituri', 'Venituri totale (cl. 7)', ({ venituri }) => venituri, traded + dividends),
       row('cheltuieli', 'Cheltuieli totale (cl. 6)', ({ cheltuieli }) => cheltuieli, traded),
-      row('profit', 'REZULTAT (profit/pierdere)', ({ profit }) => profit, 0, { total: true }),
+      row('profit', 'REZULTAT (profit/pierdere)', ({ profit }) => profit, dividends, { total: true }),
     ],
     note: [
       'Situații consolidate manageriale, simplificate — nu constituie situații financiare consolidate statutare (OMFP 2844/2016).',
       `Eliminări comerciale: ${fmtNum(commercial)} lei (creanțe/datorii reciproce, min(creanță, datorie) pe fiecare pereche).`,
       `Eliminări de finanțare: ${fmtNum(financing)} lei (împrumuturi între afiliați, ct. 451, la nivel de grup).`,
       `Eliminări P&L: ${fmtNum(traded)} lei (bazele facturilor intragrup, scăzute simetric din venituri și cheltuieli).`,
+      ...(dividends > 0
+        ? [
+            `Dividende între firmele grupului: ${fmtNum(dividends)} lei, scăzute din venituri și din rezultat (înregistrate pe 761 la o firmă și distribuite prin 457 sau 463 de alta, suma mai mică).`,
+          ]
+        : []),
       ...(holdings > 0.01
         ? [
             `Participațiile (26x: ${fmtNum(holdings)} lei) nu au fost eliminate automat — eliminarea participații ↔ capitaluri necesită procentele de deținere.`,

@@ -160,6 +160,24 @@ test('an invoice that the buyer left out is named, and one with another amount',
   expect(text).toContain('… și încă 5 diferențe (vezi aplicația).');
 });
 
+test('dividends between members leave the result, those from outside and to owners stay', async () => {
+  const [holding, owned] = [booksOf(nord, sud), booksOf(sud, nord)];
+  holding.post([debit('5121', 900), credit('761', 900)]);
+  // Of what its owner gets he hands on a part himself, during the year.
+  holding.post([debit('463', 700), credit('456', 700)]);
+  const alone = await groupWith(holding, owned);
+  expect(rowOf(await alone.report(), 'profit')[1]).toBe(0);
+
+  owned.post([debit('1171', 600), credit('457', 600)]);
+  owned.post([debit('457', 600), credit('5121', 600)]);
+  const found = await (await groupWith(holding, owned)).report();
+  const [all = 0, ...others] = rowOf(found, 'profit');
+  expect(others).toEqual([600, all - 600]);
+  expect(rowOf(found, 'venituri')).toEqual([10_900, 600, 10_300]);
+  expect(rowOf(found, 'cheltuieli')[1]).toBe(0);
+  expect(found.consolidat.note).toContainEqual(expect.stringContaining('firmele grupului: 600,00 lei'));
+});
+
 test('who files by quarters stands beside the three months of the others', async () => {
   const quarter = booksOf(nord, sud, { start_date: '2025-01-01' });
   const march = booksOf(sud, nord);

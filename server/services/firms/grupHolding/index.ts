@@ -5,6 +5,7 @@ import { figuresOfPeriods, type FirmPeriod } from '../../books/index.ts';
 import { balanceSheetOf } from '../../statements/balanceSheet.ts';
 import { alertsOf } from './alerts.ts';
 import { consolidate } from './consolidated.ts';
+import { dividendsWithin } from './dividends.ts';
 import { companiesOfGroup, hasBooks, latestMonth, latestOf, membersOf, monthsUpTo } from './members.ts';
 import { mirrorTrade, tradeReader } from './mirror.ts';
 import { scoredTurnover, scoreOf, type ScoredFigures } from './scorecard.ts';
@@ -114,7 +115,7 @@ export async function buildGroupReport(
           .map(labelOf),
       ),
     ],
-    consolidat: consolidate(scores, trade),
+    consolidat: consolidate(scores, trade, dividendsWithin(withBooks, figures)),
   };
 }
 

@@ -4,15 +4,15 @@ import type { FirmPeriod, PeriodFigures } from '../../books/index.ts';
 import { amountOf, type SheetAccount } from '../../statements/balanceSheet.ts';
 import { latestOf, type MemberWithBooks } from './members.ts';
 
-/** What a firm's turnover is asked for. */
-export const scoredTurnover = ['70', '641'] as const;
+/** What a firm's turnover is asked for; the last three tell dividends. */
+export const scoredTurnover = ['70', '641', '457', '463', '761'] as const;
 
 export type ScoredFigures = ReadonlyMap<FirmPeriod, PeriodFigures<never, (typeof scoredTurnover)[number]>>;
 
 /** A firm's indicators, from what its months brought and the balance sheet at their end. */
 export function scoreOf(member: MemberWithBooks, figures: ScoredFigures, sheet: SheetAccount[]): FirmScore {
   const { cui, name, isMother, held } = member;
-  const sum = (figure: (of: PeriodFigures<never, '70' | '641'>) => number) =>
+  const sum = (figure: (of: PeriodFigures<never, (typeof scoredTurnover)[number]>) => number) =>
     round2(held.reduce((total, period) => total + valueIn(figures.get(period), figure), 0));
   const venituri = sum(({ revenue }) => revenue);
   const cheltuieli = sum(({ expenses }) => expenses);
