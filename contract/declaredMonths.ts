@@ -63,10 +63,12 @@ export function monthsOfFile(file: FilePeriod): Months | null {
   return first === null || last === null ? null : { first, last };
 }
 
+export const lengthOf = ({ first, last }: Months): number => last - first + 1;
+
 /** The kind of period under which all of an import is declared at once; "L" where none fits. */
 export function periodKindOf(file: FilePeriod): string {
   const months = monthsOfFile(file);
-  const length = months && months.last - months.first + 1;
+  const length = months && lengthOf(months);
   const [kind = 'L'] = Object.entries(periodLengths).find(([, one]) => one === length) ?? [];
   return months && length && months.last % length === 0 ? kind : 'L';
 }

@@ -1,4 +1,5 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { lengthOf, monthsOfFile, type FilePeriod } from '../../../contract/declaredMonths.ts';
 import { holds, kindOf } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -137,21 +138,13 @@ export function perYear({ months }: Pick<FirmPeriod, 'months'>): number {
   return 12 / (months.length || 12);
 }
 
-type Stretch = Pick<ImportRow, 'period_start' | 'period_start_year' | 'period_end' | 'period_end_year'>;
-
 /** The months that a file covers, as "2025-03"; none when it does not tell. */
-export function monthsOf({
-  period_start,
-  period_start_year,
-  period_end,
-  period_end_year,
-}: Stretch): string[] {
-  if (!period_start || !period_start_year || !period_end || !period_end_year) return [];
-  if (period_start > 12 || period_end > 12) return [];
-  const count = (period_end_year - period_start_year) * 12 + period_end - period_start + 1;
+export function monthsOf(file: FilePeriod): string[] {
+  const months = monthsOfFile(file);
+  const count = months ? lengthOf(months) : 0;
   // A year of five digits would make months without end.
   if (count < 1 || count > longestPeriod) return [];
-  const first = `${period_start_year}-${String(period_start).padStart(2, '0')}`;
+  const first = `${file.period_start_year}-${String(file.period_start).padStart(2, '0')}`;
   return Array.from({ length: count }, (_, index) => monthAfter(first, index));
 }
 

@@ -56,14 +56,6 @@ export function filePeriod(file: Pick<ImportRow, 'perioada' | 'header_comment'>)
   return [periodText(file.perioada), kindNames[kindOf(file)]].filter(Boolean).join(' · ');
 }
 
-type Period = Record<'period_start' | 'period_start_year' | 'period_end' | 'period_end_year', number | null>;
-
-/** How many months it covers; no number for an import without a period. */
-export function monthsOf({ period_start, period_start_year, period_end, period_end_year }: Period): number {
-  if (!period_start || !period_start_year || !period_end || !period_end_year) return Number.NaN;
-  return (period_end_year - period_start_year) * 12 + period_end - period_start + 1;
-}
-
 /** Whose file it is, of which period, and when it came. */
 export function aboutImport(file: ImportRow): string {
   const { cui, data_import } = file;

@@ -1,7 +1,9 @@
 import { daysBetween, romanianDate, withShownDays } from '../../../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
+import type { FilePeriod } from '../../../../../contract/declaredMonths.ts';
 import { settings } from '../../../../config/settings.ts';
 import { round2 } from '../../../../utils/money.ts';
+import { monthsOf } from '../../../books/index.ts';
 import { getFirmaByCui } from '../../../registries/onrcDb.ts';
 import { counted, markup, percent, prefixCondition, report, rulesOf, text, type Run } from '../shared.ts';
 import { accountSums } from '../figures.ts';
@@ -137,7 +139,7 @@ export async function verifyAmortizare(run: Run): Promise<void> {
   const gross = (side: 'sid' | 'sfd') => sumSold('2', side) - sumSold('28', side) - sumSold('29', side);
   // What was sold during the period wore out until then.
   const assets = round2(Math.max(gross('sid'), gross('sfd')));
-  const months = await monthsOf(run);
+  const months = await lengthOfPeriod(run);
   const period = counted(months, 'lună', 'luni');
   const most = round2((assets / 24) * months);
   if (assets === 0) {
@@ -170,13 +172,12 @@ export async function verifyAmortizare(run: Run): Promise<void> {
   });
 }
 
-async function monthsOf({ db, importId }: Run): Promise<number> {
-  const row = await db.get<{ months: number | null }>(
-    `SELECT (period_end_year - period_start_year) * 12 + period_end - period_start + 1 AS months
-     FROM imports WHERE id = ? AND period_end_year > 0`,
+async function lengthOfPeriod({ db, importId }: Run): Promise<number> {
+  const file = await db.get<FilePeriod>(
+    'SELECT period_start, period_start_year, period_end, period_end_year FROM imports WHERE id = ?',
     [importId],
   );
-  return Math.max(1, row?.months ?? 1);
+  return (file && monthsOf(file).length) || 1;
 }
 
 /** STK-001: no more goods leave the store than were there. */
