@@ -5,7 +5,7 @@ import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { d300 } from '../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../test/fixtures/importFixture.ts';
 import { soundCompanies, soundFile } from '../test/fixtures/soundBooks/index.ts';
-import { waysToWrite } from '../test/fixtures/waysToWrite.ts';
+import { inSegments, waysToWrite } from '../test/fixtures/waysToWrite.ts';
 import { testFolder } from '../test/setup/environment.ts';
 import { callTool, connectClients } from '../test/setup/mcpClients.ts';
 import { startTestServer } from '../test/setup/server.ts';
@@ -178,4 +178,38 @@ describe.each(Object.keys(soundCompanies) as Company[])('the books of %s', (comp
     const found = differences(expected.replies, replies);
     expect(found.filter((one) => !untold[way]?.test(one))).toEqual([]);
   });
+
+  test('a month in segments is judged as one, whichever of them is asked about', async () => {
+    const userId = await createUser(db);
+    const token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
+    const ids: number[] = [];
+    for (const file of inSegments(() => soundFile(company, month))) {
+      ids.push((await importFixture(db, file, { userId })).importId);
+    }
+    const accusing = async (importId: number) =>
+      [...(await checkImport(importId))].flatMap(({ cod_regula, status, regula }) =>
+        ['eroare', 'avertisment'].includes(status) ? [`${cod_regula} ${regula}`] : [],
+      );
+    const { importId: whole } = await importFixture(db, soundFile(company, month));
+    const known = await accusing(whole);
+    for (const importId of ids) {
+      expect((await accusing(importId)).filter((one) => !known.includes(one))).toEqual([]);
+      for (const page of ofWholePeriod) {
+        const { body } = await server.ask('GET', `/api/imports/${importId}/${page}`, { token });
+        const found = differences(expected.replies[`/${page}`], plain(body), page);
+        expect(found.filter((one) => !aboutChecks.test(one))).toEqual([]);
+      }
+    }
+  });
 });
+
+const ofWholePeriod = [
+  'ratiouri',
+  'break-even',
+  'predictie-anaf',
+  'optimizare-fiscala',
+  'raport-narativ',
+  'sankey',
+];
+/** Each segment has results of its own, and they are three imports. */
+const aboutChecks = /verific|erori|avertis|scor|perioada|nr_importuri|\d+\/\d+ \(/i;

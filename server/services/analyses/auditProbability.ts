@@ -1,7 +1,8 @@
 import type { AuditFactor, AuditProbability } from '../../../contract/analyses/figures.ts';
 import { counted } from '../../../contract/counts.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import { fmtWhole } from '../../utils/money.ts';
-import { figuresOfPeriod, importAsPeriod } from '../books/index.ts';
+import { figuresOfPeriod, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
 import { firstFindings } from './findings.ts';
@@ -51,7 +52,7 @@ export function generateAnafRecommendations(factors: AuditFactor[], probability:
   ];
 }
 
-async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<AuditFactor[]> {
+async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
   const kinds = await countedKinds(file.id);
   const { total, erori } = countsOf(kinds);
   const problems = (isMeant: (category: string) => boolean) =>
@@ -62,7 +63,7 @@ async function factorsOf(file: Parameters<typeof importAsPeriod>[0]): Promise<Au
   const paysTooMuchCash = problems((category) => category.includes('cash peste limită')) > 0;
   const paysForOwners = problems((category) => category.includes('interes personal')) > 0;
 
-  const { revenue, result, vat, balances, perYear } = await figuresOfPeriod(importAsPeriod(file), {
+  const { revenue, result, vat, balances, perYear } = await figuresOfPeriod(await periodOfImport(file), {
     balances: ['5311', '101'],
   });
   const purpose = purposeOf(file.company_name, balances['101']);

@@ -32,7 +32,8 @@ export async function computeStatisticaUe(
   an?: unknown,
 ): Promise<EuStatistics> {
   const quarter = quarterOf(trim, an);
-  const files = (await periodsOf(userId, cui)).flatMap(({ imports }) => imports);
+  const periods = await periodsOf(userId, cui);
+  const files = periods.flatMap(({ imports }) => imports);
   const months = [1, 2, 3].map(
     (month) => `${quarter.an}-${String((quarter.trimestru - 1) * 3 + month).padStart(2, '0')}`,
   );
@@ -74,7 +75,9 @@ export async function computeStatisticaUe(
     cui,
     ...quarter,
     company_name: files.at(-1)?.company_name ?? '',
-    imports: files.length,
+    imports: periods
+      .filter((period) => period.months.some((month) => months.includes(month)))
+      .reduce((count, { imports }) => count + imports.length, 0),
     months: ofMonths,
     grandTotals: totalsOf(ofMonths.map(({ totals }) => totals)),
   };

@@ -6,11 +6,14 @@ import { isoTime, shownTime } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { fmtWhole, round2 } from '../../utils/money.ts';
 import {
+  chartOfPeriod,
   hasFigures,
   figuresOfPeriod,
   importAsPeriod,
   openBooks,
+  periodOfImport,
   periodsBeside,
+  type FirmPeriod,
   type InvoiceKind,
   type PeriodFigures,
 } from '../books/index.ts';
@@ -24,7 +27,7 @@ import { countsOf } from './riskScore.ts';
 export async function narrativeReport(importId: number): Promise<NarrativeReport> {
   const file = await wholeImport(importId, { checked: true, needs: 'ledger' });
   const { company_name: company, cui, perioada } = file;
-  const period = importAsPeriod(file);
+  const period = await periodOfImport(file);
   const figures = await figuresOfPeriod(period, { balances: ['401', '411', '512', '531'] });
   const { revenue, expenses, result, vat, balances } = figures;
   const held = (account: keyof typeof balances) => round2(balances[account].sfd - balances[account].sfc);
@@ -36,8 +39,8 @@ export async function narrativeReport(importId: number): Promise<NarrativeReport
   const sections = [
     ['Prezentare generală', overview(file, figures)],
     ['Comparație cu perioada anterioară', await comparison(file, figures)],
-    ['Structura cheltuielilor', await costStructure(importId, expenses)],
-    ['Activitate facturare', await invoicing(importId, partners)],
+    ['Structura cheltuielilor', await costStructure(period, expenses)],
+    ['Activitate facturare', await invoicing(period, partners)],
     ['Situația TVA', aboutVat(vat)],
     ['Trezorerie', aboutMoney(money)],
     ['Rezultatele verificărilor', await aboutChecks(importId, kinds)],
@@ -130,10 +133,13 @@ function moved(what: string, change: number | null): string {
 
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-async function costStructure(importId: number, expenses: number): Promise<string> {
-  const books = openBooks(importId);
-  const names = new Map((await books.chartOfAccounts()).map((one) => [one.account_id, one.description]));
-  const accounts = [...(await books.turnoverWithoutClosing.byAccount())]
+async function costStructure(period: FirmPeriod, expenses: number): Promise<string> {
+  const names = new Map((await chartOfPeriod(period)).map((one) => [one.account_id, one.description]));
+  const turnovers = [];
+  for (const { id } of period.imports) {
+    turnovers.push(...(await openBooks(id).turnoverWithoutClosing.byAccount()));
+  }
+  const accounts = turnovers
     .filter(([account]) => account.startsWith('6'))
     .map(([account, { debit, credit }]) => ({ account, amount: debit - credit }))
     .sort((a, b) => (a.account < b.account ? -1 : 1));
@@ -177,10 +183,11 @@ const groupNames: Record<string, string> = {
 };
 
 async function invoicing(
-  importId: number,
+  { imports }: FirmPeriod,
   { clienti, furnizori }: { clienti: number; furnizori: number },
 ): Promise<string> {
-  const [sales, purchases] = await Promise.all([invoiced(importId, 'sales'), invoiced(importId, 'purchase')]);
+  const ids = imports.map(({ id }) => id);
+  const [sales, purchases] = [await invoiced(ids, 'sales'), await invoiced(ids, 'purchase')];
   const sold = sales.count === 1 ? 'A fost emisă' : 'Au fost emise';
   const bought = purchases.count === 1 ? 'a fost înregistrată' : 'au fost înregistrate';
   return sentences(
@@ -191,17 +198,18 @@ async function invoicing(
 }
 
 /** What is to be paid for them; credit notes count against the others. */
-async function invoiced(importId: number, kind: InvoiceKind): Promise<{ count: number; total: number }> {
-  const books = openBooks(importId);
+async function invoiced(importIds: number[], kind: InvoiceKind): Promise<{ count: number; total: number }> {
   const sum = { count: 0, total: 0 };
-  // An invoice is in one part whole.
-  for await (const parts of books[kind === 'sales' ? 'sales' : 'purchases'].slices<typeof sum>({
-    select: 'COUNT(DISTINCT line.invoice_id) AS count, SUM(line.owed) AS total',
-    groupBy: 'line.import_id',
-  })) {
-    for (const { count, total } of parts) {
-      sum.count += count;
-      sum.total += total;
+  for (const books of importIds.map(openBooks)) {
+    // An invoice is in one part whole.
+    for await (const parts of books[kind === 'sales' ? 'sales' : 'purchases'].slices<typeof sum>({
+      select: 'COUNT(DISTINCT line.invoice_id) AS count, SUM(line.owed) AS total',
+      groupBy: 'line.import_id',
+    })) {
+      for (const { count, total } of parts) {
+        sum.count += count;
+        sum.total += total;
+      }
     }
   }
   return { count: sum.count, total: round2(sum.total) };

@@ -3,7 +3,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { fmtNum, round2 } from '../../utils/money.ts';
-import { figuresOfPeriod, importAsPeriod, isGuarantee, openBooks } from '../books/index.ts';
+import { chartOfPeriod, figuresOfPeriod, isGuarantee, openBooks, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
 import { figure } from '../corelatii/texts.ts';
@@ -31,10 +31,10 @@ const priorities: OptimisationIdea['prioritate'][] = ['urgentă', 'ridicată', '
 type Situation = Awaited<ReturnType<typeof situationOf>>;
 
 async function situationOf(file: ImportRow) {
-  const period = importAsPeriod(file);
+  const period = await periodOfImport(file);
   const lastDay = period.lastDay || romanianDate();
   const books = openBooks(file.id);
-  const guarantees = (await books.chartOfAccounts()).filter(isGuarantee);
+  const guarantees = (await chartOfPeriod(period)).filter(isGuarantee);
   const { revenue, expenses, result, balances, turnover } = await figuresOfPeriod(period, {
     balances: ['1', '101', '121', '15', '16', '167', '457', '461', '463', '5311'],
     turnover: ['612', '641', '642', '6421'],

@@ -5,7 +5,7 @@ import type {
   Semaphore,
 } from '../../../contract/analyses/figures.ts';
 import { round2 } from '../../utils/money.ts';
-import { figuresOfPeriod, importAsPeriod } from '../books/index.ts';
+import { figuresOfPeriod, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { figure } from '../corelatii/texts.ts';
 import { generateBilant } from '../statements/bilantGenerator.ts';
@@ -14,7 +14,7 @@ import { generateBilant } from '../statements/bilantGenerator.ts';
 export async function financialRatios(importId: number): Promise<FinancialRatios> {
   const file = await wholeImport(importId, { needs: 'ledger' });
   const { summary: sheet } = await generateBilant(importId);
-  const { revenue, expenses, result, balances, perYear } = await figuresOfPeriod(importAsPeriod(file), {
+  const { revenue, expenses, result, balances, perYear } = await figuresOfPeriod(await periodOfImport(file), {
     balances: ['16', '3', '5', '519'],
   });
   const held = (account: keyof typeof balances) => round2(balances[account].sfd - balances[account].sfc);

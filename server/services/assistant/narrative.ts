@@ -1,6 +1,6 @@
 import { getDatabase } from '../../config/database.ts';
 import { cutText } from '../../utils/cutText.ts';
-import { figuresOfPeriod, importAsPeriod, openBooks, startsWithAny, type Turnover } from '../books/index.ts';
+import { chartOfPeriod, figuresOfPeriod, periodOfImport, startsWithAny, type Turnover } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { plainDetails } from '../corelatii/resultGroups.ts';
@@ -43,9 +43,10 @@ async function dossierOf(importId: number): Promise<string> {
   const kinds = await countedKinds(importId);
   const total = (wanted: ResultStatus) => resultsAmong(kinds, ({ status }) => status === wanted);
   const signals = await signalsOf(importId);
-  const { turnover } = await figuresOfPeriod(importAsPeriod(file), { turnover: ['70', '641', '62', '6'] });
+  const period = await periodOfImport(file);
+  const { turnover } = await figuresOfPeriod(period, { turnover: ['70', '641', '62', '6'] });
   const spent = ({ debit, credit }: Turnover) => whole(debit - credit);
-  const accounts = await openBooks(importId).chartOfAccounts();
+  const accounts = await chartOfPeriod(period);
   const sensitive = accounts.filter(
     ({ account_id, sid, sic, sfd, sfc }) =>
       startsWithAny(account_id, sensitiveAccounts) && Math.max(sid, sic, sfd, sfc) > 1000,

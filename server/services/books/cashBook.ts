@@ -14,7 +14,7 @@ export interface CashBook {
 export interface CashDay {
   debit: number;
   credit: number;
-  /** What went to the bank, directly or by way of account 581. */
+  /** What went to the bank, directly or by way of accounts 581 and 5125. */
   deposited: number;
 }
 
@@ -38,7 +38,7 @@ interface Line {
 }
 
 const cash = ['5311'];
-const bank = ['5121', '581'];
+const bank = ['512', '581'];
 
 /** Cash and its counterpart belong together by the entry's own row. */
 export async function cashBook(importId: number): Promise<CashBook> {
@@ -56,15 +56,20 @@ export async function cashBook(importId: number): Promise<CashBook> {
       // Codes of companies begin with "00".
       if (!partner.startsWith('00')) continue;
       // An entry may hold a whole day: nobody got more than his accounts say.
-      const amount = Math.min(kind === 'supplier' ? paid : got, booked[kind].get(partner) ?? 0);
-      if (amount <= 0) continue;
+      const amount = nearerToZero(kind === 'supplier' ? paid : got, booked[kind].get(partner) ?? 0);
+      if (amount === 0) continue;
       const key = [kind, day, partner, account].join('\0');
       const known = partners.get(key);
       if (known) known.amount += amount;
       else partners.set(key, { kind, day, partner, account, amount });
     }
   }
-  return { days, partners: [...partners.values()] };
+  return { days, partners: [...partners.values()].filter(({ amount }) => amount > 0) };
+}
+
+/** The smaller of two amounts with the same sign; 0 where they differ in it. */
+function nearerToZero(one: number, other: number): number {
+  return one * other <= 0 ? 0 : Math.sign(one) * Math.min(Math.abs(one), Math.abs(other));
 }
 
 /** Answers with what the entry pays out in cash, and what it takes in. */
@@ -80,8 +85,9 @@ function addCash(days: CashBook['days'], day: string, lines: Line[]): [paid: num
     sums.debit += debit;
     sums.credit += credit;
     if (isDeposit && credit > 0) sums.deposited += credit;
-    paid += Math.max(credit, 0);
-    got += Math.max(debit, 0);
+    // What is taken back in red counts with its sign.
+    paid += credit;
+    got += debit;
   }
   return [paid, got];
 }

@@ -3,7 +3,8 @@ import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { cashBook } from './cashBook.ts';
-import { totalTurnover, type Account, type Turnover } from './figures.ts';
+import { chartOfAccounts } from './chartOfAccounts.ts';
+import { totalTurnover, type Turnover } from './figures.ts';
 import { ensureDocumentSums } from './documentSums.ts';
 import { invoicedByPartner } from './invoicedByPartner.ts';
 import { invoiceColumns, invoiceSlices, type InvoiceQuery } from './invoiceSlices.ts';
@@ -32,6 +33,7 @@ export type { InvoicedSum } from './invoicedByPartner.ts';
 export { ofMonths } from './invoiceSlices.ts';
 export { isRomanian, type PartnerIdentity } from './partnerIdentity.ts';
 export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodFigures.ts';
+export { accountsOnce, chartOfPeriod } from './periodChart.ts';
 export * from './periods.ts';
 export { soldLines, type SoldLine } from './soldLines.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
@@ -136,19 +138,6 @@ function once<T>(read: () => Promise<T>): () => Promise<T> {
       figure = undefined;
       throw error;
     }));
-}
-
-async function chartOfAccounts(importId: number): Promise<Account[]> {
-  const accounts: Account[] = [];
-  for await (const rows of slices<Account>(importId, {
-    select: `account_id, account_description AS description, account_type AS type,
-      opening_debit_balance AS sid, opening_credit_balance AS sic,
-      closing_debit_balance AS sfd, closing_credit_balance AS sfc`,
-    from: 'conturi',
-  })) {
-    accounts.push(...rows);
-  }
-  return accounts;
 }
 
 async function turnovers(table: TurnoverTable, importId: number): Promise<Map<string, Turnover>> {

@@ -19,7 +19,10 @@ export class JournalSums {
   /** Entries close expenses, revenues and VAT, unless their lines may belong to several. */
   add(entry: JournalLine[], date: string | null, isWhole = true): void {
     const closes = isWhole ? closingLines(entry) : undefined;
-    for (const line of entry) add(closes?.(line) ? this.closing : this.others, line.account, line);
+    const moved = movedGoods(entry);
+    for (const line of entry) {
+      add(closes?.(line) || moved?.has(line) ? this.closing : this.others, line.account, line);
+    }
     this.addToDay((date ?? '').slice(0, 10), closes ? entry.filter((line) => !closes(line)) : entry);
     this.treasury.add(entry);
   }
@@ -38,7 +41,7 @@ export class JournalSums {
     for (const { debit } of entry) sum.debit += debit;
   }
 
-  /** By account, with closing entries and without; both name every account. */
+  /** By account: all, and without closing entries and moved goods; both name every account. */
   turnovers(): { all: Map<string, Turnover>; withoutClosing: Map<string, Turnover> } {
     const all = new Map<string, Turnover>();
     const withoutClosing = new Map(this.others);
@@ -64,6 +67,19 @@ function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | 
   const isMixed = has(closesResult ? /^(?!121|6|7)/ : /^(?!442)/);
   if (!isMixed) return () => true;
   return (line) => (closesResult && closesAccount(line)) || (settlesVat && settlesAccount(line));
+}
+
+/** Goods that went from one shelf to another: what account 371 takes and gives in equal amounts was neither bought nor sold. */
+function movedGoods(entry: JournalLine[]): Set<JournalLine> | undefined {
+  const goods = entry.filter(({ account }) => account.startsWith('371'));
+  if (goods.length < 2) return;
+  const moved = new Set<JournalLine>();
+  for (const line of goods) {
+    if (line.debit <= 0) continue;
+    const other = goods.find((one) => one.credit === line.debit && !moved.has(one));
+    if (other) moved.add(line).add(other);
+  }
+  return moved;
 }
 
 /** Expenses are closed by a credit or a debit in red, revenues and discounts from suppliers the other way. */

@@ -2,8 +2,9 @@ import { getDatabase } from '../../config/database.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { prefixCondition } from './accountCodes.ts';
-import type { Balances, Turnover } from './figures.ts';
+import { addBalances, type Account, type Balances, type Turnover } from './figures.ts';
 import { ensureJournalTotals } from './journalTotals.ts';
+import { chartOfPeriod } from './periodChart.ts';
 import { perYear, type FirmPeriod } from './periods.ts';
 
 /** What the books of a period come to; its segments add up. */
@@ -52,7 +53,7 @@ async function readFigures<Held extends string, Moved extends string>(
   const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
   await ensureJournalTotals(...ids);
   const moved = await sumsByPrefix(ids, turnovers, ['6', '7', '4426', '4427', ...turnover]);
-  const held = await sumsByPrefix(ids, accounts, balances);
+  const held = await balancesByPrefix(periods, balances);
   return (period) => {
     const net = (prefix: string) => {
       const { debit, credit } = moved(period, prefix);
@@ -69,6 +70,30 @@ async function readFigures<Held extends string, Moved extends string>(
       turnover: recordOf(turnover, (prefix) => moved(period, prefix)),
       perYear: perYear(period),
     };
+  };
+}
+
+/** The segments of a file may all bring the whole list of accounts: then they do not add up. */
+async function balancesByPrefix(
+  periods: readonly FirmPeriod[],
+  prefixes: readonly string[],
+): Promise<(period: FirmPeriod, prefix: string) => Balances> {
+  const whole = periods.filter(({ imports }) => imports.length === 1);
+  const ofWhole = await sumsByPrefix(
+    whole.map(({ imports }) => imports[0].id),
+    accounts,
+    prefixes,
+  );
+  const cutUp = new Map<FirmPeriod, Account[]>();
+  for (const period of prefixes.length > 0 ? periods : []) {
+    if (period.imports.length > 1) cutUp.set(period, await chartOfPeriod(period));
+  }
+  return (period, prefix) => {
+    const chart = cutUp.get(period);
+    if (!chart) return ofWhole(period, prefix);
+    const sum = { sid: 0, sic: 0, sfd: 0, sfc: 0 };
+    for (const account of chart) if (account.account_id.startsWith(prefix)) addBalances(sum, account);
+    return recordOf(['sid', 'sic', 'sfd', 'sfc'], (side) => round2(sum[side]));
   };
 }
 

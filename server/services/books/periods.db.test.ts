@@ -215,13 +215,14 @@ describe('the figures of a period', () => {
     const [first, second] = await Promise.all(ids.map((id) => importRecord(id)));
     if (!first || !second) throw new Error('No imports');
     const period = { ...importAsPeriod(first), imports: [first, second] satisfies FirmPeriod['imports'] };
+    // Both bring the whole list of accounts.
     expect(await figuresOfPeriod(period, { balances: ['42'], turnover: ['641'] })).toEqual({
       revenue: 0,
       expenses: 200,
       result: -200,
       perYear: 4,
       vat: { collected: 0, deductible: 0, due: 0 },
-      balances: { '42': { sid: 0, sic: 0, sfd: 0, sfc: 200 } },
+      balances: { '42': { sid: 0, sic: 0, sfd: 0, sfc: 100 } },
       turnover: { '641': { debit: 200, credit: 0 } },
     });
   });
@@ -249,7 +250,7 @@ describe('the figures of a period', () => {
     await db.run('UPDATE imports SET journal_totals = NULL WHERE id = ?', [importId]);
     await storeMissingTotals();
     const stored = await db.get('SELECT journal_totals FROM imports WHERE id = ?', [importId]);
-    expect(stored).toEqual({ journal_totals: 2 });
+    expect(stored).toEqual({ journal_totals: 3 });
     expect(await vat()).toEqual(expected);
   });
 });

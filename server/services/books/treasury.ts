@@ -88,7 +88,9 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
     const other = moved.has(line) ? undefined : takeTransfer(line);
     if (other) moved.add(line).add(other);
   }
-  for (const line of unmatched) if (!moved.has(line)) add(flows, main.account, line.net);
+  // Card takings arrive less the bank's fee: what remains of both sides is all that came or went.
+  const rest = unmatched.reduce((sum, line) => (moved.has(line) ? sum : sum + line.net), 0);
+  if (round2(rest) !== 0) add(flows, main.account, rest);
 }
 
 /** Gives the first line, not given before, that takes what another one brings. */

@@ -168,8 +168,8 @@ async function vatRow(
 }
 
 async function vatToPay(books: Books): Promise<number> {
-  const account = (await books.chartOfAccounts()).find(({ account_id }) => account_id.startsWith('4423'));
-  return account ? account.sfc - account.sfd : 0;
+  const accounts = (await books.chartOfAccounts()).filter(({ account_id }) => account_id.startsWith('4423'));
+  return sumOf(accounts, 'sfc') - sumOf(accounts, 'sfd');
 }
 
 /** Rates that the import's tax table lists show although nobody used them. */

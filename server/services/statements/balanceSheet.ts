@@ -3,7 +3,14 @@ import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { isGuarantee, openBooks, startsWithAny, type Account, type FirmPeriod } from '../books/index.ts';
+import {
+  accountsOnce,
+  chartOfPeriod,
+  isGuarantee,
+  startsWithAny,
+  type Account,
+  type FirmPeriod,
+} from '../books/index.ts';
 import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
 import { buildAccountsMap, evaluateStatement, rowsWithin } from './statementRows.ts';
 
@@ -19,9 +26,7 @@ export interface SheetAccount {
 
 /** The balance sheet at a period's end, account by account: each counts once, on the side that the form gives it. */
 export async function balanceSheetOf({ imports }: Pick<FirmPeriod, 'imports'>): Promise<SheetAccount[]> {
-  const accounts: Account[] = [];
-  for (const { id } of imports) for (const one of await openBooks(id).chartOfAccounts()) accounts.push(one);
-  return sheetFrom(accounts);
+  return sheetFrom(await chartOfPeriod({ imports }));
 }
 
 /** The same of many periods, in their order. Several charts are read at once: one by one they take MySQL a second. */
@@ -37,7 +42,8 @@ export async function* balanceSheetsOf(periods: readonly FirmPeriod[]): AsyncGen
     }
     const ids = together.flatMap(({ imports }) => imports.map(({ id }) => id));
     const charts = await chartsOf(ids);
-    for (const { imports } of together) yield sheetFrom(imports.flatMap(({ id }) => charts.get(id) ?? []));
+    for (const { imports } of together)
+      yield sheetFrom(accountsOnce(imports.map(({ id }) => charts.get(id) ?? [])));
     await turnOfEventLoop();
   }
 }

@@ -31,24 +31,21 @@ test('money by what it was for', async () => {
 
   const statement = await generateCashFlow(importId);
   expect(statement.operating).toEqual({
-    incasari: [
-      { key: '704', label: 'Vânzări încasate direct', amount: 1190, count: 1 },
-      { key: '401', label: 'Furnizori', amount: 500, count: 1 },
-    ],
+    incasari: [{ key: '704', label: 'Vânzări încasate direct', amount: 1190, count: 1 }],
     plati: [
-      { key: '401', label: 'Furnizori', amount: 1300.1, count: 2 },
+      { key: '401', label: 'Furnizori', amount: 800.1, count: 2 },
       { key: '4821', label: 'Cont 4821.07', amount: 20, count: 1 },
       { key: '401.', label: 'Furnizori', amount: 0.2, count: 1 },
     ],
-    totalIncasari: 1690,
-    totalPlati: 1320.3,
+    totalIncasari: 1190,
+    totalPlati: 820.3,
     flux: 369.7,
   });
   expect(statement.investing.plati).toEqual([
     { key: '404', label: 'Furnizori de imobilizări', amount: 700, count: 1 },
   ]);
   expect(statement.financing.flux).toBe(5000);
-  expect(statement.totals).toEqual({ totalIncasari: 6690, totalPlati: 2020.3, fluxNet: 4669.7 });
+  expect(statement.totals).toEqual({ totalIncasari: 6190, totalPlati: 1520.3, fluxNet: 4669.7 });
   expect(statement.summary).toMatchObject({ soldInitial: 950, soldFinal: 5619.7, diferenta: 0 });
   expect(statement.treasury).toMatchObject({ banca: 6639.7, casa: -920, alte: -100, total: 5619.7 });
   expect(statement.treasury.detail.map(({ account_id, variatie }) => [account_id, variatie])).toEqual([

@@ -1,5 +1,5 @@
 import { getDatabase } from '../../../config/database.ts';
-import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { openBooks, type FirmPeriod } from '../../books/index.ts';
@@ -80,6 +80,7 @@ const moneyMoved = keptOfImports(20, async (importId) => {
 
   const sums = noMoney();
   const lines = new Map<number, MoneyLine[]>();
+  const totals = new Map<number, number>();
   for await (const rows of books.paymentSlices<PaymentPart>({
     select: `line.payment_id AS payment, line.account_id AS account, line.amount, line.counts,
       line.customer_id AS customer, line.supplier_id AS supplier`,
@@ -87,6 +88,7 @@ const moneyMoved = keptOfImports(20, async (importId) => {
     for (const { payment, account, amount, counts, customer, supplier } of rows) {
       if (account.startsWith('5')) addTo(lines, payment, { account, amount });
       if (!counts) continue;
+      totals.set(payment, (totals.get(payment) ?? 0) + amount);
       // What was given back is taken off.
       addSum(sums.customers, customer, amount);
       addSum(sums.suppliers, supplier, -amount);
@@ -96,21 +98,34 @@ const moneyMoved = keptOfImports(20, async (importId) => {
     // Money that only went from one purse into another came from nobody.
     const isTransfer = round2(money.reduce((sum, { amount }) => sum + amount, 0)) === 0;
     for (const { account, amount } of money) {
-      if (account.startsWith('581')) continue;
+      if (isOnItsWay(account)) continue;
       addMoved(sums.accounts, account, amount);
       if (!isTransfer && day !== '') addMoved(sums.months, day.slice(0, 7), amount);
     }
   };
-  for (const { id, day } of payments) count(day, lines.get(id) ?? []);
   const others = payments.filter(({ id }) => !lines.has(id));
-  const booked = new Set<string>();
-  for await (const { entry, money } of bookedMoney(importId, others)) {
-    booked.add(keyOf(entry));
-    count(entry.day, money);
+  const booked = await bookedMoney(importId, others);
+  for (const payment of payments) {
+    const own = lines.get(payment.id);
+    const amount = totals.get(payment.id) ?? 0;
+    const account = own ? undefined : purseOf(amount, booked.get(keyOf(payment)) ?? []);
+    if (own) count(payment.day, own);
+    else if (account === undefined) sums.unbooked += 1;
+    else count(payment.day, [{ account, amount }]);
   }
-  sums.unbooked = others.filter((payment) => !booked.has(keyOf(payment))).length;
   return sums;
 });
+
+const isOnItsWay = (account: string) => /^(581|5125)/.test(account);
+
+/** An entry may hold the notes of a whole day: the line of the same amount tells, or else the largest. */
+function purseOf(amount: number, money: MoneyLine[]): string | undefined {
+  const same = money.find((line) => round2(line.amount) === round2(amount));
+  const [largest] = money
+    .filter((line) => line.amount * amount >= 0)
+    .sort((one, other) => Math.abs(other.amount) - Math.abs(one.amount));
+  return (same ?? largest ?? money[0])?.account;
+}
 
 interface PaymentPart extends MoneyLine {
   payment: number;
@@ -121,8 +136,9 @@ interface PaymentPart extends MoneyLine {
 
 const keyOf = ({ code, day }: Payment) => `${code}\0${day}`;
 
-/** What the payments' transactions moved, each transaction once: one may hold all payments of a day. */
-async function* bookedMoney(importId: number, payments: Payment[]) {
+/** The lines on accounts of money in the entries of these payments. */
+async function bookedMoney(importId: number, payments: Payment[]): Promise<Map<string, MoneyLine[]>> {
+  const found = new Map<string, MoneyLine[]>();
   const db = getDatabase();
   const wanted = new Set(payments.map(keyOf));
   const named = new Set(payments.map(({ code }) => code).filter(Boolean));
@@ -143,13 +159,14 @@ async function* bookedMoney(importId: number, payments: Payment[]) {
            AND account_id >= '5' AND account_id < '6' ORDER BY id`,
         ids,
       );
-      for (const [id, money] of groupedBy(lines, (line) => line.entry)) {
+      for (const { entry: id, ...line } of lines) {
         const entry = own.get(id);
-        if (entry) yield { entry, money };
+        if (entry) addTo(found, keyOf(entry), line);
       }
     }
     await turnOfEventLoop();
   }
+  return found;
 }
 
 function addMoved(sums: Map<string, Moved>, key: string, amount: number): void {

@@ -22,7 +22,7 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
   const sum = (amounts: number[]) => round2(amounts.reduce((total, amount) => total + amount, 0));
   // Closing entries credit discounts, which would count as revenue, and stand in red with some programs.
   const sumRulaj = (prefix: string, side: keyof Turnover) => {
-    const turnovers = startsWithAny(prefix, ['6', '7']) ? earned : moved;
+    const turnovers = startsWithAny(prefix, ['371', '6', '7']) ? earned : moved;
     return sum(ids.filter(under(prefix)).map((id) => (turnovers.get(id) ?? noTurnover)[side]));
   };
   const sumSold = (prefix: string, field: keyof Balances) =>
@@ -35,7 +35,7 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
     sumSoldInitial: (prefix: string) => ({ sid: sumSold(prefix, 'sid'), sic: sumSold(prefix, 'sic') }),
     /** The closing balance, above zero on the credit side. */
     netCredit: (prefix: string) => round2(sumSold(prefix, 'sfc') - sumSold(prefix, 'sfd')),
-    /** Turnover; that of expenses and revenues without closing entries. */
+    /** Turnover; that of expenses and revenues without closing entries, that of goods without moves among shelves. */
     debited: (prefix: string) => sumRulaj(prefix, 'debit'),
     credited: (prefix: string) => sumRulaj(prefix, 'credit'),
     subjectOf: (...prefixes: string[]) => mainAccount(accounts, moved, prefixes),

@@ -55,6 +55,7 @@ export const vatRules = rulesOf({
   },
   'TVA-004': {
     finds: 'TVA de plată din perioada precedentă, rămasă neachitată.',
+    needs: 'whole ledger',
     category: 'TVA',
     status: 'avertisment',
     law: 'Cod Fiscal - Obligații de plată TVA',

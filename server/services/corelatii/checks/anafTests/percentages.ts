@@ -88,7 +88,9 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
 /** ANAF-020 and ANAF-021: the VAT of an invoice line is its code's percentage of the line. */
 export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
   const isOff: Objection<InvoiceLine> = {
-    where: `tax_amount <> 0 AND highest_percentage > 0 AND ${taxIsOff('tax_amount', 'amount')}`,
+    // A line that is VAT itself is no base.
+    where: `tax_amount <> 0 AND highest_percentage > 0 AND ${taxIsOff('tax_amount', 'amount')}
+      AND NOT ${prefixCondition("COALESCE(line.account_id, '')", ['4426', '4427', '4428'])}`,
     finding(line) {
       const nearest = nearestTax(taxTable.ratesOf(line), line.tax_amount, () => line.amount);
       if (!nearest || !exceeds(nearest.difference, 1)) return null;

@@ -184,7 +184,7 @@ async function lengthOfPeriod({ db, importId }: Run): Promise<number> {
 export async function verifyStocMarfa(run: Run): Promise<void> {
   const { sumSold, subjectOf } = await accountSums(run.books);
   const opening = sumSold('371', 'sid');
-  const stock = await run.books.turnover.of('371');
+  const stock = await run.books.turnoverWithoutClosing.of('371');
   const inflows = round2(stock.debit);
   if (opening <= 0 && inflows <= 0) return;
   const goods = await run.books.turnoverWithoutClosing.of('607');

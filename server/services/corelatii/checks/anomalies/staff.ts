@@ -147,7 +147,7 @@ interface PaidPerson {
   amount: number;
 }
 
-/** What was debited for each supplier who is known by the number of a person. */
+/** What was booked for each supplier who is known by the number of a person, less what was taken back. */
 async function paidPersons({ db, importId, books }: Run, accounts: string): Promise<PaidPerson[]> {
   const codes = await books.suppliers.codes();
   const ids = [...codes].filter(([, code]) => isPersonalCode(code.trim())).map(([id]) => id);
@@ -156,9 +156,10 @@ async function paidPersons({ db, importId, books }: Run, accounts: string): Prom
   const persons = new Map<string, PaidPerson>();
   for (const part of slicesOf(ids, 500)) {
     const rows = await db.all<{ id: string; entries: number; amount: number }>(
-      `SELECT supplier_id AS id, COUNT(DISTINCT tranzactie_id) AS entries, SUM(debit_amount) AS amount
+      `SELECT supplier_id AS id, COUNT(DISTINCT CASE WHEN debit_amount > 0 THEN tranzactie_id END) AS entries,
+         SUM(debit_amount - credit_amount) AS amount
        FROM transaction_lines
-       WHERE import_id = ? AND supplier_id IN (${placeholders(part)}) AND debit_amount > 0 AND ${accounts}
+       WHERE import_id = ? AND supplier_id IN (${placeholders(part)}) AND ${accounts}
        GROUP BY supplier_id ORDER BY MIN(id)`,
       [importId, ...part],
     );

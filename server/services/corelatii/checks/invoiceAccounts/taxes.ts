@@ -1,5 +1,6 @@
 import { ordinaryVatCodes, taxCodes } from '../../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { round2 } from '../../../../utils/money.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
   invoiceKinds,
@@ -131,13 +132,15 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
       const isClosed = await closesMonth(lines.filter(isTakenOff));
       const { entries: withoutVat } = await before();
       const isOfPerson = await ofPersons(lines.filter(isExpense));
+      const isOtherNote = await settledOtherwise(run, lines.filter(isInvoiced));
       // VAT that may not be deducted becomes an expense, which bears no code; nor does the closing of the month.
       return (line) =>
         !isInvoiced(line) ||
         (isExpense(line) && isVat(line)) ||
         (isTakenOff(line) && isClosed(line)) ||
         withoutVat.has(line.tranzactie_id) ||
-        isOfPerson(line);
+        isOfPerson(line) ||
+        isOtherNote(line);
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
     finding: (line) => ({
@@ -160,6 +163,24 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
           'care cer unul.',
     },
   };
+}
+
+/** Tells lines that another one of their entry takes in full, outside partners and VAT: some programs book a day as one. */
+async function settledOtherwise({ db }: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
+  const taken = new Set<string>();
+  const keyOf = (entry: number, net: number) => `${entry} ${round2(net)}`;
+  for (const ids of slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500)) {
+    const others = await db.all<{ entry: number; net: number }>(
+      `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS net FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(ids)})
+         AND NOT ${prefixCondition('account_id', ['40', '41', '442', '6', '7'])}`,
+      ids,
+    );
+    for (const { entry, net } of others) taken.add(keyOf(entry, net));
+    await turnOfEventLoop();
+  }
+  return ({ tranzactie_id, debit_amount, credit_amount }) =>
+    taken.has(keyOf(tranzactie_id, debit_amount - credit_amount));
 }
 
 /** Stock used, packaging, bank fees, taxes, wages, finance, depreciation; production and other revenues. */

@@ -244,7 +244,7 @@ interface Fee {
   amount: number;
 }
 
-/** AFR-009: bank fees are small beside what came in, if less so for card payments. A large one may be something else. */
+/** AFR-009: bank fees are small beside what came in, if less so for card payments. A large one that nobody took back may be something else. */
 async function verifyBankFees(run: Run): Promise<void> {
   const { turnover } = run.books;
   const [income, byCard] = [(await turnover.of('512')).debit, (await turnover.of('5125')).debit];
@@ -253,7 +253,9 @@ async function verifyBankFees(run: Run): Promise<void> {
       COALESCE(NULLIF(line.description, ''), entry.description) AS description, line.debit_amount AS amount`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
-    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ?`,
+    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ? AND NOT EXISTS (
+      SELECT 1 FROM transaction_lines back WHERE back.import_id = line.import_id AND back.account_id = line.account_id
+        AND back.debit_amount = -line.debit_amount)`,
     parameters: [Math.max(500, 0.003 * income + 0.02 * byCard)],
   })) {
     report(run, antiFraudRules['AFR-009'], {
