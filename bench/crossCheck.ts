@@ -108,6 +108,7 @@ async function store(db: Database): Promise<{ userId: number; importId: number }
       `SELECT id FROM ${kind}_invoices WHERE import_id = ? ORDER BY id`,
       [importId],
     );
+    const mark = kind === 'sales' ? 'C' : 'D';
     for (let first = 0; first < stored.length; first += 5000) {
       await db.bulkInsert(
         `${kind}_invoice_lines`,
@@ -123,11 +124,10 @@ async function store(db: Database): Promise<{ userId: number; importId: number }
         stored
           .slice(first, first + 5000)
           .flatMap(({ id }) =>
-            Array.from({ length: perInvoice }, (_, line) => [importId, id, '', line + 1, 100, 21, 'D']),
+            Array.from({ length: perInvoice }, (_, line) => [importId, id, '', line + 1, 100, 21, mark]),
           ),
       );
     }
-    const sign = kind === 'sales' ? -1 : 1;
     await db.bulkInsert(
       'efactura_invoices',
       [
@@ -136,7 +136,7 @@ async function store(db: Database): Promise<{ userId: number; importId: number }
       ],
       half.map((n) => [
         ...[userId, '12345674', `${kind}${n}`, directie, '202503311000', `FV ${n}`, dateOf(n), partner(n)],
-        ...[`Partenerul ${n % 900} SRL`, 'RON', ...[100, 21, 121].map((lei) => sign * lei * perInvoice)],
+        ...[`Partenerul ${n % 900} SRL`, 'RON', ...[100, 21, 121].map((lei) => lei * perInvoice)],
       ]),
     );
   }

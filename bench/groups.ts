@@ -1,4 +1,5 @@
 import { getDatabase, type Value } from '../server/config/database.ts';
+import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
 import { longestHoldDuring } from './products.ts';
@@ -136,6 +137,7 @@ async function storeJanuary(
     );
   }
   await ensureJournalTotals(importId);
+  await ensureDocumentSums(importId);
   return importId;
 }
 
@@ -175,4 +177,5 @@ async function repeat(january: number, importId: number, month: number): Promise
     );
   }
   await ensureJournalTotals(importId);
+  await ensureDocumentSums(importId);
 }

@@ -1,5 +1,6 @@
 import type { Database, Value } from '../server/config/database.ts';
 import { storeCounts } from '../server/migrate/imports.ts';
+import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
 import { storeEInvoices } from './eInvoices.ts';
 
@@ -21,6 +22,7 @@ export async function storeLargeCompany(db: Database, userId: number, lineCount:
   await storePayments(db, importId, lineCount * 0.072);
   await storeResults(db, importId, 2000);
   await storeEInvoices(db, userId, companyCode);
+  await ensureDocumentSums(importId);
   return importId;
 }
 

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDatabase, type Value } from '../server/config/database.ts';
+import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
 import type { User } from './server.ts';
 
 const company = { cui: '34567894', name: 'Exemplu de Comerț SRL' };
@@ -146,6 +147,7 @@ async function storeMonth(userId: number, number: number): Promise<void> {
       }),
     );
   }
+  await ensureDocumentSums(importId);
 }
 
 function random(count: number): number {

@@ -2,6 +2,7 @@ import { Client } from '@modelcontextprotocol/client';
 import { InMemoryTransport } from '@modelcontextprotocol/server';
 import { getDatabase } from '../server/config/database.ts';
 import { buildServer } from '../server/services/assistant/mcp/index.ts';
+import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
 import { busyAccount, companyCode } from './largeImport.ts';
 import { longestHoldDuring } from './products.ts';
 
@@ -133,6 +134,9 @@ async function storeTrade(userId: number, importId: number): Promise<void> {
       }),
     ),
   );
+  // Its documents were read before it had these.
+  await db.run('UPDATE imports SET document_sums = NULL WHERE id = ?', [importId]);
+  await ensureDocumentSums(importId);
 }
 
 const day = (n: number) => `2025-03-${String(1 + ((n * 13) % 31)).padStart(2, '0')}`;

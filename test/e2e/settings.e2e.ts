@@ -20,6 +20,7 @@ import {
 const mailHost = 'mail.exemplu.ro';
 vi.mock('../../server/base/outside/publicAddress.ts', () => ({
   publicAddressOf: (host: string) => Promise.resolve(host === mailHost ? '127.0.0.1' : null),
+  isNearby: () => Promise.resolve(true),
 }));
 
 const visit = useBrowser();

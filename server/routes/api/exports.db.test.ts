@@ -127,15 +127,15 @@ describe('a workbook says what the database holds', () => {
 
   test('base and VAT per tax code, with their totals', async () => {
     const book = read((await load('export/taxe')).content);
-    for (const [sheet, table] of [
-      ['Cumparari', 'purchase_invoice_lines'],
-      ['Vanzari', 'sales_invoice_lines'],
+    for (const [sheet, table, sign] of [
+      ['Cumparari', 'purchase_invoice_lines', '1'],
+      ['Vanzari', 'sales_invoice_lines', "CASE debit_credit_indicator WHEN 'D' THEN -1 ELSE 1 END"],
     ] as const) {
       const rows = rowsOf(book, sheet);
       const totals = rows.pop();
       expect(totals).toMatchObject({ 'Tax Type': 'TOTAL', Baza: sum(rows, 'Baza'), TVA: sum(rows, 'TVA') });
       expect([totals?.Baza, totals?.TVA]).toEqual(
-        await stored('SUM(ABS(amount)) AS a, SUM(ABS(tax_amount)) AS b', `${table}`),
+        await stored(`SUM(amount * ${sign}) AS a, SUM(tax_amount * ${sign}) AS b`, table),
       );
     }
   });

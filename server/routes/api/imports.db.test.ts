@@ -422,12 +422,19 @@ describe('the documents', () => {
     expect([transactions.length, purchaseInvoices.length]).toEqual([66_001, 1]);
   });
 
-  it('sum tax codes, reversals added', async () => {
-    await db.run(
-      `INSERT INTO sales_invoice_lines (import_id, invoice_no, tax_type, tax_code, amount, tax_amount)
-       VALUES (?, 'S', '300', '310309', -100, -19), (?, 'S', '', '999', 5, 0), (?, 'S', '300', '', 5, 0), (?, 'S', '300', '1', 0, 0)`,
-      [importId, importId, importId, importId],
+  it('sum tax codes, reversals taken off', async () => {
+    const { lastInsertRowid: invoice } = await db.run(
+      "INSERT INTO sales_invoices (import_id, invoice_no) VALUES (?, 'S')",
+      [importId],
     );
+    const line = [importId, invoice];
+    await db.run(
+      `INSERT INTO sales_invoice_lines (import_id, invoice_id, invoice_no, tax_type, tax_code, amount, tax_amount)
+       VALUES (?, ?, 'S', '300', '310309', -100, -19), (?, ?, 'S', '', '999', 5, 0), (?, ?, 'S', '300', '', 5, 0),
+         (?, ?, 'S', '300', '1', 0, 0)`,
+      [...line, ...line, ...line, ...line],
+    );
+    await db.run('UPDATE imports SET document_sums = NULL', []);
     expect(await read<TaxBreakdown>('/tax-breakdown')).toEqual({
       cumparari: [
         {
@@ -445,8 +452,8 @@ describe('the documents', () => {
           taxType: '300',
           taxCode: '310309',
           descriere: 'Livrări de bunuri și servicii taxabile, 19%',
-          baza: 5100,
-          tva: 969,
+          baza: 4900,
+          tva: 931,
           cota: 19,
         },
       ],
