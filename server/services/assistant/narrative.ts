@@ -1,6 +1,12 @@
 import { getDatabase } from '../../config/database.ts';
 import { cutText } from '../../utils/cutText.ts';
-import { chartOfPeriod, figuresOfPeriod, periodOfImport, startsWithAny, type Turnover } from '../books/index.ts';
+import {
+  chartOfPeriod,
+  figuresOfPeriod,
+  periodOfImport,
+  startsWithAny,
+  type Turnover,
+} from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { plainDetails } from '../corelatii/resultGroups.ts';

@@ -1,5 +1,6 @@
 import { getDatabase } from '../../config/database.ts';
 import { taxCodes } from '../../data/taxCodes.ts';
+import { placeholders } from '../../utils/lists.ts';
 import { ensureDocumentSums } from './documentSums.ts';
 import { readingOf, usualMark } from './invoiceSums.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
@@ -18,11 +19,18 @@ export interface SoldLine {
   price: number | null;
 }
 
+interface Wanted {
+  /** How many lines are looked at in one go. */
+  length?: number;
+  /** Of all lines where none are named. */
+  taxCodes?: readonly string[];
+}
+
 /** Every line that sells something, in file order; those of VAT are left out. */
 export async function* soldLines(
   importId: number,
   kind: InvoiceKind,
-  { length }: { length: number },
+  { length, taxCodes: wanted = [] }: Wanted = {},
 ): AsyncGenerator<SoldLine[]> {
   await ensureDocumentSums(importId);
   const { lines, sums } = invoiceTables[kind];
@@ -42,7 +50,9 @@ export async function* soldLines(
       COALESCE(tax_code, '') AS tax_code, ${amount} AS amount,
       CASE WHEN ${isOtherTax} THEN 0 ELSE ${tax} END AS vat, quantity, unit_price AS price`,
     from: lines,
-    where: `NOT (${isVat} OR ${isBeside})`,
+    where: `NOT (${isVat} OR ${isBeside})
+      ${wanted.length > 0 ? `AND line.tax_code IN (${placeholders(wanted)})` : ''}`,
+    parameters: [...wanted],
     length,
   })) {
     for (const line of rows) {

@@ -19,6 +19,8 @@ import {
   type Notice,
   type SliceQuery,
   type Run,
+  slicesOf,
+  soldLines,
 } from './shared.ts';
 
 const collectedVat = 'Cod Fiscal art.297-300';
@@ -164,36 +166,38 @@ interface OldSale {
   id: number;
   invoice_no: string;
   invoice_date: string;
-  invoice_type: string | null;
   customer_id: string | null;
-  account_id: string | null;
-  code: string;
-  /** A credit note's lines are negative, or debits. */
-  is_back: number;
 }
 
 /** What was delivered under an ended rate is invoiced by the 15th of the next month; later it is corrected alone. */
-async function salesAtEndedRates({ books }: Run): Promise<Notice | null> {
+async function salesAtEndedRates({ db, importId, books }: Run): Promise<Notice | null> {
   const ended = endedCodes();
-  const invoices = new Map<number, OldSale>();
+  const codes = new Map<number, string>();
   const corrections = new Set<number>();
-  for await (const lines of books.slices<OldSale>({
-    select: `invoice.id, invoice.invoice_no, invoice.invoice_date, invoice.invoice_type, invoice.customer_id,
-      line.account_id, line.tax_code AS code,
-      CASE WHEN line.amount < 0 OR line.debit_credit_indicator = 'D' THEN 1 ELSE 0 END AS is_back`,
-    from: invoiceKinds.sales.lines,
-    join: invoiceKinds.sales.ofLine,
-    where: ended.map(() => '(line.tax_code = ? AND invoice.invoice_date >= ?)').join(' OR '),
-    parameters: ended.flatMap(({ code, until }) => [code, `${addDays(until, 1).slice(0, 8)}16`]),
-  })) {
-    for (const line of lines) {
+  for await (const lines of soldLines(importId, 'sales', { taxCodes: ended.map(({ code }) => code) })) {
+    for (const { invoice, account, amount, tax_code } of lines) {
+      if (invoice === null) continue;
       // Discounts and advances are taken off new sales too.
-      const isCorrected = line.is_back === 1 && !startsWithAny(line.account_id, ['709', '419']);
-      if (isCorrected || ['381', '384'].includes(line.invoice_type ?? '')) corrections.add(line.id);
-      else if (line.is_back === 0 && !invoices.has(line.id)) invoices.set(line.id, line);
+      if (amount < 0 && !startsWithAny(account, ['709', '419'])) corrections.add(invoice);
+      else if (amount >= 0 && !codes.has(invoice)) codes.set(invoice, tax_code);
     }
   }
-  const found = [...invoices.values()].filter(({ id }) => !corrections.has(id));
+  const found: (OldSale & { code: string })[] = [];
+  const since = new Map(ended.map(({ code, until }) => [code, `${addDays(until, 1).slice(0, 8)}16`]));
+  for (const ids of slicesOf(
+    [...codes.keys()].filter((id) => !corrections.has(id)),
+    500,
+  )) {
+    const invoices = await db.all<OldSale>(
+      `SELECT id, invoice_no, invoice_date, customer_id FROM sales_invoices
+       WHERE id IN (${placeholders(ids)}) AND COALESCE(invoice_type, '') NOT IN ('381', '384') ORDER BY id`,
+      ids,
+    );
+    for (const invoice of invoices) {
+      const code = codes.get(invoice.id) ?? '';
+      if ((invoice.invoice_date ?? '') >= (since.get(code) ?? '9999')) found.push({ ...invoice, code });
+    }
+  }
   const [first] = found;
   if (!first) return null;
   const names = await books.customers.names();
