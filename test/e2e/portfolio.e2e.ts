@@ -108,6 +108,7 @@ test('the address that an accountant notes for a client gets his report', async 
   )) ?? { id: 0 };
   await page.goto(`${base}/app/import/${id}`);
   await page.getByRole('button', { name: 'Trimite pe email' }).click();
+  await page.getByRole('dialog').getByText('la director@client.ro').waitFor();
   await page.getByRole('button', { name: 'Trimite', exact: true }).click();
   await page.getByText('Către: director@client.ro').waitFor();
   const mail = await smtp.mailTo('director@client.ro');

@@ -2,6 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { hashPassword } from '../../server/services/accounts/passwords.ts';
+import { auditFile } from '../fixtures/auditFile.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
@@ -181,8 +183,14 @@ test('whoever is invited to a second step finds it on the account page, beside n
   await ask('POST', '/api/saved-reports', { token, body: report });
 
   const { page, faults } = await visit(browser);
+  const invitation = page.getByRole('button', { name: 'Activează acum' });
   await page.goto(`${app}/upload`);
-  await page.getByRole('button', { name: 'Activează acum' }).click();
+  await page.waitForLoadState('networkidle');
+  // An empty account has nothing to protect yet.
+  expect(await invitation.count()).toBe(0);
+  await importFixture(getDatabase(), auditFile(), { userId });
+  await page.reload();
+  await invitation.click();
   await page.getByRole('button', { name: 'Mergi la Contul Meu →' }).click();
   await page.getByRole('button', { name: 'Configurează 2FA' }).waitFor();
 

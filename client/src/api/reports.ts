@@ -13,6 +13,7 @@ export const reports = {
     signedUrl('GET /imports/:id/raport/pdf', { id, query: lang === 'en' ? { lang } : {} }),
   saveSaftPdf: (id: Id, lang: Language = 'ro') =>
     saveDocument('GET /imports/:id/raport/pdf', { id, query: { lang } }),
+  getReportAddress: (id: Id) => request('GET /imports/:id/raport/email', { id }),
   emailSaftReport: (id: Id, lang: Language = 'ro') =>
     request('POST /imports/:id/raport/email', { id, body: { lang } }),
   getSaftVerifyPdfUrl: (id: Id) => signedUrl('GET /imports/:id/verificari/pdf', { id }),

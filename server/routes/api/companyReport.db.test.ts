@@ -75,6 +75,8 @@ test('the report is sent to the company, through the own mail server', async () 
   await getDatabase().run("UPDATE firme SET cui = 'RO 12345674', email = 'sef@unudoi.ro' WHERE user_id = ?", [
     userId,
   ]);
+  const asked = await server.ask('GET', `/api/imports/${importId}/raport/email`, { token });
+  expect(asked.body).toEqual({ to: 'sef@unudoi.ro' });
   expect(await send('en')).toMatchObject({ body: { to: 'sef@unudoi.ro' } });
   expect(smtp.mails[1]?.subject).toMatch(/^Financial report SAF-T — /);
 

@@ -1,7 +1,7 @@
 import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
-import { emailSaftReport } from '../../services/firms/reportMail.ts';
+import { emailSaftReport, reportAddress } from '../../services/firms/reportMail.ts';
 import {
   generateSaftPdf,
   reportFilename,
@@ -16,6 +16,7 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 /** The company's report: to take along, or sent to the company. */
 export const companyReportRoutes = routesOf<CompanyReportRoutes>({
   'GET /imports/:id/raport/pdf': failingAs('PDF generation error', ofImport(downloadReport)),
+  'GET /imports/:id/raport/email': ofImport(addressOfReport),
   'POST /imports/:id/raport/email': failingAs('Email raport PDF error', ofImport(mailReport)),
 });
 
@@ -23,6 +24,11 @@ async function downloadReport(importId: number, { query }: RequestTo<'GET /impor
   const lang = reportLanguage(query.lang);
   const name = reportFilename(await wholeImport(importId, { needs: 'ledger' }), lang);
   return download(name, () => generateSaftPdf(importId, lang));
+}
+
+async function addressOfReport(importId: number, request: RequestTo<'GET /imports/:id/raport/email'>) {
+  const record = await wholeImport(importId, { needs: 'ledger' });
+  return { to: await reportAddress(record, signedInUser(request).id) };
 }
 
 async function mailReport(importId: number, request: RequestTo<'POST /imports/:id/raport/email'>) {

@@ -22,8 +22,7 @@ import {
 /** Sends the company's report to the company, through the user's own mail server when there is one. */
 export async function emailSaftReport(importId: number, userId: number, lang: Language): Promise<ReportSent> {
   const record = await importRecord(importId, 'ledger');
-  const to = safeEmail(await addressKeptFor(record, userId)) ?? safeEmail(record.company_email);
-  if (to === null) throw new Refusal(400, noAddress);
+  const to = await reportAddress(record, userId);
   const giveBack = takeRoom(to, { userId });
   try {
     return await sendReport(record, to, userId, lang);
@@ -31,6 +30,14 @@ export async function emailSaftReport(importId: number, userId: number, lang: La
     giveBack();
     throw error;
   }
+}
+
+/** Where it goes: what the user has noted for the firm goes before what its file says. */
+export async function reportAddress(record: ImportRow, userId: number): Promise<string> {
+  const noted = (await firmsByCode(userId)).get(firmCode(record.cui))?.email;
+  const to = safeEmail(noted) ?? safeEmail(record.company_email);
+  if (to === null) throw new Refusal(400, noAddress);
+  return to;
 }
 
 const hour = 3600_000;
@@ -95,11 +102,6 @@ const noAddress =
 const ownServerFailed = 'Trimiterea email-ului a eșuat. Verifică setările SMTP proprii în Setări.';
 const defaultServerFailed =
   'Trimiterea email-ului a eșuat (SMTP neconfigurat sau eroare). Poți configura propriul server SMTP în Setări.';
-
-/** What the user has noted for the firm goes before what its file says. */
-async function addressKeptFor({ cui }: ImportRow, userId: number): Promise<string | null> {
-  return (await firmsByCode(userId)).get(firmCode(cui))?.email ?? null;
-}
 
 export function reportMail(record: ImportRow, lang: Language): Mail {
   const company = record.company_name || '—';
