@@ -90,9 +90,8 @@ export const tourSteps: TourStep[] = [
   {
     icon: '🔎',
     title: 'Widgetul ANAF / Căutare CIF',
-    description:
-      'Butonul de căutare ANAF te ajută să verifici rapid o firmă după CUI, fără să ieși din aplicație.',
-    where: 'Lupa din colțul din dreapta jos',
+    description: 'Butonul 🏢 te ajută să verifici rapid o firmă după CUI, fără să părăsești pagina.',
+    where: 'Butonul 🏢 din colțul din dreapta jos',
     points: [
       'Poți vedea: stare firmă, TVA, TVA la încasare, inactiv și e-Factura.',
       'Mai afișează adresa, Registrul Comerțului, CAEN, forma juridică, organul fiscal și data înregistrării.',
@@ -110,7 +109,7 @@ export const tourSteps: TourStep[] = [
     where: 'Cardurile și panoul de monitorizare din dashboard',
     points: [
       'Monitorizare parteneri urmărește TVA, VIES și alertele fiscale.',
-      'Calendarul fiscal arată doar termenele curente și viitoare.',
+      'Calendarul fiscal arată termenele din luna curentă și din lunile următoare.',
       'Comparația de perioade te ajută să vezi evoluția între luni.',
     ],
     tip: 'Zona aceasta e foarte utilă pentru control continuu, nu doar pentru verificări punctuale.',
@@ -118,15 +117,15 @@ export const tourSteps: TourStep[] = [
     placement: 'left',
   },
   {
-    icon: '⚙️',
-    title: 'Setări, manual și reluare tur',
+    icon: '👤',
+    title: 'Contul, notificările și reluarea turului',
     description:
-      'În partea de sus ai acțiunile rapide: setări, manual, temă și butonul ✨ pentru reluarea turului ghidat.',
+      'În partea de sus ai acțiunile rapide: tema, butonul ✨ pentru reluarea turului ghidat, notificările și contul tău.',
     where: 'Colțul din dreapta sus',
     points: [
-      'Din Setări administrezi contul și opțiunile importante.',
-      'Manualul de utilizare se deschide direct din aplicație.',
-      'Butonul ✨ îți permite să reiei oricând acest tutorial.',
+      'Din 👤 îți administrezi contul și parola.',
+      'Clopoțelul 🔔 îți arată notificările.',
+      'Setările și manualul de utilizare sunt în meniul din stânga.',
     ],
     tip: 'Dacă uiți unde este ceva, poți relua turul oricând din butonul ✨.',
     anchor: 'top-actions',

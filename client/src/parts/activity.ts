@@ -1,6 +1,6 @@
 import type { ActivityEntry } from '../../../contract/activity.ts';
 import type { ResultStatus } from '../../../contract/results.ts';
-import { formatDateRo, readDateTime } from '../ui/index.ts';
+import { countRo, formatDateRo, readDateTime } from '../ui/index.ts';
 
 const actions: Record<string, { label: string; icon: string }> = {
   export_excel: { label: 'Export Excel', icon: '📥' },
@@ -15,6 +15,8 @@ const actions: Record<string, { label: string; icon: string }> = {
   delete_import: { label: 'Import șters', icon: '🗑️' },
   export_zip: { label: 'Export ZIP', icon: '📦' },
   save_report: { label: 'Raport salvat', icon: '💾' },
+  email_report: { label: 'Raport trimis pe email', icon: '✉️' },
+  issue_client_key: { label: 'Conector emis', icon: '🔌' },
   create_ticket: { label: 'Ticket creat', icon: '🎫' },
   admin_update_user: { label: 'Utilizator actualizat', icon: '👤' },
 };
@@ -62,5 +64,7 @@ function activityAge(createdAt: string, now: number): string {
   if (minutes < 1) return 'Acum';
   if (minutes < 60) return `Acum ${minutes} min`;
   if (hours < 24) return `Acum ${hours}h`;
-  return days < 7 ? `Acum ${days} zile` : formatDateRo(createdAt, { day: '2-digit', month: 'short' });
+  return days < 7
+    ? `Acum ${countRo(days, 'zi', 'zile')}`
+    : formatDateRo(createdAt, { day: '2-digit', month: 'short' });
 }

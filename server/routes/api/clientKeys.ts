@@ -1,5 +1,6 @@
 import type { ClientKeyRoutes } from '../../../contract/clientKeys.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { logAction } from '../../services/accounts/auditService.ts';
 import { issueClientKey, listClientKeys, revokeClientKey } from '../../services/assistant/mcp/clientKeys.ts';
 import { fieldsOf, idOf, writtenText } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
@@ -11,9 +12,14 @@ export const clientKeysRoutes = routesOf<ClientKeyRoutes>({
   'DELETE /mcp-chei/:id': revoke,
 });
 
-function issue(request: RequestTo<'POST /mcp-chei'>) {
+async function issue(request: RequestTo<'POST /mcp-chei'>) {
+  const userId = signedInUser(request).id;
   const { cui, label } = fieldsOf(request);
-  return issueClientKey(signedInUser(request).id, writtenText(cui), writtenText(label));
+  const key = await issueClientKey(userId, writtenText(cui), writtenText(label));
+  const firm = (await listClientKeys(userId)).find((one) => one.cui === key.cui)?.denumire;
+  const details = [`CUI: ${key.cui}`, firm, key.label].filter(Boolean).join(' — ');
+  void logAction(userId, 'issue_client_key', 'firma', null, details, request.ip);
+  return key;
 }
 
 async function revoke(request: RequestTo<'DELETE /mcp-chei/:id'>) {

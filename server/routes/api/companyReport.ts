@@ -1,5 +1,6 @@
 import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { logAction } from '../../services/accounts/auditService.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { emailSaftReport, reportAddress } from '../../services/firms/reportMail.ts';
 import {
@@ -33,5 +34,8 @@ async function addressOfReport(importId: number, request: RequestTo<'GET /import
 
 async function mailReport(importId: number, request: RequestTo<'POST /imports/:id/raport/email'>) {
   await wholeImport(importId, { needs: 'ledger' });
-  return emailSaftReport(importId, signedInUser(request).id, reportLanguage(fieldsOf(request).lang));
+  const userId = signedInUser(request).id;
+  const sent = await emailSaftReport(importId, userId, reportLanguage(fieldsOf(request).lang));
+  void logAction(userId, 'email_report', 'import', importId, sent.to, request.ip);
+  return sent;
 }

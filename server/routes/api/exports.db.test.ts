@@ -225,13 +225,14 @@ test('only the owner gets them, and the trail says what was taken', async () => 
       userId,
       importId,
     ]);
+  const about = 'Țesătoria & Fiii SRL, 3/2025';
   await expect.poll(entries).toEqual(
     expect.arrayContaining([
-      { action: 'export_excel', details: 'jurnal' },
-      { action: 'export_excel', details: 'facturi_sales' },
-      { action: 'export_excel', details: 'facturi_purchase' },
-      { action: 'export_zip', details: 'Bulk export ZIP' },
-      { action: 'export_audit_pdf', details: null },
+      { action: 'export_excel', details: `jurnal — ${about}` },
+      { action: 'export_excel', details: `facturi_sales — ${about}` },
+      { action: 'export_excel', details: `facturi_purchase — ${about}` },
+      { action: 'export_zip', details: `Bulk export ZIP — ${about}` },
+      { action: 'export_audit_pdf', details: about },
     ]),
   );
 });

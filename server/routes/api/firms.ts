@@ -82,11 +82,14 @@ async function remove(request: RequestTo<'DELETE /firme/:id'>) {
     await switchFirm(userId, cui, false);
     for (const key of await clientKeysOf(userId, cui)) await revokeClientKey(userId, key);
   }
-  noted(request, 'delete_firma', await removeFirm(signedInUser(request).id, idOf(request.params.id)));
+  const firm = await removeFirm(signedInUser(request).id, idOf(request.params.id));
+  noted(request, 'delete_firma', firm, ` — ${firm.denumire}`);
   return done;
 }
 
-function noted(request: Request, action: string, firm: Firma): Firma {
-  void logAction(signedInUser(request).id, action, 'firma', firm.id, `CUI: ${firm.cui}`, request.ip);
+/** `name` of a firm that is no longer there to be looked up. */
+function noted(request: Request, action: string, firm: Firma, name = ''): Firma {
+  const details = `CUI: ${firm.cui}${name}`;
+  void logAction(signedInUser(request).id, action, 'firma', firm.id, details, request.ip);
   return firm;
 }

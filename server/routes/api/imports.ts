@@ -35,9 +35,10 @@ function listCompanies(request: Request) {
 }
 
 async function removeImport(importId: number, request: RequestTo<'DELETE /imports/:id'>) {
-  const { company_name, filename, cui } = await importRecord(importId);
+  const { company_name, filename, cui, perioada } = await importRecord(importId);
   await deleteOnRequest(importId);
-  const details = `${company_name || filename || 'Import'}${cui ? ` (CUI: ${cui})` : ''}`;
+  const name = `${company_name || filename || 'Import'}${cui ? ` (CUI: ${cui})` : ''}`;
+  const details = [name, ...new Set(perioada?.split(' - '))].join(', ');
   void logAction(signedInUser(request).id, 'delete_import', 'import', importId, details, request.ip);
   return done;
 }

@@ -1,10 +1,13 @@
 import { addDays, startOfDay } from '../../../contract/calendar.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { readPage } from '../../base/paging.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 
-/** Notes what a user did. Nobody waits for it, and it never fails towards its caller. */
+/**
+ * Notes what a user did, and of which firm and month. Nobody waits for it, and it never fails towards its caller.
+ */
 export async function logAction(
   userId: number,
   action: string,
@@ -14,15 +17,36 @@ export async function logAction(
   ipAddress?: string | null,
 ): Promise<void> {
   try {
+    const about = [details, await subjectOf(entityType, entityId)].filter(Boolean).join(' — ');
     await getDatabase().run(
       `INSERT INTO audit_log (user_id, action, entity_type, entity_id, details, ip_address)
        VALUES (?, ?, ?, ?, ?, ?)`,
-      [userId, action, entityType || null, entityId || null, details || null, ipAddress || null],
+      [userId, action, entityType || null, entityId || null, about || null, ipAddress || null],
     );
   } catch (error) {
     console.error('[AuditLog Error]', messageOf(error));
   }
 }
+
+const subjects: Partial<Record<string, string>> = {
+  import: 'SELECT company_name AS firm, perioada AS period FROM imports WHERE id = ?',
+  d394_import: 'SELECT company_name AS firm, luna AS month, an AS year FROM d394_imports WHERE id = ?',
+  firma: 'SELECT denumire AS firm FROM firme WHERE id = ?',
+};
+
+/** "Exemplu SRL, 3/2025". It is written down: a file that comes again replaces the one that an entry is about. */
+async function subjectOf(entityType?: string | null, entityId?: number | null): Promise<string> {
+  const query = subjects[entityType ?? ''];
+  if (!query || !entityId) return '';
+  const row = await getDatabase().get<Partial<Record<'firm' | 'period', string | null>> & Month>(query, [
+    entityId,
+  ]);
+  const period = row?.month
+    ? `${row.month}/${row.year}`
+    : [...new Set(row?.period?.split(' - '))].join(' – ');
+  return [decodeXmlReferences(row?.firm ?? ''), period].filter(Boolean).join(', ');
+}
+type Month = Partial<Record<'month' | 'year', number | null>>;
 
 export interface AuditEntry {
   id: number;

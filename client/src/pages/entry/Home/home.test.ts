@@ -45,7 +45,7 @@ it.each([
   ['upload_saft', 0.9, 'Upload SAF-T', 'ok', 'Acum'],
   ['delete_import', 59, 'Import șters', 'eroare', 'Acum 59 min'],
   ['export_zip', 90, 'Export ZIP', 'info', 'Acum 1h'],
-  ['create_ticket', 24 * 60, 'Ticket creat', undefined, 'Acum 1 zile'],
+  ['create_ticket', 24 * 60, 'Ticket creat', undefined, 'Acum 1 zi'],
   ['ceva_nou', 8 * 24 * 60, 'ceva_nou', undefined, '02 iun.'],
 ])('tells %s of %d minutes ago', (action, minutes, label, status, age) => {
   const now = Date.parse('2025-06-10T12:00:00Z');
