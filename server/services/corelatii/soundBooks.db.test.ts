@@ -232,6 +232,14 @@ describe('of small firms nothing untrue is said, though registries are asked', (
   });
 });
 
+const paidInCash = (file: AuditFile, amount: number) =>
+  file.pay({ supplier: 'Papetărie SRL', amount, from: '5311' });
+
+const dayInOneEntry = (...note: Parameters<AuditFile['post']>[0]) => {
+  const tax = { tax_type: '300', tax_code: '301104', tax_amount: 19 };
+  return [debit('628', 100, tax), debit('4426', 19), credit('401', 119), ...note];
+};
+
 describe('a sound case is no finding, its wrong twin is one', () => {
   test.each<{
     rule: string;
@@ -284,6 +292,58 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         file.post([debit('463', 900), credit('456', 900)]);
         file.post([debit('456', 900), credit('5121', 900)]);
       },
+    },
+    {
+      rule: 'PCL-001',
+      name: 'a payment in cash is taken back in red and made anew',
+      sound(file) {
+        file.account('5311', { opening_debit_balance: 9000 });
+        for (const amount of [6000, -6000, 600]) paidInCash(file, amount);
+      },
+      wrong(file) {
+        file.account('5311', { opening_debit_balance: 9000 });
+        for (const amount of [6000, 600]) paidInCash(file, amount);
+      },
+    },
+    {
+      rule: 'AFR-009',
+      name: 'a fee that was typed wrong is taken back in red',
+      sound(file) {
+        for (const amount of [5000, -5000, 5]) file.post([debit('627', amount), credit('5121', amount)]);
+      },
+      wrong: (file) => file.post([debit('627', 5000), credit('5121', 5000)]),
+    },
+    {
+      rule: 'AFR-003',
+      name: 'goods go from one depot to another',
+      sound(file) {
+        file.account('371.1', { opening_debit_balance: 90_000 });
+        file.post([debit('4111', 100), credit('707', 100)]);
+        file.post([debit('371.2', 90_000), credit('371.1', 90_000)]);
+      },
+      wrong(file) {
+        file.post([debit('4111', 100), credit('707', 100)]);
+        file.post([debit('371.2', 90_000), credit('401', 90_000)]);
+      },
+    },
+    {
+      rule: 'CSZ-002',
+      name: 'cash goes to the bank by way of 5125',
+      sound(file) {
+        file.account('5311', { opening_debit_balance: 60_000 });
+        file.post([debit('5311', 1), credit('7588', 1)], { transaction_date: '2025-03-10' });
+        file.post([debit('5125', 30_000), credit('5311', 30_000)], { transaction_date: '2025-03-11' });
+      },
+      wrong(file) {
+        file.account('5311', { opening_debit_balance: 60_000 });
+        file.post([debit('5311', 1), credit('7588', 1)], { transaction_date: '2025-03-10' });
+      },
+    },
+    {
+      rule: 'CNT-017',
+      name: 'one entry holds the notes of a day',
+      sound: (file) => file.post(dayInOneEntry(debit('623', 80), credit('5311', 80))),
+      wrong: (file) => file.post(dayInOneEntry(debit('623', 80), credit('401', 80))),
     },
   ])('$rule: $name', async ({ rule, sound, wrong }) => {
     const findings = async (write: (file: AuditFile) => void) => {

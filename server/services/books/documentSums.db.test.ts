@@ -1,0 +1,126 @@
+import { beforeAll, expect, test } from 'vitest';
+import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { importFixture } from '../../../test/fixtures/importFixture.ts';
+import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
+import { waysToWrite } from '../../../test/fixtures/waysToWrite.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { round2 } from '../../utils/money.ts';
+import { openBooks } from './index.ts';
+
+const db = getDatabase();
+beforeAll(migrate);
+
+async function understood(importId: number) {
+  const books = openBooks(importId);
+  const sums = async (kind: 'sales' | 'purchases') =>
+    [...(await books[kind].totals()).values()].map(({ base, vat, owed, supplied }) =>
+      [base, vat, owed, supplied].map(round2),
+    );
+  const payments = (await books.payments()).map(({ supplier, customer, amount }) => [
+    supplier,
+    customer,
+    round2(amount),
+  ]);
+  const { groups } = await books.postedInvoices();
+  return {
+    sales: await sums('sales'),
+    purchases: await sums('purchases'),
+    payments: payments.sort(),
+    posted: [groups.sales.size, groups.purchase.size],
+  };
+}
+
+test('every way to write the documents is understood alike, in older imports too', async () => {
+  const { importId } = await importFixture(db, soundFile('trading', '2025-08'));
+  const expected = await understood(importId);
+  expect(expected.sales.length).toBeGreaterThan(3);
+  for (const [way, write] of Object.entries(waysToWrite)) {
+    const file = soundFile('trading', '2025-08');
+    const written = await importFixture(db, write(file) ?? file);
+    expect(await understood(written.importId), way).toEqual(expected);
+  }
+
+  // As an import from before the sums, whose dates still had their times.
+  await db.run(
+    "UPDATE sales_invoices SET invoice_date = CONCAT(invoice_date, 'T00:00:00') WHERE import_id = ?",
+    [importId],
+  );
+  await db.run('UPDATE imports SET document_sums = NULL WHERE id = ?', [importId]);
+  expect(await understood(importId)).toEqual(expected);
+  const dates = await db.all<{ date: string }>(
+    'SELECT invoice_date AS date FROM sales_invoices WHERE import_id = ?',
+    [importId],
+  );
+  expect(dates.every(({ date }) => date.length === 10)).toBe(true);
+});
+
+test('what is owed leaves out the VAT of the state, and packaging is no base', async () => {
+  const file = emptyBooks();
+  const supplier = 'Papetărie SRL';
+  file.purchase({
+    supplier,
+    lines: [{ account_id: '604', amount: 100, tax_code: '300901', tax_amount: 19 }],
+  });
+  const deposit = { account_id: '4482', amount: 5, tax_code: '000000', tax_type: '000', tax_amount: 0 };
+  file.purchase({ supplier, lines: [{ account_id: '371', amount: 10, tax_amount: 2 }, deposit] });
+  const { importId } = await importFixture(db, file);
+  const totals = [...(await openBooks(importId).purchases.totals()).values()];
+  expect(totals.map(({ base, vat, owed }) => [base, vat, owed])).toEqual([
+    [100, 19, 100],
+    [10, 2, 17],
+  ]);
+});
+
+test.each<{ name: string; plant: (file: AuditFile) => void; amounts: number[] }>([
+  {
+    name: 'money given back counts against the others, on the other side or below zero',
+    plant(file) {
+      file.pay({ supplier: 'Papetărie SRL', amount: 40, line: { debit_credit_indicator: 'D' } });
+      file.receive({ customer: 'Atelier Nord SRL', amount: -30 });
+    },
+    amounts: [2350, -1150],
+  },
+  {
+    name: 'taxes, which name nobody, go by the same marks',
+    plant(file) {
+      const line = { account_id: '4315', supplier_id: '0', customer_id: '0', debit_credit_indicator: 'C' };
+      file.pay({
+        supplier: 'Papetărie SRL',
+        amount: 70,
+        line,
+        entry: [debit('4315', 70), credit('5121', 70)],
+      });
+    },
+    amounts: [2380, -70, -1190],
+  },
+])('$name', async ({ plant, amounts }) => {
+  const file = auditFile();
+  plant(file);
+  const { importId } = await importFixture(db, file);
+  const found = (await openBooks(importId).payments()).map(({ amount }) => round2(amount));
+  expect(found.sort((one, other) => other - one)).toEqual(amounts);
+});
+
+test('the letters of a VAT number tell the country, then those of the code, and the address last', async () => {
+  const file = emptyBooks();
+  const of = (name: string, changes: object) => Object.assign(file.supplier(name), changes);
+  const luxembourg = { address_country: 'LU', registration_number: '', tax_registration_number: '' };
+  of('Cloud', { ...luxembourg, supplier_id: 'S1', tax_registration_number: 'IE3884610QH' });
+  of('Banca', { ...luxembourg, supplier_id: 'S2' });
+  of('Atena', { ...luxembourg, supplier_id: 'S3', tax_registration_number: 'GR 123456789' });
+  const { importId } = await importFixture(db, file);
+  const identityOf = await openBooks(importId).suppliers.identities();
+  const told = (partner: string) => {
+    const { country, number } = identityOf(partner);
+    return [country, number];
+  };
+  expect(['S1', 'S2', 'S3', '01BG205123456', '0012345674', '031900101123457'].map(told)).toEqual([
+    ['IE', '3884610QH'],
+    ['LU', 'S2'],
+    ['EL', '123456789'],
+    ['BG', '205123456'],
+    ['', '12345674'],
+    ['', '1900101123457'],
+  ]);
+});
