@@ -16,10 +16,12 @@ export interface FirmSynthesis {
   cifra_afaceri: number;
   /** The months of that year up to then, as "2025-01", that no file covers: turnover and salaries lack them. */
   luni_lipsa: string[];
-  /** Below zero: a loss. */
+  /** Since 1 January; below zero: a loss. Where months are missing, what account 121 holds. */
   profit_pierdere: number;
   are_salariati: boolean;
   datorii_stat: number;
+  /** What the latest period's payments left of the debts with which it began. */
+  datorii_stat_restante: number;
   active_nete: number;
   capital_social: number;
   /** Net assets are not below half the capital, and there is a profit to distribute. */

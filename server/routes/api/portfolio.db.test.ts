@@ -110,6 +110,36 @@ test('the year of a firm up to its latest file', async () => {
   expect(rows[2]?.slice(1, 7)).toEqual(['Exemplu SRL', '04/2025', 'Radiată', '—', 10_000, 'ian – feb 2025']);
 });
 
+test('the year begins on 1 January, the till may lack cash, and duties are late once a month has left them', async () => {
+  const { add, firms } = await accountant();
+  const januaryOf = (name: string, paid: number) => {
+    const file = auditFile({
+      cui: newCode(),
+      company_name: name,
+      start_date: '2025-01-01',
+      end_date: '2025-01-31',
+    });
+    // Last year's profit has not been moved yet, nor December's contributions been due.
+    for (const [account, amount] of [
+      ['121', 9000],
+      ['4315', 500],
+    ] as const) {
+      file.account(account, { opening_credit_balance: amount });
+    }
+    file.account('5121', { opening_debit_balance: 9500 });
+    file.post([debit('4315', paid), credit('5121', paid)]);
+    file.post([debit('641', 300), credit('4315', 300)]);
+    file.post([debit('6022', 10), credit('5311', 10)]);
+    return file;
+  };
+  await add(januaryOf('A: plătit', 500), januaryOf('B: neplătit', 100));
+  const own = { profit_pierdere: 3500 - 310, sold_casa: -10, luni_lipsa: [] };
+  expect(await firms()).toMatchObject([
+    { ...own, datorii_stat_restante: 0 },
+    { ...own, datorii_stat_restante: 400 },
+  ]);
+});
+
 test('who may pay dividends', async () => {
   const { add, firms } = await accountant();
   const booked = (name: string, ...entry: Parameters<ReturnType<typeof auditFile>['post']>[0]) => {

@@ -3,7 +3,7 @@ import type { AuditLimits, FirmSynthesis } from '../../../contract/portfolio.ts'
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { romanianDate } from '../../utils/clock.ts';
-import { round2 } from '../../utils/money.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 import {
   hasFigures,
   companiesOf,
@@ -79,14 +79,20 @@ type RegistryState =
   | 'stare_onrc_label'
   | 'stare_onrc_negative';
 type BookFigures = Omit<FirmSynthesis, RegistryState>;
-type Figures = PeriodFigures<'5311', '70' | '641'>;
+/** Taxes and contributions that are paid; VAT that is only collected or deducted is none yet. */
+const duties = ['431', '436', '437', '438', '441', '4423', '444', '446', '447', '448'] as const;
+type Duty = (typeof duties)[number];
+type Figures = PeriodFigures<'5311' | Duty, '70' | '641' | Duty>;
 
 async function readFigures(companies: Company[]): Promise<BookFigures[]> {
   const years = companies.map(({ periods }) => {
     const year = latestOf(periods).lastDay.slice(0, 4);
     return periods.filter(({ lastDay }) => lastDay.startsWith(year));
   });
-  const figures = await figuresOfPeriods(years.flat(), { balances: ['5311'], turnover: ['70', '641'] });
+  const figures = await figuresOfPeriods(years.flat(), {
+    balances: ['5311', ...duties],
+    turnover: ['70', '641', ...duties],
+  });
   const known = new Map(years.flat().map((period, index) => [period, figures[index] as Figures]));
   const rows: BookFigures[] = [];
   for await (const sheet of balanceSheetsOf(companies.map(({ periods }) => latestOf(periods)))) {
@@ -115,9 +121,15 @@ function rowOf(
   const assets = amountOf(sheet, 'assets', ['']);
   const netAssets = equity('');
   const capital = equity('101');
-  const cash = figures.at(-1)?.balances['5311'].sfd ?? 0;
+  const till = figures.at(-1)?.balances['5311'];
+  const cash = till ? round2(till.sfd - till.sfc) : 0;
   const limits = auditLimits(lastDay);
   const criteria = Number(turnover > limits.cifra_afaceri) + Number(assets > limits.total_activ);
+
+  const luni_lipsa = Array.from(
+    { length: month },
+    (_, index) => `${year}-${String(index + 1).padStart(2, '0')}`,
+  ).filter((one) => !periods.some((period) => period.months.includes(one)));
 
   return {
     cui: imports[0].cui ?? cui,
@@ -127,13 +139,12 @@ function rowOf(
     ultima_luna_num: year * 100 + month,
     luni_perioada: months.length,
     cifra_afaceri: turnover,
-    luni_lipsa: Array.from(
-      { length: month },
-      (_, index) => `${year}-${String(index + 1).padStart(2, '0')}`,
-    ).filter((one) => !periods.some((period) => period.months.includes(one))),
-    profit_pierdere: equity('121', '6', '7'),
+    luni_lipsa,
+    // Last year's result stands on 121 until it is moved; but only 121 knows what the missing months have brought.
+    profit_pierdere: luni_lipsa.length === 0 ? sumOf(figures, 'result') : equity('121', '6', '7'),
     are_salariati: moved(({ 641: { debit, credit } }) => debit - credit) > 0,
     datorii_stat: round2(owes('43', '44') - owes('4428')),
+    datorii_stat_restante: overdueOf(figures.at(-1)),
     active_nete: netAssets,
     capital_social: capital,
     eligibil_dividende: profitToShare(sheet, lastDay) > 0,
@@ -144,6 +155,17 @@ function rowOf(
     audit_obligatoriu: (['Nu', 'Posibil', 'Da'] as const)[criteria] ?? 'Nu',
     nr_importuri_ytd: periods.flatMap(({ imports: files }) => files).length,
   };
+}
+
+/** What a period's payments left of the duties with which it began: those of its own fall due after its end. */
+function overdueOf(figures: Figures | undefined): number {
+  if (!figures) return 0;
+  return round2(
+    duties.reduce((sum, duty) => {
+      const { sic, sid } = figures.balances[duty];
+      return sum + Math.max(0, sic - sid - figures.turnover[duty].debit);
+    }, 0),
+  );
 }
 
 function taxState(entry: AnafEntry | null | undefined) {

@@ -75,7 +75,7 @@ const columns: Column<Row>[] = [
   { header: 'Sold împrumut asociați (455)', value: 'imprumut_asociati', width: 18, ...money },
   {
     header: 'Sold casă (5311)',
-    value: marked('sold_casa', (row) => row.sold_casa_peste_limita, money),
+    value: marked('sold_casa', (row) => row.sold_casa_peste_limita || row.sold_casa < 0, money),
     width: 14,
     ...money,
   },

@@ -1,4 +1,4 @@
-import { romanianDate } from '../../../../../contract/calendar.ts';
+import { addDays, nextWorkingDay, romanianDate } from '../../../../../contract/calendar.ts';
 import type { AuditLimits, FirmSynthesis } from '../../../../../contract/portfolio.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
 import { countRo, formatAmountRo, formatNumberRo } from '../../../ui/index.ts';
@@ -40,8 +40,9 @@ export const firmFilters: FirmFilter[] = [
     key: 'datorii',
     label: 'Datorii la stat',
     icon: '⚠️',
-    about: () => 'Datorii la stat > 0',
-    holds: ({ datorii_stat }) => datorii_stat > 0,
+    about: () => 'Datorii la stat de la începutul ultimei perioade, rămase neplătite la sfârșitul ei',
+    // Duties are paid in whole lei.
+    holds: ({ datorii_stat_restante }) => datorii_stat_restante >= 1,
     isAlert: true,
   },
   {
@@ -86,7 +87,7 @@ export function isClosed({ stare_anaf_label: state }: FirmSynthesis): boolean {
 
 /**
  * How far a firm's files are behind the last month that is over, or the last quarter where it files by the quarter; null
- * while the next one may still come, until the end of the month that follows.
+ * while the next one may still come, until the end of the month that follows or the first working day after it.
  */
 export function delayOf(
   { ultima_luna_num, luni_perioada }: Pick<FirmSynthesis, 'ultima_luna_num' | 'luni_perioada'>,
@@ -97,7 +98,8 @@ export function delayOf(
   const now = year * 12 + month;
   const filed = Math.floor(ultima_luna_num / 100) * 12 + (ultima_luna_num % 100);
   const endedBefore = (count: number) => count - 1 - ((count - 1) % length);
-  if (filed >= endedBefore(now - 1)) return null;
+  const deadline = nextWorkingDay(addDays(`${today.slice(0, 7)}-01`, -1));
+  if (filed >= endedBefore(today > deadline ? now - 1 : now - 2)) return null;
   const count = Math.ceil((endedBefore(now) - filed) / length);
   return length === 3
     ? { short: `${count}T`, text: `SAF-T în urmă cu ${countRo(count, 'trimestru', 'trimestre')}` }
