@@ -72,7 +72,7 @@ test('an import becomes a D390: its operations, the file to be filed and its pre
   await page.getByText('Import negăsit').waitFor();
 });
 
-test('the D394 carries the activity that the tax authority knows of the firm, or says that it does not', async () => {
+test('the D394 carries the activity that the tax authority knows of the firm, whoever empties the field', async () => {
   const { page, faults } = await open('generare-d394');
   await page.getByRole('button', { name: 'Completează pentru XML/PDF' }).click();
   const activity = page.getByLabel('CAEN principal');
@@ -81,11 +81,10 @@ test('the D394 carries the activity that the tax authority knows of the firm, or
   await page.getByText('Cumpărări taxare inversă', { exact: true }).waitFor();
   await lookAt(page, 'generare-d394');
   await activity.fill('');
-  await page.getByText('codul implicit 6201').waitFor();
   await lookAt(page, 'generare-d394-formular');
   const downloading = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Descarcă XML' }).click();
-  expect(await readFile(await (await downloading).path(), 'utf8')).toContain('caen="6201"');
+  expect(await readFile(await (await downloading).path(), 'utf8')).toContain(`caen="${caen?.[0]}"`);
   expect(faults).toEqual([]);
 });
 

@@ -8,11 +8,13 @@ import { auditFile, companyCode, type AuditFile } from '../../../test/fixtures/a
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
 import { smallFiles, smallFirms, type SmallFirm } from '../../../test/fixtures/soundBooks/small/index.ts';
+import { startAnaf } from '../../../test/peers/anaf.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
 import { parseD390 } from '../../services/declarations/d390Parser.ts';
 import { parseD394 } from '../../services/declarations/d394Parser.ts';
 import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
@@ -28,7 +30,9 @@ beforeAll(async () => {
   userId = await createUser(db);
 });
 
-async function ask(path: string, form?: object, caller = userId) {
+/** Asks for an import's declaration: a D394 of the activity 4711 unless told otherwise. */
+async function ask(path: string, data?: object, caller = userId) {
+  const form = data && { ...(path.endsWith('d394gen/xml') && { caen: '4711' }), ...data };
   const token = generateToken({ id: caller, email: 'ana@exemplu.ro', role: 'user' });
   const reply = await fetch(`${base}/api/imports/${path}`, {
     method: form ? 'POST' : 'GET',
@@ -93,7 +97,7 @@ test.each([
 
 test('the D394 of sound books has every domestic invoice once, credit notes taken off', async () => {
   const { importId } = await importFixture(db, soundFile('trading', '2025-08'), { userId });
-  const { text } = await ask(`${importId}/d394gen/xml`, { caen: '4711', sistemTVA: 1 });
+  const { text } = await ask(`${importId}/d394gen/xml`, { sistemTVA: 1 });
   const { head, rows } = await readBack(text, parseD394);
   expect(
     rows.map((row) => [row.tip, row.cota, row.cui_partener, row.nr_fact, row.baza, row.tva].join(' ')),
@@ -372,6 +376,23 @@ test('of months that an import lacks nothing is declared', async () => {
     expect([status, text]).toEqual([409, expect.stringContaining(`se întocmește pentru ${wanted}. Alegeți`)]);
   }
   expect((await ask(`${quarter.importId}/d394gen/xml`, { luna: 3, tip_D394: 'T' })).status).toBe(200);
+});
+
+test('the activity that a declarant leaves out comes from the registers, or the file is refused', async () => {
+  const anaf = await startAnaf();
+  settings.outside.anaf = anaf.url;
+  try {
+    const known = await importFixture(db, soundFile('services', '2025-08'), { userId });
+    const { importId } = await importFixture(db, auditFile(), { userId });
+    const without = { caen: '' };
+    expect((await ask(`${known.importId}/d394gen/xml`, without)).text).toContain('caen="7112"');
+    const refused = await ask(`${importId}/d394gen/xml`, without);
+    expect([refused.status, refused.text]).toEqual([409, expect.stringContaining('„CAEN principal”')]);
+    await db.run("INSERT INTO sf_situatii (cui, an, tip, caen) VALUES (12345674, 2024, 'srl', 162)");
+    expect((await ask(`${importId}/d394gen/xml`, without)).text).toContain('caen="0162"');
+  } finally {
+    await anaf.close();
+  }
 });
 
 test('an import without such trade makes an empty D390, and other people none', async () => {

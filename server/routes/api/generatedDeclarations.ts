@@ -6,7 +6,12 @@ import { buildFilename } from '../../base/documents/fileNames.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { generateD394FromSaft, periodOfForm } from '../../services/declarations/d394Generator.ts';
-import { generateD390Xml, generateD394Xml, xmlFilename } from '../../services/declarations/declarationXml.ts';
+import {
+  generateD390Xml,
+  generateD394Xml,
+  withActivity,
+  xmlFilename,
+} from '../../services/declarations/declarationXml.ts';
 import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
@@ -25,9 +30,10 @@ export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>(
     showPdf(file, 'D390', () => generateD390Pdf(importId, form)),
   ),
   'GET /imports/:id/d394/preview': ofWholeImport((importId) => generateD394FromSaft(importId)),
-  'POST /imports/:id/d394gen/xml': ofDeclaredMonths('D394', async (importId, form) => {
+  'POST /imports/:id/d394gen/xml': ofDeclaredMonths('D394', async (importId, form, file) => {
+    const data = await withActivity(file, form);
     const declaration = await generateD394FromSaft(importId, form);
-    return sendXml(xmlFilename('D394', declaration.import, form), generateD394Xml(declaration, form));
+    return sendXml(xmlFilename('D394', file, form), generateD394Xml(declaration, data));
   }),
   'POST /imports/:id/d394gen/pdf': ofDeclaredMonths('D394', (importId, form, file) =>
     showPdf(file, 'D394', () => generateD394GenPdf(importId, form)),

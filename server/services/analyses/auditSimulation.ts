@@ -1,7 +1,7 @@
 import type { AuditSimulation, InspectorFocus, RiskArea } from '../../../contract/analyses/findings.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { wholeImport } from '../books/views/record.ts';
-import { generalRecommendation, recommendationsFor } from '../corelatii/recommendations.ts';
+import { recommendationsFor } from '../corelatii/recommendations.ts';
 import { countedKinds, type CountedKind } from '../corelatii/resultCounts.ts';
 import { riskLevel } from '../corelatii/riskScore.ts';
 import type { Category } from '../corelatii/rules/categories.ts';
@@ -78,8 +78,9 @@ function adviceOn(kinds: CountedKind[]): string {
     categorie: kinds[0]?.categorie ?? '',
     codes: new Set(kinds.flatMap((kind) => (kind.status === status ? (kind.cod_regula ?? []) : []))),
   }));
-  const advice = recommendationsFor(groups).map(({ about, tips }) => `${about}: ${tips.join(' ')}`);
-  return advice.join('\n') || generalRecommendation;
+  return recommendationsFor(groups)
+    .map(({ about, tips }) => [about, tips.join(' ')].filter(Boolean).join(': '))
+    .join('\n');
 }
 
 const findingsPerArea = 5;

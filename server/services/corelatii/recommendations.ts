@@ -3,27 +3,34 @@ import type { ResultGroup } from './resultGroups.ts';
 import { findRule } from './rules/index.ts';
 
 export interface Recommendation {
-  about: string;
+  /** The rule; null where there is advice on none. */
+  about: string | null;
   tips: string[];
 }
 
-/** What an accountant does about the findings: the advice of each rule that reported one, errors first. */
+/**
+ * What an accountant does about the findings: the advice of each rule that reported one, errors first, and a general
+ * one where a rule has none of its own.
+ */
 export function recommendationsFor(
   groups: Pick<ResultGroup, 'status' | 'categorie' | 'codes'>[],
+  general = 'Verificați constatările, corectați ce este greșit și încărcați din nou fișierul.',
 ): Recommendation[] {
-  const rules = groups
-    .filter(isProblem)
-    .flatMap(({ categorie, codes }) => [...codes].map((code) => findRule(code, categorie)));
-  return [...new Set(rules)].flatMap((rule) => {
+  const rules = new Set(
+    groups
+      .filter(isProblem)
+      .flatMap(({ categorie, codes }) =>
+        codes.size > 0 ? [...codes].map((code) => findRule(code, categorie)) : [undefined],
+      ),
+  );
+  const advice = [...rules].flatMap((rule) => {
     // What holds for some accounts only stands with the findings, in the application.
     const tips = (rule?.tips ?? []).filter((tip) => typeof tip === 'string').map(plainAdvice);
     return rule && tips.length > 0 ? { about: `${rule.code} — ${rule.title ?? rule.category}`, tips } : [];
   });
+  if (advice.length === rules.size) return advice;
+  return [...advice, { about: advice.length > 0 ? 'Celelalte constatări' : null, tips: [general] }];
 }
-
-/** Where no rule has advice of its own. */
-export const generalRecommendation =
-  'Verificați constatările, corectați ce este greșit și încărcați din nou fișierul.';
 
 export const isProblem = ({ status }: Pick<ResultGroup, 'status'>) =>
   status === 'eroare' || status === 'avertisment';

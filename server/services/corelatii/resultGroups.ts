@@ -75,6 +75,10 @@ export async function* resultsOf(groups: Iterable<ResultGroup>): AsyncGenerator<
   }
 }
 
+export async function* titlesOf(groups: Iterable<ResultGroup>): AsyncGenerator<string> {
+  for await (const { regula } of resultsOf(groups)) yield regula;
+}
+
 /** Its details as plain text, without the advice after them; a table keeps a line for each of its rows. */
 export function plainDetails({ detalii }: Pick<GroupedResult, 'detalii'>): string {
   const [own = ''] = (detalii ?? '').split(suggestionStart, 1);

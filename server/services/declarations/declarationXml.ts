@@ -11,6 +11,8 @@ import {
 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { escapeXml } from '../../base/documents/workbookStyles.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { mainActivityOf } from '../registries/mainActivity.ts';
 import { hasVat } from './d394Generator.ts';
 
 /** The D390 as the tax authority takes it. */
@@ -58,8 +60,20 @@ export function generateD390Xml(declaration: DerivedD390, form: D390FormData = {
 
 const operationsOnPage = 25;
 
+/** What the declarant left out and the form demands: the firm's activity, from the registers. */
+export async function withActivity(file: ImportRow, form: D394FormData): Promise<D394XmlData> {
+  const caen = form.caen || (await mainActivityOf(cuiCanonic(file.cui)));
+  if (caen) return { ...form, caen };
+  throw new Refusal(
+    409,
+    'Codul CAEN al firmei nu a fost găsit în registre. Completați câmpul „CAEN principal” la „Date declarant”.',
+  );
+}
+
+type D394XmlData = D394FormData & Required<Pick<D394FormData, 'caen'>>;
+
 /** The D394 as the tax authority takes it. */
-export function generateD394Xml(declaration: DerivedD394, form: D394FormData = {}): string {
+export function generateD394Xml(declaration: DerivedD394, form: D394XmlData): string {
   const { import: file, operations, rezumat1, totals } = declaration;
   const { tvaDed, tvaCol, solicit, ...information } = declaration.informatii;
   const [cui, den] = [cuiCanonic(file.cui), file.company_name ?? ''];
@@ -75,7 +89,7 @@ export function generateD394Xml(declaration: DerivedD394, form: D394FormData = {
       sistemTVA: form.sistemTVA || 0,
       op_efectuate: operations.length > 0 ? 1 : 0,
       cui,
-      caen: form.caen || '6201',
+      caen: form.caen,
       den,
       adresa: form.adresa ?? '',
       telefon: form.telefon ?? '',

@@ -36,13 +36,9 @@ import {
   type ResultGroup,
   resultGroups,
   resultsOf,
+  titlesOf,
 } from '../corelatii/resultGroups.ts';
-import {
-  generalRecommendation,
-  isProblem,
-  recommendationsFor,
-  type Recommendation,
-} from '../corelatii/recommendations.ts';
+import { isProblem, recommendationsFor, type Recommendation } from '../corelatii/recommendations.ts';
 import { writtenPeriod } from './period.ts';
 
 /** The findings of an import as an auditor would hand them over: summary, categories, table, conclusions. */
@@ -151,8 +147,14 @@ async function drawCategories(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
     drawCategoryBand(pdf, `2.${number}  ${category}`, those);
     const problems = those.filter(isProblem);
     if (problems.length === 0) {
-      const clear: TextStyle = { face: 'Italic', size: 9, colour: pdfPalette.success };
-      paragraph(pdf, '✓ Fără probleme detectate în această categorie.', { ...clear, indent: 12, after: 5 });
+      const style: TextStyle = { face: 'Italic', size: 9 };
+      if (countOf(those, 'ok') > 0) {
+        const clear = { ...style, colour: pdfPalette.success, indent: 12, after: 5 };
+        paragraph(pdf, '✓ Fără probleme detectate în această categorie.', clear);
+      } else {
+        // Nothing was found to be right: often nobody could look.
+        await drawList(pdf, titlesOf(those), { ...style, colour: colours.info, indent: 12 });
+      }
     }
     for await (const result of resultsOf(problems)) {
       const { status, regula, cod_regula, referinta_legala } = result;
@@ -178,7 +180,7 @@ function drawCategoryBand(pdf: Pdf, title: string, groups: ResultGroup[]): void 
   const [errors, warnings, passed] = (['eroare', 'avertisment', 'ok'] as const).map((status) =>
     countOf(groups, status),
   );
-  const worst = errors ? 'eroare' : warnings ? 'avertisment' : 'ok';
+  const worst = errors ? 'eroare' : warnings ? 'avertisment' : passed ? 'ok' : 'info';
   doc.rect(left, top, width, 22).fill('#f1f5f9');
   const bold: TextStyle = { face: 'Bold', size: 10, colour: colours[worst] };
   write(pdf, title, left + 8, top + 5, { ...bold, width: width - 120 });
@@ -223,7 +225,7 @@ async function drawConclusions(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
   if (groups.some(isProblem)) {
     await drawCounts(pdf, groups, 'eroare');
     await drawCounts(pdf, groups, 'avertisment');
-    await drawRecommendations(pdf, recommendationsFor(groups));
+    await drawRecommendations(pdf, recommendationsFor(groups, generalRecommendation));
   } else {
     paragraph(
       pdf,
@@ -258,13 +260,14 @@ async function drawCounts(pdf: Pdf, groups: ResultGroup[], status: 'eroare' | 'a
   moveDown(pdf, 8);
 }
 
+const generalRecommendation =
+  'Verificați constatările din capitolul 2, corectați ce este greșit și încărcați din nou fișierul.';
+
 async function drawRecommendations(pdf: Pdf, recommendations: Recommendation[]): Promise<void> {
   keepText(pdf, 'Recomandări:', { face: 'Bold', size: 11, colour: pdfPalette.gray800 }, { gap: 0, after: 4 });
   const body: TextStyle = { size: 9, colour: pdfPalette.gray700 };
   for (const { about, tips } of recommendations) {
-    keepText(pdf, about, { ...body, face: 'Bold' }, { gap: 2, after: 2 });
+    if (about) keepText(pdf, about, { ...body, face: 'Bold' }, { gap: 2, after: 2 });
     await drawList(pdf, tips, { ...body, indent: 10 });
   }
-  if (recommendations.length > 0) return;
-  await drawList(pdf, [generalRecommendation], { ...body, indent: 10 });
 }

@@ -116,7 +116,11 @@ test('recommendations are those of the rules that reported something', () => {
   const advised = (categorie: Category, status: ResultStatus, ...codes: string[]) =>
     recommendationsFor([{ categorie, status, codes: new Set(codes) }]);
   // The tax authority was silent: nothing is known of any supplier.
-  expect(advised('Verificare ANAF', 'avertisment', 'ANAF-ERR')).toEqual([]);
+  const general = [expect.stringMatching(/^Verificați constatările, corectați/)];
+  expect(advised('Verificare ANAF', 'avertisment', 'ANAF-ERR')).toEqual([{ about: null, tips: general }]);
+  expect(advised('Verificare ANAF', 'eroare', 'ANAF-001', 'ANAF-ERR').slice(1)).toEqual([
+    { about: 'Celelalte constatări', tips: general },
+  ]);
   const [inactive] = advised('Verificare ANAF', 'eroare', 'ANAF-001');
   expect(inactive?.about).toBe('ANAF-001 — Verificare ANAF');
   expect(inactive?.tips).toContain('Scoateți TVA din 4426 și corectați D300 și D394 pentru luna facturii.');
@@ -128,6 +132,9 @@ test('the audit report counts in words, and advises', async () => {
     { categorie: 'Verificare ANAF', status: 'eroare', cod_regula: 'ANAF-001', regula: 'Furnizor inactiv' },
     { categorie: 'Verificare ANAF', status: 'avertisment', cod_regula: 'ANAF-ERR' },
     { categorie: 'Verificare ANAF', status: 'avertisment', cod_regula: 'ANAF-ERR' },
+    { categorie: 'Verificare VIES', status: 'info', regula: 'VIES nu a răspuns' },
+    { categorie: 'TVA', status: 'info', regula: 'De știut' },
+    { categorie: 'TVA', status: 'ok', regula: 'TVA în ordine' },
   );
   const drawn = watchPdfs();
   await generateAuditReportPdf(importId);
@@ -135,6 +142,14 @@ test('the audit report counts in words, and advises', async () => {
   expect(last).toContain('A fost identificată 1 eroare care necesită atenție imediată:');
   expect(last).toContain('Verificare ANAF: 2 avertismente');
   expect(last).toContain('lista contribuabililor inactivi');
+  expect(last).toContain('Celelalte constatări • Verificați constatările din capitolul 2, corectați');
+  const [categories = ''] = drawn.pages().join(' ').split('3. Tabel Sinoptic');
+  const [vat, vies] = [/2\.\d {2}TVA.*?(?=2\.\d|$)/, /2\.\d {2}Verificare VIES.*?(?=2\.\d|$)/].map(
+    (part) => part.exec(categories)?.[0],
+  );
+  expect(vat).toContain('✓ Fără probleme');
+  expect(vies).toContain('VIES nu a răspuns');
+  expect(vies).not.toContain('✓');
 });
 
 test('an uploaded declaration: its operations and findings', async () => {

@@ -27,6 +27,7 @@ import {
   type ResultGroup,
   resultGroups,
   resultsOf,
+  titlesOf,
 } from '../corelatii/resultGroups.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { writtenPeriod } from './period.ts';
@@ -128,7 +129,7 @@ async function drawPassed(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
     ensureSpace(pdf, 30);
     const title = `${group.categorie} (${group.ids.length})`;
     paragraph(pdf, title, { face: 'Bold', size: 8, colour: pdfPalette.gray700, indent: 6, after: 4 });
-    await drawList(pdf, titlesOf(group), {
+    await drawList(pdf, titlesOf([group]), {
       sign: '✓',
       signColour: pdfPalette.success,
       size: 7,
@@ -137,10 +138,6 @@ async function drawPassed(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
     });
     moveDown(pdf, 6);
   }
-}
-
-async function* titlesOf(group: ResultGroup): AsyncGenerator<string> {
-  for await (const { regula } of resultsOf([group])) yield regula;
 }
 
 async function drawLaws(pdf: Pdf, groups: ResultGroup[]): Promise<void> {

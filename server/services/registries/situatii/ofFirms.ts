@@ -12,13 +12,7 @@ import { getCaenDenumiri } from '../onrcDb.ts';
 /** The main activity of each firm, which the trade register does not mark. */
 export async function atasCaenPrincipal(firms: OnrcGeoFirma[]): Promise<CountyFirm[]> {
   try {
-    const latest = await latestOf<{ caen: number | null }>(firms, 'caen');
-    const classes = new Map(
-      [...latest].flatMap(([code, { an, caen }]) =>
-        // The statements hold 0111 as 111.
-        caen && caen > 0 ? [[code, { an, cod: String(caen).padStart(4, '0') }]] : [],
-      ),
-    );
+    const classes = await filedActivities(firms);
     const names = await getCaenDenumiri([...classes.values()].map(({ cod }) => cod));
     return firms.map((firm) => {
       const main = classes.get(numberOf(firm));
@@ -30,6 +24,19 @@ export async function atasCaenPrincipal(firms: OnrcGeoFirma[]): Promise<CountyFi
     console.warn('[ONRC geo firme] CAEN principal indisponibil:', messageOf(error));
     return firms;
   }
+}
+
+/** The class that each firm's latest statements name, by company code. */
+export async function filedActivities(
+  firms: { cui: string | null }[],
+): Promise<Map<number, { an: number; cod: string }>> {
+  const latest = await latestOf<{ caen: number | null }>(firms, 'caen');
+  return new Map(
+    [...latest].flatMap(([code, { an, caen }]) =>
+      // The statements hold 0111 as 111.
+      caen && caen > 0 ? [[code, { an, cod: String(caen).padStart(4, '0') }]] : [],
+    ),
+  );
 }
 
 /** Turnover, result and debts of each firm; null for one that filed nothing. */

@@ -478,7 +478,9 @@ describe('CIP-003: purchases for a person', () => {
     // A second account of the supplier doubles nothing.
     file.supplier(name, { account_id: '408' });
     file.post([debit('628', 9), credit('401', 9)]);
-    const row = (await rowsOf({ check: verifyCheltuieliInteresPersonal }, file)).at(-1);
+    const rows = await rowsOf({ check: verifyCheltuieliInteresPersonal }, file);
+    const row = rows.at(-1);
+    expect(rows.some(([code]) => code === 'CIP-001')).toBe(!cat);
     const found = [
       'CIP-003',
       'info',

@@ -44,12 +44,13 @@ export const personalExpenseRules = rulesOf({
 export async function verifyCheltuieliInteresPersonal(run: Run): Promise<void> {
   const total = await resultTurnover(run).debited('6');
   if (total === 0) return;
-  await verifyIndicators(run, total);
-  try {
-    reportRetail(run, await detectCipRetail(run.books));
-  } catch (error) {
+  const retail = await detectCipRetail(run.books).catch((error: unknown) => {
     console.error('[CIP-003]', messageOf(error));
-  }
+    return null;
+  });
+  // Nobody is told that there is no sign beside a console bought in a shop, or where nobody could look.
+  await verifyIndicators(run, total, { clears: retail?.length === 0 });
+  if (retail) reportRetail(run, retail);
 }
 
 interface Sign {
@@ -59,7 +60,7 @@ interface Sign {
   estimate: number;
 }
 
-async function verifyIndicators(run: Run, total: number): Promise<void> {
+async function verifyIndicators(run: Run, total: number, { clears }: { clears: boolean }): Promise<void> {
   const signs = await indicators(run, total);
   const [largest] = signs.toSorted((one, other) => other.estimate - one.estimate);
   const subject = largest && (await resultTurnover(run).subjectOf(largest.account));
@@ -71,7 +72,9 @@ async function verifyIndicators(run: Run, total: number): Promise<void> {
       expected: 0,
       found: signs.reduce((sum, { estimate }) => sum + estimate, 0),
     },
-    allClear: { details: 'Nu s-au identificat pattern-uri de cheltuieli cu posibil scop personal.' },
+    allClear: clears && {
+      details: 'Nu s-au identificat pattern-uri de cheltuieli cu posibil scop personal.',
+    },
   });
   const estimate = round2(signs.reduce((sum, one) => sum + one.estimate, 0));
   const share = round2((estimate / total) * 100);
