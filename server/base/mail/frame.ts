@@ -8,10 +8,13 @@ export interface Mail {
   replyTo?: string;
 }
 
-/** The whole document around a body; `opts.footer` is an HTML fragment as well. */
-export function wrapTemplate(body: string, opts: { footer?: string } = {}): string {
+/**
+ * The whole document around a body; `opts.footer` is an HTML fragment as well, and must be given where an answer
+ * arrives somewhere.
+ */
+export function wrapTemplate(body: string, opts: { footer?: string; lang?: string } = {}): string {
   return `<!doctype html>
-<html lang="ro">
+<html lang="${opts.lang ?? 'ro'}">
 <head>
   <meta charset="utf-8">
   <meta name="viewport" content="width=device-width, initial-scale=1">

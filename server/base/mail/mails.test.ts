@@ -221,4 +221,5 @@ test('an answer to a support or onboarding mail reaches the right person', async
   expect(ticket?.html).toContain('<strong>ana@firma.test</strong> (ana@firma.test)');
   expect(ticket?.html).toContain('Rândul 1<br>Rândul &lt;2&gt;');
   expect(reply?.html).toContain('Unu<br>Doi<br>Trei');
+  for (const mail of server.mails) expect(mail.html).not.toContain('Nu răspundeți');
 });

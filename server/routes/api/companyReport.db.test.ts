@@ -94,3 +94,26 @@ test('the report is sent to the company, through the own mail server', async () 
     body: { error: expect.stringContaining('nu este disponibil') },
   });
 });
+
+test("through the system's server, a client reads who sends the report, and answers to him", async () => {
+  const { userId, token } = await person(server.base);
+  await getDatabase().run("UPDATE users SET name = 'Ana <Pop>' WHERE id = ?", [userId]);
+  const { email } = (await getDatabase().get<{ email: string }>('SELECT email FROM users WHERE id = ?', [
+    userId,
+  ]))!;
+  const file = auditFile({ company_email: 'client@altul.ro' });
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  const before = { ...settings.smtp };
+  Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
+  for (const lang of ['ro', 'en']) {
+    const path = `/api/imports/${importId}/raport/email`;
+    expect(await server.ask('POST', path, { token, body: { lang } })).toMatchObject({ status: 200 });
+  }
+  Object.assign(settings.smtp, before);
+  const [romanian, english] = smtp.mails.slice(-2);
+  for (const mail of [romanian, english]) expect(mail?.replyTo?.text).toBe(email);
+  expect(romanian?.html).toContain('Raport trimis de Ana &lt;Pop&gt; prin <a');
+  expect(romanian?.html).toContain('Puteți răspunde direct');
+  expect(english?.html).toMatch(/<html lang="en">[^]*sent by Ana &lt;Pop&gt;[^]*You can reply directly/);
+  expect(`${romanian?.html}${english?.html}`).not.toMatch(/Nu răspundeți|generat automat/);
+});

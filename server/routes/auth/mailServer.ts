@@ -72,7 +72,8 @@ async function testMailServer(request: RequestTo<'POST /smtp-config/test'>) {
     <p>Acest email confirmă că serverul SMTP configurat în Corvanta funcționează corect.</p>
     <p><strong>Server:</strong> ${escHtml(host)}:${port}<br>
     <strong>Utilizator:</strong> ${escHtml(user)}</p>`;
-  const delivery = await sendEmail(sendTo, 'Test SMTP — Corvanta', wrapTemplate(body), { smtpConfig });
+  const html = wrapTemplate(body, { footer: 'Acest email a fost generat automat.' });
+  const delivery = await sendEmail(sendTo, 'Test SMTP — Corvanta', html, { smtpConfig });
   if (!delivery) throw new Refusal(500, 'Conexiunea a reușit, dar trimiterea a eșuat.');
   return { ...tested, sent: true, messageId: delivery.messageId };
 }

@@ -7,6 +7,7 @@ import { safeEmail } from '../../base/mail/address.ts';
 import { sendEmail } from '../../base/mail/emailService.ts';
 import { quota } from '../../base/mail/quota.ts';
 import { publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
+import { getDatabase } from '../../config/database.ts';
 import { escHtml } from '../../utils/html.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { getUserSmtpConfig, reachedSmtpConfig } from '../accounts/smtpConfig.ts';
@@ -87,11 +88,19 @@ async function sendReport(
   const report = { filename: reportFilename(record, lang), content, contentType: 'application/pdf' };
   const own = await getUserSmtpConfig(userId);
   const smtpConfig = own && (await reachedSmtpConfig(own));
-  const { subject, html } = reportMail(record, lang);
+  const user = await getDatabase().get<Accountant>('SELECT email, name FROM users WHERE id = ?', [userId]);
+  const { subject, html, replyTo } = reportMail(record, lang, user);
+  const attachments = [report];
   const delivery =
     own && !smtpConfig
       ? null
-      : await sendEmail(to, subject, html, { attachments: [report], smtpConfig: smtpConfig ?? undefined });
+      : // Through a server of his own, the accountant is the sender himself.
+        await sendEmail(
+          to,
+          subject,
+          html,
+          smtpConfig ? { attachments, smtpConfig } : { attachments, replyTo },
+        );
   if (!delivery) throw new Refusal(500, own ? ownServerFailed : defaultServerFailed);
   return { success: true, to, messageId: delivery.messageId, via: own ? 'own' : 'default' };
 }
@@ -103,16 +112,27 @@ const ownServerFailed = 'Trimiterea email-ului a eșuat. Verifică setările SMT
 const defaultServerFailed =
   'Trimiterea email-ului a eșuat (SMTP neconfigurat sau eroare). Poți configura propriul server SMTP în Setări.';
 
-export function reportMail(record: ImportRow, lang: Language): Mail {
+interface Accountant {
+  email: string;
+  name: string | null;
+}
+
+/** The client knows the accountant, and answers to him. */
+function reportMail(record: ImportRow, lang: Language, accountant: Accountant | null): Mail {
   const company = record.company_name || '—';
   const period = periodLabel(record);
-  const { title, attached, during, made } = texts[lang];
-  const site = escHtml(publicPage('/'));
+  const { title, attached, during, sent, answer } = texts[lang];
+  const site = `<a href="${escHtml(publicPage('/'))}">Corvanta</a>`;
+  const sender = escHtml(accountant?.name || accountant?.email || '—');
   return {
+    replyTo: accountant?.email,
     subject: `${title} — ${company} (${period})`,
-    html: wrapTemplate(`<h2>${title}</h2>
+    html: wrapTemplate(
+      `<h2>${title}</h2>
       <p>${attached} <strong>${escHtml(company)}</strong>, ${during} <strong>${escHtml(period)}</strong>.</p>
-      <p>${made} <a href="${site}">Corvanta</a>.</p>`),
+      <p>${sent(sender, site)}</p>`,
+      { footer: answer, lang },
+    ),
   };
 }
 
@@ -121,12 +141,14 @@ const texts = {
     title: 'Raport financiar SAF-T',
     attached: 'Atașat găsiți raportul financiar pentru',
     during: 'perioada',
-    made: 'Raport generat cu',
+    sent: (sender: string, site: string) => `Raport trimis de ${sender} prin ${site}.`,
+    answer: 'Puteți răspunde direct la acest email.',
   },
   en: {
     title: 'Financial report SAF-T',
     attached: 'Please find attached the financial report for',
     during: 'period',
-    made: 'Report generated via',
+    sent: (sender: string, site: string) => `Report sent by ${sender} through ${site}.`,
+    answer: 'You can reply directly to this email.',
   },
 };

@@ -35,10 +35,12 @@ export function ticketReplyDirect(ticketSubject: string, replyMessage: string): 
   return {
     subject: `Răspuns la tichet: ${ticketSubject}`,
     replyTo: settings.supportEmail,
-    html: wrapTemplate(`<h2>Răspuns la tichetul tău</h2>
+    html: wrapTemplate(
+      `<h2>Răspuns la tichetul tău</h2>
       <p>Ai primit un răspuns la tichetul <strong>"${escHtml(ticketSubject)}"</strong>, trimis din aplicația Corvanta:</p>
-      <div class="message">${lines(replyMessage)}</div>
-      <p class="note">Poți continua conversația răspunzând direct la acest email.</p>`),
+      <div class="message">${lines(replyMessage)}</div>`,
+      { footer: 'Poți continua conversația răspunzând direct la acest email.' },
+    ),
   };
 }
 
@@ -51,10 +53,13 @@ export function newTicket(
   return {
     subject: `Tichet nou: ${subject}`,
     replyTo: userEmail,
-    html: wrapTemplate(`<h2>🎫 Tichet nou de suport</h2>
+    html: wrapTemplate(
+      `<h2>🎫 Tichet nou de suport</h2>
       <p>Utilizatorul <strong>${escHtml(userName || userEmail)}</strong> (${escHtml(userEmail)}) a deschis un tichet:</p>
       <p><strong>Subiect:</strong> ${escHtml(subject)}</p>
       <div class="message">${lines(message)}</div>
-      <p class="action">${button('Deschide tichetele →', appPage('/app/admin?tab=tickets'))}</p>`),
+      <p class="action">${button('Deschide tichetele →', appPage('/app/admin?tab=tickets'))}</p>`,
+      { footer: `Răspunsul la acest email ajunge la ${escHtml(userEmail)}.` },
+    ),
   };
 }
