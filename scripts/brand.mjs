@@ -6,12 +6,17 @@ import { dirname, join } from 'node:path';
 
 const home = dirname(import.meta.dirname);
 
-/** `ink` colours the word, `ground` fills what the drawing leaves open. */
+/** `ink` colours the word, `ground` fills what the drawing leaves open, `view` is the part of the plane that is shown. */
 const pictures = [
   { from: 'logo.svg', to: 'server/templates/brand/logo-onlight.png', width: 1140 },
   { from: 'logo.svg', to: 'server/templates/brand/logo-ondark-og.png', width: 1140, ink: '#f8fafc' },
   { from: 'logo-white.svg', to: 'server/templates/brand/logo-white.png', width: 1140 },
   { from: 'logo-white.svg', to: 'landing/logo-email.png', width: 600 },
+  // What networks show of a shared link: 1200 × 630, on a ground of its own.
+  {
+    ...{ from: 'logo-white.svg', to: 'landing/share.png', width: 1200 },
+    ...{ ground: '#2563eb', view: '-36.6 -32.07 183.1 96.13' },
+  },
   ...['landing', 'client/public'].flatMap((site) => [
     { from: 'sign.svg', to: `${site}/favicon-32.png`, width: 32 },
     // Phones round the corners themselves.
@@ -37,8 +42,9 @@ const fonts = [
 /** The signs that reports print and the text face lacks, each with the sign whose drawing it takes. */
 const signs = { ...same('✓✗✕✔✖⚠☰↻★▾▸'), '✅': '✔', '❌': '✖', '✨': '✦' };
 
-for (const { from, to, width, ink, ground } of pictures) {
-  const drawing = readFileSync(join(home, 'brand', from), 'utf8');
+for (const { from, to, width, ink, ground, view } of pictures) {
+  const whole = readFileSync(join(home, 'brand', from), 'utf8');
+  const drawing = view ? whole.replace(/viewBox="[^"]*"/, `viewBox="${view}"`) : whole;
   const picture = new Resvg(ink ? drawing.replaceAll('currentColor', ink) : drawing, {
     fitTo: { mode: 'width', value: width },
     background: ground,

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream';
-import { sheetWriter } from './workbookSheet.ts';
+import { headerRowOf, sheetWriter } from './workbookSheet.ts';
 import { type CellStyle, escapeXml, styleBook } from './workbookStyles.ts';
 import { zipArchive, type ZipEntry } from './zip.ts';
 
@@ -88,6 +88,7 @@ function cellOf(value: unknown): CellValue {
 async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<ZipEntry> {
   const styles = styleBook();
   const names: string[] = [];
+  const headerRows: number[] = [];
 
   for await (const sheet of sheets) {
     const rows = iteratorOf(sheet.rows);
@@ -96,6 +97,7 @@ async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<
       let isWhole = false;
       for (let part = 1; !isWhole; part += 1) {
         names.push(sheetName(sheet.name, part, names));
+        headerRows.push(headerRowOf(sheet));
         yield { name: `xl/worksheets/sheet${names.length}.xml`, content: sheetXml(sheet) };
       }
 
@@ -119,7 +121,7 @@ async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<
   }
 
   yield { name: 'xl/styles.xml', content: styles.xml() };
-  yield* packageParts(names);
+  yield* packageParts(names, headerRows);
 }
 
 /** Large enough for the compression, small enough for requests that wait meanwhile. */
@@ -144,11 +146,16 @@ function sheetName(name: string, part: number, taken: string[]): string {
 }
 
 /** What ties the parts of the package together; the sheets are known only now. */
-function packageParts(names: string[]): ZipEntry[] {
+function packageParts(names: string[], headerRows: number[]): ZipEntry[] {
   const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
   const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
   const types = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
   const sheets = names.map((name, index) => ({ name: escapeXml(name), number: index + 1 }));
+  const titles = names.map(
+    (name, index) =>
+      `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">` +
+      `${escapeXml(`'${name.replaceAll("'", "''")}'!$${headerRows[index]}:$${headerRows[index]}`)}</definedName>`,
+  );
   const relations = (list: [string, string, string][]) =>
     `${declaration}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">` +
     list
@@ -163,7 +170,7 @@ function packageParts(names: string[]): ZipEntry[] {
         `${declaration}<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${office}">` +
         `<bookViews><workbookView/></bookViews><sheets>${sheets
           .map(({ name, number }) => `<sheet name="${name}" sheetId="${number}" r:id="rId${number}"/>`)
-          .join('')}</sheets></workbook>`,
+          .join('')}</sheets><definedNames>${titles.join('')}</definedNames></workbook>`,
     },
     {
       name: 'xl/_rels/workbook.xml.rels',

@@ -3,12 +3,17 @@ import { type CellStyle, escapeXml, type styleBook } from './workbookStyles.ts';
 
 const TEXT_LIMIT = 32_767;
 
+/** The row that names the columns: printed, every page begins with it. */
+export function headerRowOf({ above }: Sheet): number {
+  return (above?.length ?? 0) + 1;
+}
+
 /** Writes one sheet row by row; what its end needs to know of the rows is a count and the merged cells. */
 export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) {
   const letters = sheet.columns.map((_column, index) => columnLetters(index));
   const columnStyles = sheet.columns.map(({ style }) => style);
   const merged: string[] = [];
-  const headerRow = (sheet.above?.length ?? 0) + 1;
+  const headerRow = headerRowOf(sheet);
   let count = 0;
 
   return {
@@ -24,6 +29,7 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
       return (
         '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
         '<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main">' +
+        '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>' +
         `<sheetViews><sheetView workbookViewId="0">${frozen}</sheetView></sheetViews>` +
         `<sheetFormatPr defaultRowHeight="15"/><cols>${columns.join('')}</cols><sheetData>` +
         (sheet.above ?? []).map((cells) => row(cells, [])).join('') +
@@ -51,6 +57,7 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
       return (
         `${totals}</sheetData>${filter}` +
         (merges && `<mergeCells count="${merged.length}">${merges}</mergeCells>`) +
+        pageSetup(sheet) +
         // Account numbers are text: without this every one of them carries a warning sign.
         `<ignoredErrors><ignoredError sqref="A1:${last}${count}" numberStoredAsText="1"/></ignoredErrors></worksheet>`
       );
@@ -72,6 +79,19 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
     return `${xml}</row>`;
   }
 }
+
+/** On paper a sheet lies across the page, which has all columns as long as they can be read. */
+function pageSetup({ columns }: Sheet): string {
+  const width = columns.reduce((sum, column) => sum + column.width, 0);
+  const pages = Math.ceil(width / readableWidth);
+  return (
+    '<pageMargins left="0.4" right="0.4" top="0.5" bottom="0.5" header="0.3" footer="0.3"/>' +
+    `<pageSetup paperSize="9" orientation="landscape" fitToWidth="${pages}" fitToHeight="0"/>`
+  );
+}
+
+/** In characters: letters are then half as large as on the screen. */
+const readableWidth = 260;
 
 function isStyled(cell: Cell): cell is StyledCell {
   return typeof cell === 'object' && cell !== null && !(cell instanceof Date);

@@ -149,7 +149,12 @@ it('writes the rows into a workbook with the chosen fields', async () => {
   expect(await (await post('/export', {})).json()).toEqual({ error: 'Lipsesc rezultatele' });
   const { results } = await check([{ cui: poor.code }, { cui: 'A1' }], ['altman']);
   const rows = await sheetFor({
-    results: [{ ...results[1], onrc_stare: null }, results[0]],
+    results: [
+      { ...results[1], onrc_stare: null },
+      results[0],
+      { ...results[1], stare_inregistrare: 'RADIERE din data 05.06.2019' },
+      { ...results[1], inactiv_fiscal: false },
+    ],
     fields: ['grad_indatorare', 'inactivitate'],
   });
   expect(rows[0]).toEqual([
@@ -170,7 +175,8 @@ it('writes the rows into a workbook with the chosen fields', async () => {
       'Data interogare',
     ],
   ]);
-  expect(rows[1]).toEqual(expect.arrayContaining([poor.code, 'OK', 'negăsită ONRC', 'Da', 'Risc']));
+  expect(rows[1]).toEqual(expect.arrayContaining([poor.code, 'Inactiv', 'negăsită ONRC', 'Da', 'Risc']));
   expect(rows[2]?.slice(0, 6)).toEqual(['A1', 'CIF incorect', '', '', '—', '—']);
+  expect(rows.slice(3).map((row) => row[1])).toEqual(['Radiat', 'OK']);
   expect((await sheetFor({ results: [] }))[0]).toHaveLength(43);
 });

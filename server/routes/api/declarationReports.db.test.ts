@@ -84,7 +84,7 @@ describe('the report of a declaration', () => {
     expect(sums.analizaTipPartener.map(({ label, count }) => [label, count])).toEqual([
       ['Pers. jur. impozabilă (1)', 4],
       ['Pers. jur. neimpozabilă (2)', 1],
-      ['Tip Necunoscut', 1],
+      ['Necunoscut', 1],
     ]);
     expect(sums.totals).toEqual({
       totalOps: 6,

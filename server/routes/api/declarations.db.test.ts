@@ -232,9 +232,9 @@ describe('the partners of a D394', () => {
   it('are never called missing while the tax authority is away, nor all well', async () => {
     anaf.fault = 'error page';
     const results = await resultsOf(d394());
-    expect(results.map(({ cod_regula }) => cod_regula)).toEqual(['D394-ERR', 'D394-ERR', 'D394-SUM']);
-    expect(results[0]?.detalii).toContain('Nu s-a putut verifica 2 CUI-uri: ');
-    expect(results[2]?.detalii).toBe(
+    expect(results.map(({ cod_regula }) => cod_regula)).toEqual(['D394-ERR', 'D394-SUM']);
+    expect(results[0]?.detalii).toContain('Nu s-au putut verifica 2 CUI-uri: ');
+    expect(results[1]?.detalii).toBe(
       'Nu a fost verificat niciun partener la ANAF (din 2 cu CUI) la datele 01.03.2025 și 31.03.2025.',
     );
   });

@@ -10,6 +10,7 @@ import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { slices } from '../books/slices.ts';
+import { COUNTRY_NAMES } from '../registries/viesApi.ts';
 
 /** What uploaded declarations add up to. Everything is worked out anew from their operations. */
 
@@ -227,7 +228,7 @@ function buildAnalizaTipPartener(operations: Operation[]): DeclarationReport['an
   return groupsOf(operations, ({ tip_partener }) => tip_partener || unknown)
     .map(([tipPartener, group]) => ({
       tipPartener,
-      label: partnerTypeLabels[tipPartener] ?? `Tip ${tipPartener}`,
+      label: partnerTypeLabel(tipPartener),
       ...sumsOf(group),
       parteneri: countPartners(group),
     }))
@@ -265,8 +266,14 @@ const partnerTypeLabels: Record<string, string> = {
   1: 'Pers. jur. impozabilă (1)',
   2: 'Pers. jur. neimpozabilă (2)',
   3: 'Pers. fizică (3)',
-  4: 'Instituță publică (4)',
+  4: 'Instituție publică (4)',
 };
+
+/** A D390 names the partner's country in place of the type. */
+function partnerTypeLabel(type: string): string {
+  const country = COUNTRY_NAMES[type];
+  return partnerTypeLabels[type] ?? (country ? `Partener din ${country} (${type})` : type);
+}
 
 /**
  * Groups in an order that does not depend on the file, for those that a later sort finds equal: an object has

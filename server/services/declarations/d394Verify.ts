@@ -3,6 +3,7 @@ import { declaredMonths } from '../../../contract/declaredMonths.ts';
 import type { DeclarationCheckResult, DeclarationImport } from '../../../contract/declarations.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { isoTime, romanianDate } from '../../utils/clock.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { counted, named, text } from '../corelatii/texts.ts';
@@ -82,9 +83,14 @@ async function checkPartners(
     counts.reverseCharge += count('D394-004', 'D394-006');
   }
 
-  const failures = answers.flatMap(({ errors }) => errors);
-  for (const { batch, error } of failures) {
-    results.push(failed(`Nu s-a putut verifica ${counted(batch.length, 'CUI', 'CUI-uri')}: ${error}`));
+  // Both days fail alike: whoever reads of it wants to know once how many codes it concerns.
+  for (const [error, failures] of groupedBy(
+    answers.flatMap(({ errors }) => errors),
+    ({ error }) => error,
+  )) {
+    const codes = new Set(failures.flatMap(({ batch }) => batch)).size;
+    const verb = codes === 1 ? 'Nu s-a putut' : 'Nu s-au putut';
+    results.push(failed(`${verb} verifica ${counted(codes, 'CUI', 'CUI-uri')}: ${error}`));
   }
   const ofRegisters = [
     ...(await verifyOnrcPartnersD394(partners)),

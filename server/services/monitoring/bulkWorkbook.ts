@@ -6,6 +6,7 @@ import {
   type Column,
   type Workbook,
 } from '../../base/documents/workbook.ts';
+import { anafStareActiva } from '../registries/anafApi.ts';
 
 type Row = Partial<BulkCheckRow>;
 type FieldColumn = Column<Row> & { field?: BulkField };
@@ -13,7 +14,6 @@ type FieldColumn = Column<Row> & { field?: BulkField };
 /** The rows of a bulk check as its page holds them, with the fields that were chosen; all without a choice. */
 export function bulkWorkbook(rows: Row[], fields: readonly string[] | null): Workbook {
   const chosen = columns.filter(({ field }) => !field || !fields || fields.includes(field));
-  const showsInactive = chosen.some(({ value }) => value === isInactive);
   return {
     sheets: [
       sheetOf(
@@ -22,10 +22,7 @@ export function bulkWorkbook(rows: Row[], fields: readonly string[] | null): Wor
           ...column,
           value: (row: Row): Cell => {
             const value = valueIn(row, column);
-            const isRed =
-              ['CIF incorect', 'CIF inexistent'].includes(statusOf(row)) ||
-              (showsInactive && isInactive(row) === 'Da');
-            if (!isRed || value === null || value === '') return value;
+            if (['', 'OK'].includes(statusOf(row)) || value === null || value === '') return value;
             return { value, colour: '#dc2626', ...(column.format && { format: column.format }) };
           },
         })),
@@ -41,8 +38,12 @@ function valueIn(row: Row, { value }: FieldColumn): CellValue {
   return typeof found === 'string' || typeof found === 'number' ? found : null;
 }
 
-function statusOf({ _status: status }: Row): string {
-  return status === 'ok' ? 'OK' : String(status ?? '');
+/** What is wrong with the code, or else with the firm. */
+function statusOf({ _status: status, inactiv_fiscal: isInactive, stare_inregistrare }: Row): string {
+  const state = String(stare_inregistrare ?? '');
+  if (status !== 'ok') return String(status ?? '');
+  if (/RADI/i.test(state)) return 'Radiat';
+  return isInactive || anafStareActiva(state) === 0 ? 'Inactiv' : 'OK';
 }
 
 function stateOf({ _invalid: isRejected, onrc_stare: state }: Row): string {
@@ -52,7 +53,6 @@ function stateOf({ _invalid: isRejected, onrc_stare: state }: Row): string {
 
 const yesOrNo = (field: 'scpTVA' | 'tva_la_incasare' | 'inactiv_fiscal' | 'ro_efactura') => (row: Row) =>
   row._invalid ? '—' : row[field] === true ? 'Da' : 'Nu';
-const isInactive = yesOrNo('inactiv_fiscal');
 
 const money = (
   field:
@@ -84,7 +84,7 @@ const columns: FieldColumn[] = [
   { field: 'stare_tva', header: 'Sfârșit TVA', value: 'data_sfarsit_tva', width: 14 },
   { field: 'stare_tva', header: 'Mesaj TVA', value: 'mesaj_tva', width: 30 },
   { field: 'stare_tva', header: 'TVA la încasare', value: yesOrNo('tva_la_incasare'), width: 16 },
-  { field: 'inactivitate', header: 'Inactiv fiscal', value: isInactive, width: 14 },
+  { field: 'inactivitate', header: 'Inactiv fiscal', value: yesOrNo('inactiv_fiscal'), width: 14 },
   { field: 'inactivitate', header: 'Data inactivare (efectivă)', value: 'data_inactivare', width: 22 },
   { field: 'inactivitate', header: 'Data inactivare (decizie)', value: 'data_inactivare_decizie', width: 22 },
   { field: 'inactivitate', header: 'Data publicare registru', value: 'data_publicare_inactiv', width: 22 },

@@ -56,7 +56,7 @@ it('tells all that the registries know of a firm', async () => {
   const told = await report('Feronerie Napoca SRL');
   expect(sectionsOf(told)).toEqual(sections);
   for (const text of [
-    'INREGISTRAT di',
+    '\nINREGISTRAT\n',
     'DA — din 08.09.1997',
     '(din 08.09.1997)',
     'MOGA TUDOR (administrator)',

@@ -125,4 +125,5 @@ test('the PDF of a check tells what the service said', async () => {
   expect(pages[0]).toContain('EMERALD PARTS LIMITED');
   expect(pages[1]).toContain('— (statul membru nu divulgă denumirea)');
   expect(pages[2]).toContain('INVALID — cod TVA negăsit');
+  expect(pages[2]).not.toContain('nu divulgă');
 });

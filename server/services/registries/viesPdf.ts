@@ -65,8 +65,8 @@ export async function generateViesPdf(codTva: string): Promise<InstanceType<type
     ['Țară', `${check.countryName} (${check.countryCode})`],
     ['Număr TVA', check.vatNumber],
     ['Plătitor TVA (VIES)', check.valid ? 'DA' : 'NU'],
-    ['Denumire', check.name ?? '— (statul membru nu divulgă denumirea)'],
-    ['Adresă', check.address ?? '— (statul membru nu divulgă adresa)'],
+    ['Denumire', check.name ?? (check.valid ? '— (statul membru nu divulgă denumirea)' : '—')],
+    ['Adresă', check.address ?? (check.valid ? '— (statul membru nu divulgă adresa)' : '—')],
     ['Data verificării', shownTime(check.requestDate)],
   ] as const;
   for (const [label, value] of rows) drawRow(pdf, label, value);
@@ -74,8 +74,8 @@ export async function generateViesPdf(codTva: string): Promise<InstanceType<type
   doc.y += 24;
   const note =
     'Rezultatul reflectă starea înregistrării în scopuri de TVA conform bazei VIES la data și ora verificării de mai sus. ' +
-    'Unele state membre nu divulgă denumirea și adresa firmei prin VIES. Verificarea a fost efectuată prin serviciul ' +
-    `oficial al Comisiei Europene (${publicPage}).`;
+    (check.valid ? 'Unele state membre nu divulgă denumirea și adresa firmei prin VIES. ' : '') +
+    `Verificarea a fost efectuată prin serviciul oficial al Comisiei Europene (${publicPage}).`;
   paragraph(pdf, note, { face: 'Italic', size: 9, colour: grey });
   return doc;
 }

@@ -36,7 +36,7 @@ export function drawStatus(pdf: Pdf, company: Company): void {
   const badges: [label: string, value: string, look: Look][] = [
     [
       'Stare',
-      company.state,
+      stateWithoutDay(company.state),
       company.isActive === false ? looks.red : company.isActive ? looks.green : looks.grey,
     ],
     ['TVA', yesOrNo(company.isVatPayer), company.isVatPayer ? looks.green : looks.grey],
@@ -46,18 +46,24 @@ export function drawStatus(pdf: Pdf, company: Company): void {
   ];
   const { doc } = pdf;
   const top = doc.y;
-  const width = (pdf.width - 40) / 6;
+  const gap = 8;
+  const others = (pdf.width - 5 * gap) / 6;
+  let x = pdf.left;
   for (const [place, [label, value, look]] of badges.entries()) {
-    const x = pdf.left + place * (width + 8);
+    // The state is a text, and gets what the others leave.
+    const width = place === 0 ? pdf.width - (badges.length - 1) * (others + gap) : others;
     doc.lineWidth(0.75).roundedRect(x, top, width, 36, 4).fillAndStroke(look.fill, look.border);
     const room = width - 12;
     write(pdf, label.toUpperCase(), x + 6, top + 7, { size: 7, colour: pdfPalette.gray500, width: room });
-    const text = value.slice(0, 14);
-    const size = fittingSize(pdf, text, 10, room);
-    write(pdf, text, x + 6, top + 18 + (10 - size) / 2, { face: 'Bold', size, colour: look.text });
+    const size = fittingSize(pdf, value, 10, room);
+    write(pdf, value, x + 6, top + 18 + (10 - size) / 2, { face: 'Bold', size, colour: look.text });
+    x += width + gap;
   }
   doc.y = top + 36 + 8;
 }
+
+/** "INREGISTRAT din data 12.03.2010" is "INREGISTRAT". */
+const stateWithoutDay = (state: string) => state.replace(/\s+din data\b.*$/i, '');
 
 export function drawDetails(pdf: Pdf, { details }: Company): void {
   title(pdf, 'Detalii firmă', details.length * 20 + 30);
