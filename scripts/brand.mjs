@@ -14,8 +14,11 @@ const pictures = [
   { from: 'logo-white.svg', to: 'landing/logo-email.png', width: 600 },
   // What networks show of a shared link: 1200 × 630, on a ground of its own.
   {
-    ...{ from: 'logo-white.svg', to: 'landing/share.png', width: 1200 },
-    ...{ ground: '#2563eb', view: '-36.6 -32.07 183.1 96.13' },
+    from: 'logo-white.svg',
+    to: 'landing/share.png',
+    width: 1200,
+    ground: '#2563eb',
+    view: '-36.6 -32.07 183.1 96.13',
   },
   ...['landing', 'client/public'].flatMap((site) => [
     { from: 'sign.svg', to: `${site}/favicon-32.png`, width: 32 },
