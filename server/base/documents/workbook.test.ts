@@ -63,7 +63,9 @@ test('titles over several columns, totals, styles and a sheet without a filter',
   expect(parts['xl/worksheets/sheet2.xml']).not.toContain('<pane');
   // Printed, every page has the names of its columns.
   expect(parts['xl/workbook.xml']).toMatch(/'Taxe'!\$2:\$2<.*'Stare'!\$1:\$1</);
-  expect(parts['xl/worksheets/sheet1.xml']).toMatch(/fitToPage="1"[^]*orientation="landscape" fitToWidth="1"/);
+  expect(parts['xl/worksheets/sheet1.xml']).toMatch(
+    /fitToPage="1"[^]*orientation="landscape" fitToWidth="1"/,
+  );
   expect(parts['xl/styles.xml']).toContain('<b/><sz val="11"/><color rgb="FFDC2626"/>');
 });
 

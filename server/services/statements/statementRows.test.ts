@@ -147,7 +147,7 @@ test.each<[Record<string, number>, Record<number, number>]>([
 });
 
 describe('in whole lei', () => {
-  test('totals add the rows above them, and what roundings leave over goes to the largest row', () => {
+  test('totals add the rows above them, and what roundings leave over goes where it shows least', () => {
     // Rounded one by one, the assets come to 1.504 and the other side to 1.501.
     const sheet = balanceSheet({
       2133: 100.5,
@@ -161,12 +161,12 @@ describe('in whole lei', () => {
     });
     expect(values(sheet, 25, 41, 46, 50, 69, 80, 51, 86)).toEqual({
       25: 101,
-      41: 1403,
-      46: 703,
+      41: 1400,
+      46: 700,
       50: 300,
       69: 200,
       80: 301,
-      51: 1003,
+      51: 1000,
       86: 501,
     });
     // Here the assets lack one leu.
@@ -184,12 +184,12 @@ describe('in whole lei', () => {
     const sums = Object.entries(turnovers).map(([id, net]) => [id, { debit: net, credit: 0 }] as const);
     const result = evaluateStatement(F20_ROWS, buildProfitAndLossMap([], new Map(sums)), F20_SIDES);
     expect(values(result, 1, 14, 18, 27, 54, 55, 56, 61)).toEqual({
-      1: 1102,
+      1: 1100,
       14: 51,
-      18: 201,
-      27: 301,
-      54: 1102,
-      55: 553,
+      18: 200,
+      27: 300,
+      54: 1100,
+      55: 551,
       56: 549,
       61: 538,
     });
@@ -229,20 +229,28 @@ describe('the balance sheet balances', () => {
     expect(wrong).toEqual([]);
   });
 
-  it.each([7, 31, 101, 499, 997])('for any balanced books: those of %d', (step) => {
-    const balances = Object.fromEntries(
-      [...chart, '607', '704', '401.02'].map((account, place) => [
-        account,
-        (((place + 1) * step * 7919) % 200_001) / 100 - 1000,
-      ]),
-    );
-    const sum = round2(Object.values(balances).reduce((all, balance) => all + balance, 0));
-    const sheet = balanceSheet({ ...balances, '1012.9': -sum });
-    expect(excess(sheet)).toBe(0);
-    expect(values(sheet, 87)).toEqual({ 87: sheet.get(86)?.closing });
-    const shown = [...sheet.values()].flatMap(({ accounts }) => [...accounts.keys()]);
-    expect(shown).toHaveLength(new Set(shown).size);
-  });
+  it.each([7, 31, 101, 499, 997])(
+    'for any balanced books, and no row is a leu away from them: those of %d',
+    (step) => {
+      const balances = Object.fromEntries(
+        [...chart, '607', '704', '401.02'].map((account, place) => [
+          account,
+          (((place + 1) * step * 7919) % 200_001) / 100 - 1000,
+        ]),
+      );
+      const sum = round2(Object.values(balances).reduce((all, balance) => all + balance, 0));
+      const sheet = balanceSheet({ ...balances, '1012.9': -sum });
+      expect(excess(sheet)).toBe(0);
+      const far = [...sheet.values()].filter(({ row, closing, accounts }) => {
+        const booked = [...accounts.values()].reduce((all, amounts) => all + amounts.closing, 0);
+        return !row.total && Math.abs(closing - booked) >= 1;
+      });
+      expect(far).toEqual([]);
+      expect(values(sheet, 87)).toEqual({ 87: sheet.get(86)?.closing });
+      const shown = [...sheet.values()].flatMap(({ accounts }) => [...accounts.keys()]);
+      expect(shown).toHaveLength(new Set(shown).size);
+    },
+  );
 });
 
 test.each<[string, StatementRow[], Sides]>([

@@ -98,30 +98,29 @@ export function wholeLei(amount: number): number {
   return Math.round(round2(amount)) + 0;
 }
 
-/** What roundings take from one side or the other goes to the largest row of the side that has too little. */
+/**
+ * Where roundings bring one side more than the other, a leu at a time goes to the row whose bani are nearest to a half,
+ * of equals to the largest: no row is further than a leu from what stands in the books.
+ */
 function roundRows(statement: Statement, column: BalanceType, { left, right, results = [] }: Sides): void {
-  const [leftRows, rightRows] = [rowsWithin(statement, left), rowsWithin(statement, right)];
-  const excess = () => sumIn(leftRows) - sumIn(rightRows);
-  const sumIn = (signs: Map<EvaluatedRow, number>) =>
-    [...signs].reduce((sum, [row, sign]) => sum + sign * row[column], 0);
-  const exact = wholeLei(excess());
+  const weights = new Map([...rowsWithin(statement, left), ...rowsWithin(statement, right, -1)]);
+  const excess = () => [...weights].reduce((sum, [row, weight]) => sum + weight * row[column], 0);
+  const wanted = wholeLei(excess());
+  const exact = new Map([...statement.values()].map((row) => [row, row[column]]));
   for (const row of statement.values()) row[column] = wholeLei(row[column]);
-  const missing = exact - excess();
-  if (missing === 0) return;
-  const largest = (signs: Map<EvaluatedRow, number>) =>
-    [...signs]
-      .filter(([{ row, [column]: value }, sign]) => sign > 0 && value > 0 && !results.includes(row.rd))
-      .map(([row]) => row)
-      .reduce<EvaluatedRow | undefined>(
-        (best, row) => (best && best[column] >= row[column] ? best : row),
-        undefined,
-      );
-  const [poorer, richer] = missing > 0 ? [leftRows, rightRows] : [rightRows, leftRows];
-  const gaining = largest(poorer);
-  // Where the result stands alone, the other side gives.
-  const giving = gaining ? undefined : largest(richer);
-  if (gaining) gaining[column] += Math.abs(missing);
-  else if (giving) giving[column] -= Math.abs(missing);
+
+  const missing = wanted - excess();
+  const step = Math.sign(missing);
+  // How much further from the books a leu would bring each row: below zero where it was rounded the other way.
+  const costs = [...weights]
+    .filter(([{ row }]) => !results.includes(row.rd))
+    .map(([row, weight]) => {
+      const change = step * weight;
+      return { row, change, cost: round2(change * (row[column] - (exact.get(row) ?? 0))) };
+    })
+    .filter(({ cost }) => cost < 0)
+    .sort((one, other) => one.cost - other.cost || Math.abs(other.row[column]) - Math.abs(one.row[column]));
+  for (const { row, change } of costs.slice(0, Math.abs(missing))) row[column] += change;
 }
 
 /** The rows of accounts that totals are made of, each with the sign that it has there. */
