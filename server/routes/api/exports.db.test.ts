@@ -95,11 +95,14 @@ describe('a workbook says what the database holds', () => {
   });
 
   // A credit note to a customer is marked so and lessens the sales.
-  const signOfSales = "CASE debit_credit_indicator WHEN 'D' THEN -1 ELSE 1 END";
-
   test.each([
     ['export/facturi', 'Cumpărări', 'purchase_invoice', '1'],
-    ['export/facturi?tip=sales', 'Vânzări', 'sales_invoice', signOfSales],
+    [
+      'export/facturi?tip=sales',
+      'Vânzări',
+      'sales_invoice',
+      "CASE debit_credit_indicator WHEN 'D' THEN -1 ELSE 1 END",
+    ],
   ])('%s', async (path, kind, table, sign) => {
     const { name, content } = await load(path);
     expect(name).toBe(`Facturi_${kind}_${company}.xlsx`);
@@ -126,11 +129,7 @@ describe('a workbook says what the database holds', () => {
     const book = read((await load('export/taxe')).content);
     for (const [sheet, table, sign] of [
       ['Cumparari', 'purchase_invoice_lines', '1'],
-<<<<<<< HEAD
       ['Vanzari', 'sales_invoice_lines', "CASE debit_credit_indicator WHEN 'D' THEN -1 ELSE 1 END"],
-=======
-      ['Vanzari', 'sales_invoice_lines', signOfSales],
->>>>>>> 9589efc (The test of the tax workbook takes credit notes off, as the books do)
     ] as const) {
       const rows = rowsOf(book, sheet);
       const totals = rows.pop();

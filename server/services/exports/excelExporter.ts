@@ -95,7 +95,7 @@ function amount<Key extends string>(header: string, value: Key) {
 
 const accountColumns: Column<Account>[] = [
   { header: 'Cont', value: 'account_id', width: 12 },
-  { header: 'Denumire', value: 'account_description', width: 35, wrap: true },
+  { header: 'Denumire', value: 'account_description', width: 45 },
   { header: 'Tip', value: 'account_type', width: 12 },
   amount('SI Debit', 'opening_debit_balance'),
   amount('SI Credit', 'opening_credit_balance'),
@@ -138,10 +138,10 @@ const statusColours: Partial<Record<ResultStatus, string>> = {
 
 const resultColumns: Column<GroupedResult>[] = [
   { header: 'Categorie', value: 'categorie', width: 25 },
-  { header: 'Regulă', value: 'regula', width: 40, wrap: true },
+  { header: 'Regulă', value: 'regula', width: 40 },
   { header: 'Cod', value: 'cod_regula', width: 12 },
   { header: 'Status', value: ({ status }) => coloured(status), width: 14 },
-  { header: 'Detalii', value: ({ detalii }) => plainText(detalii), width: 50, wrap: true },
+  { header: 'Detalii', value: ({ detalii }) => plainText(detalii), width: 50 },
   amount('Val. Așteptată', 'valoare_asteptata'),
   amount('Val. Găsită', 'valoare_gasita'),
   amount('Diferență', 'diferenta'),
