@@ -87,7 +87,7 @@ it('paces all callers together and lets single lookups go before the slices of a
 });
 
 it('lets accounts take turns, however many calls one of them waits with', async () => {
-  const service = serviceOf({ pace: 100 });
+  const service = serviceOf({ pace: 600 });
   const list = (account: number, firms: string[]) =>
     asAccount(account, () =>
       asLongRun(() => Promise.all(firms.map((firm) => service.call(`/firme/${firm}`)))),
