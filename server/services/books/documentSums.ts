@@ -82,7 +82,7 @@ const datesOfDocuments = {
   payments: 'transaction_date',
 };
 
-const sumTables = [
+export const sumTables = [
   'purchase_invoice_sums',
   'sales_invoice_sums',
   'payment_sums',

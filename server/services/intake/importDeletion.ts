@@ -6,6 +6,7 @@ import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { importRecord } from '../books/views/record.ts';
 import { endWhereLeft } from '../efactura/synchronisation.ts';
 import { forgetSumsWith } from '../analyses/products/firmSums.ts';
+import { sumTables } from '../books/documentSums.ts';
 import { inTurn } from './importChecks.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
@@ -22,12 +23,7 @@ export const importTables = [
   'produse_facturate',
   'produse_firma',
   'analize_produse',
-  'purchase_invoice_sums',
-  'sales_invoice_sums',
-  'payment_sums',
-  'purchase_invoice_entries',
-  'sales_invoice_entries',
-  'entry_groups',
+  ...sumTables,
   'transaction_lines',
   'tranzactii',
   'journals',
