@@ -3,8 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
-import SqliteConnection from 'better-sqlite3';
-import { codeOf } from '../server/utils/errors.ts';
+import { lockFile } from '../server/utils/fileLock.ts';
 import type { DataFolder } from './dataFolder.ts';
 
 /**
@@ -15,12 +14,12 @@ import type { DataFolder } from './dataFolder.ts';
 export async function takeFolder(folder: DataFolder, show: () => boolean): Promise<(() => void) | null> {
   const patience = Date.now() + 60_000;
   for (;;) {
-    const lock = tryLock(folder.lock);
-    if (lock) {
+    const release = lockFile(folder.lock);
+    if (release) {
       const stopListening = await listen(folder.doorbell, show);
       return () => {
         stopListening();
-        lock.close();
+        release();
       };
     }
     if (await ring(folder.doorbell)) return null;
@@ -28,19 +27,6 @@ export async function takeFolder(folder: DataFolder, show: () => boolean): Promi
       throw new Error('Corvanta este deja pornit, dar nu răspunde. Reporniți calculatorul, apoi programul.');
     }
     await delay(200);
-  }
-}
-
-/** The database's lock is one that every system lets go with its process. */
-function tryLock(path: string): SqliteConnection.Database | null {
-  const lock = new SqliteConnection(path, { timeout: 0 });
-  try {
-    lock.exec('BEGIN EXCLUSIVE');
-    return lock;
-  } catch (error) {
-    lock.close();
-    if (codeOf(error) === 'SQLITE_BUSY') return null;
-    throw error;
   }
 }
 

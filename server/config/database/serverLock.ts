@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
-import SqliteConnection from 'better-sqlite3';
 import mysql from 'mysql2/promise';
-import { codeOf } from '../../utils/errors.ts';
+import { lockFile } from '../../utils/fileLock.ts';
 
 /** What only one server of a database can hold, and what ends with that server, however it ends. */
 export interface ServerLock {
@@ -22,21 +21,13 @@ export async function takeSoon(lock: ServerLock, patience = 5000): Promise<boole
 
 /** A lock on the database itself would keep jobs and back-ups out, so it lies on an empty file beside it. */
 export function sqliteLock(path: string): ServerLock {
-  let holder: SqliteConnection.Database | null = null;
+  let release: (() => void) | null = null;
   return {
     async take() {
-      const file = new SqliteConnection(`${realpathSync(path)}.lock`, { timeout: 0 });
-      try {
-        file.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE');
-        holder = file;
-        return true;
-      } catch (error) {
-        file.close();
-        if (codeOf(error) === 'SQLITE_BUSY') return false;
-        throw error;
-      }
+      release = lockFile(`${realpathSync(path)}.lock`);
+      return release !== null;
     },
-    release: () => holder?.close(),
+    release: () => release?.(),
   };
 }
 
