@@ -83,9 +83,48 @@ export function extractCui(raw: string | null | undefined): string | null {
   return hasCodeLength(code) ? code : null;
 }
 
+/** The digits of a Romanian company's code, however people write it ("CUI: RO 12.345"); none of another country's number. */
+export function digitsOfCode(code: string | number | null | undefined): string {
+  const text = String(code ?? '');
+  return isForeign(text) ? '' : text.replace(/\D/g, '');
+}
+
+/** The code that somebody typed or sent, without padding; null for another country's number or another length. */
+export function typedCui(text: string | null | undefined): string | null {
+  const code = withoutPadding(digitsOfCode(text));
+  return hasCodeLength(code) ? code : null;
+}
+
+/** As registers and the gazette number companies: digits that begin with no zero; empty where there are none. */
+export function cleanCui(code: string | number | null | undefined): string {
+  return digitsOfCode(code).replace(/^0+/, '');
+}
+
+/**
+ * For finding the partners of a declaration in the books, when either may leave out the letters of a country: all digits
+ * but leading zeros. Zeros alone stay. Only for joining: what it returns is nobody's code.
+ */
+export function normCif(cif: string | null | undefined): string {
+  return (cif ?? '').replace(/\D/g, '').replace(/^0+(?=.*[1-9])/, '');
+}
+
+/** As the comparison with the books shows a partner's code; those that programs give to partners without one are none. */
+export function dispCif(cif: string): string {
+  const code = cif.trim();
+  if (/^[a-z]\d/i.test(code) || code.replace(/\D/g, '').length < 2) return '';
+  const [, country = '', digits] = /^([a-z]{2})?\s*0*(\d+)/i.exec(code) ?? [];
+  if (digits) return country.toUpperCase() + digits;
+  return countryOfCode(code) === null ? code.replace(/\D/g, '') : plainCode(code);
+}
+
+/** Up to four letters stand before the digits of a foreign VAT number ("ATU33182073", "FRXX999999999"). */
+function isForeign(code: string): boolean {
+  return /^(?:0\d)?(?!RO|CUI|CIF|CF|COD)[A-Z]{2,4}\d/.test(compact(code));
+}
+
 /** Whether the last digit is the check digit of those before it. */
 export function isValidRoCui(cui: string | null | undefined): boolean {
-  const digits = (cui ?? '').replace(/\D/g, '');
+  const digits = digitsOfCode(cui);
   // Zeros alone satisfy the rule and stand for nobody.
   if (!hasCodeLength(digits) || Number(digits) === 0) return false;
   const body = digits.slice(0, -1).padStart(9, '0');

@@ -1,3 +1,4 @@
+import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { CompanySearch, CompanySearchRoutes } from '../../../contract/partners.ts';
 import { pageWanted, readPage } from '../../base/paging.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -37,7 +38,7 @@ async function saveSearch(request: RequestTo<'POST /cif-history'>) {
   if (code === '') throw new Refusal(400, 'CUI lipsă.');
   await getDatabase().run('INSERT INTO cif_history (user_id, cui, denumire) VALUES (?, ?, ?)', [
     signedInUser(request).id,
-    code.replace(/\D/g, '').slice(0, 20),
+    digitsOfCode(code).slice(0, 20),
     textOf(denumire).slice(0, 255) || '-',
   ]);
   return ok;

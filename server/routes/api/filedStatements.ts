@@ -1,3 +1,4 @@
+import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { FiledStatementRoutes } from '../../../contract/filedStatements.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
 import { indicatorsOf } from '../../services/registries/situatii/indicators.ts';
@@ -20,7 +21,7 @@ export const filedStatementsRoutes = routesOf<FiledStatementRoutes>({
 });
 
 function history({ query }: RequestTo<'GET /admin/sf/istoric'>) {
-  const cui = textOf(query.cui).replace(/\D/g, '');
+  const cui = digitsOfCode(textOf(query.cui));
   if (!cui) throw new Refusal(400, 'CUI invalid.');
   return indicatorsOf(cui);
 }

@@ -1,4 +1,5 @@
 import type { Request } from 'express';
+import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import { firmFieldNames, firmFields, type Firma, type FirmRoutes } from '../../../contract/firms.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
@@ -38,7 +39,7 @@ const longestCode = 20;
 
 async function add(request: RequestTo<'POST /firme'>) {
   const fields = fieldsOf(request);
-  const cui = writtenText(fields.cui).replace(/\D/g, '');
+  const cui = digitsOfCode(writtenText(fields.cui));
   if (cui.length < 2 || cui.length > longestCode) throw new Refusal(400, 'CUI invalid');
   const name = writtenText(fields.denumire).slice(0, firmFields.denumire.limit);
   return noted(request, 'add_firma', await addFirm(signedInUser(request).id, cui, name));

@@ -13,9 +13,8 @@ import {
   unwatchPartner,
   watchPartner,
 } from '../../services/monitoring/watchlist.ts';
-import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
-import { fieldsOf, idOf, writtenText } from '../frame/fields.ts';
+import { companyCodeOf, fieldsOf, idOf, writtenText } from '../frame/fields.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The partners whose standing at the tax authority a user watches. */
@@ -35,8 +34,7 @@ function list(request: RequestTo<'GET /monitorizare'>) {
 }
 
 function add(request: RequestTo<'POST /monitorizare'>) {
-  const cui = writtenText(fieldsOf(request).cui).replace(/\D/g, '');
-  if (cui.length < 2 || cui.length > 10) throw new Refusal(400, 'CUI invalid (2-10 cifre).');
+  const cui = companyCodeOf(writtenText(fieldsOf(request).cui), 'CUI invalid (2-10 cifre).');
   return watchPartner(signedInUser(request).id, cui, noteIn(request));
 }
 

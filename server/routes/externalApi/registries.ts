@@ -1,7 +1,7 @@
 import { json } from 'express';
 import { ipKeyGenerator, rateLimit } from 'express-rate-limit';
 import type { ExternalRegistryRoutes, RegisterBlock } from '../../../contract/externalApi.ts';
-import { isValidRoCui } from '../../../contract/companyCodes.ts';
+import { digitsOfCode, isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
 import { buildAnafBlock } from '../../services/registries/anafApi.ts';
 import { calculateAltmanZScore, evaluateFinancialRisk } from '../../services/registries/bilantApi.ts';
@@ -29,7 +29,7 @@ export const registryRoutes = routesOf<ExternalRegistryRoutes>({
 });
 
 async function showCompany({ params }: RequestTo<'GET /firma/:cui'>) {
-  const cui = params.cui.replace(/^\s*RO/i, '').replace(/\D/g, '');
+  const cui = digitsOfCode(params.cui);
   if (!isValidRoCui(cui)) throw new Refusal(400, 'CUI invalid.');
   const last = currentYear() - 1;
   const { day, anaf, onrc, years, silent } = await companyFacts(cui, 'API firma', { first: last - 1, last });

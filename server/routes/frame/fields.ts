@@ -1,4 +1,5 @@
 import type { Request } from 'express';
+import { typedCui } from '../../../contract/companyCodes.ts';
 import { leadingWholeNumber } from '../../utils/numbers.ts';
 import { recordOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -33,10 +34,10 @@ export function idOf(value: unknown): number | null {
   return id !== null && id > 0 && id < 2 ** 31 ? id : null;
 }
 
-/** The digits of a company code, however it is written. */
+/** The code of a Romanian company, however it is written. */
 export function companyCodeOf(written: string, refusal: string): string {
-  const cui = written.replace(/\D/g, '');
-  if (cui.length < 2 || cui.length > 10) throw new Refusal(400, refusal);
+  const cui = typedCui(written);
+  if (cui === null) throw new Refusal(400, refusal);
   return cui;
 }
 

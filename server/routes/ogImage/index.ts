@@ -1,3 +1,4 @@
+import { typedCui } from '../../../contract/companyCodes.ts';
 import type { PreviewRoutes } from '../../../contract/serviceApis.ts';
 import { companyPreview } from '../../services/registries/preview/index.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -8,8 +9,8 @@ import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 export const ogImage = routesOf<PreviewRoutes>({ 'GET /firma/:cui.png': showPreview });
 
 async function showPreview({ params }: RequestTo<'GET /firma/:cui.png'>): Promise<ReplyWriter<Blob>> {
-  const cui = params.cui.replace(/^RO/i, '').replace(/\D/g, '');
-  if (cui.length < 2 || cui.length > 10) return refuse(400, 'CUI invalid');
+  const cui = typedCui(params.cui);
+  if (cui === null) return refuse(400, 'CUI invalid');
   try {
     const { png, isKnown } = await companyPreview(cui);
     const kept = isKnown ? 'public, max-age=3600, stale-while-revalidate=86400' : 'public, max-age=300';

@@ -1,5 +1,6 @@
 import { json, Router, type NextFunction, type Request, type Response } from 'express';
 import { rateLimit } from 'express-rate-limit';
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { PrivateRoutes } from '../../../contract/serviceApis.ts';
 import { isSameSecret } from '../../base/secrets.ts';
 import { settings } from '../../config/settings.ts';
@@ -55,7 +56,7 @@ function provision(request: RequestTo<'POST /partner/provision'>) {
     email,
     name: writtenText(fields.name).trim().slice(0, 255) || null,
     companyName: writtenText(fields.company_name).trim().slice(0, 255) || null,
-    cui: writtenText(fields.cui).trim().replace(/^RO/i, '').trim().slice(0, 20) || null,
+    cui: cuiCanonic(writtenText(fields.cui)).slice(0, 20) || null,
   });
 }
 

@@ -1,3 +1,4 @@
+import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { PublicStatementRoutes } from '../../../contract/publicRegistries.ts';
 import { searchStatements, statementsOf } from '../../services/registries/situatii/search.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -19,7 +20,7 @@ export const statementRoutes = routesOf<PublicStatementRoutes>({
 });
 
 function history({ params }: RequestTo<'GET /sf/istoric/:cui'>) {
-  const cui = params.cui.replace(/\D/g, '');
+  const cui = digitsOfCode(params.cui);
   if (!cui) throw new Refusal(400, 'CUI invalid.');
   return statementsOf(cui);
 }

@@ -1,3 +1,4 @@
+import { normCif } from '../../../contract/companyCodes.ts';
 import type {
   AiMismatchItem,
   AiMismatchResult,
@@ -8,7 +9,7 @@ import { getDatabase } from '../../config/database.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
-import { normCif, partnersOf } from './bookedPartners.ts';
+import { partnersOf } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { comparedRates } from './declarationComparison.ts';
 import { bookedTypes, domesticTrade, scopeOfDeclaration } from './domesticTrade.ts';

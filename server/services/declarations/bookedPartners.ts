@@ -1,3 +1,4 @@
+import { normCif, numberOfCode } from '../../../contract/companyCodes.ts';
 import { isRomanian, type Books, type InvoiceKind } from '../books/index.ts';
 import { isFromUnion } from './d390Generator.ts';
 
@@ -17,19 +18,9 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
       isRomanian: () => isRomanian(identity),
       /** Whether one of his codes is among these, as `normCif` has them. */
       isNamedIn: (codes: ReadonlySet<string>) =>
-        written.some((code) => codes.has(normCif(withoutKind(code)))),
+        written.some((code) => codes.has(normCif(numberOfCode(code)))),
     };
   };
 }
 
-/** "01" and the like before a country's letters or a personal code say what kind of partner it is. */
-function withoutKind(code: string): string {
-  return code.trim().replace(/^\d+(?=[a-z]{2})|^\d\d(?=[1-8]\d{12}$)/i, '');
-}
-
 export const unknownPartner = '(necunoscut)';
-
-/** For joining both sides: digits without leading zeros. Zeros alone stay. */
-export function normCif(cif: string | null | undefined): string {
-  return (cif ?? '').replace(/\D/g, '').replace(/^0+(?=.*[1-9])/, '');
-}

@@ -1,3 +1,4 @@
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type {
   CorrelatedDeclaration,
   CorrelatedImport,
@@ -306,14 +307,10 @@ function shown<Row extends { company_name: string | null }>(row: Row): Row {
   return row;
 }
 
-function digitsOf(cui: string | null): string {
-  return (cui ?? '').replace(/\D/g, '');
-}
-
 function labelOf(d394: CorrelatedDeclaration, saft: CorrelatedImport): string {
   const period =
     saft.perioada ||
     `${saft.period_start}/${saft.period_start_year} – ${saft.period_end}/${saft.period_end_year}`;
-  const company = d394.company_name || digitsOf(d394.cui);
+  const company = d394.company_name || cuiCanonic(d394.cui);
   return `${company} — ${d394.tip_declaratie || 'D394'} ${d394.luna}/${d394.an} ↔ SAF-T ${period}`;
 }

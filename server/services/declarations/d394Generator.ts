@@ -1,4 +1,4 @@
-import { cuiCanonic, isValidRoCui } from '../../../contract/companyCodes.ts';
+import { extractValidRoCui } from '../../../contract/companyCodes.ts';
 import { periodKindOf } from '../../../contract/declaredMonths.ts';
 import {
   TIP_OPERATIE_LABELS,
@@ -123,8 +123,8 @@ function codeToFile(written: readonly string[], country: string): { cuiP: string
 function romanianCode(code: string): string | null {
   // Customers without a code are numbered behind 08, which at times looks like a company's.
   if (/^08/.test(code)) return null;
-  const plain = cuiCanonic(code.replace(/^\d\d(?=RO\d)/i, '')).replace(/^\d\d(?=[1-9]\d{12}$)/, '');
-  return isPerson(plain) || (/^\d+$/.test(plain) && isValidRoCui(plain)) ? plain : null;
+  const [, person] = /^(?:\d\d)?(?:RO)?([1-9]\d{12})$/i.exec(code) ?? [];
+  return person ?? extractValidRoCui(code);
 }
 
 /** A code from abroad without the kind of partner and the country before it. */

@@ -1,3 +1,4 @@
+import { extractCui } from '../../../contract/companyCodes.ts';
 import type { DeclarationOperation } from '../../../contract/declarations.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
@@ -43,7 +44,7 @@ export async function readPartners(importId: number) {
     operations += rows.length;
     for (const row of rows) {
       const partnerType = Number(row.tip_partener);
-      const cui = partnerType === 3 || partnerType === 4 ? null : companyCodeOf(row.cui_partener ?? '');
+      const cui = partnerType === 3 || partnerType === 4 ? null : extractCui(row.cui_partener ?? '');
       if (!cui) {
         if (partnerType === 1 && !isOutsideRegister(row.cui_partener ?? '')) {
           withoutCode.add(named(row.den_partener, row.cui_partener || 'fără cod'));
@@ -85,12 +86,6 @@ export function volumeOf(tallies: readonly Tally[], counts: (tally: Tally) => bo
 /** Persons and foreign companies are not in the tax authority's register. */
 function isOutsideRegister(written: string): boolean {
   return /^(\d{13}$|ID-|(?!RO)[A-Z]{2}[A-Z]?\d)/i.test(written.trim());
-}
-
-function companyCodeOf(written: string): string | null {
-  if (isOutsideRegister(written)) return null;
-  const digits = written.trim().replace(/^RO/i, '').replace(/\D/g, '');
-  return digits.length >= 2 && digits.length <= 10 ? digits : null;
 }
 
 const ofSuppliers = ['A', 'AI', 'N', 'AS', 'C'];

@@ -1,3 +1,4 @@
+import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
 import { onrcStateText, type OnrcAdminMatch, type OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
@@ -80,7 +81,7 @@ export async function verifyRelatedPartiesByAdminD394(
   declarant: string | null,
   partners: DeclaredPartner[],
 ): Promise<DeclarationCheckResult[]> {
-  const own = (declarant ?? '').replace(/^\s*RO/i, '').replace(/\D/g, '');
+  const own = digitsOfCode(declarant);
   if (!canVerifyPartners() || own === '') return [];
   let matches: OnrcAdminMatch[];
   try {

@@ -1,3 +1,4 @@
+import { normCif } from '../../../contract/companyCodes.ts';
 import type { D394Type } from '../../../contract/generatedDeclarations.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
@@ -16,7 +17,7 @@ import {
   type Turnover,
 } from '../books/index.ts';
 import { slices } from '../books/slices.ts';
-import { normCif, partnersOf } from './bookedPartners.ts';
+import { partnersOf } from './bookedPartners.ts';
 
 /** An import's domestic trade as a D394 declares it, for whoever sets one beside the other. */
 

@@ -1,3 +1,4 @@
+import { dispCif, normCif } from '../../../contract/companyCodes.ts';
 import type {
   ComparisonCheck,
   DeclarationHeader,
@@ -14,7 +15,7 @@ import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
-import { normCif, partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
+import { partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { isDomestic } from './d390Generator.ts';
 import {
@@ -220,14 +221,6 @@ async function saftGleByCif(books: Books, kind: InvoiceKind, partnerOf: Partners
     tva: sumOf(ofPartner, 'vat'),
     partner_id: partner,
   })).filter(hasAmounts);
-}
-
-/** As a reader knows it; the codes that programs give to partners without one are none. */
-export function dispCif(cif: string): string {
-  const code = cif.trim();
-  if (/^[a-z]\d/i.test(code) || code.replace(/\D/g, '').length < 2) return '';
-  const [, country = '', digits] = /^([a-z]{2})?\s*0*(\d+)/i.exec(code) ?? [];
-  return digits ? country.toUpperCase() + digits : code.replace(/\D/g, '');
 }
 
 export function mergeByCif(

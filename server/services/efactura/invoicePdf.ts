@@ -1,6 +1,6 @@
 import type PDFDocument from 'pdfkit';
 import { romanianDate, withShownDays } from '../../../contract/calendar.ts';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { typedCui } from '../../../contract/companyCodes.ts';
 import type { EfacturaRow, InvoiceContent, InvoiceParty } from '../../../contract/efactura.ts';
 import {
   drawTable,
@@ -53,11 +53,10 @@ function findInvoices(userId: number, { id, cui, numar }: { id?: number; cui?: s
   }
   const number = numar?.trim();
   if (!number) return [];
-  const company = cui ? cuiCanonic(cui).replace(/\D/g, '') : '';
   return db.all<StoredInvoice>(
     `SELECT * FROM efactura_invoices WHERE user_id = ? AND invoice_number = ? ${cui ? 'AND cif = ?' : ''}
      ORDER BY issue_date DESC, id DESC LIMIT 2`,
-    [userId, number, ...(cui ? [company] : [])],
+    [userId, number, ...(cui ? [typedCui(cui) ?? cui] : [])],
   );
 }
 

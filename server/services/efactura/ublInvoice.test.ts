@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { eInvoiceFile, eInvoiceXml } from '../../../test/fixtures/eInvoices/index.ts';
-import { parseUblInvoice, parseUblInvoiceFull, stripRo } from './ublInvoice.ts';
+import { parseUblInvoice, parseUblInvoiceFull } from './ublInvoice.ts';
 
 it('reads discounts, charges, several rates, an exemption and an advance, past an attachment', async () => {
   expect(await parseUblInvoiceFull(eInvoiceFile('discounts'))).toEqual({
@@ -158,8 +158,4 @@ it('reads thousands of lines with an attachment of megabytes', async () => {
   const invoice = await parseUblInvoiceFull(xml);
   expect(invoice).toMatchObject({ totaluri: { baza: 3000, tva: 630 } });
   expect(invoice?.linii).toHaveLength(3000);
-});
-
-it('takes "RO" from a code', () => {
-  expect(['RO123', 'ro 123', '123', null].map(stripRo)).toEqual(['123', '123', '123', '']);
 });

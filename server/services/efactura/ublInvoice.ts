@@ -1,3 +1,4 @@
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { InvoiceContent, InvoiceParty } from '../../../contract/efactura.ts';
 import { parseLongXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
@@ -76,11 +77,6 @@ export async function parseUblInvoiceFull(xml: string): Promise<InvoiceContent |
       })),
     totaluri: totalsOf(content),
   };
-}
-
-/** A company code without "RO". */
-export function stripRo(code: string | null | undefined): string {
-  return (code ?? '').replace(/^RO/i, '').trim();
 }
 
 async function readDocument(xml: string) {
@@ -167,10 +163,10 @@ function nameOf(party: XmlElement | undefined): string {
  * of another country stays as it is.
  */
 function companyCode(party: XmlElement | undefined): string {
-  const schemes = all(party, 'PartyTaxScheme').map((scheme) => stripRo(txt(scheme, 'CompanyID')));
+  const schemes = all(party, 'PartyTaxScheme').map((scheme) => cuiCanonic(txt(scheme, 'CompanyID')));
   const [first = ''] = schemes;
   if (/^[A-Z]{2}/i.test(first) || (schemes.length === 1 && isCode(first))) return first;
-  const legal = stripRo(txt(party, 'PartyLegalEntity', 'CompanyID'));
+  const legal = cuiCanonic(txt(party, 'PartyLegalEntity', 'CompanyID'));
   return isCode(legal) ? legal : first;
 }
 

@@ -1,5 +1,5 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
-import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, digitsOfCode, firmCode } from '../../../contract/companyCodes.ts';
 import type { Firma, FirmaStats, FirmField, ListedFirma } from '../../../contract/firms.ts';
 import { firmFields } from '../../../contract/firms.ts';
 import { kindOf } from '../../../contract/fileContents.ts';
@@ -84,7 +84,7 @@ export async function refreshFirm(
   id: number | null,
 ): Promise<{ firma: Firma; lastKnown?: string } | null> {
   const firm = await ownFirm(userId, id);
-  const { entry, lastKnown, at } = await askAnaf(firm.cui.replace(/\D/g, ''));
+  const { entry, lastKnown, at } = await askAnaf(digitsOfCode(firm.cui));
   if (!entry) {
     if (lastKnown) throw new Refusal(502, 'ANAF nu răspunde. Încercați din nou în câteva minute.');
     return null;

@@ -1,4 +1,4 @@
-import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, digitsOfCode, firmCode } from '../../../contract/companyCodes.ts';
 import type { PortfolioClient, PortfolioRoutes } from '../../../contract/portfolio.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -72,7 +72,7 @@ export async function saveClientEmail(
   userId: number,
   written: { cui: string; email: string },
 ): Promise<{ cui: string; email: string | null }> {
-  const cui = cuiCanonic(written.cui).replace(/\D/g, '');
+  const cui = cuiCanonic(digitsOfCode(written.cui));
   if (cui === '' || cui.length > longestCode) throw new Refusal(400, 'CUI invalid.');
   const email = safeEmail(written.email);
   if (email === null && written.email.trim() !== '') throw new Refusal(400, 'Adresă de email invalidă.');

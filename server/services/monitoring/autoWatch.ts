@@ -1,5 +1,5 @@
 import { counted } from '../../../contract/counts.ts';
-import { isValidRoCui } from '../../../contract/companyCodes.ts';
+import { extractCui, isValidRoCui } from '../../../contract/companyCodes.ts';
 import {
   digestFrequencies,
   usualAutoWatch,
@@ -164,12 +164,9 @@ const ofD394 = [
 
 /** The digits of a Romanian company's code; null for a foreign one, and for what is none. */
 function romanianCode(written: string): string | null {
-  const code = written.replace(/\s/g, '');
-  if (/^(\d\d)?(?!RO)[A-Z]{2}/i.test(code)) return null;
-  const digits = code.replace(/\D/g, '').replace(/^00+/, '');
+  const code = extractCui(written);
   // Audit files write 04 or 08 before an internal number of a private person: another company may have it as its code.
-  if (/^0[1-9]/.test(digits) && !isValidRoCui(digits)) return null;
-  return digits.length >= 2 && digits.length <= 10 ? digits : null;
+  return code?.startsWith('0') && !isValidRoCui(code) ? null : code;
 }
 
 function finite(value: unknown): number {

@@ -5,7 +5,7 @@ import {
   type BulkEntry,
   type BulkTradeRegister,
 } from '../../../contract/bulkCheck.ts';
-import { isValidRoCui } from '../../../contract/companyCodes.ts';
+import { isValidRoCui, typedCui } from '../../../contract/companyCodes.ts';
 import { onrcStateText } from '../../../contract/tradeRegister.ts';
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
@@ -30,9 +30,8 @@ export function checkInBulk(
     const errors: BulkCheckReply['errors'] = [];
     const today = romanianDate();
     const asked = entries.map(({ cui: written, data }) => {
-      const cui = written.replace(/^RO/i, '').replace(/\D/g, '');
-      const hasLength = cui.length >= 2 && cui.length <= 10;
-      return { cui: hasLength ? cui : written || cui, data: data || today, isCode: isValidRoCui(cui) };
+      const cui = typedCui(written);
+      return { cui: cui ?? written, data: data || today, isCode: isValidRoCui(cui) };
     });
     const results = asked
       .filter(({ isCode }) => !isCode)

@@ -1,3 +1,4 @@
+import { cleanCui } from '../../../contract/companyCodes.ts';
 import { counted } from '../../../contract/counts.ts';
 import { asLongRun, outsidePause } from '../../base/outside/outsideService.ts';
 import { placesFor, singleRuns } from '../../base/work/background.ts';
@@ -6,7 +7,6 @@ import { romanianDate } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import {
-  cleanCui,
   fetchPdf,
   listPiv,
   parseAnnouncements,

@@ -1,6 +1,6 @@
 import type { AnafEntry, AnafLookup } from '../../../contract/anaf.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
-import { isValidRoCui } from '../../../contract/companyCodes.ts';
+import { digitsOfCode, isValidRoCui, typedCui } from '../../../contract/companyCodes.ts';
 import type { AnafState, RegisteredFirm, UnregisteredFirm } from '../../../contract/publicRegistries.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
 import { databaseTime } from '../../utils/clock.ts';
@@ -20,7 +20,7 @@ export async function firmSheet(code: string): Promise<RegisteredFirm | Unregist
  * that nothing is.
  */
 export async function enrichWithAnaf(firm: OnrcFirmaDetail): Promise<RegisteredFirm> {
-  const cui = digitsOf(firm.current.cui);
+  const cui = digitsOfCode(firm.current.cui);
   if (!cui) return firm;
   const today = romanianDate();
   try {
@@ -81,8 +81,8 @@ export async function askAnaf(
 
 async function unregisteredFirm(code: string): Promise<UnregisteredFirm> {
   const told = 'CUI negăsit nici în ONRC, nici în ANAF.';
-  const cui = digitsOf(code);
-  if (!/^\d{2,10}$/.test(cui)) throw new Refusal(404, told);
+  const cui = typedCui(code);
+  if (cui === null) throw new Refusal(404, told);
   let answer: Awaited<ReturnType<typeof askAnaf>>;
   try {
     answer = await askAnaf(cui);
@@ -104,8 +104,4 @@ async function unregisteredFirm(code: string): Promise<UnregisteredFirm> {
     anaf_only: true,
     anaf,
   };
-}
-
-function digitsOf(code: string | null): string {
-  return (code ?? '').replace(/\D/g, '');
 }

@@ -1,6 +1,6 @@
+import { cleanCui } from '../../../contract/companyCodes.ts';
 import type { MoPublication } from '../../../contract/gazette.ts';
 import { getDatabase } from '../../config/database.ts';
-import { cleanCui } from './moPiv.ts';
 
 /** The latest announcements of a firm, whoever watches it. */
 export async function publicationsOf(code: string): Promise<MoPublication[]> {

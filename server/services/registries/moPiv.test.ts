@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, beforeEach, expect, it, test } from 'vitest';
+import { cleanCui } from '../../../contract/companyCodes.ts';
 import { startGazette } from '../../../test/peers/gazette.ts';
 import type { PeerFault } from '../../../test/peers/peer.ts';
 import { settings } from '../../config/settings.ts';
 import {
-  cleanCui,
   extractCuis,
   fetchPageImage,
   fetchPdf,

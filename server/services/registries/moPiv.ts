@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
+import { cleanCui } from '../../../contract/companyCodes.ts';
 import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
 import { outsideService, type ServiceRequest } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
@@ -164,11 +165,6 @@ export function matchFirms<Firm extends { cui: string; company_name: string | nu
 export function extractCuis(text: string): string[] {
   const codes = text.replace(/\s+/g, ' ').matchAll(namedCode);
   return [...new Set([...codes].map(([, code = '']) => code))];
-}
-
-/** The gazette writes codes with "RO" and zeros before them or without: here they are digits that begin with none. */
-export function cleanCui(code: string): string {
-  return code.replace(/\D/g, '').replace(/^0+/, '');
 }
 
 const run = promisify(execFile);

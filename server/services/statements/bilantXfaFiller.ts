@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { inflate } from 'node:zlib';
+import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { folders } from '../../config/folders.ts';
 import { settings } from '../../config/settings.ts';
@@ -86,7 +87,7 @@ function identification({ company_name, cui, ...imp }: ImportRow) {
   const month = imp.period_end || 12;
   return {
     DENI: company_name ?? '',
-    cif: (cui ?? '').replace(/^RO/i, ''),
+    cif: cuiCanonic(cui),
     per1: `01.01.${year}`,
     per2: lastDayOf({ ...imp, period_end: month, period_end_year: year }),
     per3: `31.12.${year - 1}`,

@@ -2,6 +2,7 @@ import type { RouteLocationNormalizedLoaded } from 'vue-router';
 import type { AnafEntry } from '../../../../contract/anaf.ts';
 import type { BilantReply } from '../../../../contract/bilant.ts';
 import { romanianDate } from '../../../../contract/calendar.ts';
+import { typedCui } from '../../../../contract/companyCodes.ts';
 import { apiClient } from '../../api/client.ts';
 import { formatNumberRo } from '../../ui/index.ts';
 
@@ -19,7 +20,8 @@ export async function contextOf({ name, params }: RouteLocationNormalizedLoaded)
     return { importId: String(params.id), text: null, label: 'Import SAF-T curent' };
   }
   if (name !== 'PartenerDetalii') return noContext;
-  const cui = String(params.cui).replace(/\D/g, '');
+  const cui = typedCui(String(params.cui));
+  if (cui === null) return noContext;
   const [record, statements] = await Promise.all([
     apiClient.lookupAnaf(cui),
     apiClient.getBilant(cui).catch(() => null),

@@ -1,6 +1,6 @@
 import type { CompanySearch } from '../../../../contract/partners.ts';
 import { holdsText } from '../../../../contract/searchText.ts';
-import { isValidRoCui } from '../../../../contract/companyCodes.ts';
+import { digitsOfCode, isValidRoCui, typedCui } from '../../../../contract/companyCodes.ts';
 
 export type Company = Pick<CompanySearch, 'cui' | 'denumire'>;
 
@@ -9,7 +9,7 @@ export type SearchOutcome = { company: Company } | { choose: true } | { error: s
 
 /** A text that begins as a code keeps only its digits; a name stays as typed. */
 export function cleanedSearch(text: string): string {
-  return /^\s*(\d|$)/.test(text) ? text.replace(/\D/g, '') : text;
+  return /^\s*(\d|$)/.test(text) ? digitsOfCode(text) : text;
 }
 
 export function isCompanyName(text: string): boolean {
@@ -36,8 +36,8 @@ export function searchOutcome(text: string, suggestions: Company[]): SearchOutco
     if (!company) return { error: unknownName };
     return suggestions.length === 1 ? { company } : { choose: true };
   }
-  const cui = text.replace(/\D/g, '');
-  if (cui.length < 2 || cui.length > 10) {
+  const cui = typedCui(text);
+  if (cui === null) {
     return { error: 'Introduceți un CUI valid (2-10 cifre) sau un nume de firmă.' };
   }
   if (!isValidRoCui(cui)) {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { ClientKey } from '../../../../contract/clientKeys.ts';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { cuiCanonic, digitsOfCode } from '../../../../contract/companyCodes.ts';
 import { decryptSecret, encryptSecret, hashSecret } from '../../../base/secrets.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { isoTime } from '../../../utils/clock.ts';
@@ -39,7 +39,7 @@ export async function listClientKeys(userId: number): Promise<ClientKey[]> {
 }
 
 export async function issueClientKey(userId: number, sent: string, note: string) {
-  const cui = cuiCanonic(sent).replace(/\D/g, '');
+  const cui = cuiCanonic(digitsOfCode(sent));
   if (cui === '') throw new Refusal(400, 'CUI invalid.');
   if ((await importsOfFirm(userId, cui)).length === 0) {
     throw new Refusal(404, 'Firma nu există în contul tău (încarcă întâi o declarație SAF-T a ei).');

@@ -1,5 +1,5 @@
 import { buffer } from 'node:stream/consumers';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { typedCui } from '../../../../contract/companyCodes.ts';
 import type { EfacturaRow, InvoiceContent } from '../../../../contract/efactura.ts';
 import { withWholeFile } from '../../../base/documents/wholeFile.ts';
 import { safeEmail } from '../../../base/mail/address.ts';
@@ -43,7 +43,7 @@ export const facturiSpv = tool({
     limita: optional(whole('Câte facturi (implicit 30)', 1, 100)),
   },
   run: async ({ cui, directie, luna, partener, limita = 30 }, { userId, scope }) => {
-    const firm = scope ?? cuiCanonic(cui).replace(/\D/g, '');
+    const firm = scope ?? typedCui(cui) ?? cui ?? '';
     const name = partener ? containsText('partner_name', partener.slice(0, 80)) : null;
     const asked: [condition: string, ...values: Value[]][] = [
       ['user_id = ?', userId],

@@ -1,5 +1,5 @@
 import { isDate } from '../../../../contract/calendar.ts';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { typedCui } from '../../../../contract/companyCodes.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
@@ -307,8 +307,8 @@ export const statisticaSector = tool({
 const nobody = 'Nicio firmă pentru aceste criterii.';
 
 function codeOf(sent: string): string {
-  const cui = cuiCanonic(sent).replace(/\D/g, '');
-  if (cui === '') throw new Refusal(400, 'CUI invalid.');
+  const cui = typedCui(sent);
+  if (cui === null) throw new Refusal(400, 'CUI invalid.');
   return cui;
 }
 

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AnafAnswer, AnafEntry } from '../../../../contract/anaf.ts';
+import { typedCui } from '../../../../contract/companyCodes.ts';
 import { appFolder } from '../../../config/folders.ts';
 import type { Database, Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
@@ -159,9 +160,7 @@ export async function getCached(
 
 /** Each code once, as a number; whatever cannot be one is left out. */
 function canonicalCodes(codes: readonly (string | number)[]): number[] {
-  const digits = codes.map((code) => String(code).trim().replace(/^RO/i, '').replace(/\D/g, ''));
-  const fitting = digits.filter((code) => code.length >= 2 && code.length <= 10 && Number(code) > 0);
-  return [...new Set(fitting.map(Number))];
+  return [...new Set(codes.map((code) => Number(typedCui(String(code)))))].filter((code) => code > 0);
 }
 
 function parsed(json: string): AnafEntry | null {

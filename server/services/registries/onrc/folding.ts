@@ -1,3 +1,5 @@
+import { cleanCui, digitsOfCode } from '../../../../contract/companyCodes.ts';
+
 /**
  * Texts that are written in many ways, brought to one. The register's tables compare without regard to case and
  * marks (ș, ş and s alike), so what is compared in the database needs no folding but that of blanks and punctuation.
@@ -35,16 +37,13 @@ export function dobDateOnly(text: string | null | undefined): string {
 
 /** Digits alone, without "RO". Firms without a code carry "0", which is none. */
 export function cuiDigits(code: string | number | null | undefined): string {
-  const digits = String(code ?? '')
-    .trim()
-    .replace(/^RO/i, '')
-    .replace(/\D/g, '');
+  const digits = digitsOfCode(code);
   return /[1-9]/.test(digits) ? digits : '';
 }
 
 /** A code as it is written, and as the register has it when it was copied from a file that pads codes with zeros. */
 export function withoutZeros(cui: string): [string, string] {
-  return [cui, cui.replace(/^0+/, '')];
+  return [cui, cleanCui(cui)];
 }
 
 /** What people write before the name of a company ("S.C.", "Societatea comercială"); the registers leave it out. */

@@ -1,3 +1,4 @@
+import { cleanCui, typedCui } from '../../../../contract/companyCodes.ts';
 import type {
   AskedCode,
   CompanyActivities,
@@ -84,9 +85,9 @@ function answered<Found>(
   companies: Map<string, Registration[]>,
   describe: (registrations: Registration[], current: Registration, cui: string) => Found,
 ): AskedCode<Found> {
-  const cui = codeOf(cif);
+  const cui = typedCui(cif);
   if (cui === null) return { cif, cui, gasit: false, eroare: 'CIF invalid' };
-  const key = keyOf(cui);
+  const key = cleanCui(cui);
   const registrations = companies.get(key) ?? [];
   const [current] = registrations;
   return current
@@ -94,16 +95,9 @@ function answered<Found>(
     : { cif, cui, gasit: false };
 }
 
-function codeOf(cif: string): string | null {
-  const digits = cif.trim().replace(/^RO/i, '').replace(/\D/g, '');
-  return digits.length >= 2 && digits.length <= 10 ? digits : null;
-}
-
-const keyOf = (cui: string) => cui.replace(/^0+/, '');
-
 /** By company code, active ones first. */
 async function registrationsOf(cifs: string[]): Promise<Map<string, Registration[]>> {
-  const codes = [...new Set(cifs.flatMap((cif) => withoutZeros(codeOf(cif) ?? '')))].filter(
+  const codes = [...new Set(cifs.flatMap((cif) => withoutZeros(typedCui(cif) ?? '')))].filter(
     (code) => code !== '',
   );
   if (codes.length === 0) return new Map();
@@ -115,7 +109,7 @@ async function registrationsOf(cifs: string[]): Promise<Map<string, Registration
      FROM onrc_firme f WHERE f.cui IN (${placeholders(codes)}) ORDER BY activa DESC, f.id`,
     codes,
   );
-  return groupedBy(rows, ({ cui }) => keyOf(cui));
+  return groupedBy(rows, ({ cui }) => cleanCui(cui));
 }
 
 function stateOf({ activa, radiata }: Registration): RegisterState {

@@ -1,3 +1,4 @@
+import { digitsOfCode } from '../../../../contract/companyCodes.ts';
 import type { AddressFirm, CountyFirm } from '../../../../contract/publicRegistries.ts';
 import type { OnrcAdresaRow, OnrcGeoFirma } from '../../../../contract/tradeRegister.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -79,6 +80,6 @@ async function latestOf<Figures>(firms: { cui: string | null }[], columns: strin
 }
 
 function numberOf({ cui }: { cui: string | null }): number {
-  const code = Number((cui ?? '').replace(/\D/g, ''));
+  const code = Number(digitsOfCode(cui));
   return Number.isSafeInteger(code) ? code : 0;
 }

@@ -1,4 +1,5 @@
 import type { AltmanYear } from '../../../../contract/bilant.ts';
+import { digitsOfCode } from '../../../../contract/companyCodes.ts';
 import { settings } from '../../../config/settings.ts';
 import { currentYear } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
@@ -43,7 +44,7 @@ export interface FiledScores {
 
 /** The scores of the statements that the company has filed in the last five years. */
 export async function filedScores(cui: string | null): Promise<FiledScores> {
-  const code = (cui ?? '').replace(/\D/g, '');
+  const code = digitsOfCode(cui);
   if (code === '' || settings.outside.anaf === '') return { years: [], unanswered: [] };
   const last = currentYear();
   try {

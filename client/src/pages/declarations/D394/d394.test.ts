@@ -3,7 +3,6 @@ import type { DeclarationImport, StoredDeclarationResult } from '../../../../../
 import { linesOf, type ListFilter } from './list.ts';
 import {
   authorityLook,
-  companyCodeOf,
   declaredLook,
   mergePartnerResults,
   partnerTypeLabel,
@@ -67,15 +66,6 @@ test.each([
   ['DE', '811569869', 'DE'],
 ])('a partner of type %s with the code %s is "%s"', (tip_partener, cui_partener, label) => {
   expect(partnerTypeLabel({ tip_partener, cui_partener })).toBe(label);
-});
-
-test('only Romanian companies have a page', () => {
-  expect(['RO 123 456', '1900101123457', 'DE129273398', null].map(companyCodeOf)).toEqual([
-    '123456',
-    null,
-    null,
-    null,
-  ]);
 });
 
 test('the list groups declarations by company, the newest first', () => {

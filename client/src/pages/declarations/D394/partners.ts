@@ -111,11 +111,3 @@ export function partnerTypeLabel({
   };
   return labels[tip_partener ?? ''] ?? tip_partener ?? '';
 }
-
-/** The company code of a partner as his page takes it; null when he can have none. */
-export function companyCodeOf(written: string | null): string | null {
-  const code = (written ?? '').trim();
-  if (/^(?!RO)[A-Z]{2}\d/i.test(code)) return null;
-  const digits = code.replace(/^RO/i, '').replace(/\D/g, '');
-  return digits.length >= 2 && digits.length <= 10 ? digits : null;
-}

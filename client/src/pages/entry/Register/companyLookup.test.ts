@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { companyCodeOf, lookUpCompany } from './companyLookup.ts';
+import { lookUpCompany } from './companyLookup.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -20,8 +20,4 @@ it.each<[Response | Error, object]>([
   vi.stubGlobal('fetch', ask);
   expect(await lookUpCompany('12345674')).toEqual(company);
   expect(ask).toHaveBeenCalledWith('/api/public/anaf/lookup/12345674', undefined);
-});
-
-it('asks only about what can be a company code', () => {
-  expect(['RO 12345674', '7', '12345678901', ''].map(companyCodeOf)).toEqual(['12345674', '', '', '']);
 });

@@ -10,9 +10,3 @@ export async function lookUpCompany(code: string): Promise<{ name: string } | { 
     return { error: (failure as RegistryRefusal).message || 'Eroare la interogarea ANAF' };
   }
 }
-
-/** The digits of what was typed as a company code; empty when they cannot be one. */
-export function companyCodeOf(text: string): string {
-  const digits = text.replace(/\D/g, '');
-  return digits.length >= 2 && digits.length <= 10 ? digits : '';
-}

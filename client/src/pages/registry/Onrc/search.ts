@@ -1,5 +1,6 @@
 import type { OnrcSearchRow, OnrcState } from '../../../../../contract/tradeRegister.ts';
 import type { BilantIndicators } from '../../../../../contract/bilant.ts';
+import { digitsOfCode, typedCui } from '../../../../../contract/companyCodes.ts';
 import { publicRegistries, RegistryRefusal } from '../../../api/publicRegistries.ts';
 import type { ShownStates } from '../../../parts/company/tradeRegister.ts';
 
@@ -40,14 +41,16 @@ export interface RegistryRow extends ShownStates {
 
 /** Whether one code is asked for, rather than words. */
 export function isCuiQuery(query: string, mode: string): boolean {
-  return mode === 'cui' || (mode === 'auto' && /^\d{2,10}$/.test(bareCode(query)));
+  return (
+    mode === 'cui' || (mode === 'auto' && /^(RO)?[\d\s]+$/i.test(query.trim()) && typedCui(query) !== null)
+  );
 }
 
 /** The firms found; a code that only the tax authority knows makes a row too. */
 export async function searchRegister(q: string, type: string, judet: string): Promise<RegistryRow[]> {
   const { results } = await publicRegistries.searchFirme({ q, type, limit: 50, judet });
   if (results.length > 0) return mergeRegistryRows(results);
-  const code = isCuiQuery(q, type) ? bareCode(q).replace(/\D/g, '') : '';
+  const code = isCuiQuery(q, type) ? typedCui(q) : null;
   if (!code) return [];
   const known = await publicRegistries.lookupAnaf(code).catch((failure: unknown) => {
     // A code that is none. Any other failure does not mean that nobody has the code.
@@ -98,7 +101,7 @@ export async function enrichRowsWithTaxStatus(rows: RegistryRow[], isShown: () =
   for (const row of waiting) row._anafLoading = true;
   const work = async () => {
     for (let row = waiting.shift(); row && isShown(); row = waiting.shift()) {
-      const known = await publicRegistries.lookupAnaf(digitsOf(row.cui)).catch(() => null);
+      const known = await publicRegistries.lookupAnaf(digitsOfCode(row.cui)).catch(() => null);
       if (known?.found) {
         row.scpTVA = known.inregistrare_scop_Tva?.scpTVA === true;
         row.tva_la_incasare = known.inregistrare_RTVAI?.statusTvaIncasare === true;
@@ -116,7 +119,7 @@ export async function fillLastFinancialYear(rows: RegistryRow[], isShown: () => 
   for (const row of waiting) row._bilantLoading = true;
   for (const row of waiting) {
     if (!isShown()) return;
-    const filed = await publicRegistries.getBilant(digitsOf(row.cui)).catch(() => null);
+    const filed = await publicRegistries.getBilant(digitsOfCode(row.cui)).catch(() => null);
     if (filed) row.ultim_bilant_an = lastFinancialYear(filed.indicators);
     row._bilantLoading = false;
   }
@@ -126,13 +129,4 @@ export function lastFinancialYear(years: BilantIndicators[]): number | null {
   const hasFigures = (year: BilantIndicators) =>
     year.venituriTotale || year.cifraAfaceri || year.activeImobilizate || year.activeCirculante;
   return years.findLast(hasFigures)?.an ?? null;
-}
-
-/** Without "RO" and blanks. */
-function bareCode(query: string): string {
-  return query.replace(/\s/g, '').replace(/^RO/i, '');
-}
-
-function digitsOf(cui: string | null): string {
-  return (cui ?? '').replace(/\D/g, '');
 }

@@ -7,13 +7,14 @@ import { filterBulkResults, isSameAddress, noFilters, type BulkFilters } from '.
 
 it('finds codes and dates in a typed list', () => {
   const list =
-    'RO 123.456\r\n\nA1\n12345678901\n11223344,15-01-2026\n55;2025-06-30\n66\t01/02/2025\n77,mâine';
+    'RO 123.456\r\n\nA1\n12345678901\n11223344,15-01-2026\n55;2025-06-30\n66\t01/02/2025\n77,mâine\nATU33182073';
   expect(parseBulkEntries(list)).toEqual([
     { cui: '123456', data: null },
     { cui: '11223344', data: '2026-01-15' },
     { cui: '55', data: '2025-06-30' },
     { cui: '66', data: '2025-02-01' },
     { cui: '77', data: null },
+    { cui: 'ATU33182073', data: null },
   ]);
   expect(unreadDates(`${list}\n88,31.12.2025\n99,Alfa SRL`)).toEqual(['31.12.2025']);
 });

@@ -1,4 +1,5 @@
 import type { BulkEntry } from '../../../../../contract/bulkCheck.ts';
+import { countryOfCode, typedCui } from '../../../../../contract/companyCodes.ts';
 
 /** The codes of a list, one a line; a date may follow after a comma, a semicolon or a tab. */
 export function parseBulkEntries(text: string): BulkEntry[] {
@@ -15,8 +16,9 @@ export function unreadDates(text: string): string[] {
 function entriesIn(text: string): { cui: string; date: string }[] {
   return text.split('\n').flatMap((line) => {
     const [code = '', date = ''] = line.trim().split(/[,;\t]/);
-    const cui = code.replace(/\D/g, '');
-    return cui.length < 2 || cui.length > 10 ? [] : { cui, date: date.trim() };
+    // Of a code from abroad the answer says that it is none here.
+    const cui = typedCui(code) ?? (countryOfCode(code) && code.trim());
+    return cui === null ? [] : { cui, date: date.trim() };
   });
 }
 

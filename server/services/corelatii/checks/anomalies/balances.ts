@@ -1,5 +1,5 @@
 import { daysBetween, romanianDate, withShownDays } from '../../../../../contract/calendar.ts';
-import { cuiCanonic } from '../../../../../contract/companyCodes.ts';
+import { extractCui } from '../../../../../contract/companyCodes.ts';
 import type { FilePeriod } from '../../../../../contract/declaredMonths.ts';
 import { settings } from '../../../../config/settings.ts';
 import { round2 } from '../../../../utils/money.ts';
@@ -119,10 +119,10 @@ export async function verifyRambursareTVA(run: Run): Promise<void> {
 
 /** Of a company in its first year, as the trade register knows it. */
 async function ageOf(code: string): Promise<{ months: number; date: string } | null> {
-  // The digits of a foreign number are another company's code.
-  if (!settings.onrc.configured || !/^\s*(RO)?\s*\d+\s*$/i.test(code)) return null;
+  const cui = extractCui(code);
+  if (!settings.onrc.configured || cui === null) return null;
   // The register only sharpens the finding.
-  const firm = await getFirmaByCui(cuiCanonic(code)).catch(() => null);
+  const firm = await getFirmaByCui(cui).catch(() => null);
   const date = (firm?.current.data_inmatriculare ?? '').slice(0, 10);
   const [, day, month, year] = /^(\d\d?)[/.](\d\d?)[/.](\d{4})$/.exec(date) ?? [];
   const registered = year ? `${year}-${month?.padStart(2, '0')}-${day?.padStart(2, '0')}` : date;
