@@ -225,7 +225,7 @@ test('only the owner gets them, and the trail says what was taken', async () => 
       userId,
       importId,
     ]);
-  const about = 'Țesătoria & Fiii SRL, 3/2025';
+  const about = 'Țesătoria & Fiii SRL, 8/2025';
   await expect.poll(entries).toEqual(
     expect.arrayContaining([
       { action: 'export_excel', details: `jurnal — ${about}` },

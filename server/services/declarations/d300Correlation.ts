@@ -1,3 +1,4 @@
+import { counted } from '../../../contract/counts.ts';
 import type { ComparisonCheck } from '../../../contract/comparisons.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import type { ResultCounts } from '../../../contract/results.ts';
@@ -105,7 +106,7 @@ async function saftSideOf(saft: TaxedAmounts, buckets: Buckets, declaredVat: num
     if (base === 0 && vat === 0) continue;
     side.base += base;
     side.vat += vat;
-    side.sources.push(`${name}(${buckets[bucket].length} coduri)`);
+    side.sources.push(`${name}(${counted(buckets[bucket].length, 'cod', 'coduri')})`);
   }
   for (const [bucket, account] of [
     ['sales', '4428'],

@@ -283,11 +283,11 @@ async function drawEvolution(pdf: Pdf, { companyName, cui, months }: Declaration
   drawBars(pdf, bars, primary, 60);
 }
 
-/** "+12.5" or "-3.0", in percent. */
+/** "+12,5" or "-3,0", in percent. */
 function changeOf(before: number, now: number): string {
   const change = before === 0 ? 0 : ((now - before) / Math.abs(before)) * 100;
-  const written = change.toFixed(1);
-  return Number(written) >= 0 ? `+${written.replace('-', '')}` : written;
+  const written = Math.abs(change).toFixed(1).replace('.', ',');
+  return `${change < 0 && written !== '0,0' ? '-' : '+'}${written}`;
 }
 
 async function drawRotation(pdf: Pdf, months: PartnerRotationMonth[]): Promise<void> {

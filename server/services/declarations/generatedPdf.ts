@@ -1,3 +1,4 @@
+import { counted } from '../../../contract/counts.ts';
 import type PDFDocument from 'pdfkit';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import {
@@ -46,7 +47,11 @@ export async function generateD390Pdf(importId: number, form: D390FormData = {})
   }
   heading(pdf, `${hasDeclarant ? 2 : 1}. Rezumat pe tipuri de operațiuni`, 12);
   await drawSummary(pdf, rezumat);
-  heading(pdf, `${hasDeclarant ? 3 : 2}. Detaliu operațiuni (${operations.length} parteneri)`, 12);
+  heading(
+    pdf,
+    `${hasDeclarant ? 3 : 2}. Detaliu operațiuni (${counted(operations.length, 'partener', 'parteneri')})`,
+    12,
+  );
   if (operations.length === 0) {
     drawNone(pdf, 'Nu au fost identificate operațiuni intracomunitare în SAF-T.');
   }

@@ -7,6 +7,10 @@ export interface Column<Row> {
   /** Names the cell slot `cell-<key>`, and the field of the row unless `value` reads it. */
   key: string;
   label: string;
+  /** The label is only read out: what stands below speaks for itself. */
+  unseen?: boolean;
+  /** What the label means, as a tooltip. */
+  about?: string;
   value?: (row: Row) => unknown;
   /** How a value is written and aligned; `amount` shows 0 as "-" when `zeroAbsent` is set. */
   kind?: 'text' | 'amount' | 'number' | 'date';
@@ -34,6 +38,8 @@ export interface RowLook {
   span?: number;
   status?: ResultStatus;
   selected?: boolean;
+  /** It counts no longer: switched off, or over. */
+  dimmed?: boolean;
   /** Holds neighbours together that belong together: rows of one shade, from 0 to 3. */
   shade?: number;
   /** The match of a search that is being looked at. */
