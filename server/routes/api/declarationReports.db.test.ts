@@ -134,7 +134,7 @@ it('compares a declaration with those of its type alone, and prints them', async
   expect(pdf.headers.get('content-disposition')).toContain('Raport_D394_Exemplu_Fiii_SRL_01_2025.pdf');
   expect(Buffer.from(await pdf.arrayBuffer()).toString('latin1')).toMatch(/^%PDF/);
   const texts = drawn.texts.map(({ text }) => text);
-  expect(texts).toContain('Variație față de luna precedentă: Bază +20.0%  ·  TVA +20.0%');
+  expect(texts).toContain('Variație față de luna precedentă: Bază +20,0%  ·  TVA +20,0%');
   expect(texts).toContain('1 rec. + 2 noi');
   expect(Math.max(...drawn.texts.map(({ right }) => right))).toBeLessThan(556);
 });
