@@ -72,14 +72,15 @@ async function holding(...files: [months: string, file?: File][]) {
 
 test.each<[what: string, files: [string, File?][], periods: string[]]>([
   [
-    'months written with and without RO',
+    'months written with and without RO and zeros',
     [
       ['2025-02', { cui: 'RO12345674' }],
       ['2025-01'],
       ['2025-03', { cui: '0012345674' }],
       ['2025-01', { cui: '2345674' }],
+      ['2025-04', { cui: '012345674' }],
     ],
-    ['2025-01: 2', '2025-02: 1', '2025-03: 3'],
+    ['2025-01: 2', '2025-02: 1', '2025-03: 3', '2025-04: 5'],
   ],
   ['a month uploaded again', [['2025-01'], ['2025-01']], ['2025-01: 2']],
   [

@@ -1,4 +1,4 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { firmCode } from '../../../contract/companyCodes.ts';
 import { lengthOf, monthsOfFile, type FilePeriod } from '../../../contract/declaredMonths.ts';
 import { holds, kindOf } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
@@ -19,7 +19,7 @@ export interface FirmPeriod {
 }
 
 export interface Company {
-  /** In its canonical form: files write it with and without "RO". */
+  /** As `firmCode` has it: files write it with and without "RO" and zeros. */
   cui: string;
   /** That of the latest period. */
   name: string;
@@ -34,7 +34,7 @@ export async function companiesOf(
   userId: number,
   among: (file: ImportRow) => boolean = () => true,
 ): Promise<Company[]> {
-  const byCode = groupedBy((await filesOf(userId)).filter(among), ({ cui }) => cuiCanonic(cui));
+  const byCode = groupedBy((await filesOf(userId)).filter(among), ({ cui }) => firmCode(cui));
   const companies = [...byCode].flatMap(([cui, files]) => {
     const [first, ...others] = periodsAmong(files);
     if (cui === '' || !first) return [];
@@ -54,10 +54,10 @@ export async function periodsOf(
   cui: string | null,
   among: (file: ImportRow) => boolean = () => true,
 ): Promise<FirmPeriod[]> {
-  const code = cuiCanonic(cui);
+  const code = firmCode(cui);
   if (code === '') return [];
   const files = await filesOf(userId, code);
-  return periodsAmong(files.filter((file) => cuiCanonic(file.cui) === code && among(file)));
+  return periodsAmong(files.filter((file) => firmCode(file.cui) === code && among(file)));
 }
 
 /** The periods of an import's company; one whose file names no company or no period stands for itself. */
@@ -66,7 +66,7 @@ export async function periodsBeside(
   among?: (file: ImportRow) => boolean,
 ): Promise<FirmPeriod[]> {
   const own = importAsPeriod(file);
-  if (cuiCanonic(file.cui) === '' || own.months.length === 0) return [own];
+  if (firmCode(file.cui) === '' || own.months.length === 0) return [own];
   return periodsOf(file.user_id, file.cui, among);
 }
 
@@ -165,7 +165,7 @@ export function isSamePart(one: Part, other: Part): boolean {
   return kindOf(one) === kindOf(other) && (one.segment_index || 1) === (other.segment_index || 1);
 }
 
-/** All whole files of a user, or those that may be a company's: its canonical code ends every form of it. */
+/** All whole files of a user, or those that may be a company's: `firmCode` ends every form of its code. */
 async function filesOf(userId: number, code = ''): Promise<ImportRow[]> {
   const files = await getDatabase().all<ImportRow>(
     `SELECT * FROM imports WHERE user_id = ? AND ${isStored} AND ${isKept}

@@ -100,7 +100,7 @@ async function latestDeclarations(userId: number): Promise<Map<string, Declarati
      WHERE user_id = ? AND ${isStored} AND luna IS NOT NULL AND an IS NOT NULL ORDER BY an, luna, id`,
     [userId],
   );
-  return new Map(rows.map((row) => [cuiCanonic(row.cui), row]));
+  return new Map(rows.map((row) => [firmCode(row.cui), row]));
 }
 
 /** How many a period's chart has: its analytic accounts, or the synthetic ones where there are no others. */

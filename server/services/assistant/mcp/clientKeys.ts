@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { ClientKey } from '../../../../contract/clientKeys.ts';
-import { cuiCanonic, digitsOfCode } from '../../../../contract/companyCodes.ts';
+import { cuiCanonic, digitsOfCode, firmCode } from '../../../../contract/companyCodes.ts';
 import { decryptSecret, encryptSecret, hashSecret } from '../../../base/secrets.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { isoTime } from '../../../utils/clock.ts';
@@ -28,13 +28,11 @@ export async function listClientKeys(userId: number): Promise<ClientKey[]> {
     [userId],
   );
   if (keys.length === 0) return [];
-  const names = new Map(
-    (await storedImports(userId)).map((file) => [cuiCanonic(file.cui), file.company_name]),
-  );
+  const names = new Map((await storedImports(userId)).map((file) => [firmCode(file.cui), file.company_name]));
   return keys.map(({ api_key_enc, ...key }) => ({
     ...key,
     api_key: decryptSecret(api_key_enc) ?? '',
-    denumire: names.get(cuiCanonic(key.cui)) ?? null,
+    denumire: names.get(firmCode(key.cui)) ?? null,
   }));
 }
 
@@ -69,5 +67,5 @@ export async function clientKeysOf(userId: number, cui: string): Promise<number[
     'SELECT id, cui FROM mcp_chei_firma WHERE user_id = ?',
     [userId],
   );
-  return keys.filter((key) => cuiCanonic(key.cui) === cuiCanonic(cui)).map(({ id }) => id);
+  return keys.filter((key) => firmCode(key.cui) === firmCode(cui)).map(({ id }) => id);
 }

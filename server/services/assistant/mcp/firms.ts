@@ -1,4 +1,4 @@
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { firmCode } from '../../../../contract/companyCodes.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { StoredResult } from '../../../../contract/results.ts';
 import { cutText } from '../../../utils/cutText.ts';
@@ -57,7 +57,7 @@ export const listaFirme = tool({
   fields: {},
   run: async (_input, { userId, scope }) => {
     const files = (await storedImports(userId)).filter(
-      ({ cui }) => cui && (scope === null || cuiCanonic(cui) === cuiCanonic(scope)),
+      ({ cui }) => cui && (scope === null || firmCode(cui) === firmCode(scope)),
     );
     if (files.length === 0) {
       return scope === null
@@ -65,7 +65,7 @@ export const listaFirme = tool({
         : 'Firma acestei chei de acces nu are nicio declarație SAF-T încărcată.';
     }
     const periodsByCode = new Map((await companiesOf(userId)).map(({ cui, periods }) => [cui, periods]));
-    const firms = [...groupedBy(files, ({ cui }) => cuiCanonic(cui))];
+    const firms = [...groupedBy(files, ({ cui }) => firmCode(cui))];
     const newest = firms.sort(([, a], [, b]) => (b.at(-1)?.id ?? 0) - (a.at(-1)?.id ?? 0));
     // The reply is a list of firms, so what it lacks stands in a last entry.
     const more = newest.length - mostFirms;
@@ -261,7 +261,7 @@ export const monitorizareParteneri = tool({
   run: async ({ doar_alerte: onlyAlerts }, { userId, scope }) => {
     const watched = sortedByName(await listWatched(userId), ({ company_name }) => company_name).filter(
       ({ cui, alerta }) =>
-        (scope === null || cuiCanonic(cui) === cuiCanonic(scope)) && (!onlyAlerts || Boolean(alerta)),
+        (scope === null || firmCode(cui) === firmCode(scope)) && (!onlyAlerts || Boolean(alerta)),
     );
     if (watched.length === 0) {
       return onlyAlerts

@@ -1,5 +1,5 @@
 import { isDate } from '../../../../contract/calendar.ts';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { firmCode } from '../../../../contract/companyCodes.ts';
 import { kindNames, kindOf, lackOf, type Need } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -136,9 +136,9 @@ export async function storedImports(userId: number): Promise<ImportRow[]> {
 }
 
 export async function importsOfFirm(userId: number, cui: string): Promise<ImportRow[]> {
-  const code = cuiCanonic(cui);
+  const code = firmCode(cui);
   if (code === '') return [];
-  return (await storedImports(userId)).filter((file) => cuiCanonic(file.cui) === code);
+  return (await storedImports(userId)).filter((file) => firmCode(file.cui) === code);
 }
 
 /** An import of another firm of the account is none for a client's key. */

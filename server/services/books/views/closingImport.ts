@@ -1,6 +1,6 @@
 import { holds } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { firmCode } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { isKept, isStored } from './record.ts';
@@ -18,7 +18,7 @@ export async function gasesteImportSaft(
     [userId, luna, an],
   );
   const files = withShownTexts(ofMonth, 'company_name').filter(
-    (file) => cuiCanonic(file.cui) === cuiCanonic(cui),
+    (file) => firmCode(file.cui) === firmCode(cui),
   );
   const entered = files.filter(({ total_journal_entries }) => total_journal_entries > 0);
   return [...entered, ...files].find((file) => holds(file, 'ledger')) ?? files[0] ?? null;

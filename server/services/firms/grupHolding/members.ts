@@ -1,3 +1,4 @@
+import { firmCode } from '../../../../contract/companyCodes.ts';
 import type { HoldingGroup } from '../../../../contract/groups.ts';
 import { hasFigures, companiesOf, type FirmPeriod } from '../../books/index.ts';
 
@@ -27,9 +28,9 @@ export function latestOf({ held }: MemberWithBooks): FirmPeriod {
 
 export type Companies = ReadonlyMap<string, { name: string; periods: FirmPeriod[] }>;
 
-/** The books of the group's firms, by their codes. */
+/** The books of the group's firms, by `firmCode`. */
 export async function companiesOfGroup(userId: number, { firme }: HoldingGroup): Promise<Companies> {
-  const codes = new Set(firme.map(({ cui }) => cui));
+  const codes = new Set(firme.map(({ cui }) => firmCode(cui)));
   const companies = (await companiesOf(userId, hasFigures)).filter(({ cui }) => codes.has(cui));
   return new Map(companies.map((company) => [company.cui, company]));
 }
@@ -52,7 +53,7 @@ export function monthsUpTo(end: string, companies: Companies): string[] {
 
 export function membersOf({ firme }: HoldingGroup, months: string[], companies: Companies): Member[] {
   return firme.map(({ cui, denumire, is_mama }) => {
-    const { name = '', periods = [] } = companies.get(cui) ?? {};
+    const { name = '', periods = [] } = companies.get(firmCode(cui)) ?? {};
     const within = periods.filter((period) => period.months.every((month) => months.includes(month)));
     const held = within.at(-1)?.months.at(-1) === months.at(-1) ? within : [];
     return {

@@ -1,7 +1,7 @@
 import type { GroupRoutes, HoldingGroup, MemberSuggestion } from '../../../../contract/groups.ts';
 import type { OnrcAdminMatch } from '../../../../contract/tradeRegister.ts';
 import { messageOf } from '../../../utils/errors.ts';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { firmCode } from '../../../../contract/companyCodes.ts';
 import { companiesOf } from '../../books/index.ts';
 import { answersOfToday } from '../../registries/answersOfToday.ts';
 import { getPartnersSharingAdministrator } from '../../registries/onrcDb.ts';
@@ -11,7 +11,7 @@ export async function suggestMembers(
   userId: number,
   { firme }: HoldingGroup,
 ): Promise<GroupRoutes['GET /grupuri/:id/sugestii']> {
-  const members = firme.map(({ cui }) => cui);
+  const members = firme.map(({ cui }) => firmCode(cui));
   const others = (await companiesOf(userId)).filter(({ cui }) => !members.includes(cui));
   if (members.length === 0 || others.length === 0) return { sugestii: [], surse_fara_raspuns: [] };
   const names = new Map(others.map(({ cui, name }) => [cui, name]));
@@ -19,7 +19,7 @@ export async function suggestMembers(
   const { answers, unanswered } = await related(questions);
   const found = new Map<string, MemberSuggestion>();
   for (const { cui_partener, denumire_partener, admin_nume } of [...answers.values()].flat()) {
-    const cui = cuiCanonic(cui_partener);
+    const cui = firmCode(cui_partener);
     if (cui === '' || found.has(cui)) continue;
     const denumire = names.get(cui) || denumire_partener || cui;
     found.set(cui, { cui, denumire, motiv: admin_nume || 'administrator/asociat comun' });
