@@ -35,11 +35,14 @@ export async function* invoiceColumns<T>(
 function overSums(kind: InvoiceKind, { months, where, parameters = [], ...query }: InvoiceQuery): SliceQuery {
   const { invoices, sums } = invoiceTables[kind];
   const ofPeriod = months && ofMonths('invoice', months);
+  // Many statements do without the invoice itself, which costs as much as the sums.
+  const { select, groupBy } = query;
+  const isNamed = [select, where, groupBy, ofPeriod?.where].some((part) => part?.includes('invoice.'));
   return {
     ...query,
     from: sums,
     key: 'invoice_id',
-    join: `JOIN ${invoices} invoice ON invoice.id = line.invoice_id`,
+    join: isNamed ? `JOIN ${invoices} invoice ON invoice.id = line.invoice_id` : '',
     where: [where, ofPeriod?.where].filter(Boolean).join(' AND '),
     parameters: [...parameters, ...(ofPeriod?.parameters ?? [])],
   };

@@ -1,5 +1,5 @@
 import type { Months } from '../../../contract/declaredMonths.ts';
-import { invoiceSlices } from './invoiceSlices.ts';
+import { invoiceColumns } from './invoiceSlices.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 
 /** What a partner's invoices come to in one part. */
@@ -17,6 +17,8 @@ interface InvoiceSum extends Omit<InvoicedSum, 'part' | 'invoices'> {
   code: string;
 }
 
+const names = ['invoice', 'partner', 'code', 'base', 'vat'] as const;
+
 /**
  * Sums the invoices partner by partner; `partOf` tells parts by the tax code and leaves out what has none. With months
  * only their invoices count.
@@ -29,21 +31,23 @@ export async function invoicedByPartner(
 ): Promise<InvoicedSum[]> {
   const sums = new Map<string, InvoicedSum>();
   const parts = new Map<string, string | null>();
-  for await (const rows of invoiceSlices<InvoiceSum>(importId, kind, {
+  // As columns: a large import has hundreds of thousands.
+  for await (const rows of invoiceColumns<InvoiceSum>(importId, kind, names, {
     select: `line.invoice_id AS invoice, COALESCE(invoice.${invoiceTables[kind].partner}, '') AS partner,
       line.tax_code AS code, line.base, line.vat`,
     months,
   })) {
-    for (const { invoice, partner, code, base, vat } of rows) {
+    for (const [row, code] of rows.code.entries()) {
       let part = parts.get(code);
       if (part === undefined) parts.set(code, (part = partOf(code)));
       if (part === null) continue;
+      const partner = rows.partner[row] ?? '';
       const key = `${part}\0${partner}`;
       let sum = sums.get(key);
       if (!sum) sums.set(key, (sum = { partner, part, invoices: new Set(), base: 0, vat: 0 }));
-      sum.invoices.add(invoice);
-      sum.base += base;
-      sum.vat += vat;
+      sum.invoices.add(rows.invoice[row] ?? 0);
+      sum.base += rows.base[row] ?? 0;
+      sum.vat += rows.vat[row] ?? 0;
     }
   }
   return [...sums.values()];

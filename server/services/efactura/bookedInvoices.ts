@@ -1,7 +1,13 @@
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
 import type { Columns } from '../../config/database/columns.ts';
-import { invoiceTables, isRomanian, type Books, type InvoiceKind } from '../books/index.ts';
+import {
+  ensureDocumentSums,
+  invoiceTables,
+  isRomanian,
+  type Books,
+  type InvoiceKind,
+} from '../books/index.ts';
 import { isRomanianPartner, type BookedInvoice } from './invoiceMatching.ts';
 
 /** An invoice of an audit file, as it is held against the e-invoices. */
@@ -59,18 +65,25 @@ export async function addInvoices(
   month?: string,
 ): Promise<void> {
   const partnerOf = await partnersOf(kind === 'sales' ? books.customers : books.suppliers);
-  const amounts = await amountsOf(books, kind);
+  await ensureDocumentSums(books.importId);
   // One text for each day, not one for each invoice.
   const knownDates = new Map<string, string>();
-  const { invoices: table, partner } = invoiceTables[kind];
-  for await (const rows of books.columnSlices<InvoiceRow>(['id', 'code', 'date', 'partner'], {
-    select: `id, COALESCE(invoice_no, '') AS code, SUBSTR(COALESCE(invoice_date, ''), 1, 10) AS date,
-      COALESCE(${partner}, '') AS partner`,
+  const { invoices: table, sums, partner } = invoiceTables[kind];
+  const repeats = await getDatabase().get(
+    `SELECT invoice_no FROM ${table} WHERE import_id = ? GROUP BY invoice_no HAVING COUNT(*) > 1 LIMIT 1`,
+    [books.importId],
+  );
+  const ofMonth = { where: 'line.invoice_date BETWEEN ? AND ?', parameters: [`${month}-01`, `${month}-31~`] };
+  for await (const rows of books.columnSlices<InvoiceRow>(rowColumns, {
+    select: `line.id, COALESCE(line.invoice_no, '') AS code, COALESCE(line.invoice_date, '') AS date,
+      COALESCE(line.${partner}, '') AS partner, SUM(part.base) AS total, SUM(part.vat) AS tax`,
     from: table,
-    ...(month && { where: 'invoice_date BETWEEN ? AND ?', parameters: [`${month}-01`, `${month}-31~`] }),
+    join: `LEFT JOIN ${sums} part ON part.import_id = line.import_id AND part.invoice_id = line.id`,
+    ...(month && ofMonth),
+    groupBy: `line.id, line.invoice_no, line.invoice_date, line.${partner}`,
     length: sliceLength,
   })) {
-    addRows(found, rows, partnerOf, amounts, knownDates);
+    addRows(found, rows, { partnerOf, knownDates, mayRepeat: repeats !== null });
   }
 }
 
@@ -78,29 +91,37 @@ export async function addInvoices(
 function addRows(
   found: InvoiceColumns,
   rows: Columns<InvoiceRow>,
-  partnerOf: (partner: string) => KnownPartner,
-  { firstId, totals, taxes }: Awaited<ReturnType<typeof amountsOf>>,
-  knownDates: Map<string, string>,
+  { partnerOf, knownDates, mayRepeat }: Known,
 ): void {
   for (let row = 0; row < rows.id.length; row += 1) {
-    const id = rows.id[row] ?? 0;
     const code = rows.code[row] ?? '';
     const written = rows.date[row] ?? '';
     const partner = partnerOf(rows.partner[row] ?? '');
     let date = knownDates.get(written);
     if (date === undefined) knownDates.set(written, (date = written));
-    const day = date || '?';
-    const days = partner.seen.get(code);
-    if (days?.includes(day)) continue;
-    partner.seen.set(code, days ? `${days} ${day}` : day);
-    found.id.push(id);
+    if (mayRepeat && isKnown(partner.seen, code, date || '?')) continue;
+    found.id.push(rows.id[row] ?? 0);
     found.code.push(code);
     found.invoice_no.push(decodeXmlReferences(code));
     found.invoice_date.push(date);
     found.partner.push(partner);
-    found.total.push(totals[id - firstId] ?? 0);
-    found.tax.push(taxes[id - firstId] ?? 0);
+    found.total.push(rows.total[row] ?? 0);
+    found.tax.push(rows.tax[row] ?? 0);
   }
+}
+
+interface Known {
+  partnerOf: (partner: string) => KnownPartner;
+  knownDates: Map<string, string>;
+  /** Whether any number stands on several invoices: most files number theirs once, and need no list of them. */
+  mayRepeat: boolean;
+}
+
+function isKnown(seen: KnownPartner['seen'], code: string, day: string): boolean {
+  const days = seen.get(code);
+  if (days?.includes(day)) return true;
+  seen.set(code, days ? `${days} ${day}` : day);
+  return false;
 }
 
 /** Rows that are read in small parts are gone before the memory has to be searched for what is still used. */
@@ -135,35 +156,8 @@ interface InvoiceRow {
   code: string;
   date: string;
   partner: string;
+  total: number | null;
+  tax: number | null;
 }
 
-interface InvoiceSum {
-  invoice: number;
-  total: number;
-  tax: number;
-}
-
-/** What each invoice comes to, by row id from the first one on: filling a map takes a third of all the time. */
-async function amountsOf(books: Books, kind: InvoiceKind) {
-  const { invoices } = invoiceTables[kind];
-  const ends = await getDatabase().get<{ first: number | null; last: number | null }>(
-    `SELECT (SELECT MIN(id) FROM ${invoices} WHERE import_id = ?) AS first,
-            (SELECT MAX(id) FROM ${invoices} WHERE import_id = ?) AS last`,
-    [books.importId, books.importId],
-  );
-  const firstId = ends?.first ?? 0;
-  const count = (ends?.last ?? 0) - firstId + 1;
-  const totals = new Float64Array(count);
-  const taxes = new Float64Array(count);
-  const ofKind = books[kind === 'sales' ? 'sales' : 'purchases'];
-  for await (const sums of ofKind.columnSlices<InvoiceSum>(['invoice', 'total', 'tax'], {
-    select: 'line.invoice_id AS invoice, line.base AS total, line.vat AS tax',
-    length: sliceLength,
-  })) {
-    for (const [place, invoice] of sums.invoice.entries()) {
-      totals[invoice - firstId]! += sums.total[place] ?? 0;
-      taxes[invoice - firstId]! += sums.tax[place] ?? 0;
-    }
-  }
-  return { firstId, totals, taxes };
-}
+const rowColumns = ['id', 'code', 'date', 'partner', 'total', 'tax'] as const;
