@@ -18,13 +18,20 @@ const fillMailServer = async ({ page }: Walk) => {
   await page.getByLabel('Parolă', { exact: true }).fill('abcdefghijklmnop');
 };
 
-const chooseSample = async ({ page }: Walk) => {
-  await page.setViewportSize({ width: 1140, height: 760 });
-  await page.getByLabel('Import SAF-T (opțional)').selectOption('Tâmplăria Făget SRL — 3/2025');
+const choose = async ({ page }: Walk, label: string, text: string) => {
+  await page.getByLabel(label, { exact: true }).fill(text);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
 };
 
-const issueClientKey = async ({ page }: Walk) => {
-  await page.getByLabel('Firma', { exact: true }).selectOption('Tâmplăria Făget SRL (CUI 41872368)');
+const chooseSample = async (walk: Walk) => {
+  await walk.page.setViewportSize({ width: 1140, height: 760 });
+  await choose(walk, 'Import SAF-T (opțional)', 'Tâmplăria Făget');
+};
+
+const issueClientKey = async (walk: Walk) => {
+  const { page } = walk;
+  await choose(walk, 'Firma', 'Tâmplăria Făget');
   await page.getByLabel('Etichetă').fill('Mihai, administrator');
   await page.getByRole('button', { name: 'Emite cheie' }).click();
   await page.getByRole('button', { name: 'Revocă' }).waitFor();
