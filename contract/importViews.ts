@@ -329,6 +329,8 @@ interface PartnerRow extends Balances {
 export interface PaymentDetails {
   supplierId: string;
   supplierName: string;
+  /** What the supplier was paid, less what he gave back. */
+  paid: number;
   payments: {
     payment_ref_no: string | null;
     account_id: string | null;

@@ -139,8 +139,9 @@ const newer: Record<string, string> = { ş: 'ș', ţ: 'ț', Ş: 'Ș', Ţ: 'Ț' }
 function plain(value: unknown): unknown {
   if (Array.isArray(value)) return inOrder(value.map(plain));
   if (typeof value === 'number') return round2(value);
-  // Old programs have no ș and ț of their own.
-  if (typeof value === 'string') return value.replace(/[şţŞŢ]/g, (letter) => newer[letter] ?? letter);
+  // Old programs have no ș and ț of their own, and some accounts have a number behind that of the chart.
+  if (typeof value === 'string')
+    return value.replace(/(?<=\d)\.01\b/g, '').replace(/[şţŞŢ]/g, (letter) => newer[letter] ?? letter);
   if (typeof value !== 'object' || value === null) return value;
   const entries = Object.entries(value).filter(([key]) => !ofWriting.test(key));
   return Object.fromEntries(entries.map(([key, one]) => [key, plain(one)]));
@@ -159,6 +160,8 @@ function differences(expected: unknown, found: unknown, place = ''): string[] {
 
 /** What such a file does not tell at all, or counts by the ids that it gives. */
 const untold: Record<string, RegExp> = {
+  // Groups go by the first four signs of the account.
+  'accounts of the firm’s own below those of the chart': /cash-flow\..*\.key/,
   // Without a record nobody knows their names.
   'partners without a balance left out':
     /-raport\.|Verificat pe|(name|regula|detalii|denP|denO|nume|partener|furnizor|client)"?: /,

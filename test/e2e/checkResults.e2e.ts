@@ -115,7 +115,7 @@ test('from a result down to the journal lines behind it', async () => {
   await page.setViewportSize(window);
 
   await row('Plăți neconcordante').getByRole('button', { name: 'Detalii' }).click();
-  await dialog.getByRole('region', { name: 'Payments' }).getByText('Total Credit').waitFor();
+  await dialog.getByRole('region', { name: 'Payments' }).getByText('Total plătit').waitFor();
   await lookAt(page, 'verificari-plati');
   await page.keyboard.press('Escape');
   await row('Zile nelucrătoare').getByRole('button', { name: 'Toate detaliile' }).click();

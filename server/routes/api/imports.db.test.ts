@@ -380,6 +380,7 @@ describe('the documents', () => {
     expect(await read('/payment-details/a%2Fb')).toEqual({
       supplierId: 'a/b',
       supplierName: 'a/b',
+      paid: 0,
       payments: [],
       gleLines: [],
     });

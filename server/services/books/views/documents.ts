@@ -192,9 +192,15 @@ export async function paymentDetails(importId: number, supplierId: string): Prom
      ORDER BY line.account_id, entry.transaction_date, entry.transaction_id, line.id`,
     [importId, supplierId, importId, supplierId],
   );
+  await ensureDocumentSums(importId);
+  const sum = await db.get<{ amount: number | null }>(
+    'SELECT SUM(amount) AS amount FROM payment_sums WHERE import_id = ? AND supplier_id = ? AND counts = 1',
+    [importId, supplierId],
+  );
   return {
     supplierId,
     supplierName: named?.name ?? supplierId,
+    paid: 0 - (sum?.amount ?? 0),
     payments: withShownTexts(paid, 'description', 'payment_description'),
     gleLines: withShownTexts(booked, 'description'),
   };
