@@ -44,6 +44,8 @@ export interface RowLook {
   shade?: number;
   /** The match of a search that is being looked at. */
   current?: boolean;
+  /** What a press on it does. */
+  hint?: string;
   /** Nothing follows a press on it, though its neighbours react. */
   inert?: boolean;
 }

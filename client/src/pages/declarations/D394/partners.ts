@@ -25,6 +25,8 @@ export function mergePartnerResults(results: StoredDeclarationResult[]): Partner
     if (!partner) partners.set(cui, (partner = { ...result, cui, details: [], laws: [] }));
     if (detalii) partner.details.push(withoutPartner(detalii));
     if (law && !partner.laws.includes(law)) partner.laws.push(law);
+    // The trade register's results, which may come first, know nothing of the declaration.
+    partner.stare_declaratie ||= result.stare_declaratie;
     if (severityOf(status) > severityOf(partner.status)) partner.status = status;
     if (fullness(stare_anaf) > fullness(partner.stare_anaf)) partner.stare_anaf = stare_anaf;
   }
