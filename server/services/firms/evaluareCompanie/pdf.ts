@@ -244,6 +244,7 @@ async function drawMethods(pdf: Pdf, data: EvaluareData, result: Evaluare): Prom
     datoriiNete < 0
       ? ` + lichidități nete ${fmtWhole(-datoriiNete)}`
       : ` − datorii nete ${fmtWhole(datoriiNete)}`;
+  ensureSpace(pdf, methodsHeight);
   section(pdf, '5. Metodele de evaluare');
   subtitle(
     pdf,
@@ -315,7 +316,11 @@ async function drawRisks(pdf: Pdf, data: EvaluareData): Promise<void> {
   await bullets(pdf, risks.length > 0 ? risks : [none]);
 }
 
+/** A title and a row of two lines for each method: they are compared with each other, on one page. */
+const methodsHeight = 170;
+
 async function drawReconciliation(pdf: Pdf, { metode, central, minim, maxim }: Evaluare): Promise<void> {
+  ensureSpace(pdf, methodsHeight);
   section(pdf, '7. Reconcilierea metodelor');
   await drawTable(pdf, {
     columns: columnsOf(['Metodă', 0.38], ['Valoare (RON)', 0.2], ['Interval (RON)', 0.28], ['Pondere', 0.14]),
