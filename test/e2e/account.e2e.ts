@@ -116,7 +116,7 @@ test('whoever has tried too often is told to wait, not that the password is wron
   await page.goto(`${app}/login`);
   await signIn(page, wrong.email, wrong.password);
   await page.getByText('Autentificare eșuată').waitFor();
-  await page.getByText('Reveniți peste 15 minute.').waitFor();
+  await page.getByText('Revino peste 15 minute.').waitFor();
 });
 
 test('whoever comes back after the sign-in has expired goes on where they were', async () => {
