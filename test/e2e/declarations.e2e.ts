@@ -74,11 +74,11 @@ test('a declaration is uploaded, and its page tells which partners contradict it
     { tara: 'AT', codO: 'U78304611', denO: 'Feinkost Lindner' },
   ];
   await chooser.setInputFiles(file('d390.xml', d390({ operations: partners })));
-  await page.getByRole('button', { name: 'Reverifică 1 neverificați' }).waitFor();
+  await page.getByRole('button', { name: 'Reverifică 1 neverificat' }).waitFor();
   await lookAt(page, 'd390');
   vies.away = {};
-  await page.getByRole('button', { name: 'Reverifică 1 neverificați' }).click();
-  await page.getByText('1 partener reverificați cu succes.').waitFor();
+  await page.getByRole('button', { name: 'Reverifică 1 neverificat' }).click();
+  await page.getByText('1 partener reverificat cu succes.').waitFor();
   await page.getByRole('region', { name: 'Operațiuni D390' }).getByText('Fals GmbH').click();
   await page.getByText('Codul VAT DE999999999 nu este valid conform VIES.').waitFor();
   await page.keyboard.press('Escape');

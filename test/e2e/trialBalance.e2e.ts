@@ -101,8 +101,11 @@ test('other closing balances are tried out by keyboard, and explained', async ()
   await page.getByText('Mod What-if activ').waitFor();
   await lookAt(page, 'balanta-what-if');
 
-  // Where the ledger opens otherwise.
-  await row('1012').getByText('1012', { exact: true }).first().click();
+  // The code opens the ledger, as otherwise; the rest of the row is for trying out.
+  await row('1012').getByRole('link', { name: '1012' }).click();
+  await page.getByRole('dialog', { name: 'Fișa de cont 1012' }).waitFor();
+  await page.keyboard.press('Escape');
+  await row('1012').getByText('Capital subscris').click();
   await page.getByRole('dialog').getByLabel('SF Credit').waitFor();
   await page.keyboard.press('Escape');
   await row('1012').focus();
