@@ -5,7 +5,8 @@ import { initCronJobs, jobs } from './index.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-it('keeps Romanian hours, also over a change of the clocks', async () => {
+// Six days pass by the second.
+it('keeps Romanian hours, also over a change of the clocks', { timeout: 120_000 }, async () => {
   await migrate();
   settings.anafSync.scheduled = false;
   vi.useFakeTimers({ now: new Date('2026-03-27T12:00Z') });

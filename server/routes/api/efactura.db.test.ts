@@ -152,11 +152,14 @@ it('fetches the invoices of the companies, lists them and shows each as its file
   await db.run("INSERT INTO imports (user_id, filename, data_import, cui) VALUES (?, '', '', 'RO57120345')", [
     userId,
   ]);
+  // It must still be at work when somebody looks.
+  efactura.fault = 'slow';
   expect(await ask('POST', '/initial-sync', { mode: 'full' })).toEqual({
     status: 200,
     body: { mode: 'full', firms: 1, firms_added: 1, started: true },
   });
   expect((await status()).firms).toMatchObject([{ syncing: true }]);
+  efactura.fault = null;
   await vi.waitFor(async () => expect((await status()).firms).toMatchObject([{ syncing: false }]), 20_000);
   expect((await status()).counts).toEqual({ total: 2, primite: 2, emise: 0, erori: 0 });
 
