@@ -67,8 +67,8 @@ export interface PortfolioClient {
   nr_facturi_cumparare: number;
   nr_conturi_bancare: number;
   are_salariati: boolean;
-  /** Below zero where more was paid out than there was. */
-  sold_casa: number;
+  /** Below zero where more was paid out than there was; null where the file holds no accounts. */
+  sold_casa: number | null;
   email_saft: string | null;
   /** What the user has noted; it goes before the one of the file. */
   email: string | null;

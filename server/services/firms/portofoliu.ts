@@ -8,6 +8,7 @@ import { round2 } from '../../utils/money.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { issuedInvoices } from '../analyses/periods.ts';
 import {
+  hasFigures,
   companiesOf,
   figuresOfPeriods,
   periodsOf,
@@ -58,7 +59,7 @@ export async function buildPortofoliu(userId: number): Promise<PortfolioRoutes['
       nr_facturi_cumparare: sum('total_invoices') - issuedInvoices(period),
       nr_conturi_bancare: banks(period),
       are_salariati: turnover !== undefined && turnover['641'].debit > turnover['641'].credit,
-      sold_casa: balances ? round2(balances['5311'].sfd - balances['5311'].sfc) : 0,
+      sold_casa: balances && hasFigures(file) ? round2(balances['5311'].sfd - balances['5311'].sfc) : null,
       email_saft: file.company_email || null,
       email: firm?.email || null,
     };
