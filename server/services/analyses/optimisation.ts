@@ -6,7 +6,7 @@ import { fmtNum, round2 } from '../../utils/money.ts';
 import { chartOfPeriod, figuresOfPeriod, isGuarantee, openBooks, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
-import { figure } from '../corelatii/texts.ts';
+import { figure, percent } from '../corelatii/texts.ts';
 import { balanceSheetOf, profitToShare } from '../statements/balanceSheet.ts';
 import { purposeOf } from './purpose.ts';
 
@@ -187,7 +187,7 @@ function equity({ owed, lastDay }: Situation): OptimisationIdea | undefined {
   const limit = `${inForce(legalLimits.netAssets, lastDay)}%`;
   if (capital <= 0 || own >= capital * 0.75) return;
   if (own >= least) {
-    const share = `${round2((own / capital) * 100)}%`;
+    const share = percent(round2((own / capital) * 100));
     return {
       categorie: 'Regim fiscal',
       titlu: 'Capital propriu scăzut — monitorizare',

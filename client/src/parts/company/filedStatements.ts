@@ -80,11 +80,11 @@ export const statusOf: Record<FinancialRisk['color'], ResultStatus | undefined> 
 
 export const altmanFactors = ['x1', 'x2', 'x3', 'x4', 'x5'] as const satisfies (keyof AltmanYear)[];
 
-/** "1.2M", "350K", or the number itself; with more decimals where the next step of a scale would read the same. */
+/** "1,2M", "350K", or the number itself; with more decimals where the next step of a scale would read the same. */
 export function shortAmount(value: number, step = Infinity): string {
   const size = Math.abs(value);
   const written = (unit: number, decimals: number) =>
-    (value / unit).toFixed(Math.max(decimals, Math.ceil(Math.log10(unit / step))));
+    (value / unit).toFixed(Math.max(decimals, Math.ceil(Math.log10(unit / step)))).replace('.', ',');
   if (size >= 1_000_000) return `${written(1_000_000, 1)}M`;
   return size >= 1000 ? `${written(1000, 0)}K` : String(value);
 }
