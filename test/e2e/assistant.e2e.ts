@@ -62,7 +62,8 @@ test('a talk on the assistant’s page, and one about the import behind the widg
   await page.getByRole('button', { name: 'Salvează cheia' }).click();
   await page.getByRole('button', { name: 'cheie setată' }).waitFor();
 
-  await page.getByLabel('Import SAF-T (opțional)').selectOption('Băcănia Dealul Verde SRL — 9/2025');
+  await page.getByLabel('Import SAF-T (opțional)').fill('Dealul Verde');
+  await page.getByRole('option', { name: 'Băcănia Dealul Verde SRL' }).click();
   await page.getByRole('button', { name: 'Explică-mi eroarea cu cel mai mare impact fiscal.' }).waitFor();
   ai.says = [answer.slice(0, 40), answer.slice(40)];
   const field = page.getByLabel('Scrie întrebarea ta...');

@@ -36,7 +36,8 @@ test('an accountant connects the own AI service, and gives a client a connector 
   await page.getByText('Nicio cheie de client emisă încă.').waitFor();
   const issue = page.getByRole('button', { name: 'Emite cheie' });
   expect(await issue.isDisabled()).toBe(true);
-  await page.getByLabel('Firma', { exact: true }).selectOption({ index: 1 });
+  await page.getByLabel('Firma', { exact: true }).click();
+  await page.getByRole('option').last().click();
   await page.getByLabel('Etichetă').fill('Maria');
   await issue.click();
   await page.getByText('Cheie de client emisă').waitFor();

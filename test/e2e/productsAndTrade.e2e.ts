@@ -90,7 +90,7 @@ test('an accountant picks a firm and sees its products and its trade within the 
   }
   // Another choice changes nothing of what is shown; a reload finds it again.
   await choose(soundFile('trading', '2025-08'));
-  await page.getByText('Depozitul de Materiale SRL', { exact: true }).waitFor();
+  await page.locator('.stat-value', { hasText: 'Depozitul de Materiale SRL' }).waitFor();
   expect(await page.getByRole('link', { name: 'Export PDF' }).getAttribute('href')).toContain(
     `cui=${cuiCanonic(emptyBooks().header.cui)}`,
   );

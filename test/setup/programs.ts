@@ -95,9 +95,13 @@ async function signIn(page: Page, email: string, isNew = true): Promise<void> {
   await signInAs(page, email, 'parola');
   await page.waitForURL(/\/app\/(setari)?$/);
   if (!isNew) return;
+  // The invitation to a second step would come with the first import.
+  await page.evaluate(`fetch('/api/auth/2fa-prompt', {
+    method: 'POST',
+    headers: { Authorization: 'Bearer ' + localStorage.getItem('token'), 'Content-Type': 'application/json' },
+    body: '{"action":"dismiss"}',
+  })`);
   await page.reload();
-  await page.getByRole('button', { name: 'Nu mai aminti' }).click();
-  await page.getByRole('button', { name: 'Am înțeles' }).click();
 }
 
 export const visit = (page: Page, path: string) => page.goto(new URL(`/app/${path}`, page.url()).href);
