@@ -184,13 +184,15 @@ export function amountsMatch(
   booked: Amounts,
   tolerance: number,
 ): boolean {
-  const isNear = (one: number, other: number) => Math.abs(round2(one - other)) <= tolerance;
   return (
-    isNear(total, booked.total) ||
-    isNear(total, booked.total + booked.tax) ||
-    (total_fara_tva !== 0 && isNear(total_fara_tva, booked.total))
+    isNear(total, booked.total, tolerance) ||
+    isNear(total, booked.total + booked.tax, tolerance) ||
+    (total_fara_tva !== 0 && isNear(total_fara_tva, booked.total, tolerance))
   );
 }
+
+const isNear = (one: number, other: number, tolerance: number) =>
+  Math.abs(round2(one - other)) <= tolerance;
 
 /** Of a pair: where both sides have VAT, equal bases are not all. */
 function amountsAgree(eInvoice: EInvoice, booked: Amounts): boolean {
