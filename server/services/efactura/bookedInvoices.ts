@@ -75,12 +75,13 @@ export async function addInvoices(
   );
   const ofMonth = { where: 'line.invoice_date BETWEEN ? AND ?', parameters: [`${month}-01`, `${month}-31~`] };
   for await (const rows of books.columnSlices<InvoiceRow>(rowColumns, {
-    select: `line.id, COALESCE(line.invoice_no, '') AS code, COALESCE(line.invoice_date, '') AS date,
-      COALESCE(line.${partner}, '') AS partner, SUM(part.base) AS total, SUM(part.vat) AS tax`,
+    // Grouped by more than its key, MariaDB would copy and sort them all.
+    select: `line.id, COALESCE(MIN(line.invoice_no), '') AS code, COALESCE(MIN(line.invoice_date), '') AS date,
+      COALESCE(MIN(line.${partner}), '') AS partner, SUM(part.base) AS total, SUM(part.vat) AS tax`,
     from: table,
     join: `LEFT JOIN ${sums} part ON part.import_id = line.import_id AND part.invoice_id = line.id`,
     ...(month && ofMonth),
-    groupBy: `line.id, line.invoice_no, line.invoice_date, line.${partner}`,
+    groupBy: 'line.id',
     length: sliceLength,
   })) {
     addRows(found, rows, { partnerOf, knownDates, mayRepeat: repeats !== null });
