@@ -191,8 +191,7 @@ export function amountsMatch(
   );
 }
 
-const isNear = (one: number, other: number, tolerance: number) =>
-  Math.abs(round2(one - other)) <= tolerance;
+const isNear = (one: number, other: number, tolerance: number) => Math.abs(round2(one - other)) <= tolerance;
 
 /** Of a pair: where both sides have VAT, equal bases are not all. */
 function amountsAgree(eInvoice: EInvoice, booked: Amounts): boolean {
