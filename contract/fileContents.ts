@@ -17,6 +17,9 @@ export function kindOf({ header_comment }: Pick<ImportRow, 'header_comment'>): F
 /** Stands beside the period of a file that is no books. */
 export const kindNames: Record<FileKind, string> = { books: '', assets: 'Active', stocks: 'Stocuri' };
 
+/** What such a file holds, within a sentence. */
+export const contentNames = { assets: 'activele imobilizate', stocks: 'stocurile' } as const;
+
 /** The sections of books whose absence is told; an empty one is there. */
 export const toldSections = ['GeneralLedgerAccounts', 'GeneralLedgerEntries', 'SourceDocuments'] as const;
 export type ToldSection = (typeof toldSections)[number];
@@ -95,8 +98,7 @@ const lacks: Record<Part, (file: KnownFile) => string | null> = {
   books(file) {
     const kind = kindOf(file);
     if (kind === 'books') return null;
-    const contents = kind === 'assets' ? 'activele imobilizate' : 'stocurile';
-    return `Fișierul cuprinde numai ${contents}, fără balanță și jurnal. Deschideți importul declarației lunare sau trimestriale.`;
+    return `Fișierul cuprinde numai ${contentNames[kind]}, fără balanță și jurnal. Deschideți importul declarației lunare sau trimestriale.`;
   },
   accounts: (file) => withoutLedger(file) ?? withoutSection(file, 'GeneralLedgerAccounts'),
   journal: (file) => withoutLedger(file) ?? withoutSection(file, 'GeneralLedgerEntries'),

@@ -1,5 +1,5 @@
 import { cuiCanonic } from './companyCodes.ts';
-import { kindOf } from './fileContents.ts';
+import { contentNames, kindOf } from './fileContents.ts';
 import type { ClassifiedFile, CompanionType } from './uploads.ts';
 
 /** Whose a file is, and of which month. */
@@ -18,9 +18,8 @@ export function filingDifferences(
   const differences: string[] = [];
   const kind = kindOf({ header_comment: audit.header_comment ?? null });
   if (kind !== 'books') {
-    const contents = kind === 'assets' ? 'activele imobilizate' : 'stocurile';
     differences.push(
-      `Fișierul SAF-T cuprinde numai ${contents}: ${tip} (${fileName}) se compară cu declarația lunară sau trimestrială.`,
+      `Fișierul SAF-T cuprinde numai ${contentNames[kind]}: ${tip} (${fileName}) se compară cu declarația lunară sau trimestrială.`,
     );
   }
   const [expected, found] = [cuiCanonic(audit.cui) || noCode, cuiCanonic(cui) || noCode];

@@ -8,6 +8,7 @@ import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { computeStatisticaUe } from '../../analyses/euTrade.ts';
 import { computeProductAnalysis } from '../../analyses/products/index.ts';
 import {
+  chartOfPeriod,
   companiesOf,
   importAsPeriod,
   latestPeriod,
@@ -30,7 +31,7 @@ import {
   rezolvaImport,
   storedImports,
 } from './imports.ts';
-import { accountPrefix, accountsOf, owedByPartners } from './ledger.ts';
+import { accountPrefix, owedByPartners } from './ledger.ts';
 import {
   flag,
   listed,
@@ -351,7 +352,7 @@ export const balantaFirma = tool({
   run: async ({ cont = '', limita = 100, ...wanted }, caller) => {
     const period = await rezolvaImport(caller, wanted, { needs: 'list of accounts' });
     const prefix = accountPrefix(cont);
-    const accounts = (await accountsOf(period))
+    const accounts = (await chartOfPeriod(period))
       .filter(({ account_id }) => account_id.startsWith(prefix))
       .sort((a, b) => (a.account_id < b.account_id ? -1 : a.account_id > b.account_id ? 1 : 0));
     const rows = withShownTexts(accounts.slice(0, limita), 'description').map((account) => ({

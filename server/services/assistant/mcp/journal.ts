@@ -6,10 +6,10 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
-import { addBalances, addTurnover, openBooks } from '../../books/index.ts';
+import { addBalances, addTurnover, chartOfPeriod, openBooks } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 import { headOf, headOfAll, periodsTouched, rezolvaImport } from './imports.ts';
-import { accountPrefix, accountsOf } from './ledger.ts';
+import { accountPrefix } from './ledger.ts';
 import { dayPattern, flag, num, ofImport, omittedOf, optional, text, tool, whole } from './tool.ts';
 
 /** The journal of one import, and what it says of an account. */
@@ -248,7 +248,7 @@ export const fisaCont = tool({
     const period = await rezolvaImport(caller, wanted, { needs: 'journal' });
     const prefix = accountPrefix(cont);
     if (prefix === '') throw new Refusal(400, 'Cont invalid.');
-    const accounts = (await accountsOf(period)).filter(({ account_id }) => account_id.startsWith(prefix));
+    const accounts = (await chartOfPeriod(period)).filter(({ account_id }) => account_id.startsWith(prefix));
     if (accounts.length === 0) {
       throw new Refusal(404, `Contul ${prefix} nu există în balanța acestei declarații.`);
     }

@@ -1,21 +1,10 @@
 import { plainCode } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { round2 } from '../../../utils/money.ts';
-import { groupedBy } from '../../../utils/lists.ts';
-import { openBooks, type Account, type FirmPeriod, type PartnerBalances } from '../../books/index.ts';
+import { openBooks, type FirmPeriod, type PartnerBalances } from '../../books/index.ts';
 
 /** As an account's code may be written: what else was typed with it is no part of it. */
 export const accountPrefix = (typed: string): string => typed.replace(/[^A-Za-z0-9.]/g, '');
-
-/** The accounts of a period: of a file that came in segments, each may repeat them all. */
-export async function accountsOf({ imports }: FirmPeriod): Promise<Account[]> {
-  const accounts = new Map<string, Account[]>();
-  for (const { id } of imports) {
-    const ofSegment = groupedBy(await openBooks(id).chartOfAccounts(), ({ account_id }) => account_id);
-    for (const [code, rows] of ofSegment) if (!accounts.has(code)) accounts.set(code, rows);
-  }
-  return [...accounts.values()].flat();
-}
 
 export interface OwedBalance {
   /** As the import names the partner. */
