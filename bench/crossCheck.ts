@@ -70,7 +70,7 @@ async function measure(): Promise<void> {
 }
 
 /** Every invoice stands on both sides, written differently. */
-async function store(db: Database): Promise<{ userId: number; importId: number }> {
+async function store(db: Database): Promise<{ importId: number }> {
   const { lastInsertRowid: userId } = await db.run(
     "INSERT INTO users (email, password_hash, efactura_verify_enabled) VALUES ('ana@exemplu.ro', '', 1)",
   );
@@ -140,5 +140,5 @@ async function store(db: Database): Promise<{ userId: number; importId: number }
       ]),
     );
   }
-  return { userId, importId };
+  return { importId };
 }

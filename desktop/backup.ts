@@ -168,6 +168,11 @@ export async function restoreBackup(program: RestoredProgram): Promise<RestoreAn
     await replaceData(folder, archive, safetyDir);
   } catch (error) {
     console.error('[Restore]', messageOf(error));
+    // On half of the data nobody may work: the next start puts back the rest first.
+    if (existsSync(folder.unfinishedRestore)) {
+      await resumeSignIn(true);
+      return { ok: false, error: `${plainMessage(error)} ${halfRestored}` };
+    }
     await program.startServer().catch((failure: unknown) => console.error('[Restore]', messageOf(failure)));
     await resumeSignIn(true);
     return { ok: false, error: plainMessage(error) };
@@ -229,6 +234,9 @@ async function replaceData(folder: DataFolder, archive: string, safetyDir: strin
   }
   await rm(folder.unfinishedRestore);
 }
+
+const halfRestored =
+  'Închideți programul și porniți-l din nou: datele dinainte de restaurare se pun atunci la loc.';
 
 /** A write-ahead log belongs to the database beside which it was written, and to no other. */
 const dataOf = ({ database, uploads }: DataFolder) => [

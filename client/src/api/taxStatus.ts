@@ -79,7 +79,7 @@ export function inactiveStatusText(block?: Inactivity | null): StatusText {
   return block?.statusInactivi === true ? yesSince(inactiveSinceDate(block)) : no('');
 }
 
-export function inactiveSinceDate(block?: Inactivity | null): string | null {
+function inactiveSinceDate(block?: Inactivity | null): string | null {
   return latestDay([block?.dataInactivare, block?.dataPublicare]);
 }
 

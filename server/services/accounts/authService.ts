@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { PasswordReset, SafeUser, SignedIn } from '../../../contract/account.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
-import { isDuplicateKey } from '../../utils/errors.ts';
+import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { findAccount, findActiveAccount, readPasswordHash, readSafeUser } from './accounts.ts';
@@ -162,7 +162,9 @@ export async function resetPassword(
   });
   forgetAccount(account.id);
   // Whoever reads the account's mail is no stranger, however many others are guessing at its password.
-  await noteAddress(account.email, address);
+  await noteAddress(account.email, address).catch((error: unknown) => {
+    console.error('[Reset]', messageOf(error));
+  });
   return { apiKeyCleared: account.api_key !== null, connectorsCleared };
 }
 

@@ -99,9 +99,8 @@ function partners(importId: number, kind: PartnerKind) {
     names: once(() => partnerTexts(importId, kind, 'name')),
     /** Their registration numbers in the same way, as stored: company codes, or the numbers of persons. */
     codes: once(() => partnerTexts(importId, kind, 'registration_number')),
-    /** Their VAT numbers, and the countries of their addresses. */
+    /** Their VAT numbers. */
     vatNumbers: once(() => partnerTexts(importId, kind, 'tax_registration_number')),
-    countries: once(() => partnerTexts(importId, kind, 'address_country')),
     /** Who somebody is whom a document names, listed or not: his name, country and number. */
     identities: once(() => partnerIdentities(importId, kind)),
     /** What they bring forward and carry over, one record per partner and account. */

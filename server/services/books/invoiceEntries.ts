@@ -1,6 +1,6 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { slicesOf } from '../../utils/lists.ts';
+import { groupedBy, slicesOf } from '../../utils/lists.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
 
@@ -41,14 +41,25 @@ export async function tieInvoicesToEntries(importId: number): Promise<void> {
   }
   const claimed = new Set(found.map(({ entry }) => entry));
   const ofPartners = doubtful.length > 0 ? await entriesNaming(importId, doubtful) : undefined;
-  for (const invoice of doubtful) {
-    const { kind, id } = invoice;
-    const ofPartner = ofPartners?.get(partnerKey(kind, invoice.partner)) ?? new Set<number>();
-    const own = likelyEntries(invoice, entries.get(invoice.entry ?? ''), ofPartner, claimed);
-    const [first, ...others] = own;
-    if (first === undefined) continue;
-    for (const other of others) groups.join(first, other);
-    found.push({ kind, invoice: id, entry: first });
+  const namesakes = new Map<string, Namesakes>();
+  // A program that writes no ids leaves thousands of invoices with the same answer.
+  const known = new Map<string, number | undefined>();
+  for (const [place, invoice] of doubtful.entries()) {
+    if (place % 5000 === 4999) await turnOfEventLoop();
+    const { kind, id, entry, day } = invoice;
+    const named = entries.get(entry ?? '');
+    const partner = partnerKey(kind, invoice.partner);
+    const key = [partner, ...(named ? [entry, day] : [])].join('\0');
+    if (!known.has(key)) {
+      const ofPartner = ofPartners?.get(partner) ?? new Set<number>();
+      const [first, ...others] = Array.isArray(named)
+        ? amongNamesakes(day, namesakesOf(namesakes, named), ofPartner)
+        : [...ofPartner].filter((one) => !claimed.has(one));
+      if (first !== undefined) for (const other of others) groups.join(first, other);
+      known.set(key, first);
+    }
+    const first = known.get(key);
+    if (first !== undefined) found.push({ kind, invoice: id, entry: first });
   }
   await store(importId, found, groups);
 }
@@ -59,18 +70,27 @@ interface Tie {
   entry: number;
 }
 
-/** Those of the entries under its id that name the partner, or else that are of its day; without an id all of the partner's. */
-function likelyEntries(
-  { day }: Invoice,
-  named: Entry | Entry[] | undefined,
-  ofPartner: Set<number>,
-  claimed: Set<number>,
-): number[] {
-  if (!Array.isArray(named)) return [...ofPartner].filter((id) => !claimed.has(id));
-  const withPartner = named.filter(({ id }) => ofPartner.has(id));
-  const ofDay = named.filter((entry) => entry.day === day);
-  const likely = withPartner.length > 0 ? withPartner : ofDay.length > 0 ? ofDay : named;
-  return likely.map(({ id }) => id);
+/** All entries under one id. */
+interface Namesakes {
+  ids: Set<number>;
+  days: Map<string, Entry[]>;
+}
+
+function namesakesOf(known: Map<string, Namesakes>, named: Entry[]): Namesakes {
+  const name = named[0]?.name ?? '';
+  let found = known.get(name);
+  if (!found) {
+    found = { ids: new Set(named.map(({ id }) => id)), days: groupedBy(named, ({ day }) => day) };
+    known.set(name, found);
+  }
+  return found;
+}
+
+/** Those that name the partner, or else those of the invoice's day, or else all. */
+function amongNamesakes(day: string, { ids, days }: Namesakes, ofPartner: Set<number>): number[] {
+  const [fewer, more] = ids.size < ofPartner.size ? [ids, ofPartner] : [ofPartner, ids];
+  const withPartner = [...fewer].filter((id) => more.has(id));
+  return withPartner.length > 0 ? withPartner : (days.get(day)?.map(({ id }) => id) ?? [...ids]);
 }
 
 /** Under its id the entry, or all where it recurs. */

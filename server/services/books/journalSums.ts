@@ -1,4 +1,5 @@
 import { isDate } from '../../../contract/calendar.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { addTurnover, noTurnover, type JournalLine, type Turnover } from './figures.ts';
 import { TreasuryFlows } from './treasury.ts';
 
@@ -74,9 +75,10 @@ function movedGoods(entry: JournalLine[]): Set<JournalLine> | undefined {
   const goods = entry.filter(({ account }) => account.startsWith('371'));
   if (goods.length < 2) return;
   const moved = new Set<JournalLine>();
+  // An entry may hold a whole month.
+  const given = groupedBy(goods, ({ credit }) => credit);
   for (const line of goods) {
-    if (line.debit <= 0) continue;
-    const other = goods.find((one) => one.credit === line.debit && !moved.has(one));
+    const other = line.debit > 0 && given.get(line.debit)?.pop();
     if (other) moved.add(line).add(other);
   }
   return moved;

@@ -13,6 +13,7 @@ import { singleRuns } from '../../base/work/background.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { round2, sumOf } from '../../utils/money.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { findImport } from '../books/views/record.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import { foreignTo } from './coveredMonths.ts';
@@ -231,6 +232,8 @@ export function compareReplacement({ id: old, user_id: userId }: ComparisonRow):
     if (!upload || row.import_id === null) return null;
     const { import_id: importId, declaration_type: type } = row;
     const result = await compareUploadedDeclaration(upload, importId);
+    // The old one says more than a failure.
+    if (result.error) throw new Refusal(409, result.error);
     const id = await storeComparison({ userId, importId, type, filename: upload.filename }, result);
     await deleteRow(old);
     return id;

@@ -3,6 +3,7 @@ import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { pageWanted, readPage } from '../../base/paging.ts';
 import { containsText } from '../../base/textSearch.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
+import { placeholders } from '../../utils/lists.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { textOf } from '../../utils/records.ts';
 import { isSyncing } from './synchronisation.ts';
@@ -56,14 +57,17 @@ export async function syncedFirms(userId: number): Promise<SyncedFirm[]> {
 /** What would go on without the company's books: its archived e-invoices, and whether new ones are fetched. */
 export async function archiveOfFirm(userId: number, cui: string) {
   const code = cuiCanonic(cui);
+  const firms = (await syncedFirms(userId)).filter(({ cif }) => cuiCanonic(cif) === code);
+  // Older versions archived under other forms of the code.
+  const codes = [code, ...firms.map(({ cif }) => cif)];
   const counted = await getDatabase().get<{ total: number }>(
-    "SELECT COUNT(*) AS total FROM efactura_invoices WHERE user_id = ? AND cif = ? AND directie IN ('emisa', 'primita')",
-    [userId, code],
+    `SELECT COUNT(*) AS total FROM efactura_invoices
+     WHERE user_id = ? AND cif IN (${placeholders(codes)}) AND directie IN ('emisa', 'primita')`,
+    [userId, ...codes],
   );
-  const firms = await syncedFirms(userId);
   return {
     eInvoices: Number(counted?.total ?? 0),
-    synchronised: firms.some(({ cif, enabled }) => enabled && cuiCanonic(cif) === code),
+    synchronised: firms.some(({ enabled }) => enabled),
   };
 }
 

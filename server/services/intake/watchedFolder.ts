@@ -79,7 +79,7 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
       const { import_id, verificari } = result;
       const message = `${verificari.erori} erori, ${verificari.avertismente} avertismente`;
       await recordWatchFile(userId, saft, { status: 'processed', import_id, message });
-      for (const companion of group) await recordCompared(userId, companion, import_id);
+      for (const companion of group) await recordCompared(userId, companion, result, errors);
       processed.push(result);
     } catch (error) {
       console.error('[Watch Import Error]', messageOf(error));
@@ -94,7 +94,7 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
     if (isLeaving) break;
     const late = await compareLate(userId, companion);
     if (late) {
-      await recordCompared(userId, companion, late.import_id);
+      await recordCompared(userId, companion, late, errors);
       const group = processed.find(({ import_id }) => import_id === late.import_id);
       if (group) group.declaratii.push(...late.declaratii);
       else processed.push(late);
@@ -285,8 +285,22 @@ function toldResult({ tip, file, summary, error }: CompanionResult): WatchedGrou
   return error === undefined ? { tip, file, summary } : { tip, file, error };
 }
 
-const recordCompared = (userId: number, companion: WatchedFile, import_id: number) =>
-  recordWatchFile(userId, companion, { status: 'processed', import_id, message: 'Corelat cu SAF-T' });
+/** One that could not be read or compared is told among the errors. */
+async function recordCompared(
+  userId: number,
+  companion: WatchedFile,
+  { import_id, declaratii }: WatchedGroup,
+  errors: WatchScanSummary['errors'],
+): Promise<void> {
+  const own = declaratii.find(({ file }) => file === companion.originalName);
+  const error = own?.error ?? (own?.summary ? undefined : 'Compararea cu SAF-T nu a reușit.');
+  if (error === undefined) {
+    await recordWatchFile(userId, companion, { status: 'processed', import_id, message: 'Corelat cu SAF-T' });
+    return;
+  }
+  errors.push({ file: companion.originalName, error });
+  await recordWatchFile(userId, companion, { status: 'error', import_id, message: error });
+}
 
 interface LedgerEntry {
   status: 'processed' | 'ignored' | 'error' | 'pending';

@@ -79,7 +79,8 @@ export async function addPartnersOfFiles(
     const entry = entryOf({ cui });
     const flags = columnsOfNew(entry, name);
     if (entry === undefined) counts.unanswered += 1;
-    if (flags.status_activ === 0 || flags.status_inactiv === 1) counts.withAlerts += 1;
+    if (flags.status_activ === 0 || flags.status_inactiv === 1 || flags.cif_inexistent === 1)
+      counts.withAlerts += 1;
     if (entry && threshold <= 0 && !meets(flags, wanted)) {
       counts.leftOut += 1;
       continue;

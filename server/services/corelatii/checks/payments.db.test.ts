@@ -18,6 +18,14 @@ test('PAY-001: the totals of the payments section', async () => {
   const cancelled = emptyBooks();
   for (const amount of [0.1, 0.2, -0.3]) cancelled.pay({ supplier: 'Papetărie SRL', amount });
   expect(await rowsOf({ check: verifyPayments }, cancelled)).toEqual([]);
+
+  const unnamed = emptyBooks();
+  for (const amount of [100, -90]) {
+    for (const line of unnamed.pay({ supplier: 'Papetărie SRL', amount }).lines) line.supplier_id = '0';
+  }
+  expect((await rowsOf({ check: verifyPayments }, unnamed)).flat().at(-1)).toMatch(
+    /100,00.*90,00|90,00.*100,00/,
+  );
 });
 
 const different = (supplier: string, id: string, paid: number, posted: number) => [

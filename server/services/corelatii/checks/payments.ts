@@ -20,9 +20,25 @@ export const paymentRules = rulesOf({
 
 /** PAY-001: what the payments section adds up to, for information: what banks and cash desk took in, and what they paid. */
 export async function verifyPayments(run: Run): Promise<void> {
-  const amounts = (await run.books.payments()).map(({ amount }) => amount);
-  const total = (sign: 1 | -1) => amounts.reduce((sum, amount) => sum + Math.max(sign * amount, 0), 0);
-  const [debit, credit] = [total(1), total(-1)];
+  let [debit, credit] = [0, 0];
+  const ofPartners = new Map<string, number>();
+  for await (const rows of run.books.paymentSlices<{ partner: string; received: number; paid: number }>({
+    select: `CASE WHEN line.supplier_id <> '' THEN line.supplier_id ELSE line.customer_id END AS partner,
+      SUM(CASE WHEN line.amount > 0 THEN line.amount ELSE 0 END) AS received,
+      SUM(CASE WHEN line.amount < 0 THEN -line.amount ELSE 0 END) AS paid`,
+    where: 'line.counts = 1',
+    groupBy: 'line.supplier_id, line.customer_id',
+  })) {
+    for (const { partner, received, paid } of rows) {
+      // What a partner gave back is taken off; payments that name nobody have nothing to do with each other.
+      if (partner !== '') ofPartners.set(partner, (ofPartners.get(partner) ?? 0) + received - paid);
+      else [debit, credit] = [debit + received, credit + paid];
+    }
+  }
+  for (const amount of ofPartners.values()) {
+    if (amount > 0) debit += amount;
+    else credit -= amount;
+  }
   report(run, paymentRules['PAY-001'], {
     allClear: (round2(debit) > 0 || round2(credit) > 0) && {
       details: markup`Total debit plăți: ${debit}, Total credit plăți: ${credit}`,

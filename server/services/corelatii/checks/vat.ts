@@ -3,6 +3,7 @@ import { vatRates, vatRatesSince } from '../../../data/legalLimits.ts';
 import { newSaleCodes, taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
+import { periodOf } from './figures.ts';
 import { latestRates, lawfulRates, ratesOfOldInvoices } from './vatRateTexts.ts';
 import {
   counted,
@@ -155,11 +156,11 @@ async function verifyRates(run: Run): Promise<void> {
   });
 }
 
-/** The codes of new sales whose rate has ended, and the last day of it. */
+/** The codes of new sales whose rate has ended, the last day of it, and the first on which no invoice may have it. */
 const endedCodes = () =>
   newSaleCodes.flatMap(({ code, rate }) => {
     const until = vatRates.find((one) => one.rate === rate)?.until;
-    return until ? [{ code, rate, until }] : [];
+    return until ? [{ code, rate, until, since: `${addDays(until, 1).slice(0, 8)}16` }] : [];
   });
 
 interface OldSale {
@@ -170,8 +171,12 @@ interface OldSale {
 }
 
 /** What was delivered under an ended rate is invoiced by the 15th of the next month; later it is corrected alone. */
-async function salesAtEndedRates({ db, importId, books }: Run): Promise<Notice | null> {
-  const ended = endedCodes();
+async function salesAtEndedRates(run: Run): Promise<Notice | null> {
+  const { db, importId, books } = run;
+  const { end } = await periodOf(run);
+  const ended = endedCodes().filter(({ since }) => since <= end);
+  // In the files of that time nearly all sales have these codes.
+  if (ended.length === 0) return null;
   const codes = new Map<number, string>();
   const corrections = new Set<number>();
   for await (const lines of soldLines(importId, 'sales', { taxCodes: ended.map(({ code }) => code) })) {
@@ -183,7 +188,7 @@ async function salesAtEndedRates({ db, importId, books }: Run): Promise<Notice |
     }
   }
   const found: (OldSale & { code: string })[] = [];
-  const since = new Map(ended.map(({ code, until }) => [code, `${addDays(until, 1).slice(0, 8)}16`]));
+  const since = new Map(ended.map((one) => [one.code, one.since]));
   for (const ids of slicesOf(
     [...codes.keys()].filter((id) => !corrections.has(id)),
     500,
