@@ -111,7 +111,7 @@ test('from a certificate to the first invoices, and from a finding to its invoic
   await invoice.getByText('Șuruburi').waitFor();
   await page.keyboard.press('Escape');
   const firm = page.getByLabel('Firma');
-  expect(await firm.inputValue()).toBe(cui);
+  await expect.poll(() => firm.inputValue()).toBe(cui);
   await firm.selectOption('Toate firmele');
   await page.getByRole('button', { name: 'Exemplu SRL' }).click();
   await page.getByRole('listbox', { name: 'Firme' }).getByRole('option').click();

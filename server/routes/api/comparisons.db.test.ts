@@ -268,8 +268,10 @@ describe('the partners behind a difference', () => {
     expect(note).toContain('a fost înlocuită');
 
     const twice = [1, 2].map(() => ask('POST', `/comparison/${old}/again`));
-    const [{ id }, other] = (await Promise.all(twice)).map(({ body }) => body) as [{ id: number }, unknown];
-    expect(other).toEqual({ id });
+    // The second gets the same one, or comes when the old one is gone already.
+    const made = (await Promise.all(twice)).flatMap(({ body }) => (body as { id?: number }).id ?? []);
+    const [id] = made;
+    expect(new Set(made).size).toBe(1);
     expect(await summaryOf(old)).toBeUndefined();
     expect(await summaryOf(id)).toMatchObject({
       is_replaced: false,

@@ -165,7 +165,7 @@ it('adds the partners of audit files and declarations', async () => {
   expect(await run({ ...none, threshold_amount: 0 })).toEqual({
     added: 1,
     scanned: 3,
-    withAlerts: 1,
+    withAlerts: 2,
     message:
       'Am scanat 3 parteneri din importuri. 1 partener nou adăugat la monitorizare (1 cu alerte fiscale). 2 nu au corespuns criteriilor.',
   });

@@ -74,13 +74,13 @@ export async function addPartnersOfFiles(
     'AutoAdd ANAF batch',
   );
   const register = registerOfNew();
-  const counts = { added: 0, withAlerts: 0, leftOut: 0, unanswered: 0 };
+  const counts = { added: 0, addedWithAlerts: 0, withAlerts: 0, leftOut: 0, unanswered: 0 };
   for (const { cui, name, source, amount } of partners) {
     const entry = entryOf({ cui });
     const flags = columnsOfNew(entry, name);
     if (entry === undefined) counts.unanswered += 1;
-    if (flags.status_activ === 0 || flags.status_inactiv === 1 || flags.cif_inexistent === 1)
-      counts.withAlerts += 1;
+    const hasAlert = flags.status_activ === 0 || flags.status_inactiv === 1 || flags.cif_inexistent === 1;
+    if (hasAlert) counts.withAlerts += 1;
     if (entry && threshold <= 0 && !meets(flags, wanted)) {
       counts.leftOut += 1;
       continue;
@@ -88,14 +88,16 @@ export async function addPartnersOfFiles(
     try {
       const nota = `[Auto] ${source} — ${lei.format(amount)} RON`;
       const added = await addPartner({ user_id: userId, cui, nota, ...flags, ...checkOf(cui) }, register);
-      if (added !== null) counts.added += 1;
+      if (added === null) continue;
+      counts.added += 1;
+      if (hasAlert) counts.addedWithAlerts += 1;
     } catch (error) {
       console.error('[AutoAdd]', cui, messageOf(error));
     }
   }
 
-  const { added, withAlerts, leftOut, unanswered } = counts;
-  const alerts = withAlerts > 0 ? ` (${withAlerts} cu alerte fiscale)` : '';
+  const { added, addedWithAlerts, withAlerts, leftOut, unanswered } = counts;
+  const alerts = addedWithAlerts > 0 ? ` (${addedWithAlerts} cu alerte fiscale)` : '';
   const others = leftOut > 0 ? ` ${leftOut} nu au corespuns criteriilor.` : '';
   const silence =
     unanswered > 0 ? ` ANAF nu a răspuns pentru ${unanswered}: statusul lor nu se știe încă.` : '';
