@@ -1,6 +1,7 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import { cuiCanonic, isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { romanianDate } from '../../utils/clock.ts';
 import { standingsOf } from '../monitoring/standing.ts';
 import { answersOfToday } from '../registries/answersOfToday.ts';
 import { verifyCuiBatch } from '../registries/onrcDb.ts';
@@ -23,9 +24,11 @@ export function tradeRegisterOn(codes: string[]): Promise<Registry<OnrcBatchEntr
 
 const askTaxAuthority = answersOfToday<AnafEntry | null>(async (codes) => {
   const { entryOf } = await standingsOf(codes, 'Firme ANAF');
+  const last_check = romanianDate();
   const answers = new Map<string, AnafEntry | null>();
   for (const cui of codes) {
-    const entry = entryOf({ cui });
+    // Nothing of an earlier day stands for today.
+    const entry = entryOf({ cui, last_check });
     if (entry !== undefined) answers.set(cui, entry);
   }
   return answers;

@@ -12,7 +12,7 @@ import { asLongRun } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
-import { effectiveInactiveDate, queryAnaf } from '../registries/anafApi.ts';
+import { effectiveInactiveDate, olderAnswers, queryAnaf } from '../registries/anafApi.ts';
 import { BATCH_SIZE } from '../registries/anafService.ts';
 import { verifyCuiBatch } from '../registries/onrcDb.ts';
 import { addFinancials } from './bulkFinancials.ts';
@@ -52,6 +52,9 @@ export function checkInBulk(
           if (missing.length > 0) {
             const error = 'ANAF nu răspunde, iar despre aceste coduri nu există date salvate.';
             errors.push({ batch: missing.join(','), error });
+          }
+          for (const { batch, error } of olderAnswers(answer, date)) {
+            errors.push({ batch: batch.join(','), error });
           }
         } catch (error) {
           signal.throwIfAborted();

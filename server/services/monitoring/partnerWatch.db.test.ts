@@ -269,10 +269,15 @@ it('tells a code that no company has from one about which nobody has answered', 
   await saveAutoWatchSettings(ana, { ...usualAutoWatch, email_digest: 'daily' });
   anaf.fault = 'closed';
   await watch(ana, 1001, 9999);
+  // Whatever the service makes of a mistyped code, it is nobody's, and spoils no call.
+  await db.run("INSERT INTO monitorizare_parteneri (user_id, cui) VALUES (?, '123454')", [dan]);
+  anaf.leftOut = ['123454'];
   await sendDigests(monday);
   expect(smtp.mails[0]?.text).toContain('Neverificați: 2. ANAF nu a răspuns încă despre ei.');
   anaf.fault = null;
   await checkPartnerStatuses();
+  anaf.leftOut = [];
+  expect(await listWatched(dan)).toMatchObject([{ alerta: 'CIF inexistent' }]);
   await db.run('UPDATE monitorizare_auto_settings SET last_digest_sent = NULL');
   await sendDigests(monday);
   expect(smtp.mails[1]?.text).toContain('CIF inexistent');

@@ -5,7 +5,7 @@ import { databaseTime, romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { anafStareActiva, queryAnaf } from '../registries/anafApi.ts';
-import { BATCH_SIZE, LARGEST_CODE } from '../registries/anafService.ts';
+import { BATCH_SIZE, canBeCode } from '../registries/anafService.ts';
 
 /* The one rule by which the tax authority's answers become flags and alerts of watched partners. */
 
@@ -74,7 +74,7 @@ export async function standingsOf(codes: readonly string[], tag: string): Promis
   const entries = new Map<number, { entry: AnafEntry; day: string }>();
   const answered = new Set<number>();
   // By number: the service answers 12345 for 0012345. What one user has mistyped must not spoil the others' call.
-  const asked = [...new Set(codes.map(Number))].filter((code) => code <= LARGEST_CODE);
+  const asked = [...new Set(codes.map(Number))].filter(canBeCode);
   await asLongRun(async () => {
     for (const slice of slicesOf(asked, BATCH_SIZE)) {
       try {
@@ -91,15 +91,17 @@ export async function standingsOf(codes: readonly string[], tag: string): Promis
     }
   });
   const now = databaseTime();
+  /** Also that a mistyped code is nobody's is known. */
+  const isAnswered = (cui: string) => answered.has(Number(cui)) || !canBeCode(Number(cui));
   return {
     entryOf: ({ cui, last_check: before }) => {
       const known = entries.get(Number(cui));
       if (known) return known.day >= (before ?? '').slice(0, 10) ? known.entry : undefined;
-      return answered.has(Number(cui)) || Number(cui) > LARGEST_CODE ? null : undefined;
+      return isAnswered(cui) ? null : undefined;
     },
     checkOf(cui) {
       const known = entries.get(Number(cui));
-      if (answered.has(Number(cui)) || Number(cui) > LARGEST_CODE) return { last_check: now };
+      if (isAnswered(cui)) return { last_check: now };
       return known ? { last_check: `${known.day} 12:00:00` } : {};
     },
     answered: answered.size,

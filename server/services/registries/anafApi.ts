@@ -11,6 +11,7 @@ import { extractValidRoCui } from '../../../contract/companyCodes.ts';
 import { OutsideError } from '../../base/outside/httpClient.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { runInBackground } from '../../base/work/background.ts';
+import { withShownDays } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
@@ -54,7 +55,7 @@ export interface AnafSupplierStatus<Partner> {
 export interface AnafSupplierCheck<Partner> {
   found: AnafSupplierStatus<Partner>[];
   notFound: { cui: string; suppliers: Partner[] }[];
-  /** Codes that were asked in vain, and why. */
+  /** Codes that were asked in vain, and why; those of which only older answers are known, too. */
   errors: { batch: string[]; error: string }[];
 }
 
@@ -141,6 +142,7 @@ export async function checkSuppliers<Partner extends AnafPartner>(
           const error = 'ANAF nu răspunde, iar despre aceste coduri nu există date salvate.';
           check.errors.push({ batch: answer._missing, error });
         }
+        check.errors.push(...olderAnswers(answer, dataInterogare));
       } catch (error) {
         if (!(error instanceof OutsideError)) throw error;
         check.errors.push({ batch, error: error.message });
@@ -148,6 +150,18 @@ export async function checkSuppliers<Partner extends AnafPartner>(
     }
   });
   return check;
+}
+
+/** What a list must say of codes for which the mirror has answered: of another day than it was asked for. */
+export function olderAnswers(
+  { _days: days = {}, _missing: missing = [] }: AnafAnswer,
+  dataInterogare: string,
+): { batch: string[]; error: string }[] {
+  const older = Object.entries(days).filter(([cui, day]) => day !== dataInterogare && !missing.includes(cui));
+  const [oldest] = older.map(([, day]) => day).sort();
+  if (!oldest) return [];
+  const error = `ANAF nu răspunde; s-au folosit ultimele date știute, cele mai vechi din ${withShownDays(oldest)}.`;
+  return [{ batch: older.map(([cui]) => cui), error }];
 }
 
 function codeOf({ supplier_id: id }: AnafPartner, skipSaftPrefix: boolean): string | null {

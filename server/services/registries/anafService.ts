@@ -8,8 +8,8 @@ import { asRecord, recordOf } from '../../utils/records.ts';
 
 /** The most codes that the service takes in one call. */
 export const BATCH_SIZE = 100;
-/** A greater number in a call, which no company has as its code, could make it refuse the call. */
-export const LARGEST_CODE = 2 ** 31 - 1;
+/** No company has a greater number as its code. */
+const largestCode = 2 ** 31 - 1;
 
 const vatPayers = outsideService({
   name: 'ANAF',
@@ -25,7 +25,7 @@ export async function queryAnafRaw(
   dataInterogare: string,
 ): Promise<AnafAnswer> {
   const [cui] = cuiList;
-  if (cuiList.length === 1 && isSingle() && canShare(cui)) return askTogether(Number(cui), dataInterogare);
+  if (cuiList.length === 1 && isSingle() && canBeCode(cui)) return askTogether(Number(cui), dataInterogare);
   const answer = await askInSlices(cuiList, dataInterogare);
   if (cuiList.length === 1 && answer._missing) throw leftOut();
   return answer;
@@ -47,9 +47,9 @@ export async function askInSlices(
   return missing.length > 0 ? { ...whole, _missing: missing } : whole;
 }
 
-/** A code that is none, or too large a number, could make the service refuse everybody's call. */
-function canShare(cui: string | number | undefined): boolean {
-  return isValidRoCui(String(cui)) && Number(cui) <= LARGEST_CODE;
+/** A code that is none, or too large a number, could make the service refuse the others in its call. */
+export function canBeCode(cui: string | number | undefined): boolean {
+  return isValidRoCui(String(cui)) && Number(cui) <= largestCode;
 }
 
 interface SharedCall {

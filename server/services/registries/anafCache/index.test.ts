@@ -1,14 +1,17 @@
 import mysql from 'mysql2/promise';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { romanianDate } from '../../../../contract/calendar.ts';
-import { companyCode } from '../../../../test/fixtures/auditFile.ts';
-import { createUser } from '../../../../test/fixtures/importFixture.ts';
+import { auditFile, companyCode } from '../../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../../test/fixtures/importFixture.ts';
 import { type AnafFirm, startAnaf } from '../../../../test/peers/anaf.ts';
 import startMariadb from '../../../../test/setup/mariadbServer.ts';
 import { closeDatabase, getDatabase } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { verifyCompanyTaxType } from '../../corelatii/checks/registry/companyTaxType.ts';
+import { startRun } from '../../corelatii/run.ts';
+import { taxAuthorityOn } from '../../firms/firmRegistries.ts';
 import { checkInBulk } from '../../monitoring/bulkCheck.ts';
 import { recheckPartners } from '../../monitoring/partnerWatch.ts';
 import { listWatched, unwatchPartner, watchPartner } from '../../monitoring/watchlist.ts';
@@ -92,6 +95,13 @@ describe('while the service is down', () => {
     );
     expect([check.found.length, check.notFound.length]).toEqual([1, 1]);
     expect(check.errors).toMatchObject([{ batch: [never] }]);
+    const later = await checkSuppliers([{ supplier_id: `00${known}` }], '2025-06-30');
+    expect(later.errors).toEqual([
+      {
+        batch: [known],
+        error: 'ANAF nu răspunde; s-au folosit ultimele date știute, cele mai vechi din 31.03.2025.',
+      },
+    ]);
     await expect(queryAnaf([never], '2025-03-31')).rejects.toThrow('ANAF nu răspunde');
     await expect(queryAnaf([known], '2025-03-31', { noFallback: true })).rejects.toThrow('ANAF nu răspunde');
   });
@@ -103,7 +113,24 @@ describe('while the service is down', () => {
     entries.push({ cui: never, data: null });
     const { results, errors } = await checkInBulk(entries, false, new AbortController().signal);
     expect(results).toMatchObject([{ cui: known, scpTVA: true, data_interogare: '2025-03-31' }]);
-    expect(errors.map(({ batch }) => batch)).toEqual([never, known]);
+    // The last one was asked about as of the earlier day.
+    expect(errors.map(({ batch }) => batch)).toEqual([never, known, known]);
+    expect(errors[1]?.error).toContain('cele mai vechi din 31.03.2025');
+  });
+
+  it('pages of many firms, and the checks of an import, take nothing of an earlier day for today', async () => {
+    await upsertBatch([known], await queryAnafRaw([known], '2025-02-28'), '2025-02-28');
+    anaf.fault = 'closed';
+    const { entryOf, silent } = await taxAuthorityOn([known]);
+    expect([entryOf(known), silent]).toEqual([undefined, ['ANAF']]);
+
+    const file = auditFile();
+    Object.assign(file.header, { cui: known, company_tax_type: '100010' });
+    const run = startRun((await importFixture(getDatabase(), file)).importId, 0.01);
+    await verifyCompanyTaxType(run);
+    expect([...run.results].map(({ detalii }) => detalii)).toEqual([
+      expect.stringContaining('la 28.02.2025, când a răspuns ultima dată'),
+    ]);
   });
 
   it('who is watched keeps what was heard later, and is not taken for asked', async () => {

@@ -142,7 +142,7 @@ export async function getCached(
   };
   for (const slice of slicesOf(canonicalCodes(cuiList), 500)) {
     const rows = await db.all<{ cui: number; found: number; raw_json: string | null; day: string | null }>(
-      `SELECT cui, found, raw_json, data_interogare AS day FROM anaf_companii WHERE cui IN (${placeholders(slice)})`,
+      `SELECT cui, found, raw_json, COALESCE(data_interogare, DATE(synced_at), DATE(updated_at)) AS day FROM anaf_companii WHERE cui IN (${placeholders(slice)})`,
       slice,
     );
     const known = new Map(rows.map((row) => [row.cui, row]));

@@ -82,14 +82,17 @@ export async function verifyCompanyTaxType(run: Run): Promise<void> {
 
   const date = await referenceDate(run);
   let entry: AnafEntry | undefined;
+  let onDay = text`la ${date}`;
   try {
-    [entry] = (await asLongRun(() => queryAnaf([cui], date))).found;
+    const { found, _days: days = {} } = await asLongRun(() => queryAnaf([cui], date));
+    [entry] = found;
+    const lastKnown = days[Number(cui)] ?? date;
+    if (lastKnown !== date) onDay = text`la ${lastKnown}, când a răspuns ultima dată`;
   } catch (error) {
     const details = `Nu s-a putut interoga ANAF pentru CUI ${cui}: ${failureOf('[TaxType]', error)}`;
     report(run, companyTaxTypeRules['TAXTYPE-ERR'], { findings: { details } });
     return;
   }
-  const onDay = text`la ${date}`;
   const declared = `TaxType "${type}" (${label})`;
   if (!entry) {
     report(run, companyTaxTypeRules['TAXTYPE-002'], {
