@@ -69,6 +69,8 @@ export interface CompanionResult {
   comparison_id?: number | null;
   summary?: ResultCounts | null;
   error?: string;
+  /** The file is not to blame for the error: another try may succeed. */
+  isPassing?: boolean;
 }
 
 /** The immediate answer of an upload; the run follows on the progress stream. */

@@ -21,6 +21,8 @@ export interface WatchStatus extends WatchConfig {
   problem: WatchSkipped | null;
   /** Declarations whose audit file has not come yet, the newest first. */
   pending: WaitingFile[];
+  /** Files that are tried again once they have changed, the newest first. */
+  failed: WatchScanSummary['errors'];
 }
 
 export interface WaitingFile {
@@ -50,7 +52,7 @@ export interface WatchedGroup {
   import_id: number;
   replaced: boolean;
   verificari: ResultCounts;
-  declaratii: Pick<CompanionResult, 'tip' | 'file' | 'summary' | 'error'>[];
+  declaratii: Pick<CompanionResult, 'tip' | 'file' | 'summary' | 'error' | 'isPassing'>[];
 }
 
 /** The answer of a scan that did not run. */

@@ -30,6 +30,11 @@ export function knownCause(error: unknown): string | null {
   return outOfOrder.find(([codes]) => codes.test(code))?.[1] ?? null;
 }
 
+/** Another program had the file, the disk was full: nothing that a file is to blame for, so another try may succeed. */
+export function isPassing(error: unknown): boolean {
+  return knownCause(error) !== null || /^(E[A-Z]+|UNKNOWN)$/.test(codeOf(error) ?? '');
+}
+
 /** A sentence of ours, not a failure of the system, the database or a library. */
 export function isOwn(error: unknown): boolean {
   const ofLanguage = [TypeError, RangeError, SyntaxError, ReferenceError, URIError, AggregateError];

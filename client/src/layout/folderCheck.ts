@@ -1,5 +1,6 @@
 import { apiClient } from '../api/client.ts';
 import { authStore } from '../stores/auth.ts';
+import { countRo } from '../ui/index.ts';
 
 interface FolderCheck {
   skipped?: boolean;
@@ -39,9 +40,9 @@ export function folderCheckText(run: FolderCheck): string {
   const { skipped, processedCount = 0, pendingCount = 0, errorCount = 0 } = run;
   if (skipped || processedCount + errorCount === 0) return '';
   return [
-    `${processedCount} declarații verificate`,
+    countRo(processedCount, 'declarație verificată', 'declarații verificate'),
     pendingCount && `${pendingCount} în așteptare`,
-    errorCount && `${errorCount} erori`,
+    errorCount && countRo(errorCount, 'eroare', 'erori'),
   ]
     .filter(Boolean)
     .join(', ');

@@ -92,12 +92,14 @@ it('tells of a folder run only when it did something', () => {
   const texts = [
     { processedCount: 2, pendingCount: 1, errorCount: 0 },
     { processedCount: 0, pendingCount: 0, errorCount: 2 },
+    { processedCount: 1, errorCount: 1 },
     { processedCount: 0, pendingCount: 3, errorCount: 0 },
     { skipped: true, processedCount: 2 },
   ].map(folderCheckText);
   expect(texts).toEqual([
     '2 declarații verificate, 1 în așteptare',
     '0 declarații verificate, 2 erori',
+    '1 declarație verificată, 1 eroare',
     '',
     '',
   ]);

@@ -17,14 +17,20 @@ import { runFolderScan } from '../../services/intake/watchedFolder.ts';
 
 /** Files that another program holds, as Windows tells it. */
 const held = new Set<string>();
+const isHeld = () => Promise.reject(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }));
+/** The same, from right after their first page on. */
+const heldLater = new Set<string>();
 vi.mock('../../services/declarations/declarationClassifier.ts', async (original) => {
   const module = await original<typeof import('../../services/declarations/declarationClassifier.ts')>();
   return {
     ...module,
-    classifyDeclaration: (path: string, name: string) =>
-      held.has(name)
-        ? Promise.reject(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }))
-        : module.classifyDeclaration(path, name),
+    classifyDeclaration: async (path: string, name: string) => {
+      if (held.has(name)) return isHeld();
+      const declaration = await module.classifyDeclaration(path, name);
+      return heldLater.has(name)
+        ? Object.defineProperty(declaration, 'xmlContent', { get: isHeld })
+        : declaration;
+    },
   };
 });
 
@@ -54,7 +60,7 @@ describe('a scan of the watched folder', () => {
   it('imports an audit file with its declarations, once', async () => {
     put('d406.xml', march.xml());
     put('d300.pdf', pdfForm(d300()));
-    put('d390.xml', d390({ luna: 1 }));
+    put('d390.xml', d390({ luna: 3 }));
     put('d394.xml', d394({ luna: 4 }));
     put('notițe.xml', '<a/>');
     put('stricat.pdf', 'x');
@@ -92,7 +98,7 @@ describe('a scan of the watched folder', () => {
         message: expect.stringMatching(/^\d+ erori, \d+ avertismente$/),
       },
       'd300.pdf': { status: 'processed', import_id: importId, message: 'Corelat cu SAF-T' },
-      'd390.xml': { status: 'processed', import_id: importId, perioada: '2025' },
+      'd390.xml': { status: 'processed', import_id: importId, perioada: '2025-03' },
       'd394.xml': { status: 'pending', message: 'Lipsește declarația SAF-T (D406) pentru această perioadă' },
       'notițe.xml': { status: 'ignored', tip: null, hash: null, message: 'Fișier neidentificat' },
       'stricat.pdf': { status: 'ignored', message: 'Nu este o declarație validă' },
@@ -160,6 +166,56 @@ describe('a scan of the watched folder', () => {
     expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 4 });
     const names = await db.all('SELECT filename FROM imports WHERE user_id = ? ORDER BY filename', [userId]);
     expect(names).toEqual([{ filename: 'a.xml' }, { filename: 'd.xml' }]);
+  });
+
+  it('keeps what was made from the later file when an older one comes after it', async () => {
+    const old = (file: typeof march) => file.xml().replace('</HeaderComment>', ' </HeaderComment>');
+    put('corectat.xml', march.xml(), 100);
+    await ask('POST', 'run');
+    put('vechi.xml', old(march), 900);
+    // Neither is of the same books.
+    put('active.xml', auditFile({ header_comment: 'A' }).xml(), 900);
+    put('aprilie.xml', march.next().xml(), 900);
+    put('d300.xml', d300());
+    const error = expect.stringMatching(
+      /^Pentru 3\/2025 s-a verificat deja corectat\.xml, modificat mai târziu\./,
+    );
+    const errors = [{ file: 'vechi.xml', error }];
+    const { body } = await ask('POST', 'run');
+    expect(body).toMatchObject({ processedCount: 3, errors });
+    expect(await ledgerByName()).toMatchObject({ 'd300.xml': { status: 'processed' } });
+    const names = await db.all('SELECT filename FROM imports WHERE user_id = ? ORDER BY filename', [userId]);
+    expect(names.map(({ filename }) => filename)).toEqual(['active.xml', 'aprilie.xml', 'corectat.xml']);
+
+    // Told for as long as it lies there.
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0, errorCount: 0 });
+    expect((await ask('GET', 'status')).body).toMatchObject({ failed: errors });
+    rmSync(join(folder, 'vechi.xml'));
+    expect((await ask('GET', 'status')).body).toMatchObject({ failed: [] });
+
+    // Saved over the file from which the import was made, it is meant.
+    put('corectat.xml', old(march), 900);
+    expect((await ask('POST', 'run')).body).toMatchObject({ processed: [{ replaced: true }] });
+  });
+
+  it('compares a declaration again that another program was holding', async () => {
+    put('d406.xml', march.xml());
+    put('d300.xml', d300());
+    put('d394.xml', d394());
+    heldLater.add('d300.xml');
+    expect((await ask('POST', 'run')).body).toMatchObject({
+      processedCount: 1,
+      errors: [{ file: 'd300.xml' }],
+    });
+    expect(Object.keys(await ledgerByName()).sort()).toEqual(['d394.xml', 'd406.xml']);
+    // Nor is it given up when its audit file has long been checked.
+    expect((await ask('POST', 'run')).body).toMatchObject({ errors: [{ file: 'd300.xml' }] });
+    heldLater.clear();
+    expect((await ask('POST', 'run')).body).toMatchObject({
+      errorCount: 0,
+      processed: [{ declaratii: [{ tip: 'D300', summary: { total: 4 } }] }],
+    });
+    expect(await imports()).toBe(1);
   });
 
   it('tries a file again that another program was holding', async () => {

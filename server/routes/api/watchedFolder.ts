@@ -1,14 +1,9 @@
 import type { NextFunction, Request, Response } from 'express';
-import type {
-  WaitingFile,
-  WatchConfig,
-  WatchScanSummary,
-  WatchedFolderRoutes,
-} from '../../../contract/watchedFolder.ts';
+import type { WatchConfig, WatchScanSummary, WatchedFolderRoutes } from '../../../contract/watchedFolder.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { folderProblem, runFolderScan } from '../../services/intake/watchedFolder.ts';
+import { runFolderScan, stateOfFolder } from '../../services/intake/watchedFolder.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -70,13 +65,8 @@ async function runScan(request: RequestTo<'POST /watch/run'>) {
 async function showStatus(request: RequestTo<'GET /watch/status'>) {
   const userId = signedInUser(request).id;
   const { last_summary, ...config } = await readConfig(userId);
-  const pending = await getDatabase().all<WaitingFile>(
-    `SELECT file_name, tip, cui, perioada, message FROM watch_files
-     WHERE user_id = ? AND status = 'pending' ORDER BY id DESC`,
-    [userId],
-  );
-  const problem = await folderProblem(config.folder);
-  return { ...config, lastSummary: parseSummary(last_summary), problem, pending };
+  const state = await stateOfFolder(userId, config.folder);
+  return { ...config, lastSummary: parseSummary(last_summary), ...state };
 }
 
 async function readConfig(userId: number) {

@@ -4,7 +4,7 @@ import { asAccount } from '../../base/outside/outsideService.ts';
 import { importPlaces } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
-import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
 import { compareDeclarationWithSaft } from '../declarations/declarationComparison.ts';
 import { storeComparison } from '../declarations/storedComparisons.ts';
 import { parseD300Xml } from '../declarations/d300Parser.ts';
@@ -42,7 +42,7 @@ export async function processCompanion(
     return { tip, file, d394_import_id: id, ...(await compareCompanion(companion, owner)) };
   } catch (error) {
     console.error(`[Upload-multi ${tip} error]`, messageOf(error));
-    return { tip, file, error: toldMessage(error) };
+    return { tip, file, error: toldMessage(error), isPassing: isPassing(error) || undefined };
   }
 }
 

@@ -6,7 +6,7 @@ import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { folderProblem, runFolderScan } from './watchedFolder.ts';
+import { runFolderScan, stateOfFolder } from './watchedFolder.ts';
 
 /** A share whose computer is off. */
 const silent = '/mnt/contabilitate';
@@ -48,7 +48,9 @@ it('a folder that does not answer is named, and keeps no other waiting', async (
   const userId = await createUser(db);
   await db.run('INSERT INTO watch_config (user_id, folder, enabled) VALUES (?, ?, 1)', [userId, silent]);
   void runFolderScan(userId);
-  expect(await folderProblem(silent)).toEqual({ skipped: true, reason: 'no_answer', folder: silent });
+  expect(await stateOfFolder(userId, silent)).toMatchObject({
+    problem: { skipped: true, reason: 'no_answer', folder: silent },
+  });
   await db.run('UPDATE watch_config SET folder = ? WHERE user_id = ?', [testFolder, userId]);
   expect(await runFolderScan(userId)).toMatchObject({ processedCount: 0 });
 });

@@ -3,13 +3,22 @@ import { readdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { monthsOfFile, monthsText, type FilePeriod } from '../../../contract/declaredMonths.ts';
 import type { CompanionResult, DeclarationType } from '../../../contract/uploads.ts';
-import type { WatchedGroup, WatchScanSummary, WatchSkipped } from '../../../contract/watchedFolder.ts';
+import type {
+  WaitingFile,
+  WatchedGroup,
+  WatchScanSummary,
+  WatchSkipped,
+  WatchStatus,
+} from '../../../contract/watchedFolder.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
-import { codeOf, knownCause, messageOf, toldMessage } from '../../utils/errors.ts';
+import { codeOf, isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import { compareWithImport, type Companion } from './companions.ts';
+import { isSamePart } from '../books/index.ts';
+import { findImport } from '../books/views/record.ts';
 import { auditFileFor, auditFilesFor, unreadAuditFile } from '../declarations/auditFiles.ts';
 import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
@@ -44,10 +53,30 @@ export async function endScans(): Promise<void> {
 
 let isLeaving = false;
 
-/** Why a scan of the folder would find nothing; null when it can be read. */
-export async function folderProblem(folder: string): Promise<WatchSkipped | null> {
+/** What keeps the folder from being read, and what became of those of its files that are not verified. */
+export async function stateOfFolder(
+  userId: number,
+  folder: string,
+): Promise<Pick<WatchStatus, 'problem' | 'pending' | 'failed'>> {
   const names = folder ? await namesIn(folder, 5_000) : [];
-  return 'skipped' in names ? names : null;
+  const problem = 'skipped' in names ? names : null;
+  const there = 'skipped' in names ? null : new Set(names.map((name) => join(folder, name)));
+  const rows = await getDatabase().all<WaitingFile & { file_path: string; status: string }>(
+    `SELECT file_path, file_name, tip, cui, perioada, message, status FROM watch_files
+     WHERE user_id = ? AND status IN ('pending', 'error') ORDER BY id DESC`,
+    [userId],
+  );
+  // The ledger keeps files that the user has taken away.
+  const left = rows.filter(({ file_path }) => !there || there.has(file_path));
+  return {
+    problem,
+    pending: left
+      .filter(({ status }) => status === 'pending')
+      .map(({ file_name, tip, cui, perioada, message }) => ({ file_name, tip, cui, perioada, message })),
+    failed: left
+      .filter(({ status }) => status === 'error')
+      .map(({ file_name: file, message: error }) => ({ file, error })),
+  };
 }
 
 interface WatchedFile extends ClassifiedDeclaration {
@@ -68,13 +97,14 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
   const processed: WatchedGroup[] = [];
   for (const saft of files.filter(({ tip }) => tip === 'SAF-T')) {
     if (isLeaving) break;
-    if (await isKnownDeclaration(userId, saft.hash)) {
-      await recordWatchFile(userId, saft, { status: 'processed', message: 'Deja verificat' });
-      continue;
-    }
-    const group = companions.filter((companion) => belongsTo(companion, saft));
-    for (const companion of group) matched.add(companion);
     try {
+      if (await isKnownDeclaration(userId, saft.hash)) {
+        await recordWatchFile(userId, saft, { status: 'processed', message: 'Deja verificat' });
+        continue;
+      }
+      await refuseOutdated(userId, saft);
+      const group = companions.filter((companion) => belongsTo(companion, saft));
+      for (const companion of group) matched.add(companion);
       const result = await processSaftGroupLocal(userId, saft, group);
       const { import_id, verificari } = result;
       const message = `${verificari.erori} erori, ${verificari.avertismente} avertismente`;
@@ -92,18 +122,23 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
   const pending: WatchScanSummary['pending'] = [];
   for (const companion of companions.filter((one) => !matched.has(one))) {
     if (isLeaving) break;
-    const late = await compareLate(userId, companion);
-    if (late) {
-      await recordCompared(userId, companion, late, errors);
-      const group = processed.find(({ import_id }) => import_id === late.import_id);
-      if (group) group.declaratii.push(...late.declaratii);
-      else processed.push(late);
-      continue;
-    }
-    const message = 'Lipsește declarația SAF-T (D406) pentru această perioadă';
-    await recordWatchFile(userId, companion, { status: 'pending', message });
     const { tip, originalName: file } = companion;
-    pending.push({ tip, cui: cuiCanonic(companion.cui), perioada: periodKey(companion), file });
+    try {
+      const late = await compareLate(userId, companion);
+      if (late) {
+        await recordCompared(userId, companion, late, errors);
+        const group = processed.find(({ import_id }) => import_id === late.import_id);
+        if (group) group.declaratii.push(...late.declaratii);
+        else processed.push(late);
+        continue;
+      }
+      const message = 'Lipsește declarația SAF-T (D406) pentru această perioadă';
+      await recordWatchFile(userId, companion, { status: 'pending', message });
+      pending.push({ tip, cui: cuiCanonic(companion.cui), perioada: periodKey(companion), file });
+    } catch (error) {
+      console.error('[Watch Import Error]', messageOf(error));
+      errors.push({ file, error: toldMessage(error) });
+    }
   }
 
   const summary: WatchScanSummary = {
@@ -200,11 +235,6 @@ async function findNewFiles(
 
 const unreadable = 'Fișierul nu a putut fi citit. Se încearcă din nou la scanarea următoare.';
 
-/** Another program had the file, the disk was full: nothing that the file is to blame for, so it is tried again. */
-function isPassing(error: unknown): boolean {
-  return knownCause(error) !== null || /^(E[A-Z]+|UNKNOWN)$/.test(codeOf(error) ?? '');
-}
-
 /** Of several files with the same declaration an XML file stays before a PDF form. */
 async function withoutCopies(userId: number, files: WatchedFile[]): Promise<WatchedFile[]> {
   const kept = new Map<string, WatchedFile>();
@@ -228,10 +258,42 @@ function isCompanion(file: WatchedFile): file is WatchedFile & Companion {
 }
 
 function belongsTo(companion: Companion, saft: WatchedFile): boolean {
-  const { tip, cui, luna, an, tip_D394, tip_decont } = companion;
-  // A D390 goes with any file of its year.
-  const filed = { tip, cui, luna: tip === 'D390' ? null : luna, an, tip_D394, tip_decont };
-  return auditFilesFor(filed, [unreadAuditFile(saft)]).length > 0;
+  return auditFilesFor(companion, [unreadAuditFile(saft)]).length > 0;
+}
+
+/**
+ * Of two files of a month the one that was changed last stands, also when the older one comes later. An import that was
+ * not made from this folder tells no such time: any file of the folder takes its place.
+ */
+async function refuseOutdated(userId: number, saft: WatchedFile): Promise<void> {
+  const imported = await getDatabase().all<{
+    import_id: number;
+    file_name: string;
+    file_path: string;
+    fingerprint: string;
+  }>(
+    `SELECT import_id, file_name, file_path, fingerprint FROM watch_files
+     WHERE user_id = ? AND tip = 'SAF-T' AND cui = ? AND perioada = ? AND import_id IS NOT NULL`,
+    [userId, cuiCanonic(saft.cui), periodKey(saft)],
+  );
+  const own = unreadAuditFile(saft);
+  for (const { import_id, file_name, file_path, fingerprint } of imported) {
+    // Whoever saves over a file means the new one.
+    if (file_path === saft.path || changedAt(fingerprint) <= changedAt(saft.fingerprint)) continue;
+    const standing = await findImport(import_id);
+    if (!standing || !isSamePart(standing, own) || monthsOf(standing) !== monthsOf(own)) continue;
+    throw new Error(
+      `Pentru ${monthsOf(own)} s-a verificat deja ${file_name}, modificat mai târziu. Dacă fișierul mai vechi este cel ` +
+        'bun, încărcați-l la „Verifică o declarație SAF-T”.',
+    );
+  }
+}
+
+const changedAt = (fingerprint: string) => Number(fingerprint.split(':')[1]);
+
+function monthsOf(file: FilePeriod): string {
+  const months = monthsOfFile(file);
+  return months ? monthsText(months) : '';
 }
 
 async function isKnownDeclaration(userId: number, hash: string): Promise<boolean> {
@@ -281,8 +343,14 @@ async function compareLate(userId: number, companion: Companion): Promise<Watche
   };
 }
 
-function toldResult({ tip, file, summary, error }: CompanionResult): WatchedGroup['declaratii'][number] {
-  return error === undefined ? { tip, file, summary } : { tip, file, error };
+function toldResult({
+  tip,
+  file,
+  summary,
+  error,
+  isPassing,
+}: CompanionResult): WatchedGroup['declaratii'][number] {
+  return error === undefined ? { tip, file, summary } : { tip, file, error, isPassing };
 }
 
 /** One that could not be read or compared is told among the errors. */
@@ -299,6 +367,7 @@ async function recordCompared(
     return;
   }
   errors.push({ file: companion.originalName, error });
+  if (own?.isPassing) return;
   await recordWatchFile(userId, companion, { status: 'error', import_id, message: error });
 }
 
@@ -348,9 +417,9 @@ async function recordWatchFile(
   });
 }
 
-/** "2025-03"; a D390 counts for its whole year. */
+/** "2025-03"; a D390 may name its year alone. */
 function periodKey({ tip, an, luna }: Partial<Pick<WatchedFile, 'tip' | 'an' | 'luna'>>): string {
-  return tip === 'D390' ? `${an ?? ''}` : `${an ?? ''}-${String(luna ?? 0).padStart(2, '0')}`;
+  return tip === 'D390' && !luna ? `${an ?? ''}` : `${an ?? ''}-${String(luna ?? 0).padStart(2, '0')}`;
 }
 
 async function hashOf(path: string): Promise<string> {
