@@ -21,6 +21,7 @@ import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, type CountedKind } from '../corelatii/resultCounts.ts';
 import { isHighRisk } from '../corelatii/rules/categories.ts';
 import { firstFindings } from './findings.ts';
+import { purposeOf } from './purpose.ts';
 import { countsOf } from './riskScore.ts';
 
 /** An import told in sentences. */
@@ -28,13 +29,14 @@ export async function narrativeReport(importId: number): Promise<NarrativeReport
   const file = await wholeImport(importId, { checked: true, needs: 'ledger' });
   const { company_name: company, cui, perioada } = file;
   const period = await periodOfImport(file);
-  const figures = await figuresOfPeriod(period, { balances: ['401', '411', '512', '531'] });
+  const figures = await figuresOfPeriod(period, { balances: ['101', '401', '411', '512', '531'] });
   const { revenue, expenses, result, vat, balances } = figures;
   const held = (account: keyof typeof balances) => round2(balances[account].sfd - balances[account].sfc);
   const money = { casa: held('531'), banca: held('512') };
   const partners = { clienti: held('411'), furnizori: 0 - held('401') };
   const kinds = await countedKinds(importId);
   const { erori, avertismente } = countsOf(kinds);
+  const isToEarn = purposeOf(company, balances['101']) === 'profit';
 
   const sections = [
     ['Prezentare generală', overview(file, figures)],
@@ -44,7 +46,7 @@ export async function narrativeReport(importId: number): Promise<NarrativeReport
     ['Situația TVA', aboutVat(vat)],
     ['Trezorerie', aboutMoney(money)],
     ['Rezultatele verificărilor', await aboutChecks(importId, kinds)],
-    ['Concluzie', conclusion(file, kinds, result)],
+    ['Concluzie', conclusion(file, kinds, { isToEarn, result })],
   ] as const;
   const sectiuni = sections
     .filter(([, text]) => text !== '')
@@ -265,13 +267,19 @@ async function gravestErrors(importId: number, kinds: CountedKind[]): Promise<st
   return titles;
 }
 
-function conclusion({ risk_score, risk_level }: ImportRow, kinds: CountedKind[], result: number): string {
+function conclusion(
+  { risk_score, risk_level }: ImportRow,
+  kinds: CountedKind[],
+  { isToEarn, result }: { isToEarn: boolean; result: number },
+): string {
   const { total, erori, avertismente } = countsOf(kinds);
   return sentences(
     risk_score !== null &&
       `Scorul de risc fiscal calculat este ${risk_score}/100 (${risk_level ?? 'necunoscut'}).`,
     total > 0 && erori === 0 && avertismente < 5 && 'Situația financiar-contabilă este în general conformă.',
     erori > 5 && 'Se recomandă corectarea urgentă a erorilor identificate înainte de orice control fiscal.',
-    result < 0 && 'Firma este pe pierdere — se recomandă analiza cauzelor și măsuri de redresare.',
+    isToEarn &&
+      result < 0 &&
+      'Firma este pe pierdere — se recomandă analiza cauzelor și măsuri de redresare.',
   );
 }

@@ -150,7 +150,7 @@ const groups: { categorie: FinancialRatios['ratiouri'][number]['categorie']; rat
         parts: ({ capitalPropriu, totalActiv }) => [capitalPropriu, totalActiv],
         referinta: '> 0,3',
         bands: below(0.15, 0.3),
-        explicatie: 'Ponderea capitalului propriu în total active. Peste 0.5 = foarte bine.',
+        explicatie: 'Ponderea capitalului propriu în total active. Peste 0,5 = foarte bine.',
       },
     ],
   },

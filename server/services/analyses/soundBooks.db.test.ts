@@ -12,6 +12,7 @@ import { recommendations } from '../statements/report/sections/recommendations.t
 import { t } from '../statements/report/texts/index.ts';
 import { auditProbability } from './auditProbability.ts';
 import { auditSimulation } from './auditSimulation.ts';
+import { narrativeReport } from './narrative.ts';
 import { optimisationIdeas } from './optimisation.ts';
 
 beforeAll(migrate);
@@ -226,6 +227,7 @@ test.each(Object.entries(smallFirmsAreTold))('%s', async (firm, told) => {
   const { idei } = await optimisationIdeas(importId);
   const { risk_areas: areas } = await auditSimulation(importId);
   const { recomandari } = await auditProbability(importId);
+  const { metrics, sectiuni } = await narrativeReport(importId);
   const data = await gatherReportData(importId);
   const figures = reportFigures(data);
   const advice = [...recommendations((key) => t('ro', key), figures, saftAltman(data, figures))];
@@ -238,7 +240,11 @@ test.each(Object.entries(smallFirmsAreTold))('%s', async (firm, told) => {
     prediction: recomandari,
     report: advice.map(([, title]) => t('ro', title)),
   }).toEqual(told);
+  // Who earns for nobody, or for nobody any more, has nothing to recover from.
+  const isToRecover = metrics.profit < 0 && !['association', 'mill'].includes(firm);
+  expect(/măsuri de redresare/.test(sectiuni.at(-1)?.continut ?? '')).toBe(isToRecover);
   const sentences = [
+    ...sectiuni.map(({ continut }) => continut),
     ...idei.flatMap(({ impact, detalii }) => [impact, detalii]),
     ...advice.map(([, , body]) => body),
   ];

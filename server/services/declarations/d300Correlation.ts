@@ -4,9 +4,10 @@ import type { Months } from '../../../contract/declaredMonths.ts';
 import type { ResultCounts } from '../../../contract/results.ts';
 import { plainText } from '../../../contract/searchText.ts';
 import type { Value } from '../../config/database.ts';
+import { vatRatesSince } from '../../data/legalLimits.ts';
 import { taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
-import { fmtNum, round2 } from '../../utils/money.ts';
+import { fmtNum, round2, sumOf } from '../../utils/money.ts';
 import { ofMonths, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
@@ -22,14 +23,16 @@ export async function correlateD300WithSaft(
   { onCashVat = false, months = null }: { onCashVat?: boolean; months?: Months | null } = {},
 ): Promise<{ comparatii: ComparisonCheck[]; summary: ResultCounts }> {
   const saft = await taxedAmounts(openBooks(importId), onCashVat, months);
+  const [standardRate = 0] = vatRatesSince(monthStart(d300), { standard: true });
+  const uncertain = uncertainCodes(saft, standardRate);
   const comparatii: ComparisonCheck[] = [];
   for (const [element, buckets] of rowsToCompare(Object.keys(d300.rows), hasNewRates(d300))) {
     const { baza = 0, tva = 0 } = d300.rows[element] ?? {};
     const found = await saftSideOf(saft, buckets, tva);
     const checks = checksOf(element, { base: baza, vat: tva }, found);
-    comparatii.push(...(await withLeftOut(checks, saft, buckets)));
+    comparatii.push(...(await withLeftOut(checks, saft, buckets, uncertain)));
   }
-  comparatii.push(...withoutCertainRow(saft));
+  comparatii.push(...withoutCertainRow(uncertain));
   return { comparatii, summary: summaryOf(comparatii) };
 }
 
@@ -42,6 +45,7 @@ async function withLeftOut(
   checks: ComparisonCheck[],
   saft: TaxedAmounts,
   buckets: Buckets,
+  uncertainCodes: TaxedCode[],
 ): Promise<ComparisonCheck[]> {
   if (checks.every(({ status }) => status === 'ok' || status === 'info')) return checks;
   const codes = [...buckets.sales, ...buckets.purchase];
@@ -52,8 +56,7 @@ async function withLeftOut(
     const column = check.coloana === 2 ? 'base' : 'vat';
     const explains = (amount: number) =>
       round2(amount) !== 0 && gradeOf((check.diferenta ?? 0) - amount) === 'ok';
-    const [uncertain] =
-      buckets.sales.length > 0 ? uncertainCodes(saft).filter((one) => explains(one[column])) : [];
+    const [uncertain] = buckets.sales.length > 0 ? uncertainCodes.filter((one) => explains(one[column])) : [];
     const isApart = explains(apart[column]);
     const isBeside = !isApart && (explains(beside[column]) || explains(apart[column] + beside[column]));
     const sources: [amount: number, where: string][] = [
@@ -83,6 +86,8 @@ async function withLeftOut(
 function hasNewRates({ an, luna }: D300Record): boolean {
   return an * 100 + luna >= 202508;
 }
+
+const monthStart = ({ an, luna }: D300Record) => `${an}-${String(luna).padStart(2, '0')}-01`;
 
 interface Amounts {
   base: number;
@@ -159,27 +164,32 @@ function checksOf(element: string, declared: Amounts, saft: SaftSide): Compariso
 }
 
 /** What no row was asked for may explain a difference. */
-function withoutCertainRow(saft: TaxedAmounts): ComparisonCheck[] {
-  return uncertainCodes(saft).map(({ code, base, vat }) => {
+function withoutCertainRow(codes: TaxedCode[]): ComparisonCheck[] {
+  return codes.map(({ code, base, vat }) => {
     const name = taxCodes.get(code)?.name ?? 'cod necunoscut';
-    const amount = isSelfInvoiced(code) ? vat : base || vat;
+    const amount = tellsVatAlone(code) ? vat : base || vat;
     const check = makeCheck(`Cod de taxă ${code} fără rând sigur în decont — ${name}`, 0, amount);
     return { ...check, valoare_declaratie: null, diferenta: null, status: 'info', cod_taxa: code };
   });
 }
 
-function uncertainCodes({ amounts }: TaxedAmounts): (Amounts & { code: string })[] {
+type TaxedCode = Amounts & { code: string };
+
+function uncertainCodes({ amounts }: TaxedAmounts, standardRate: number): TaxedCode[] {
   return [...amounts].flatMap(([code, { base, vat }]) => {
     if (!hasNoCertainRow(code) || (base === 0 && vat === 0)) return [];
-    if (!isSelfInvoiced(code)) return [{ code, base, vat }];
+    if (!tellsVatAlone(code)) return [{ code, base, vat }];
     // The VAT itself is the expense.
     const due = base === 0 ? vat : -base;
-    return [{ code, base: (due * 100) / (taxCodes.get(code)?.rate || 100), vat: due }];
+    return [{ code, base: (due * 100) / (taxCodes.get(code)?.rate || standardRate), vat: due }];
   });
 }
 
-/** VAT that a firm owes for what it gives away or lacks. */
-const isSelfInvoiced = (code: string) => code.startsWith('3800');
+/** VAT that a firm owes for what it gives away or lacks, and for its margin. */
+const tellsVatAlone = (code: string) => code.startsWith('3800') || code === onMargin;
+
+/** Sales of used goods and of journeys: their invoices show the price alone, the journal the VAT on the margin. */
+const onMargin = '310327';
 
 interface TaxedAmounts {
   /** By tax code; only codes that the import's lines carry. */
@@ -218,6 +228,9 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
   for (const sum of [...sales, ...purchases]) add(sum.code, sum);
   const invoiced = [...amounts.keys()];
   await addEntries(books, journal, invoiced, months, add);
+  const ofMargin = journal.filter(({ code }) => code === onMargin);
+  const vatOnMargin = Math.abs(sumOf(ofMargin, 'vat') || sumOf(ofMargin, 'collected'));
+  amounts.set(onMargin, { base: 0, vat: vatOnMargin });
 
   let moved: Promise<MovedVat[]> | undefined;
   let leftOut: Promise<LeftOut> | undefined;

@@ -121,6 +121,12 @@ test('goods that a shop lacks, and duties that an importer pays, explain their r
     ['9', 214, 'info', explained],
     ['9', 45.15, 'info', explained],
   ]);
+  // Of used goods the margin is taxed, 7,865 lei with its VAT.
+  const antiques = { 9: [6500, 1365], 22: [2250, 473] } as const;
+  const gradesOf = async (rows: Parameters<typeof returnOf>[0]) =>
+    (await statusesOf('antiques', rows)).map(([row, , status]) => [row, status].join(' '));
+  expect(await gradesOf(antiques)).toEqual(['9 info', '9 info']);
+  expect(await gradesOf({ ...antiques, 9: [7865, 1652] })).toEqual(['9 eroare', '9 eroare']);
   const importer = { 1: [16_538, 0], 9: [42_460, 8917], 14: [10_071, 0] } as const;
   expect(await statusesOf('importer', { ...importer, 22: [52_196, 10_961] })).toMatchObject([
     ['24', 5985.8, 'info', expect.stringContaining('5.986,00 lei din note contabile')],
