@@ -43,6 +43,9 @@ const canceled = { ok: false, canceled: true } as const;
 
 /** Saves the database and all files into one archive, while the server goes on working. */
 export async function createBackup(folder: DataFolder, version: string, shell: Shell): Promise<BackupAnswer> {
+  if (existsSync(folder.unfinishedRestore)) {
+    return { ok: false, error: `O restaurare nu s-a încheiat, deci datele nu sunt întregi. ${halfRestored}` };
+  }
   const now = new Date().toISOString();
   const manifest: BackupManifest = {
     app: 'Corvanta',
@@ -165,6 +168,8 @@ export async function restoreBackup(program: RestoredProgram): Promise<RestoreAn
   await program.stopServer();
   const safetyDir = join(folder.path, `pre-restore-${Date.now()}`);
   try {
+    // Another try must not take half of the data for the present ones.
+    await undoRestore(folder);
     await replaceData(folder, archive, safetyDir);
   } catch (error) {
     console.error('[Restore]', messageOf(error));
@@ -268,10 +273,11 @@ export async function undoRestore(folder: DataFolder): Promise<boolean> {
     const wasThere = moved.includes(basename(path));
     // Not moved yet, or put back already.
     if (wasThere && !existsSync(kept)) continue;
-    await rm(path, { recursive: true, force: true });
+    await rm(path, { recursive: true, force: true, maxRetries: 5 });
     if (wasThere) await rename(kept, path);
   }
-  await rmdir(join(folder.path, safetyDir)).catch(unlessMissing);
+  // What somebody else has put there, such as the system that showed it, is no reason to do without the data.
+  await rmdir(join(folder.path, safetyDir)).catch(() => undefined);
   await rm(folder.unfinishedRestore);
   return true;
 }
