@@ -287,6 +287,19 @@ const questions: Row[] = [
     { ...atWorkshop, de_la: '2025-07', pana_la: '2025-10' },
     { total_vanzari: 24500, luni_fara_declaratie: ['2025-10'] },
   ],
+  // Assistants write "until now" so: months without end would end the server.
+  [
+    'Ce s-a vândut din iulie încoace?',
+    'analiza_produse',
+    { ...atWorkshop, de_la: '2025-07', pana_la: '9999-12' },
+    /Luna 9999-12 nu există/,
+  ],
+  [
+    'Cât vindem în UE?',
+    'statistica_ue',
+    { ...atWorkshop, trimestru: 4, an: 9999 },
+    { luni_fara_declaratie: ['9999-10', '9999-11', '9999-12'] },
+  ],
 ];
 
 let client: Awaited<ReturnType<typeof connectClients>>['current'];

@@ -112,7 +112,8 @@ export function periodsBetween(
 ): { held: FirmPeriod[]; missing: string[] } {
   const held = periods.filter(({ months }) => months.some((month) => first <= month && month <= last));
   const missing: string[] = [];
-  for (let month = first; month <= last; month = monthAfter(month)) {
+  // After 9999 comes "+010000", which sorts before all others.
+  for (let month = first; first <= month && month <= last; month = monthAfter(month)) {
     if (!held.some(({ months }) => months.includes(month))) missing.push(month);
   }
   return { held, missing };

@@ -171,10 +171,10 @@ export const analizaProduse = tool({
     top: optional(whole('Câte produse/parteneri per listă (implicit 10)', 1, 50)),
   },
   run: async ({ cui, de_la: from = '', pana_la: to = '', top = 10 }, { userId }) => {
-    const analysis = await computeProductAnalysis(userId, cui.trim(), { from, to });
-    const { months, totals, partners, alerts, oportunitati } = analysis;
     const periods = await periodsOf(userId, cui);
     const { held, missing } = periodsWithin(periods, from, to);
+    const analysis = await computeProductAnalysis(userId, cui.trim(), { from, to });
+    const { months, totals, partners, alerts, oportunitati } = analysis;
     if (months.length === 0) {
       throw new Refusal(
         404,

@@ -92,7 +92,7 @@ export async function periodsTouched(
   { from, to, needs }: { from: string; to: string; needs?: Need },
 ): Promise<{ periods: FirmPeriod[]; missing: string[] }> {
   for (const day of [from, to]) {
-    if (day && (!isDate(day) || day >= '2100')) throw new Refusal(400, `Data ${day} nu există.`);
+    if (day && !isKnownDay(day)) throw new Refusal(400, `Data ${day} nu există.`);
   }
   const isNamed = wanted.import_id !== undefined || wanted.luna !== undefined;
   const all = isNamed || (from === '' && to === '') ? [] : await periodsOf(caller.userId, wanted.cui);
@@ -101,6 +101,8 @@ export async function periodsTouched(
   if (needs) requireAnswer(held, needs);
   return { periods: held, missing };
 }
+
+const isKnownDay = (day: string) => isDate(day) && day < '2100';
 
 /** Zeros would pass for an answer. */
 export function requireAnswer(periods: readonly FirmPeriod[], needs: Need): void {
@@ -112,6 +114,9 @@ export function requireAnswer(periods: readonly FirmPeriod[], needs: Need): void
 
 /** As `periodsBetween`; a side that is left open ("") reaches to the first or the latest of them. */
 export function periodsWithin(periods: readonly FirmPeriod[], from: string, to: string) {
+  for (const month of [from, to]) {
+    if (month && !isKnownDay(`${month}-01`)) throw new Refusal(400, `Luna ${month} nu există.`);
+  }
   if (periods.length === 0) return { held: [], missing: [] };
   const [earliest = '', latest = ''] = [periods[0]?.months[0], periods.at(-1)?.months.at(-1)];
   const first = from || (to && to < earliest ? to : earliest);
