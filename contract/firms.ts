@@ -68,6 +68,8 @@ export interface FirmaImport {
   perioada: string;
   header_comment: string | null;
   erori: number;
+  /** What its declarations say otherwise; null where none was compared. */
+  eroriDeclaratii: number | null;
   avertismente: number;
   ok: number;
   total: number;

@@ -174,6 +174,7 @@ it('counts the imports and declarations of a firm however their code is written'
   expect(await listed()).toMatchObject([
     { import_count: 3, last_import: '2026-01-19T10:00:00.000Z', conform_rate: 63 },
   ]);
+  await db.run('UPDATE imports SET comparison_errors = 2 WHERE period_start = 2 AND user_id = ?', [ana.id]);
   const { stats, imports } = (await ana('GET', `/${id}/stats`)) as FirmaStats;
   expect(stats).toEqual({
     totalImports: 3,
@@ -185,10 +186,10 @@ it('counts the imports and declarations of a firm however their code is written'
     lastImportDate: '2026-01-17T10:00:00.000Z',
     lastPeriod: '3/2025',
   });
-  expect(imports.map((one) => [one.perioada, one.total, one.conformRate])).toEqual([
-    ['3/2025', 5, 60],
-    ['2/2025', 3, 67],
-    ['1/2025', 0, 100],
+  expect(imports.map((one) => [one.perioada, one.total, one.eroriDeclaratii, one.conformRate])).toEqual([
+    ['3/2025', 5, null, 60],
+    ['2/2025', 3, 2, 67],
+    ['1/2025', 0, null, 100],
   ]);
 });
 

@@ -7,6 +7,7 @@ import { migrate } from '../../migrate/index.ts';
 import { addResult } from '../corelatii/results.ts';
 import { saveResults } from '../corelatii/storedResults.ts';
 import { auditSimulation } from './auditSimulation.ts';
+import { narrativeReport } from './narrative.ts';
 import { calculateRiskScore } from './riskScore.ts';
 import { auditTimeline } from './timeline.ts';
 
@@ -236,4 +237,14 @@ describe('the timeline', () => {
     expect(summary).toMatchObject({ total_events: 7000, evenimente_afisate: 5000, erori: 4000 });
     expect(undated.filter(({ status }) => status === 'eroare')).toHaveLength(4000);
   });
+});
+
+test('the narrative calls no books sound that a declaration contradicts', async () => {
+  const importId = await importWith([{ status: 'ok' }]);
+  const told = async () => (await narrativeReport(importId)).sectiuni.map(({ continut }) => continut).join();
+  const praise = /nu prezintă anomalii|în general conformă/g;
+  expect((await told()).match(praise)).toHaveLength(2);
+  await db.run('UPDATE imports SET comparison_errors = 2 WHERE id = ?', [importId]);
+  expect(await told()).toContain('Comparația cu declarațiile depuse are 2 erori.');
+  expect((await told()).match(praise)).toBeNull();
 });

@@ -45,7 +45,7 @@ export async function narrativeReport(importId: number): Promise<NarrativeReport
     ['Activitate facturare', await invoicing(period, partners)],
     ['Situația TVA', aboutVat(vat)],
     ['Trezorerie', aboutMoney(money)],
-    ['Rezultatele verificărilor', await aboutChecks(importId, kinds)],
+    ['Rezultatele verificărilor', await aboutChecks(file, kinds)],
     ['Concluzie', conclusion(file, kinds, { isToEarn, result })],
   ] as const;
   const sectiuni = sections
@@ -235,12 +235,24 @@ function aboutMoney({ casa, banca }: { casa: number; banca: number }): string {
   );
 }
 
-async function aboutChecks(importId: number, kinds: CountedKind[]): Promise<string> {
-  const { total, erori, avertismente } = countsOf(kinds);
+async function aboutChecks(file: ImportRow, kinds: CountedKind[]): Promise<string> {
+  const { total } = countsOf(kinds);
   if (total === 0) return '';
+  const declared = file.comparison_errors ?? 0;
+  return sentences(
+    await aboutFindings(file, kinds),
+    declared > 0 && `❌ Comparația cu declarațiile depuse are ${counted(declared, 'eroare', 'erori')}.`,
+  );
+}
+
+async function aboutFindings({ id, comparison_errors }: ImportRow, kinds: CountedKind[]): Promise<string> {
+  const { total, erori, avertismente } = countsOf(kinds);
   const all = counted(total, 'verificare automată', 'verificări automate');
   if (erori + avertismente === 0) {
-    return `✅ ${total === 1 ? 'Singura verificare a' : `Toate cele ${all} au`} trecut cu succes. Contabilitatea nu prezintă anomalii semnificative.`;
+    return sentences(
+      `✅ ${total === 1 ? 'Singura verificare a' : `Toate cele ${all} au`} trecut cu succes.`,
+      !comparison_errors && 'Contabilitatea nu prezintă anomalii semnificative.',
+    );
   }
   const found = [
     erori > 0 && counted(erori, 'eroare', 'erori'),
@@ -249,7 +261,7 @@ async function aboutChecks(importId: number, kinds: CountedKind[]): Promise<stri
   const one = erori === 1 ? 'A fost identificată' : 'A fost identificat';
   const begun = `${erori + avertismente === 1 ? one : 'Au fost identificate'} ${found.join(' și ')} din ${counted(total, 'verificare efectuată', 'verificări efectuate')}.`;
   if (erori === 0) return `${begun} Nu au fost găsite erori critice.`;
-  const errors = (await gravestErrors(importId, kinds)).map((title) => `\n• ${title}`);
+  const errors = (await gravestErrors(id, kinds)).map((title) => `\n• ${title}`);
   const isMuch = erori > total / 10;
   return `${begun} Cele mai importante erori:${errors.join('')}${isMuch ? '\n⚠️ Rata de erori depășește 10% — se recomandă revizuire urgentă.' : ''}`;
 }
@@ -268,7 +280,7 @@ async function gravestErrors(importId: number, kinds: CountedKind[]): Promise<st
 }
 
 function conclusion(
-  { risk_score, risk_level }: ImportRow,
+  { risk_score, risk_level, comparison_errors }: ImportRow,
   kinds: CountedKind[],
   { isToEarn, result }: { isToEarn: boolean; result: number },
 ): string {
@@ -276,7 +288,11 @@ function conclusion(
   return sentences(
     risk_score !== null &&
       `Scorul de risc fiscal calculat este ${risk_score}/100 (${risk_level ?? 'necunoscut'}).`,
-    total > 0 && erori === 0 && avertismente < 5 && 'Situația financiar-contabilă este în general conformă.',
+    total > 0 &&
+      erori === 0 &&
+      !comparison_errors &&
+      avertismente < 5 &&
+      'Situația financiar-contabilă este în general conformă.',
     erori > 5 && 'Se recomandă corectarea urgentă a erorilor identificate înainte de orice control fiscal.',
     isToEarn &&
       result < 0 &&

@@ -27,6 +27,9 @@ export async function gatherImportContext(importId: number): Promise<string> {
       `Facturi: ${file.total_invoices || 0}`,
       `Plăți: ${file.total_payments || 0}`,
       `Erori detectate: ${file.errors_count || 0}`,
+      ...(file.comparison_errors === null
+        ? []
+        : [`Erori față de declarațiile depuse (D300, D390, D394): ${file.comparison_errors}`]),
     ]),
     section('Rezultate verificări pe categorii', await categories(importId)),
     section('Erori principale', await mainErrors(importId)),

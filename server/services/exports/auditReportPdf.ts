@@ -39,6 +39,7 @@ import {
   titlesOf,
 } from '../corelatii/resultGroups.ts';
 import { isProblem, recommendationsFor, type Recommendation } from '../corelatii/recommendations.ts';
+import { comparisonNote } from './comparisonNote.ts';
 import { writtenPeriod } from './period.ts';
 
 /** The findings of an import as an auditor would hand them over: summary, categories, table, conclusions. */
@@ -59,7 +60,7 @@ export async function generateAuditReportPdf(importId: number): Promise<Instance
   drawSummary(pdf, groups, holds(record, 'balances') ? balances : {});
   await drawCategories(pdf, groups);
   await drawAllResults(pdf, groups);
-  await drawConclusions(pdf, groups);
+  await drawConclusions(pdf, groups, comparisonNote(record));
   return pdf.doc;
 }
 
@@ -218,10 +219,11 @@ async function* resultRows(groups: ResultGroup[]): AsyncGenerator<TableCell[]> {
 /** What a cell holds in some ten lines: one result must not fill a page. */
 const longest = 450;
 
-async function drawConclusions(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
+async function drawConclusions(pdf: Pdf, groups: ResultGroup[], note: string | null): Promise<void> {
   newPage(pdf);
   heading(pdf, '4. Concluzii și Recomandări');
   const body: TextStyle = { size: 10, colour: pdfPalette.gray700 };
+  if (note) paragraph(pdf, note, { ...body, face: 'Bold', colour: colours.eroare, after: 8 });
   if (groups.some(isProblem)) {
     await drawCounts(pdf, groups, 'eroare');
     await drawCounts(pdf, groups, 'avertisment');

@@ -102,6 +102,22 @@ test('an import without results', async () => {
   expect(texts.join(' ')).toContain('nu a identificat probleme semnificative');
 });
 
+test('papers about the checks name the errors of declarations', async () => {
+  const importId = await importWith({});
+  const drawn = watchPdfs();
+  const told = async () => {
+    drawn.texts.length = 0;
+    await generateSaftVerifyPdf(importId);
+    await generateAuditReportPdf(importId);
+    return drawn.texts.map(({ text }) => text).join(' ');
+  };
+  expect(await told()).toContain('Nicio problemă detectată.');
+  await db.run('UPDATE imports SET comparison_errors = 2 WHERE id = ?', [importId]);
+  const texts = await told();
+  expect(texts.match(/Comparația cu declarațiile depuse are 2 erori/g)).toHaveLength(2);
+  expect(texts).not.toContain('Nicio problemă');
+});
+
 test.each([
   [6, 0, 'ridicat'],
   [1, 11, 'ridicat'],

@@ -30,6 +30,7 @@ import {
   titlesOf,
 } from '../corelatii/resultGroups.ts';
 import { groupedBy } from '../../utils/lists.ts';
+import { comparisonNote } from './comparisonNote.ts';
 import { writtenPeriod } from './period.ts';
 import { shownTime } from '../../utils/clock.ts';
 
@@ -55,7 +56,9 @@ export async function generateSaftVerifyPdf(importId: number): Promise<InstanceT
     { label: 'Verificări OK', value: String(countOf(groups, 'ok')), colour: pdfPalette.success },
     { label: 'Total', value: String(countOf(groups)), colour: pdfPalette.primary },
   ]);
-  await drawProblems(pdf, groups);
+  const note = comparisonNote(record);
+  if (note) paragraph(pdf, note, { face: 'Bold', size: 9, colour: pdfPalette.danger, after: 6 });
+  await drawProblems(pdf, groups, note === null);
   await drawPassed(pdf, groups);
   await drawLaws(pdf, groups);
   closingNote(
@@ -65,11 +68,12 @@ export async function generateSaftVerifyPdf(importId: number): Promise<InstanceT
   return pdf.doc;
 }
 
-async function drawProblems(pdf: Pdf, groups: ResultGroup[]): Promise<void> {
+async function drawProblems(pdf: Pdf, groups: ResultGroup[], isAllWell: boolean): Promise<void> {
   const problems = groups.filter(({ status }) => status === 'eroare' || status === 'avertisment');
   if (problems.length === 0) {
     section(pdf, 'Rezultat', 'bar');
-    drawNotice(pdf, '✓  Nicio problemă detectată. Toate verificările au trecut cu succes.');
+    const passed = 'Toate verificările au trecut cu succes.';
+    drawNotice(pdf, isAllWell ? `✓  Nicio problemă detectată. ${passed}` : `✓  ${passed}`);
     return;
   }
   for (const [category, those] of groupedBy(problems, ({ categorie }) => categorie)) {

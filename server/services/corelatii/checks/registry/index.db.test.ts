@@ -380,6 +380,14 @@ describe('VIES about suppliers from the Union', () => {
       ],
     ]);
     expect(rows[1]?.[3]).not.toContain('sunt valide');
+
+    const file = abroad([
+      ['DE347182058', 'Kaffee'],
+      ['ATU78304611', 'Feinkost Lindner'],
+    ]);
+    const [, summary] = await said([verifyViesSuppliers], file);
+    expect(summary?.[3]).toContain('1 valid:');
+    expect(summary?.[3]).not.toContain('Toate');
   });
 });
 

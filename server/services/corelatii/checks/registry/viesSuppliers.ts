@@ -208,7 +208,7 @@ function summaryOf({ valid, invalid, errors }: Answer): string {
           `<div class="vies-invalid-head">❌ ${invalid.length} cu VAT invalid:</div>`,
           list('invalid', invalid),
         ]
-      : valid.length > 0
+      : valid.length > 0 && errors.length === 0
         ? ['<div class="vies-ok">✅ Toate numerele VAT sunt valide.</div>']
         : []),
     ...(valid.length > 0
