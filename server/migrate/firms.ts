@@ -1,4 +1,6 @@
-import type { Database } from '../config/database.ts';
+import { firmCode } from '../../contract/companyCodes.ts';
+import { firmFieldNames } from '../../contract/firms.ts';
+import type { Database, Row } from '../config/database.ts';
 
 export const firme = `CREATE TABLE IF NOT EXISTS firme (
   id INT AUTO_INCREMENT PRIMARY KEY,
@@ -66,6 +68,41 @@ export async function removeRepeatedMembers(db: Database): Promise<void> {
     JOIN grup_firme earlier ON earlier.grup_id = later.grup_id AND earlier.cui = later.cui AND earlier.id < later.id
   ) AS repeated)`);
 }
+
+/**
+ * A zero before a code once made another firm of it. Of such rows the one with the fewest zeros stays, with what its
+ * user has entered in the others.
+ */
+export async function oneRowForEachFirm(db: Database): Promise<void> {
+  for (const [table, { owner, columns }] of Object.entries(listsOfFirms)) {
+    for (const gone of await db.all<Listed>(`SELECT * FROM ${table} WHERE cui LIKE '0%' ORDER BY id`)) {
+      const shorter = await db.all<Listed>(
+        `SELECT * FROM ${table} WHERE ${owner} = ? AND LENGTH(cui) < ? ORDER BY LENGTH(cui), id`,
+        [gone[owner] ?? null, gone.cui.length],
+      );
+      const kept = shorter.find(({ cui }) => firmCode(cui) === firmCode(gone.cui));
+      if (!kept) continue;
+      const changes = columns.map((column) => `${column} = ?`).join(', ');
+      const values = columns.map((column) => {
+        const entered = [kept[column], gone[column]].filter((value) => value);
+        return column === 'nota' ? entered.join('; ').slice(0, 500) : (entered[0] ?? kept[column] ?? null);
+      });
+      await db.runTransaction(async (statements) => {
+        await statements.run(`UPDATE ${table} SET ${changes} WHERE id = ?`, [...values, kept.id]);
+        await statements.run(`DELETE FROM ${table} WHERE id = ?`, [gone.id]);
+      });
+    }
+  }
+}
+
+type Listed = Row & { id: number; cui: string };
+
+/** Whose lists they are, and what a user enters there. */
+const listsOfFirms: Record<string, { owner: string; columns: readonly string[] }> = {
+  firme: { owner: 'user_id', columns: [...firmFieldNames, 'is_default'] },
+  monitorizare_parteneri: { owner: 'user_id', columns: ['nota'] },
+  grup_firme: { owner: 'grup_id', columns: ['denumire', 'is_mama'] },
+};
 
 export const parteneriSoldZero = `CREATE TABLE IF NOT EXISTS parteneri_sold_zero (
   id INT AUTO_INCREMENT PRIMARY KEY,

@@ -255,6 +255,29 @@ describe('an old database', () => {
     ]);
   });
 
+  it('lists each firm once, whatever zeros stand before its code', async () => {
+    await db.exec(`INSERT INTO firme (user_id, cui, denumire, email, is_default) VALUES
+        (1, '0159', 'Alfa', 'alfa@exemplu.ro', 1), (1, '159', 'Alfa SRL', '', 0), (1, '0267', 'Beta', NULL, 0),
+        (2, '0159', 'Alfa', NULL, 1);
+      INSERT INTO monitorizare_parteneri (user_id, cui, nota) VALUES
+        (1, '00159', 'plătește târziu'), (1, '0159', ''), (1, '159', 'client vechi');
+      INSERT INTO grup_firme (grup_id, cui, is_mama) VALUES (1, '159', 0), (1, '0159', 1), (2, '0159', 0)`);
+    await migrate();
+    await migrate();
+    expect(await db.all('SELECT user_id, cui, denumire, email, is_default FROM firme ORDER BY id')).toEqual([
+      { user_id: 1, cui: '159', denumire: 'Alfa SRL', email: 'alfa@exemplu.ro', is_default: 1 },
+      { user_id: 1, cui: '0267', denumire: 'Beta', email: null, is_default: 0 },
+      { user_id: 2, cui: '0159', denumire: 'Alfa', email: null, is_default: 1 },
+    ]);
+    expect(await db.all('SELECT cui, nota FROM monitorizare_parteneri')).toEqual([
+      { cui: '159', nota: 'client vechi; plătește târziu' },
+    ]);
+    expect(await db.all('SELECT grup_id, cui, is_mama FROM grup_firme ORDER BY id')).toEqual([
+      { grup_id: 1, cui: '159', is_mama: 1 },
+      { grup_id: 2, cui: '0159', is_mama: 0 },
+    ]);
+  });
+
   it('keeps its support tickets, and takes those of people without an account', async () => {
     const { lastInsertRowid } = await db.run("INSERT INTO support_tickets (subject) VALUES ('Ajutor')");
     await db.run("INSERT INTO ticket_messages (ticket_id, message) VALUES (?, 'Nu pornește')", [

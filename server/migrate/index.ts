@@ -268,6 +268,8 @@ const steps: Step[] = [
 
   // What has run out goes with every sign-in, beside others.
   index('CREATE INDEX idx_used_links_expires ON used_links(expires)'),
+
+  firms.oneRowForEachFirm,
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

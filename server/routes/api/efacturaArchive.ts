@@ -1,6 +1,6 @@
 import type { ArchivedInvoice, EfacturaArchiveRoutes, EfacturaRow } from '../../../contract/efactura.ts';
 import type { Download } from '../../../contract/replies.ts';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { firmCode } from '../../../contract/companyCodes.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
@@ -35,14 +35,14 @@ export const efacturaArchiveRoutes = routesOf<EfacturaArchiveRoutes>({
 async function listFirm(request: RequestTo<'POST /efactura/firms'>) {
   const userId = signedInUser(request).id;
   const fields = fieldsOf(request);
-  const cif = cuiCanonic(writtenText(fields.cif));
+  const cif = firmCode(writtenText(fields.cif));
   if (!/^\d{2,10}$/.test(cif)) throw new Refusal(400, 'CIF invalid');
   const db = getDatabase();
   const firms = await db.all<{ cif: string }>(
     'SELECT cif FROM efactura_firms WHERE user_id = ? AND enabled = 1',
     [userId],
   );
-  if (firms.some((firm) => cuiCanonic(firm.cif) === cif)) throw new Refusal(409, listedAlready);
+  if (firms.some((firm) => firmCode(firm.cif) === cif)) throw new Refusal(409, listedAlready);
 
   const signatures = await db.all<{ id: number }>('SELECT id FROM efactura_conturi WHERE user_id = ?', [
     userId,
@@ -114,7 +114,7 @@ async function synchronise(request: RequestTo<'POST /efactura/sync'>) {
     'SELECT id, cif FROM efactura_firms WHERE user_id = ?',
     [userId],
   );
-  const firm = firms.find((one) => cuiCanonic(one.cif) === cuiCanonic(writtenText(cif)));
+  const firm = firms.find((one) => firmCode(one.cif) === firmCode(writtenText(cif)));
   if (!firm) throw new Refusal(404, 'Firma nu e în lista de sincronizare');
   return { results: await syncAndCheck(userId, { byHand: true, firmId: firm.id }) };
 }

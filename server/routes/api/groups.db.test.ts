@@ -29,7 +29,7 @@ test('groups and their members', async () => {
   expect(await add(' RO 777', true)).toBe(200);
   expect(await add('888', true)).toBe(200);
   // A refused mother company leaves the one there is.
-  expect(await add('777', true)).toBe(409);
+  for (const twice of ['777', '0777']) expect(await add(twice, true)).toBe(409);
   expect(await add('DE123')).toBe(400);
   const members = async () => {
     const [group] = (await ask('GET', '')).body as {

@@ -239,6 +239,14 @@ test('an e-invoice that the books lack is named, and what the archive cannot kno
     },
   });
   expect(avertisment).toContain('nu este sincronizată');
+
+  const synchronised = Date.parse('2025-10-01T08:00Z');
+  await getDatabase().run(
+    'INSERT INTO efactura_firms (user_id, cif, covered, last_sync_ms) VALUES (?, ?, ?, ?)',
+    [userId, cui, JSON.stringify([[Date.parse('2025-01-01'), synchronised]]), synchronised],
+  );
+  const later = await ask('reconciliere_spv_saft', { cui, luna: '2025-09', directie: 'primita' });
+  expect(later.avertisment).toContain('facturile emise după 23.09.2025 puteau fi transmise și după aceea');
 });
 
 test('a registry that is silent never reads as "no problem"', async () => {

@@ -1,5 +1,5 @@
 import type { Direction, EfacturaRow, EfacturaStatus, SyncedFirm } from '../../../contract/efactura.ts';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import { pageWanted, readPage } from '../../base/paging.ts';
 import { containsText } from '../../base/textSearch.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
@@ -56,8 +56,8 @@ export async function syncedFirms(userId: number): Promise<SyncedFirm[]> {
 
 /** What would go on without the company's books: its archived e-invoices, and whether new ones are fetched. */
 export async function archiveOfFirm(userId: number, cui: string) {
-  const code = cuiCanonic(cui);
-  const firms = (await syncedFirms(userId)).filter(({ cif }) => cuiCanonic(cif) === code);
+  const code = firmCode(cui);
+  const firms = (await syncedFirms(userId)).filter(({ cif }) => firmCode(cif) === code);
   // Older versions archived under other forms of the code.
   const codes = [code, ...firms.map(({ cif }) => cif)];
   const counted = await getDatabase().get<{ total: number }>(

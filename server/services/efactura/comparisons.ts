@@ -1,5 +1,5 @@
 import { addDays } from '../../../contract/calendar.ts';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { firmCode } from '../../../contract/companyCodes.ts';
 import { holds } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
@@ -49,7 +49,7 @@ export async function latestEInvoice(importId: number): Promise<number> {
     'SELECT user_id, cui FROM imports WHERE id = ?',
     [importId],
   );
-  return (file && (await latestOfEach(file.user_id)).get(cuiCanonic(file.cui))) ?? 0;
+  return (file && (await latestOfEach(file.user_id)).get(firmCode(file.cui))) ?? 0;
 }
 
 /** Null: it is due, still or again. */
@@ -103,7 +103,7 @@ async function latestOfEach(userId: number): Promise<Map<string, number>> {
   );
   const found = new Map<string, number>();
   for (const { cif, latest } of rows) {
-    const code = cuiCanonic(cif);
+    const code = firmCode(cif);
     found.set(code, Math.max(latest, found.get(code) ?? 0));
   }
   return found;
@@ -117,7 +117,7 @@ function comparable(file: ImportRow): FileToCompare | null {
   return {
     id: file.id,
     userId: file.user_id,
-    code: cuiCanonic(file.cui),
+    code: firmCode(file.cui),
     start: `${period_start_year}-${String(period_start).padStart(2, '0')}-01`,
     end: addDays(monthAfter, -1),
     isSegment: (file.total_segments ?? 1) > 1,

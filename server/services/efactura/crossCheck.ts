@@ -1,5 +1,5 @@
 import { addDays, daysBetween, isDate } from '../../../contract/calendar.ts';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import type { EfacturaRow } from '../../../contract/efactura.ts';
 import type { VerificationResult } from '../../../contract/results.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -73,7 +73,7 @@ async function listedFirm({ userId, code }: FileToCompare): Promise<ListedFirm |
   const firms = await getDatabase().all<ListedFirm>('SELECT * FROM efactura_firms WHERE user_id = ?', [
     userId,
   ]);
-  return firms.find(({ cif }) => cuiCanonic(cif) === code);
+  return firms.find(({ cif }) => firmCode(cif) === code);
 }
 
 async function isConnected(userId: number): Promise<boolean> {

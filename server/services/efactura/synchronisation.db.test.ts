@@ -254,7 +254,8 @@ it('lists the companies of the imports once each, whatever form their code has',
       "INSERT INTO imports (user_id, filename, data_import, cui, company_name) VALUES (?, '', '', ?, ?)",
       [userId, cui, name],
     );
-  for (const cui of ['RO0057400001', '57400001', 'ro 57400002', '5', '57A']) await add(cui, 'Unu &amp; Doi');
+  for (const cui of ['RO0057400001', '57400001', '057400001', 'ro 57400002', '5', '57A'])
+    await add(cui, 'Unu &amp; Doi');
   expect(await ensureFirmsFromImports(userId)).toBe(0);
   await exchangeCodeAndSave(userId, efactura.codeFor(everywhere));
   expect(await Promise.all([ensureFirmsFromImports(userId), ensureFirmsFromImports(userId)])).toEqual([2, 0]);

@@ -1,5 +1,5 @@
 import type { FirmSync, SyncResult } from '../../../contract/efactura.ts';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import { counted } from '../../../contract/counts.ts';
 import { asAccount, asLongRun } from '../../base/outside/outsideService.ts';
 import { placesFor, singleRuns, turnsOfEach } from '../../base/work/background.ts';
@@ -131,10 +131,10 @@ export async function ensureFirmsFromImports(userId: number): Promise<number> {
       "SELECT DISTINCT cui, company_name FROM imports WHERE user_id = ? AND cui IS NOT NULL AND cui <> ''",
       [userId],
     );
-    const listed = new Set((await listedCodes(userId)).map(cuiCanonic));
+    const listed = new Set((await listedCodes(userId)).map(firmCode));
     let added = 0;
     for (const { cui, company_name } of imports) {
-      const cif = cuiCanonic(cui);
+      const cif = firmCode(cui);
       if (!/^\d{2,10}$/.test(cif) || listed.has(cif)) continue;
       listed.add(cif);
       await insertFirm(userId, cif, company_name, signature.id);
@@ -148,7 +148,7 @@ export async function ensureFirmsFromImports(userId: number): Promise<number> {
 export async function addFirm(userId: number, cif: string, name: string, contId: number): Promise<boolean> {
   return changingList(userId, async () => {
     if (await switchFirm(userId, cif, true)) return true;
-    if ((await listedCodes(userId)).some((listed) => cuiCanonic(listed) === cif)) return false;
+    if ((await listedCodes(userId)).some((listed) => firmCode(listed) === firmCode(cif))) return false;
     await insertFirm(userId, cif, name, contId);
     return true;
   });
@@ -163,7 +163,7 @@ export async function switchFirm(userId: number, cui: string, on: boolean): Prom
     'SELECT id, cif FROM efactura_firms WHERE user_id = ? AND enabled = ?',
     [userId, on ? 0 : 1],
   );
-  const those = firms.filter(({ cif }) => cuiCanonic(cif) === cuiCanonic(cui));
+  const those = firms.filter(({ cif }) => firmCode(cif) === firmCode(cui));
   for (const { id } of those) {
     await getDatabase().run('UPDATE efactura_firms SET enabled = ? WHERE id = ?', [on ? 1 : 0, id]);
   }
@@ -176,7 +176,7 @@ export async function endWhereLeft(userId: number, cui: string): Promise<void> {
     `SELECT cui FROM imports WHERE user_id = ? AND ${isKept} UNION SELECT cui FROM firme WHERE user_id = ?`,
     [userId, userId],
   );
-  if (!kept.some((one) => cuiCanonic(one.cui) === cuiCanonic(cui))) await switchFirm(userId, cui, false);
+  if (!kept.some((one) => firmCode(one.cui) === firmCode(cui))) await switchFirm(userId, cui, false);
 }
 
 /** The user wants no older invoices: companies that were never synchronised count as such from now on. */

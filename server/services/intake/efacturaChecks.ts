@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { firmCode } from '../../../contract/companyCodes.ts';
 import type { FirmSync, SyncResult } from '../../../contract/efactura.ts';
 import type { ResultCounts } from '../../../contract/results.ts';
 import { importPlaces, runInBackground } from '../../base/work/background.ts';
@@ -76,7 +76,7 @@ export async function addEInvoices(
  * imports. A failure is logged; the synchronisation has succeeded.
  */
 export async function reverifyAfterSync(userId: number, result: SyncResult, except?: number): Promise<void> {
-  const code = cuiCanonic(result.cif);
+  const code = firmCode(result.cif);
   await compareDue(userId, async () => {
     const files = (await filesToCompare(userId)).filter((file) => file.code === code && file.id !== except);
     const waiting = 'error' in result ? new Set() : await waitingForEInvoices(files.map(({ id }) => id));

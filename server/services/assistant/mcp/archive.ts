@@ -1,9 +1,9 @@
 import { addDays } from '../../../../contract/calendar.ts';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { firmCode } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { plainText } from '../../corelatii/resultGroups.ts';
 import { text } from '../../corelatii/texts.ts';
-import { archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
+import { allowanceDate, archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
 import type { CoverageOfFirm } from '../../efactura/coverage.ts';
 
 /** A firm whose archive may lack invoices that were sent. */
@@ -18,11 +18,11 @@ export async function lacksOfArchive(userId: number, code: string | null, luna: 
     'SELECT * FROM efactura_firms WHERE user_id = ?',
     [userId],
   );
-  const meant = firms.filter(({ cif }) => code === null || cuiCanonic(cif) === code);
+  const meant = firms.filter(({ cif }) => code === null || firmCode(cif) === firmCode(code));
   if (code !== null && meant.length === 0) return [{ cui: code, why: notSynchronised }];
   return meant.flatMap((firm) => {
     const why = lackOfFirm(firm, luna);
-    return why ? [{ cui: cuiCanonic(firm.cif), why }] : [];
+    return why ? [{ cui: firmCode(firm.cif), why }] : [];
   });
 }
 
@@ -35,9 +35,10 @@ function lackOfFirm(firm: CoverageOfFirm, luna: string): string | null {
   const lastDay = addDays(`${addDays(`${luna}-28`, 4).slice(0, 7)}-01`, -1);
   const lack = lackOf(archive, `${luna}-01`, lastDay);
   const listed = new Date(archive.listed).toISOString().slice(0, 10);
+  const allowed = allowanceDate(archive);
   const later =
-    listed < lastDay
-      ? text`Ultima sincronizare cu SPV este din ${listed}: facturile transmise după aceea nu sunt în arhivă.`
+    allowed < lastDay
+      ? text`Ultima sincronizare cu SPV este din ${listed}: facturile emise după ${allowed} puteau fi transmise și după aceea (termenul este de 5 zile lucrătoare), deci pot lipsi din arhivă.`
       : '';
   return [lack ? plainText(lack.details) : '', later].filter(Boolean).join(' ') || null;
 }

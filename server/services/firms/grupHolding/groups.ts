@@ -1,4 +1,4 @@
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { cuiCanonic, firmCode } from '../../../../contract/companyCodes.ts';
 import type { GroupMember, GroupRoutes, HoldingGroup } from '../../../../contract/groups.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { isoTime } from '../../../utils/clock.ts';
@@ -64,11 +64,12 @@ export async function removeGroup({ id }: HoldingGroup): Promise<void> {
 
 /** A new mother company takes the place of the one before. */
 export async function addMember(
-  { id }: HoldingGroup,
+  { id, firme }: HoldingGroup,
   { cui: written, denumire, isMother }: { cui: string; denumire: string; isMother: boolean },
 ): Promise<void> {
   const cui = cuiCanonic(written);
   if (!/^\d{2,10}$/.test(cui)) throw new Refusal(400, 'CUI invalid');
+  if (firme.some((member) => firmCode(member.cui) === firmCode(cui))) throw isMember();
   try {
     await getDatabase().runTransaction(async (statements) => {
       if (isMother) await statements.run('UPDATE grup_firme SET is_mama = 0 WHERE grup_id = ?', [id]);
@@ -80,13 +81,15 @@ export async function addMember(
       ]);
     });
   } catch (error) {
-    throw isDuplicateKey(error) ? new Refusal(409, 'Firma este deja în grup') : error;
+    throw isDuplicateKey(error) ? isMember() : error;
   }
 }
 
 export async function removeMember({ id }: HoldingGroup, memberId: number | null): Promise<void> {
   await getDatabase().run('DELETE FROM grup_firme WHERE id = ? AND grup_id = ?', [memberId, id]);
 }
+
+const isMember = () => new Refusal(409, 'Firma este deja în grup');
 
 /** As many characters as the columns hold. */
 const longestName = 255;
