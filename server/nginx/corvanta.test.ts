@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -39,6 +39,12 @@ it('writes none either while the application is away', async () => {
   expect(proxy.logs()).not.toContain('secret');
 });
 
+it('nor does the address that asks for certificates', async () => {
+  const proxy = await startProxy('9', 'certificat.conf');
+  expect((await fetch(`${proxy.base}/whoami?t=secret`)).status).toBe(502);
+  expect(proxy.logs()).not.toContain('secret');
+});
+
 async function askWithTokens(base: string, expected: number): Promise<void> {
   for (const path of ['/api/imports?token=secret', '/api/public/vreport/secret']) {
     const reply = await fetch(base + path, { headers: { Referer: `${base}/?token=secret` } });
@@ -47,12 +53,11 @@ async function askWithTokens(base: string, expected: number): Promise<void> {
 }
 
 /** The site as it stands, but for its port, the certificate and where it writes. */
-async function startProxy(applicationPort: string) {
-  const folder = join(testFolder, `nginx-${applicationPort}`);
-  mkdirSync(folder);
+async function startProxy(applicationPort: string, file = 'corvanta.conf') {
+  const folder = mkdtempSync(join(testFolder, 'nginx-'));
   const port = await freePort();
-  const site = readFileSync(join(import.meta.dirname, 'corvanta.conf'), 'utf8')
-    .replace('listen 443 ssl http2', `listen 127.0.0.1:${port}`)
+  const site = readFileSync(join(import.meta.dirname, file), 'utf8')
+    .replace(/listen 443 ssl( http2)?/, `listen 127.0.0.1:${port}`)
     .replace('listen 80', `listen 127.0.0.1:${await freePort()}`)
     .replace(/^ *ssl_certificate.*$/gm, '')
     .replace('127.0.0.1:3000', `127.0.0.1:${applicationPort}`)
