@@ -188,6 +188,11 @@ it('answers with the server’s key only what the operator offers', async () => 
     { type: 'error', message: expect.stringContaining('prea lungă pentru cheia comună') },
   ]);
   expect(ai.asked.length).toBe(1);
+  // Messages without a word are paid for too.
+  await chat(costly.ask, {
+    messages: Array.from({ length: 200_000 }, () => ({ role: 'user', content: '' })),
+  });
+  expect(ai.asked.pop()?.json.messages).toHaveLength(3001);
   // Whoever pays for it decides.
   await saveAiSettings(costly.userId, { openaiKey: key });
   await chat(costly.ask, { messages });

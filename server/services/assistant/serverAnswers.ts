@@ -16,11 +16,13 @@ export function offeredModel(provider: AiProvider, wanted: string): string {
 
 /** Twelve messages with long answers among them, or the dossier of a report. */
 const mostCharacters = 60_000;
+/** What the provider counts for a message besides its text. */
+const ofEachMessage = 20;
 
 /** The latest messages; earlier ones are left out where there is no room for them. */
 export function withinBounds(messages: ChatMessage[]): ChatMessage[] {
   let room = mostCharacters;
-  const kept = messages.toReversed().findIndex(({ content }) => (room -= content.length) < 0);
+  const kept = messages.toReversed().findIndex(({ content }) => (room -= content.length + ofEachMessage) < 0);
   if (kept === 0) {
     throw new Refusal(
       400,
