@@ -66,7 +66,8 @@ export interface PortfolioClient {
   nr_facturi_vanzare: number;
   nr_facturi_cumparare: number;
   nr_conturi_bancare: number;
-  are_salariati: boolean;
+  /** Null where the file holds no journal that could tell. */
+  are_salariati: boolean | null;
   /** Below zero where more was paid out than there was; null where the file holds no accounts. */
   sold_casa: number | null;
   email_saft: string | null;

@@ -21,7 +21,7 @@ export interface WatchStatus extends WatchConfig {
   problem: WatchSkipped | null;
   /** Declarations whose audit file has not come yet, the newest first. */
   pending: WaitingFile[];
-  /** Files that are tried again once they have changed, the newest first. */
+  /** Files that were not verified although nothing is missing, and why; the newest first. */
   failed: WatchScanSummary['errors'];
 }
 

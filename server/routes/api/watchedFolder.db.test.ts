@@ -5,6 +5,7 @@ import type { UploadStarted } from '../../../contract/uploads.ts';
 import type { WatchScanSummary } from '../../../contract/watchedFolder.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
+import { fileKinds } from '../../../test/fixtures/fileKinds.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { startTestServer, type ApiReply } from '../../../test/setup/server.ts';
@@ -154,6 +155,19 @@ describe('a scan of the watched folder', () => {
     ]);
     expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0, pendingCount: 1 });
     expect(await imports()).toBe(1);
+  });
+
+  it('says what the audit file lacks beside which a declaration cannot be set, until a better one comes', async () => {
+    const filed = { cui: '57120345', luna: 9, an: 2025 };
+    put('d406.xml', fileKinds.withoutDocuments());
+    put('d394.xml', d394(filed));
+    const error = expect.stringContaining('îi lipsește secțiunea SourceDocuments');
+    expect((await ask('POST', 'run')).body).toMatchObject({ errors: [{ file: 'd394.xml', error }] });
+    expect((await ask('POST', 'run')).body).toMatchObject({ pendingCount: 1, errorCount: 0 });
+    expect((await ask('GET', 'status')).body).toMatchObject({ pending: [], failed: [{ error }] });
+    put('d406.xml', fileKinds.books());
+    expect((await ask('POST', 'run')).body).toMatchObject({ processed: [{ declaratii: [{ tip: 'D394' }] }] });
+    expect((await ask('GET', 'status')).body).toMatchObject({ pending: [], failed: [] });
   });
 
   it('lets the file that was changed last stand, in whatever order the disk names them', async () => {

@@ -7,7 +7,7 @@ import {
   type FilePeriod,
 } from '../../../contract/declaredMonths.ts';
 import type { DeclarationHead } from '../../../contract/declarationHead.ts';
-import { lackOf, type KnownFile } from '../../../contract/fileContents.ts';
+import { kindOf, lackOf, type KnownFile } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
@@ -21,14 +21,24 @@ export interface FiledDeclaration extends DeclaredPeriod {
 
 /** The user's stored audit file beside which a declaration is set: the best of `auditFilesFor`. */
 export async function auditFileFor(userId: number, declaration: FiledDeclaration): Promise<ImportRow | null> {
-  const code = cuiCanonic(declaration.cui);
-  if (code === '') return null;
-  const files = await getDatabase().all<ImportRow>(
+  const [best] = auditFilesFor(declaration, await filesOfCompany(userId, declaration));
+  return best ? (withShownTexts([best], 'company_name')[0] ?? null) : null;
+}
+
+/** Where there is none: what the user's books of its months lack, if they are there. */
+export async function lackOfAuditFile(userId: number, declaration: FiledDeclaration): Promise<string | null> {
+  const files = await filesOfCompany(userId, declaration);
+  const [books] = filesOfMonths(declaration, files).filter((file) => kindOf(file) === 'books');
+  return books ? lackBeside(declaration.tip, books) : null;
+}
+
+async function filesOfCompany(userId: number, { cui }: FiledDeclaration): Promise<ImportRow[]> {
+  const code = cuiCanonic(cui);
+  if (code === '') return [];
+  return getDatabase().all<ImportRow>(
     `SELECT * FROM imports WHERE user_id = ? AND INSTR(cui, ?) > 0 AND ${isStored} AND ${isKept}`,
     [userId, code],
   );
-  const [best] = auditFilesFor(declaration, files);
-  return best ? (withShownTexts([best], 'company_name')[0] ?? null) : null;
 }
 
 /**
@@ -36,6 +46,13 @@ export async function auditFileFor(userId: number, declaration: FiledDeclaration
  * it declares. The one with the fewest other months comes first, of several the newest.
  */
 export function auditFilesFor<File extends AuditFile>(
+  declaration: FiledDeclaration,
+  files: readonly File[],
+): File[] {
+  return filesOfMonths(declaration, files).filter((file) => lackBeside(declaration.tip, file) === null);
+}
+
+function filesOfMonths<File extends AuditFile>(
   declaration: FiledDeclaration,
   files: readonly File[],
 ): File[] {
@@ -47,7 +64,6 @@ export function auditFilesFor<File extends AuditFile>(
   };
   return files
     .filter((file) => cuiCanonic(file.cui) === code && hasMonthsOf(file, declaration))
-    .filter((file) => lackBeside(declaration.tip, file) === null)
     .sort((one, other) => length(one) - length(other) || other.id - one.id);
 }
 

@@ -58,7 +58,7 @@ export async function buildPortofoliu(userId: number): Promise<PortfolioRoutes['
       nr_facturi_vanzare: issuedInvoices(period),
       nr_facturi_cumparare: sum('total_invoices') - issuedInvoices(period),
       nr_conturi_bancare: banks(period),
-      are_salariati: turnover !== undefined && turnover['641'].debit > turnover['641'].credit,
+      are_salariati: turnover && hasFigures(file) ? turnover['641'].debit > turnover['641'].credit : null,
       sold_casa: balances && hasFigures(file) ? round2(balances['5311'].sfd - balances['5311'].sfc) : null,
       email_saft: file.company_email || null,
       email: firm?.email || null,

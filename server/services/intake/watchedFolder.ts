@@ -19,7 +19,7 @@ import { singleRuns } from '../../base/work/background.ts';
 import { compareWithImport, type Companion } from './companions.ts';
 import { isSamePart } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
-import { auditFileFor, auditFilesFor, unreadAuditFile } from '../declarations/auditFiles.ts';
+import { auditFileFor, auditFilesFor, lackOfAuditFile, unreadAuditFile } from '../declarations/auditFiles.ts';
 import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
 import { clearFailedRuns, createImport, runImport } from './uploadPipeline.ts';
@@ -61,8 +61,8 @@ export async function stateOfFolder(
   const names = folder ? await namesIn(folder, 5_000) : [];
   const problem = 'skipped' in names ? names : null;
   const there = 'skipped' in names ? null : new Set(names.map((name) => join(folder, name)));
-  const rows = await getDatabase().all<WaitingFile & { file_path: string; status: string }>(
-    `SELECT file_path, file_name, tip, cui, perioada, message, status FROM watch_files
+  const rows = await getDatabase().all<WaitingFile & { file_path: string }>(
+    `SELECT file_path, file_name, tip, cui, perioada, message FROM watch_files
      WHERE user_id = ? AND status IN ('pending', 'error') ORDER BY id DESC`,
     [userId],
   );
@@ -71,13 +71,16 @@ export async function stateOfFolder(
   return {
     problem,
     pending: left
-      .filter(({ status }) => status === 'pending')
+      .filter(({ message }) => message === noAuditFile)
       .map(({ file_name, tip, cui, perioada, message }) => ({ file_name, tip, cui, perioada, message })),
     failed: left
-      .filter(({ status }) => status === 'error')
+      .filter(({ message }) => message !== noAuditFile)
       .map(({ file_name: file, message: error }) => ({ file, error })),
   };
 }
+
+/** What a declaration waits for, unless its audit file is there and lacks something. */
+const noAuditFile = 'Lipsește declarația SAF-T (D406) pentru această perioadă';
 
 interface WatchedFile extends ClassifiedDeclaration {
   tip: DeclarationType;
@@ -132,7 +135,7 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
         else processed.push(late);
         continue;
       }
-      const message = 'Lipsește declarația SAF-T (D406) pentru această perioadă';
+      const message = (await lackOfAuditFile(userId, companion)) ?? noAuditFile;
       await recordWatchFile(userId, companion, { status: 'pending', message });
       pending.push({ tip, cui: cuiCanonic(companion.cui), perioada: periodKey(companion), file });
     } catch (error) {
@@ -366,9 +369,12 @@ async function recordCompared(
     await recordWatchFile(userId, companion, { status: 'processed', import_id, message: 'Corelat cu SAF-T' });
     return;
   }
-  errors.push({ file: companion.originalName, error });
+  const lack = own?.error === undefined ? await lackOfAuditFile(userId, companion) : null;
+  errors.push({ file: companion.originalName, error: lack ?? error });
   if (own?.isPassing) return;
-  await recordWatchFile(userId, companion, { status: 'error', import_id, message: error });
+  // A better audit file may come.
+  if (lack) await recordWatchFile(userId, companion, { status: 'pending', message: lack });
+  else await recordWatchFile(userId, companion, { status: 'error', import_id, message: error });
 }
 
 interface LedgerEntry {

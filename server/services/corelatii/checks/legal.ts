@@ -130,12 +130,13 @@ function verifyHeader(run: Run, file: ImportRow): void {
 function verifyContents(run: Run, file: ImportRow): void {
   const missing = missingSections(file);
   const named = missing.map((section) => `${section} (${sectionNames[section]})`);
+  const isOne = missing.length === 1;
   report(run, legalRules['LEG-007'], {
     findings: missing.length > 0 && {
-      title: `${missing.length === 1 ? 'Lipsește secțiunea' : 'Lipsesc secțiunile'} ${missing.join(' și ')}`,
+      title: `${isOne ? 'Lipsește secțiunea' : 'Lipsesc secțiunile'} ${missing.join(' și ')}`,
       details:
-        `Fișierul nu are ${missing.length === 1 ? 'secțiunea' : 'secțiunile'} ${named.join(' și ')}, deci ` +
-        'verificările care au nevoie de ele nu s-au aplicat. Exportați fișierul din nou, cu toate secțiunile.',
+        `Fișierul nu are ${isOne ? 'secțiunea' : 'secțiunile'} ${named.join(' și ')}, deci verificările care au nevoie ` +
+        `de ${isOne ? 'ea' : 'ele'} nu s-au aplicat. Exportați fișierul din nou, cu toate secțiunile.`,
     },
   });
   const chart = foreignChart(file);
