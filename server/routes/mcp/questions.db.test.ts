@@ -154,6 +154,24 @@ const questions: Row[] = [
     { ...september, parteneri: [{ nume: 'Holzhandel GmbH', sold: 700 }] },
   ],
   [
+    'Cât are de dat Datornic Nou?',
+    'solduri_parteneri',
+    { ...atWorkshop, tip: 'clienti', partener: 'datornic nou' },
+    { total: 595, parteneri: [{ nume: 'Datornic Nou SRL' }] },
+  ],
+  [
+    'Cine avea de dat bani la sfârșitul lui martie?',
+    'solduri_parteneri',
+    { ...atWorkshop, tip: 'clienti', luna: '2025-03' },
+    { perioada: '3/2025 - 3/2025', total: 2680, parteneri: [{ sold: 2380 }, { sold: 300 }] },
+  ],
+  [
+    'Cât de vechi e soldul lui Datornic Istoric?',
+    'vechime_creante',
+    { ...atWorkshop, tip: 'clienti', partener: 'Istoric' },
+    { total_pe_intervale: { peste_90: 300 }, parteneri: [{ sold: 300 }] },
+  ],
+  [
     'Ce note s-au făcut pe 15 noiembrie?',
     'note_contabile',
     { ...atWorkshop, de_la: '2025-11-15', pana_la: '2025-11-15' },
@@ -174,6 +192,24 @@ const questions: Row[] = [
     { ...atWorkshop, cont: '604', de_la: '2025-04-01', pana_la: '2025-06-30' },
     // Each month's purchase, and its closing.
     { declaratii: { length: 3 }, numar_note: 6 },
+  ],
+  [
+    'Cât am cheltuit cu materialele (604) tot anul?',
+    'note_contabile',
+    { ...atWorkshop, cont: '604', de_la: '2025-01-01' },
+    { declaratii: { length: 9 }, rulaj_cont: { cont: '604', debit: 4500, credit: 4500 } },
+  ],
+  [
+    'Ce note s-au făcut pe 15 aprilie, în declarația aceasta?',
+    'note_contabile',
+    { ...atWorkshop, luna: '2025-09', de_la: '2025-04-15', pana_la: '2025-04-15' },
+    /^Nicio notă.* Declarația citită: 9\/2025 - 9\/2025\.$/,
+  ],
+  [
+    'Ce note s-au făcut între iunie și mai?',
+    'note_contabile',
+    { ...atWorkshop, de_la: '2025-06-30', pana_la: '2025-05-01' },
+    /2025-06-30 vine după 2025-05-01/,
   ],
   [
     'Ce note avem din august încoace pe contul 301?',
@@ -280,6 +316,18 @@ const questions: Row[] = [
     { ...atBakery, cont: '4111' },
     { sold_final: { debit: 16065 }, rulaje: { debit: 3213 } },
   ],
+  [
+    'De la cine am luat scândurile?',
+    'fisa_cont',
+    { ...atWorkshop, cont: '301', luna: '2025-08' },
+    { miscari: [{ debit: 700, nume_partener: 'Holzhandel GmbH' }] },
+  ],
+  [
+    'Ce e în contul 462?',
+    'fisa_cont',
+    { ...atWorkshop, cont: '462' },
+    /Contul 462 nu există .* Declarația citită: 9\/2025/,
+  ],
   ['Ce erori are firma?', 'verificari_firma', atWorkshop, { ...september, total: { erori: 0 } }],
   [
     'Ce s-a vândut cel mai bine din iulie până în octombrie?',
@@ -304,6 +352,7 @@ const questions: Row[] = [
 
 let client: Awaited<ReturnType<typeof connectClients>>['current'];
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
+let userId: number;
 const segments: number[] = [];
 
 beforeAll(async () => {
@@ -314,7 +363,7 @@ beforeAll(async () => {
   settings.outside.anaf = anaf.url;
   const { base } = await startTestServer();
   const db = getDatabase();
-  const userId = await createUser(db);
+  userId = await createUser(db);
   const store = async (file: AuditFile) => (await importFixture(db, file, { userId })).importId;
 
   let bread = bakeryMonth(emptyBooks({ ...bakery, ...january }), 1);
@@ -364,4 +413,21 @@ test('one segment of a month stands for all of them', async () => {
     const { value } = await callTool(client, 'tva_sumar', { ...atBakery, import_id });
     expect(value).toMatchObject({ import_id: segments[0], estimare: { tva_de_plata: 475 } });
   }
+});
+
+test('an invoice that was taken back makes no old debt young', async () => {
+  const cui = companyCode(9654321);
+  const quarter = emptyBooks({ cui, start_date: '2025-07-01', end_date: '2025-09-30' });
+  const customer = 'Refacturat SRL';
+  quarter.customer(customer, { opening_debit_balance: 1190 });
+  for (const [day, amount] of [
+    ['10', 1000],
+    ['12', -1000],
+    ['12', 100],
+  ] as const) {
+    quarter.sale({ customer, invoice_date: `2025-09-${day}`, lines: [{ account_id: '704', amount }] });
+  }
+  await importFixture(getDatabase(), quarter, { userId });
+  const { value } = await callTool(client, 'vechime_creante', { cui, tip: 'clienti' });
+  expect(value).toMatchObject({ parteneri: [{ sold: 1309, vechime: { '0_30': 119, peste_90: 1190 } }] });
 });

@@ -85,10 +85,12 @@ test('the trade register tells of a firm and finds it by name and county', async
 });
 
 test('the public statements are ranked, told and added up', async () => {
-  expect(await ask('top_firme', { an: 2024, judet: 'Cluj' })).toMatchObject({
+  expect(await ask('top_firme', { an: 2024, judet: 'jud. cluj' })).toMatchObject({
     rezultate: [{ cui: Number(metal), cifra_afaceri: 3001, salariati: 3 }, { cui: Number(grocer) }],
   });
   expect(await ask('top_firme', { an: 2024, caen: '46.72' })).toMatchObject({ rezultate: [{ caen: 4672 }] });
+  // Nobody has filed for the running year.
+  expect(await ask('top_firme', { an: 2031 })).toMatch(/^Nu se știe: baza cuprinde .*2023–2024/);
   expect(await ask('situatii_financiare_firma', { cui: grocer })).toMatchObject({
     ani: [{ an: 2024 }, { an: 2023 }],
   });

@@ -31,7 +31,7 @@ import {
   rezolvaImport,
   storedImports,
 } from './imports.ts';
-import { accountPrefix, owedByPartners } from './ledger.ts';
+import { accountPrefix, isCalled, owedByPartners, partnerName } from './ledger.ts';
 import {
   flag,
   listed,
@@ -45,7 +45,6 @@ import {
   text,
   tool,
   whole,
-  type Caller,
 } from './tool.ts';
 
 /** What the account knows of its firms: their declarations, findings, trade, partners and balances. */
@@ -343,7 +342,7 @@ export const balantaFirma = tool({
   name: 'balanta_firma',
   title: 'Balanța de verificare (conturi)',
   description:
-    'Soldurile inițiale și finale ale conturilor dintr-o declarație SAF-T a unei firme a utilizatorului, toate sau doar cele care încep cu un prefix (4 = terți, 411 = clienți, 5121 = bănci). Folosește-l la „câți bani avem în bancă?” și „arată-mi balanța”. Veniturile și cheltuielile se închid lunar, deci nu au sold: totalul lor îl dă sumar_firma, iar rulajul și mișcările unui singur cont fisa_cont.',
+    'Soldurile inițiale și finale ale conturilor dintr-o declarație SAF-T a unei firme a utilizatorului, toate sau doar cele care încep cu un prefix (4 = terți, 411 = clienți, 5121 = bănci). Folosește-l la „câți bani avem în bancă?” și „arată-mi balanța”. Contul 121 este rezultatul cumulat: sold creditor = profit, sold debitor = pierdere. Veniturile și cheltuielile se închid lunar, deci nu au sold: totalul lor îl dă sumar_firma, iar rulajul și mișcările unui singur cont fisa_cont.',
   fields: {
     ...ofImport,
     cont: optional(text('Prefix de cont contabil (ex. 411, 401, 5121)')),
@@ -376,16 +375,17 @@ export const solduriParteneri = tool({
   name: 'solduri_parteneri',
   title: 'Solduri clienți / furnizori',
   description:
-    'Partenerii cu cele mai mari solduri finale din ultima declarație SAF-T a unei firme a utilizatorului: ce au de plătit clienții sau ce datorează firma furnizorilor. Folosește-l la „cine îmi datorează bani?” și „cui avem de plătit?”. Pentru vechimea acestor solduri folosește vechime_creante.',
+    'Partenerii cu cele mai mari solduri finale dintr-o declarație SAF-T a unei firme a utilizatorului, implicit ultima: ce au de plătit clienții sau ce datorează firma furnizorilor. Folosește-l la „cine îmi datorează bani?” și „cui avem de plătit?”. Pentru vechimea acestor solduri folosește vechime_creante.',
   fields: {
-    ...ofFirm,
+    ...ofImport,
     tip: oneOf('clienti = creanțe de încasat; furnizori = datorii de plătit', ['clienti', 'furnizori']),
+    partener: partnerName,
     limita: optional(whole('Câți parteneri (implicit 20)', 1, 100)),
   },
-  run: async ({ cui, tip, limita = 20 }, caller: Caller) => {
+  run: async ({ tip, partener = '', limita = 20, ...wanted }, caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';
-    const period = await rezolvaImport(caller, { cui }, { missing, needs: 'balances' });
-    const partners = await owedByPartners(period, tip);
+    const period = await rezolvaImport(caller, wanted, { missing, needs: 'balances' });
+    const partners = (await owedByPartners(period, tip)).filter(isCalled(partener));
     const shown = partners.slice(0, limita);
     return {
       ...headOf(period),

@@ -91,9 +91,7 @@ export async function periodsTouched(
   wanted: Wanted,
   { from, to, needs }: { from: string; to: string; needs?: Need },
 ): Promise<{ periods: FirmPeriod[]; missing: string[] }> {
-  for (const day of [from, to]) {
-    if (day && !isKnownDay(day)) throw new Refusal(400, `Data ${day} nu există.`);
-  }
+  requireSpan(from, to);
   const isNamed = wanted.import_id !== undefined || wanted.luna !== undefined;
   const all = isNamed || (from === '' && to === '') ? [] : await periodsOf(caller.userId, wanted.cui);
   if (all.length === 0) return { periods: [await rezolvaImport(caller, wanted, { needs })], missing: [] };
@@ -102,7 +100,15 @@ export async function periodsTouched(
   return { periods: held, missing };
 }
 
-const isKnownDay = (day: string) => isDate(day) && day < '2100';
+/** Two days or two months, of which either may be left open (""). */
+function requireSpan(from: string, to: string): void {
+  for (const given of [from, to]) {
+    if (given === '' || (isDate(given.padEnd(10, '-01')) && given < '2100')) continue;
+    throw new Refusal(400, `${given.length > 7 ? 'Data' : 'Luna'} ${given} nu există.`);
+  }
+  if (from && to && from > to)
+    throw new Refusal(400, `Intervalul este scris invers: ${from} vine după ${to}.`);
+}
 
 /** Zeros would pass for an answer. */
 export function requireAnswer(periods: readonly FirmPeriod[], needs: Need): void {
@@ -114,9 +120,7 @@ export function requireAnswer(periods: readonly FirmPeriod[], needs: Need): void
 
 /** As `periodsBetween`; a side that is left open ("") reaches to the first or the latest of them. */
 export function periodsWithin(periods: readonly FirmPeriod[], from: string, to: string) {
-  for (const month of [from, to]) {
-    if (month && !isKnownDay(`${month}-01`)) throw new Refusal(400, `Luna ${month} nu există.`);
-  }
+  requireSpan(from, to);
   if (periods.length === 0) return { held: [], missing: [] };
   const [earliest = '', latest = ''] = [periods[0]?.months[0], periods.at(-1)?.months.at(-1)];
   const first = from || (to && to < earliest ? to : earliest);
@@ -198,6 +202,14 @@ export function headOfAll(periods: readonly FirmPeriod[], missing: readonly stri
     ...(first && others.length === 0 ? declarationOf(first) : { declaratii: periods.map(declarationOf) }),
     ...lackingMonths(missing),
   };
+}
+
+/** Stands behind a sentence that something is not there: nobody may take it for more than was read. */
+export function whereRead(periods: readonly FirmPeriod[]): string {
+  const names = [periods[0], periods.at(-1)].map((period) => period?.imports[0].perioada ?? '');
+  const [first, last] = names;
+  if (!first || !last) return '';
+  return first === last ? ` Declarația citită: ${first}.` : ` Declarațiile citite: ${first} … ${last}.`;
 }
 
 /** Of what is missing nobody may say that there was nothing. */

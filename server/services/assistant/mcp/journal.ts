@@ -8,7 +8,7 @@ import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { addBalances, addTurnover, chartOfPeriod, openBooks } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
-import { headOf, headOfAll, periodsTouched, rezolvaImport } from './imports.ts';
+import { headOf, headOfAll, periodsTouched, rezolvaImport, whereRead } from './imports.ts';
 import { accountPrefix } from './ledger.ts';
 import { dayPattern, flag, num, ofImport, omittedOf, optional, text, tool, whole } from './tool.ts';
 
@@ -20,7 +20,7 @@ export const noteContabile = tool({
   name: 'note_contabile',
   title: 'Registrul jurnal (note contabile)',
   description:
-    'Notele contabile din registrul jurnal (GeneralLedgerEntries) al unei declarații SAF-T. Implicit întoarce doar totalurile și repartizarea pe jurnale, un răspuns scurt; cu sumar=false listează notele cu liniile lor de debit și credit. Fiecare notă vine întreagă, cu toate conturile ei; se filtrează după prefixul unui cont și după dată, și în sumar. Folosește-l la „cum s-a înregistrat achiziția utilajului (contul 213)?” și „ce note s-au făcut pe 15 martie?”; pentru soldul, rulajul și mișcările unui singur cont folosește fisa_cont.',
+    'Notele contabile din registrul jurnal (GeneralLedgerEntries) al unei declarații SAF-T. Implicit întoarce doar totalurile și repartizarea pe jurnale, un răspuns scurt; cu sumar=false listează notele cu liniile lor de debit și credit. Fiecare notă vine întreagă, cu toate conturile ei; se filtrează după prefixul unui cont și după dată, și în sumar. Folosește-l la „cum s-a înregistrat achiziția utilajului (contul 213)?” și „ce note s-au făcut pe 15 martie?”; rulaj_cont spune cât s-a mișcat contul însuși, și pe mai multe luni: „cât am cheltuit cu combustibilul anul acesta?”. Pentru soldul și mișcările unui singur cont folosește fisa_cont.',
   fields: {
     ...ofImport,
     cont: optional(text('Prefix de cont — doar notele care ating contul (ex. 231, 4111)')),
@@ -38,7 +38,8 @@ export const noteContabile = tool({
     const files = periods.flatMap(({ imports }) => imports);
     const filters = [accountPrefix(cont), de_la, pana_la] as const;
     const head = headOfAll(periods, missing);
-    const none = () => [noNotes, ...(missing.length > 0 ? [unknownMonths(missing)] : [])].join(' ');
+    const none = () =>
+      `${noNotes}${whereRead(periods)}${missing.length > 0 ? ` ${unknownMonths(missing)}` : ''}`;
     if (!sumar) {
       const found = { count: 0, notes: [] as Note[] };
       for (const { id } of files) {
@@ -73,6 +74,9 @@ export const noteContabile = tool({
       ...head,
       numar_note: sumOf(all, 'notes'),
       numar_linii: sumOf(all, 'lines'),
+      ...(filters[0] && {
+        rulaj_cont: { cont: filters[0], debit: sumOf(all, 'ownDebit'), credit: sumOf(all, 'ownCredit') },
+      }),
       total_debit: sumOf(all, 'debit'),
       total_credit: sumOf(all, 'credit'),
       jurnale: largest.map(([journal, { notes }]) => ({
@@ -134,23 +138,30 @@ interface JournalSums {
   lines: number;
   debit: number;
   credit: number;
+  /** Of these, what stands on the account that was asked for. */
+  ownDebit: number;
+  ownCredit: number;
 }
 
 /** The same notes by journal: how many there are, and what all their lines come to. */
 const journalsOf = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
-  const ofAccount = prefix && 'HAVING MAX(CASE WHEN account_id BETWEEN ? AND ? THEN 1 ELSE 0 END) = 1';
+  const accounts = prefix ? [prefix, endOf(prefix)] : [];
+  const own = (value: string) =>
+    prefix ? `SUM(CASE WHEN account_id BETWEEN ? AND ? THEN ${value} ELSE 0 END)` : '0';
   const day = "SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10)";
   const journals = new Map<string, JournalSums>();
   for await (const [first, last] of wholeNotes(importId)) {
     const rows = await getDatabase().all<JournalSums & { journal: string }>(
       `SELECT COALESCE(entry.journal_id, '') AS journal, COUNT(*) AS notes, SUM(note.line_count) AS \`lines\`,
-         SUM(note.debit) AS debit, SUM(note.credit) AS credit
-       FROM (SELECT tranzactie_id, COUNT(*) AS line_count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit
+         SUM(note.debit) AS debit, SUM(note.credit) AS credit, SUM(note.own_debit) AS ownDebit,
+         SUM(note.own_credit) AS ownCredit
+       FROM (SELECT tranzactie_id, COUNT(*) AS line_count, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit,
+           ${own('debit_amount')} AS own_debit, ${own('credit_amount')} AS own_credit
          FROM transaction_lines WHERE id BETWEEN ? AND ? AND import_id + 0 = ?
-         GROUP BY tranzactie_id ${ofAccount}) note
+         GROUP BY tranzactie_id ${prefix && `HAVING ${own('1')} > 0`}) note
        JOIN tranzactii entry ON entry.id = note.tranzactie_id
        WHERE ${day} >= ? AND ${day} <= ? GROUP BY entry.journal_id`,
-      [first, last, importId, ...(prefix && [prefix, endOf(prefix)]), from, to || '9999'],
+      [...accounts, ...accounts, first, last, importId, ...accounts, from, to || '9999'],
     );
     for (const { journal, ...sums } of rows) addSums(journals, journal, sums);
     await turnOfEventLoop();
@@ -158,9 +169,12 @@ const journalsOf = keptOfImports(20, async (importId, prefix: string, from: stri
   return journals;
 });
 
+const noSums = (): JournalSums => ({ notes: 0, lines: 0, debit: 0, credit: 0, ownDebit: 0, ownCredit: 0 });
+const sumKeys = Object.keys(noSums()) as (keyof JournalSums)[];
+
 function addSums(journals: Map<string, JournalSums>, journal: string, sums: JournalSums): void {
-  const known = journals.get(journal) ?? { notes: 0, lines: 0, debit: 0, credit: 0 };
-  for (const key of ['notes', 'lines', 'debit', 'credit'] as const) known[key] += Number(sums[key]);
+  const known = journals.get(journal) ?? noSums();
+  for (const key of sumKeys) known[key] += Number(sums[key]);
   journals.set(journal, known);
 }
 
@@ -250,7 +264,10 @@ export const fisaCont = tool({
     if (prefix === '') throw new Refusal(400, 'Cont invalid.');
     const accounts = (await chartOfPeriod(period)).filter(({ account_id }) => account_id.startsWith(prefix));
     if (accounts.length === 0) {
-      throw new Refusal(404, `Contul ${prefix} nu există în balanța acestei declarații.`);
+      throw new Refusal(
+        404,
+        `Contul ${prefix} nu există în balanța acestei declarații.${whereRead([period])}`,
+      );
     }
     const balances = { sid: 0, sic: 0, sfd: 0, sfc: 0 };
     for (const account of accounts) addBalances(balances, account);
@@ -324,6 +341,7 @@ interface MoveRow extends NoteLine {
   document: string | null;
   customer: string | null;
   supplier: string | null;
+  partner_name: string | null;
 }
 
 async function readMoves(ids: number[], ownCode: string) {
@@ -331,7 +349,8 @@ async function readMoves(ids: number[], ownCode: string) {
   const rows = await getDatabase().all<MoveRow>(
     `SELECT line.id, entry.transaction_date AS day, line.account_id, line.source_document_id AS document,
        COALESCE(NULLIF(line.description, ''), entry.description) AS description,
-       line.debit_amount, line.credit_amount, line.customer_id AS customer, line.supplier_id AS supplier
+       line.debit_amount, line.credit_amount, line.customer_id AS customer, line.supplier_id AS supplier,
+       COALESCE(${nameOf('customer')}, ${nameOf('supplier')}) AS partner_name
      FROM transaction_lines line LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id
      WHERE line.id IN (${placeholders(ids)})`,
     ids,
@@ -350,10 +369,15 @@ async function readMoves(ids: number[], ownCode: string) {
       ...(row.document && { document: row.document }),
       ...described(row.description, 120),
       ...sidesOf(row),
-      ...(partner && { partener: partner }),
+      ...(partner && { partener: partner, ...namedAs(row.partner_name) }),
     };
   });
 }
+
+const nameOf = (kind: 'customer' | 'supplier') =>
+  `(SELECT MAX(name) FROM ${kind}s WHERE import_id = line.import_id AND ${kind}_id = line.${kind}_id)`;
+
+const namedAs = (name: string | null) => (name ? { nume_partener: decodeXmlReferences(name) } : {});
 
 function described(description: string | null | undefined, length: number) {
   return description ? { descriere: cutText(decodeXmlReferences(description), length) } : {};

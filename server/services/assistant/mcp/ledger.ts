@@ -1,10 +1,18 @@
 import { plainCode } from '../../../../contract/companyCodes.ts';
+import { holdsText } from '../../../../contract/searchText.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { round2 } from '../../../utils/money.ts';
 import { openBooks, type FirmPeriod, type PartnerBalances } from '../../books/index.ts';
+import { optional, text } from './tool.ts';
 
 /** As an account's code may be written: what else was typed with it is no part of it. */
 export const accountPrefix = (typed: string): string => typed.replace(/[^A-Za-z0-9.]/g, '');
+
+export const partnerName = optional(text('Doar partenerii cu acest text în nume sau în CUI'));
+
+/** Whether a partner is meant by what was typed; "" means everybody. */
+export const isCalled = (typed: string) => (partner: Pick<OwedBalance, 'name' | 'cui'>) =>
+  typed.trim() === '' || holdsText(typed.trim(), [partner.name, partner.cui]);
 
 export interface OwedBalance {
   /** As the import names the partner. */

@@ -27,8 +27,8 @@ import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
 import { lacksOfArchive } from './archive.ts';
-import { headOf, importsOfFirm, lackingMonths, rezolvaImport } from './imports.ts';
-import { owedByPartners } from './ledger.ts';
+import { headOf, importsOfFirm, lackingMonths, rezolvaImport, whereRead } from './imports.ts';
+import { isCalled, owedByPartners, partnerName } from './ledger.ts';
 import {
   flag,
   listed,
@@ -52,21 +52,23 @@ export const vechimeCreante = tool({
   name: 'vechime_creante',
   title: 'Vechimea creanțelor / datoriilor (aging)',
   description:
-    'Vechimea soldurilor pe fiecare partener, la sfârșitul unei declarații SAF-T: 0–30, 31–60, 61–90 și peste 90 de zile. Soldul final se împarte pe facturile partenerului din ultimele 90 de zile, luate din toate lunile declarate, de la cea mai nouă la cea mai veche; ce rămâne este mai vechi. Vechimea este numărul de zile de la data facturii până la sfârșitul perioadei, fiindcă SAF-T nu conține scadențe. Totalurile cuprind toți partenerii, nu doar pe cei listați. Folosește-l la „cine îmi datorează de peste 90 de zile?” și „cât de vechi e soldul clientului X?”.',
+    'Vechimea soldurilor pe fiecare partener, la sfârșitul unei declarații SAF-T: 0–30, 31–60, 61–90 și peste 90 de zile. Soldul final se împarte pe facturile partenerului din ultimele 90 de zile, luate din toate lunile declarate, de la cea mai nouă la cea mai veche; ce rămâne este mai vechi. Vechimea este numărul de zile de la data facturii până la sfârșitul perioadei, fiindcă SAF-T nu conține scadențe. Totalurile cuprind toți partenerii, nu doar pe cei listați; cu „partener” răspunsul este despre unul singur. Folosește-l la „cine îmi datorează de peste 90 de zile?” și „cât de vechi e soldul clientului X?”.',
   fields: {
     cui: ofImport.cui,
     tip: oneOf('clienti = creanțe; furnizori = datorii', ['clienti', 'furnizori']),
     import_id: ofImport.import_id,
     luna: ofImport.luna,
+    partener: partnerName,
     interval: optional(oneOf('Doar partenerii cu sold de această vechime, cele mai mari întâi', bands)),
     limita: optional(whole('Câți parteneri (implicit 20)', 1, 100)),
   },
-  run: async ({ tip, interval, limita = 20, ...wanted }, caller) => {
+  run: async ({ tip, partener = '', interval, limita = 20, ...wanted }, caller) => {
     const period = await rezolvaImport(caller, wanted, { needs: 'balances' });
     const reference = period.lastDay || romanianDate();
-    const owed = await owedByPartners(period, tip);
+    const owed = (await owedByPartners(period, tip)).filter(isCalled(partener));
     if (owed.length === 0) {
-      return `Niciun ${tip === 'clienti' ? 'client cu sold de încasat' : 'furnizor cu sold de plătit'} în această declarație.`;
+      const whom = tip === 'clienti' ? 'client cu sold de încasat' : 'furnizor cu sold de plătit';
+      return `Niciun ${whom} în această declarație.${whereRead([period])}`;
     }
     const { periods, missing } = await periodsUntil(period, reference);
     const invoices = new Map<string, DatedTotal[]>();
@@ -139,10 +141,15 @@ interface DatedTotal {
 function ageOf(balance: number, invoices: DatedTotal[], reference: string, older: keyof Ages): Ages {
   const ages = noAges();
   let rest = balance;
-  for (const { day, total } of invoices.sort((a, b) => (a.day < b.day ? 1 : a.day > b.day ? -1 : 0))) {
+  // What a credit note takes back was invoiced before it, most often just before.
+  let credited = 0;
+  const latestFirst = invoices.sort((a, b) => (a.day === b.day ? a.total - b.total : a.day < b.day ? 1 : -1));
+  for (const { day, total } of latestFirst) {
     if (rest <= 0.005) break;
-    if (total <= 0) continue;
-    const part = Math.min(rest, total);
+    const owed = total - credited;
+    credited = Math.max(0, -owed);
+    if (owed <= 0) continue;
+    const part = Math.min(rest, owed);
     ages[bandOf(day, reference)] += part;
     rest -= part;
   }
@@ -335,7 +342,9 @@ export const verificaParteneriBulk = tool({
     const all = new Map<string, ScreenedPartner>();
     for (const { id } of period.imports) await addPartnersWithCode(all, id);
     const partners = new Map([...all].slice(0, mostScreened));
-    if (partners.size === 0) return 'Declarația nu conține parteneri cu CUI românesc valid.';
+    if (partners.size === 0) {
+      return `Declarația nu conține parteneri cu CUI românesc valid.${whereRead([period])}`;
+    }
     const codes = [...partners.keys()];
     const problems = new Map<string, string[]>();
     const unanswered = new Set<string>();

@@ -15,7 +15,15 @@ import {
   type FirmPeriod,
   type InvoiceKind,
 } from '../../books/index.ts';
-import { declarationOf, findingsOf, headOf, requireAnswer, rezolvaImport, type Wanted } from './imports.ts';
+import {
+  declarationOf,
+  findingsOf,
+  headOf,
+  requireAnswer,
+  rezolvaImport,
+  whereRead,
+  type Wanted,
+} from './imports.ts';
 import { owedByPartners } from './ledger.ts';
 import { movedIn } from './payments.ts';
 import {
@@ -185,7 +193,9 @@ export const platiIncasari = tool({
   run: async ({ tip, ...wanted }, caller) => {
     const period = await rezolvaImport(caller, wanted, { needs: 'documents' });
     const moved = await movedIn(period);
-    if (!moved) return 'Declarația nu conține secțiunea Payments (plăți/încasări).';
+    if (!moved) {
+      return `Declarația nu conține secțiunea Payments (plăți/încasări).${whereRead([period])}`;
+    }
     const accounts = [...moved.accounts].sort(([, a], [, b]) => b.in + b.out - a.in - a.out);
     const ownCode = cuiCanonic(period.imports[0].cui);
     const largest = async (kind: 'customers' | 'suppliers', name: string) => {
@@ -224,7 +234,7 @@ export const sumarFirma = tool({
   name: 'sumar_firma',
   title: 'Sumarul unei firme (dashboard)',
   description:
-    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: toate lunile declarate, cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu.',
+    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: toate lunile declarate, cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu. Veniturile, cheltuielile și profitul sunt doar ale ultimei declarații; profitul de la începutul anului este soldul contului 121, din balanta_firma.',
   fields: ofFirm,
   run: async ({ cui }, caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';

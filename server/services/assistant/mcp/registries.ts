@@ -1,5 +1,7 @@
 import { isDate } from '../../../../contract/calendar.ts';
 import { typedCui } from '../../../../contract/companyCodes.ts';
+import { counties } from '../../../../contract/counties.ts';
+import { plainText } from '../../../../contract/searchText.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
@@ -218,12 +220,12 @@ export const topFirme = tool({
       limit: limita,
       q: filter.denumire,
       caen: activityOf(filter.caen),
-      judet: filter.judet,
+      judet: countyOf(filter.judet),
       tip: filter.tip,
       minTurnover: filter.min_cifra_afaceri || null,
       minStaff: filter.min_salariati || null,
     });
-    if (rezultate.length === 0) return nobody;
+    if (rezultate.length === 0) return nobodyIn(an);
     return {
       an,
       ordonat_dupa: ordonare,
@@ -277,7 +279,7 @@ export const statisticaSector = tool({
     const asked: [condition: string, value: Value | undefined][] = [
       ['an = ?', an],
       ['caen = ?', activityOf(caen) ?? undefined],
-      ['judet = ?', judet || undefined],
+      ['judet = ?', countyOf(judet)],
       ['tip = ?', tip || undefined],
     ];
     const conditions = asked.filter(([, value]) => value !== undefined);
@@ -289,7 +291,7 @@ export const statisticaSector = tool({
        FROM sf_situatii WHERE ${conditions.map(([condition]) => condition).join(' AND ')}`,
       conditions.map(([, value]) => value ?? null),
     );
-    if (!sums?.firms) return nobody;
+    if (!sums?.firms) return nobodyIn(an);
     return {
       an,
       caen: caen || 'toate',
@@ -304,7 +306,17 @@ export const statisticaSector = tool({
   },
 });
 
-const nobody = 'Nicio firmă pentru aceste criterii.';
+/** The statements of a year are published in the summer after it. */
+async function nobodyIn(year: number): Promise<string> {
+  const known = await getDatabase().get<{ first: number | null; last: number | null }>(
+    'SELECT MIN(an) AS first, MAX(an) AS last FROM sf_situatii',
+  );
+  const { first, last } = known ?? {};
+  if (!first || !last) return 'Baza de situații financiare este goală, deci nu se știe nimic despre firme.';
+  return year < first || year > last
+    ? `Nu se știe: baza cuprinde situațiile financiare din ${first}–${last}, nu și pe cele din ${year}.`
+    : 'Nicio firmă pentru aceste criterii.';
+}
 
 function codeOf(sent: string): string {
   const cui = typedCui(sent);
@@ -327,12 +339,16 @@ async function fromRegister<T>(name: string, read: () => Promise<T>): Promise<T>
   }
 }
 
-/** Counties as users type them: "timis" is "Timiș". */
+/** As the statements name it. */
+function countyOf(typed = ''): string | undefined {
+  const wanted = folded(typed);
+  if (wanted === '') return undefined;
+  const county = counties.find((name) => folded(name) === wanted);
+  if (!county) throw new Refusal(400, `Județul „${typed.trim()}” nu există.`);
+  return county;
+}
+
+/** Counties as users type them: "jud. timis" is "Timiș". */
 function folded(name: string): string {
-  return name
-    .normalize('NFD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .replace(/^(judetul|municipiul)\s+/, '')
-    .trim();
+  return plainText(name.trim()).replace(/^(judetul|jud\.|municipiul)\s*/, '');
 }

@@ -1,4 +1,4 @@
-import { counties } from '../../../parts/company/counties.ts';
+import { counties } from '../../../../../contract/counties.ts';
 
 /* What a ranked search may ask for. */
 
