@@ -308,11 +308,12 @@ describe('ideas', () => {
   ])('dividends of %s are taxed with %d percent', async (year, rate) => {
     const ledger: Ledger = {
       header: { start_date: `${year}-03-01`, end_date: `${year}-03-31` },
-      closing: { 1012: -200, 121: -20_000 },
-      entries: [['5121', '704', 20_000]],
+      closing: { 1012: -200, 121: -20_000.03 },
+      entries: [['5121', '704', 20_000.03]],
     };
     const [idea] = (await optimisationIdeas(await importOf(ledger))).idei;
-    expect(idea?.impact).toContain(`impozit dividende ${rate}%`);
+    const tax = (200 * rate).toLocaleString('ro-RO');
+    expect(idea?.impact).toContain(`(impozit dividende ${rate}% ~${tax} RON)`);
   });
 });
 

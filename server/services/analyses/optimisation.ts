@@ -71,7 +71,7 @@ const measures: ((situation: Situation) => OptimisationIdea | undefined)[] = [
   sundryDebtors,
 ];
 
-const lei = (amount: number) => (Number.isInteger(round2(amount)) ? figure(amount) : fmtNum(amount));
+const lei = (amount: number) => (Number.isInteger(round2(amount)) ? figure(round2(amount)) : fmtNum(amount));
 
 function mealTickets({ spent, months, profitTax, lastDay }: Situation): OptimisationIdea | undefined {
   const salaries = spent('641');

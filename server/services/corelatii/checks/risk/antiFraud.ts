@@ -182,17 +182,24 @@ function verifyUnclear(run: Run, { accountsOn, sumSold, subjectOf }: AccountSums
 }
 
 /** AFR-006: a profitable company sets aside a reserve, when its year ends. */
-function verifyReserve(run: Run, { sumSold, subjectOf }: AccountSums, { end, lastMonth }: Period): void {
+function verifyReserve(
+  run: Run,
+  { sumSold, credited, subjectOf }: AccountSums,
+  { end, lastMonth }: Period,
+): void {
   const [capital, reserve] = [sumSold('1012', 'sfc'), sumSold('1061', 'sfc')];
   const share = inForce(legalLimits.legalReserve, end) ?? 0;
   const least = round2((capital * share) / 100);
   const hadProfit = sumSold('117', 'sfc') > 0 || (lastMonth === 12 && sumSold('121', 'sfc') > 0);
   const hasLoss = sumSold('117', 'sfd') + sumSold('121', 'sfd') !== 0;
+  // It grows by a part of each year's profit: where the capital was raised, it is below its least for years.
+  const isSetAside = lastMonth === 12 ? credited('1061') > 0 : reserve > 0;
   report(run, antiFraudRules['AFR-006'], {
     findings: capital > 0 &&
       hadProfit &&
       !hasLoss &&
       reserve < least && {
+        status: isSetAside ? 'info' : undefined,
         details:
           markup`Rezerve existente (1061): ${reserve}, minime necesare (${percent(share)} din capital ${capital}): ` +
           markup`${least}. Până la acest prag se repartizează la rezerve minimum 5% din profitul contabil al fiecărui an.`,

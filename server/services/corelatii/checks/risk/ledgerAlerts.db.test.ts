@@ -190,9 +190,9 @@ const families: { check: Check; cases: Case[] }[] = [
       },
       {
         rule: 'AFR-006',
-        of: { closing: { '1012': -1000, '1061': -199, '1171': -5 } },
-        says: ['avertisment', 200, 199],
-        notOf: { closing: { '1012': -1000, '1061': -199, '1171': 5 } },
+        of: { closing: { '1012': -1000, '1171': -5 } },
+        says: ['avertisment', 200, 0],
+        notOf: { closing: { '1012': -1000, '1171': 5 } },
       },
       {
         rule: 'AFR-007',
@@ -804,6 +804,17 @@ test('AFR-010: since 2026 owners of a weak company wait for what they lent', asy
     expect(details).toContain('nu poate distribui dividende interimare');
     expect(details.includes('nu poate restitui împrumuturi')).toBe(header === in2026);
   }
+});
+
+test('AFR-006: the reserve grows year by year, and its least with the capital', async () => {
+  const statusOf = async (of: Ledger) => {
+    const rows = await rowsOf({ check: verifyAlerteAntifrauda }, ledgerFile(of));
+    return rows.find(([code]) => code === 'AFR-006')?.[1];
+  };
+  const closing = { '1012': -5000, '1061': -40, '1171': -5 };
+  expect(await statusOf({ closing })).toBe('info');
+  expect(await statusOf({ header: year, closing, entries: [['129', '1061', 40]] })).toBe('info');
+  expect(await statusOf({ header: year, closing })).toBe('avertisment');
 });
 
 test('ALR-010: what is held in euro is valued anew, once anything was booked in euro', async () => {

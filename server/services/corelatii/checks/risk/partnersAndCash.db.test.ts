@@ -430,15 +430,19 @@ test('SRD-002: rents and subscriptions are the same every month', async () => {
   expect(await rows()).toEqual(['SRD-001', 'SRD-002']);
 });
 
-test('CIP-001: a rent with VAT is for no dwelling', async () => {
-  const rented = async (tax_code: string) => {
-    const file = emptyBooks();
+test('CIP-001: a rent with VAT is for no dwelling, nor what a company lets to a firm without VAT', async () => {
+  const rented = async (tax_code: string, header = {}, registration_number?: string) => {
+    const file = emptyBooks(header);
+    if (registration_number) file.supplier(supplier, { registration_number });
     file.post([debit('641', 4000), credit('421', 4000)]);
     file.purchase({ supplier, lines: [{ account_id: '612', amount: 2500, tax_code }] });
     return (await rowsOf({ check: verifyCheltuieliInteresPersonal }, file))[0]?.slice(0, 2);
   };
   expect(await rented('000000')).toEqual(['CIP-001', 'avertisment']);
   expect(await rented('301104')).toEqual(['CIP-001', 'ok']);
+  const small = { company_tax_type: '100020' };
+  expect(await rented('000000', small)).toEqual(['CIP-001', 'ok']);
+  expect(await rented('000000', small, '032550315290081')).toEqual(['CIP-001', 'avertisment']);
 });
 
 test('CIP-001: the figure of other expenses says what it leaves out', async () => {

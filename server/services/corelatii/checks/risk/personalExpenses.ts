@@ -2,6 +2,7 @@ import { messageOf } from '../../../../utils/errors.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
+  invoiceKinds,
   markup,
   optional,
   percent,
@@ -12,6 +13,7 @@ import {
   type Run,
 } from '../shared.ts';
 import { isInUse, resultTurnover } from '../figures.ts';
+import { withoutVat } from '../invoiceAccounts/registration.ts';
 import { detectCipRetail, type RetailHit } from './retailPurchases.ts';
 
 const personal = {
@@ -148,7 +150,7 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
         salaries > 0 &&
         salaries < 100_000 &&
         rent > salaries * 0.5 &&
-        rent - (await rentWithVat(run)) > salaries * 0.5,
+        rent - (await rentOfPremises(run)) > salaries * 0.5,
       inWords:
         markup`Chirii (612): ${rent} RON, cheltuieli salarii (641): ${salaries} RON. ` +
         'Chiriile > 50% din salarii – posibil locuință personală.',
@@ -173,16 +175,28 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
   return possible.filter(({ applies }) => applies);
 }
 
-/** Nobody pays VAT on a dwelling. */
-async function rentWithVat({ books }: Run): Promise<number> {
+/**
+ * Nobody pays VAT on a dwelling. In the books of a firm that has none itself no rent bears any: there the premises are
+ * those that companies let.
+ */
+async function rentOfPremises({ books, db, importId }: Run): Promise<number> {
+  const own = await db.get<{ type: string | null }>(
+    'SELECT company_tax_type AS type FROM imports WHERE id = ?',
+    [importId],
+  );
+  const identityOf = (own?.type?.trim() ?? '') in withoutVat ? await books.suppliers.identities() : null;
   let rent = 0;
-  for await (const sums of books.slices<{ amount: number }>({
-    select: 'SUM(amount) AS amount',
+  for await (const sums of books.slices<{ supplier: string | null; amount: number; taxed: number }>({
+    select: `invoice.supplier_id AS supplier, SUM(line.amount) AS amount,
+      SUM(CASE WHEN line.tax_amount <> 0 THEN line.amount ELSE 0 END) AS taxed`,
     from: 'purchase_invoice_lines',
-    where: `${prefixCondition('account_id', ['612'])} AND tax_amount <> 0`,
-    groupBy: 'line.import_id',
+    join: invoiceKinds.purchase.ofLine,
+    where: prefixCondition('line.account_id', ['612']),
+    groupBy: 'invoice.supplier_id',
   })) {
-    for (const { amount } of sums) rent += amount;
+    for (const { supplier, amount, taxed } of sums) {
+      rent += identityOf?.(supplier ?? '').isCompany ? amount : taxed;
+    }
   }
   return rent;
 }

@@ -319,8 +319,8 @@ export const en: Omit<Texts, 'pctOfRevenue'> = {
     'and cost/benefit ratio per employee.',
   recUncoveredTaxes: 'Uncovered fiscal obligations',
   recUncoveredTaxesText: (taxes, cash) =>
-    `Taxes payable (${taxes} RON) exceed current available cash (${cash} RON). The risk of tax authority penalties ` +
-    'is high. Prioritize settling outstanding fiscal obligations.',
+    `Taxes payable (${taxes} RON) exceed current available cash (${cash} RON). Have the money ready when they ` +
+    'fall due, usually on the 25th of the next month: after that, interest and penalties accrue.',
   recStateReceivablesHigh: 'Significant state receivables',
   recStateReceivablesHighText: (amount) =>
     `You have ${amount} RON to recover from the state budget (VAT, other claims). File refund requests as soon as ` +

@@ -323,8 +323,8 @@ export const ro = {
     'automatizarea proceselor și raportul cost/beneficiu per angajat.',
   recUncoveredTaxes: 'Obligații fiscale neacoperite',
   recUncoveredTaxesText: (taxes: string, cash: string) =>
-    `Taxele de plată (${taxes} RON) depășesc disponibilul curent (${cash} RON). Riscul de penalități ANAF este ` +
-    'ridicat. Prioritizați achitarea obligațiilor fiscale restante.',
+    `Taxele de plată (${taxes} RON) depășesc disponibilul curent (${cash} RON). Asigurați banii până la ` +
+    'termenul de plată, de regulă 25 a lunii următoare: după el curg dobânzi și penalități.',
   recStateReceivablesHigh: 'Creanțe semnificative de la stat',
   recStateReceivablesHighText: (amount: string) =>
     `Aveți ${amount} RON de recuperat de la bugetul de stat (TVA, alte creanțe). Depuneți cererile de rambursare cât ` +
