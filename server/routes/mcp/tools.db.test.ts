@@ -30,7 +30,7 @@ const cui = cuiCanonic(soundFile('trading', '2025-08').header.cui);
 const otherCui = cuiCanonic(soundFile('services', '2025-08').header.cui);
 const [before, now] = [soundFigures('trading', '2025-08'), soundFigures('trading', '2025-09')];
 
-async function archived(cif: string, anafId: string, changes: Record<string, string | number> = {}) {
+async function archived(cif: string, anafId: string, changes: Record<string, string | number | null> = {}) {
   const xml = eInvoiceXml({ number: 'FV 12/a', lines: [{ name: 'Cafea', amount: 100, rate: 11 }] });
   const zip = await buffer(zipArchive([{ name: `${anafId}.xml`, content: xml }]));
   const row = {
@@ -245,8 +245,10 @@ test('an e-invoice that the books lack is named, and what the archive cannot kno
     'INSERT INTO efactura_firms (user_id, cif, covered, last_sync_ms) VALUES (?, ?, ?, ?)',
     [userId, cui, JSON.stringify([[Date.parse('2025-01-01'), synchronised]]), synchronised],
   );
+  await archived(cui, '74', { invoice_number: null, data_mesaj: '202509301000' });
   const later = await ask('reconciliere_spv_saft', { cui, luna: '2025-09', directie: 'primita' });
   expect(later.avertisment).toContain('facturile emise după 23.09.2025 puteau fi transmise și după aceea');
+  expect(later.avertisment).toContain('1 factură din SPV nu a putut fi citită');
 });
 
 test('a registry that is silent never reads as "no problem"', async () => {

@@ -211,7 +211,12 @@ it('does not hold an invoice against the books that arrived without its content'
   const [lost, ...others] = sent.filter(({ directie }) => directie === 'primita');
   const issued = sent.filter(({ directie }) => directie === 'emisa');
   await archive(cui, [...issued, ...others, { ...lost, invoice_number: undefined }]);
-  expect(said(await found(file))).toEqual(['EF-105 info', 'EF-OK ok']);
+  const results = await found(file);
+  // Nor are the books cleared of it.
+  expect(said(results)).toEqual(['EF-105 info', 'EF-000 info', 'EF-SUM info']);
+  expect(results[1]?.detalii).toMatch(
+    /^1 factură din SPV a ajuns în arhivă fără conținut.* Facturi: CIF \d+ din \d\d\.03\.2025\.$/,
+  );
 });
 
 it('says nothing for who did not ask, of files without a ledger, and no more of a segment than it holds', async () => {

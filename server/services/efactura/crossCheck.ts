@@ -1,4 +1,4 @@
-import { addDays, daysBetween, isDate } from '../../../contract/calendar.ts';
+import { addDays, daysBetween, isDate, withShownDays } from '../../../contract/calendar.ts';
 import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import type { EfacturaRow } from '../../../contract/efactura.ts';
 import type { VerificationResult } from '../../../contract/results.ts';
@@ -160,7 +160,14 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
 
   const issued = sent.sales.filter(isInPeriod).length;
   const received = sent.purchase.filter(isInPeriod).length;
-  const isClean = run.results.every(({ status }) => status === 'info');
+  const unread = unreadIn(file, sent.unread);
+  if (unread.length > 0) {
+    const text =
+      '[factură din SPV a|facturi din SPV au] ajuns în arhivă fără conținut, deci nu se știe dacă [este înregistrată|sunt înregistrate].';
+    const title = 'Facturi din e-Factura al căror conținut nu a putut fi citit';
+    report(run, rules['EF-000'], { findings: { title, details: withNumbers(unread, text) } });
+  }
+  const isClean = unread.length === 0 && run.results.every(({ status }) => status === 'info');
   if (isClean && !file.isSegment) {
     report(run, rules['EF-OK'], { allClear: { details: allClearText(issued, received - explained) } });
   } else {
@@ -190,6 +197,16 @@ const isInPeriod = ({ daysOutside }: ArchivedInvoice) => daysOutside === 0;
 
 /** Whoever's invoice arrived without its content: partner and day of the message. */
 type Unread = Map<string, string[]>;
+
+/** Those that may be of the period: an invoice is sent within a week or so. */
+function unreadIn({ start, end }: FileToCompare, unread: Unread): string[] {
+  const latest = addDays(end, 7);
+  return [...unread].flatMap(([partner, days]) =>
+    days
+      .filter((day) => day >= start && day <= latest)
+      .map((day) => `${partner ? `CIF ${partner}` : 'partener necunoscut'} din ${withShownDays(day)}`),
+  );
+}
 
 /** All that any of the booked invoices could be: some are booked months later. */
 async function archivedInvoices(file: FileToCompare, firm: ListedFirm, booked: InvoiceInFile[]) {

@@ -2,7 +2,7 @@ import { addDays } from '../../../../contract/calendar.ts';
 import { firmCode } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { plainText } from '../../corelatii/resultGroups.ts';
-import { text } from '../../corelatii/texts.ts';
+import { counted, text } from '../../corelatii/texts.ts';
 import { allowanceDate, archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
 import type { CoverageOfFirm } from '../../efactura/coverage.ts';
 
@@ -20,10 +20,31 @@ export async function lacksOfArchive(userId: number, code: string | null, luna: 
   );
   const meant = firms.filter(({ cif }) => code === null || firmCode(cif) === firmCode(code));
   if (code !== null && meant.length === 0) return [{ cui: code, why: notSynchronised }];
-  return meant.flatMap((firm) => {
-    const why = lackOfFirm(firm, luna);
-    return why ? [{ cui: firmCode(firm.cif), why }] : [];
-  });
+  const lacks: Lack[] = [];
+  for (const firm of meant) {
+    const why = [lackOfFirm(firm, luna), await unreadIn(userId, firm.cif, luna)].filter(Boolean).join(' ');
+    if (why) lacks.push({ cui: firmCode(firm.cif), why });
+  }
+  return lacks;
+}
+
+/** Invoices that arrived without their content are found by nobody who searches the month. */
+async function unreadIn(userId: number, cif: string, luna: string): Promise<string> {
+  const month = luna.replace('-', '');
+  const unread = await getDatabase().get<{ total: number }>(
+    `SELECT COUNT(*) AS total FROM efactura_invoices
+     WHERE user_id = ? AND cif = ? AND data_mesaj BETWEEN ? AND ? AND directie IN ('emisa', 'primita')
+       AND invoice_number IS NULL`,
+    [userId, cif, month, `${month}~`],
+  );
+  const total = Number(unread?.total ?? 0);
+  if (total === 0) return '';
+  const invoices = counted(
+    total,
+    'factură din SPV nu a putut fi citită',
+    'facturi din SPV nu au putut fi citite',
+  );
+  return `${invoices}: nu se știe ce conțin.`;
 }
 
 const notSynchronised =

@@ -203,6 +203,7 @@ export const reconciliereSpvSaft = tool({
       ? periods.filter(({ lastDay }) => lastDay >= period.lastDay).flatMap((one) => one.imports)
       : [];
     const asked = directie ? [directie] : (['emisa', 'primita'] as const);
+    const [lack] = await lacksOfArchive(userId, code, luna);
     const archived = eInvoicesOf(userId, code, asked, luna);
     const directii = await Promise.all(
       asked.map(async (one) => {
@@ -211,7 +212,7 @@ export const reconciliereSpvSaft = tool({
           bookedIn(imports, directions[one], luna),
         ]);
         if (period && sent.length + booked.id.length > 0) {
-          return [one, await compared(period.imports[0].id, sent, booked, one)];
+          return [one, await compared(period.imports[0].id, sent, booked, one, !lack)];
         }
         return [
           one,
@@ -221,7 +222,6 @@ export const reconciliereSpvSaft = tool({
         ];
       }),
     );
-    const [lack] = await lacksOfArchive(userId, code, luna);
     return {
       firma_cif: code,
       luna,
@@ -286,10 +286,17 @@ async function bookedIn(imports: readonly { id: number }[], kind: InvoiceKind, l
   return found;
 }
 
-async function compared(importId: number, sent: SentInvoice[], booked: InvoiceColumns, directie: Direction) {
+async function compared(
+  importId: number,
+  sent: SentInvoice[],
+  booked: InvoiceColumns,
+  directie: Direction,
+  isWholeArchive: boolean,
+) {
   const matches = await matchColumns(sent, booked, { ownNumbers: directie === 'emisa' });
   const differences = matches.differences.filter(({ difference }) => Math.abs(num(difference)) > 1);
   const isPerfect =
+    isWholeArchive &&
     matches.missingInSaft.length + matches.missingInEfactura.length + differences.length === 0;
   return {
     import_id_saft: importId,
