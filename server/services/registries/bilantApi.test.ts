@@ -51,12 +51,14 @@ describe('the years of a company', () => {
     expect(anaf.asked).toHaveLength(4);
   });
 
-  it('hold the last two that were filed, also before those of last year are', async () => {
+  it('hold the last ones that were filed, also before those of last year are', async () => {
     const yearsFrom = async (first: number) =>
       (await getLastFiled('13540', first, first + 2)).years.map(({ an }) => an);
     expect(await yearsFrom(2023)).toEqual([2023, 2024]);
     expect(anaf.asked).toHaveLength(3);
     expect(await yearsFrom(2024)).toEqual([2023, 2024]);
+    // Who asks for three is judged by three.
+    expect((await getLastFiled('13540', 2023, 2026, 3)).years).toHaveLength(3);
     anaf.nextFaults = [null, 'silent'];
     expect(await getLastFiled('13540', 2024, 2026)).toMatchObject({
       years: [{ an: 2024 }],

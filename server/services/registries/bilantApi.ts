@@ -81,16 +81,17 @@ export async function getBilantMultiYear(
 }
 
 /**
- * The same with two filed years among them, by which a company is judged: until last year's statements are filed, they
+ * The same with the filed years among them by which a company is judged: until last year's statements are filed, they
  * begin a year earlier.
  */
 export async function getLastFiled(
   cui: string | number,
   startYear: number,
   endYear: number,
+  filed = 2,
 ): Promise<FiledYears> {
   const recent = await getBilantMultiYear(cui, startYear, endYear);
-  if (recent.years.length >= 2 || recent.aniFaraRaspuns.length > 0) return recent;
+  if (recent.years.length >= filed || recent.aniFaraRaspuns.length > 0) return recent;
   await outsidePause(DELAY_MS);
   const earlier = await getBilantMultiYear(cui, startYear - 1, startYear - 1);
   return { years: [...earlier.years, ...recent.years], aniFaraRaspuns: earlier.aniFaraRaspuns };

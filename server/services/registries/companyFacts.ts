@@ -24,7 +24,7 @@ export interface CompanyFacts {
 export async function companyFacts(
   cui: string,
   tag: string,
-  years?: { first: number; last: number },
+  years?: { first: number; last: number; filed?: number },
 ): Promise<CompanyFacts> {
   let day = romanianDate();
   const silent = new Set<Source>();
@@ -39,7 +39,7 @@ export async function companyFacts(
     ask('ONRC', () => getFirmaByCui(cui)),
     years &&
       ask('Situații financiare', async () => {
-        const filed = await getLastFiled(cui, years.first, years.last);
+        const filed = await getLastFiled(cui, years.first, years.last, years.filed);
         if (filed.aniFaraRaspuns.length > 0) silent.add('Situații financiare');
         return filed.years.map(extractIndicators).sort((a, b) => a.an - b.an);
       }),

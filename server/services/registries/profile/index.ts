@@ -10,7 +10,11 @@ export { olderRecords } from './olderRecords.ts';
 /** A company as all registries see it; `lite` leaves the statements out, which take seconds. */
 export async function companyProfile(cui: string, lite: boolean): Promise<CompanyProfile> {
   const last = currentYear();
-  const facts = await companyFacts(cui, 'private/firma', lite ? undefined : { first: last - 3, last });
+  const facts = await companyFacts(
+    cui,
+    'private/firma',
+    lite ? undefined : { first: last - 3, last, filed: 3 },
+  );
   const { day, anaf, onrc, years, silent } = facts;
   const general = anaf?.date_generale;
   const current = onrc?.current;
