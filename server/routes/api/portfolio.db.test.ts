@@ -119,14 +119,15 @@ test('the year begins on 1 January, the till may lack cash, and duties are late 
       start_date: '2025-01-01',
       end_date: '2025-01-31',
     });
-    // Last year's profit has not been moved yet, nor December's contributions been due.
+    // Last year's profit has not been moved yet, nor its tax or December's contributions been due.
     for (const [account, amount] of [
       ['121', 9000],
       ['4315', 500],
+      ['4411', 700],
     ] as const) {
       file.account(account, { opening_credit_balance: amount });
     }
-    file.account('5121', { opening_debit_balance: 9500 });
+    file.account('5121', { opening_debit_balance: 10_200 });
     file.post([debit('4315', paid), credit('5121', paid)]);
     file.post([debit('641', 300), credit('4315', 300)]);
     file.post([debit('6022', 10), credit('5311', 10)]);

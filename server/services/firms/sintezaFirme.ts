@@ -82,7 +82,7 @@ type BookFigures = Omit<FirmSynthesis, RegistryState>;
 /** Taxes and contributions that are paid; VAT that is only collected or deducted is none yet. */
 const duties = ['431', '436', '437', '438', '441', '4423', '444', '446', '447', '448'] as const;
 type Duty = (typeof duties)[number];
-type Figures = PeriodFigures<'5311' | Duty, '70' | '641' | Duty>;
+type Figures = PeriodFigures<'5311' | '4411' | Duty, '70' | '641' | '4411' | Duty>;
 
 async function readFigures(companies: Company[]): Promise<BookFigures[]> {
   const years = companies.map(({ periods }) => {
@@ -90,8 +90,8 @@ async function readFigures(companies: Company[]): Promise<BookFigures[]> {
     return periods.filter(({ lastDay }) => lastDay.startsWith(year));
   });
   const figures = await figuresOfPeriods(years.flat(), {
-    balances: ['5311', ...duties],
-    turnover: ['70', '641', ...duties],
+    balances: ['5311', '4411', ...duties],
+    turnover: ['70', '641', '4411', ...duties],
   });
   const known = new Map(years.flat().map((period, index) => [period, figures[index] as Figures]));
   const rows: BookFigures[] = [];
@@ -144,7 +144,7 @@ function rowOf(
     profit_pierdere: luni_lipsa.length === 0 ? sumOf(figures, 'result') : equity('121', '6', '7'),
     are_salariati: moved(({ 641: { debit, credit } }) => debit - credit) > 0,
     datorii_stat: round2(owes('43', '44') - owes('4428')),
-    datorii_stat_restante: overdueOf(figures.at(-1)),
+    datorii_stat_restante: overdueOf(figures.at(-1), month),
     active_nete: netAssets,
     capital_social: capital,
     eligibil_dividende: profitToShare(sheet, lastDay) > 0,
@@ -157,15 +157,19 @@ function rowOf(
   };
 }
 
-/** What a period's payments left of the duties with which it began: those of its own fall due after its end. */
-function overdueOf(figures: Figures | undefined): number {
+/**
+ * What a period's payments left of the duties with which it began: those of its own fall due after its end, and the tax
+ * on last year's profit (4411) with its return, until June.
+ */
+function overdueOf(figures: Figures | undefined, month: number): number {
   if (!figures) return 0;
-  return round2(
-    duties.reduce((sum, duty) => {
-      const { sic, sid } = figures.balances[duty];
-      return sum + Math.max(0, sic - sid - figures.turnover[duty].debit);
-    }, 0),
-  );
+  const unpaid = (account: Duty | '4411') => {
+    const { sic, sid } = figures.balances[account];
+    return Math.max(0, sic - sid - figures.turnover[account].debit);
+  };
+  const overdue = (duty: Duty) =>
+    duty === '441' && month < 6 ? Math.max(0, unpaid(duty) - unpaid('4411')) : unpaid(duty);
+  return round2(duties.reduce((sum, duty) => sum + overdue(duty), 0));
 }
 
 function taxState(entry: AnafEntry | null | undefined) {
