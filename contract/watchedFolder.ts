@@ -49,6 +49,8 @@ export interface WatchedGroup {
   cui: string | null;
   denumire: string | null;
   perioada: string | null;
+  /** Tells books from assets and stocks. */
+  header_comment: string | null;
   import_id: number;
   replaced: boolean;
   verificari: ResultCounts;

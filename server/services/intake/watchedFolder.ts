@@ -316,11 +316,12 @@ async function processSaftGroupLocal(
   await clearFailedRuns(userId, saft.path);
   const job = await createImport(userId, saft.originalName, saft.path, companions, saft);
   const outcome = await runImport(job, { onProgress: () => undefined, imported: '', verifying: '' });
-  const { cui, company_name, perioada } = outcome.import;
+  const { cui, company_name, perioada, header_comment } = outcome.import;
   return {
     cui,
     denumire: company_name,
     perioada,
+    header_comment,
     import_id: job.importId,
     replaced: outcome.replaced,
     verificari: outcome.verificari,
@@ -339,6 +340,7 @@ async function compareLate(userId: number, companion: Companion): Promise<Watche
     cui: file.cui,
     denumire: file.company_name,
     perioada: file.perioada,
+    header_comment: file.header_comment,
     import_id: file.id,
     replaced: false,
     verificari: { total: erori + avertismente + ok, erori, avertismente, ok },
