@@ -2,6 +2,7 @@ import { buffer } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { eInvoiceXml } from '../../../test/fixtures/eInvoices/index.ts';
+import { fileKinds } from '../../../test/fixtures/fileKinds.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFigures, soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
@@ -249,6 +250,18 @@ test('an e-invoice that the books lack is named, and what the archive cannot kno
   const later = await ask('reconciliere_spv_saft', { cui, luna: '2025-09', directie: 'primita' });
   expect(later.avertisment).toContain('facturile emise după 23.09.2025 puteau fi transmise și după aceea');
   expect(later.avertisment).toContain('1 factură din SPV nu a putut fi citită');
+});
+
+test('books without their invoices are no books in which invoices are missing', async () => {
+  const { userId: other } = await importFixture(getDatabase(), fileKinds.withoutDocuments());
+  const { current } = await connectClients(base, await makeApiKey(other));
+  const lack = 'îi lipsește secțiunea SourceDocuments';
+  const compared = await callTool(current, 'reconciliere_spv_saft', { cui, luna: '2025-09' });
+  expect(compared).toMatchObject({ isError: true, text: expect.stringContaining(lack) });
+  const aged = await callTool(current, 'vechime_creante', { cui, tip: 'clienti' });
+  expect(aged).toMatchObject({ isError: true, text: expect.stringContaining(lack) });
+  const tax = await ask('tva_sumar', { cui }, current);
+  expect(tax).toMatchObject({ pe_coduri_taxa: expect.stringContaining(lack) });
 });
 
 test('a registry that is silent never reads as "no problem"', async () => {

@@ -27,7 +27,7 @@ import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
 import { lacksOfArchive } from './archive.ts';
-import { headOf, importsOfFirm, lackingMonths, rezolvaImport, whereRead } from './imports.ts';
+import { headOf, importsOfFirm, lackingMonths, requireAnswer, rezolvaImport, whereRead } from './imports.ts';
 import { isCalled, owedByPartners, partnerName } from './ledger.ts';
 import {
   flag,
@@ -71,6 +71,8 @@ export const vechimeCreante = tool({
       return `Niciun ${whom} în această declarație.${whereRead([period])}`;
     }
     const { periods, missing } = await periodsUntil(period, reference);
+    // Whatever was invoiced in a month without invoices would pass for old.
+    requireAnswer(periods, 'documents');
     const invoices = new Map<string, DatedTotal[]>();
     const partners = new Set(owed.map(({ partner }) => partner));
     for (const { id } of periods.flatMap(({ imports }) => imports)) {
@@ -198,6 +200,7 @@ export const reconciliereSpvSaft = tool({
     }
     const periods = await periodsOf(userId, cui);
     const period = periodWith(periods, luna);
+    if (period) requireAnswer([period], 'documents');
     // What arrives late is booked in a later month.
     const imports = period
       ? periods.filter(({ lastDay }) => lastDay >= period.lastDay).flatMap((one) => one.imports)

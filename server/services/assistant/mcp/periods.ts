@@ -139,7 +139,7 @@ export const tvaSumar = tool({
         tva_de_plata_4423: num(balances['4423'].sfc - balances['4423'].sfd),
         tva_de_recuperat_4424: num(balances['4424'].sfd - balances['4424'].sfc),
       },
-      pe_coduri_taxa: {
+      pe_coduri_taxa: lackOf(period.imports[0], 'documents') ?? {
         ...(await byTaxCode(period, 'sales', 'vanzari')),
         ...(await byTaxCode(period, 'purchase', 'achizitii')),
       },
