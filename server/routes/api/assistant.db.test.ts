@@ -212,7 +212,9 @@ it('knows the day, and the rules whose codes stand in the conversation', async (
   const [system] = ai.asked[0]?.json.messages as { content: string }[];
   const { finds, category } = findRule('BAL-001')!;
   expect(system?.content).toContain(`**BAL-001** (${category}): ${finds}\nTemei legal: `);
-  expect(system?.content).not.toContain('**JRN-001**');
+  // The next question may mean what the answer has named.
+  expect(system?.content).toContain('**JRN-001**');
+  expect(system?.content).not.toContain('**BAL-002**');
   expect(system?.content).toContain(`Astăzi este ${romanianDate().split('-').reverse().join('.')}.`);
 });
 

@@ -3,7 +3,6 @@ import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { readAiAccount } from '../../services/accounts/aiSettings.ts';
 import { streamChat, type ChatRequest } from '../../services/assistant/aiAssistant.ts';
-import { namedRules } from '../../services/assistant/namedRules.ts';
 import { narrativeQuestion } from '../../services/assistant/narrative.ts';
 import { toldMessage } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
@@ -25,13 +24,12 @@ async function answerQuestion(request: RequestTo<'POST /ai/chat'>) {
   const id = importId ? await ownImport(request, importId) : null;
   const userId = signedInUser(request).id;
   const account = await readAiAccount(userId);
-  const context = [textOf(pageContext).slice(0, 3000), namedRules(conversation)].filter(Boolean).join('\n\n');
   return answer('AI Chat Error', {
     ...account,
     userId,
     importId: id,
     messages: conversation,
-    pageContext: context,
+    pageContext: textOf(pageContext).slice(0, 3000),
   });
 }
 

@@ -7,6 +7,7 @@ import { isReasoning } from './chat.ts';
 import { gatherImportContext } from './importContext.ts';
 import { OPENAI_COMPAT_PROVIDERS, streamChatOpenAI } from './openAi.ts';
 import { offeredModel, takeServerAnswer, withinBounds } from './serverAnswers.ts';
+import { namedRules } from './namedRules.ts';
 import { buildSystemPrompt } from './systemPrompt.ts';
 
 export { OPENAI_COMPAT_PROVIDERS };
@@ -81,9 +82,13 @@ function fromFirstQuestion(messages: ChatMessage[]): ChatMessage[] {
   return first < 0 ? messages : messages.slice(first);
 }
 
-async function contextOf({ importId, pageContext }: ChatRequest): Promise<string> {
-  const parts = [importId ? await summaryOf(importId) : '', pageContext ?? ''];
-  return parts
+async function contextOf({ importId, pageContext, messages }: ChatRequest): Promise<string> {
+  const about = [importId ? await summaryOf(importId) : '', pageContext ?? ''];
+  // "Cum o corectez pe a doua?" speaks of a code that an answer or the summary has named.
+  const said = (by: ChatMessage['role']) =>
+    messages.flatMap(({ role, content }) => (role === by ? [content] : [])).reverse();
+  const rules = namedRules([...said('user'), ...said('assistant'), ...about]);
+  return [rules, ...about]
     .filter(Boolean)
     .map((part) => `\n\n---\n\n${part}`)
     .join('');

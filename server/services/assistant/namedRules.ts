@@ -1,14 +1,12 @@
-import type { ChatMessage } from '../../../contract/assistant.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { plainText } from '../corelatii/resultGroups.ts';
 import { ruleBook } from '../corelatii/rules/index.ts';
 import type { Rule } from '../corelatii/rules/rule.ts';
 
-/** What the rule book says of the codes that the user has named, the latest first; "" where he named none. */
-export function namedRules(messages: readonly ChatMessage[]): string {
-  const questions = messages.filter(({ role }) => role === 'user').reverse();
+/** What the rule book says of the codes in these texts, the first ones first; "" where they name none. */
+export function namedRules(texts: readonly string[]): string {
   // Split, not searched: a question may be megabytes long.
-  const words = questions.flatMap(({ content }) => content.toUpperCase().split(/[^A-Z0-9-]+/));
+  const words = texts.flatMap((text) => text.toUpperCase().split(/[^A-Z0-9-]+/));
   const known = [...new Set(words)].flatMap((code) => byCode.get(code) ?? []).slice(0, mostRules);
   return known.length === 0 ? '' : ['## Cartea regulilor', ...known.map(described)].join('\n\n');
 }
