@@ -1,5 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { companyCode, credit, debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import {
+  auditFile,
+  companyCode,
+  credit,
+  debit,
+  emptyBooks,
+  type AuditFile,
+} from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
 import { callTool, connectClients } from '../../../test/setup/mcpClients.ts';
@@ -7,6 +14,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { makeApiKey } from '../../services/accounts/apiKeys.ts';
+import { runAllVerifications } from '../../services/corelatii/index.ts';
 
 /*
  * What accountants ask, the tool and arguments to which its description leads an assistant, and the right answer from
@@ -254,6 +262,12 @@ const questions: Row[] = [
     },
   ],
   [
+    'Am declarat toate facturile pe octombrie?',
+    'reconciliere_spv_saft',
+    { ...atWorkshop, luna: '2025-10', directie: 'emisa' },
+    { directii: { emisa: expect.stringMatching(/^SPV nu are facturi.*nicio declarație SAF-T/) as string } },
+  ],
+  [
     'Am furnizori inactivi?',
     'verifica_parteneri_bulk',
     atBakery,
@@ -413,6 +427,18 @@ test('one segment of a month stands for all of them', async () => {
     const { value } = await callTool(client, 'tva_sumar', { ...atBakery, import_id });
     expect(value).toMatchObject({ import_id: segments[0], estimare: { tva_de_plata: 475 } });
   }
+});
+
+test('what the checks found comes with its solutions, once for each rule', async () => {
+  const file = auditFile();
+  file.journalLine('604').tax_code = '000000';
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  await runAllVerifications(importId);
+  const { value } = await callTool(client, 'verificari_firma', { cui: file.header.cui, status: 'eroare' });
+  expect(value).toMatchObject({
+    rezultate: expect.arrayContaining([expect.objectContaining({ cod: 'ANAF-001' })]) as object[],
+    solutii: { 'ANAF-001': expect.stringContaining('Completați pe linia notei codul') as string },
+  });
 });
 
 test('an invoice that was taken back makes no old debt young', async () => {

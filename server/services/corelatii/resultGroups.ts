@@ -89,13 +89,22 @@ export function plainDetails({ detalii }: Pick<GroupedResult, 'detalii'>): strin
     .join('\n');
 }
 
-/** The same with the advice, a line for each piece of it. */
+/** The same with the advice. */
 export function wholeDetails(details: string): string {
-  // Within a sentence, a removed tag leaves no blank.
-  const [own = '', ...advice] = details.replace(/<\/?(?:code|strong|em|b)>|💡 /g, '').split(suggestionStart);
-  const pieces = advice.flatMap((part) => part.split(/<\/(?:li|div)>/).map(plainText));
-  return [plainDetails({ detalii: own }), ...pieces].filter(Boolean).join('\n');
+  return [plainDetails({ detalii: withoutMarks(details) }), adviceIn(details)].filter(Boolean).join('\n');
 }
+
+/** The advice alone, a line for each piece of it; "" where there is none. */
+export function adviceIn(details: string | null): string {
+  const [, ...advice] = withoutMarks(details ?? '').split(suggestionStart);
+  return advice
+    .flatMap((part) => part.split(/<\/(?:li|div)>/).map(plainText))
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** Within a sentence, a removed tag leaves no blank. */
+const withoutMarks = (details: string) => details.replace(/<\/?(?:code|strong|em|b)>|💡 /g, '');
 
 /** The same of any details, all that they say. Nobody can click on paper. */
 export function plainText(details: string | null): string {

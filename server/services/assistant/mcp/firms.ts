@@ -17,7 +17,7 @@ import {
   type FirmPeriod,
 } from '../../books/index.ts';
 import { sortedByName } from '../../books/views/order.ts';
-import { plainDetails } from '../../corelatii/resultGroups.ts';
+import { adviceIn, plainDetails } from '../../corelatii/resultGroups.ts';
 import { resultCounts, resultRows } from '../../corelatii/resultViews.ts';
 import { listWatched } from '../../monitoring/watchlist.ts';
 import {
@@ -101,7 +101,7 @@ export const verificariFirma = tool({
   name: 'verificari_firma',
   title: 'Rezultatele verificărilor SAF-T',
   description:
-    'Rezultatele verificărilor de conformitate (sute de reguli de TVA, contabilitate, ANAF, Registrul Comerțului și e-Factura) pentru o declarație SAF-T a firmei: ultima sau cea indicată prin import_id. „status” alege doar erorile sau doar avertismentele. Fiecare rezultat are detaliile concrete (conturi, sume, documente), valoarea așteptată și cea găsită, plus temeiul legal în referinta_legala. „total” numără separat erorile față de D300, D390 și D394 (erori_fata_de_declaratii), ale căror rânduri se văd în aplicație, la „Corelații Declarații”. Folosește-l la „ce erori are firma X?” și „cum le corectez?”; când explici o corecție, citează temeiul legal.',
+    'Rezultatele verificărilor de conformitate (sute de reguli de TVA, contabilitate, ANAF, Registrul Comerțului și e-Factura) pentru o declarație SAF-T a firmei: ultima sau cea indicată prin import_id. „status” alege doar erorile sau doar avertismentele. Fiecare rezultat are detaliile concrete (conturi, sume, documente), valoarea așteptată și cea găsită, plus temeiul legal în referinta_legala; cauzele posibile și soluțiile stau o singură dată pentru fiecare cod, în solutii. „total” numără separat erorile față de D300, D390 și D394 (erori_fata_de_declaratii), ale căror rânduri se văd în aplicație, la „Corelații Declarații”. Folosește-l la „ce erori are firma X?” și „cum le corectez?”; când explici o corecție, citează temeiul legal.',
   fields: {
     ...ofImport,
     status: optional(oneOf('Filtru (implicit: eroare + avertisment)', ['eroare', 'avertisment', 'toate'])),
@@ -134,6 +134,10 @@ export const verificariFirma = tool({
       toate: counts.total,
       problems: counts.eroare + counts.avertisment,
     }[status ?? 'problems'];
+    const advice = shown.flatMap(({ cod_regula, detalii }) => {
+      const text = adviceIn(detalii);
+      return cod_regula && text ? [[cod_regula, text] as const] : [];
+    });
     return {
       ...headOf(period),
       total: {
@@ -154,6 +158,7 @@ export const verificariFirma = tool({
         referinta_legala: result.referinta_legala,
       })),
       ...omittedOf('rezultate_omise', matching - shown.length),
+      ...(advice.length > 0 && { solutii: Object.fromEntries(advice) }),
     };
   },
 });

@@ -22,6 +22,7 @@ import {
   type FirmPeriod,
   type InvoiceKind,
 } from '../../books/index.ts';
+import { counted } from '../../corelatii/texts.ts';
 import { addInvoices, invoiceAt, noInvoices, type InvoiceColumns } from '../../efactura/bookedInvoices.ts';
 import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
@@ -217,11 +218,12 @@ export const reconciliereSpvSaft = tool({
         if (period && sent.length + booked.id.length > 0) {
           return [one, await compared(period.imports[0].id, sent, booked, one, !lack)];
         }
+        if (period) return [one, 'Nici SPV, nici SAF-T nu au facturi în această lună.'];
+        const inArchive =
+          sent.length > 0 ? `are ${counted(sent.length, 'factură', 'facturi')}` : 'nu are facturi';
         return [
           one,
-          sent.length > 0
-            ? `SPV are ${sent.length} facturi în ${luna}, dar nu există nicio declarație SAF-T care să acopere luna — de verificat.`
-            : 'Nici SPV, nici SAF-T nu au facturi în această lună.',
+          `SPV ${inArchive} în ${luna}, dar nu există nicio declarație SAF-T care să acopere luna — de verificat.`,
         ];
       }),
     );
