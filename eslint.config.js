@@ -5,6 +5,10 @@ import globals from 'globals';
 import ts from 'typescript-eslint';
 import { walls } from './eslint.walls.js';
 
+/** After "AS", and after a table. */
+const reservedName =
+  /\b(AS|(FROM|JOIN) \w+) (cube|empty|function|generated|get|groups|lag|last_value|lead|manual|parallel|rank|row|stored|system|virtual|window)\b/;
+
 export default ts.config(
   { ignores: ['build', 'client/dist', 'node_modules', '.cache', 'landing', 'test/e2e/pictures'] },
   js.configs.recommended,
@@ -56,6 +60,10 @@ export default ts.config(
         {
           selector: 'ObjectExpression > SpreadElement > ObjectExpression',
           message: 'Write the fields themselves: of these the compiler finds no misspelt name.',
+        },
+        {
+          selector: `:matches(TemplateElement[value.raw=${reservedName}], Literal[value=${reservedName}])`,
+          message: 'MySQL reserves this word, though MariaDB does not: choose another name.',
         },
       ],
     },

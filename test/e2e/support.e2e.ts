@@ -117,6 +117,6 @@ test('a message from the desktop program is answered by mail, or not at all', as
   await lookAt(desk, 'admin-tichet-netrimis');
   expect(await desk.getByLabel('Răspuns', { exact: true }).inputValue()).toBe('Reporniți calculatorul.');
   expect((await smtp.mailTo('dan@exemplu.ro')).text).toContain('Reporniți calculatorul.');
-  const answers = 'SELECT COUNT(*) AS stored FROM ticket_messages WHERE is_admin = 1 AND message LIKE ?';
-  expect(await getDatabase().get(answers, ['Reporniți%'])).toEqual({ stored: 1 });
+  const answers = 'SELECT COUNT(*) AS total FROM ticket_messages WHERE is_admin = 1 AND message LIKE ?';
+  expect(await getDatabase().get(answers, ['Reporniți%'])).toEqual({ total: 1 });
 });

@@ -233,10 +233,10 @@ async function* checkedFiles(period: FindingPeriod, software = ''): AsyncGenerat
   let last = 0;
   for (;;) {
     const rows = await getDatabase().all<StoredFile>(
-      `SELECT stored.id, stored.found, file.cui, file.software
-       FROM import_findings stored JOIN imports file ON file.id = stored.import_id
-       WHERE stored.id > ? AND stored.latest >= ?${software ? ' AND file.software = ?' : ''}
-       ORDER BY stored.id LIMIT ${sliceLength}`,
+      `SELECT checked.id, checked.found, file.cui, file.software
+       FROM import_findings checked JOIN imports file ON file.id = checked.import_id
+       WHERE checked.id > ? AND checked.latest >= ?${software ? ' AND file.software = ?' : ''}
+       ORDER BY checked.id LIMIT ${sliceLength}`,
       [last, since || '1000-01-01 00:00:00', ...(software ? [software] : [])],
     );
     yield rows.map(({ cui, found, ...file }) => ({

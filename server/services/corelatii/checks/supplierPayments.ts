@@ -109,7 +109,7 @@ interface Entry {
 }
 
 interface Line {
-  row: number | null;
+  tranzactie_id: number | null;
   id: string;
   supplier_id: string;
   account_id: string;
@@ -121,15 +121,15 @@ interface Line {
 async function* entriesOf({ books }: Run, payments: Map<string, SupplierPayments>): AsyncGenerator<Entry> {
   let entry: Entry | undefined;
   for await (const lines of books.slices<Line>({
-    select: `tranzactie_id AS row, transaction_id AS id, supplier_id, account_id,
+    select: `tranzactie_id, transaction_id AS id, supplier_id, account_id,
       debit_amount AS debit, credit_amount AS credit`,
     from: 'transaction_lines',
     where: prefixCondition('account_id', ['40', ...money, '665', '765']),
   })) {
     for (const line of lines) {
-      if (entry?.row !== line.row || entry.id !== line.id) {
+      if (entry?.row !== line.tranzactie_id || entry.id !== line.id) {
         if (entry && entry.lines.length > 0) yield entry;
-        entry = { row: line.row, id: line.id, movesMoney: false, loss: 0, gain: 0, lines: [] };
+        entry = { row: line.tranzactie_id, id: line.id, movesMoney: false, loss: 0, gain: 0, lines: [] };
       }
       const { account_id, debit, credit } = line;
       if (startsWithAny(account_id, money)) entry.movesMoney = true;
