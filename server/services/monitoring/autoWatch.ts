@@ -65,7 +65,9 @@ export async function addPartnersOfFiles(
   const scanned = found.length;
   const partners = found.filter(({ cui, amount }) => !watched.has(Number(cui)) && amount >= threshold);
   if (partners.length === 0) {
-    const message = `Am scanat ${scanned} parteneri, dar toți sunt deja monitorizați sau sub pragul de ${threshold} RON.`;
+    if (scanned === 0) return { added: 0, scanned, message: 'Nu am găsit parteneri în sursele alese.' };
+    const known = scanned === 1 ? 'este deja monitorizat' : 'toți sunt deja monitorizați';
+    const message = `Am scanat ${counted(scanned, 'partener', 'parteneri')}, dar ${known} sau sub pragul de ${threshold} RON.`;
     return { added: 0, scanned, message };
   }
 
@@ -98,9 +100,11 @@ export async function addPartnersOfFiles(
 
   const { added, addedWithAlerts, withAlerts, leftOut, unanswered } = counts;
   const alerts = addedWithAlerts > 0 ? ` (${addedWithAlerts} cu alerte fiscale)` : '';
-  const others = leftOut > 0 ? ` ${leftOut} nu au corespuns criteriilor.` : '';
+  const others = leftOut > 0 ? ` ${leftOut} nu ${leftOut === 1 ? 'a' : 'au'} corespuns criteriilor.` : '';
   const silence =
-    unanswered > 0 ? ` ANAF nu a răspuns pentru ${unanswered}: statusul lor nu se știe încă.` : '';
+    unanswered > 0
+      ? ` ANAF nu a răspuns pentru ${unanswered}: statusul ${unanswered === 1 ? 'lui' : 'lor'} nu se știe încă.`
+      : '';
   const message = `Am scanat ${counted(scanned, 'partener', 'parteneri')} din importuri. ${counted(added, 'partener nou adăugat', 'parteneri noi adăugați')} la monitorizare${alerts}.${others}${silence}`;
   return { added, scanned, withAlerts, message };
 }

@@ -87,7 +87,7 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
         ${gap}
         ${tile(total, 'Total', '#EFF6FF', '#1E40AF')}
       </tr></table>
-      ${unchecked > 0 ? `<p class="note">Neverificați: ${unchecked}. ANAF nu a răspuns încă despre ei.</p>` : ''}
+      ${unchecked > 0 ? `<p class="note">Neverificați: ${unchecked}. ANAF nu a răspuns încă despre ${unchecked === 1 ? 'el' : 'ei'}.</p>` : ''}
       ${
         changes.length > 0
           ? `<h3>Modificări ${period}</h3>
