@@ -94,6 +94,18 @@ it.each<[string, Sent[], Booked[], string[]]>([
     ],
     ['A1=A1: 16 gross'],
   ],
+  [
+    'lines that hold the VAT, too, but not VAT on top of it',
+    [
+      ['A1', '12', 121],
+      ['A2', '12', 121],
+    ],
+    [
+      ['A1', '12', 121, { tax: 21 }],
+      ['A2', '12', 121, { tax: 25.41 }],
+    ],
+    ['A2=A2: -21 net'],
+  ],
   ['five bani apart', [['A1', '12', 8.05]], [['A1', '12', 8]], []],
   [
     'other currencies, whose amounts say nothing',

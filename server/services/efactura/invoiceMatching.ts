@@ -193,12 +193,16 @@ export function amountsMatch(
 
 const isNear = (one: number, other: number, tolerance: number) => Math.abs(round2(one - other)) <= tolerance;
 
-/** Of a pair: where both sides have VAT, equal bases are not all. */
+/** Of a pair: where both sides have VAT and other totals, it must be the same VAT. */
 function amountsAgree(eInvoice: EInvoice, booked: Amounts): boolean {
   if (!amountsMatch(eInvoice, booked, AMOUNT_TOL)) return false;
-  const { net, gross } = differencesOf(eInvoice, booked);
-  const haveVat = round2(booked.tax) !== 0 && round2(eInvoice.total - eInvoice.total_fara_tva) !== 0;
-  return !haveVat || Math.abs(net) > AMOUNT_TOL || Math.abs(gross) <= VAT_TOL;
+  const vat = round2(eInvoice.total - eInvoice.total_fara_tva);
+  const haveVat = round2(booked.tax) !== 0 && vat !== 0;
+  return (
+    !haveVat ||
+    isNear(eInvoice.total, booked.total + booked.tax, AMOUNT_TOL) ||
+    isNear(vat, booked.tax, VAT_TOL)
+  );
 }
 
 /** For the flag of a booked invoice, whose partner's code is canonical. */
