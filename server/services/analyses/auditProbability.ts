@@ -7,7 +7,7 @@ import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
 import { firstFindings } from './findings.ts';
 import { countsOf } from './riskScore.ts';
-import { purposeOf } from './purpose.ts';
+import { purposeOf } from '../corelatii/purpose.ts';
 
 const mostPoints = 95;
 

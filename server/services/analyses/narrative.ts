@@ -21,7 +21,7 @@ import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, type CountedKind } from '../corelatii/resultCounts.ts';
 import { isHighRisk } from '../corelatii/rules/categories.ts';
 import { firstFindings } from './findings.ts';
-import { purposeOf } from './purpose.ts';
+import { purposeOf } from '../corelatii/purpose.ts';
 import { countsOf } from './riskScore.ts';
 
 /** An import told in sentences. */

@@ -8,7 +8,7 @@ import { wholeImport } from '../books/views/record.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
 import { figure, percent } from '../corelatii/texts.ts';
 import { balanceSheetOf, profitToShare } from '../statements/balanceSheet.ts';
-import { purposeOf } from './purpose.ts';
+import { purposeOf } from '../corelatii/purpose.ts';
 
 /** What an accountant may talk over with the owners, as the balances and turnovers of an import suggest it. */
 export async function optimisationIdeas(importId: number): Promise<OptimisationIdeas> {

@@ -61,12 +61,7 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
     ideas: ['Acordare tichete de masă angajaților'],
     inspection: [],
     prediction: [],
-    report: [
-      'Pierdere netă',
-      'EBITDA negativ în această perioadă',
-      'Lichiditate bună',
-      'Pondere salarială foarte mare',
-    ],
+    report: ['Lichiditate bună'],
   },
   shop: {
     ideas: ['Acordare tichete de masă angajaților'],
@@ -201,12 +196,7 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
     ideas: [],
     inspection: [],
     prediction: ['🔴 Raport TVA deductibil / colectat — prioritate urgentă'],
-    report: [
-      'Pierdere netă',
-      'EBITDA negativ în această perioadă',
-      'Lichiditate bună',
-      'Scădere semnificativă a trezoreriei',
-    ],
+    report: ['Lichiditate bună'],
   },
 };
 

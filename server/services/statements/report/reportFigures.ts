@@ -1,5 +1,6 @@
 import { round2 } from '../../../utils/money.ts';
 import { importAsPeriod, perYear } from '../../books/index.ts';
+import { purposeOf } from '../../corelatii/purpose.ts';
 import type { AccountBalances, AccountSum, SaftReportData } from './reportData.ts';
 
 export type ReportFigures = ReturnType<typeof reportFigures>;
@@ -45,8 +46,12 @@ export function reportFigures(data: SaftReportData) {
       totalDividende +
       totalCreditoriDiversi,
   );
+  const capital = data.allAccounts.filter(({ account_id }) => account_id.startsWith('101'));
+  const paidIn = { sic: sum(capital, ({ sic }) => sic), sfc: sum(capital, ({ sfc }) => sfc) };
   const disponibil = round2(totalCashSF + totalClienti + totalDebitoriDiversi);
   return {
+    /** A charity, or a company that is wound up: a loss is no trouble, nor is money that goes out. */
+    earnsForNobody: purposeOf(data.imp.company_name, paidIn) !== 'profit',
     /** How many such periods make a year: balances are measured by what a whole year brings in. */
     perYear: perYear(importAsPeriod(data.imp)),
     totalCifraAfaceri,

@@ -39,6 +39,7 @@ describe('advice', () => {
     [{ profit: 0, marjaProfit: 0, totalVenituri: 0 }, ['recGoodLiquidity']],
     // The bank's fees of a company that rests call for no restructuring.
     [{ profit: -10, ebitda: -10, totalVenituri: 0 }, ['recNoRevenue', 'recGoodLiquidity']],
+    [{ profit: -10, ebitda: -10, totalCashSI: 9000, earnsForNobody: true }, ['recGoodLiquidity']],
     [{ ebitda: 0, marjaEbitda: 0 }, usual],
     [{ ebitda: -1 }, ['recAdequateProfit', 'recNegativeEbitda', 'recGoodLiquidity']],
     [{ totalCashSF: 299 }, ['recAdequateProfit', 'recLowCashReserve']],

@@ -46,24 +46,13 @@ export function* recommendations(
   figures: ReportFigures,
   altman: SaftAltman | null,
 ): Generator<Recommendation> {
-  const { perYear, profit, marjaProfit, ebit, ebitda, marjaEbitda, dobanzi } = figures;
+  const { perYear, ebit, ebitda, dobanzi } = figures;
   const { totalCashSI, totalCashSF, totalClienti, totalFurnizori, totalImprumuturi } = figures;
   const { totalVenituri, totalCifraAfaceri, totalCheltuieliSalarii, totalTaxeDePlata } = figures;
   const { obligatiiPeTL, disponibil, baniDeAdus, totalCreanteStat, totalAsociati } = figures;
-  const margin = fmtPct(marjaProfit);
+  const { earnsForNobody } = figures;
 
-  if (profit < 0 && totalVenituri <= 0) yield ['note', 'recNoRevenue', t('recNoRevenueText')(fmt(-profit))];
-  else if (profit < 0) yield ['danger', 'recNetLoss', t('recNetLossText')(fmt(-profit))];
-  else if (marjaProfit > 20) yield ['good', 'recExcellentProfit', t('recExcellentProfitText')(margin)];
-  else if (marjaProfit >= 3) yield ['good', 'recAdequateProfit', t('recAdequateProfitText')(margin)];
-  // A company that rests has no margin.
-  else if (totalVenituri > 0) yield ['low', 'recLowMargin', t('recLowMarginText')(margin)];
-
-  if (ebitda < 0 && totalVenituri > 0)
-    yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
-  else if (ebitda > 0 && marjaEbitda < 10) {
-    yield ['attention', 'recLowEbitdaMargin', t('recLowEbitdaMarginText')(fmtPct(marjaEbitda))];
-  }
+  if (!earnsForNobody) yield* aboutEarnings(t, figures);
 
   if (baniDeAdus > 0) {
     const body = t('recLiquidityDeficitText')(fmt(obligatiiPeTL), fmt(disponibil), fmt(baniDeAdus));
@@ -96,7 +85,7 @@ export function* recommendations(
   }
 
   const salaries = totalVenituri > 0 ? percent(totalCheltuieliSalarii, totalVenituri) : 0;
-  if (salaries > 50) {
+  if (salaries > 50 && !earnsForNobody) {
     yield ['attention', 'recHighSalaryWeight', t('recHighSalaryWeightText')(fmtPct(salaries))];
   }
   if (totalTaxeDePlata > 0 && totalTaxeDePlata > totalCashSF) {
@@ -129,12 +118,29 @@ export function* recommendations(
   if (withdrawn > 0.5 * totalCashSF && withdrawn > 10_000) {
     yield ['note', 'recAssociateBalances', t('recAssociateBalancesText')(fmt(withdrawn))];
   }
-  if (totalCashSI > 0 && totalCashSF < 0.5 * totalCashSI) {
+  if (totalCashSI > 0 && totalCashSF < 0.5 * totalCashSI && !earnsForNobody) {
     const fall = fmtPct(percent(totalCashSI - totalCashSF, totalCashSI));
     yield [
       'attention',
       'recTreasuryDrop',
       t('recTreasuryDropText')(fmt(totalCashSI), fmt(totalCashSF), fall),
     ];
+  }
+}
+
+function* aboutEarnings(t: Report['t'], figures: ReportFigures): Generator<Recommendation> {
+  const { profit, marjaProfit, totalVenituri, ebitda, marjaEbitda } = figures;
+  const margin = fmtPct(marjaProfit);
+  if (profit < 0 && totalVenituri <= 0) yield ['note', 'recNoRevenue', t('recNoRevenueText')(fmt(-profit))];
+  else if (profit < 0) yield ['danger', 'recNetLoss', t('recNetLossText')(fmt(-profit))];
+  else if (marjaProfit > 20) yield ['good', 'recExcellentProfit', t('recExcellentProfitText')(margin)];
+  else if (marjaProfit >= 3) yield ['good', 'recAdequateProfit', t('recAdequateProfitText')(margin)];
+  // A company that rests has no margin.
+  else if (totalVenituri > 0) yield ['low', 'recLowMargin', t('recLowMarginText')(margin)];
+
+  if (ebitda < 0 && totalVenituri > 0)
+    yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
+  else if (ebitda > 0 && marjaEbitda < 10) {
+    yield ['attention', 'recLowEbitdaMargin', t('recLowEbitdaMarginText')(fmtPct(marjaEbitda))];
   }
 }

@@ -1,5 +1,5 @@
 import type { Balances } from '../books/index.ts';
-import { isNonProfit } from '../corelatii/checks/registry/registeredElsewhere.ts';
+import { isNonProfit } from './checks/registry/registeredElsewhere.ts';
 
 /**
  * What a company is there for: charities earn for nobody, and one that is wound up, as its name must say, pays its
