@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { d300 } from '../test/fixtures/declarations.ts';
+import type { AuditFile } from '../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../test/fixtures/importFixture.ts';
 import { soundCompanies, soundFile } from '../test/fixtures/soundBooks/index.ts';
 import { inSegments, waysToWrite } from '../test/fixtures/waysToWrite.ts';
@@ -160,12 +161,15 @@ function differences(expected: unknown, found: unknown, place = ''): string[] {
 
 /** What such a file does not tell at all, or counts by the ids that it gives. */
 const untold: Record<string, RegExp> = {
+  'partners under codes of the program’s own': /subject\.code/,
   // Groups go by the first four signs of the account.
   'accounts of the firm’s own below those of the chart': /cash-flow\..*\.key/,
   // Without a record nobody knows their names.
   'partners without a balance left out':
     /-raport\.|Verificat pe|(name|regula|detalii|denP|denO|nume|partener|furnizor|client)"?: /,
   'entries numbered by day': /tranzacții - toate echilibrate/,
+  'the notes of a day as one entry':
+    /tranzacții - toate echilibrate|total_journal_entries|nr_note_contabile|heatmap.*count/,
 };
 
 describe.each(Object.keys(soundCompanies) as Company[])('the books of %s', (company) => {
@@ -180,6 +184,23 @@ describe.each(Object.keys(soundCompanies) as Company[])('the books of %s', (comp
     const { replies } = await repliesOf(company, written, expected.d394);
     const found = differences(expected.replies, replies);
     expect(found.filter((one) => !untold[way]?.test(one))).toEqual([]);
+  });
+
+  test('what is wrong is found however the file says it', async () => {
+    const accused = async (way?: string) => {
+      const file = withFaults(soundFile(company, month));
+      const written = way === undefined ? file : (waysToWrite[way]?.(file) ?? file);
+      const { importId } = await importFixture(db, written);
+      const found = [...(await checkImport(importId))].flatMap(({ cod_regula, status }) =>
+        ['eroare', 'avertisment'].includes(status) ? [cod_regula ?? ''] : [],
+      );
+      return found.sort();
+    };
+    const known = await accused();
+    for (const rule of planted) expect(known).toContain(rule);
+    for (const way of Object.keys(waysToWrite)) {
+      expect(await accused(way), way).toEqual(known.filter((rule) => !unseen[way]?.includes(rule)));
+    }
   });
 
   test('a month in segments is judged as one, whichever of them is asked about', async () => {
@@ -205,6 +226,31 @@ describe.each(Object.keys(soundCompanies) as Company[])('the books of %s', (comp
     }
   });
 });
+
+const planted = ['ANAF-021', 'CSZ-001', 'PAY-002', 'PCL-001', 'PCL-002', 'TVA-002'];
+
+/** Too much cash, a payment and a sale that nobody booked, and VAT that is none. */
+function withFaults(file: AuditFile): AuditFile {
+  const [supplier = '', other = ''] = new Set(file.suppliers.map(({ name }) => name));
+  const [customer = ''] = file.customers.map(({ name }) => name);
+  const [paid, received] = [{ debit_credit_indicator: 'D' }, { debit_credit_indicator: 'C' }];
+  const cash = { payment_method: '10', transaction_date: `${month}-20` };
+  file.pay({ supplier, amount: 90_000, from: '5311', line: paid, ...cash });
+  file.receive({ customer, amount: 14_000, into: '5311', line: received, ...cash });
+  file.pay({ supplier: other, amount: 4_000, line: paid, entry: [] });
+  const wrong = { account_id: '628', amount: 5_000, tax_code: '301104', tax_amount: 12 };
+  file.purchase({ supplier: other, lines: [wrong] });
+  const unbooked = { account_id: '704', amount: 12_000, tax_code: '310344' };
+  file.sale({ customer, lines: [unbooked], entry: [] });
+  return file;
+}
+
+/** What such a file does not tell: the VAT of a single line, or which account of a supplier was paid. */
+const unseen: Record<string, string[]> = {
+  'VAT as a line of its own': ['ANAF-021'],
+  'VAT that the buyer owes on both its accounts': ['ANAF-021'],
+  'payments on the account of the bank alone': ['PAY-002'],
+};
 
 const ofWholePeriod = [
   'ratiouri',

@@ -2,6 +2,7 @@ import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { prefixCondition, startsWithAny } from './accountCodes.ts';
+import { partnerIdentities } from './partnerIdentity.ts';
 
 /** What the cash desk took in and paid out. */
 export interface CashBook {
@@ -44,6 +45,10 @@ const bank = ['512', '581'];
 export async function cashBook(importId: number): Promise<CashBook> {
   const days: CashBook['days'] = new Map();
   const partners = new Map<string, CashWithPartner>();
+  const identityOf = {
+    supplier: await partnerIdentities(importId, 'suppliers'),
+    customer: await partnerIdentities(importId, 'customers'),
+  };
   for await (const lines of entriesWithCash(importId)) {
     const day = (lines[0]?.day ?? '').slice(0, 10);
     const [paid, got] = addCash(days, day, lines);
@@ -53,8 +58,7 @@ export async function cashBook(importId: number): Promise<CashBook> {
       booked[kind].set(partner, (booked[kind].get(partner) ?? 0) + amount);
     }
     for (const { kind, partner, account } of settled) {
-      // Codes of companies begin with "00".
-      if (!partner.startsWith('00')) continue;
+      if (!identityOf[kind](partner).isRomanianCompany) continue;
       // An entry may hold a whole day: nobody got more than his accounts say.
       const amount = nearerToZero(kind === 'supplier' ? paid : got, booked[kind].get(partner) ?? 0);
       if (amount === 0) continue;

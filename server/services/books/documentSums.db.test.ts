@@ -17,9 +17,10 @@ async function understood(importId: number) {
     [...(await books[kind].totals()).values()].map(({ base, vat, owed, supplied }) =>
       [base, vat, owed, supplied].map(round2),
     );
+  // Programs may have codes of their own, which end alike in these files.
   const payments = (await books.payments()).map(({ supplier, customer, amount }) => [
-    supplier,
-    customer,
+    supplier.slice(-6),
+    customer.slice(-6),
     round2(amount),
   ]);
   const { groups } = await books.postedInvoices();

@@ -14,7 +14,7 @@ import { storeByDocument } from './storeByDocument.ts';
  */
 
 /** Raised whenever the same file comes to be understood otherwise: imports are read anew when they are next asked for. */
-const currentSums = 2;
+const currentSums = 3;
 
 /** For all who read the sums of invoices and payments, or their entries. */
 export async function ensureDocumentSums(...importIds: number[]): Promise<void> {
@@ -63,9 +63,9 @@ async function storeDocumentSums(importId: number): Promise<void> {
   await db.run('UPDATE imports SET document_sums = ? WHERE id = ?', [currentSums, importId]);
 }
 
-/** Imports stored before a document had a day may hold times behind the dates. */
+/** Imports stored before a document had a day may hold times or time zones behind the dates. */
 async function cutTimes(importId: number, table: string, date: string): Promise<void> {
-  const isTimed = `${date} LIKE '____-__-__T%'`;
+  const isTimed = `${date} LIKE '____-__-___%'`;
   const some = await getDatabase().get(`SELECT id FROM ${table} WHERE import_id = ? AND ${isTimed} LIMIT 1`, [
     importId,
   ]);

@@ -66,6 +66,8 @@ const notCharged = [...taxCodes.keys()]
 export async function storeInvoiceSums(importId: number, kind: InvoiceKind): Promise<void> {
   const { invoices, lines, sums } = invoiceTables[kind];
   const { isVat, isBeside, isOtherTax, amount, tax } = readingOf(await usualMark(importId, kind));
+  // What a buyer owes in his supplier's place stands on both accounts, and comes to nothing together.
+  const isVatOf = { purchase: `(${isVat} AND NOT ${isOn('4427')})`, sales: isVat };
   const sumWhere = (condition: string, column = amount) =>
     `SUM(CASE WHEN ${condition} THEN ${column} ELSE 0 END)`;
   const ofInvoice = 'OVER (PARTITION BY part.invoice_id)';
@@ -88,7 +90,7 @@ export async function storeInvoiceSums(importId: number, kind: InvoiceKind): Pro
             COALESCE(line.tax_code, '') AS tax_code,
             MIN(line.id) AS first_line, ${sumWhere(`NOT (${isVat} OR ${isBeside})`)} AS base,
             ${sumWhere(isBeside)} AS beside, ${sumWhere(`NOT ${isOtherTax}`, tax)} AS vat,
-            ${sumWhere(isOtherTax, tax)} AS other_tax, ${sumWhere(isVat)} AS vat_lines,
+            ${sumWhere(isOtherTax, tax)} AS other_tax, ${sumWhere(isVatOf[kind])} AS vat_lines,
             SUM(ABS(COALESCE(line.tax_amount, 0))) AS stated, COUNT(*) AS line_count
           FROM ${lines} line WHERE ${ofRange('line.invoice_id')}
           GROUP BY line.invoice_id, line.account_id, line.tax_type, line.tax_code

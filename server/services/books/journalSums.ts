@@ -1,5 +1,6 @@
 import { isDate } from '../../../contract/calendar.ts';
 import { groupedBy } from '../../utils/lists.ts';
+import { round2 } from '../../utils/money.ts';
 import { addTurnover, noTurnover, type JournalLine, type Turnover } from './figures.ts';
 import { TreasuryFlows } from './treasury.ts';
 
@@ -67,7 +68,39 @@ function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | 
   // Some programs write all notes of a day as one entry.
   const isMixed = has(closesResult ? /^(?!121|6|7)/ : /^(?!442)/);
   if (!isMixed) return () => true;
-  return (line) => (closesResult && closesAccount(line)) || (settlesVat && settlesAccount(line));
+  const closed = new Set([
+    ...(closesResult ? takenOver(entry, ({ account }) => account.startsWith('121'), closesAccount) : []),
+    ...(settlesVat && entry.some(settlesAccount) ? takenOver(entry, takesVat, settlesAccount) : []),
+  ]);
+  return (line) => closed.has(line);
+}
+
+/**
+ * The lines that others of an entry take over, and these. The entry holds more notes: of what is left over, those speak,
+ * such as an expense that is carried forward, or a credit note.
+ */
+function takenOver(
+  entry: JournalLine[],
+  takes: (line: JournalLine) => boolean,
+  closes: (line: JournalLine) => boolean,
+): JournalLine[] {
+  const net = ({ debit, credit }: JournalLine) => round2(debit - credit);
+  const [taking, lines, others]: [JournalLine[], JournalLine[], JournalLine[]] = [[], [], []];
+  for (const line of entry) (takes(line) ? taking : closes(line) ? lines : others).push(line);
+  let rest = round2([...taking, ...lines].reduce((sum, line) => sum + net(line), 0));
+  if (rest === 0) return [...taking, ...lines];
+  const leftOver = lines.find((line) => net(line) === rest);
+  if (leftOver) return [...taking, ...lines.filter((line) => line !== leftOver)];
+
+  const counterparts = groupedBy(others, net);
+  const closed = lines.filter((line) => {
+    const amount = net(line);
+    const fits = amount * rest > 0 && Math.abs(amount) <= Math.abs(rest);
+    if (!fits || !counterparts.get(-amount)?.pop()) return true;
+    rest = round2(rest - amount);
+    return false;
+  });
+  return [...taking, ...closed];
 }
 
 /** Goods that went from one shelf to another: what account 371 takes and gives in equal amounts was neither bought nor sold. */
@@ -95,6 +128,9 @@ function closesAccount({ account, debit, credit }: JournalLine): boolean {
 function settlesAccount({ account, debit, credit }: JournalLine): boolean {
   return account.startsWith('4427') ? debit > 0 : account.startsWith('4426') && credit > 0;
 }
+
+const takesVat = ({ account, debit, credit }: JournalLine) =>
+  account.startsWith('4423') ? credit > 0 : account.startsWith('4424') && debit > 0;
 
 function add(sums: Map<string, Turnover>, account: string, turnover: Turnover): void {
   const known = sums.get(account);

@@ -1,4 +1,9 @@
-import { countryCode, countryOfCode, numberOfCode } from '../../../contract/companyCodes.ts';
+import {
+  countryCode,
+  countryOfCode,
+  extractValidRoCui,
+  numberOfCode,
+} from '../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { partnerTexts, type PartnerKind } from './partners.ts';
 
@@ -12,6 +17,8 @@ export interface PartnerIdentity {
   number: string;
   /** Two digits tell the kind of partner: 00 stands before a company's code, others before persons and foreigners. */
   isCompany: boolean;
+  /** Marked by 00, or in files that name partners by codes of their own, known by a VAT number of this country. */
+  isRomanianCompany: boolean;
   /** His codes as written: of his record, then the one by which documents name him. */
   written: string[];
 }
@@ -32,12 +39,14 @@ export async function partnerIdentities(
     let identity = known.get(partner);
     if (!identity) {
       const [code, vatNumber] = [codes.get(partner), vatNumbers.get(partner)];
+      const isCompany = !/^0[1-9]/.test(code || partner);
       const [told = ''] = [vatNumber, code, partner].flatMap((one) => countryOfCode(one) ?? []);
       identity = {
         name: decodeXmlReferences(names.get(partner) ?? ''),
         country: told || countryCode(countries.get(partner)),
         number: numberOfCode(vatNumber || code || partner),
-        isCompany: !/^0[1-9]/.test(code || partner),
+        isCompany,
+        isRomanianCompany: partner.startsWith('00') || (isCompany && extractValidRoCui(vatNumber) !== null),
         written: [code, vatNumber, partner].flatMap((one) => one || []),
       };
       known.set(partner, identity);

@@ -15,9 +15,9 @@ export function transactionId(path: string): Column {
   return one(path, (written) => cut(written.replace(/[ \t\u00a0]+/g, ''), 100));
 }
 
-/** Some programs write a time behind the date: a document has a day. */
+/** Some programs write a time or a time zone behind the date: a document has a day. */
 export function day(path: string): Column {
-  return one(path, (written) => cut(written.replace(/^(\d{4}-\d\d-\d\d)[T ].*$/, '$1'), 30));
+  return one(path, (written) => cut(written.replace(/^(\d{4}-\d\d-\d\d)\D.*$/, '$1'), 30));
 }
 
 export function amount(path: string): Column {
