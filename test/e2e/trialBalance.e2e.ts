@@ -172,6 +172,27 @@ test('on paper stand all accounts with all their figures, and nothing that only 
   expect(await table.getByText(/^401\.\d+$/).count()).toBeLessThan(100);
 });
 
+test('a busy account is printed whole, although nobody has scrolled to its end', async () => {
+  const file = auditFile();
+  for (let i = 1; i <= 700; i++) file.post([debit('5311', i), credit('5121', i)]);
+  const { page, row } = await open(file);
+  await page.evaluate('window.print = () => (document.title = "Tipărit")');
+  const printed = async () =>
+    execFileSync('pdftotext', ['-layout', '-', '-'], { input: await page.pdf() }).toString();
+
+  await row('5311').getByRole('link').click();
+  await page.getByText('700 de înregistrări').waitFor();
+  const before = await printed();
+  expect(before).toContain('Aici sunt doar 500 dintre ele');
+  expect(before).not.toContain('Se încarcă');
+
+  await page.keyboard.press('Control+p');
+  await expect.poll(() => page.title()).toBe('Tipărit');
+  const whole = await printed();
+  expect(whole).toMatch(/ 700,00 +- +245\.350,00 +D/);
+  expect(whole).not.toContain('Aici sunt doar');
+});
+
 test('what could not be loaded says why, and comes with the next try', async () => {
   const { page } = await open(auditFile());
   const failure = { status: 500, json: { error: 'Baza de date nu răspunde' } };

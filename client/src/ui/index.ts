@@ -59,6 +59,7 @@ export { useLatest } from './logic/latest.ts';
 export { useLoad, type Load } from './logic/load.ts';
 export { useMatches } from './logic/matches.ts';
 export { useMedia } from './logic/media.ts';
+export { usePrinting } from './logic/printing.ts';
 export type { Option } from './logic/options.ts';
 export { usePagedLoad, type PagedLoad } from './logic/pagedLoad.ts';
 export { keepPlace, keptPlace, whenLongEnough } from './logic/place.ts';

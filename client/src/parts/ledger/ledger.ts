@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowRef } from 'vue';
+import { nextTick, onScopeDispose, shallowRef } from 'vue';
 import type { AccountLedger, TrialBalanceAccount } from '../../../../contract/importViews.ts';
 import { round2 } from '../../../../contract/money.ts';
 import { apiClient } from '../../api/client.ts';
@@ -23,6 +23,8 @@ export interface LedgerRow {
 
 /** A busy account has hundreds of thousands of lines: they are read in pages, as they come into view. */
 const pageLength = 500;
+/** Some 250 sheets of paper; nobody waits for more. */
+export const mostOnPaper = 10_000;
 
 export function useLedger(importId: string, accountId: string) {
   const rows = shallowRef<LedgerRow[]>([]);
@@ -39,10 +41,25 @@ export function useLedger(importId: string, accountId: string) {
     for (const page of missing) rows.value = withPage(rows.value, await read(page), page);
   });
 
-  async function read(page: number): Promise<AccountLedger> {
-    const options = { page, limit: pageLength, signal: closing.signal };
+  const whole = useLoad(async () => (rows.value = withPage(rows.value, await read(1, mostOnPaper), 1)));
+
+  async function read(page: number, limit = pageLength): Promise<AccountLedger> {
+    const options = { page, limit, signal: closing.signal };
     return (await apiClient.getFisaCont(importId, accountId, options)).data;
   }
+
+  /** The browser prints at once what it has: the lines that nobody has scrolled to are read before. */
+  async function printWhole(event: KeyboardEvent) {
+    const isPrint = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'p';
+    const isShort = rows.value.length <= mostOnPaper + 1;
+    if (!isPrint || !isShort || !rows.value.some(({ isWaiting }) => isWaiting)) return;
+    event.preventDefault();
+    await whole.load();
+    if (whole.error.value) return;
+    await nextTick();
+    window.print();
+  }
+  window.addEventListener('keydown', printWhole);
 
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Waits until the scrolling rests: on the way to the end nobody reads the middle. */
@@ -58,9 +75,10 @@ export function useLedger(importId: string, accountId: string) {
   onScopeDispose(() => {
     clearTimeout(timer);
     closing.abort();
+    window.removeEventListener('keydown', printWhole);
   });
 
-  return { ...ledger, rows, further, show };
+  return { ...ledger, rows, further, whole, show };
 }
 
 export function waitingRows(length: number): LedgerRow[] {
