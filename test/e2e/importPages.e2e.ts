@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { storeLargeImport } from '../../bench/largeImport.ts';
@@ -291,6 +292,7 @@ test('on a phone the pages fit the window', async () => {
     ['', 'Totaluri Jurnal'],
     ['/jurnal', 'Închidere TVA'],
     ['/facturi', 'Papetărie SRL'],
+    ['/balanta', 'Capital subscris vărsat'],
   ] as const) {
     await page.goto(`${base}/app/import/${importId}${path}`);
     await page.getByText(ready).first().waitFor();
@@ -298,6 +300,27 @@ test('on a phone the pages fit the window', async () => {
     await lookAt(page, `${path.slice(1) || 'sumar'}-telefon`);
   }
   expect(faults).toEqual([]);
+});
+
+test('every sheet of paper holds something, and those of a table name its columns', async () => {
+  const { userId, browser } = await person(base);
+  const file = auditFile();
+  for (let i = 1; i <= 60; i++) file.supplier(`Furnizorul ${i} SRL`, { opening_credit_balance: i });
+  const { importId } = await importFixture(getDatabase(), file, { userId });
+  await runAllVerifications(importId);
+  const { page } = await visit(browser);
+  for (const [path, ready, head] of [
+    [`import/${importId}/verificari`, 'Toate (', 'Detalii'],
+    [`import/${importId}/raport-furnizori`, 'Furnizorul 9 SRL', 'SF Credit'],
+    ['', 'Evoluția ultimelor verificări', ''],
+  ] as const) {
+    await page.goto(`${base}/app/${path}`);
+    await page.getByText(ready).first().waitFor();
+    const input = await page.pdf({ preferCSSPageSize: true });
+    const sheets = execFileSync('pdftotext', ['-', '-'], { input }).toString().split('\f').slice(0, -1);
+    expect(sheets.length).toBeGreaterThan(1);
+    expect(sheets.filter((text) => !text.trim() || !text.includes(head))).toEqual([]);
+  }
 });
 
 async function rowsAreThere(page: Page): Promise<void> {

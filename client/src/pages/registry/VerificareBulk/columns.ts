@@ -21,6 +21,8 @@ export interface BulkColumn {
   key: string;
   label: string;
   field?: BulkField;
+  /** Beside the name on a phone. */
+  phone?: 'first';
   show: (row: BulkCheckRow) => Shown;
 }
 
@@ -43,6 +45,7 @@ export const bulkColumns: BulkColumn[] = [
     key: 'scpTVA',
     label: 'TVA',
     field: 'stare_tva',
+    phone: 'first',
     show: ofFirm(({ scpTVA }) => flag(scpTVA, 'ok', 'eroare')),
   },
   {
@@ -55,6 +58,7 @@ export const bulkColumns: BulkColumn[] = [
     key: 'inactiv_fiscal',
     label: 'Inactiv',
     field: 'inactivitate',
+    phone: 'first',
     show: ofFirm(({ inactiv_fiscal }) => flag(inactiv_fiscal, 'eroare', 'ok')),
   },
   { key: 'stare_inregistrare', label: 'Stare ANAF', show: anafState },
