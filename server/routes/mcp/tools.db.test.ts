@@ -262,6 +262,8 @@ test('books without their invoices are no books in which invoices are missing', 
   expect(aged).toMatchObject({ isError: true, text: expect.stringContaining(lack) });
   const tax = await ask('tva_sumar', { cui }, current);
   expect(tax).toMatchObject({ pe_coduri_taxa: expect.stringContaining(lack) });
+  const trade = await ask('statistica_ue', { cui, trimestru: 3, an: 2025 }, current);
+  expect(trade).toMatchObject({ declaratii: 0, luni: expect.stringMatching(/^Nu se știe/) });
 });
 
 test('a registry that is silent never reads as "no problem"', async () => {

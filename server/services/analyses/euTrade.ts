@@ -16,7 +16,7 @@ import { getDatabase } from '../../config/database.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
-import { invoiceTables, openBooks, periodsOf, type InvoiceKind } from '../books/index.ts';
+import { hasDocuments, invoiceTables, openBooks, periodsOf, type InvoiceKind } from '../books/index.ts';
 import { COUNTRY_NAMES } from '../registries/viesApi.ts';
 
 const { RO: _own, XI: _outside, ...EU_COUNTRY_NAMES } = COUNTRY_NAMES;
@@ -32,7 +32,7 @@ export async function computeStatisticaUe(
   an?: unknown,
 ): Promise<EuStatistics> {
   const quarter = quarterOf(trim, an);
-  const periods = await periodsOf(userId, cui);
+  const periods = await periodsOf(userId, cui, hasDocuments);
   const files = periods.flatMap(({ imports }) => imports);
   const months = [1, 2, 3].map(
     (month) => `${quarter.an}-${String((quarter.trimestru - 1) * 3 + month).padStart(2, '0')}`,

@@ -158,6 +158,8 @@ export function isChecked({ status, unfinished }: Pick<ImportRow, 'status' | 'un
 
 /** For `among`: files without a ledger, or by another chart of accounts, would count as months of zeros. */
 export const hasFigures = (file: ImportRow) => holds(file, 'ledger');
+/** The same of months whose file came without invoices. */
+export const hasDocuments = (file: ImportRow) => holds(file, 'documents');
 
 type Part = Pick<ImportRow, 'header_comment' | 'segment_index'>;
 

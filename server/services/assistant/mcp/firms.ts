@@ -10,6 +10,7 @@ import { computeProductAnalysis } from '../../analyses/products/index.ts';
 import {
   chartOfPeriod,
   companiesOf,
+  hasDocuments,
   importAsPeriod,
   latestPeriod,
   periodsBetween,
@@ -303,7 +304,7 @@ export const statisticaUe = tool({
   run: async ({ cui, trimestru, an }, { userId }) => {
     const statistics = await computeStatisticaUe(userId, cui.trim(), trimestru, an);
     const [first = '', , last = ''] = statistics.months.map(({ month }) => month);
-    const { missing } = periodsBetween(await periodsOf(userId, cui), first, last);
+    const { missing } = periodsBetween(await periodsOf(userId, cui, hasDocuments), first, last);
     const months = statistics.months
       .filter(({ rows }) => rows.length > 0)
       .map(({ month, rows, totals }) => ({
