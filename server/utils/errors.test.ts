@@ -21,6 +21,10 @@ it.each([
   ],
   [Object.assign(new Error("Can't add new command"), { fatal: true }), databaseAway],
   [withCode('EACCES'), 'Corvanta nu are dreptul să folosească fișierul sau dosarul.'],
+  [
+    withCode('EBUSY'),
+    'Un fișier este deschis în alt program. Închideți programul acela și încercați din nou.',
+  ],
   [withCode('ER_BAD_FIELD_ERROR'), 'Eroare internă'],
   [new TypeError('Parametru SQL de tip nepermis: obiect'), 'Eroare internă'],
 ])('a user reads of %s: %s', (error, message) => {

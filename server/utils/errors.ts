@@ -55,6 +55,7 @@ const outOfOrder: [RegExp, string][] = [
     'Baza de date este ocupată. Încercați din nou în câteva minute.',
   ],
   [/^SQLITE_(CORRUPT|NOTADB)\w*$/, 'Baza de date este deteriorată.'],
+  [/^EBUSY$/, 'Un fișier este deschis în alt program. Închideți programul acela și încercați din nou.'],
   [/^(EACCES|EPERM|EROFS)$/, 'Corvanta nu are dreptul să folosească fișierul sau dosarul.'],
   [
     /^(EIO|EMFILE|ENFILE|SQLITE_(IOERR|CANTOPEN|READONLY)\w*)$/,

@@ -23,10 +23,17 @@ export function watchFolder(): void {
   setInterval(check, every);
 }
 
+let latestErrors = '[]';
+
 async function checkFolder(): Promise<void> {
   try {
     const { data } = await apiClient.runWatchedFolder();
-    const text = folderCheckText(data);
+    if ('skipped' in data) return;
+    // A file that cannot be opened is tried, and fails, at every run.
+    const errors = JSON.stringify(data.errors);
+    const isNews = data.processedCount > 0 || errors !== latestErrors;
+    latestErrors = errors;
+    const text = isNews && folderCheckText(data);
     if (text && 'Notification' in globalThis && Notification.permission === 'granted') {
       new Notification('Corvanta — verificare automată', { body: text });
     }
