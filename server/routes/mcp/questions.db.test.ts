@@ -307,6 +307,25 @@ const questions: Row[] = [
     { rulaje: { venituri: { vechi: 5000, nou: 9000 }, cheltuieli: { vechi: 450, nou: 900 } } },
   ],
   [
+    'Cum a fost septembrie față de luna dinainte?',
+    'comparatie_perioade',
+    { ...atWorkshop, luna_1: '2025-09' },
+    { perioada_veche: '8/2025 - 8/2025', perioada_noua: '9/2025 - 9/2025' },
+  ],
+  [
+    'Cum a fost ianuarie față de decembrie?',
+    'comparatie_perioade',
+    { ...atWorkshop, luna_2: '2025-01' },
+    /nu este mai veche decât cea din 1\/2025/,
+  ],
+  [
+    'A fost mai bun ianuarie decât ianuarie?',
+    'comparatie_perioade',
+    { ...atWorkshop, luna_1: '2025-01', luna_2: '2025-01' },
+    /în aceeași declarație, 1\/2025/,
+  ],
+  ['Are vreun partener urmărit probleme?', 'monitorizare_parteneri', { doar_alerte: true }, /este goală/],
+  [
     'Câți bani avem în bancă?',
     'balanta_firma',
     { ...atWorkshop, cont: '5121' },

@@ -265,14 +265,19 @@ export const monitorizareParteneri = tool({
     'Lista partenerilor urmăriți în contul utilizatorului, cu starea lor la ANAF de la ultima verificare automată: înregistrat sau radiat, plătitor de TVA, TVA la încasare, split TVA, inactiv fiscal, alerta și data verificării (1 = da, 0 = nu, null = necunoscut). Cu doar_alerte=true rămân doar cei cu o alertă. Folosește-l la „are vreun partener urmărit probleme?”. Pentru o firmă care nu e în listă folosește verifica_cui.',
   fields: { doar_alerte: optional(flag('true = doar partenerii cu alertă (implicit: toți)')) },
   run: async ({ doar_alerte: onlyAlerts }, { userId, scope }) => {
-    const watched = sortedByName(await listWatched(userId), ({ company_name }) => company_name).filter(
-      ({ cui, alerta }) =>
-        (scope === null || firmCode(cui) === firmCode(scope)) && (!onlyAlerts || Boolean(alerta)),
+    const all = (await listWatched(userId)).filter(
+      ({ cui }) => scope === null || firmCode(cui) === firmCode(scope),
     );
+    if (all.length === 0) return 'Lista de monitorizare a partenerilor este goală.';
+    const watched = sortedByName(
+      all.filter(({ alerta }) => !onlyAlerts || alerta),
+      ({ company_name }) => company_name,
+    );
+    // Whom nobody has looked up has no alert either.
+    const unknown = all.filter(({ last_check }) => !last_check).length;
     if (watched.length === 0) {
-      return onlyAlerts
-        ? 'Niciun partener monitorizat nu are alertă.'
-        : 'Lista de monitorizare a partenerilor este goală.';
+      const others = unknown > 0 ? ` Încă neverificați la ANAF: ${unknown} din ${all.length}.` : '';
+      return `Niciun partener monitorizat nu are alertă.${others}`;
     }
     const partners = watched.map((partner) => ({
       cui: partner.cui,

@@ -27,6 +27,9 @@ export interface Wanted {
   luna?: string | undefined;
 }
 
+/** Whether more than the firm was said. */
+export const isNamed = ({ import_id, luna }: Wanted) => import_id !== undefined || luna !== undefined;
+
 interface Options {
   /** Refuses while the first checks run. */
   checked?: boolean;
@@ -92,8 +95,7 @@ export async function periodsTouched(
   { from, to, needs }: { from: string; to: string; needs?: Need },
 ): Promise<{ periods: FirmPeriod[]; missing: string[] }> {
   requireSpan(from, to);
-  const isNamed = wanted.import_id !== undefined || wanted.luna !== undefined;
-  const all = isNamed || (from === '' && to === '') ? [] : await periodsOf(caller.userId, wanted.cui);
+  const all = isNamed(wanted) || (from === '' && to === '') ? [] : await periodsOf(caller.userId, wanted.cui);
   if (all.length === 0) return { periods: [await rezolvaImport(caller, wanted, { needs })], missing: [] };
   const { held, missing } = periodsWithin(all, from.slice(0, 7), to.slice(0, 7));
   if (needs) requireAnswer(held, needs);
@@ -131,7 +133,8 @@ export function periodsWithin(periods: readonly FirmPeriod[], from: string, to: 
 export function loadedOf(periods: readonly FirmPeriod[]): string {
   const [first, last] = [periods[0]?.months[0], periods.at(-1)?.months.at(-1)];
   const { missing } = periodsBetween(periods, first ?? '', last ?? '');
-  const gaps = missing.length > 0 ? `, fără ${missing.join(', ')}` : '';
+  const more = missing.length > 24 ? ` și încă ${missing.length - 24}` : '';
+  const gaps = missing.length > 0 ? `, fără ${missing.slice(0, 24).join(', ')}${more}` : '';
   return `Luni încărcate: ${first === last ? first : `${first} … ${last}`}${gaps}.`;
 }
 

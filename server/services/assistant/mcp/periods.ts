@@ -19,6 +19,7 @@ import {
   declarationOf,
   findingsOf,
   headOf,
+  isNamed,
   requireAnswer,
   rezolvaImport,
   whereRead,
@@ -69,7 +70,13 @@ export const comparatiePerioade = tool({
     ];
     const [before, after] = await comparedPeriods(caller, older, newer);
     if (!before || !after) {
-      throw new Refusal(404, 'Firma are nevoie de cel puțin două declarații încărcate pentru comparație.');
+      const needed = 'Firma are nevoie de cel puțin două declarații încărcate pentru comparație.';
+      const first = `Nicio declarație încărcată nu este mai veche decât cea din ${after?.imports[0].perioada}.`;
+      throw new Refusal(404, after && isNamed(newer) ? first : needed);
+    }
+    if (before.imports[0].id === after.imports[0].id) {
+      const { perioada } = before.imports[0];
+      throw new Refusal(400, `Ambele luni stau în aceeași declarație, ${perioada}, care nu le desparte.`);
     }
     requireAnswer([before, after], 'ledger');
     const [old, recent] = await figuresOfPeriods([before, after], {
@@ -98,11 +105,12 @@ export const comparatiePerioade = tool({
 
 /** Those that are named; where only one is, the other is the latest, or the one before it. */
 async function comparedPeriods(caller: Caller, older: Wanted, newer: Wanted) {
-  const isNamed = ({ import_id, luna }: Wanted) => import_id !== undefined || luna !== undefined;
   const missing = 'Declarațiile nu există pentru acest utilizator.';
   const periods = await periodsOf(caller.userId, newer.cui);
   const after = isNamed(newer) ? await rezolvaImport(caller, newer, { missing }) : periods.at(-1);
-  if (isNamed(older)) return [await rezolvaImport(caller, older, { missing }), after];
+  const before = isNamed(older) ? await rezolvaImport(caller, older, { missing }) : undefined;
+  const isLatest = !isNamed(newer) && before?.imports[0].id === after?.imports[0].id;
+  if (before && !isLatest) return [before, after];
   return [after && periods.findLast(({ firstDay }) => firstDay < after.firstDay), after];
 }
 
