@@ -18,7 +18,7 @@ export interface D300FormRow {
 }
 
 /** Codes whose row is not certain: a comparison names what stands under them. */
-export const rowNotCertain = '310327 310357 310358 380001-380007';
+export const rowNotCertain = '310327 310340 310357 310358 380001-380007';
 
 /** Totals and balances take no codes. */
 export const d300Rows: readonly D300FormRow[] = [

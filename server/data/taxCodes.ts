@@ -191,6 +191,12 @@ export const newSaleCodes: readonly TaxCode[] = [...taxCodes.values()].filter(
     kind === 'sales' && /^Livrări (de bunuri și servicii taxabile|cu TVA la încasare),/.test(name),
 );
 
+/**
+ * Sales whose VAT is due on the margin, as of used goods and journeys: their invoices show the price alone, the journal
+ * the VAT. The rate is open.
+ */
+export const marginCodes: readonly string[] = ['310327', '310340'];
+
 /** Purchases from firms on cash VAT: the VAT is deductible once the invoice is paid. */
 export const CASH_VAT_CODES: ReadonlySet<string> = new Set(
   [...taxCodes.keys()].filter((code) => /^3[0-79]13(01|02|03|05|06)$/.test(code)),

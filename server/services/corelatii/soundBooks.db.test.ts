@@ -475,6 +475,23 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       },
     },
     {
+      rules: 'TVA-002',
+      name: 'the VAT on the margin of a used car is posted with its sale',
+      write(file) {
+        const entry = [debit('4111', 900), credit('707', 900), debit('707', 21), credit('4427', 21)];
+        const lines = [{ account_id: '707', amount: 900, tax_amount: 0, tax_code: '310327' }];
+        file.sale({ customer, lines, entry });
+      },
+    },
+    {
+      rules: 'CNT-017',
+      name: 'VAT that a clinic may not deduct is part of its expense',
+      write(file) {
+        const tax = { tax_type: '300', tax_code: '351101', tax_amount: 19 };
+        file.post([debit('6051', 100, tax), debit('6051', 19), credit('401', 119)]);
+      },
+    },
+    {
       rules: 'CNT-017',
       name: 'one entry closes the month and values what customers owe',
       write(file) {

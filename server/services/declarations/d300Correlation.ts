@@ -5,7 +5,7 @@ import type { ResultCounts } from '../../../contract/results.ts';
 import { plainText } from '../../../contract/searchText.ts';
 import type { Value } from '../../config/database.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { taxCodes } from '../../data/taxCodes.ts';
+import { marginCodes, taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { fmtNum, round2, sumOf } from '../../utils/money.ts';
 import { ofMonths, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
@@ -186,10 +186,7 @@ function uncertainCodes({ amounts }: TaxedAmounts, standardRate: number): TaxedC
 }
 
 /** VAT that a firm owes for what it gives away or lacks, and for its margin. */
-const tellsVatAlone = (code: string) => code.startsWith('3800') || code === onMargin;
-
-/** Sales of used goods and of journeys: their invoices show the price alone, the journal the VAT on the margin. */
-const onMargin = '310327';
+const tellsVatAlone = (code: string) => code.startsWith('3800') || marginCodes.includes(code);
 
 interface TaxedAmounts {
   /** By tax code; only codes that the import's lines carry. */
@@ -228,9 +225,11 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
   for (const sum of [...sales, ...purchases]) add(sum.code, sum);
   const invoiced = [...amounts.keys()];
   await addEntries(books, journal, invoiced, months, add);
-  const ofMargin = journal.filter(({ code }) => code === onMargin);
-  const vatOnMargin = Math.abs(sumOf(ofMargin, 'vat') || sumOf(ofMargin, 'collected'));
-  amounts.set(onMargin, { base: 0, vat: vatOnMargin });
+  for (const code of marginCodes) {
+    const posted = journal.filter((one) => one.code === code);
+    const vat = Math.abs(sumOf(posted, 'vat') || sumOf(posted, 'collected'));
+    amounts.set(code, { base: 0, vat: vat || (amounts.get(code)?.vat ?? 0) });
+  }
 
   let moved: Promise<MovedVat[]> | undefined;
   let leftOut: Promise<LeftOut> | undefined;

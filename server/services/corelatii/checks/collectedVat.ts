@@ -1,3 +1,4 @@
+import { marginCodes } from '../../../data/taxCodes.ts';
 import { addTo } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { exceeds, prefixCondition, type Run } from './shared.ts';
@@ -37,8 +38,9 @@ export async function compareSales(run: Run): Promise<ComparedSales> {
   const { byGroup, unposted } = await invoicedVat(run, groups.sales);
   const isTold = groups.sales.size > unposted.size;
   const differing = new Map<number, Omit<PostedSales, 'sales'>>();
-  const compare = (key: number, { amount, line_count }: InvoicedVat, inJournal: number) => {
-    const isEven = isRounding(amount - inJournal, line_count, run);
+  const compare = (key: number, { amount, line_count, on_margin }: InvoicedVat, inJournal: number) => {
+    // The VAT on a margin stands in the journal alone.
+    const isEven = isRounding(amount - inJournal, line_count, run) || (on_margin > 0 && inJournal > amount);
     compared.invoiced += amount;
     compared.posted += isEven ? amount : inJournal;
     if (isEven || round2(amount) === 0) return;
@@ -74,6 +76,8 @@ function isRounding(difference: number, lines: number, { tolerance }: Run): bool
 interface InvoicedVat {
   amount: number;
   line_count: number;
+  /** Lines of sales whose margin is taxed. */
+  on_margin: number;
 }
 
 /** By the group of the entries that post them; those without one by themselves. */
@@ -81,20 +85,22 @@ async function invoicedVat({ books }: Run, groups: ReadonlyMap<number, number>) 
   const byGroup = new Map<number, InvoicedVat>();
   const unposted = new Map<number, InvoicedVat>();
   for await (const rows of books.sales.slices<InvoicedVat & { invoice: number }>({
-    select: 'line.invoice_id AS invoice, SUM(line.vat) AS amount, SUM(line.line_count) AS line_count',
+    select: `line.invoice_id AS invoice, SUM(line.vat) AS amount, SUM(line.line_count) AS line_count,
+      SUM(CASE WHEN line.tax_code IN ('${marginCodes.join("', '")}') THEN 1 ELSE 0 END) AS on_margin`,
     groupBy: 'line.invoice_id',
   })) {
-    for (const { invoice, amount, line_count } of rows) {
+    for (const { invoice, ...own } of rows) {
       const group = groups.get(invoice);
       if (group === undefined) {
-        unposted.set(invoice, { amount, line_count });
+        unposted.set(invoice, own);
         continue;
       }
       const sum = byGroup.get(group);
-      if (!sum) byGroup.set(group, { amount, line_count });
+      if (!sum) byGroup.set(group, own);
       else {
-        sum.amount += amount;
-        sum.line_count += line_count;
+        sum.amount += own.amount;
+        sum.line_count += own.line_count;
+        sum.on_margin += own.on_margin;
       }
     }
   }

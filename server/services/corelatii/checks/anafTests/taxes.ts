@@ -1,4 +1,4 @@
-import { taxCodes, type TaxCode } from '../../../../data/taxCodes.ts';
+import { marginCodes, taxCodes, type TaxCode } from '../../../../data/taxCodes.ts';
 import type { JournalLine, LineRule, Objection } from '../lineRules.ts';
 import { markup, placeholders, percent, prefixCondition, rulesOf, type Rule } from '../shared.ts';
 import type { DeclaredBases } from './declaredBases.ts';
@@ -135,8 +135,7 @@ function operations(types: string[], codes: (code: TaxCode) => boolean): string 
 
 const exemptSales = operations(
   ['301', '302', '303', '305', '307'],
-  // Two codes tell a VAT whose rate they leave open.
-  ({ code, kind, rate }) => kind === 'sales' && rate === 0 && !['310327', '310340'].includes(code),
+  ({ code, kind, rate }) => kind === 'sales' && rate === 0 && !marginCodes.includes(code),
 );
 const exemptPurchases = operations(['304', '305'], ({ kind, rate }) => kind === 'purchase' && rate === 0);
 const reverseCharge = operations(

@@ -1,4 +1,4 @@
-import { ordinaryVatCodes, taxCodes } from '../../../../data/taxCodes.ts';
+import { ordinaryVatCodes, purchaseSeries, taxCodes } from '../../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
@@ -121,7 +121,10 @@ const untaxed = [...taxCodes.values()].filter(({ rate }) => rate === 0).map(({ c
 /** What an invoice posts on expenses and revenues has a tax code, unless the company has no VAT. */
 export function postedWithTax(run: Run, { exemption, before }: Registration): LineRule {
   const isInvoice = transactionsWith(run, prefixCondition('account_id', ['401', '411']), 'tranzactie_id');
-  const movesVat = transactionsWith(run, `${prefixCondition('account_id', ['4426'])} AND credit_amount > 0`);
+  const movesVat = transactionsWith(
+    run,
+    `(${prefixCondition('account_id', ['4426'])} AND credit_amount > 0 OR ${prefixCondition('tax_code', partlyDeducted)})`,
+  );
   const closesMonth = transactionsWith(run, prefixCondition('account_id', ['121']), 'tranzactie_id');
   const ofPersons = boughtFromPersons(run);
   const journal: Objection<JournalLine> = {
@@ -164,6 +167,9 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
     },
   };
 }
+
+/** The series of purchases whose VAT is not deducted in full. */
+const partlyDeducted = Object.keys(purchaseSeries).flatMap((digit) => (digit === '0' ? [] : `3${digit}`));
 
 /** Tells lines that another one of their entry takes in full, outside partners and VAT: some programs book a day as one. */
 async function settledOtherwise({ db }: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
