@@ -136,6 +136,8 @@ export async function checkSuppliers<Partner extends AnafPartner>(
           check.found.push({ cui: String(cui), suppliers: suppliersOf(cui), ...flatStatus(entry) });
         }
         for (const cui of answer.notFound) {
+          // It may have been founded since.
+          if ((answer._days?.[cui] ?? dataInterogare) < dataInterogare) continue;
           check.notFound.push({ cui: String(cui), suppliers: suppliersOf(cui) });
         }
         if (answer._missing?.length) {

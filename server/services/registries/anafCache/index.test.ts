@@ -95,10 +95,14 @@ describe('while the service is down', () => {
     );
     expect([check.found.length, check.notFound.length]).toEqual([1, 1]);
     expect(check.errors).toMatchObject([{ batch: [never] }]);
-    const later = await checkSuppliers([{ supplier_id: `00${known}` }], '2025-06-30');
+    const later = await checkSuppliers(
+      [known, unknown].map((code) => ({ supplier_id: `00${code}` })),
+      '2025-06-30',
+    );
+    expect([later.found.length, later.notFound.length]).toEqual([1, 0]);
     expect(later.errors).toEqual([
       {
-        batch: [known],
+        batch: [known, unknown],
         error: 'ANAF nu răspunde; s-au folosit ultimele date știute, cele mai vechi din 31.03.2025.',
       },
     ]);
