@@ -159,6 +159,8 @@ function differences(expected: unknown, found: unknown, place = ''): string[] {
   );
 }
 
+const ofWholeDays = /tranzacții - toate echilibrate|total_journal_entries|nr_note_contabile|heatmap.*count/;
+
 /** What such a file does not tell at all, or counts by the ids that it gives. */
 const untold: Record<string, RegExp> = {
   'partners under codes of the program’s own': /subject\.code/,
@@ -168,8 +170,8 @@ const untold: Record<string, RegExp> = {
   'partners without a balance left out':
     /-raport\.|Verificat pe|(name|regula|detalii|denP|denO|nume|partener|furnizor|client)"?: /,
   'entries numbered by day': /tranzacții - toate echilibrate/,
-  'the notes of a day as one entry':
-    /tranzacții - toate echilibrate|total_journal_entries|nr_note_contabile|heatmap.*count/,
+  'the notes of a day as one entry': ofWholeDays,
+  'the notes of a day as one entry, which no invoice names': ofWholeDays,
 };
 
 describe.each(Object.keys(soundCompanies) as Company[])('the books of %s', (company) => {

@@ -10,3 +10,10 @@ export function prefixCondition(column: string, prefixes: readonly string[]): st
   });
   return `(${ranges.join(' OR ')})`;
 }
+
+/**
+ * A line that takes over what a month's VAT comes to, as a condition of a statement. Beside it, what 4427 debits and 4426
+ * credits is being settled: a program may write the invoices of the same day into the same entry.
+ */
+export const settlesVat = `(${prefixCondition('account_id', ['4423'])} AND credit_amount > 0
+  OR ${prefixCondition('account_id', ['4424'])} AND debit_amount > 0)`;

@@ -129,8 +129,9 @@ function settlesAccount({ account, debit, credit }: JournalLine): boolean {
   return account.startsWith('4427') ? debit > 0 : account.startsWith('4426') && credit > 0;
 }
 
-const takesVat = ({ account, debit, credit }: JournalLine) =>
-  account.startsWith('4423') ? credit > 0 : account.startsWith('4424') && debit > 0;
+function takesVat({ account, debit, credit }: JournalLine): boolean {
+  return account.startsWith('4423') ? credit > 0 : account.startsWith('4424') && debit > 0;
+}
 
 function add(sums: Map<string, Turnover>, account: string, turnover: Turnover): void {
   const known = sums.get(account);

@@ -11,6 +11,8 @@ import {
   invoiceTables,
   noTurnover,
   prefixCondition,
+  settlesVat,
+  startsWithAny,
   type Books,
   type InvoicedSum,
   type InvoiceKind,
@@ -180,13 +182,18 @@ type VatLines = Turnover & { count: number };
 
 async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfGroup>> {
   const entries = new Map<number, Partial<Record<'4426' | '4427', VatLines>>>();
+  const settling = new Set<number>();
   // Most entries have one such line: adding them up here is quicker than sorting them there.
   for await (const lines of books.slices<Turnover & { entry: number; account: string }>({
     select: 'tranzactie_id AS entry, account_id AS account, debit_amount AS debit, credit_amount AS credit',
     from: 'transaction_lines',
-    where: prefixCondition('line.account_id', ['4426', '4427']),
+    where: `${prefixCondition('line.account_id', ['4426', '4427'])} OR ${settlesVat}`,
   })) {
     for (const { entry, account, debit, credit } of lines) {
+      if (!startsWithAny(account, ['4426', '4427'])) {
+        settling.add(entry);
+        continue;
+      }
       let known = entries.get(entry);
       if (!known) entries.set(entry, (known = {}));
       const vat = (known[account.startsWith('4426') ? '4426' : '4427'] ??= { count: 0, ...noTurnover });
@@ -200,11 +207,12 @@ async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOf
     const group = groupOf(entry);
     let sum = groups.get(group);
     if (!sum) groups.set(group, (sum = { purchase: { count: 0, vat: 0 }, sales: { count: 0, vat: 0 } }));
-    // A credit note may stand on the opposite side.
-    const due = collected ? collected.credit || -collected.debit : 0;
+    // A credit note may stand on the opposite side, and so does what is settled.
+    const opposite = settling.has(entry) ? 0 : -1;
+    const due = collected ? collected.credit || opposite * collected.debit : 0;
     if (deducted) {
       sum.purchase.count += deducted.count;
-      sum.purchase.vat += (deducted.debit || -deducted.credit) - due;
+      sum.purchase.vat += (deducted.debit || opposite * deducted.credit) - due;
     }
     sum.sales.count += collected?.count ?? 0;
     sum.sales.vat += due;

@@ -1,7 +1,7 @@
 import { marginCodes } from '../../../data/taxCodes.ts';
 import { addTo } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
-import { exceeds, prefixCondition, type Run } from './shared.ts';
+import { exceeds, prefixCondition, settlesVat, type Run } from './shared.ts';
 
 /** The VAT of all sales invoices beside that of the journal entries that post them. */
 export interface ComparedSales {
@@ -124,7 +124,10 @@ async function salesOf({ books }: Run, wanted: (invoice: number) => number | und
 
 /** What an entry posts on the accounts of VAT, and whether it moves stock or sales that were not invoiced yet. */
 interface PostedSums {
-  collected: number;
+  collected_debit: number;
+  collected_credit: number;
+  /** Lines that settle the month's VAT. */
+  settling: number;
   deferred_debit: number;
   deferred_credit: number;
   others_debit: number;
@@ -136,7 +139,9 @@ const deferred = prefixCondition('account_id', ['4428']);
 const others = prefixCondition('account_id', ['371', '418']);
 
 const postedSums = Object.entries({
-  collected: [collected, 'credit_amount - debit_amount'],
+  collected_debit: [collected, 'debit_amount'],
+  collected_credit: [collected, 'credit_amount'],
+  settling: [settlesVat, '1'],
   deferred_debit: [deferred, 'debit_amount'],
   deferred_credit: [deferred, 'credit_amount'],
   others_debit: [others, 'ABS(debit_amount)'],
@@ -152,14 +157,17 @@ const postedSums = Object.entries({
 function vatOfSale(sums: PostedSums): number {
   const ofSale = (amount: number, opposite: number) => (opposite === 0 ? amount : 0);
   return (
-    sums.collected +
+    sums.collected_credit -
+    (sums.settling > 0 ? 0 : sums.collected_debit) +
     ofSale(sums.deferred_credit, sums.others_debit) -
     ofSale(sums.deferred_debit, sums.others_credit)
   );
 }
 
 function addSums(to: PostedSums, sums: PostedSums): void {
-  to.collected += sums.collected;
+  to.collected_debit += sums.collected_debit;
+  to.collected_credit += sums.collected_credit;
+  to.settling += sums.settling;
   to.deferred_debit += sums.deferred_debit;
   to.deferred_credit += sums.deferred_credit;
   to.others_debit += sums.others_debit;
@@ -172,7 +180,7 @@ async function postedVat({ books }: Run, groupOf: (entry: number) => number): Pr
   for await (const rows of books.slices<PostedSums & { entry: number }>({
     select: `tranzactie_id AS entry, ${postedSums}`,
     from: 'transaction_lines',
-    where: `tranzactie_id IS NOT NULL AND (${collected} OR ${deferred} OR ${others})`,
+    where: `tranzactie_id IS NOT NULL AND (${collected} OR ${deferred} OR ${others} OR ${settlesVat})`,
     groupBy: 'tranzactie_id',
   })) {
     for (const { entry, ...sums } of rows) {
