@@ -2,7 +2,7 @@ import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { prefixCondition, startsWithAny } from './accountCodes.ts';
-import { partnerIdentities } from './partnerIdentity.ts';
+import type { PartnerIdentity } from './partnerIdentity.ts';
 
 /** What the cash desk took in and paid out. */
 export interface CashBook {
@@ -42,13 +42,12 @@ const cash = ['5311'];
 const bank = ['512', '581'];
 
 /** Cash and its counterpart belong together by the entry's own row. */
-export async function cashBook(importId: number): Promise<CashBook> {
+export async function cashBook(
+  importId: number,
+  identityOf: Record<CashWithPartner['kind'], (partner: string) => PartnerIdentity>,
+): Promise<CashBook> {
   const days: CashBook['days'] = new Map();
   const partners = new Map<string, CashWithPartner>();
-  const identityOf = {
-    supplier: await partnerIdentities(importId, 'suppliers'),
-    customer: await partnerIdentities(importId, 'customers'),
-  };
   for await (const lines of entriesWithCash(importId)) {
     const day = (lines[0]?.day ?? '').slice(0, 10);
     const [paid, got] = addCash(days, day, lines);

@@ -48,6 +48,7 @@ export type Books = ReturnType<typeof openBooks>;
  * the value: open the books once for a run, a request or a document, and never for longer.
  */
 export function openBooks(importId: number) {
+  const [suppliers, customers] = [partners(importId, 'suppliers'), partners(importId, 'customers')];
   return {
     importId,
     /** In file order; a file may list an account twice. */
@@ -56,8 +57,8 @@ export function openBooks(importId: number) {
     turnover: turnover(importId, 'rulaje'),
     /** The same without the entries that close expenses and revenues into account 121 and those that settle VAT. */
     turnoverWithoutClosing: turnover(importId, 'rulaje_fara_inchidere'),
-    suppliers: partners(importId, 'suppliers'),
-    customers: partners(importId, 'customers'),
+    suppliers,
+    customers,
     purchases: invoices(importId, 'purchase'),
     sales: invoices(importId, 'sales'),
     /** Which entries of the journal post which invoices. */
@@ -66,7 +67,12 @@ export function openBooks(importId: number) {
     payments: once(() => paymentTotals(importId)),
     /** The same of each payment: see `PaymentQuery`. */
     paymentSlices: <T>(query: PaymentQuery) => paymentSlices<T>(importId, query),
-    cash: once(() => cashBook(importId)),
+    cash: once(async () =>
+      cashBook(importId, {
+        supplier: await suppliers.identities(),
+        customer: await customers.identities(),
+      }),
+    ),
     /** What the journal debits day by day without closing entries, in order; days without any are missing. */
     days: once(() => journalDays(importId)),
     /** What moved money, by the account that tells what it was for. */
