@@ -98,6 +98,8 @@ const questions: Row[] = [
     {},
     [{ cui: workshop.cui, ultima_declaratie: september }, atBakery],
   ],
+  ['Ce CUI are brutăria?', 'lista_firme', { nume: 'brutaria' }, [atBakery]],
+  ['Avem o firmă Moara?', 'lista_firme', { nume: 'Moara' }, /Nicio firmă din cont nu are „Moara”/],
   ['Ce luni am declarat?', 'sumar_firma', atWorkshop, { declaratii_recente: { length: 9 } }],
   [
     'Ce profit avem?',
@@ -164,7 +166,7 @@ const questions: Row[] = [
   [
     'Cât are de dat Datornic Nou?',
     'solduri_parteneri',
-    { ...atWorkshop, tip: 'clienti', partener: 'datornic nou' },
+    { ...atWorkshop, tip: 'clienti', partener: 'S.C. Datornic Nou S.R.L.' },
     { total: 595, parteneri: [{ nume: 'Datornic Nou SRL' }] },
   ],
   [

@@ -32,7 +32,7 @@ import {
   rezolvaImport,
   storedImports,
 } from './imports.ts';
-import { accountPrefix, isCalled, owedByPartners, partnerName } from './ledger.ts';
+import { accountPrefix, meantBy, owedByPartners, partnerName } from './ledger.ts';
 import {
   flag,
   listed,
@@ -54,9 +54,9 @@ export const listaFirme = tool({
   name: 'lista_firme',
   title: 'Firmele utilizatorului',
   description:
-    'Listează firmele utilizatorului care au declarații SAF-T (D406) încărcate: CUI, denumire, numărul declarațiilor, perioadele acoperite și numărul de erori, avertismente și verificări trecute din ultima declarație, iar separat, unde a fost comparată cu D300, D390 sau D394, erorile față de ele (erori_fata_de_declaratii). Începe de aici: celelalte instrumente despre firmele utilizatorului cer CUI-ul întors de acesta. Răspunde la „ce firme am în cont?” și găsește CUI-ul unei firme pomenite după nume.',
-  fields: {},
-  run: async (_input, { userId, scope }) => {
+    'Listează firmele utilizatorului care au declarații SAF-T (D406) încărcate: CUI, denumire, numărul declarațiilor, perioadele acoperite și numărul de erori, avertismente și verificări trecute din ultima declarație, iar separat, unde a fost comparată cu D300, D390 sau D394, erorile față de ele (erori_fata_de_declaratii). Începe de aici: celelalte instrumente despre firmele utilizatorului cer CUI-ul întors de acesta. Răspunde la „ce firme am în cont?” și, cu „nume”, găsește CUI-ul unei firme pomenite după nume; fără el listează cel mult 100, cele cu ultimele declarații încărcate.',
+  fields: { nume: optional(text('Doar firmele cu acest text în denumire sau în CUI')) },
+  run: async ({ nume = '' }, { userId, scope }) => {
     const files = (await storedImports(userId)).filter(
       ({ cui }) => cui && (scope === null || firmCode(cui) === firmCode(scope)),
     );
@@ -66,7 +66,11 @@ export const listaFirme = tool({
         : 'Firma acestei chei de acces nu are nicio declarație SAF-T încărcată.';
     }
     const periodsByCode = new Map((await companiesOf(userId)).map(({ cui, periods }) => [cui, periods]));
-    const firms = [...groupedBy(files, ({ cui }) => firmCode(cui))];
+    const isMeant = meantBy(nume);
+    const firms = [...groupedBy(files, ({ cui }) => firmCode(cui))].filter(([code, ofFirm]) =>
+      ofFirm.some(({ company_name }) => isMeant(`${company_name ?? ''} ${code}`)),
+    );
+    if (firms.length === 0) return `Nicio firmă din cont nu are „${nume.trim()}” în denumire sau în CUI.`;
     const newest = firms.sort(([, a], [, b]) => (b.at(-1)?.id ?? 0) - (a.at(-1)?.id ?? 0));
     // The reply is a list of firms, so what it lacks stands in a last entry.
     const more = newest.length - mostFirms;
@@ -396,7 +400,8 @@ export const solduriParteneri = tool({
   run: async ({ tip, partener = '', limita = 20, ...wanted }, caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';
     const period = await rezolvaImport(caller, wanted, { missing, needs: 'balances' });
-    const partners = (await owedByPartners(period, tip)).filter(isCalled(partener));
+    const isMeant = meantBy(partener);
+    const partners = (await owedByPartners(period, tip)).filter(({ name, cui }) => isMeant(`${name} ${cui}`));
     const shown = partners.slice(0, limita);
     return {
       ...headOf(period),

@@ -1,5 +1,5 @@
 import { plainCode } from '../../../../contract/companyCodes.ts';
-import { holdsText } from '../../../../contract/searchText.ts';
+import { plainText } from '../../../../contract/searchText.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { round2 } from '../../../utils/money.ts';
 import { openBooks, type FirmPeriod, type PartnerBalances } from '../../books/index.ts';
@@ -10,9 +10,19 @@ export const accountPrefix = (typed: string): string => typed.replace(/[^A-Za-z0
 
 export const partnerName = optional(text('Doar partenerii cu acest text în nume sau în CUI'));
 
-/** Whether a partner is meant by what was typed; "" means everybody. */
-export const isCalled = (typed: string) => (partner: Pick<OwedBalance, 'name' | 'cui'>) =>
-  typed.trim() === '' || holdsText(typed.trim(), [partner.name, partner.cui]);
+/** Tells of a name and code whether they are meant: "SC Brutaria Spicul" is "Brutăria Spicul SRL", "" is everybody. */
+export function meantBy(typed: string): (firm: string) => boolean {
+  const words = plainText(typed)
+    .replaceAll('.', '')
+    .split(/\s+/)
+    .filter((word) => !/^(sc|srl|srl-d|sa)?$/.test(word))
+    .map((word) => word.replace(/^ro(?=\d)/, ''));
+  if (words.length === 0) return () => true;
+  return (firm) => {
+    const known = plainText(firm).replaceAll('.', '');
+    return words.every((word) => known.includes(word));
+  };
+}
 
 export interface OwedBalance {
   /** As the import names the partner. */

@@ -29,7 +29,7 @@ import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registrie
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
 import { lacksOfArchive } from './archive.ts';
 import { headOf, importsOfFirm, lackingMonths, requireAnswer, rezolvaImport, whereRead } from './imports.ts';
-import { isCalled, owedByPartners, partnerName } from './ledger.ts';
+import { meantBy, owedByPartners, partnerName } from './ledger.ts';
 import {
   flag,
   listed,
@@ -66,7 +66,8 @@ export const vechimeCreante = tool({
   run: async ({ tip, partener = '', interval, limita = 20, ...wanted }, caller) => {
     const period = await rezolvaImport(caller, wanted, { needs: 'balances' });
     const reference = period.lastDay || romanianDate();
-    const owed = (await owedByPartners(period, tip)).filter(isCalled(partener));
+    const isMeant = meantBy(partener);
+    const owed = (await owedByPartners(period, tip)).filter(({ name, cui }) => isMeant(`${name} ${cui}`));
     if (owed.length === 0) {
       const whom = tip === 'clienti' ? 'client cu sold de încasat' : 'furnizor cu sold de plătit';
       return `Niciun ${whom} în această declarație.${whereRead([period])}`;
