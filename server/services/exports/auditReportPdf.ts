@@ -231,7 +231,9 @@ async function drawConclusions(pdf: Pdf, groups: ResultGroup[], note: string | n
   } else {
     paragraph(
       pdf,
-      'Verificarea automată nu a identificat probleme semnificative. Datele financiare sunt consistente și conforme cu regulile de verificare aplicate.',
+      note
+        ? 'Celelalte verificări nu au identificat probleme semnificative.'
+        : 'Verificarea automată nu a identificat probleme semnificative. Datele financiare sunt consistente și conforme cu regulile de verificare aplicate.',
       body,
     );
   }

@@ -115,7 +115,7 @@ test('papers about the checks name the errors of declarations', async () => {
   await db.run('UPDATE imports SET comparison_errors = 2 WHERE id = ?', [importId]);
   const texts = await told();
   expect(texts.match(/Comparația cu declarațiile depuse are 2 erori/g)).toHaveLength(2);
-  expect(texts).not.toContain('Nicio problemă');
+  expect(texts).not.toMatch(/Nicio problemă|sunt consistente/);
 });
 
 test.each([
