@@ -135,7 +135,7 @@ function entryOf(firm: AnafFirm, date: string): AnafEntry {
 export function believable(firm: AnafFirm, year: number): number[] {
   const { code, since = '2010-01-15', struckOff, inactiveFrom, insolventFrom } = firm;
   const end = `${year}-12-31`;
-  if (since > end || year >= currentYear() || (struckOff ?? inactiveFrom ?? '9999') <= end) return [];
+  if (since > end || year >= currentYear() || (struckOff ?? '9999') <= end) return [];
   const kind = Number(code.slice(0, -1));
   const turnover = Math.round(80_000 * (1 + (kind % 41)) * 1.07 ** (year - 2018));
   const isTroubled = Boolean(struckOff ?? inactiveFrom ?? insolventFrom);
