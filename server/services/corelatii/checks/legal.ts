@@ -133,9 +133,9 @@ function verifyContents(run: Run, file: ImportRow): void {
   const isOne = missing.length === 1;
   report(run, legalRules['LEG-007'], {
     findings: missing.length > 0 && {
-      title: `${isOne ? 'Lipsește secțiunea' : 'Lipsesc secțiunile'} ${missing.join(' și ')}`,
+      title: `${isOne ? 'Lipsește secțiunea' : 'Lipsesc secțiunile'} ${together.format(missing)}`,
       details:
-        `Fișierul nu are ${isOne ? 'secțiunea' : 'secțiunile'} ${named.join(' și ')}, deci verificările care au nevoie ` +
+        `Fișierul nu are ${isOne ? 'secțiunea' : 'secțiunile'} ${together.format(named)}, deci verificările care au nevoie ` +
         `de ${isOne ? 'ea' : 'ele'} nu s-au aplicat. Exportați fișierul din nou, cu toate secțiunile.`,
     },
   });
@@ -149,6 +149,8 @@ function verifyContents(run: Run, file: ImportRow): void {
     },
   });
 }
+
+const together = new Intl.ListFormat('ro');
 
 /** LEG-009: what should be an amount is one. */
 function verifyAmounts(run: Run, { unread_amounts }: ImportRow): void {
