@@ -263,6 +263,23 @@ describe('a scan of the watched folder', () => {
     });
   });
 
+  it('imports a file again when its import was deleted, and not for being touched', async () => {
+    const path = put('d406.xml', march.xml(), 900);
+    const { body } = await ask('POST', 'run');
+    const { import_id } = (body as WatchScanSummary).processed[0]!;
+    put('d406.xml', march.xml(), 300);
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0, errorCount: 0 });
+    put('vechi.xml', march.xml().replace('</HeaderComment>', ' </HeaderComment>'), 600);
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0, errorCount: 1 });
+
+    await server.ask('DELETE', `/api/imports/${import_id}`, { token });
+    put('d406.xml', march.xml(), 100);
+    expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 1, errorCount: 0 });
+    expect(await db.all('SELECT file_path FROM imports WHERE user_id = ?', [userId])).toEqual([
+      { file_path: path },
+    ]);
+  });
+
   it('writes off a file that fails until it changes', async () => {
     put('d406.xml', march.xml().slice(0, -500));
     const { body } = await ask('POST', 'run');

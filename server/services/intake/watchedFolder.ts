@@ -4,6 +4,7 @@ import { extname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { monthsOfFile, monthsText, type FilePeriod } from '../../../contract/declaredMonths.ts';
+import type { ImportRow } from '../../../contract/imports.ts';
 import type { CompanionResult, DeclarationType } from '../../../contract/uploads.ts';
 import type {
   WaitingFile,
@@ -18,7 +19,7 @@ import { codeOf, isPassing, messageOf, toldMessage } from '../../utils/errors.ts
 import { singleRuns } from '../../base/work/background.ts';
 import { compareWithImport, type Companion } from './companions.ts';
 import { isSamePart } from '../books/index.ts';
-import { findImport } from '../books/views/record.ts';
+import { isKept, isStored } from '../books/views/record.ts';
 import { auditFileFor, auditFilesFor, lackOfAuditFile, unreadAuditFile } from '../declarations/auditFiles.ts';
 import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
@@ -101,11 +102,14 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
   for (const saft of files.filter(({ tip }) => tip === 'SAF-T')) {
     if (isLeaving) break;
     try {
-      if (await isKnownDeclaration(userId, saft.hash)) {
-        await recordWatchFile(userId, saft, { status: 'processed', message: 'Deja verificat' });
+      const standing = await importInPlace(userId, saft);
+      // Of one that its user has deleted, the file may come again.
+      if ((standing || saft.luna === null) && (await isKnownDeclaration(userId, saft.hash))) {
+        const import_id = standing?.file_path === saft.path ? standing.id : undefined;
+        await recordWatchFile(userId, saft, { status: 'processed', import_id, message: 'Deja verificat' });
         continue;
       }
-      await refuseOutdated(userId, saft);
+      if (standing) await refuseOutdated(userId, saft, standing);
       const group = companions.filter((companion) => belongsTo(companion, saft));
       for (const companion of group) matched.add(companion);
       const result = await processSaftGroupLocal(userId, saft, group);
@@ -264,37 +268,41 @@ function belongsTo(companion: Companion, saft: WatchedFile): boolean {
   return auditFilesFor(companion, [unreadAuditFile(saft)]).length > 0;
 }
 
+/** The import whose place that of an audit file would take: of the same company, months and part. */
+async function importInPlace(userId: number, saft: WatchedFile): Promise<ImportRow | null> {
+  const own = unreadAuditFile(saft);
+  const files = await getDatabase().all<ImportRow>(
+    `SELECT * FROM imports WHERE user_id = ? AND period_end = ? AND period_end_year = ?
+       AND ${isStored} AND ${isKept} ORDER BY id DESC`,
+    [userId, own.period_end, own.period_end_year],
+  );
+  const isSameFirm = ({ cui }: ImportRow) => cuiCanonic(cui) === cuiCanonic(saft.cui);
+  const isSameBooks = (file: ImportRow) => isSamePart(file, own) && periodOf(file) === periodOf(own);
+  return files.find((file) => isSameFirm(file) && isSameBooks(file)) ?? null;
+}
+
 /**
  * Of two files of a month the one that was changed last stands, also when the older one comes later. An import that was
  * not made from this folder tells no such time: any file of the folder takes its place.
  */
-async function refuseOutdated(userId: number, saft: WatchedFile): Promise<void> {
-  const imported = await getDatabase().all<{
-    import_id: number;
-    file_name: string;
-    file_path: string;
-    fingerprint: string;
-  }>(
-    `SELECT import_id, file_name, file_path, fingerprint FROM watch_files
-     WHERE user_id = ? AND tip = 'SAF-T' AND cui = ? AND perioada = ? AND import_id IS NOT NULL`,
-    [userId, cuiCanonic(saft.cui), periodKey(saft)],
+async function refuseOutdated(userId: number, saft: WatchedFile, standing: ImportRow): Promise<void> {
+  const source = await getDatabase().get<{ file_name: string; file_path: string; fingerprint: string }>(
+    "SELECT file_name, file_path, fingerprint FROM watch_files WHERE user_id = ? AND tip = 'SAF-T' AND import_id = ?",
+    [userId, standing.id],
   );
-  const own = unreadAuditFile(saft);
-  for (const { import_id, file_name, file_path, fingerprint } of imported) {
-    // Whoever saves over a file means the new one.
-    if (file_path === saft.path || changedAt(fingerprint) <= changedAt(saft.fingerprint)) continue;
-    const standing = await findImport(import_id);
-    if (!standing || !isSamePart(standing, own) || monthsOf(standing) !== monthsOf(own)) continue;
-    throw new Error(
-      `Pentru ${monthsOf(own)} s-a verificat deja ${file_name}, modificat mai târziu. Dacă fișierul mai vechi este cel ` +
-        'bun, încărcați-l la „Verifică o declarație SAF-T”.',
-    );
-  }
+  // Whoever saves over a file means the new one.
+  if (!source || source.file_path === saft.path) return;
+  if (changedAt(source.fingerprint) <= changedAt(saft.fingerprint)) return;
+  throw new Error(
+    `Pentru ${periodOf(standing)} s-a verificat deja ${source.file_name}, modificat mai târziu. Dacă fișierul mai vechi este ` +
+      'cel bun, încărcați-l la „Verifică o declarație SAF-T”.',
+  );
 }
 
 const changedAt = (fingerprint: string) => Number(fingerprint.split(':')[1]);
 
-function monthsOf(file: FilePeriod): string {
+/** "3/2025", or "1/2025 – 3/2025". */
+function periodOf(file: FilePeriod): string {
   const months = monthsOfFile(file);
   return months ? monthsText(months) : '';
 }
