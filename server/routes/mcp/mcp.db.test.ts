@@ -81,6 +81,7 @@ test('what a schema does not allow never reaches a tool, and what it does not kn
     );
   expect(await answer({ limita: 301 })).toBe(true);
   expect(await answer({ import_id: '1' })).toBe(true);
+  expect(await answer({ luna: '2025-13' })).toBe(true);
   expect(await answer({ altceva: 1 })).toBe(false);
 });
 

@@ -308,7 +308,7 @@ export const statisticaUe = tool({
   fields: {
     ...ofFirm,
     trimestru: optional(whole('Trimestrul 1–4 (implicit: trimestrul anterior)', 1, 4)),
-    an: optional(whole('Anul (implicit: anul trimestrului anterior)')),
+    an: optional(whole('Anul (implicit: anul trimestrului anterior)', 2000)),
   },
   run: async ({ cui, trimestru, an }, { userId }) => {
     const statistics = await computeStatisticaUe(userId, cui.trim(), trimestru, an);

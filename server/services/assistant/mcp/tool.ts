@@ -36,7 +36,7 @@ interface Bounds {
   format?: 'email';
 }
 
-export const monthPattern = { pattern: '^\\d{4}-\\d{2}$' };
+export const monthPattern = { pattern: '^\\d{4}-(0[1-9]|1[0-2])$' };
 export const dayPattern = { pattern: '^\\d{4}-\\d{2}-\\d{2}$' };
 
 /** The fields by which most tools are told what to read. */
