@@ -188,6 +188,9 @@ test('e-invoices are listed with the totals of all, shown and mailed', async () 
     facturi: [{ id: invoice, numar: 'FV 12/a', total: 111 }],
     facturi_omise: 1,
   });
+  expect(await ask('facturi_spv', { cui, partener: 'S.C. Prajitoria Turda' })).toMatchObject({
+    numar_facturi: 2,
+  });
   expect(await ask('detalii_factura', { id: invoice })).toMatchObject({
     linii: [{ denumire: 'Cafea', valoare: 100, cota_tva: 11 }],
   });

@@ -14,6 +14,7 @@ import { shareLink } from '../../accounts/activeAccounts.ts';
 import { generateInvoicePdf, loadInvoiceDetail } from '../../efactura/invoicePdf.ts';
 import { takeRoom } from '../../firms/reportMail.ts';
 import { lacksOfArchive } from './archive.ts';
+import { nameWords } from './ledger.ts';
 import {
   listed,
   monthPattern,
@@ -44,13 +45,13 @@ export const facturiSpv = tool({
   },
   run: async ({ cui, directie, luna, partener, limita = 30 }, { userId, scope }) => {
     const firm = scope ?? typedCui(cui) ?? cui ?? '';
-    const name = partener ? containsText('partner_name', partener.slice(0, 80)) : null;
+    const names = nameWords((partener ?? '').slice(0, 80)).map((word) => containsText('partner_name', word));
     const asked: [condition: string, ...values: Value[]][] = [
       ['user_id = ?', userId],
       directie ? ['directie = ?', directie] : ["directie IN ('emisa', 'primita')"],
       ...(firm ? [['cif = ?', firm] as [string, string]] : []),
       ...(luna ? [['issue_date BETWEEN ? AND ?', `${luna}-01`, `${luna}-31~`] as [string, ...string[]]] : []),
-      ...(name ? [[name.condition, ...name.values] as [string, ...string[]]] : []),
+      ...names.map(({ condition, values }) => [condition, ...values] as [string, ...string[]]),
     ];
     const found = `FROM efactura_invoices WHERE ${asked.map(([condition]) => condition).join(' AND ')}`;
     const values = asked.flatMap(([, ...of]) => of);

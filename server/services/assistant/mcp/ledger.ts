@@ -10,13 +10,17 @@ export const accountPrefix = (typed: string): string => typed.replace(/[^A-Za-z0
 
 export const partnerName = optional(text('Doar partenerii cu acest text în nume sau în CUI'));
 
+/** The words of a firm's name; its legal form is written in many ways, or not at all. */
+export const nameWords = (typed: string): string[] =>
+  typed.split(/\s+/).filter((word) => !/^(sc|srl|srl-d|sa)?$/i.test(word.replaceAll('.', '')));
+
 /** Tells of a name and code whether they are meant: "SC Brutaria Spicul" is "Brutăria Spicul SRL", "" is everybody. */
 export function meantBy(typed: string): (firm: string) => boolean {
-  const words = plainText(typed)
-    .replaceAll('.', '')
-    .split(/\s+/)
-    .filter((word) => !/^(sc|srl|srl-d|sa)?$/.test(word))
-    .map((word) => word.replace(/^ro(?=\d)/, ''));
+  const words = nameWords(typed).map((word) =>
+    plainText(word)
+      .replaceAll('.', '')
+      .replace(/^ro(?=\d)/, ''),
+  );
   if (words.length === 0) return () => true;
   return (firm) => {
     const known = plainText(firm).replaceAll('.', '');

@@ -9,6 +9,7 @@ import { firstFindings } from '../../analyses/findings.ts';
 import {
   figuresOfPeriod,
   figuresOfPeriods,
+  latestPeriod,
   openBooks,
   periodsOf,
   type Books,
@@ -107,7 +108,8 @@ export const comparatiePerioade = tool({
 async function comparedPeriods(caller: Caller, older: Wanted, newer: Wanted) {
   const missing = 'Declarațiile nu există pentru acest utilizator.';
   const periods = await periodsOf(caller.userId, newer.cui);
-  const after = isNamed(newer) ? await rezolvaImport(caller, newer, { missing }) : periods.at(-1);
+  const latest = latestPeriod(periods) ?? periods.at(-1);
+  const after = isNamed(newer) ? await rezolvaImport(caller, newer, { missing }) : latest;
   const before = isNamed(older) ? await rezolvaImport(caller, older, { missing }) : undefined;
   const isLatest = !isNamed(newer) && before?.imports[0].id === after?.imports[0].id;
   if (before && !isLatest) return [before, after];
