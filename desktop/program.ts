@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { turnsOfEach } from '../server/base/work/background.ts';
@@ -62,7 +63,11 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
     'get-user-data-path': () => folder.path,
     'get-changelog': () => readFile(join(appFolder, 'CHANGELOG.md'), 'utf8').catch(() => ''),
     'backup:create': () => alone(() => createBackup(folder, version, shell)),
-    'backup:restore': () => restore(() => suspendSignIn(shell, origin, windowKey)),
+    'backup:restore': async () => {
+      const answer = await restore(() => suspendSignIn(shell, origin, windowKey));
+      if (isHalfRestored()) void present();
+      return answer;
+    },
     'efactura:oauth-get-code': (argument) =>
       answerCode(argument, server?.efacturaLogin ?? '', () => shell.openPrivateWindow()),
     'updater:check': () => (updater ? updater.check() : shell.tell('updater:not-available')),
@@ -139,19 +144,26 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
   }
 
   async function showFailure(error: unknown): Promise<void> {
-    const isDamaged = error instanceof StartFailure && error.isDamaged;
-    const lines = [
-      `Serverul local nu a putut fi pornit:\n${plainMessage(error)}`,
-      `Datele sunt în:\n${folder.path}`,
-    ];
+    const isHalf = isHalfRestored();
+    const isDamaged = !isHalf && error instanceof StartFailure && error.isDamaged;
+    const what = isHalf
+      ? 'O restaurare nu s-a încheiat, iar datele dinaintea ei nu au putut fi puse la loc'
+      : 'Serverul local nu a putut fi pornit';
+    const lines = [`${what}:\n${plainMessage(error)}`, `Datele sunt în:\n${folder.path}`];
     if (isDamaged) lines.push(keptData);
-    const offer = isDamaged ? 'Restaurează din backup' : null;
+    const offer = isHalf ? 'Încearcă din nou' : isDamaged ? 'Restaurează din backup' : null;
     try {
       const { chosen } = await shell.showFailure('Eroare la pornire', lines.join('\n\n'), offer);
-      chosen.then((isWanted) => (isWanted ? restoreAtStart() : undefined)).catch(logFailure);
+      const takeOffer = isHalf ? present : restoreAtStart;
+      chosen.then((isWanted) => (isWanted ? takeOffer() : undefined)).catch(logFailure);
     } catch (failure) {
       logFailure(failure);
     }
+  }
+
+  /** On half of the data nobody may work: the rest is put back first. */
+  function isHalfRestored(): boolean {
+    return existsSync(folder.unfinishedRestore);
   }
 
   /** A server that ends again and again would only keep the computer busy. */
@@ -244,7 +256,7 @@ const keptData =
 
 const interruptedRestore = {
   title: 'Restaurarea nu s-a încheiat',
-  text: 'Programul s-a oprit în timpul ei. Datele dinainte de restaurare sunt la loc.',
+  text: 'Datele dinainte de restaurare sunt la loc.',
 };
 
 const waitingInstaller = {

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import SqliteConnection from 'better-sqlite3';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startProgram } from '../../desktop/program.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
 import { lookAt } from '../setup/browser.ts';
@@ -10,6 +10,17 @@ import { testFolder } from '../setup/environment.ts';
 import { confirmRestore, usePrograms, users, visit } from '../setup/programs.ts';
 
 /* What happens to the program on its user's computer, and what it makes of it. */
+
+/** A folder that another program holds, as Windows tells it. */
+let held = '';
+vi.mock('node:fs/promises', async (original) => {
+  const module = await original<typeof import('node:fs/promises')>();
+  const rm = (path: string, options: object) =>
+    path === held
+      ? Promise.reject(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }))
+      : module.rm(path, options);
+  return { ...module, rm };
+});
 
 const { places, openProgram, closeProgram, pageOf, signIn, restore, importsOf, saved } = usePrograms();
 const [ana] = users;
@@ -83,6 +94,24 @@ test('whoever gets no file is told so', async () => {
   await page.getByRole('link', { name: 'Manual Utilizare' }).first().click();
   await page.getByText('Nu s-a salvat nimic', { exact: true }).waitFor();
   await lookAt(page, 'desktop-nesalvat');
+});
+
+test('on half of a restore nobody works: what was there is put back first', async () => {
+  const page = pageOf('office');
+  const figures = await importsOf(page);
+  const damaged = join(saved, 'damaged.zip');
+  const bytes = readFileSync(archive);
+  writeFileSync(damaged, bytes.fill(0, bytes.length / 2, bytes.length / 2 + 1000));
+  held = join(places('office').folder, 'uploads');
+  await restore(page, damaged);
+  await page.getByText('Un fișier este deschis în alt program.').waitFor();
+  await lookAt(page, 'desktop-restaurare-neterminata');
+  expect(await startProgram(places('office'))).toBeNull();
+  await page.getByText('O restaurare nu s-a încheiat').waitFor();
+  held = '';
+  await page.getByRole('button', { name: 'Încearcă din nou' }).click();
+  await page.getByText('Datele dinainte de restaurare sunt la loc.').waitFor();
+  expect(await importsOf(page)).toEqual(figures);
 });
 
 test('damaged data are named, and a back-up replaces them', async () => {
