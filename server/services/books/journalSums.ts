@@ -69,38 +69,84 @@ function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | 
   const isMixed = has(closesResult ? /^(?!121|6|7)/ : /^(?!442)/);
   if (!isMixed) return () => true;
   const closed = new Set([
-    ...(closesResult ? takenOver(entry, ({ account }) => account.startsWith('121'), closesAccount) : []),
-    ...(settlesVat && entry.some(settlesAccount) ? takenOver(entry, takesVat, settlesAccount) : []),
+    ...(closesResult ? takenOver(entry, /^[67]/, takesResult, closesAccount) : []),
+    ...(settlesVat && entry.some(settlesAccount)
+      ? takenOver(entry, /^442[67]/, takesVat, settlesAccount)
+      : []),
   ]);
   return (line) => closed.has(line);
 }
 
 /**
- * The lines that others of an entry take over, and these. The entry holds more notes: of what is left over, those speak,
- * such as an expense that is carried forward, or a credit note.
+ * The lines that others of an entry take over, and these. As the entry holds more notes, some of the lines may be theirs: an
+ * expense that is carried forward, or a credit note. Without them the others come to nothing.
  */
 function takenOver(
   entry: JournalLine[],
+  accounts: RegExp,
   takes: (line: JournalLine) => boolean,
   closes: (line: JournalLine) => boolean,
 ): JournalLine[] {
-  const net = ({ debit, credit }: JournalLine) => round2(debit - credit);
-  const [taking, lines, others]: [JournalLine[], JournalLine[], JournalLine[]] = [[], [], []];
-  for (const line of entry) (takes(line) ? taking : closes(line) ? lines : others).push(line);
-  let rest = round2([...taking, ...lines].reduce((sum, line) => sum + net(line), 0));
-  if (rest === 0) return [...taking, ...lines];
-  const leftOver = lines.find((line) => net(line) === rest);
-  if (leftOver) return [...taking, ...lines.filter((line) => line !== leftOver)];
+  const taking = entry.filter(takes);
+  const closing = entry.filter((line) => !takes(line) && closes(line));
+  if (netOf(...taking, ...closing) === 0) return [...taking, ...closing];
 
-  const counterparts = groupedBy(others, net);
-  const closed = lines.filter((line) => {
-    const amount = net(line);
-    const fits = amount * rest > 0 && Math.abs(amount) <= Math.abs(rest);
-    if (!fits || !counterparts.get(-amount)?.pop()) return true;
-    rest = round2(rest - amount);
-    return false;
-  });
-  return [...taking, ...closed];
+  const counterparts = groupedBy(
+    entry.filter((line) => /^[1-5]/.test(line.account) && !accounts.test(line.account) && !takes(line)),
+    (line) => netOf(line),
+  );
+  const hasCounterpart = (line: JournalLine) => counterparts.get(-netOf(line))?.pop() !== undefined;
+  // The result of last year may leave account 121 on the same day.
+  const carried = new Set(entry.flatMap((line) => (/^1(17|29)/.test(line.account) ? -netOf(line) : [])));
+  const rest = netOf(...taking.filter((line) => !carried.has(netOf(line))), ...closing);
+  const ofNotes = new Set(closing.filter(hasCounterpart));
+  // Production that was sold is debited more than credited, and closed from the other side.
+  const closedOtherwise = entry.filter(
+    (line) => accounts.test(line.account) && !closes(line) && !hasCounterpart(line),
+  );
+  const doubtful = [
+    ...[...ofNotes, ...closing.filter((line) => !ofNotes.has(line))].map((line) => ({
+      line,
+      amount: netOf(line),
+    })),
+    ...closedOtherwise.map((line) => ({ line, amount: -netOf(line) })),
+  ];
+  const odd = netOf(...ofNotes) === rest ? ofNotes : new Set(amountingTo(rest, doubtful) ?? ofNotes);
+  return [
+    ...taking,
+    ...closing.filter((line) => !odd.has(line)),
+    ...closedOtherwise.filter((line) => odd.has(line)),
+  ];
+}
+
+const netOf = (...lines: JournalLine[]) =>
+  round2(lines.reduce((sum, { debit, credit }) => sum + debit - credit, 0));
+
+interface Doubtful {
+  line: JournalLine;
+  amount: number;
+}
+
+/** The fewest of these lines that come to a sum: at most four, of the first fifty. */
+function amountingTo(sum: number, lines: Doubtful[]): JournalLine[] | undefined {
+  const some = lines.slice(0, 50);
+  for (const count of [1, 2, 3, 4]) {
+    const found = choose(count, sum, some);
+    if (found) return found;
+  }
+  return;
+}
+
+function choose(count: number, sum: number, lines: Doubtful[]): JournalLine[] | undefined {
+  if (count === 1) {
+    const last = lines.find(({ amount }) => amount === sum);
+    return last && [last.line];
+  }
+  for (const [place, { line, amount }] of lines.entries()) {
+    const others = choose(count - 1, round2(sum - amount), lines.slice(place + 1));
+    if (others) return [line, ...others];
+  }
+  return;
 }
 
 /** Goods that went from one shelf to another: what account 371 takes and gives in equal amounts was neither bought nor sold. */
@@ -128,6 +174,8 @@ function closesAccount({ account, debit, credit }: JournalLine): boolean {
 function settlesAccount({ account, debit, credit }: JournalLine): boolean {
   return account.startsWith('4427') ? debit > 0 : account.startsWith('4426') && credit > 0;
 }
+
+const takesResult = ({ account }: JournalLine) => account.startsWith('121');
 
 function takesVat({ account, debit, credit }: JournalLine): boolean {
   return account.startsWith('4423') ? credit > 0 : account.startsWith('4424') && debit > 0;

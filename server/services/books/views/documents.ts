@@ -162,7 +162,7 @@ async function paymentRows(these: string, ids: number[]): Promise<PaymentRow[]> 
     ids,
   );
   for (const row of rows) delete (row as { amount?: unknown }).amount;
-  return withShownTexts(rows, 'description', 'supplier_name', 'customer_name');
+  return withShownTexts(rows, 'payment_ref_no', 'description', 'supplier_name', 'customer_name');
 }
 
 /** A supplier's payment lines beside his journal lines on the same accounts. */
@@ -201,7 +201,7 @@ export async function paymentDetails(importId: number, supplierId: string): Prom
     supplierId,
     supplierName: named?.name ?? supplierId,
     paid: 0 - (sum?.amount ?? 0),
-    payments: withShownTexts(paid, 'description', 'payment_description'),
+    payments: withShownTexts(paid, 'payment_ref_no', 'description', 'payment_description'),
     gleLines: withShownTexts(booked, 'description'),
   };
 }

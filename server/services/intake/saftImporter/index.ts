@@ -13,6 +13,7 @@ import { storeJournalTotals } from '../../books/journalTotals.ts';
 import { xmlBytes } from '../../../base/files/pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
 import { header, otherCountry } from './header.ts';
+import { withLetters } from './letters.ts';
 import {
   accounts,
   customers,
@@ -127,7 +128,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   });
   const elements = new ElementReader(reader);
   let length = 0;
-  for await (const part of xmlBytes(filePath)) {
+  for await (const part of withLetters(xmlBytes(filePath))) {
     await rows.store(() => {
       elements.write(part);
       length += part.length;

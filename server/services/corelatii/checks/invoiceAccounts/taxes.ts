@@ -287,9 +287,8 @@ function boughtFromPersons({ db, books }: Run) {
         owedTo.set(tranzactie_id, [...(owedTo.get(tranzactie_id) ?? []), supplier_id]);
       }
     }
-    const codes = await books.suppliers.codes();
-    const isPerson = (supplier: string) =>
-      isPersonalCode(supplier) || isPersonalCode(codes.get(supplier) ?? '');
+    const identityOf = await books.suppliers.identities();
+    const isPerson = (supplier: string) => identityOf(supplier).written.some(isPersonalCode);
     // Many programs name the supplier on his own account alone.
     return ({ supplier_id, tranzactie_id }: JournalLine) =>
       isPerson(supplier_id) || (owedTo.get(tranzactie_id)?.every(isPerson) ?? false);
