@@ -69,6 +69,16 @@ test('titles over several columns, totals, styles and a sheet without a filter',
   expect(parts['xl/styles.xml']).toContain('<b/><sz val="11"/><color rgb="FFDC2626"/>');
 });
 
+test('a long text has its lines in its own cell, and a row as high as they are', async () => {
+  const column = { header: 'Detalii', value: 'cont', width: 20, wrap: true } as const;
+  const cont = `${'cuvânt '.repeat(8)}\nși încă un rând`;
+  const rows = [{ cont: 'scurt' }, { cont }, { cont: cont.repeat(50) }];
+  const parts = await partsOf({ sheets: [sheetOf('Verificări', [column], rows)] });
+  const heights = [...(parts['xl/worksheets/sheet1.xml'] ?? '').matchAll(/<row r="\d+"(?: ht="(\d+)")?/g)];
+  expect(heights.map(([, height]) => height)).toEqual(['24', undefined, '60', '409']);
+  expect(parts['xl/styles.xml']).toContain('wrapText="1"');
+});
+
 test('a full sheet goes on in a further one, with its header; totals stand once, at the end', async () => {
   const many = Array.from({ length: 7 }, (_none, index) => ({ cont: `c${index}`, data: '', suma: index }));
   const book = await written(

@@ -64,7 +64,7 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
     },
   };
 
-  function row(cells: Cell[], defaults: (CellStyle | undefined)[], attributes = ''): string {
+  function row(cells: Cell[], defaults: (CellStyle | undefined)[], attributes = heightOf(cells)): string {
     count += 1;
     let xml = `<row r="${count}"${attributes}>`;
     let column = 0;
@@ -78,7 +78,23 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
     }
     return `${xml}</row>`;
   }
+
+  /** Not every program makes room for text that takes several lines. */
+  function heightOf(cells: Cell[]): string {
+    const lines = sheet.columns.map(({ width, style }, index) => {
+      const cell = cells[index];
+      return style?.wrap && typeof cell === 'string' ? linesOf(cell, width) : 1;
+    });
+    const most = Math.max(...lines);
+    return most > 1 ? ` ht="${Math.min(most * lineHeight, highestRow)}"` : '';
+  }
 }
+
+/** In points; no spreadsheet has higher rows. */
+const [lineHeight, highestRow] = [15, 409];
+
+const linesOf = (text: string, width: number) =>
+  text.split('\n').reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / width)), 0);
 
 /** On paper a sheet lies across the page, which has all columns as long as they can be read. */
 function pageSetup({ columns }: Sheet): string {

@@ -33,7 +33,10 @@ export function styleBook() {
     '<fill><patternFill patternType="gray125"/></fill>',
   );
   const numberFormats = numbered();
-  const cells = numbered('<xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>');
+  // A row of several lines reads from its top.
+  const cells = numbered(
+    '<xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0" applyAlignment="1"><alignment vertical="top"/></xf>',
+  );
 
   return {
     numberOf(style: CellStyle | undefined): number {
@@ -72,7 +75,7 @@ export function styleBook() {
         )
       : 0;
     const alignment =
-      `<alignment vertical="${wrap ? 'top' : 'center'}"${align ? ` horizontal="${align}"` : ''}` +
+      `<alignment vertical="${align === 'center' ? 'center' : 'top'}"${align ? ` horizontal="${align}"` : ''}` +
       `${wrap ? ' wrapText="1"' : ''}/>`;
     return (
       `<xf numFmtId="${format ? numberFormat(format) : 0}" fontId="${font}" fillId="${background}" borderId="0" xfId="0"` +

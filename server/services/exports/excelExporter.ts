@@ -138,14 +138,14 @@ const statusColours: Partial<Record<ResultStatus, string>> = {
 
 const resultColumns: Column<GroupedResult>[] = [
   { header: 'Categorie', value: 'categorie', width: 25 },
-  { header: 'Regulă', value: 'regula', width: 40 },
+  { header: 'Regulă', value: 'regula', width: 40, wrap: true },
   { header: 'Cod', value: 'cod_regula', width: 12 },
   { header: 'Status', value: ({ status }) => coloured(status), width: 14 },
-  { header: 'Detalii', value: ({ detalii }) => plainText(detalii), width: 50 },
+  { header: 'Detalii', value: ({ detalii }) => plainText(detalii), width: 50, wrap: true },
   amount('Val. Așteptată', 'valoare_asteptata'),
   amount('Val. Găsită', 'valoare_gasita'),
   amount('Diferență', 'diferenta'),
-  { header: 'Ref. Legală', value: 'referinta_legala', width: 30 },
+  { header: 'Ref. Legală', value: 'referinta_legala', width: 30, wrap: true },
 ];
 
 function coloured(status: ResultStatus): Cell {
@@ -241,7 +241,7 @@ const findingColumns: Column<Finding>[] = [
   { header: 'Stare pe ANAF', value: 'stare_anaf', width: 20 },
   amount('Baza', 'total_baza'),
   amount('TVA', 'total_tva'),
-  { header: 'Regulă', value: 'regula', width: 40 },
-  { header: 'Detalii', value: 'detalii', width: 50 },
-  { header: 'Ref. Legală', value: 'referinta_legala', width: 30 },
+  { header: 'Regulă', value: 'regula', width: 40, wrap: true },
+  { header: 'Detalii', value: 'detalii', width: 50, wrap: true },
+  { header: 'Ref. Legală', value: 'referinta_legala', width: 30, wrap: true },
 ];
