@@ -93,10 +93,10 @@ function drawPanel(
   }
 }
 
-/** "1.2M", "350K", or the number itself. */
+/** "1,2M", "350K", or the number itself. */
 function shortAmount(value: number): string {
   const size = Math.abs(value);
-  if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(1)}M`;
+  if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(1).replace('.', ',')}M`;
   if (size >= 1000) return `${(value / 1000).toFixed(0)}K`;
   return String(Math.round(value));
 }
