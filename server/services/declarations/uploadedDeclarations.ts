@@ -60,8 +60,10 @@ async function readUpload(
      VALUES (?, ?, 'processing', ?, ?)`,
     [file.name, isoTime(), file.userId, type],
   );
-  onStored(id);
-  const { filed, ...stats } = await (type === 'D390' ? parseD390(file.path, id) : parseD394(file.path, id));
+  // By then the row names the firm and the month, unless the file could not be read.
+  const { filed, ...stats } = await (
+    type === 'D390' ? parseD390(file.path, id) : parseD394(file.path, id)
+  ).finally(() => onStored(id));
   return { id, type, filed, stats };
 }
 

@@ -26,7 +26,7 @@ export interface CompanionOwner {
   importId: number;
   /** The upload time that the audit file's row carries as well. */
   time: string;
-  /** Hears of every D394 and D390 that gets a row of its own. */
+  /** Hears of every D394 and D390 that gets a row of its own, once its firm and month are known. */
   onStored?: (declarationId: number, fileName: string) => void;
 }
 
@@ -78,10 +78,11 @@ export async function storeCompanion(
      VALUES (?, ?, 'processing', ?, ?)`,
     [companion.originalName, time, userId, tip],
   );
-  onStored?.(id, companion.originalName);
   let others: StoredDeclaration[];
   try {
-    await (tip === 'D390' ? parseD390(companion.path, id) : parseD394(companion.path, id));
+    await (tip === 'D390' ? parseD390(companion.path, id) : parseD394(companion.path, id)).finally(() =>
+      onStored?.(id, companion.originalName),
+    );
     others = await othersOfPeriod(companion, tip, userId, id);
     // Rows are made as the uploads get to them, which need not be the order in which they were sent.
     if (others.some((other) => (other.data_import === time ? other.id > id : other.data_import > time))) {
