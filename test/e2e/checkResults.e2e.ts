@@ -230,7 +230,7 @@ test('tens of thousands of results, and tables of thousands of rows, draw only w
   await page.getByText('Se arată primele 20.000 din 20.101 rezultate').waitFor();
   await page.getByText('5.000 de furnizori cu diferențe').click();
   await page.getByRole('cell', { name: 'Partener 3', exact: true }).waitFor();
-  const group = page.getByText('19.999 documente afectate');
+  const group = page.getByText('19.999 de documente afectate');
   await group.scrollIntoViewIfNeeded();
   const place = await group.boundingBox();
   await group.click();

@@ -144,7 +144,7 @@ test('a journal of 200,000 lines is turned page by page and searched without a w
   const importId = await storeLargeImport(getDatabase(), userId, 200_000);
   const { page, faults } = await visit(browser);
   await page.goto(`${base}/app/import/${importId}/jurnal`);
-  await page.getByText('Note contabile — 200.000 înregistrări').waitFor();
+  await page.getByText('Note contabile — 200.000 de înregistrări').waitFor();
   const title = (text: string) => page.getByRole('heading', { name: `Jurnal (pagina ${text})` }).waitFor();
   const turn = (name: string) => page.getByRole('button', { name }).click();
   await lookAt(page, 'jurnal');
@@ -187,14 +187,14 @@ test('a journal of 200,000 lines is turned page by page and searched without a w
   await turn('Următor ›');
   await title('2 / 2000');
   await box.press('Enter');
-  await page.getByText('Note contabile — 44 înregistrări').waitFor();
+  await page.getByText('Note contabile — 44 de înregistrări').waitFor();
   await title('1 / 1');
   expect(await pager.count()).toBe(0);
   await box.fill('nimic de acest fel');
   await page.getByRole('button', { name: 'Caută', exact: true }).click();
   await page.getByText('Nicio înregistrare găsită').waitFor();
   await box.press('Escape');
-  await page.getByText('Note contabile — 200.000 înregistrări').waitFor();
+  await page.getByText('Note contabile — 200.000 de înregistrări').waitFor();
   expect(faults).toEqual([]);
 });
 

@@ -1,4 +1,5 @@
 import type PDFDocument from 'pdfkit';
+import { counted } from '../../../contract/counts.ts';
 import type {
   DeclarationEvolution,
   DeclarationReport,
@@ -192,7 +193,7 @@ async function drawConcentration(pdf: Pdf, { concentrarePareto }: DeclarationRep
     { label: 'Parteneri pentru 80%', value: String(pareto80Count), colour: warning },
     { label: 'Concentrare', value: `${fmtPct(pareto80Pct)} din parteneri`, colour: danger },
   ]);
-  const note = `Doar ${pareto80Count} parteneri (${fmtPct(pareto80Pct)}) generează 80% din volumul total.`;
+  const note = `Doar ${counted(pareto80Count, 'partener', 'parteneri')} (${fmtPct(pareto80Pct)}) generează 80% din volumul total.`;
   paragraph(pdf, note, { face: 'Italic', size: 8, colour: pdfPalette.gray600, after: 6 });
   await table(
     pdf,

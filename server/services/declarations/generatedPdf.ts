@@ -130,7 +130,7 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
     size: 8,
   });
 
-  heading(pdf, `3. Operațiuni detaliate (${operations.length} înregistrări)`, 12);
+  heading(pdf, `3. Operațiuni detaliate (${counted(operations.length, 'înregistrare', 'înregistrări')})`, 12);
   if (operations.length === 0) {
     drawNone(pdf, 'Nu au fost identificate operațiuni cu factură în SAF-T.');
   }

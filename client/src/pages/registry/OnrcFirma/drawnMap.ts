@@ -2,6 +2,7 @@ import { divIcon, map as createMap, marker, tileLayer, type Map as DrawnMap } fr
 import 'leaflet/dist/leaflet.css';
 import type { MapServices } from '../../../../../contract/publicRegistries.ts';
 import type { OnrcAdresaRow, OnrcFirmaRecord } from '../../../../../contract/tradeRegister.ts';
+import { countRo } from '../../../ui/index.ts';
 import type { NearbyGroup, Position } from './addressOnMap.ts';
 
 /** The map around a firm's seat. What pop-ups say is always set as text. */
@@ -65,18 +66,18 @@ export function sameAddressPopup(firm: OnrcFirmaRecord, neighbours: OnrcAdresaRo
 }
 
 export function nearbyPopup(street: string, { number, firms }: NearbyGroup): HTMLElement {
-  const title = element(
-    'strong',
-    `${street} nr. ${number} — ${firms.length === 1 ? '1 firmă' : `${firms.length} firme`}`,
-  );
+  const title = element('strong', `${street} nr. ${number} — ${countRo(firms.length, 'firmă', 'firme')}`);
   return element('div', title, ...firmList(firms, 30));
 }
 
-const othersText = (count: number) => (count === 1 ? 'Și altă firmă' : `Și alte ${count} firme`);
+const othersText = (count: number) =>
+  count === 1 ? 'Și altă firmă' : `Și alte ${countRo(count, 'firmă', 'firme')}`;
 
 function firmList(firms: OnrcAdresaRow[], most: number): HTMLElement[] {
   const list = element('ul', ...firms.slice(0, most).map((firm) => element('li', ...linkTo(firm))));
-  return firms.length > most ? [list, element('p', `… și încă ${firms.length - most} firme`)] : [list];
+  return firms.length > most
+    ? [list, element('p', `… și încă ${countRo(firms.length - most, 'firmă', 'firme')}`)]
+    : [list];
 }
 
 function linkTo({ cui, cod_inmatriculare, denumire }: OnrcAdresaRow): (HTMLElement | string)[] {
