@@ -81,7 +81,8 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     if (found.length === 0) {
       return [note(`Nicio firmă găsită după „${text.trim()}”. Încercați cu un cuvânt întreg din denumire sau cu CUI-ul.`)];
     }
-    const count = found.length === 50 ? 'Primele 50 de firme găsite' : found.length === 1 ? 'O firmă găsită' : `${found.length} firme găsite`;
+    const counted = found.length === 1 ? 'O firmă găsită' : `${found.length}${found.length > 19 ? ' de' : ''} firme găsite`;
+    const count = found.length === 50 ? `Primele ${counted}` : counted;
     return [note(count), firmList(found.map((firm) => ({ ...firm, stare: firm.stare_denumire, localitate: firm.adr_localitate, judet: firm.adr_judet })))];
   }
 
@@ -252,6 +253,8 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     ];
   }
 
+  const others = (count) => (count === 1 ? 'un dosar' : `${count}${count % 100 > 19 || count % 100 === 0 ? ' de' : ''} dosare`);
+
   function courtCases({ query, total, results, surse_fara_raspuns: unanswered }) {
     const missing = unanswered.length > 0 ? note(`Nu au răspuns: ${unanswered.join(', ')}.`, 'warned') : '';
     if (total === 0) return [note('Niciun dosar găsit pe portalul instanțelor.'), missing];
@@ -265,7 +268,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
           element('span', { className: 'muted' }, [spaced(one.institutie), day(one.data), one.stadiu].filter(Boolean).join(' · ')),
           one.obiect ? element('span', {}, one.obiect) : '',
         ))),
-      total > shown.length ? note(`Încă ${total - shown.length} dosare.`) : '',
+      total > shown.length ? note(`Încă ${others(total - shown.length)}.`) : '',
     ];
   }
 
