@@ -29,7 +29,8 @@ export async function auditFileFor(userId: number, declaration: FiledDeclaration
 export async function lackOfAuditFile(userId: number, declaration: FiledDeclaration): Promise<string | null> {
   const files = await filesOfCompany(userId, declaration);
   const [books] = filesOfMonths(declaration, files).filter((file) => kindOf(file) === 'books');
-  return books ? lackBeside(declaration.tip, books) : null;
+  const lack = books ? lackBeside(declaration.tip, books) : null;
+  return lack && `Compararea cu fișierul SAF-T (D406) nu se poate face. ${lack}`;
 }
 
 async function filesOfCompany(userId: number, { cui }: FiledDeclaration): Promise<ImportRow[]> {
