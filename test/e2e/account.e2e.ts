@@ -206,9 +206,11 @@ test('a link of the portal signs in once, also in place of somebody else', async
   await page.getByRole('heading', { name: 'Schimbi contul?' }).waitFor();
   expect(await signedInAs()).toBe(guest.user.email);
   await lookAt(page, 'portal-alt-cont');
+  const guestToken = await page.evaluate<string>("localStorage.getItem('token')");
   await page.getByRole('button', { name: `Continuă cu ${user.email}` }).click();
   await page.waitForURL(`${app}/`);
   expect(await signedInAs()).toBe(user.email);
+  expect(await ask('GET', '/api/auth/me', { token: guestToken })).toMatchObject({ status: 401 });
   await page.goBack();
   expect(page.url()).toBe(`${app}/`);
   expect(faults).toEqual([]);
