@@ -267,7 +267,7 @@ const questions: Row[] = [
     'Am declarat toate facturile pe octombrie?',
     'reconciliere_spv_saft',
     { ...atWorkshop, luna: '2025-10', directie: 'emisa' },
-    { directii: { emisa: expect.stringMatching(/^SPV nu are facturi.*nicio declarație SAF-T/) as string } },
+    { directii: { emisa: expect.stringMatching(/^SPV nu are facturi.*SAF-T nu se știe/) as string } },
   ],
   [
     'Am furnizori inactivi?',
@@ -324,7 +324,7 @@ const questions: Row[] = [
     'A fost mai bun ianuarie decât ianuarie?',
     'comparatie_perioade',
     { ...atWorkshop, luna_1: '2025-01', luna_2: '2025-01' },
-    /în aceeași declarație, 1\/2025/,
+    /în aceeași declarație \(1\/2025/,
   ],
   ['Are vreun partener urmărit probleme?', 'monitorizare_parteneri', { doar_alerte: true }, /este goală/],
   [

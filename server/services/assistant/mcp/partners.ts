@@ -220,11 +220,11 @@ export const reconciliereSpvSaft = tool({
           return [one, await compared(period.imports[0].id, sent, booked, one, !lack)];
         }
         if (period) return [one, 'Nici SPV, nici SAF-T nu au facturi în această lună.'];
-        const inArchive =
-          sent.length > 0 ? `are ${counted(sent.length, 'factură', 'facturi')}` : 'nu are facturi';
         return [
           one,
-          `SPV ${inArchive} în ${luna}, dar nu există nicio declarație SAF-T care să acopere luna — de verificat.`,
+          sent.length > 0
+            ? `SPV are ${counted(sent.length, 'factură', 'facturi')} în ${luna}, dar nu există nicio declarație SAF-T care să acopere luna — de verificat.`
+            : `SPV nu are facturi în ${luna}, iar despre SAF-T nu se știe: nicio declarație încărcată nu acoperă luna.`,
         ];
       }),
     );

@@ -77,7 +77,10 @@ export const comparatiePerioade = tool({
     }
     if (before.imports[0].id === after.imports[0].id) {
       const { perioada } = before.imports[0];
-      throw new Refusal(400, `Ambele luni stau în aceeași declarație, ${perioada}, care nu le desparte.`);
+      throw new Refusal(
+        400,
+        `Ambele luni sunt în aceeași declarație (${perioada}), deci nu pot fi comparate între ele.`,
+      );
     }
     requireAnswer([before, after], 'ledger');
     const [old, recent] = await figuresOfPeriods([before, after], {
