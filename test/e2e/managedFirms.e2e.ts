@@ -61,6 +61,7 @@ test('an accountant keeps the list of the firms whose books he has', async () =>
   await page.reload();
   await card.getByText('SUSPENDARE ACTIVITATE din data 12.05.2026').waitFor();
   await card.getByRole('link', { name: 'Detalii' }).click();
+  await page.getByText('Informații firmă').waitFor();
   await page.getByText('SUSPENDARE ACTIVITATE din data 12.05.2026').waitFor();
   await lookAt(page, 'firma-suspendata');
   await page.goBack();
