@@ -200,6 +200,7 @@ describe('the own mail server', () => {
   });
 
   it('can be tried before it is used', async () => {
+    await ask('PUT', '/smtp-config', form);
     const test = (more: object) => ask('POST', '/smtp-config/test', { ...form, ...more });
     expect(await test({ pass: '' })).toEqual({
       status: 200,

@@ -7,6 +7,7 @@ import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { hashSecret } from '../../base/secrets.ts';
 import { signLink } from '../../base/tokens.ts';
+import { findAccount } from '../../services/accounts/accounts.ts';
 import { findAccountByApiKey, makeApiKey } from '../../services/accounts/apiKeys.ts';
 
 const db = getDatabase();
@@ -104,6 +105,7 @@ describe('registration', () => {
   });
 
   it('takes an address once, in any letter case, also when two come at the same time', async () => {
+    await confirmedAccount(email);
     const taken = { status: 409, body: { error: 'Adresa de email este deja înregistrată' } };
     expect(await ask('POST', '/api/auth/register', { body: { email: 'Ana@Exemplu.ro', password } })).toEqual(
       taken,
@@ -120,6 +122,8 @@ describe('registration', () => {
 });
 
 describe('sign-in', () => {
+  beforeAll(() => confirmedAccount(email));
+
   it('answers the account without its secrets, and a token that opens it', async () => {
     const { body } = await signIn(password, { email: 'ANA@exemplu.ro' });
     const { user, token } = body as { user: object; token: string };
@@ -249,6 +253,10 @@ describe('sign-in', () => {
 describe('a forgotten password', () => {
   const reset = (body: unknown) => ask('POST', '/api/auth/reset-password', { body });
   const dead = { status: 400, body: { error: 'Link-ul de resetare este invalid sau a expirat.' } };
+  beforeAll(async () => {
+    await confirmedAccount(email);
+    await confirmedAccount('dan@exemplu.ro');
+  });
 
   it('is replaced through the newest link, once', async () => {
     const first = await mailedToken(email);
@@ -372,6 +380,14 @@ describe('mails to whatever address a stranger types', () => {
     await smtp.mailTo('ion@exemplu.ro');
   });
 });
+
+/** The tests above have made it, unless one runs alone. */
+async function confirmedAccount(address: string): Promise<void> {
+  if (await findAccount(address)) return;
+  await ask('POST', '/api/auth/register', { body: { email: address, password } });
+  await smtp.mailTo(address);
+  await db.run('UPDATE users SET email_verified = 1 WHERE email = ?', [address]);
+}
 
 function signIn(typed: string, more: object = {}) {
   return ask('POST', '/api/auth/login', { body: { email, password: typed, ...more } });
