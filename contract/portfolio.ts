@@ -86,6 +86,8 @@ export interface PortfolioRoutes {
     sold_casa_legal: number;
     praguri_audit: AuditLimits;
     firme: FirmSynthesis[];
+    /** Those whose files hold no figures: non-residents, other charts of accounts, missing sections. */
+    fara_date: { cui: string; denumire: string }[];
   } & Unanswered;
   'GET /sinteza-firme/export': Download;
   'GET /portofoliu': { clienti: PortfolioClient[] } & Unanswered;

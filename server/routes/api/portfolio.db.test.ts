@@ -2,6 +2,7 @@ import { read, utils } from '@e965/xlsx';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FirmSynthesis, PortfolioClient } from '../../../contract/portfolio.ts';
 import { auditFile, companyCode, credit, debit } from '../../../test/fixtures/auditFile.ts';
+import { fileKinds } from '../../../test/fixtures/fileKinds.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
 import { person } from '../../../test/setup/person.ts';
@@ -216,6 +217,16 @@ test('the clients of an accountant', async () => {
   const asked = anaf.asked.length;
   expect((await clients())[1]).toMatchObject({ judet: 'CLUJ', firma_id: expect.any(Number) });
   expect(anaf.asked.length).toBe(asked);
+});
+
+test('of a firm whose file holds no figures nobody says that they are zero', async () => {
+  const { ask, clients, userId } = await accountant();
+  await importFixture(getDatabase(), fileKinds.nonResident(), { userId });
+  expect(await ask('sinteza-firme')).toMatchObject({
+    firme: [],
+    fara_date: [{ denumire: 'Băcănia Dealul Verde SRL' }],
+  });
+  expect(await clients()).toMatchObject([{ nr_facturi_vanzare: 2, are_salariati: null, sold_casa: null }]);
 });
 
 test('the address of a client', async () => {

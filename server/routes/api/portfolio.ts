@@ -14,11 +14,12 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 /** All firms of a user side by side. */
 export const portfolioRoutes = routesOf<PortfolioRoutes>({
   'GET /sinteza-firme': failingAs('Sinteza firme error', async (request) => {
-    const { firme, surse_fara_raspuns } = await buildSintezaFirme(signedInUser(request).id);
+    const { firme, fara_date, surse_fara_raspuns } = await buildSintezaFirme(signedInUser(request).id);
     return {
       sold_casa_legal: inForce(legalLimits.cashDesk, romanianDate()) ?? 0,
       praguri_audit: auditLimits(),
       firme,
+      fara_date,
       surse_fara_raspuns,
     };
   }),
