@@ -1,6 +1,6 @@
 import { firmCode } from '../../contract/companyCodes.ts';
 import { firmFieldNames } from '../../contract/firms.ts';
-import type { Database, Row } from '../config/database.ts';
+import type { Database } from '../config/database.ts';
 
 export const firme = `CREATE TABLE IF NOT EXISTS firme (
   id INT AUTO_INCREMENT PRIMARY KEY,
@@ -75,27 +75,38 @@ export async function removeRepeatedMembers(db: Database): Promise<void> {
  */
 export async function oneRowForEachFirm(db: Database): Promise<void> {
   for (const [table, { owner, columns }] of Object.entries(listsOfFirms)) {
-    for (const gone of await db.all<Listed>(`SELECT * FROM ${table} WHERE cui LIKE '0%' ORDER BY id`)) {
-      const shorter = await db.all<Listed>(
-        `SELECT * FROM ${table} WHERE ${owner} = ? AND LENGTH(cui) < ? ORDER BY LENGTH(cui), id`,
-        [gone[owner] ?? null, gone.cui.length],
-      );
-      const kept = shorter.find(({ cui }) => firmCode(cui) === firmCode(gone.cui));
-      if (!kept) continue;
-      const changes = columns.map((column) => `${column} = ?`).join(', ');
-      const values = columns.map((column) => {
-        const entered = [kept[column], gone[column]].filter((value) => value);
-        return column === 'nota' ? entered.join('; ').slice(0, 500) : (entered[0] ?? kept[column] ?? null);
-      });
-      await db.runTransaction(async (statements) => {
-        await statements.run(`UPDATE ${table} SET ${changes} WHERE id = ?`, [...values, kept.id]);
-        await statements.run(`DELETE FROM ${table} WHERE id = ?`, [gone.id]);
-      });
+    const rows = await db.all<{ id: number; owner: number; cui: string }>(
+      `SELECT id, ${owner} AS owner, cui FROM ${table} ORDER BY LENGTH(cui), id`,
+    );
+    const shortest = new Map<string, number>();
+    for (const { id, owner: of, cui } of rows) {
+      const firm = `${of} ${firmCode(cui)}`;
+      const kept = shortest.get(firm);
+      if (kept === undefined) shortest.set(firm, id);
+      else await join(db, table, columns, kept, id);
     }
   }
 }
 
-type Listed = Row & { id: number; cui: string };
+async function join(
+  db: Database,
+  table: string,
+  columns: readonly string[],
+  kept: number,
+  gone: number,
+): Promise<void> {
+  const rowOf = (id: number) => db.get(`SELECT * FROM ${table} WHERE id = ?`, [id]);
+  const [before, more] = [await rowOf(kept), await rowOf(gone)];
+  const values = columns.map((column) => {
+    const entered = [before?.[column], more?.[column]].filter((value) => value);
+    return column === 'nota' ? entered.join('; ').slice(0, 500) : (entered[0] ?? before?.[column] ?? null);
+  });
+  const changes = columns.map((column) => `${column} = ?`).join(', ');
+  await db.runTransaction(async (statements) => {
+    await statements.run(`UPDATE ${table} SET ${changes} WHERE id = ?`, [...values, kept]);
+    await statements.run(`DELETE FROM ${table} WHERE id = ?`, [gone]);
+  });
+}
 
 /** Whose lists they are, and what a user enters there. */
 const listsOfFirms: Record<string, { owner: string; columns: readonly string[] }> = {
