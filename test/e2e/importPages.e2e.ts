@@ -238,9 +238,9 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   await page.getByRole('tab', { name: 'Plăți (-)' }).click();
   await page.unroute('**/plati/plati?*');
   await page.getByRole('tab', { name: `Facturi Emise (${count})` }).click();
-  await page.getByText(`Pagina 1 din 2 (${count} facturi)`).waitFor();
+  await page.getByText(`Pagina 1 din 2 (${count} de facturi)`).waitFor();
   await page.getByRole('button', { name: 'Următor →' }).click();
-  await page.getByText(`Pagina 2 din 2 (${count} facturi)`).waitFor();
+  await page.getByText(`Pagina 2 din 2 (${count} de facturi)`).waitFor();
   const searches: string[] = [];
   page.on('request', (request) => {
     const { pathname, search } = new URL(request.url());
