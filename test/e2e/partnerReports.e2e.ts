@@ -63,6 +63,8 @@ test('suppliers and customers in one table each, and behind every figure its doc
   await phone.page.goto(`${base}/app/import/${importId}/raport-clienti`);
   const first = phone.page.getByRole('region', { name: 'Clienți' }).locator('tbody tr').first();
   await first.waitFor();
+  // What is owed stands beside the name.
+  expect(await phone.page.getByRole('columnheader').nth(1).innerText()).toContain('SF Debit');
   await lookAt(phone.page, 'raport-clienti-telefon');
   await first.click();
   await phone.page.getByRole('heading', { name: /^Facturi emise \(/ }).waitFor();
