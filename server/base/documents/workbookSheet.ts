@@ -12,6 +12,7 @@ export function headerRowOf({ above }: Sheet): number {
 export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) {
   const letters = sheet.columns.map((_column, index) => columnLetters(index));
   const columnStyles = sheet.columns.map(({ style }) => style);
+  const wrapped = sheet.columns.flatMap(({ width, style }, index) => (style?.wrap ? [{ width, index }] : []));
   const merged: string[] = [];
   const headerRow = headerRowOf(sheet);
   let count = 0;
@@ -81,11 +82,11 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
 
   /** Not every program makes room for text that takes several lines. */
   function heightOf(cells: Cell[]): string {
-    const lines = sheet.columns.map(({ width, style }, index) => {
+    let most = 1;
+    for (const { width, index } of wrapped) {
       const cell = cells[index];
-      return style?.wrap && typeof cell === 'string' ? linesOf(cell, width) : 1;
-    });
-    const most = Math.max(...lines);
+      if (typeof cell === 'string') most = Math.max(most, linesOf(cell, width));
+    }
     return most > 1 ? ` ht="${Math.min(most * lineHeight, highestRow)}"` : '';
   }
 }
