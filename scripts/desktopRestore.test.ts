@@ -10,17 +10,11 @@ import { openDataFolder } from '../desktop/dataFolder.ts';
 import type { Shell } from '../desktop/shell.ts';
 import { zipArchive } from '../server/base/documents/zip.ts';
 import { testFolder } from '../test/setup/environment.ts';
+import { held } from '../test/setup/heldFolder.ts';
 
-/** A folder that another program holds, as Windows tells it. */
-let held = '';
-vi.mock('node:fs/promises', async (original) => {
-  const module = await original<typeof import('node:fs/promises')>();
-  const rm = (path: string, options: object) =>
-    path === held
-      ? Promise.reject(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }))
-      : module.rm(path, options);
-  return { ...module, rm };
-});
+vi.mock('node:fs/promises', async (original) =>
+  (await import('../test/setup/heldFolder.ts')).withHeldFolder(original),
+);
 
 const archive = join(testFolder, 'backup.zip');
 const newFiles = Array.from({ length: 1000 }, (_, place) => `${place}.xml`);
@@ -95,7 +89,7 @@ it('nobody works on half of the data: neither the server, nor another restore, n
       suspendSignIn: async () => done,
     });
   };
-  held = folder.uploads;
+  held.path = folder.uploads;
   const toldWhatHelps = {
     ok: false,
     error: expect.stringContaining('Închideți programul și porniți-l din nou'),
@@ -111,7 +105,7 @@ it('nobody works on half of the data: neither the server, nor another restore, n
   const kept = readdirSync(folder.path).filter((name) => name.startsWith('pre-restore-'));
   expect(kept).toHaveLength(1);
   writeFileSync(join(folder.path, kept[0]!, '.DS_Store'), '');
-  held = '';
+  held.path = '';
   expect(await undoRestore(folder)).toBe(true);
   expect(readFileSync(folder.database, 'utf8')).toBe('old');
   expect(readdirSync(folder.uploads)).toEqual(['old.zip']);

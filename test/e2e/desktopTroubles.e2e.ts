@@ -7,20 +7,14 @@ import { startProgram } from '../../desktop/program.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
 import { lookAt } from '../setup/browser.ts';
 import { testFolder } from '../setup/environment.ts';
+import { held } from '../setup/heldFolder.ts';
 import { confirmRestore, usePrograms, users, visit } from '../setup/programs.ts';
 
 /* What happens to the program on its user's computer, and what it makes of it. */
 
-/** A folder that another program holds, as Windows tells it. */
-let held = '';
-vi.mock('node:fs/promises', async (original) => {
-  const module = await original<typeof import('node:fs/promises')>();
-  const rm = (path: string, options: object) =>
-    path === held
-      ? Promise.reject(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }))
-      : module.rm(path, options);
-  return { ...module, rm };
-});
+vi.mock('node:fs/promises', async (original) =>
+  (await import('../setup/heldFolder.ts')).withHeldFolder(original),
+);
 
 const { places, openProgram, closeProgram, pageOf, signIn, restore, importsOf, saved } = usePrograms();
 const [ana] = users;
@@ -101,14 +95,14 @@ test('on half of a restore nobody works: what was there is put back first', asyn
   const figures = await importsOf(page);
   const damaged = join(saved, 'damaged.zip');
   const bytes = readFileSync(archive);
-  writeFileSync(damaged, bytes.fill(0, bytes.length / 2, bytes.length / 2 + 1000));
-  held = join(places('office').folder, 'uploads');
+  writeFileSync(damaged, bytes.fill(0, 10_000, 11_000));
+  held.path = join(places('office').folder, 'uploads');
   await restore(page, damaged);
   await page.getByText('Un fișier este deschis în alt program.').waitFor();
   await lookAt(page, 'desktop-restaurare-neterminata');
   expect(await startProgram(places('office'))).toBeNull();
   await page.getByText('O restaurare nu s-a încheiat').waitFor();
-  held = '';
+  held.path = '';
   await page.getByRole('button', { name: 'Încearcă din nou' }).click();
   await page.getByText('Datele dinainte de restaurare sunt la loc.').waitFor();
   expect(await importsOf(page)).toEqual(figures);

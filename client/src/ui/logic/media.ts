@@ -1,4 +1,5 @@
-import { onScopeDispose, ref, type Ref } from 'vue';
+import { onScopeDispose, ref, watch, type Ref } from 'vue';
+import { usePrinting } from './printing.ts';
 
 /** An upright sheet of A4 within its margins, in rem. */
 const paperWidth = 45;
@@ -9,27 +10,16 @@ const paperWidth = 45;
  */
 export function useMedia(query: `(${'min' | 'max'}-width: ${number}rem)`): Ref<boolean> {
   const media = window.matchMedia(query);
+  const printing = usePrinting();
   const matches = ref(media.matches);
-  let printing = false;
-  const follow = () => {
-    if (!printing) matches.value = media.matches;
-  };
-  const begin = () => {
-    printing = true;
-    const width = Number.parseFloat(query.slice('(min-width: '.length));
-    matches.value = query.startsWith('(min') ? paperWidth >= width : paperWidth <= width;
-  };
-  const end = () => {
-    printing = false;
-    follow();
-  };
+  const follow = () => (matches.value = printing.value ? paperFits(query) : media.matches);
+  watch(printing, follow, { flush: 'sync' });
   media.addEventListener('change', follow);
-  window.addEventListener('beforeprint', begin);
-  window.addEventListener('afterprint', end);
-  onScopeDispose(() => {
-    media.removeEventListener('change', follow);
-    window.removeEventListener('beforeprint', begin);
-    window.removeEventListener('afterprint', end);
-  });
+  onScopeDispose(() => media.removeEventListener('change', follow));
   return matches;
+}
+
+function paperFits(query: string): boolean {
+  const width = Number.parseFloat(query.slice('(min-width: '.length));
+  return query.startsWith('(min') ? paperWidth >= width : paperWidth <= width;
 }
