@@ -51,7 +51,7 @@ export async function syncedFirms(userId: number): Promise<SyncedFirm[]> {
      WHERE firm.user_id = ? ORDER BY firm.id`,
     [userId],
   );
-  return withShownTexts(firms, 'denumire').map((firm) => ({ ...firm, syncing: isSyncing(firm.id) }));
+  return withShownTexts(firms, 'denumire').map((firm) => ({ ...firm, syncing: isSyncing(userId, firm) }));
 }
 
 /** What would go on without the company's books: its archived e-invoices, and whether new ones are fetched. */

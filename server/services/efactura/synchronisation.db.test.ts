@@ -16,6 +16,7 @@ import { exchangeCodeAndSave } from './signatures.ts';
 import {
   addFirm,
   ensureFirmsFromImports,
+  isSyncing,
   startFresh,
   syncAllUsers,
   syncFirm,
@@ -202,6 +203,22 @@ it('moves a company to the signature that has the rights, and tells what fails f
   const [all] = (await syncAllUsers()).filter((one) => one.userId === userId);
   expect(all).toMatchObject({ results: [{ cif, found: 0 }] });
   expect(await firm()).toMatchObject({ id, last_sync_error: null, cont_id: other });
+});
+
+it('tells of every company of a run, from its first moment on, that it is being synchronised', async () => {
+  const { id } = await company();
+  const [on, off] = [
+    { id, enabled: 1 },
+    { id, enabled: 0 },
+  ];
+  const run = syncUser(userId);
+  expect([isSyncing(userId, on), isSyncing(userId, off), isSyncing(userId + 1, on)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  await run;
+  expect(isSyncing(userId, on)).toBe(false);
 });
 
 it('synchronises a company once for everybody who asks, and renews a signature once', async () => {

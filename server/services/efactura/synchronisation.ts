@@ -49,35 +49,40 @@ export async function syncUser(
   options: SyncOptions = {},
   onResult: (result: SyncResult) => void = () => undefined,
 ): Promise<SyncResult[]> {
-  await ensureFirmsFromImports(userId).catch((error: unknown) => {
-    console.error('[eFactura] Companies of the imports not added:', messageOf(error));
-  });
-  const db = getDatabase();
-  const firms = await db.all<{ id: number; cif: string; cont_id: number | null }>(
-    'SELECT id, cif, cont_id FROM efactura_firms WHERE user_id = ? AND enabled = 1 ORDER BY id',
-    [userId],
-  );
-  const signatures = await db.all<{ id: number }>(
-    'SELECT id FROM efactura_conturi WHERE user_id = ? ORDER BY id',
-    [userId],
-  );
-  const next = new Set(firms.map(({ id }) => id));
-  lines.add(next);
+  const line: Line = { userId, next: null };
+  lines.add(line);
   try {
+    await ensureFirmsFromImports(userId).catch((error: unknown) => {
+      console.error('[eFactura] Companies of the imports not added:', messageOf(error));
+    });
+    const db = getDatabase();
+    const signatures = await db.all<{ id: number }>(
+      'SELECT id FROM efactura_conturi WHERE user_id = ? ORDER BY id',
+      [userId],
+    );
+    const firms = await db.all<ListedFirm>(
+      'SELECT id, cif, cont_id FROM efactura_firms WHERE user_id = ? AND enabled = 1 ORDER BY id',
+      [userId],
+    );
+    const next = new Set(firms.map(({ id }) => id));
+    line.next = next;
     const results: SyncResult[] = [];
     for (const firm of firms) {
-      const result = await syncWithAny(firm);
+      const result = await syncWithAny(firm, signatures);
       results.push(result);
       next.delete(firm.id);
       onResult(result);
     }
     return results;
   } finally {
-    lines.delete(next);
+    lines.delete(line);
   }
 
   /** The holder of another certificate may have the rights that this one lacks. */
-  async function syncWithAny({ id, cif, cont_id }: (typeof firms)[number]): Promise<SyncResult> {
+  async function syncWithAny(
+    { id, cif, cont_id }: ListedFirm,
+    signatures: { id: number }[],
+  ): Promise<SyncResult> {
     try {
       return await syncFirm(id, options);
     } catch (error) {
@@ -85,7 +90,7 @@ export async function syncUser(
       for (const other of /drept/i.test(messageOf(error)) ? others : []) {
         try {
           const result = await syncFirm(id, { ...options, contId: other.id });
-          await db.run('UPDATE efactura_firms SET cont_id = ? WHERE id = ?', [other.id, id]);
+          await getDatabase().run('UPDATE efactura_firms SET cont_id = ? WHERE id = ?', [other.id, id]);
           return result;
         } catch {
           // The first refusal is the one that is told.
@@ -114,8 +119,10 @@ export async function syncFirm(
 }
 
 /** Being synchronised, or next in its user's run. */
-export function isSyncing(firmId: number): boolean {
-  return runs.isRunning(firmId) || [...lines].some((line) => line.has(firmId));
+export function isSyncing(userId: number, firm: { id: number; enabled: number }): boolean {
+  const isNext = ({ userId: user, next }: Line) =>
+    next ? next.has(firm.id) : user === userId && firm.enabled === 1;
+  return runs.isRunning(firm.id) || [...lines].some(isNext);
 }
 
 /** Puts the companies of the user's audit files on the list; gives how many are new. */
@@ -189,6 +196,11 @@ export async function startFresh(userId: number): Promise<void> {
   );
 }
 
+interface ListedFirm {
+  id: number;
+  cif: string;
+  cont_id: number | null;
+}
 interface Firm extends CoverageOfFirm {
   id: number;
   user_id: number;
@@ -198,8 +210,12 @@ interface Firm extends CoverageOfFirm {
 
 const runs = singleRuns<FirmSync>();
 const reachingBack = new Set<number>();
-/** The companies that each user's run has still before it. */
-const lines = new Set<Set<number>>();
+/** The companies that a user's run has still before it: all of his, until it has read which. */
+interface Line {
+  userId: number;
+  next: Set<number> | null;
+}
+const lines = new Set<Line>();
 /** No table keeps a company from standing on the list twice. */
 const changingList = turnsOfEach();
 
