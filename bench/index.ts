@@ -247,6 +247,10 @@ async function measureMemory(
 async function measureExport(
   environment: Record<string, string>,
 ): Promise<Pick<Figures, 'exportWait' | 'exportMemory'>> {
+  // The measurements before it wrote thousands of imports straight into the tables: the next start reads them.
+  const reader = await startApplication(environment);
+  await reader.ask('rest');
+  await reader.stop();
   const application = await startApplication(environment);
   const exportWait = await application.longestWaitDuring(application.exportJournal);
   const { peakMemory } = await application.ask<Report>('report');

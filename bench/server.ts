@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDatabase } from '../server/config/database.ts';
+import { backgroundEnded } from '../server/base/work/background.ts';
 import { startServer } from '../server/index.ts';
 import { progressEmitters } from '../server/services/intake/progress.ts';
 import { generateToken } from '../server/base/tokens.ts';
@@ -14,11 +15,12 @@ import { measureValuation } from './valuation.ts';
 /** The application's own server in a process of its own, with a watch on its event loop. */
 
 /**
- * "company" stores a large import of the first user, "results" what a file full of errors adds to it. The
- * others are measured here, since they store much themselves.
+ * "company" stores a large import of the first user, "results" what a file full of errors adds to it; "rest" is
+ * answered when no work is left in the background. The others are measured here, since they store much themselves.
  */
 export type Question =
   | 'report'
+  | 'rest'
   | 'company'
   | 'results'
   | 'tools'
@@ -78,6 +80,7 @@ async function answer(question: unknown): Promise<void> {
   const base = `http://127.0.0.1:${PORT}`;
   const answers: Record<Question, () => unknown> = {
     report: () => ({ ...report, peakMemory }),
+    rest: backgroundEnded,
     company: () => (company ??= storeLargeCompany(getDatabase(), ana.id, 1_000_000)),
     results: async () => storeResults(getDatabase(), (await company) ?? 0, 137_000),
     tools: async () => {
