@@ -1,9 +1,7 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { createWriteStream, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { createWriteStream, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { setTimeout as delay } from 'node:timers/promises';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { createBackup, restoreBackup, undoRestore } from '../desktop/backup.ts';
 import { openDataFolder } from '../desktop/dataFolder.ts';
@@ -17,41 +15,57 @@ vi.mock('node:fs/promises', async (original) =>
 );
 
 const archive = join(testFolder, 'backup.zip');
-const newFiles = Array.from({ length: 1000 }, (_, place) => `${place}.xml`);
 
 beforeAll(async () => {
-  const content = Buffer.alloc(20_000, 'new');
+  const files = ['1.xml', '2.xml', '3.xml'].map((name) => ({ name: `uploads/${name}`, content: 'new' }));
   const entries = [
     { name: 'manifest.json', content: '{"app":"Corvanta"}' },
-    { name: 'data/kelvaro.db', content },
-    ...newFiles.map((name) => ({ name: `uploads/${name}`, content })),
+    { name: 'data/kelvaro.db', content: 'new' },
+    ...files,
   ];
   await pipeline(zipArchive(entries), createWriteStream(archive));
 });
 
-/** The program as far as a restore needs it, whose user always agrees. */
+/** Every try has a folder of its own. */
+const newFolder = () => openDataFolder(mkdtempSync(join(testFolder, 'data-')));
+
+/** The program as far as a restore needs it, whose user always agrees; it is killed instead of the given step. */
 const restoring = `
+  const [archive, path, step, time] = process.argv.slice(1);
+  const { default: files } = await import('node:fs/promises');
+  const { [step]: real } = files;
+  let times = 0;
+  files[step] = (...given) => {
+    times += 1;
+    return times < Number(time) ? real(...given) : process.kill(process.pid, 'SIGKILL');
+  };
+  (await import('node:module')).syncBuiltinESMExports();
+
   const { restoreBackup } = await import('${join(import.meta.dirname, '../desktop/backup.ts')}');
   const { openDataFolder } = await import('${join(import.meta.dirname, '../desktop/dataFolder.ts')}');
   const done = async () => {};
-  const shell = { chooseFile: async () => process.argv[1], ask: async () => true, reload: done };
-  const folder = openDataFolder(process.argv[2]);
+  const shell = { chooseFile: async () => archive, ask: async () => true, reload: done };
+  const folder = openDataFolder(path);
   await restoreBackup({ folder, shell, stopServer: done, startServer: done, suspendSignIn: async () => done });`;
 
-it.each([0, 10, 40])('a restore that is killed after %i ms costs nothing', async (patience) => {
-  const folder = openDataFolder(join(testFolder, `killed-${patience}`));
+it.each([
+  ['before anything has moved', 'rename', 2],
+  ['between the database and its log', 'rename', 3],
+  ['when all has moved', 'mkdir', 2],
+  ['amid the new files', 'mkdir', 5],
+  ['just before its end', 'rm', 1],
+])('a restore that is killed %s costs nothing', async (_when, step, time) => {
+  const folder = newFolder();
   writeFileSync(folder.database, 'old');
   writeFileSync(`${folder.database}-wal`, 'log');
   mkdirSync(join(folder.uploads, 'efactura'));
   writeFileSync(join(folder.uploads, 'efactura', 'old.zip'), 'old');
 
-  const parameters = ['--import', 'tsx', '--input-type=module', '-e', restoring, archive, folder.path];
-  const program = spawn(process.execPath, parameters, { stdio: 'inherit' });
-  const ended = once(program, 'exit');
-  while (!existsSync(folder.unfinishedRestore)) await delay(1);
-  await delay(patience);
-  program.kill('SIGKILL');
-  await ended;
+  const program = ['--import', 'tsx', '--input-type=module', '-e', restoring];
+  const { signal } = spawnSync(process.execPath, [...program, archive, folder.path, step, String(time)], {
+    stdio: 'inherit',
+  });
+  expect(signal).toBe('SIGKILL');
 
   expect(await undoRestore(folder)).toBe(true);
   expect(readFileSync(folder.database, 'utf8')).toBe('old');
@@ -62,7 +76,7 @@ it.each([0, 10, 40])('a restore that is killed after %i ms costs nothing', async
 });
 
 it('nobody works on half of the data: neither the server, nor another restore, nor a back-up', async () => {
-  const folder = openDataFolder(join(testFolder, 'half'));
+  const folder = newFolder();
   writeFileSync(folder.database, 'old');
   writeFileSync(join(folder.uploads, 'old.zip'), 'old');
   const [small, damaged] = ['small', 'damaged'].map((name) => join(testFolder, `${name}.zip`)) as [
