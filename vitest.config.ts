@@ -22,7 +22,7 @@ class SlowestFirst extends BaseSequencer {
 export default defineConfig({
   plugins: [vue()],
   test: {
-    reporters: ['default', './test/setup/closingLine.ts'],
+    reporters: ['default', './test/setup/closingLine.ts', './test/setup/failedFiles.ts'],
     silent: 'passed-only',
     testTimeout: 30_000,
     hookTimeout: 60_000,

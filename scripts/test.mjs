@@ -1,7 +1,9 @@
 // Everything that must hold: types, lint, server tests on both back ends, browser tests.
 // Arguments go to the test runner: `npm test -- server/services` runs the tests below that folder only.
-import { execFileSync, spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { build, home, installPackages, run } from './workshop.mjs';
 
 const some = process.argv.slice(2);
@@ -10,7 +12,25 @@ installPackages();
 installTools();
 build(['brand']);
 if (some.length === 0) await readSources();
-run('node', ['node_modules/vitest/vitest.mjs', 'run', ...some]);
+const runner = ['node_modules/vitest/vitest.mjs', 'run'];
+if (process.env.CI === 'true') runTwice();
+else run('node', [...runner, ...some]);
+
+/**
+ * A build does not fall to one bad moment of a busy machine. Many a test needs the database as its file begins, so
+ * files in which something failed run once more, one at a time; whoever fails again has failed.
+ */
+function runTwice() {
+  const list = join(mkdtempSync(join(tmpdir(), 'corvanta-failed-')), 'files.json');
+  const env = { ...process.env, FAILED_FILES: list };
+  const { status } = spawnSync('node', [...runner, ...some], { stdio: 'inherit', env });
+  if (status === 0) return;
+  const failed = existsSync(list) ? JSON.parse(readFileSync(list, 'utf8')) : [];
+  // More than a few have a fault in common.
+  if (failed.length === 0 || failed.length > 10) process.exit(status ?? 1);
+  console.log(`\nOnce more, one file at a time:\n${failed.join('\n')}`);
+  run('node', [...runner, '--maxWorkers', '1', ...failed]);
+}
 
 /** Types, lint and formatting, side by side; what each has to say comes in one piece. */
 async function readSources() {

@@ -20,6 +20,7 @@ import { Refusal } from './utils/refusal.ts';
 
 let base: string;
 let token: string;
+let strangers = 0;
 
 beforeAll(async () => {
   arrival.limit = 1500;
@@ -167,28 +168,31 @@ it('keeps replies with names and amounts out of the browser’s cache', async ()
 it('gives up requests that are sent in half, but no upload', async () => {
   const { port } = new URL(base);
   const started = performance.now();
-  async function lifeOf(...lines: string[]) {
+  function send(...lines: string[]) {
     const socket = connect(Number(port), 'localhost');
     socket.write(lines.join('\r\n'));
     socket.resume();
-    await Promise.race([once(socket, 'close'), delay(2 * arrival.limit)]);
-    socket.destroy();
-    return Math.floor((performance.now() - started) / arrival.limit);
+    return { socket, closed: once(socket, 'close') };
   }
   const body = ['Content-Length: 9', '', '{"a'];
-  const lives = await Promise.all([
-    lifeOf('POST /api/auth/login HTTP/1.1'),
-    lifeOf('POST /api/auth/register HTTP/1.1', 'Host: localhost', 'Content-Type: application/json', ...body),
-    lifeOf('POST /api/unknown HTTP/1.1', 'Host: localhost', 'Content-Type: text/plain', ...body),
-    lifeOf(
-      'POST /api/upload HTTP/1.1',
-      'Host: localhost',
-      `Authorization: Bearer ${token}`,
-      'Content-Type: multipart/form-data; boundary=x',
-      ...body,
-    ),
-  ]);
-  expect(lives).toEqual([1, 1, 1, 2]);
+  const upload = send(
+    'POST /api/upload HTTP/1.1',
+    'Host: localhost',
+    `Authorization: Bearer ${token}`,
+    'Content-Type: multipart/form-data; boundary=x',
+    ...body,
+  );
+  const others = [
+    send('POST /api/auth/login HTTP/1.1'),
+    send('POST /api/auth/register HTTP/1.1', 'Host: localhost', 'Content-Type: application/json', ...body),
+    send('POST /api/unknown HTTP/1.1', 'Host: localhost', 'Content-Type: text/plain', ...body),
+  ];
+  await Promise.race(others.map(({ closed }) => closed));
+  expect(performance.now() - started).toBeGreaterThan(arrival.limit * 0.9);
+  await Promise.all(others.map(({ closed }) => closed));
+  await delay(arrival.limit / 2);
+  expect(upload.socket.closed).toBe(false);
+  upload.socket.destroy();
 });
 
 it.each([
@@ -221,9 +225,10 @@ it('says when a public page is missing', async () => {
 });
 
 it('holds back failed sign-ins, and floods', async () => {
-  // Of an address that has asked for nothing else.
+  // Of an address that has asked for nothing else, not even on an earlier try.
+  const address = `10.9.8.${(strangers += 1)}`;
   const ask = (path: string, { headers, ...request }: RequestInit = {}) =>
-    fetch(base + path, { ...request, headers: { ...headers, 'X-Forwarded-For': '10.9.8.7' } });
+    fetch(base + path, { ...request, headers: { ...headers, 'X-Forwarded-For': address } });
   const signIn = () => ask('/api/auth/login', json('{}'));
   for (let i = 0; i < 30; i += 1) expect((await signIn()).status).toBe(400);
   const refused = await signIn();

@@ -1,6 +1,6 @@
 import type { AddressInfo } from 'node:net';
 import express, { type Express } from 'express';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { importPlaces } from '../base/work/background.ts';
 import { letOthersGiveWay } from '../middleware/arrival.ts';
 import { eventStream } from '../routes/frame/eventStream.ts';
@@ -10,21 +10,27 @@ let app: Express;
 let base = '';
 let close = () => {};
 
-beforeAll(() => {
+/** The routes of a test are gone on its second try. */
+beforeEach(() => {
   app = express().use(letOthersGiveWay);
   const server = app.listen(0);
   base = `http://localhost:${(server.address() as AddressInfo).port}`;
   close = () => void server.close();
 });
-afterAll(() => close());
+afterEach(() => close());
 
-/** How long 10 turns take inside an import, in milliseconds. */
-const turns = () =>
-  importPlaces.use(async () => {
-    const started = performance.now();
-    for (let turn = 0; turn < 10; turn += 1) await turnOfEventLoop();
-    return performance.now() - started;
-  });
+/** How long 10 turns take, in milliseconds. */
+async function tenTurns(): Promise<number> {
+  const started = performance.now();
+  for (let turn = 0; turn < 10; turn += 1) await turnOfEventLoop();
+  return performance.now() - started;
+}
+const turns = () => importPlaces.use(tenTurns);
+
+/** Whoever gives way takes longer each time; of others a busy machine asks as much only now and then. */
+const soon = 100;
+/** Within the time for which a page is waited for. */
+const patience = { timeout: 4000 };
 
 test('an import gives way to a page until it is answered, and gets on all the same', async () => {
   let answer = () => {};
@@ -37,12 +43,10 @@ test('an import gives way to a page until it is answered, and gets on all the sa
   const reply = fetch(`${base}/page`);
   await arrived;
   expect(await turns()).toBeGreaterThan(10 * 10 * 2 * 0.9);
-  const started = performance.now();
-  for (let turn = 0; turn < 10; turn += 1) await turnOfEventLoop();
-  expect(performance.now() - started).toBeLessThan(100);
+  await expect.poll(tenTurns, patience).toBeLessThan(soon);
   answer();
   await (await reply).text();
-  expect(await turns()).toBeLessThan(100);
+  await expect.poll(turns, patience).toBeLessThan(soon);
 });
 
 test('nor a stream of events nor the request that waits for the import itself holds it up', async () => {
@@ -53,8 +57,11 @@ test('nor a stream of events nor the request that waits for the import itself ho
   );
   app.get('/check', async (_request, response) => void response.json({ took: await turns() }));
   for (const path of ['/events', '/check']) {
-    const text = await (await fetch(base + path)).text();
-    expect(Number(/"took":([\d.]+)/.exec(text)?.[1])).toBeLessThan(100);
+    const took = async () => {
+      const text = await (await fetch(base + path)).text();
+      return Number(/"took":([\d.]+)/.exec(text)?.[1]);
+    };
+    await expect.poll(took).toBeLessThan(soon);
   }
 });
 

@@ -126,16 +126,25 @@ it('brings the figures of the last statements when they are wanted', async () =>
 it('stops when the caller has gone', async () => {
   const codes = Array.from({ length: 20 }, (_, i) => companyCode(7000 + i));
   anaf.firms = codes.map((code) => ({ name: `Firma ${code}`, code }));
-  const caller = new AbortController();
-  const reply = post('', { entries: codes.map((cui) => ({ cui })), fields: ['datorii'] }, caller.signal);
-  await expect.poll(() => anaf.asked.length).toBeGreaterThan(2);
-  caller.abort();
-  await expect(reply).rejects.toThrow();
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  const asked = anaf.asked.length;
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(anaf.asked.length).toBe(asked);
-  expect(asked).toBeLessThan(61);
+  // It says who they are, and keeps the first of them waiting for its statements.
+  Object.assign(anaf, { nextFaults: [null], fault: 'silent', brokenOff: 0 });
+  const { timeScale } = settings.outside;
+  settings.outside.timeScale = 1;
+  try {
+    const caller = new AbortController();
+    const reply = post('', { entries: codes.map((cui) => ({ cui })), fields: ['datorii'] }, caller.signal);
+    const ended = expect(reply).rejects.toThrow();
+    await expect.poll(() => anaf.asked.length).toBe(2);
+    caller.abort();
+    await ended;
+    // Long before they would be given up.
+    await expect.poll(() => anaf.brokenOff, { timeout: 5000 }).toBe(1);
+  } finally {
+    settings.outside.timeScale = timeScale;
+  }
+  anaf.fault = null;
+  await check([{ cui: sound.code }]);
+  expect(anaf.asked).toHaveLength(3);
 });
 
 it('writes the rows into a workbook with the chosen fields', async () => {
