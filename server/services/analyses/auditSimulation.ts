@@ -73,11 +73,12 @@ function categoriesBySeverity(kinds: { categorie: string; status: ResultStatus }
 
 /** By rule, as the audit report has it: a category holds too many kinds of faults for one piece of advice. */
 function adviceOn(kinds: CountedKind[]): string {
-  const groups = (['eroare', 'avertisment'] as const).map((status) => ({
-    status,
-    categorie: kinds[0]?.categorie ?? '',
-    codes: new Set(kinds.flatMap((kind) => (kind.status === status ? (kind.cod_regula ?? []) : []))),
-  }));
+  const groups = (['eroare', 'avertisment'] as const).flatMap((status) => {
+    const [first, ...others] = kinds.filter((kind) => kind.status === status);
+    if (!first) return [];
+    const codes = new Set([first, ...others].flatMap(({ cod_regula }) => cod_regula ?? []));
+    return { status, categorie: first.categorie, codes };
+  });
   return recommendationsFor(groups)
     .map(({ about, tips }) => [about, tips.join(' ')].filter(Boolean).join(': '))
     .join('\n');

@@ -302,6 +302,16 @@ describe('ideas', () => {
   });
 
   test.each([
+    ['profit tax', { 4411: -10 }, 'cheltuială deductibilă suplimentară'],
+    ['tax on turnover', { 4418: -10 }, 'pentru angajați, fără CAS'],
+    ['neither, between two quarters', {}, 'pentru angajați, fără CAS'],
+  ])('tickets promise a deduction only to who pays profit tax: %s', async (_, closing, promise) => {
+    const ledger: Ledger = { entries: [['641', '421', 8000]], closing };
+    const [idea] = (await optimisationIdeas(await importOf(ledger))).idei;
+    expect(idea?.impact).toContain(promise);
+  });
+
+  test.each([
     ['2024', 8],
     ['2025', 10],
     ['2026', 16],

@@ -156,7 +156,8 @@ describe('the audit simulation', () => {
         1,
       ],
     ]);
-    expect(areas[0]?.recomandare).not.toContain('inactiv');
+    // It is the only finding there: no others need advice.
+    expect(areas[0]?.recomandare).not.toMatch(/inactiv|Celelalte constatări/);
     expect(focus.map(({ zona, numar_probleme }) => [zona, numar_probleme])).toEqual([
       ['Verificare ANAF', 1],
       ['Sold casă zilnic', 1],

@@ -91,9 +91,10 @@ function mealTickets({ spent, months, profitTax, lastDay }: Situation): Optimisa
     titlu: 'Acordare tichete de masă angajaților',
     icon: '🍽️',
     prioritate: 'ridicată',
-    impact: isDeducted
-      ? `${perYear} cheltuială deductibilă suplimentară`
-      : `${perYear} pentru angajați, fără CAS`,
+    impact:
+      profitTax === 'yes'
+        ? `${perYear} cheltuială deductibilă suplimentară`
+        : `${perYear} pentru angajați, fără CAS`,
     detalii: `Aveți cheltuieli cu salariile (641) de ${lei(salaries)} RON dar nu aveți tichete de masă (6422). Tichetele de masă (max ${most} RON/zi) sunt ${deducted}scutite de CAS și contribuția asiguratorie de muncă; sunt însă supuse impozitului pe venit (10%) și CASS (10%) în sarcina angajatului.`,
     referinta: 'Legea 165/2018 — Tichete de masă; Cod Fiscal art.76 alin.(4) lit.a)',
     actiune: 'Contactați un operator de tichete (Sodexo, Edenred, Up România) pentru implementare.',

@@ -82,9 +82,10 @@ describe('advice', () => {
 });
 
 it('labels groups of expenses', () => {
-  expect([getExpenseLabel('en', '628'), getExpenseLabel('en', '606')]).toEqual([
+  expect(['628', '606', '699'].map((group) => getExpenseLabel('en', group))).toEqual([
     'Other services',
-    'Cont 606x',
+    'Biological assets',
+    'Cont 699x',
   ]);
   expect([t('en', 'pctOfRevenue'), t('en', 'pctOfTotal')]).toEqual(['% din CA', '% of total']);
 });
