@@ -4,6 +4,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { figuresOfPeriod, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
+import { PRAG_ACTIVITATE } from '../corelatii/checks/risk/completeness.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
 import { firstFindings } from './findings.ts';
 import { countsOf } from './riskScore.ts';
@@ -63,14 +64,19 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
   const paysTooMuchCash = problems((category) => category.includes('cash peste limită')) > 0;
   const paysForOwners = problems((category) => category.includes('interes personal')) > 0;
 
-  const { revenue, result, vat, balances, perYear } = await figuresOfPeriod(await periodOfImport(file), {
-    balances: ['5311', '101'],
-  });
+  const { revenue, expenses, result, vat, balances, perYear } = await figuresOfPeriod(
+    await periodOfImport(file),
+    {
+      balances: ['5311', '101'],
+    },
+  );
   const purpose = purposeOf(file.company_name, balances['101']);
   const yearly = revenue * perYear;
   const errorRate = total > 0 ? erori / total : 0;
   const margin = revenue > 0 ? result / revenue : 0;
   const hasLoss = result < 0;
+  // A new firm, or one that rests, has its bookkeeper to pay and nothing to earn a margin on.
+  const isActive = revenue > 0 || expenses >= PRAG_ACTIVITATE;
   const vatShare = vat.collected > 0 ? vat.deductible / vat.collected : vat.deductible > 0 ? Infinity : 0;
   const cash = balances['5311'].sfd - balances['5311'].sfc;
   const cashShare = yearly > 0 ? cash / yearly : 0;
@@ -87,7 +93,7 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
       factor: 'Marja de profit',
       max: 15,
       scor:
-        purpose !== 'profit'
+        purpose !== 'profit' || !isActive
           ? 0
           : hasLoss
             ? 15
@@ -101,10 +107,10 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
       valoare: revenue > 0 ? percent(margin) : 'fără venituri',
       explicatie:
         withoutProfit[purpose] ??
-        (hasLoss
-          ? 'Firmă pe pierdere — risc foarte mare de control.'
-          : revenue <= 0
-            ? 'Firmă fără venituri — atrage atenția fiscală.'
+        (!isActive
+          ? 'Firmă fără venituri și cu cheltuieli mici în perioadă — marja nu este un indiciu de control.'
+          : hasLoss
+            ? 'Firmă pe pierdere — risc foarte mare de control.'
             : margin < 0.05
               ? 'Marja sub 5% — atrage atenția fiscală.'
               : 'Marja acceptabilă.'),

@@ -46,7 +46,7 @@ export async function narrativeReport(importId: number): Promise<NarrativeReport
     ['Situația TVA', aboutVat(vat)],
     ['Trezorerie', aboutMoney(money)],
     ['Rezultatele verificărilor', await aboutChecks(file, kinds)],
-    ['Concluzie', conclusion(file, kinds, { isToEarn, result })],
+    ['Concluzie', conclusion(file, kinds, { isToEarn: isToEarn && revenue > 0, result })],
   ] as const;
   const sectiuni = sections
     .filter(([, text]) => text !== '')

@@ -93,13 +93,13 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
   firstMonth: {
     ideas: [],
     inspection: [],
-    prediction: ['🔴 Marja de profit — prioritate urgentă'],
+    prediction: [],
     report: ['Perioadă fără venituri', 'Lichiditate bună'],
   },
   dormant: {
     ideas: ['⚠️ Capital propriu sub 50% din capitalul social — risc dizolvare'],
     inspection: ['Alerte Legea 31/1990'],
-    prediction: ['🔴 Marja de profit — prioritate urgentă'],
+    prediction: [],
     report: ['Lichiditate bună'],
   },
   consultant: {
@@ -230,8 +230,8 @@ test.each(Object.entries(smallFirmsAreTold))('%s', async (firm, told) => {
     prediction: recomandari,
     report: advice.map(([, title]) => t('ro', title)),
   }).toEqual(told);
-  // Who earns for nobody, or for nobody any more, has nothing to recover from.
-  const isToRecover = metrics.profit < 0 && !['association', 'mill'].includes(firm);
+  // Who earns for nobody, or for nobody any more, has nothing to recover from, nor has who did not begin to earn.
+  const isToRecover = metrics.profit < 0 && metrics.venituri > 0 && !['association', 'mill'].includes(firm);
   expect(/măsuri de redresare/.test(sectiuni.at(-1)?.continut ?? '')).toBe(isToRecover);
   const sentences = [
     ...sectiuni.map(({ continut }) => continut),

@@ -56,17 +56,9 @@ const sound = [
   {
     company: 'services',
     says: [
-      [
-        'CNP-001 Dependență critică de furnizor: Tehnica de Calcul Napoca SRL',
-        'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
-        'CNP-003 Concentrare ridicată client: Dezvoltări Urbane Nord SRL',
-        nothingToCompare,
-      ],
-      [
-        'CNP-001 Dependență critică de furnizor: Auto Feleac SA',
-        'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
-        'CNP-003 Dependență critică de client: Baustudio Linz GmbH',
-      ],
+      // It bought computers from one supplier, and a month later a car from another: it depends on neither.
+      ['CNP-003 Concentrare ridicată client: Dezvoltări Urbane Nord SRL', nothingToCompare],
+      ['CNP-003 Dependență critică de client: Baustudio Linz GmbH'],
     ],
   },
 ] as const;

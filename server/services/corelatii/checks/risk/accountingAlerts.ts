@@ -13,8 +13,8 @@ import {
   text,
   type Run,
 } from '../shared.ts';
-import { isNonOnrcRequiredEntity } from '../registry/registeredElsewhere.ts';
 import { accountSums, common, periodOf, type AccountSums, type Period } from '../figures.ts';
+import { hasShareCapital } from './shareCapital.ts';
 
 const alert = {
   needs: 'whole ledger',
@@ -137,19 +137,14 @@ function verifySalaries(run: Run, { sumSold, debited, subjectOf }: AccountSums):
   });
 }
 
-/** ALR-004: a company has a capital; associations and the like have none, nor have branches of foreign firms. */
+/** ALR-004: a company has a capital. */
 async function verifyCapital(run: Run, { sumSold }: AccountSums): Promise<void> {
   // What is subscribed but not paid in yet is another matter, and so is a capital that was paid back just now.
   if (sumSold('101', 'sfc') !== 0 || sumSold('101', 'sic') !== 0) return;
-  const owner = await run.db.get<{ name: string | null }>(
-    'SELECT company_name AS name FROM imports WHERE id = ?',
-    [run.importId],
-  );
   report(run, accountingAlertRules['ALR-004'], {
-    findings: !isNonOnrcRequiredEntity(owner?.name) &&
-      !/\bsucursal/i.test(owner?.name ?? '') && {
-        details: 'Contul 1012 - Capital subscris vărsat nu are sold',
-      },
+    findings: (await hasShareCapital(run)) && {
+      details: 'Contul 1012 - Capital subscris vărsat nu are sold',
+    },
   });
 }
 

@@ -666,6 +666,20 @@ describe('sound books are not suspected', () => {
       rule: 'ALR-004',
       of: { header: { company_name: 'Edilizia Nord SpA Torino - Sucursala București' } },
     },
+    ...['Dobre Ana Persoană Fizică Autorizată', 'POPESCU ION I.I.', 'Pop Dan PFA'].flatMap((company_name) => [
+      {
+        name: `nor has ${company_name}`,
+        check: alerts,
+        rule: 'ALR-004',
+        of: { header: { company_name } },
+      },
+      {
+        name: `what ${company_name} takes out is no expense`,
+        check: verifyCheltuieliInteresPersonal,
+        rule: 'CIP-001',
+        of: { header: { company_name }, entries: [['108', '5121', 4000]] } satisfies Ledger,
+      },
+    ]),
     {
       name: 'a company founded in January had no result before',
       check: alerts,

@@ -99,6 +99,7 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
     kind === 'purchase'
       ? [await books.purchases.totalsByPartner(), await books.suppliers.names()]
       : [await books.sales.totalsByPartner(), await books.customers.names()];
+  const once = kind === 'purchase' ? await investments(books) : new Map<string, number>();
   // An advance is no sale yet, and the invoice that settles it is one in full.
   const invoiced = [...totals.values()].reduce((sum, { supplied }) => sum + supplied, 0);
   // A shop sells most without an invoice.
@@ -106,7 +107,11 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
   const whole = round2(Math.max(invoiced, credit - debit));
   const partners = [...totals]
     .filter(([id]) => isOnePartner(id))
-    .map(([id, { supplied }]) => ({ id, name: names.get(id) ?? id, amount: round2(supplied) }));
+    .map(([id, { supplied }]) => ({
+      id,
+      name: names.get(id) ?? id,
+      amount: round2(supplied - (once.get(id) ?? 0)),
+    }));
   partners.sort((one, other) => other.amount - one.amount);
   return {
     kind: kind === 'purchase' ? 'supplier' : 'customer',
@@ -114,6 +119,22 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
     partners: whole >= PRAG_ACTIVITATE ? partners : [],
     whole,
   };
+}
+
+/**
+ * What each supplier has invoiced of fixed assets and repaid loans: nobody depends on who sells him a car once, or on
+ * the company that leases it to him.
+ */
+async function investments(books: Run['books']): Promise<Map<string, number>> {
+  const bySupplier = new Map<string, number>();
+  for await (const rows of books.purchases.slices<{ id: string; amount: number }>({
+    select: "COALESCE(invoice.supplier_id, '') AS id, SUM(line.base) AS amount",
+    where: "(line.account_id LIKE '1%' OR line.account_id LIKE '2%')",
+    groupBy: 'invoice.supplier_id',
+  })) {
+    for (const { id, amount } of rows) bySupplier.set(id, (bySupplier.get(id) ?? 0) + amount);
+  }
+  return bySupplier;
 }
 
 function partOf(part: number, whole: number): number {

@@ -15,6 +15,7 @@ import {
 import { isInUse, resultTurnover } from '../figures.ts';
 import { withoutVat } from '../invoiceAccounts/registration.ts';
 import { detectCipRetail, type RetailHit } from './retailPurchases.ts';
+import { hasShareCapital } from './shareCapital.ts';
 
 const personal = {
   needs: 'all sections',
@@ -158,7 +159,7 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
     },
     {
       account: '108',
-      applies: owner > 0,
+      applies: owner > 0 && (await hasShareCapital(run)),
       inWords: markup`Cont personal titular (108): ${owner} RON retrageri. Acestea sunt cheltuieli personale confirmate.`,
       estimate: owner,
     },
