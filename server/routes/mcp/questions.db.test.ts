@@ -478,3 +478,28 @@ test('an invoice that was taken back makes no old debt young', async () => {
   const { value } = await callTool(client, 'vechime_creante', { cui, tip: 'clienti' });
   expect(value).toMatchObject({ parteneri: [{ sold: 1309, vechime: { '0_30': 119, peste_90: 1190 } }] });
 });
+
+test('money that no payment names is not left out, and what a bank has lent is no less money', async () => {
+  const cui = companyCode(9754321);
+  const file = emptyBooks({ cui, start_date: '2025-09-01' });
+  file.account('5121').opening_debit_balance = 5000;
+  file.account('5191').opening_credit_balance = 5000;
+  file.post([debit('5311', 1190), credit('707', 1000), credit('4427', 190)]);
+  file.post([debit('5121', 700), credit('5311', 700)]);
+  await importFixture(getDatabase(), file, { userId });
+  const { value } = await callTool(client, 'plati_incasari', { cui });
+  expect(value).toMatchObject({
+    toti_banii: { incasari: 1190, plati: 0 },
+    nota: expect.stringContaining('nu conține secțiunea Payments') as string,
+  });
+  expect(value).not.toHaveProperty('pe_luni');
+
+  file.pay({ supplier: 'Lemn Codru SRL', amount: 119 });
+  await importFixture(getDatabase(), file, { userId });
+  expect((await callTool(client, 'plati_incasari', { cui })).value).toMatchObject({
+    toti_banii: { incasari: 1190, plati: 119 },
+    pe_luni: [{ incasari: 0, plati: 119 }],
+  });
+  const { value: firm } = await callTool(client, 'sumar_firma', { cui });
+  expect(firm).toMatchObject({ ultima_declaratie: { trezorerie_sold_final: 5000 + 1190 - 119 } });
+});

@@ -214,6 +214,7 @@ export const analizaProduse = tool({
       ...lackingMonths(missing),
       total_vanzari: num(totals.sales),
       total_achizitii: num(totals.purchases),
+      nota: 'Totalurile cuprind doar liniile facturilor: vânzările cu bon fiscal nu au. Toate veniturile le dă sumar_firma.',
       top_vandute: products(analysis.topSales),
       ...omittedOf('vandute_omise', analysis.productCounts.sales - top),
       top_cumparate: products(analysis.topPurchases),

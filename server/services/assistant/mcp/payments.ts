@@ -5,7 +5,7 @@ import { round2 } from '../../../utils/money.ts';
 import { openBooks, type FirmPeriod } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 
-interface Moved {
+export interface Moved {
   in: number;
   out: number;
 }
@@ -43,6 +43,21 @@ export async function movedIn({ imports }: FirmPeriod): Promise<MoneyMoved | nul
     sum.unbooked += own.unbooked;
   }
   return hasPayments ? sum : null;
+}
+
+/** All money that came and went by the journal, with what no payment names. */
+export async function bookedIn({ imports }: FirmPeriod): Promise<Moved> {
+  const flows = await Promise.all(imports.map(({ id }) => openBooks(id).treasury()));
+  return sumOfMoved(flows.flat().map(({ incasari, plati }) => ({ in: incasari, out: plati })));
+}
+
+export function sumOfMoved(all: readonly Moved[]): Moved {
+  const sum = { in: 0, out: 0 };
+  for (const moved of all) {
+    sum.in += moved.in;
+    sum.out += moved.out;
+  }
+  return sum;
 }
 
 interface MoneyMoved {

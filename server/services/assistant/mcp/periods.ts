@@ -6,6 +6,7 @@ import { taxCodes } from '../../../data/taxCodes.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { counted } from '../../corelatii/texts.ts';
 import { firstFindings } from '../../analyses/findings.ts';
+import { netDebit } from '../../analyses/periods.ts';
 import {
   figuresOfPeriod,
   figuresOfPeriods,
@@ -27,7 +28,7 @@ import {
   type Wanted,
 } from './imports.ts';
 import { owedByPartners } from './ledger.ts';
-import { movedIn } from './payments.ts';
+import { bookedIn, movedIn, sumOfMoved, type Moved } from './payments.ts';
 import {
   monthPattern,
   num,
@@ -198,7 +199,7 @@ export const platiIncasari = tool({
   name: 'plati_incasari',
   title: 'Încasări și plăți (trezorerie)',
   description:
-    'Încasările și plățile din secțiunea Payments a unei declarații SAF-T: pe luni, pe conturi de trezorerie (bancă sau casă) și pe partenerii cu cele mai mari sume. Folosește-l la „cât am încasat prin bancă în martie?” și „cui am plătit cel mai mult?”; cine a cumpărat sau a vândut cel mai mult spune analiza_produse. Banii mutați între propriile conturi nu sunt încasări sau plăți ale lunii.',
+    'Încasările și plățile dintr-o declarație SAF-T: toți banii intrați și ieșiți, iar din secțiunea Payments, pe luni, pe conturi de trezorerie (bancă sau casă) și pe partenerii cu cele mai mari sume. Folosește-l la „cât am încasat prin bancă în martie?” și „cui am plătit cel mai mult?”; cine a cumpărat sau a vândut cel mai mult spune analiza_produse. Banii mutați între propriile conturi nu sunt încasări sau plăți ale lunii.',
   fields: {
     ...ofImport,
     tip: optional(oneOf('Doar încasări sau doar plăți (implicit ambele)', ['incasari', 'plati'])),
@@ -206,9 +207,15 @@ export const platiIncasari = tool({
   run: async ({ tip, ...wanted }, caller) => {
     const period = await rezolvaImport(caller, wanted, { needs: 'documents' });
     const moved = await movedIn(period);
+    const booked = await bookedIn(period);
     if (!moved) {
-      return `Declarația nu conține secțiunea Payments (plăți/încasări).${whereRead([period])}`;
+      const noPayments = 'Declarația nu conține secțiunea Payments (plăți/încasări).';
+      if (booked.in + booked.out === 0) return `${noPayments}${whereRead([period])}`;
+      return { ...headOf(period), ...allMoney(booked), nota: `${noPayments} ${ofAllMoney}` };
     }
+    const paid = sumOfMoved([...moved.months.values()]);
+    // Many programs write as payments only what settles an invoice.
+    const isPart = booked.in - paid.in >= 1 || booked.out - paid.out >= 1;
     const accounts = [...moved.accounts].sort(([, a], [, b]) => b.in + b.out - a.in - a.out);
     const ownCode = cuiCanonic(period.imports[0].cui);
     const largest = async (kind: 'customers' | 'suppliers', name: string) => {
@@ -227,6 +234,7 @@ export const platiIncasari = tool({
     };
     return {
       ...headOf(period),
+      ...(isPart && allMoney(booked)),
       pe_luni: [...moved.months]
         .sort(([a], [b]) => (a < b ? -1 : 1))
         .map(([luna, sums]) => ({ luna, incasari: num(sums.in), plati: num(sums.out) })),
@@ -234,6 +242,9 @@ export const platiIncasari = tool({
         .slice(0, 12)
         .map(([cont, sums]) => ({ cont, incasari: num(sums.in), plati: num(sums.out) })),
       ...omittedOf('conturi_omise', accounts.length - 12),
+      ...(isPart && {
+        nota: `Lunile, conturile și partenerii cuprind doar secțiunea Payments, din care lipsesc de obicei vânzările cu bon fiscal, salariile și taxele. ${ofAllMoney}`,
+      }),
       ...(moved.unbooked > 0 && {
         avertisment: `Din totalurile pe luni și pe conturi ${moved.unbooked === 1 ? 'lipsește o plată sau încasare care nu are' : `lipsesc ${counted(moved.unbooked, 'plată sau încasare', 'plăți și încasări')} care nu au`} notă contabilă în jurnal.`,
       }),
@@ -242,6 +253,11 @@ export const platiIncasari = tool({
     };
   },
 });
+
+const allMoney = (booked: Moved) => ({ toti_banii: { incasari: num(booked.in), plati: num(booked.out) } });
+
+const ofAllMoney =
+  'În toti_banii este tot ce a intrat în bănci și casă și a ieșit din ele, după jurnal, fără mutările dintre conturile proprii; pe un singur cont o spune fisa_cont.';
 
 export const sumarFirma = tool({
   name: 'sumar_firma',
@@ -259,7 +275,7 @@ export const sumarFirma = tool({
     }
     const lack = lackOf(latest.imports[0], 'ledger');
     const { revenue, expenses, result, balances } = await figuresOfPeriod(latest, {
-      balances: ['51', '53'],
+      balances: ['51', '519', '53'],
     });
     const top = async (tip: 'clienti' | 'furnizori') =>
       (await owedByPartners(latest, tip))
@@ -285,8 +301,9 @@ export const sumarFirma = tool({
           ? { fara_cifre: lack }
           : {
               rulaje: { venituri: num(revenue), cheltuieli: num(expenses), profit: num(result) },
+              // Without what the banks have lent (519).
               trezorerie_sold_final: num(
-                balances['51'].sfd - balances['51'].sfc + balances['53'].sfd - balances['53'].sfc,
+                netDebit(balances['51']) - netDebit(balances['519']) + netDebit(balances['53']),
               ),
               top_creante_clienti: await top('clienti'),
               top_datorii_furnizori: await top('furnizori'),
