@@ -13,6 +13,7 @@ export interface DeclarationHead extends ClassifiedFile {
   /** Which file of its period an audit file is, and which part of it; empty where it does not say. */
   header_comment: string | null;
   segment_index: number | null;
+  total_segments: number | null;
   /** The kind of period that a D394 or a D300 names. */
   tip_D394: string | null;
   tip_decont: string | null;
@@ -26,13 +27,16 @@ export function readDeclarationHead(text: string): DeclarationHead {
   const tip = findType(head);
   const filed = { ...filedMonth(head), periodStart: null, periodEnd: null };
   const isAudit = tip === 'SAF-T';
+  const segments = (element: string) =>
+    isAudit ? wholeNumber(elementText(head, element, '(\\d+)\\s*<')) : null;
   return {
     tip,
     cui: findCompanyCode(head),
     ...(isAudit ? findAuditPeriod(head) : filed),
     denumire: findName(head, tip),
     header_comment: isAudit ? elementText(head, 'HeaderComment', '([^<]*?)\\s*<') || null : null,
-    segment_index: isAudit ? wholeNumber(elementText(head, 'SegmentIndex', '(\\d+)\\s*<')) : null,
+    segment_index: segments('SegmentIndex'),
+    total_segments: segments('TotalSegmentsInsequence'),
     tip_D394: attributeValue(head, 'tip_D394', '[^"]+'),
     tip_decont: attributeValue(head, 'tip_decont', '[^"]+'),
     country: isAudit ? countryOf(elementText(head, 'AuditFileCountry', '(\\w+)'), head) : '',

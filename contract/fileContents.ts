@@ -17,6 +17,14 @@ export function kindOf({ header_comment }: Pick<ImportRow, 'header_comment'>): F
 /** Stands beside the period of a file that is no books. */
 export const kindNames: Record<FileKind, string> = { books: '', assets: 'Active', stocks: 'Stocuri' };
 
+/** Which file of its period one is. */
+export type FilePart = Pick<ImportRow, 'header_comment' | 'segment_index' | 'total_segments'>;
+
+/** Stands beside the period of a file that is not all of its books. */
+export function partName(file: FilePart): string {
+  return kindNames[kindOf(file)] || (isSegment(file) ? segmentName(file) : '');
+}
+
 /** What such a file holds, within a sentence. */
 export const contentNames = { assets: 'activele imobilizate', stocks: 'stocurile' } as const;
 
@@ -45,6 +53,8 @@ const needs = {
   'all documents': ['books', 'documents', 'one file'],
   /** What was bought and sold: lines whose accounts tell goods from advances and VAT. */
   trade: ['books', 'documents', 'chart'],
+  /** All of it, as a declaration has it. */
+  'whole trade': ['books', 'documents', 'chart', 'one file'],
   /** The accounts as the file lists them, and the journal. */
   'list of accounts': ['books', 'accounts'],
   journal: ['books', 'journal'],
@@ -82,15 +92,8 @@ export function foreignChart({ tax_accounting_basis }: KnownFile): string | null
   return basis.startsWith('NORMA') ? `Planul de conturi ${basis}` : null;
 }
 
-export type KnownFile = Pick<
-  ImportRow,
-  | 'header_comment'
-  | 'tax_accounting_basis'
-  | 'missing_sections'
-  | 'total_journal_entries'
-  | 'segment_index'
-  | 'total_segments'
->;
+export type KnownFile = FilePart &
+  Pick<ImportRow, 'tax_accounting_basis' | 'missing_sections' | 'total_journal_entries'>;
 
 type Part = 'books' | 'accounts' | 'journal' | 'documents' | 'chart' | 'one file';
 
@@ -111,12 +114,12 @@ const lacks: Record<Part, (file: KnownFile) => string | null> = {
     );
   },
   'one file': (file) =>
-    isSegment(file)
-      ? `Fișierul este segmentul ${file.segment_index || 1} din ${file.total_segments}: restul perioadei stă în celelalte.`
-      : null,
+    isSegment(file) ? `Fișierul este ${segmentName(file)}: restul perioadei stă în celelalte.` : null,
 };
 
-const isSegment = ({ total_segments }: KnownFile) => (total_segments ?? 1) > 1;
+const isSegment = ({ total_segments }: FilePart) => (total_segments ?? 1) > 1;
+const segmentName = ({ segment_index, total_segments }: FilePart) =>
+  `segmentul ${segment_index || 1} din ${total_segments}`;
 
 const withoutLedger = (file: KnownFile) =>
   isWithoutLedger(file)

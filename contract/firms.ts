@@ -1,3 +1,4 @@
+import type { FilePart } from './fileContents.ts';
 import type { ImportRow } from './imports.ts';
 import type { Flag } from './monitoring.ts';
 import type { Done } from './replies.ts';
@@ -63,10 +64,9 @@ export interface FirmaStats {
   imports: FirmaImport[];
 }
 
-export interface FirmaImport {
+export interface FirmaImport extends FilePart {
   id: number;
   perioada: string;
-  header_comment: string | null;
   erori: number;
   /** What its declarations say otherwise; null where none was compared. */
   eroriDeclaratii: number | null;

@@ -68,6 +68,8 @@ export interface CompanionResult {
   d394_import_id?: number | null;
   comparison_id?: number | null;
   summary?: ResultCounts | null;
+  /** Why the comparison says nothing; then there is no summary. */
+  reason?: string;
   error?: string;
   /** The file is not to blame for the error: another try may succeed. */
   isPassing?: boolean;

@@ -1,3 +1,4 @@
+import type { FilePart } from './fileContents.ts';
 import type { ResultCounts } from './results.ts';
 import type { CompanionResult, CompanionType } from './uploads.ts';
 
@@ -45,12 +46,10 @@ export interface WatchScanSummary {
 }
 
 /** One audit file with its companions, imported and verified. */
-export interface WatchedGroup {
+export interface WatchedGroup extends FilePart {
   cui: string | null;
   denumire: string | null;
   perioada: string | null;
-  /** Tells books from assets and stocks. */
-  header_comment: string | null;
   import_id: number;
   replaced: boolean;
   verificari: ResultCounts;

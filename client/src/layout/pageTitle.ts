@@ -1,4 +1,5 @@
 import type { RouteLocationNormalized } from 'vue-router';
+import type { FilePart } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { filePeriod } from '../parts/import/currentImport.ts';
 import type { RouteName } from '../router.ts';
@@ -20,7 +21,7 @@ const furtherNames: Record<Exclude<RouteName, PlacedRoute>, string> = {
 /** What the browser's tab says: the page, and the firm and period that it speaks of. */
 export function pageTitle(
   route: Pick<RouteLocationNormalized, 'name' | 'params' | 'path'>,
-  record: Pick<ImportRow, 'company_name' | 'perioada' | 'header_comment'> | null,
+  record: (FilePart & Pick<ImportRow, 'company_name' | 'perioada'>) | null,
 ): string {
   const page =
     breadcrumbTrail(route).at(-1)?.label ?? furtherNames[route.name as Exclude<RouteName, PlacedRoute>];

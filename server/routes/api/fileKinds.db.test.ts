@@ -18,18 +18,12 @@ const asked = {
   checks: ['verificari', 'summary', 'verificari/pdf', 'export/zip'],
   risk: ['risk-score', 'timeline', 'audit-simulation', 'raport-audit/pdf'],
   documents: ['facturi', 'furnizori-raport', 'tax-breakdown', 'export/facturi'],
-  trade: ['facturi-fictive', 'd394/preview'],
+  trade: ['facturi-fictive'],
+  'whole trade': ['d390/preview', 'd394/preview'],
   accounts: ['conturi', 'export/balanta'],
   journal: ['jurnal-lines', 'export/jurnal'],
-  figures: [
-    'bilant',
-    'cash-flow',
-    'ratiouri',
-    'predictie-anaf',
-    'raport-narativ',
-    'raport/pdf',
-    'evaluare/pdf',
-  ],
+  'whole ledger': ['cash-flow'],
+  figures: ['bilant', 'ratiouri', 'predictie-anaf', 'raport-narativ', 'raport/pdf', 'evaluare/pdf'],
 };
 type Group = keyof typeof asked;
 const all = Object.keys(asked) as Group[];
@@ -38,7 +32,16 @@ it.each<[ExampleKind, can: Group[], reason: string]>([
   ['books', all, ''],
   ['assets', ['checks'], 'Fișierul cuprinde numai activele imobilizate'],
   ['stocks', ['checks'], 'Fișierul cuprinde numai stocurile'],
-  ['nonResident', ['checks', 'risk', 'documents', 'trade'], 'Fișierul unui nerezident cuprinde facturile'],
+  [
+    'segment',
+    ['checks', 'risk', 'documents', 'trade', 'accounts', 'journal', 'figures'],
+    'Fișierul este segmentul 1 din 2',
+  ],
+  [
+    'nonResident',
+    ['checks', 'risk', 'documents', 'trade', 'whole trade'],
+    'Fișierul unui nerezident cuprinde facturile',
+  ],
   [
     'bank',
     ['checks', 'risk', 'documents', 'accounts', 'journal'],
@@ -46,12 +49,12 @@ it.each<[ExampleKind, can: Group[], reason: string]>([
   ],
   [
     'withoutJournal',
-    ['checks', 'risk', 'documents', 'trade', 'accounts'],
+    ['checks', 'risk', 'documents', 'trade', 'whole trade', 'accounts'],
     'îi lipsește secțiunea GeneralLedgerEntries',
   ],
   [
     'withoutDocuments',
-    ['checks', 'risk', 'accounts', 'journal', 'figures'],
+    ['checks', 'risk', 'accounts', 'journal', 'whole ledger', 'figures'],
     'îi lipsește secțiunea SourceDocuments',
   ],
 ])('a file of the kind "%s" answers what it can', async (kind, can, reason) => {

@@ -45,7 +45,7 @@ function ofWholeImport<Reply>(
   answer: (importId: number, request: Request, file: ImportRow) => Reply | Promise<Reply>,
 ) {
   return ofImport(async (importId, request: Request<{ id: string }>) =>
-    answer(importId, request, await wholeImport(importId, { needs: 'trade' })),
+    answer(importId, request, await wholeImport(importId, { needs: 'whole trade' })),
   );
 }
 

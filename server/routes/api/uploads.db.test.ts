@@ -477,7 +477,15 @@ describe('an audit file with its declarations', () => {
     expect(second.declaratii).toMatchObject([
       { tip: 'D300', file: 'd300.pdf', d394_import_id: null, ...compared },
       { tip: 'D394', file: 'd394.pdf', d394_import_id: stored[0]?.id, ...compared },
-      { tip: 'D390', file: 'd390.xml', d394_import_id: stored[1]?.id, ...compared },
+      // Red figures would accuse it of another month's books.
+      {
+        tip: 'D390',
+        file: 'd390.xml',
+        d394_import_id: stored[1]?.id,
+        comparison_id: expect.any(Number),
+        summary: null,
+        reason: expect.stringContaining('acoperă 1/2025, iar importul 3/2025'),
+      },
     ]);
     // Those of the replaced import have gone with it.
     expect(

@@ -28,6 +28,7 @@ const files = [
   { id: 6, ...books, ...months(12), cui: '57120345' },
   { id: 7, ...books, ...months(12), tax_accounting_basis: 'BANK' },
   { id: 8, ...books, ...months(12), missing_sections: 'SourceDocuments' },
+  { id: 10, ...books, ...months(12), total_segments: 2 },
   { id: 9, ...books, ...months(9), header_comment: 'NL', total_journal_entries: 0 },
 ];
 
@@ -45,11 +46,11 @@ it.each([
 });
 
 it('knows the kind of a file from its first page', () => {
-  const found = ['L', 'A'].map((header_comment) => {
-    const file = auditFile({ header_comment });
+  const found = [{}, { header_comment: 'A' }, { total_segments: 2 }].map((header) => {
+    const file = auditFile(header);
     const head = readDeclarationHead(file.xml().slice(0, 5000));
     return auditFilesFor({ tip: 'D394', cui: file.header.cui, luna: 3, an: 2025 }, [unreadAuditFile(head)])
       .length;
   });
-  expect(found).toEqual([1, 0]);
+  expect(found).toEqual([1, 0, 0]);
 });

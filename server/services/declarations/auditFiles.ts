@@ -70,14 +70,14 @@ function filesOfMonths<File extends AuditFile>(
 
 /** The same of one that is not imported yet: its first page tells its kind and its months. */
 export function unreadAuditFile(head: DeclarationHead): AuditFile {
-  const { cui, header_comment, segment_index, periodStart, periodEnd } = head;
+  const { cui, header_comment, segment_index, total_segments, periodStart, periodEnd } = head;
   const end = periodEnd ?? periodStart;
   return {
     id: 0,
     cui,
     header_comment,
     segment_index,
-    total_segments: null,
+    total_segments,
     tax_accounting_basis: null,
     missing_sections: null,
     total_journal_entries: 0,
@@ -90,7 +90,7 @@ export function unreadAuditFile(head: DeclarationHead): AuditFile {
 
 /** Why a file cannot be set beside a declaration of this type, whatever its company and months; null when it can. */
 export function lackBeside(tip: string | null, file: KnownFile): string | null {
-  return lackOf(file, tip === 'D300' ? 'ledger' : 'trade');
+  return lackOf(file, tip === 'D300' ? 'whole ledger' : 'whole trade');
 }
 
 type AuditFile = KnownFile & FilePeriod & Pick<ImportRow, 'id' | 'cui'>;

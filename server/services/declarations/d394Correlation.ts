@@ -36,7 +36,7 @@ export async function correlateD394Saft(d394Id: number, saftId: number): Promise
   const db = getDatabase();
   const d394Import = await db.get<CorrelatedDeclaration>('SELECT * FROM d394_imports WHERE id = ?', [d394Id]);
   if (!d394Import) throw new Error('Import D394 negăsit');
-  const saftImport = await wholeImport(saftId, { needs: 'trade' });
+  const saftImport = await wholeImport(saftId, { needs: 'whole trade' });
 
   const operations = await db.all<Operations>(
     `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS base, SUM(tva) AS vat, SUM(nr_fact) AS count, COUNT(*) AS operations

@@ -124,6 +124,8 @@ export async function firmStats(userId: number, id: number | null): Promise<Firm
         id: one.id,
         perioada: one.perioada || `${one.period_start}/${one.period_start_year}`,
         header_comment: one.header_comment,
+        segment_index: one.segment_index,
+        total_segments: one.total_segments,
         erori: counts.errors,
         eroriDeclaratii: one.comparison_errors,
         avertismente: counts.warnings,
@@ -176,8 +178,8 @@ export async function ownFirm(userId: number, id: number | null): Promise<Firma>
 /** The latest period first. */
 async function importsOf(userId: number): Promise<ImportRow[]> {
   return getDatabase().all<ImportRow>(
-    `SELECT id, cui, perioada, header_comment, period_start, period_start_year, errors_count, warnings_count, ok_count,
-       comparison_errors, data_import, status
+    `SELECT id, cui, perioada, header_comment, segment_index, total_segments, period_start, period_start_year,
+       errors_count, warnings_count, ok_count, comparison_errors, data_import, status
      FROM imports WHERE user_id = ? AND ${isKept} ORDER BY period_start_year DESC, period_start DESC, id DESC`,
     [userId],
   );

@@ -6,7 +6,7 @@ import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
 import { compareDeclarationWithSaft } from '../declarations/declarationComparison.ts';
-import { storeComparison } from '../declarations/storedComparisons.ts';
+import { comparisonsOf, storeComparison } from '../declarations/storedComparisons.ts';
 import { parseD300Xml } from '../declarations/d300Parser.ts';
 import { parseD390 } from '../declarations/d390Parser.ts';
 import { parseD394 } from '../declarations/d394Parser.ts';
@@ -52,12 +52,14 @@ export function compareWithImport(companion: Companion, owner: CompanionOwner): 
   return importPlaces.use(work, undefined, owner.userId);
 }
 
-/** A comparison that fails is stored as one that says so, and counts nothing. */
+/** A comparison that fails, or is with other months, is stored as one that says so, and counts nothing. */
 async function compareCompanion(companion: Companion, { importId, userId }: CompanionOwner) {
   const { tip: type, originalName: filename } = companion;
   const result = await compareDeclarationWithSaft(await companion.xmlContent, importId, type);
   const comparison_id = await storeComparison({ userId, importId, type, filename }, result);
-  return { comparison_id, summary: result.error ? null : result.summary };
+  const stored = (await comparisonsOf(importId)).find(({ id }) => id === comparison_id);
+  const reason = result.error ?? stored?.foreign;
+  return reason ? { comparison_id, summary: null, reason } : { comparison_id, summary: result.summary };
 }
 
 /** A D300 has no row of its own: it is stored with its comparison. */

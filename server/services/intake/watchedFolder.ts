@@ -324,12 +324,14 @@ async function processSaftGroupLocal(
   await clearFailedRuns(userId, saft.path);
   const job = await createImport(userId, saft.originalName, saft.path, companions, saft);
   const outcome = await runImport(job, { onProgress: () => undefined, imported: '', verifying: '' });
-  const { cui, company_name, perioada, header_comment } = outcome.import;
+  const { cui, company_name, perioada, header_comment, segment_index, total_segments } = outcome.import;
   return {
     cui,
     denumire: company_name,
     perioada,
     header_comment,
+    segment_index,
+    total_segments,
     import_id: job.importId,
     replaced: outcome.replaced,
     verificari: outcome.verificari,
@@ -349,6 +351,8 @@ async function compareLate(userId: number, companion: Companion): Promise<Watche
     denumire: file.company_name,
     perioada: file.perioada,
     header_comment: file.header_comment,
+    segment_index: file.segment_index,
+    total_segments: file.total_segments,
     import_id: file.id,
     replaced: false,
     verificari: { total: erori + avertismente + ok, erori, avertismente, ok },

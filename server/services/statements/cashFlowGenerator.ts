@@ -20,7 +20,7 @@ import { importRecord } from '../books/views/record.ts';
 export async function generateCashFlow(importId: number): Promise<CashFlowStatement> {
   const { company_name, cui, perioada, period_start, period_end, currency } = await importRecord(
     importId,
-    'ledger',
+    'whole ledger',
   );
   const books = openBooks(importId);
   const detail = await treasuryAccounts(books);

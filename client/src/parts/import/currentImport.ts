@@ -1,6 +1,6 @@
 import { computed, watch } from 'vue';
 import { useRoute } from 'vue-router';
-import { kindNames, kindOf } from '../../../../contract/fileContents.ts';
+import { partName, type FilePart } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { isGone, readImportRecord } from '../../api/importRecord.ts';
 import { authStore } from '../../stores/auth.ts';
@@ -51,9 +51,9 @@ export function periodText(perioada: string | null): string {
   return /\d/.test(perioada ?? '') ? [...new Set(perioada?.split(' - '))].join(' – ') : '';
 }
 
-/** The same of a file, with what it holds where that is no books: "12/2025 · Active". */
-export function filePeriod(file: Pick<ImportRow, 'perioada' | 'header_comment'>): string {
-  return [periodText(file.perioada), kindNames[kindOf(file)]].filter(Boolean).join(' · ');
+/** The same of a file, with what it holds where that is not all of its books: "12/2025 · Active". */
+export function filePeriod(file: FilePart & Pick<ImportRow, 'perioada'>): string {
+  return [periodText(file.perioada), partName(file)].filter(Boolean).join(' · ');
 }
 
 /** Whose file it is, of which period, and when it came. */

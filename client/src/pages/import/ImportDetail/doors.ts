@@ -15,7 +15,7 @@ export const doors: { label: string; sign: string; text: string; route: RouteNam
     sign: '📋',
     text: 'D300 / D390 / D394 vs SAF-T',
     route: 'ComparareDeclaratii',
-    needs: 'trade',
+    needs: 'whole trade',
   },
   {
     label: 'Timeline Audit',
