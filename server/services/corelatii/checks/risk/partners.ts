@@ -100,8 +100,9 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
       ? [await books.purchases.totalsByPartner(), await books.suppliers.names()]
       : [await books.sales.totalsByPartner(), await books.customers.names()];
   const once = kind === 'purchase' ? await investments(books) : new Map<string, number>();
-  // An advance is no sale yet, and the invoice that settles it is one in full.
-  const invoiced = [...totals.values()].reduce((sum, { supplied }) => sum + supplied, 0);
+  // An advance is no sale yet, and the invoice that settles it is one in full. What somebody returns of an earlier month
+  // is no part of this one's, or another would have more than all of them.
+  const invoiced = [...totals.values()].reduce((sum, { supplied }) => sum + Math.max(supplied, 0), 0);
   // A shop sells most without an invoice.
   const { debit, credit } = kind === 'sales' ? await books.turnoverWithoutClosing.of('70') : noTurnover;
   const whole = round2(Math.max(invoiced, credit - debit));

@@ -316,17 +316,37 @@ describe('partners', () => {
     expect(await rows(99)).toEqual([]);
   });
 
+  test('CNP-001: who sells a machine once is no supplier that the firm depends on', async () => {
+    const file = emptyBooks();
+    const rules = async () =>
+      (await rowsOf({ check: verifyConcentrareParteneri }, file)).map(([code]) => code);
+    for (const [i, amount] of [4000, 3000, 2000, 1500].entries()) buys(file, `Furnizor ${i}`, amount);
+    file.purchase({ supplier: 'Utilaje SRL', lines: [{ account_id: '2131', amount: 90_000 }] });
+    expect(await rules()).toEqual([]);
+    file.purchase({ supplier: 'Utilaje SRL', lines: [{ account_id: '6024', amount: 190_000 }] });
+    expect(await rules()).toEqual(['CNP-001']);
+  });
+
   test('CNP-003: what a shop sells without invoices counts among its sales', async () => {
     const file = emptyBooks();
     file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: 20_000 }] });
     const rows = () => rowsOf({ check: verifyConcentrareParteneri }, file);
     expect((await rows()).map(([code]) => code)).toEqual(['CNP-003']);
     // Taken back in part.
-    const returned = { account_id: '707', amount: 500, debit_credit_indicator: 'D' };
-    const entry = [debit('707', 500), credit('4111', 500)];
-    file.sale({ customer: 'Atelier Nord SRL', lines: [returned], entry });
-    expect((await rows())[0]?.[3]).toContain('100% din totalul vânzărilor (19.500,00 din 19.500,00 RON)');
-    file.post([debit('5311', 20_000), credit('707', 20_000)]);
+    const returns = (customer: string, amount: number) =>
+      file.sale({
+        customer,
+        invoice_type: '381',
+        lines: [{ account_id: '707', amount, debit_credit_indicator: 'D' }],
+        entry: [debit('707', amount), credit('4111', amount)],
+      });
+    returns('Atelier Nord SRL', 500);
+    const wholly = '100% din totalul vânzărilor (19.500,00 din 19.500,00 RON)';
+    expect((await rows())[0]?.[3]).toContain(wholly);
+    // Another returns what he bought a month ago.
+    returns('Librăria Veche SRL', 3000);
+    expect((await rows())[0]?.[3]).toContain(wholly);
+    file.post([debit('5311', 25_000), credit('707', 25_000)]);
     expect(await rows()).toEqual([]);
     // Half of all sales, whatever else they pay in advance.
     file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '419', amount: 90_000 }] });
