@@ -117,6 +117,15 @@ test('from a certificate to the first invoices, and from a finding to its invoic
   await page.getByRole('listbox', { name: 'Firme' }).getByRole('option').click();
   await expect.poll(() => firm.inputValue()).toBe(cui);
 
+  await page.goto(`${app}/import/${importId}/verificari`);
+  await page.getByRole('button', { name: 'Re-verificare' }).click();
+  await page.getByText('Re-verificare încheiată').waitFor({ timeout: 60_000 });
+  const counted = await getDatabase().get<{ errors_count: number; warnings_count: number }>(
+    'SELECT errors_count, warnings_count FROM imports WHERE id = ?',
+    [importId],
+  );
+  await page.getByText(`Erori: ${counted?.errors_count}, avertismente: ${counted?.warnings_count}`).waitFor();
+
   // Nobody can read what is known of the archive.
   await getDatabase().run("UPDATE efactura_firms SET covered = '?' WHERE user_id = ?", [userId]);
   await page.goto(`${app}/import/${importId}/verificari`);
