@@ -26,9 +26,16 @@ export interface WatchedMoPublication extends MoPublication {
   created_at: string;
 }
 
+/** How far the check of a day is, and once it has ended, what to tell of it. */
+export interface MoDayCheck {
+  running: boolean;
+  outcome: string | null;
+}
+
 /** Below /api. */
 export interface GazetteRoutes {
-  'GET /mo/publicatii': { items: WatchedMoPublication[] };
+  /** `check` is the last one that the user has started. */
+  'GET /mo/publicatii': { items: WatchedMoPublication[]; check: MoDayCheck | null };
   'POST /mo/publicatii/:id/seen': { ok: true };
   /** Goes on after the answer. */
   'POST /mo/run': { ok: true; started: true };

@@ -1,8 +1,7 @@
 import type { GazetteRoutes, WatchedMoPublication } from '../../../contract/gazette.ts';
-import { runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { runMoCheck } from '../../services/monitoring/moMonitor.ts';
+import { dayCheckOf, startDayCheck } from '../../services/monitoring/moDayCheck.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
@@ -16,13 +15,17 @@ export const gazetteRoutes = routesOf<GazetteRoutes>({
 });
 
 async function listPublications(request: RequestTo<'GET /mo/publicatii'>) {
+  const { id: userId } = signedInUser(request);
+  // Before the list: whatever an ended check has found stands in it.
+  const known = dayCheckOf(userId);
+  const check = known && { ...known };
   const items = await getDatabase().all<WatchedMoPublication>(
     `SELECT id, cui, company_name, nr_mo, an, data_mo, doc, subfolder, page, tip_act, nr_hotarare, data_act,
        ref_publicare, excerpt, seen, created_at
      FROM mo_publicatii WHERE user_id = ? ORDER BY created_at DESC, id DESC LIMIT 500`,
-    [signedInUser(request).id],
+    [userId],
   );
-  return { items };
+  return { items, check };
 }
 
 async function markSeen(request: RequestTo<'POST /mo/publicatii/:id/seen'>) {
@@ -33,15 +36,10 @@ async function markSeen(request: RequestTo<'POST /mo/publicatii/:id/seen'>) {
   return { ok: true } as const;
 }
 
-/** A day takes minutes. It is read again, so that firms which are watched only since are found in it too. */
 function startCheck(request: RequestTo<'POST /mo/run'>) {
   const { date, limit } = fieldsOf(request);
   const day = textOf(date).trim();
   if (!/^\d{4}-\d\d-\d\d$/.test(day)) throw new Refusal(400, 'date invalid (YYYY-MM-DD).');
-  const { id: userId } = signedInUser(request);
-  runInBackground('MO run', async () => {
-    const run = await runMoCheck(day, { limit: wholeNumberOf(limit) ?? 0, force: true, userId });
-    console.log('[MO run]', JSON.stringify(run));
-  });
+  startDayCheck(signedInUser(request).id, day, wholeNumberOf(limit) ?? 0);
   return { ok: true, started: true } as const;
 }

@@ -66,11 +66,22 @@ it("searches a day's gazette for the firms that somebody watches", async () => {
     `RO${cui}`,
   ]);
   expect(await ana('POST', '/mo/run', { date: '2026-1-5' })).toEqual({ error: 'date invalid (YYYY-MM-DD).' });
+  const check = async () => ((await dan('GET', '/mo/publicatii')) as { check: unknown }).check;
+  expect(await check()).toBeNull();
   expect(await dan('POST', '/mo/run', { date })).toEqual({ ok: true, started: true });
 
   const found = async (ask: Ask) =>
     ((await ask('GET', '/mo/publicatii')) as { items: Record<string, unknown>[] }).items;
   await expect.poll(() => found(ana), { timeout: 10_000 }).toHaveLength(1);
+  const ended = (outcome: string) =>
+    expect.poll(check, { timeout: 20_000 }).toEqual({ running: false, outcome });
+  await ended('Verificare finalizată: 1 număr citit.');
+  gazette.fault = 'closed';
+  await dan('POST', '/mo/run', { date });
+  await ended(
+    'Ziua nu a putut fi verificată. Monitorul Oficial nu răspunde. Încercați din nou în câteva minute.',
+  );
+  gazette.fault = null;
   const [item] = await found(ana);
   expect(item).toMatchObject({ cui, company_name: 'A mea', nr_mo: '4363', data_mo: date, page: 1, seen: 0 });
   expect(item).toHaveProperty('created_at', expect.stringMatching(/Z$/));
