@@ -109,6 +109,6 @@ test('an accountant picks a firm and sees its products and its trade within the 
   await lookAt(phone.page, 'statistica-ue-telefon');
   await page.getByLabel('An', { exact: true }).selectOption('2024');
   await page.getByRole('button', { name: 'Afișează' }).click();
-  await page.getByText('Nu există cumpărări sau vânzări intracomunitare').waitFor();
+  await page.getByText('Nu este încărcată nicio declarație SAF-T a firmei din acest trimestru.').waitFor();
   expect([...faults, ...phone.faults]).toEqual([]);
 });

@@ -163,7 +163,11 @@ test('on paper stand all accounts with all their figures, and nothing that only 
   const { page, table } = await open(file);
   expect(await table.getByText(/^401\.\d+$/).count()).toBeLessThan(100);
 
-  const sheets = execFileSync('pdftotext', ['-layout', '-', '-'], { input: await page.pdf() }).toString();
+  const printed = async (landscape: boolean) =>
+    execFileSync('pdftotext', ['-layout', '-', '-'], { input: await page.pdf({ landscape }) }).toString();
+  // A sheet laid across is as low as a laptop's window, whose bar names the company.
+  expect(await printed(true)).toMatch(/Exemplu SRL · CUI 12345674 ·.* 3\/2025/);
+  const sheets = await printed(false);
   const accounts = sheets.split('\n').filter((line) => line.trim().startsWith('401.'));
   expect(accounts).toHaveLength(300);
   expect(accounts.filter((line) => !/( 43\.162,70 .*){2}/.test(line))).toEqual([]);
@@ -185,6 +189,8 @@ test('a busy account is printed whole, although nobody has scrolled to its end',
   const before = await printed();
   expect(before).toContain('Aici sunt doar 500 dintre ele');
   expect(before).not.toContain('Se încarcă');
+  // The sheet is filed: it says whose it is and of when.
+  expect(before).toMatch(/Exemplu SRL · CUI 12345674 ·.* 3\/2025\s+Fișa de cont 5311/);
 
   await page.keyboard.press('Control+p');
   await expect.poll(() => page.title()).toBe('Tipărit');

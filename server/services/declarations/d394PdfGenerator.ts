@@ -238,7 +238,7 @@ async function drawPartnerTypes(pdf: Pdf, { analizaTipPartener }: DeclarationRep
   const bars = analizaTipPartener.map(({ label, baza, parteneri }) => ({
     label,
     value: Math.abs(baza),
-    text: `${parteneri} parteneri`,
+    text: counted(parteneri, 'partener', 'parteneri'),
   }));
   drawBars(pdf, bars, purple, 160);
 }

@@ -20,7 +20,6 @@ export const scenes: Scene[] = [
     at: '/app/dashboard-saft',
     picture: '2-importuri',
     frame: ['.card:has-text("Importuri recente"):has(table)'],
-    marks: ['role=searchbox'],
   },
   { sections: ['2.2'], at: '/app/dashboard-saft', press: [interrupt] },
   { sections: ['2.3'], at: '/app/d394' },

@@ -19,12 +19,19 @@ export function chartOptions(kind: ChartKind, own: object, readToken: ReadToken)
 
   // For each axis its own: what a page changes on one must not reach the other.
   const ticks = () => ({ color: readToken('--text-muted'), maxRotation: 0, autoSkipPadding: 12 });
+  const title = () => ({ color: readToken('--text-muted') });
   const scales = {
-    x: { grid: { display: false }, border: { color: readToken('--line') }, ticks: ticks() },
+    x: {
+      grid: { display: false },
+      border: { color: readToken('--line') },
+      ticks: ticks(),
+      title: title(),
+    },
     y: {
       grid: { color: readToken('--line') },
       border: { display: false },
       ticks: ticks(),
+      title: title(),
       beginAtZero: true,
     },
   };
