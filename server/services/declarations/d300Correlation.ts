@@ -11,7 +11,13 @@ import { fmtNum, round2, sumOf } from '../../utils/money.ts';
 import { ofMonths, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
-import { d300RowMeta, hasNoCertainRow, rowsToCompare, type Buckets } from './d300SaftMapping.ts';
+import {
+  d300RowMeta,
+  getRowsForTaxCode,
+  hasNoCertainRow,
+  rowsToCompare,
+  type Buckets,
+} from './d300SaftMapping.ts';
 
 /**
  * Every row of a VAT return beside what the import has under the row's tax codes, in the months that it covers. A firm
@@ -22,15 +28,20 @@ export async function correlateD300WithSaft(
   importId: number,
   { onCashVat = false, months = null }: { onCashVat?: boolean; months?: Months | null } = {},
 ): Promise<{ comparatii: ComparisonCheck[]; summary: ResultCounts }> {
-  const saft = await taxedAmounts(openBooks(importId), onCashVat, months);
+  const books = openBooks(importId);
+  const saft = await taxedAmounts(books, onCashVat, months);
   const [standardRate = 0] = vatRatesSince(monthStart(d300), { standard: true });
   const uncertain = uncertainCodes(saft, standardRate);
+  const uncoded = months ? null : await vatWithoutCode(books, saft, uncertain);
+  const rates = vatRatesSince(monthStart(d300));
   const comparatii: ComparisonCheck[] = [];
   for (const [element, buckets] of rowsToCompare(Object.keys(d300.rows), hasNewRates(d300))) {
     const { baza = 0, tva = 0 } = d300.rows[element] ?? {};
     const found = await saftSideOf(saft, buckets, tva);
     const checks = checksOf(element, { base: baza, vat: tva }, found);
-    comparatii.push(...(await withLeftOut(checks, saft, buckets, uncertain)));
+    const explained = await withLeftOut(checks, saft, buckets, uncertain);
+    const side = sideOf(element);
+    comparatii.push(...withUncoded(explained, side, uncoded?.[side] ?? 0, rates));
   }
   comparatii.push(...withoutCertainRow(uncertain));
   return { comparatii, summary: summaryOf(comparatii) };
@@ -56,7 +67,9 @@ async function withLeftOut(
     const column = check.coloana === 2 ? 'base' : 'vat';
     const explains = (amount: number) =>
       round2(amount) !== 0 && gradeOf((check.diferenta ?? 0) - amount) === 'ok';
-    const [uncertain] = buckets.sales.length > 0 ? uncertainCodes.filter((one) => explains(one[column])) : [];
+    const possible = buckets.sales.length > 0 ? uncertainCodes : [];
+    const uncertain = possible.find((one) => explains(one[column]));
+    const together = uncertain ? undefined : possible.find((one) => explains(one[column] + apart[column]));
     const isApart = explains(apart[column]);
     const isBeside = !isApart && (explains(beside[column]) || explains(apart[column] + beside[column]));
     const sources: [amount: number, where: string][] = [
@@ -72,14 +85,71 @@ async function withLeftOut(
         ? ['suma lor explică diferența']
         : uncertain
           ? [`suma de sub codul ${uncertain.code} explică diferența`]
-          : []),
+          : together
+            ? [`împreună cu suma de sub codul ${together.code} explică diferența`]
+            : []),
     ];
     return {
       ...check,
-      status: isApart || isBeside || uncertain ? 'info' : check.status,
+      status: isApart || isBeside || uncertain || together ? 'info' : check.status,
       surse_saft: [check.surse_saft, ...reasons].filter(Boolean).join(', ') || null,
     };
   });
+}
+
+const vatAccounts = { collected: '4427', deductible: '4426' };
+type Side = keyof typeof vatAccounts;
+
+/** Rows 64 and 65 came later, and stand among the sales. */
+const sideOf = (element: string): Side =>
+  Number.parseInt(element) < 18 || ['64', '65'].includes(element) ? 'collected' : 'deductible';
+
+/**
+ * The VAT that stands on 4427 and 4426 and under no tax code. Many programs give none to receipts, to what is paid at
+ * the customs or to a dealer's margin, and the return has it all the same.
+ */
+async function vatWithoutCode(
+  books: Books,
+  { amounts }: TaxedAmounts,
+  uncertain: TaxedCode[],
+): Promise<Record<Side, number>> {
+  const coded = { collected: sumOf(uncertain, 'vat'), deductible: 0 };
+  for (const [code, { vat }] of amounts) {
+    for (const side of new Set(getRowsForTaxCode(code).map(sideOf))) {
+      coded[side] += side === 'deductible' ? vat * shareDeducted(code) : vat;
+    }
+  }
+  const collected = await books.turnoverWithoutClosing.of(vatAccounts.collected);
+  const deductible = await books.turnoverWithoutClosing.of(vatAccounts.deductible);
+  return {
+    collected: collected.credit - collected.debit - coded.collected,
+    deductible: deductible.debit - deductible.credit - coded.deductible,
+  };
+}
+
+/** What 4426 keeps of a purchase's VAT: its series tells. */
+const shareDeducted = (code: string) => (/^3[234]/.test(code) ? 0.5 : /^3[59]/.test(code) ? 0 : 1);
+
+/** A row that differs by just that VAT is right, and so is its base at one of the rates. */
+function withUncoded(checks: ComparisonCheck[], side: Side, vat: number, rates: number[]): ComparisonCheck[] {
+  // What the accounts lack was not posted, and nothing explains a return that lacks it too.
+  if (vat < 1) return checks;
+  const explains = ({ coloana, diferenta }: ComparisonCheck) =>
+    (coloana === 2 ? rates.map((rate) => (vat * 100) / rate) : [vat]).some(
+      (amount) => gradeOf((diferenta ?? 0) - amount) === 'ok',
+    );
+  const isJudged = checks.some(({ status }) => status !== 'ok' && status !== 'info');
+  if (!isJudged || !checks.every((check) => check.status === 'ok' || explains(check))) return checks;
+  const reason = `contul ${vatAccounts[side]} are cu ${fmtNum(vat)} lei mai mult decât codurile de taxă, ceea ce explică diferența`;
+  return checks.map((check) =>
+    check.status === 'ok'
+      ? check
+      : {
+          ...check,
+          status: 'info',
+          surse_saft: [check.surse_saft, reason].filter(Boolean).join(', '),
+        },
+  );
 }
 
 /** Since August 2025 the earlier rates have rows of their own. */

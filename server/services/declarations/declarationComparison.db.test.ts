@@ -157,6 +157,28 @@ test('goods that a shop lacks, and duties that an importer pays, explain their r
   ]);
 });
 
+test('VAT that notes have without a tax code explains a right return, and no other', async () => {
+  const rowsOf = async (root: Record<string, number>, post: (file: AuditFile) => void) => {
+    const file = auditFile();
+    post(file);
+    const { comparatii } = await compare(d300({ root }), file);
+    return comparatii.map(({ d300_rand, diferenta, status }) => [d300_rand, diferenta, status].join(' '));
+  };
+  // A dealer's margin of 1,000 lei, and what an importer pays at the customs for duties of 500.
+  const post = (file: AuditFile) => {
+    file.post([debit('707', 190), credit('4427', 190)]);
+    file.post([debit('371', 500), credit('446', 500), debit('4426', 95), credit('5121', 95)]);
+  };
+  const right = { R9_1: 6000, R9_2: 1140, R22_1: 2000, R22_2: 380 };
+  expect(await rowsOf(right, post)).toEqual(['9 1000 info', '9 190 info', '24 500 info', '24 95 info']);
+  expect(await rowsOf({ ...right, R9_1: 7000, R9_2: 1330 }, post)).toContain('9 380 eroare');
+  expect(await rowsOf(right, () => undefined)).toContain('9 190 eroare');
+  // An invoice that was neither posted nor declared.
+  const unposted = (file: AuditFile) =>
+    file.sale({ customer: 'Ana SRL', lines: [{ account_id: '704', amount: 1000 }], entry: [] });
+  expect(await rowsOf({}, unposted)).toContain('9 -190 eroare');
+});
+
 test('of an import of several months a declaration is set beside those that it covers', async () => {
   const quarter = auditFile({ start_date: '2025-01-01' });
   const { importId } = await importFixture(getDatabase(), quarter);
