@@ -1,7 +1,7 @@
 import { marginCodes } from '../../../data/taxCodes.ts';
 import { addTo } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
-import { exceeds, prefixCondition, settlesVat, type Run } from './shared.ts';
+import { exceeds, placeholders, prefixCondition, settlesVat, slicesOf, type Run } from './shared.ts';
 
 /** The VAT of all sales invoices beside that of the journal entries that post them. */
 export interface ComparedSales {
@@ -34,13 +34,23 @@ interface Sale {
 export async function compareSales(run: Run): Promise<ComparedSales> {
   const compared: ComparedSales = { invoiced: 0, posted: 0, count: 0, worst: [] };
   const { groups, groupOf } = await run.books.postedInvoices();
-  const posted = await postedVat(run, groupOf);
+  const { posted, entries } = await postedVat(run, groupOf);
   const { byGroup, unposted } = await invoicedVat(run, groups.sales);
   const isTold = groups.sales.size > unposted.size;
   const differing = new Map<number, Omit<PostedSales, 'sales'>>();
-  const compare = (key: number, { amount, line_count, on_margin }: InvoicedVat, inJournal: number) => {
+  const isEqual = ({ amount, line_count }: InvoicedVat, inJournal: number) =>
+    isRounding(amount - inJournal, line_count, run);
+  const hasMore = (group: number) => {
+    const [sum, inJournal] = [byGroup.get(group), posted.get(group) ?? 0];
+    return sum !== undefined && inJournal > sum.amount && !isEqual(sum, inJournal);
+  };
+  const doubtful = entries.filter((entry) => hasMore(groupOf(entry)));
+  const withOthers = await holdingOtherVat(run, doubtful, groupOf);
+  const compare = (key: number, sum: InvoicedVat, inJournal: number) => {
+    const { amount, on_margin } = sum;
     // The VAT on a margin stands in the journal alone.
-    const isEven = isRounding(amount - inJournal, line_count, run) || (on_margin > 0 && inJournal > amount);
+    const hasOthers = on_margin > 0 || withOthers.has(key);
+    const isEven = isEqual(sum, inJournal) || (hasOthers && inJournal > amount);
     compared.invoiced += amount;
     compared.posted += isEven ? amount : inJournal;
     if (isEven || round2(amount) === 0) return;
@@ -174,8 +184,30 @@ function addSums(to: PostedSums, sums: PostedSums): void {
   to.others_credit += sums.others_credit;
 }
 
-/** What the entries of each group post. */
-async function postedVat({ books }: Run, groupOf: (entry: number) => number): Promise<Map<number, number>> {
+/**
+ * Those groups in which VAT stands that no sales invoice has: a program may write the notes of a whole day as one entry, and
+ * beside the sales a purchase whose VAT the buyer owes, or what the till took in.
+ */
+async function holdingOtherVat(
+  { db }: Run,
+  entries: number[],
+  groupOf: (entry: number) => number,
+): Promise<Set<number>> {
+  const groups = new Set<number>();
+  for (const part of slicesOf(entries, 500)) {
+    const found = await db.all<{ id: number }>(
+      `SELECT DISTINCT tranzactie_id AS id FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(part)}) AND debit_amount <> 0
+         AND ${prefixCondition('account_id', ['4426', '5'])}`,
+      part,
+    );
+    for (const { id } of found) groups.add(groupOf(id));
+  }
+  return groups;
+}
+
+/** What the entries of each group post, and those that do. */
+async function postedVat({ books }: Run, groupOf: (entry: number) => number) {
   const entries = new Map<number, PostedSums>();
   for await (const rows of books.slices<PostedSums & { entry: number }>({
     select: `tranzactie_id AS entry, ${postedSums}`,
@@ -194,5 +226,5 @@ async function postedVat({ books }: Run, groupOf: (entry: number) => number): Pr
     const group = groupOf(entry);
     posted.set(group, (posted.get(group) ?? 0) + vatOfSale(sums));
   }
-  return posted;
+  return { posted, entries: [...entries.keys()] };
 }

@@ -127,6 +127,19 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     expect(details).toContain('TVA din factură: 38,00 RON, TVA contabilizat (ct. 4427/4428): 30,00 RON');
   });
 
+  test('VAT that no sales invoice has is none of theirs where one entry holds a whole day', async () => {
+    const file = emptyBooks();
+    const sale = [debit('4111', 119), credit('704', 100), credit('4427', 19)];
+    const till = [debit('5311', 59.5), credit('707', 50), credit('4427', 9.5)];
+    const owedByBuyer = [debit('628', 40), credit('401', 40), debit('4426', 7.6), credit('4427', 7.6)];
+    sell(file, 100, { entry: [...sale, ...till] });
+    sell(file, 100, { entry: [...sale, ...owedByBuyer] });
+    expect(await rowOf('TVA-002', file)).toEqual(allClear(38));
+    // What is missing is missed there too.
+    sell(file, 100, { entry: [...sale.slice(0, 2), ...owedByBuyer] });
+    expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 11,40 RON');
+  });
+
   test('invoices of the same number keep their own amounts', async () => {
     const file = emptyBooks();
     sell(file, 1000, { invoice_no: '1' });
