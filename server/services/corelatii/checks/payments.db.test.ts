@@ -71,6 +71,16 @@ test.each<{ name: string; plant: (file: AuditFile) => unknown[][] | void }>([
     },
   },
   {
+    name: 'one entry may hold the invoice, the tax that is withheld and the payment',
+    plant(file) {
+      const { supplier_id } = file.supplier('Mureșan Vasile');
+      const lease = [debit('612', 4200), credit('401', 4200), debit('401', 336), credit('446', 336)];
+      const entry = [...lease, debit('401', 3864), credit('5311', 3864)];
+      file.pay({ supplier: 'Mureșan Vasile', amount: 3864, entry });
+      for (const line of file.transactions.at(-1)!.lines) line.supplier_id = supplier_id;
+    },
+  },
+  {
     name: 'lines without a supplier, and suppliers without payments, are not compared',
     plant(file) {
       for (const supplier_id of ['0', ''])

@@ -1,3 +1,4 @@
+import { round2 } from '../../../utils/money.ts';
 import { exceeds, placeholders, prefixCondition, slicesOf, startsWithAny, type Run } from './shared.ts';
 
 /** What a supplier was paid by the payments section, and by the journal on the same accounts. */
@@ -7,6 +8,8 @@ export interface SupplierPayments {
   posted: number;
   /** The debits alone: an entry may hold the invoice too. */
   debited: number;
+  /** Those of the same amount as a line of money: the entry may also hold the tax that was withheld from him. */
+  matched: number;
   /** What the rate lost and gained since the invoices. */
   loss: number;
   gain: number;
@@ -66,8 +69,11 @@ async function namedByPayments(
 }
 
 /** Rounding and what the rate moved are no difference. */
-export function agree({ paid, posted, debited, loss, gain }: SupplierPayments, tolerance: number): boolean {
-  return [posted, debited].some((booked) => {
+export function agree(
+  { paid, posted, debited, matched, loss, gain }: SupplierPayments,
+  tolerance: number,
+): boolean {
+  return [posted, debited, matched].some((booked) => {
     const difference = Math.abs(paid) - Math.abs(booked);
     const moved = Math.max(difference > 0 ? loss : gain, 0);
     return !exceeds(Math.max(Math.abs(difference) - moved, 0), tolerance);
@@ -83,6 +89,7 @@ async function paymentsSection({ books }: Run): Promise<Map<string, SupplierPaym
       paid: 0,
       posted: 0,
       debited: 0,
+      matched: 0,
       loss: 0,
       gain: 0,
     };
@@ -102,6 +109,8 @@ interface Entry {
   row: number | null;
   id: string;
   movesMoney: boolean;
+  /** What it takes from the accounts of money, line by line. */
+  spent: Set<number>;
   loss: number;
   gain: number;
   /** On the accounts from which their suppliers are paid. */
@@ -129,11 +138,14 @@ async function* entriesOf({ books }: Run, payments: Map<string, SupplierPayments
     for (const line of lines) {
       if (entry?.row !== line.tranzactie_id || entry.id !== line.id) {
         if (entry && entry.lines.length > 0) yield entry;
-        entry = { row: line.tranzactie_id, id: line.id, movesMoney: false, loss: 0, gain: 0, lines: [] };
+        const { tranzactie_id: row, id } = line;
+        entry = { row, id, movesMoney: false, spent: new Set(), loss: 0, gain: 0, lines: [] };
       }
       const { account_id, debit, credit } = line;
-      if (startsWithAny(account_id, money)) entry.movesMoney = true;
-      else if (account_id.startsWith('665')) entry.loss += debit - credit;
+      if (startsWithAny(account_id, money)) {
+        entry.movesMoney = true;
+        entry.spent.add(round2(credit - debit));
+      } else if (account_id.startsWith('665')) entry.loss += debit - credit;
       else if (account_id.startsWith('765')) entry.gain += credit - debit;
       else if (payments.get(line.supplier_id)?.accounts.has(account_id)) entry.lines.push(line);
     }
@@ -141,12 +153,13 @@ async function* entriesOf({ books }: Run, payments: Map<string, SupplierPayments
   if (entry && entry.lines.length > 0) yield entry;
 }
 
-function add(payments: Map<string, SupplierPayments>, { lines, loss, gain }: Entry): void {
+function add(payments: Map<string, SupplierPayments>, { lines, spent, loss, gain }: Entry): void {
   for (const { supplier_id, debit, credit } of lines) {
     const payment = payments.get(supplier_id);
     if (!payment) continue;
     payment.posted += debit - credit;
     payment.debited += debit;
+    if (spent.has(round2(debit))) payment.matched += debit;
   }
   for (const supplier of new Set(lines.map(({ supplier_id }) => supplier_id))) {
     const payment = payments.get(supplier);
