@@ -2,7 +2,7 @@ import { normCif } from '../../../contract/companyCodes.ts';
 import type { D394Type } from '../../../contract/generatedDeclarations.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { CASH_VAT_CODES, isFromAbroad, isReverseCharge, isTaxedHere } from '../../data/taxCodes.ts';
+import { CASH_VAT_CODES, isFromAbroad, isReverseCharge, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
@@ -25,7 +25,7 @@ import { partnersOf } from './bookedPartners.ts';
 
 export interface DomesticSum extends Omit<InvoicedSum, 'part'> {
   tip: D394Type;
-  /** The VAT rate, 0 also where the import's tax table lists none. */
+  /** The VAT rate, 0 also for codes that nobody lists. */
   cota: number;
 }
 
@@ -108,7 +108,7 @@ export function bookedTypes(declared: readonly string[], { tellsReverseCharge }:
   return declared.includes('A') && !tellsReverseCharge ? [...declared, 'C'] : declared;
 }
 
-/** The rate at which a code is declared, by the import's tax table; 0 where it lists none. */
+/** The rate at which a code is declared, by the import's tax table; by the authority's where that does not list it. */
 export async function ratesOfCodes(books: Books): Promise<(code: string) => number> {
   const rates = new Map<string, number>();
   for await (const rows of books.slices<{ code: string; rate: number | null }>({
@@ -118,7 +118,7 @@ export async function ratesOfCodes(books: Books): Promise<(code: string) => numb
   })) {
     for (const { code, rate } of rows) rates.set(code, Math.max(rate ?? 0, rates.get(code) ?? 0));
   }
-  return (code) => normCota(rates.get(code) ?? 0);
+  return (code) => normCota(rates.get(code) ?? taxCodes.get(code)?.rate ?? 0);
 }
 
 /** The rates of the form. Of two that are equally near the first counts. */

@@ -47,7 +47,7 @@ export const invoiceAmountRules = rulesOf({
 const rounding = 10;
 
 /** Rates are optional in the file: 0, or 1 for a foreign currency, says that none is declared. */
-const hasRate = "currency_code NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1)";
+const hasRate = "UPPER(currency_code) NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1)";
 
 /** The lei of a purchase in foreign currency follow from its rate. */
 export const purchaseRate: LineRule = {
@@ -79,7 +79,7 @@ export const purchaseRate: LineRule = {
 export const noRateForLei: LineRule = {
   rule: invoiceAmountRules['CNT-005'],
   purchases: {
-    where: "currency_code IN ('', 'RON') AND exchange_rate NOT IN (0, 1)",
+    where: "UPPER(currency_code) IN ('', 'RON') AND exchange_rate NOT IN (0, 1)",
     once: [...nameOfInvoice, 'line_number', 'exchange_rate', 'currency_code'],
     finding: (line) => ({
       title: text`Curs eronat RON: ${invoiceOf(line)} linia ${numberOf(line)}`,

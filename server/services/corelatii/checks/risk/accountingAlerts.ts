@@ -291,7 +291,7 @@ async function accountsInForeignCurrency({ books }: Run): Promise<Set<string>> {
   for await (const lines of books.slices<{ account_id: string }>({
     select: 'account_id',
     from: 'transaction_lines',
-    where: "currency_code <> '' AND currency_code <> 'RON'",
+    where: "UPPER(currency_code) NOT IN ('', 'RON')",
     groupBy: 'account_id',
   })) {
     for (const { account_id } of lines) accounts.add(account_id);
