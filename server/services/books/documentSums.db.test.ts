@@ -103,6 +103,25 @@ test.each<{ name: string; plant: (file: AuditFile) => void; amounts: number[] }>
   expect(found.sort((one, other) => other - one)).toEqual(amounts);
 });
 
+test('where neither place nor account tells who somebody is, the money does', async () => {
+  const file = emptyBooks();
+  const line = { account_id: '461' };
+  const [sold] = file.receive({ customer: 'Garduri SRL', amount: 50, line, entry: [] }).lines;
+  const [bought] = file.pay({ supplier: 'Papetărie SRL', amount: 20, line, entry: [] }).lines;
+  Object.assign(sold!, { supplier_id: sold!.customer_id });
+  Object.assign(bought!, { customer_id: bought!.supplier_id });
+  const { importId } = await importFixture(db, file);
+  const payments = (await openBooks(importId).payments()).map(({ supplier, customer, amount }) => [
+    supplier,
+    customer,
+    amount,
+  ]);
+  expect(payments).toEqual([
+    ['', sold!.customer_id, 50],
+    [bought!.supplier_id, '', -20],
+  ]);
+});
+
 test('the letters of a VAT number tell the country, then those of the code, and the address last', async () => {
   const file = emptyBooks();
   const of = (name: string, changes: object) => Object.assign(file.supplier(name), changes);

@@ -108,12 +108,16 @@ export async function storePaymentSums(importId: number): Promise<void> {
   const { supplier, customer, side } = await namedIn(importId);
   const { money, others } = await directions(importId, side);
   const ofPayment = 'OVER (PARTITION BY part.payment_id)';
+  // Of one who stands in both places on any other account, the money tells what he is.
+  const namedWhere = (kind: 'supplier' | 'customer', condition: string) =>
+    `CASE WHEN part.supplier_id <> part.customer_id OR ${condition} THEN part.${kind}_id ELSE '' END`;
   const isNamed = `(part.money = 0 AND (part.supplier_id <> '' OR part.customer_id <> ''))`;
   await storeByDocument(importId, 'payments', (ofRange) => ({
     sql: `INSERT INTO payment_sums
         (import_id, payment_id, nr, account_id, supplier_id, customer_id, amount, counts)
       SELECT ?, part.payment_id, ROW_NUMBER() OVER (PARTITION BY part.payment_id ORDER BY part.first_line),
-        part.account_id, part.supplier_id, part.customer_id, part.amount,
+        part.account_id, ${namedWhere('supplier', 'part.amount < 0')}, ${namedWhere('customer', 'part.amount > 0')},
+        part.amount,
         CASE WHEN MAX(${isNamed}) ${ofPayment} = 1 THEN 1 - part.money
           WHEN MAX(part.money) ${ofPayment} = 1 THEN part.money ELSE 1 END
       FROM (
