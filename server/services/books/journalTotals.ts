@@ -9,7 +9,7 @@ import { slices } from './slices.ts';
 import { storedFlows, storeFlows, type TreasuryFlow } from './treasury.ts';
 
 /** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
-const currentTotals = 4;
+const currentTotals = 5;
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal

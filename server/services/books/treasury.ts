@@ -31,22 +31,37 @@ export async function storeFlows(importId: number, flows: TreasuryFlows): Promis
   await db.bulkInsert(
     'fluxuri_trezorerie',
     ['import_id', 'nr', 'account_id', 'incasari', 'nr_incasari', 'plati', 'nr_plati'],
-    [...flows.byAccount.values()].map(({ account_id, incasari, nr_incasari, plati, nr_plati }, nr) => [
-      importId,
-      nr,
-      account_id,
-      round2(incasari),
-      nr_incasari,
-      round2(plati),
-      nr_plati,
-    ]),
+    [...flows.byAccount.values()]
+      .map(withoutMinus)
+      .map(({ account_id, incasari, nr_incasari, plati, nr_plati }, nr) => [
+        importId,
+        nr,
+        account_id,
+        round2(incasari),
+        nr_incasari,
+        round2(plati),
+        nr_plati,
+      ]),
   );
+}
+
+/** More may be taken back in red than came: then it went. */
+function withoutMinus(flow: TreasuryFlow): TreasuryFlow {
+  const { account_id, incasari, nr_incasari, plati, nr_plati } = flow;
+  const count = nr_incasari + nr_plati;
+  if (round2(incasari) < 0)
+    return { account_id, incasari: 0, nr_incasari: 0, plati: plati - incasari, nr_plati: count };
+  if (round2(plati) < 0)
+    return { account_id, incasari: incasari - plati, nr_incasari: count, plati: 0, nr_plati: 0 };
+  return flow;
 }
 
 interface Line {
   account: string;
   /** Debit less credit. */
   net: number;
+  /** Below zero on its side: it takes back what an earlier one said. */
+  isRed: boolean;
 }
 
 /** What a journal's entries say of the money, added up one after the other. */
@@ -57,7 +72,11 @@ export class TreasuryFlows {
     if (!entry.some(({ account }) => startsWithAny(account, TREASURY_PREFIXES))) return;
     addEntry(
       this.byAccount,
-      entry.map(({ account, debit, credit }) => ({ account, net: debit - credit })),
+      entry.map(({ account, debit, credit }) => ({
+        account,
+        net: debit - credit,
+        isRed: debit < 0 || credit < 0,
+      })),
     );
   }
 }
@@ -75,10 +94,12 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
   if (!first) return;
   const main = more.reduce((one, other) => (Math.abs(other.net) > Math.abs(one.net) ? other : one), first);
 
-  const takeOpposite = oppositesAmong(others);
+  // An entry may hold the invoice too, with the same amount: paid was the partner.
+  const [settled, unsettled] = [others.filter(isSettlement), others.filter((line) => !isSettlement(line))];
+  const takeOpposite = oppositesAmong([...settled, ...unsettled]);
   const unmatched = money.filter((line) => {
     const opposite = takeOpposite(line);
-    if (opposite) add(flows, opposite.account, line.net);
+    if (opposite) add(flows, opposite.account, line.net, line.isRed);
     return !opposite;
   });
   // Money that only went from one purse into another came from nobody.
@@ -89,9 +110,13 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
     if (other) moved.add(line).add(other);
   }
   // Card takings arrive less the bank's fee: what remains of both sides is all that came or went.
-  const rest = unmatched.reduce((sum, line) => (moved.has(line) ? sum : sum + line.net), 0);
-  if (round2(rest) !== 0) add(flows, main.account, rest);
+  const left = unmatched.filter((line) => !moved.has(line));
+  const rest = left.reduce((sum, { net }) => sum + net, 0);
+  const isRed = left.every((line) => line.isRed);
+  if (round2(rest) !== 0) add(flows, main.account, rest, isRed);
 }
+
+const isSettlement = ({ account }: Line) => /^4[0-6]/.test(account);
 
 /** Gives the first line, not given before, that takes what another one brings. */
 function oppositesAmong(lines: Line[]): (line: Line) => Line | undefined {
@@ -99,11 +124,11 @@ function oppositesAmong(lines: Line[]): (line: Line) => Line | undefined {
   return ({ net }) => byAmount.get(round2(-net))?.pop();
 }
 
-function add(flows: Map<string, TreasuryFlow>, account_id: string, amount: number): void {
+function add(flows: Map<string, TreasuryFlow>, account_id: string, amount: number, isRed: boolean): void {
   let flow = flows.get(account_id);
   if (!flow)
     flows.set(account_id, (flow = { account_id, incasari: 0, nr_incasari: 0, plati: 0, nr_plati: 0 }));
-  if (amount > 0) {
+  if (amount > 0 !== isRed) {
     flow.incasari += amount;
     flow.nr_incasari += 1;
   } else {

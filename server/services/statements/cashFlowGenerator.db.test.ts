@@ -93,6 +93,22 @@ test('an entry of many parts: takings beside the goods that left, all taxes toge
   ]);
 });
 
+test('what is reversed in red never moved, and of an invoice paid in the same entry the partner was', async () => {
+  const file = emptyBooks();
+  const pay = (amount: number) => [debit('401', amount), credit('5121', amount)];
+  for (const amount of [500, -500, 450]) file.post(pay(amount));
+  file.post([debit('628', 70), credit('401', 70), ...pay(70)]);
+  // Money given back to a customer.
+  file.post([debit('5121', -20), credit('4111', -20)]);
+  const { importId } = await importFixture(db, file);
+  const { operating } = await generateCashFlow(importId);
+  expect(operating.incasari).toEqual([]);
+  expect(operating.plati.map(({ key, amount }) => [key, amount])).toEqual([
+    ['401', 520],
+    ['4111', 20],
+  ]);
+});
+
 test('an import without money', async () => {
   const { importId } = await importFixture(db, emptyBooks());
   const { summary, treasury, operating } = await generateCashFlow(importId);

@@ -2,7 +2,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { openBooks, type FirmPeriod } from '../../books/index.ts';
+import { openBooks, prefixCondition, type FirmPeriod } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 
 export interface Moved {
@@ -65,7 +65,7 @@ interface MoneyMoved {
   accounts: Map<string, Moved>;
   customers: Map<string, number>;
   suppliers: Map<string, number>;
-  /** Payments that name no money account and have no entry that does: months and accounts lack them. */
+  /** Payments that name no money account, nor does the journal tell one: accounts lack them. */
   unbooked: number;
 }
 
@@ -120,13 +120,19 @@ const moneyMoved = keptOfImports(20, async (importId) => {
   };
   const others = payments.filter(({ id }) => !lines.has(id));
   const booked = await bookedMoney(importId, others);
+  const isUntold = others.some((payment) => !booked.has(keyOf(payment)));
+  const ofDays = isUntold ? await moneyOfDays(importId) : undefined;
   for (const payment of payments) {
     const own = lines.get(payment.id);
     const amount = totals.get(payment.id) ?? 0;
-    const account = own ? undefined : purseOf(amount, booked.get(keyOf(payment)) ?? []);
+    const named = own ? undefined : purseOf(amount, booked.get(keyOf(payment)) ?? []);
+    const account = own ? undefined : (named ?? ofDays?.get(onDay(payment.day, amount))?.pop());
     if (own) count(payment.day, own);
-    else if (account === undefined) sums.unbooked += 1;
-    else count(payment.day, [{ account, amount }]);
+    else if (account !== undefined) count(payment.day, [{ account, amount }]);
+    else {
+      sums.unbooked += 1;
+      if (payment.day !== '') addMoved(sums.months, payment.day.slice(0, 7), amount);
+    }
   }
   return sums;
 });
@@ -141,6 +147,23 @@ function purseOf(amount: number, money: MoneyLine[]): string | undefined {
     .sort((one, other) => Math.abs(other.amount) - Math.abs(one.amount));
   return (same ?? largest ?? money[0])?.account;
 }
+
+/** Some programs write no number of the entry: then its day and amount tell. */
+async function moneyOfDays(importId: number): Promise<Map<string, string[]>> {
+  const accounts = new Map<string, string[]>();
+  for await (const rows of openBooks(importId).slices<MoneyLine & { day: string }>({
+    select: `line.account_id AS account, line.debit_amount - line.credit_amount AS amount,
+      SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10) AS day`,
+    from: 'transaction_lines',
+    join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
+    where: prefixCondition('line.account_id', ['5']),
+  })) {
+    for (const { account, amount, day } of rows) addTo(accounts, onDay(day, amount), account);
+  }
+  return accounts;
+}
+
+const onDay = (day: string, amount: number) => `${day}\0${round2(amount)}`;
 
 interface PaymentPart extends MoneyLine {
   payment: number;

@@ -246,7 +246,7 @@ export const platiIncasari = tool({
         nota: `Lunile, conturile și partenerii cuprind doar secțiunea Payments, din care lipsesc de obicei vânzările cu bon fiscal, salariile și taxele. ${ofAllMoney}`,
       }),
       ...(moved.unbooked > 0 && {
-        avertisment: `Din totalurile pe luni și pe conturi ${moved.unbooked === 1 ? 'lipsește o plată sau încasare care nu are' : `lipsesc ${counted(moved.unbooked, 'plată sau încasare', 'plăți și încasări')} care nu au`} notă contabilă în jurnal.`,
+        avertisment: `Din totalurile pe conturi ${moved.unbooked === 1 ? 'lipsește o plată sau încasare care nu are' : `lipsesc ${counted(moved.unbooked, 'plată sau încasare', 'plăți și încasări')} care nu au`} notă contabilă în jurnal.`,
       }),
       ...(tip !== 'plati' && (await largest('customers', 'top_clienti_dupa_incasari'))),
       ...(tip !== 'incasari' && (await largest('suppliers', 'top_furnizori_dupa_plati'))),
