@@ -2,6 +2,11 @@ export function startsWithAny(text: string | null, prefixes: readonly string[]):
   return text !== null && prefixes.some((prefix) => text.startsWith(prefix));
 }
 
+/** Whether an account of class 6 or 7 grows by debits: expenses do, but for discounts got, and discounts given. */
+export function isDebited(account: string): boolean {
+  return /^(6(?!09)|709)/.test(account);
+}
+
 /** `startsWithAny` as a condition of a statement: ranges, which can use an index. For codes written in the source. */
 export function prefixCondition(column: string, prefixes: readonly string[]): string {
   const ranges = prefixes.map((prefix) => {

@@ -24,7 +24,7 @@ import { columnSlices, slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
 
-export { prefixCondition, settlesVat, startsWithAny } from './accountCodes.ts';
+export { isDebited, prefixCondition, settlesVat, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { ensureDocumentSums } from './documentSums.ts';

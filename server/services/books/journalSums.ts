@@ -1,6 +1,7 @@
 import { isDate } from '../../../contract/calendar.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
+import { isDebited } from './accountCodes.ts';
 import { addTurnover, noTurnover, type JournalLine, type Turnover } from './figures.ts';
 import { TreasuryFlows } from './treasury.ts';
 
@@ -167,8 +168,7 @@ function movedGoods(entry: JournalLine[]): Set<JournalLine> | undefined {
 function closesAccount({ account, debit, credit }: JournalLine): boolean {
   if (account.startsWith('121')) return true;
   if (!/^[67]/.test(account)) return false;
-  const isDebited = /^(6(?!09)|709)/.test(account);
-  return isDebited ? credit > 0 || debit < 0 : debit > 0 || credit < 0;
+  return isDebited(account) ? credit > 0 || debit < 0 : debit > 0 || credit < 0;
 }
 
 function settlesAccount({ account, debit, credit }: JournalLine): boolean {

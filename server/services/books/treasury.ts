@@ -89,7 +89,7 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
   const isMoney = ({ account }: Line) => startsWithAny(account, TREASURY_PREFIXES);
   const money = entry.filter((line) => isMoney(line) && Math.abs(round2(line.net)) >= 0.01);
   if (money.length === 0) return;
-  const others = entry.filter((line) => !isMoney(line));
+  const others = entry.filter((line) => !isMoney(line) && !line.account.startsWith('121'));
   const [first, ...more] = others;
   if (!first) return;
   const main = more.reduce((one, other) => (Math.abs(other.net) > Math.abs(one.net) ? other : one), first);
@@ -97,8 +97,10 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
   // An entry may hold the invoice too, with the same amount: paid was the partner.
   const [settled, unsettled] = [others.filter(isSettlement), others.filter((line) => !isSettlement(line))];
   const takeOpposite = oppositesAmong([...settled, ...unsettled]);
+  // The rate may have moved since the invoice.
+  const moves = [0, ...others.flatMap(({ account, net }) => (/^[67]65/.test(account) ? net : []))];
   const unmatched = money.filter((line) => {
-    const opposite = takeOpposite(line);
+    const opposite = firstOf(moves, (move) => takeOpposite(line.net + move));
     if (opposite) add(flows, opposite.account, line.net, line.isRed);
     return !opposite;
   });
@@ -106,7 +108,7 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
   const takeTransfer = oppositesAmong(unmatched);
   const moved = new Set<Line>();
   for (const line of unmatched) {
-    const other = moved.has(line) ? undefined : takeTransfer(line);
+    const other = moved.has(line) ? undefined : takeTransfer(line.net);
     if (other) moved.add(line).add(other);
   }
   // Card takings arrive less the bank's fee: what remains of both sides is all that came or went.
@@ -119,9 +121,17 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
 const isSettlement = ({ account }: Line) => /^4[0-6]/.test(account);
 
 /** Gives the first line, not given before, that takes what another one brings. */
-function oppositesAmong(lines: Line[]): (line: Line) => Line | undefined {
+function oppositesAmong(lines: Line[]): (net: number) => Line | undefined {
   const byAmount = groupedBy([...lines].reverse(), ({ net }) => round2(net));
-  return ({ net }) => byAmount.get(round2(-net))?.pop();
+  return (net) => byAmount.get(round2(-net))?.pop();
+}
+
+function firstOf<Item, Found>(items: Item[], find: (item: Item) => Found | undefined): Found | undefined {
+  for (const item of items) {
+    const found = find(item);
+    if (found) return found;
+  }
+  return;
 }
 
 function add(flows: Map<string, TreasuryFlow>, account_id: string, amount: number, isRed: boolean): void {

@@ -98,10 +98,13 @@ test('what is reversed in red never moved, and of an invoice paid in the same en
   const pay = (amount: number) => [debit('401', amount), credit('5121', amount)];
   for (const amount of [500, -500, 450]) file.post(pay(amount));
   file.post([debit('628', 70), credit('401', 70), ...pay(70)]);
+  const atAnotherRate = [debit('404', 610), credit('5124', 600), credit('765', 10)];
+  file.post([debit('371', 900), credit('401', 900), ...atAnotherRate]);
   // Money given back to a customer.
   file.post([debit('5121', -20), credit('4111', -20)]);
   const { importId } = await importFixture(db, file);
-  const { operating } = await generateCashFlow(importId);
+  const { operating, investing } = await generateCashFlow(importId);
+  expect(investing.totalPlati).toBe(600);
   expect(operating.incasari).toEqual([]);
   expect(operating.plati.map(({ key, amount }) => [key, amount])).toEqual([
     ['401', 520],

@@ -593,6 +593,8 @@ describe('tax fields', () => {
       credit('758', 10),
       credit('401', 5),
     );
+    // A closing beside other notes: discounts leave on the other side than sales.
+    post('6', debit('704', 30), credit('709', 4), credit('121', 26), debit('4111', 5), credit('5311', 5));
 
     const row = (id: string, kind: string, account: string, code: string) => [
       'CNT-017',

@@ -4,6 +4,7 @@ import { round2 } from '../../../../utils/money.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
   invoiceKinds,
+  isDebited,
   isPersonalCode,
   markup,
   placeholders,
@@ -270,7 +271,7 @@ export const typeFitsAccount: LineRule = {
 /** Whether the line lessens its expense or revenue. */
 function isTakenOff(line: JournalLine): boolean {
   const net = line.debit_amount - line.credit_amount;
-  return isExpense(line) ? net < 0 : net > 0;
+  return isDebited(line.account_id) ? net < 0 : net > 0;
 }
 
 /** Tells the expenses that are owed to private persons, who write no invoices: rent, land lease, author's rights. */
