@@ -170,7 +170,10 @@ const untold: Record<string, RegExp> = {
   'partners without a balance left out':
     /-raport\.|Verificat pe|(name|regula|detalii|denP|denO|nume|partener|furnizor|client)"?: /,
   'entries numbered by day': /tranzacții - toate echilibrate/,
+  'entries reversed in red and written again':
+    /total_journal_entries|nr_note_contabile|toate echilibrate|heatmap.*count|cash-flow.*count/,
   'the notes of a day as one entry': ofWholeDays,
+  'all notes of a day as one entry, whatever their journal': ofWholeDays,
   'the notes of a day as one entry, which no invoice names': ofWholeDays,
 };
 
@@ -201,7 +204,13 @@ describe.each(Object.keys(soundCompanies) as Company[])('the books of %s', (comp
     const known = await accused();
     for (const rule of planted) expect(known).toContain(rule);
     for (const way of Object.keys(waysToWrite)) {
-      expect(await accused(way), way).toEqual(known.filter((rule) => !unseen[way]?.includes(rule)));
+      const untoldHere = [...(unseen[way] ?? []), ...(unseen[`${way}: ${company}`] ?? [])];
+      const rules = known.filter((rule) => !untoldHere.includes(rule));
+      // What is wrong with a line is wrong with each copy of it.
+      const [found, expected] = way.includes('in red')
+        ? [new Set(await accused(way)), new Set(rules)]
+        : [await accused(way), rules];
+      expect(found, way).toEqual(expected);
     }
   });
 
@@ -247,11 +256,12 @@ function withFaults(file: AuditFile): AuditFile {
   return file;
 }
 
-/** What such a file does not tell: the VAT of a single line, or which account of a supplier was paid. */
+/** What such a file does not tell: the VAT of a single line, which account of a supplier was paid, or what the till sold. */
 const unseen: Record<string, string[]> = {
   'VAT as a line of its own': ['ANAF-021'],
   'VAT that the buyer owes on both its accounts': ['ANAF-021'],
   'payments on the account of the bank alone': ['PAY-002'],
+  'all notes of a day as one entry, whatever their journal: trading': ['TVA-002'],
 };
 
 const ofWholePeriod = [

@@ -23,6 +23,7 @@ import { postedInvoices } from './postedInvoices.ts';
 import { columnSlices, slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
+import { vatOwedByBuyer } from './vatOwedByBuyer.ts';
 
 export { isDebited, prefixCondition, settlesVat, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
@@ -49,6 +50,7 @@ export type Books = ReturnType<typeof openBooks>;
  */
 export function openBooks(importId: number) {
   const [suppliers, customers] = [partners(importId, 'suppliers'), partners(importId, 'customers')];
+  const posted = once(() => postedInvoices(importId));
   return {
     importId,
     /** In file order; a file may list an account twice. */
@@ -62,7 +64,9 @@ export function openBooks(importId: number) {
     purchases: invoices(importId, 'purchase'),
     sales: invoices(importId, 'sales'),
     /** Which entries of the journal post which invoices. */
-    postedInvoices: once(() => postedInvoices(importId)),
+    postedInvoices: posted,
+    /** What the buyer owes in his suppliers' place, by these entries. */
+    vatOwedByBuyer: once(async () => vatOwedByBuyer(importId, await posted())),
     /** What the payments come to by partner and account, which may stand there more than once. */
     payments: once(() => paymentTotals(importId)),
     /** The same of each payment: see `PaymentQuery`. */

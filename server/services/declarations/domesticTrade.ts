@@ -202,6 +202,7 @@ async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOf
     }
   }
   const { groupOf } = await books.postedInvoices();
+  const owedByBuyer = await books.vatOwedByBuyer();
   const groups = new Map<number, VatOfGroup>();
   for (const [entry, { 4426: deducted, 4427: collected }] of entries) {
     const group = groupOf(entry);
@@ -212,10 +213,19 @@ async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOf
     const due = collected ? collected.credit || opposite * collected.debit : 0;
     if (deducted) {
       sum.purchase.count += deducted.count;
-      sum.purchase.vat += (deducted.debit || opposite * deducted.credit) - due;
+      sum.purchase.vat += deducted.debit || opposite * deducted.credit;
     }
     sum.sales.count += collected?.count ?? 0;
     sum.sales.vat += due;
+  }
+  // A program may write sales of the same day into the entry: only what these purchases owe is taken off.
+  for (const [group, vat] of owedByBuyer) {
+    const sum = groups.get(group);
+    if (!sum || sum.purchase.count === 0) continue;
+    const both =
+      vat === null ? sum.sales.vat : Math.sign(vat) * Math.min(Math.abs(vat), Math.abs(sum.sales.vat));
+    sum.purchase.vat -= both;
+    sum.sales.vat -= both;
   }
   return groups;
 }

@@ -40,9 +40,16 @@ export async function compareSales(run: Run): Promise<ComparedSales> {
   const differing = new Map<number, Omit<PostedSales, 'sales'>>();
   const isEqual = ({ amount, line_count }: InvoicedVat, inJournal: number) =>
     isRounding(amount - inJournal, line_count, run);
+  const owedByBuyer = await run.books.vatOwedByBuyer();
+  const postedFor = (group: number, sum: InvoicedVat) => {
+    const all = posted.get(group) ?? 0;
+    return isEqual(sum, all) ? all : all - (owedByBuyer.get(group) ?? 0);
+  };
   const hasMore = (group: number) => {
-    const [sum, inJournal] = [byGroup.get(group), posted.get(group) ?? 0];
-    return sum !== undefined && inJournal > sum.amount && !isEqual(sum, inJournal);
+    const sum = byGroup.get(group);
+    if (!sum) return false;
+    const inJournal = postedFor(group, sum);
+    return inJournal > sum.amount && !isEqual(sum, inJournal);
   };
   const doubtful = entries.filter((entry) => hasMore(groupOf(entry)));
   const withOthers = await holdingOtherVat(run, doubtful, groupOf);
@@ -57,7 +64,7 @@ export async function compareSales(run: Run): Promise<ComparedSales> {
     const difference = round2(Math.abs(amount - inJournal));
     differing.set(key, { invoiced: amount, posted: inJournal, difference });
   };
-  for (const [group, sum] of byGroup) compare(group, sum, posted.get(group) ?? 0);
+  for (const [group, sum] of byGroup) compare(group, sum, postedFor(group, sum));
   // Ids of invoices are no groups: below zero they can't be taken for one.
   if (isTold) for (const [invoice, sum] of unposted) compare(-invoice, sum, 0);
 
