@@ -223,9 +223,9 @@ async function readManifest(archive: string): Promise<BackupManifest> {
 async function replaceData(folder: DataFolder, archive: string, safetyDir: string): Promise<void> {
   const { uploads } = folder;
   const moved = dataOf(folder).filter((path) => existsSync(path));
-  await mkdir(safetyDir, { mode: 0o700 });
   await noteRestore(folder, { safetyDir: basename(safetyDir), moved: moved.map((path) => basename(path)) });
   try {
+    await mkdir(safetyDir, { mode: 0o700 });
     for (const path of moved) await rename(path, join(safetyDir, basename(path)));
     await mkdir(uploads, { mode: 0o700 });
     if (!(await unpack(archive, folder))) {

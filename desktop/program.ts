@@ -65,7 +65,8 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
     'backup:create': () => alone(() => createBackup(folder, version, shell)),
     'backup:restore': async () => {
       const answer = await restore(() => suspendSignIn(shell, origin, windowKey));
-      if (isHalfRestored()) void present();
+      // The server may not have come up again, as on a full disk: then the window says why.
+      if ('error' in answer) void present();
       return answer;
     },
     'efactura:oauth-get-code': (argument) =>

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import SqliteConnection from 'better-sqlite3';
 import { expect, test, vi } from 'vitest';
@@ -105,6 +106,26 @@ test('on half of a restore nobody works: what was there is put back first', asyn
   held.path = '';
   await page.getByRole('button', { name: 'Încearcă din nou' }).click();
   await page.getByText('Datele dinainte de restaurare sunt la loc.').waitFor();
+  expect(await importsOf(page)).toEqual(figures);
+});
+
+test('where a failed restore leaves no server, the window says so, and a new start brings it up', async () => {
+  const page = pageOf('office');
+  const figures = await importsOf(page);
+  const { folder } = places('office');
+  // Somebody else takes the port as soon as the server has left it.
+  const port = Number(readFileSync(join(folder, 'port'), 'utf8'));
+  const other = createServer();
+  const take = () => other.listen(port, '127.0.0.1');
+  other.on('error', () => setTimeout(take, 5));
+  const isTaken = new Promise<void>((done) => other.once('listening', done));
+  take();
+  await restore(page, join(saved, 'damaged.zip'));
+  await isTaken;
+  await page.getByText('Serverul local nu a putut fi pornit').waitFor();
+  other.close();
+  expect(await startProgram(places('office'))).toBeNull();
+  await page.getByRole('link', { name: 'Setări' }).first().waitFor();
   expect(await importsOf(page)).toEqual(figures);
 });
 

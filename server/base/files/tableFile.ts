@@ -42,7 +42,10 @@ async function tableOf(bytes: Uint8Array): Promise<TableCell[][] | null> {
 
 /** Whoever works on the table does so at once, and everybody else waits. */
 const mostRows = 100_000;
+/** No workbook has more; a file that is one single line would keep whoever looks for its columns busy. */
+const mostCells = 16_384;
 const tooManyRows = () => new Refusal(413, 'Lista are mai mult de 100.000 de rânduri.');
+const tooManyCells = () => new Refusal(413, 'Lista are un rând cu mai mult de 16.384 de celule.');
 
 /** A small archive can unpack to more than the server has room for. */
 async function expectOrdinarySize(archive: Buffer): Promise<void> {
@@ -117,6 +120,7 @@ async function separatedRows(text: string): Promise<TableCell[][]> {
     const [, quoted, bare = '', end] = cell.exec(content) ?? [];
     row.push((quoted?.replaceAll('""', '"') ?? bare) || null);
     if ((cells += 1) % cellsInOneGo === 0) await turnOfEventLoop();
+    if (row.length > mostCells) throw tooManyCells();
     if (end === separator && cell.lastIndex < content.length) continue;
     if (rows.length === mostRows) throw tooManyRows();
     rows.push(row);

@@ -221,6 +221,7 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
     [400, 'Fișierul nu poate fi citit. ', compare('b.xlsx', 'PK\x03\x04 nothing')],
     [413, 'Fișierul despachetat depășește 100 MB. ', compare('b.xlsx', await buffer(hugeWorkbook()))],
     [413, 'Lista are mai mult de 100.000 de rânduri.', compare('b.csv', header + '1;A\n'.repeat(100_000))],
+    [413, 'Lista are un rând cu mai mult de 16.384 de celule.', compare('b.csv', 'a;'.repeat(20_000))],
   ];
   for (const [status, error, reply] of refusals) {
     const { status: answered, body } = await reply;

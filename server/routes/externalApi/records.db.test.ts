@@ -1,3 +1,4 @@
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { auditFile, companyCode } from '../../../test/fixtures/auditFile.ts';
 import { d390, d394 } from '../../../test/fixtures/declarations.ts';
@@ -228,7 +229,7 @@ it('tells a company that no registry knows from one about which they are silent'
 });
 
 it('verifies a file in one call, and opens its report for a day', async () => {
-  const verify = (headers: Record<string, string>, body: string | undefined = march.content) =>
+  const verify = (headers: Record<string, string>, body: string | Uint8Array<ArrayBuffer> = march.content) =>
     program.ask('/api/public/verify-saft', { method: 'POST', body, headers });
   const xml = { 'Content-Type': 'application/xml' };
   expect(await verify({ ...xml, 'X-Api-Key': '' })).toMatchObject({
@@ -243,6 +244,10 @@ it('verifies a file in one call, and opens its report for a day', async () => {
   expect((await verify({ 'Content-Type': 'text/plain' })).body.message).toContain('(s-a primit: text/plain)');
   expect((await verify(xml, '')).body.message).toBe('Body-ul XML este gol.');
   expect(await verify(xml, '<factura/>')).toMatchObject({ status: 400, body: { status: 'eroare' } });
+  expect(await verify(xml, new Uint8Array(gzipSync(march.content)))).toEqual({
+    status: 400,
+    body: { status: 'eroare', message: 'Fișierul a sosit comprimat (gzip). Trimiteți XML-ul necomprimat.' },
+  });
   expect(await getDatabase().all('SELECT id FROM imports WHERE user_id = ?', [userId])).toEqual([]);
 
   const { status, body } = await verify(xml);

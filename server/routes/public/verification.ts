@@ -105,6 +105,7 @@ async function receiveBody(request: Request): Promise<string | null> {
   let size = 0;
   const counted = new Transform({
     transform(piece: Buffer, _encoding, done) {
+      if (size === 0 && piece[0] === 0x1f && piece[1] === 0x8b) return done(new Refusal(400, compressed));
       size += piece.length;
       done(size > largestBody ? new Refusal(413, 'Cererea este prea mare') : null, piece);
     },
@@ -122,6 +123,7 @@ async function receiveBody(request: Request): Promise<string | null> {
 }
 
 const largestBody = 100 * 1024 ** 2;
+const compressed = 'Fișierul a sosit comprimat (gzip). Trimiteți XML-ul necomprimat.';
 
 async function verify(userId: number, path: string): Promise<VerifiedFile> {
   const job = await createImport(userId, 'api-upload.xml', path);
