@@ -1,7 +1,7 @@
 import { read, utils } from '@e965/xlsx';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FirmSynthesis, PortfolioClient } from '../../../contract/portfolio.ts';
-import { auditFile, companyCode, credit, debit } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, companyCode, credit, debit, emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { fileKinds } from '../../../test/fixtures/fileKinds.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
@@ -140,6 +140,15 @@ test('the year begins on 1 January, the till may lack cash, and duties are late 
     { ...own, datorii_stat_restante: 0 },
     { ...own, datorii_stat_restante: 400 },
   ]);
+});
+
+test('a firm lacks no month from before it was founded', async () => {
+  const { add, firms } = await accountant();
+  const file = emptyBooks({ cui: newCode() });
+  file.post([debit('5121', 5000), credit('1012', 5000)]);
+  file.post([debit('628', 400), credit('5121', 400)]);
+  await add(file);
+  expect(await firms()).toMatchObject([{ ultima_luna: '03/2025', luni_lipsa: [], profit_pierdere: -400 }]);
 });
 
 test('who may pay dividends', async () => {

@@ -82,7 +82,7 @@ type BookFigures = Omit<FirmSynthesis, RegistryState>;
 /** Taxes and contributions that are paid; VAT that is only collected or deducted is none yet. */
 const duties = ['431', '436', '437', '438', '441', '4423', '444', '446', '447', '448'] as const;
 type Duty = (typeof duties)[number];
-type Figures = PeriodFigures<'5311' | '4411' | Duty, '70' | '641' | '4411' | Duty>;
+type Figures = PeriodFigures<'1' | '5311' | '4411' | Duty, '70' | '641' | '4411' | Duty>;
 
 async function readFigures(companies: Company[]): Promise<BookFigures[]> {
   const years = companies.map(({ periods }) => {
@@ -90,7 +90,7 @@ async function readFigures(companies: Company[]): Promise<BookFigures[]> {
     return periods.filter(({ lastDay }) => lastDay.startsWith(year));
   });
   const figures = await figuresOfPeriods(years.flat(), {
-    balances: ['5311', '4411', ...duties],
+    balances: ['1', '5311', '4411', ...duties],
     turnover: ['70', '641', '4411', ...duties],
   });
   const known = new Map(years.flat().map((period, index) => [period, figures[index] as Figures]));
@@ -126,10 +126,13 @@ function rowOf(
   const limits = auditLimits(lastDay);
   const criteria = Number(turnover > limits.cifra_afaceri) + Number(assets > limits.total_activ);
 
+  // Who opens without any capital was founded then, and no month before is missing.
+  const opening = figures[0]?.balances['1'];
+  const founded = opening?.sic === 0 && opening.sid === 0 ? (periods[0]?.months[0] ?? '') : '';
   const luni_lipsa = Array.from(
     { length: month },
     (_, index) => `${year}-${String(index + 1).padStart(2, '0')}`,
-  ).filter((one) => !periods.some((period) => period.months.includes(one)));
+  ).filter((one) => one >= founded && !periods.some((period) => period.months.includes(one)));
 
   return {
     cui: imports[0].cui ?? cui,
