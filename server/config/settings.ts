@@ -113,8 +113,10 @@ function readSettings(env: NodeJS.ProcessEnv) {
       env.MAP_ATTRIBUTION ?? '© <a href="https://www.openstreetmap.org/copyright">OpenStreetMap</a>',
     /** The address of every other service outside. An empty one is not asked: "neconfigurat". */
     outside: {
-      /** Multiplies all pauses and time-outs of calls to the outside, so that tests need not wait. */
+      /** Multiplies all pauses of calls to the outside, so that tests need not wait. */
       timeScale: Number(env.OUTSIDE_TIME_SCALE) || 1,
+      /** The same for their time-outs. */
+      timeoutScale: Number(env.OUTSIDE_TIMEOUT_SCALE || env.OUTSIDE_TIME_SCALE) || 1,
       ...addressesOf(env),
     },
   };

@@ -143,12 +143,12 @@ test('the page follows a synchronisation and names what it could not fetch', asy
   const { page, faults } = await visit({ ...narrow, ...browser });
   await page.goto(`${app}/setari`);
   await connect(page, 'Conectează semnătura la SPV');
-  Object.assign(efactura, { fault: 'slow', slowness: 5000 });
+  efactura.fault = 'held';
   efactura.withheld.add('701');
   await page.getByRole('button', { name: 'Preia și istoricul' }).click();
   await page.getByText('Se preiau facturile: 0 din 1 firmă.').waitFor();
   await lookAt(page, 'efactura-preluare-telefon');
-  efactura.fault = null;
+  efactura.release();
   await page.getByText('Unele firme nu au putut fi sincronizate complet').waitFor();
   await page.getByRole('button', { name: 'Sincronizează acum' }).click();
   await page.getByText(`Sincronizare: ${cui}: 0 noi / 3 găsite / 1 nedescărcată`).waitFor();

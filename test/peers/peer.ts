@@ -9,6 +9,8 @@ export type PeerFault =
   | 'silent'
   /** The right answer, `slowness` milliseconds late. */
   | 'slow'
+  /** The right answer, but not before `release` is called. */
+  | 'held'
   /** 429, as to somebody who asks too often. */
   | 'too many'
   /** 500 with a page of HTML. */
@@ -53,6 +55,7 @@ export async function startPeer(
   routes: Record<string, (asked: Asked) => Answer | Promise<Answer>>,
   port = 0,
 ) {
+  const held: (() => void)[] = [];
   const peer = {
     url: '',
     fault: null as PeerFault | null,
@@ -62,6 +65,11 @@ export async function startPeer(
     asked: [] as Asked[],
     /** How many requests ended before they had their whole answer. */
     brokenOff: 0,
+    /** Lets all held answers go, and holds no more. */
+    release(): void {
+      if (peer.fault === 'held') peer.fault = null;
+      for (const go of held.splice(0)) go();
+    },
     close: () => new Promise<void>((resolve) => server.close(() => resolve()).closeAllConnections()),
   };
   const table = Object.entries(routes).map(([route, answer]) => {
@@ -92,6 +100,7 @@ export async function startPeer(
     if (fault === 'silent') return;
     if (fault === 'closed') return void request.socket.destroy();
     if (fault === 'slow') await delay(peer.slowness);
+    if (fault === 'held') await new Promise<void>((go) => held.push(go));
     const answer = (fault && faultyAnswers[fault]) ??
       (await route?.answer(whole)) ?? { status: 404, json: { error: 'Necunoscut' } };
     const bytes = bytesOf(answer);

@@ -10,6 +10,8 @@ export interface SmtpServerFaults {
   neverGreet?: boolean;
   /** Takes a mail only after so many milliseconds. */
   slow?: number;
+  /** Takes a mail only when this has come. */
+  until?: Promise<void>;
   /** Refuses this recipient with "550". */
   refuseRecipient?: string;
 }
@@ -48,6 +50,7 @@ export async function startSmtpServer(faults: SmtpServerFaults = {}) {
       const recipients = session.envelope.rcptTo.map(({ address }) => address);
       simpleParser(stream).then(async (mail) => {
         await delay(faults.slow);
+        await faults.until;
         mails.push({ ...mail, recipients });
         taken();
       }, taken);

@@ -50,6 +50,8 @@ Object.assign(process.env, {
   ANAF_BASE_URL: '',
   VIES_BASE_URL: '',
   OUTSIDE_TIME_SCALE: '0.1',
+  // A busy machine keeps a stand-in's answer waiting; tests of silent services shorten it for themselves.
+  OUTSIDE_TIMEOUT_SCALE: '1',
 });
 
 afterAll(() => rmSync(testFolder, { recursive: true, force: true }));

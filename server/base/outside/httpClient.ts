@@ -228,7 +228,10 @@ class Exchange {
   /** Gives up when the work takes longer than the time-out; whatever goes wrong in it is told as the service's failure. */
   async inTime<T>(work: () => Promise<T>): Promise<T> {
     const late = new DOMException('No answer in time', 'TimeoutError');
-    const timer = setTimeout(() => this.end.abort(late), this.request.timeout * settings.outside.timeScale);
+    const timer = setTimeout(
+      () => this.end.abort(late),
+      this.request.timeout * settings.outside.timeoutScale,
+    );
     try {
       return await work();
     } catch (cause) {

@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterEach(() => {
   Object.assign(peer, { fault: null, nextFaults: [], asked: [] });
-  settings.outside.timeScale = 0.1;
+  settings.outside.timeoutScale = 1;
 });
 afterAll(() => peer.close());
 
@@ -31,7 +31,7 @@ const failureOf = (work: Promise<unknown>) =>
 const askedPaths = () => peer.asked.map(({ path }) => path);
 
 it('asks nobody outside this machine while tests run', () => {
-  const { timeScale: _, ...addresses } = settings.outside;
+  const { timeScale: _pauses, timeoutScale: _timeouts, ...addresses } = settings.outside;
   for (const address of Object.values(addresses)) expect(address).toMatch(/^(http:\/\/127\.0\.0\.1:.*)?$/);
 });
 
@@ -42,6 +42,7 @@ it.each<[PeerFault, string, string]>([
   ['error page', 'unusable', 'Registrul a trimis altceva decât datele cerute.'],
 ])('a service that is %s fails as "%s": %s', async (fault, failure, told) => {
   peer.fault = fault;
+  if (fault === 'silent') settings.outside.timeoutScale = 0.1;
   const answer = serviceOf()
     .call('/firme/14')
     .then((reply) => reply.json());

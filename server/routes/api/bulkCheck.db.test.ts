@@ -128,20 +128,14 @@ it('stops when the caller has gone', async () => {
   anaf.firms = codes.map((code) => ({ name: `Firma ${code}`, code }));
   // It says who they are, and keeps the first of them waiting for its statements.
   Object.assign(anaf, { nextFaults: [null], fault: 'silent', brokenOff: 0 });
-  const { timeScale } = settings.outside;
-  settings.outside.timeScale = 1;
-  try {
-    const caller = new AbortController();
-    const reply = post('', { entries: codes.map((cui) => ({ cui })), fields: ['datorii'] }, caller.signal);
-    const ended = expect(reply).rejects.toThrow();
-    await expect.poll(() => anaf.asked.length).toBe(2);
-    caller.abort();
-    await ended;
-    // Long before they would be given up.
-    await expect.poll(() => anaf.brokenOff, { timeout: 5000 }).toBe(1);
-  } finally {
-    settings.outside.timeScale = timeScale;
-  }
+  const caller = new AbortController();
+  const reply = post('', { entries: codes.map((cui) => ({ cui })), fields: ['datorii'] }, caller.signal);
+  const ended = expect(reply).rejects.toThrow();
+  await expect.poll(() => anaf.asked.length).toBe(2);
+  caller.abort();
+  await ended;
+  // Long before they would be given up.
+  await expect.poll(() => anaf.brokenOff, { timeout: 5000 }).toBe(1);
   anaf.fault = null;
   await check([{ cui: sound.code }]);
   expect(anaf.asked).toHaveLength(3);

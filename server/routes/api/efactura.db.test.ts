@@ -153,13 +153,13 @@ it('fetches the invoices of the companies, lists them and shows each as its file
     userId,
   ]);
   // It must still be at work when somebody looks.
-  efactura.fault = 'slow';
+  efactura.fault = 'held';
   expect(await ask('POST', '/initial-sync', { mode: 'full' })).toEqual({
     status: 200,
     body: { mode: 'full', firms: 1, firms_added: 1, started: true },
   });
   expect((await status()).firms).toMatchObject([{ syncing: true }]);
-  efactura.fault = null;
+  efactura.release();
   await vi.waitFor(async () => expect((await status()).firms).toMatchObject([{ syncing: false }]), 20_000);
   expect((await status()).counts).toEqual({ total: 2, primite: 2, emise: 0, erori: 0 });
 

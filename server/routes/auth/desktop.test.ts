@@ -230,11 +230,11 @@ function signIn(typed: object = {}): Promise<SignInReply> {
 
 /** The 15 seconds that the web service has pass a hundred times faster. */
 async function impatiently<T>(work: () => Promise<T>): Promise<T> {
-  const { timeScale } = settings.outside;
-  settings.outside.timeScale = 0.01;
+  const { timeoutScale } = settings.outside;
+  settings.outside.timeoutScale = 0.01;
   try {
     return await work();
   } finally {
-    settings.outside.timeScale = timeScale;
+    settings.outside.timeoutScale = timeoutScale;
   }
 }

@@ -372,11 +372,10 @@ describe('mails to whatever address a stranger types', () => {
   it('are nothing that the reply waits for: its time would tell who has an account', async () => {
     await post('register', { email: 'ion@exemplu.ro', password });
     await smtp.mailTo('ion@exemplu.ro');
-    faults.slow = 2000;
-    const started = performance.now();
+    let take = () => {};
+    faults.until = new Promise((resolve) => (take = resolve));
     expect((await post('forgot-password', { email: 'ion@exemplu.ro' })).status).toBe(200);
-    expect(performance.now() - started).toBeLessThan(1000);
-    faults.slow = 0;
+    take();
     await smtp.mailTo('ion@exemplu.ro');
   });
 });

@@ -156,11 +156,12 @@ it('asks the registries to the end, although the sender has hung up', async () =
       const headers = { 'Content-Type': 'application/xml' };
       const options = { method: 'POST', body: march.content, headers, signal: gone.signal };
       const asked = anaf.asked.length;
-      if (hangUp) anaf.fault = 'slow';
+      if (hangUp) anaf.fault = 'held';
       const sent = sender.ask('/api/public/verify-saft', options).catch(() => null);
       await expect.poll(() => anaf.asked.length).toBeGreaterThan(asked);
       if (hangUp) gone.abort();
       await sent;
+      anaf.release();
       const stored = async () =>
         (await sender.ask('/api/v1/imports')).body.imports as { id: number; status: string }[];
       await expect.poll(async () => (await stored())[0]?.status, { timeout: 20_000 }).toBe('verified');

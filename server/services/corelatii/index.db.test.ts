@@ -168,17 +168,18 @@ describe('a family that starts early', () => {
       await reached;
       onProgress('căutare', '3/3');
     };
-    const next = async () => void setTimeout(reach, 20);
     const entries = [
       { check: lookup, early: true as const },
       { step: 'altele', message: '' },
-      { check: next },
       { step: 'căutare', message: '' },
       { awaits: lookup },
     ];
     const told: string[] = [];
     const importId = await imported();
-    const tell = (step: string, message: string) => told.push(`${step} ${message}`);
+    const tell = (step: string, message: string) => {
+      told.push(`${step} ${message}`);
+      if (message === '2/3') reach();
+    };
     await withFamilies(entries, () => runAllVerifications(importId, tell), 0);
     expect(told.slice(0, 4)).toEqual(['altele ', 'căutare ', 'căutare 2/3', 'căutare 3/3']);
   });

@@ -245,10 +245,11 @@ it('synchronises a company once for everybody who asks, and renews a signature o
 it('ends with its company, and leaves no file behind', async () => {
   const { id, rows, message } = await company();
   messages = [message('a', 1), message('b', 1)];
-  efactura.nextFaults = [null, 'slow'];
+  efactura.nextFaults = [null, 'held'];
   const run = syncFirm(id);
   await vi.waitFor(() => expect(efactura.asked.at(-1)?.path).toContain('descarcare'));
   await db.run('DELETE FROM efactura_firms WHERE id = ?', [id]);
+  efactura.release();
   await expect(run).rejects.toThrow('nu mai este în lista');
   expect(await rows()).toEqual([]);
   expect(readdirSync(efacturaDir()).filter((name) => name.startsWith(`${userId}_`))).toEqual([]);

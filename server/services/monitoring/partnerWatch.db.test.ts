@@ -110,11 +110,12 @@ it('tells what a user finds out by asking himself, for no later run sees it', as
 it('tells a change once when two ask at a time, and nothing of a partner who is watched no more', async () => {
   await watch(ana, 1001, 1002);
   anaf.firms = [firm(1001, { vat: null }), firm(1002, { vat: null })];
-  anaf.fault = 'slow';
+  anaf.fault = 'held';
   anaf.asked = [];
   const checks = [checkPartnerStatuses(), recheckPartners(ana)];
   await expect.poll(() => anaf.asked.length).toBeGreaterThan(0);
   await db.run('DELETE FROM monitorizare_parteneri WHERE cui = ?', [companyCode(1002)]);
+  anaf.release();
   await Promise.all(checks);
   expect(await history()).toMatchObject([{ cui: companyCode(1001) }]);
   expect(await notices()).toMatchObject([{ message: expect.stringContaining('1 partener') as string }]);

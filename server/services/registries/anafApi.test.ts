@@ -31,6 +31,7 @@ const firms: AnafFirm[] = [
 beforeAll(async () => {
   anaf = await startAnaf(firms);
   settings.outside.anaf = anaf.url;
+  settings.outside.timeoutScale = 0.1;
 });
 beforeEach(() => {
   Object.assign(anaf, { fault: null, nextFaults: [], asked: [] });

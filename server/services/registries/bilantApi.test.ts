@@ -22,6 +22,7 @@ beforeAll(async () => {
     { code: '13540', name: 'Gama SRL', filed: { 2022: sound, 2023: sound, 2024: sound } },
   ]);
   settings.outside.anaf = anaf.url;
+  settings.outside.timeoutScale = 0.1;
 });
 beforeEach(() => {
   Object.assign(anaf, { fault: null, nextFaults: [], asked: [] });

@@ -13,7 +13,7 @@ beforeAll(async () => {
 });
 beforeEach(() => {
   Object.assign(emag, { fault: null, nextFaults: [], asked: [], ordersOf: believableOrders });
-  settings.outside.timeScale = 0.1;
+  settings.outside.timeoutScale = 1;
 });
 afterAll(() => emag.close());
 
@@ -108,7 +108,7 @@ it.each<[PeerFault, string]>([
 ])('brings no part of a month when a page comes as "%s"', async (fault, told) => {
   emag.ordersOf = () => ordersOn(Array<string>(150).fill('2025-01-01 10:00:00'));
   emag.nextFaults = [null, fault];
-  if (fault === 'silent') settings.outside.timeScale = 0.02;
+  if (fault === 'silent') settings.outside.timeoutScale = 0.02;
   await expect(fetchFinalizedOrders({ ...access, year: 2025, month: 1 })).rejects.toThrow(told);
 });
 

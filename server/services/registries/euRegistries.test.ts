@@ -24,7 +24,7 @@ const harbours = Array.from({ length: 12 }, (_, i): ForeignCompany => {
 beforeAll(async () => {
   registries = await startEuRegistries([...foreignCompanies, ...harbours]);
   const { url } = registries;
-  Object.assign(settings.outside, { frRegistry: url, companiesHouse: url, gleif: url });
+  Object.assign(settings.outside, { frRegistry: url, companiesHouse: url, gleif: url, timeoutScale: 0.1 });
 });
 beforeEach(() => {
   Object.assign(registries, { fault: null, nextFaults: [], asked: [] });

@@ -20,6 +20,7 @@ let gazette: Awaited<ReturnType<typeof startGazette>>;
 beforeAll(async () => {
   gazette = await startGazette();
   settings.outside.mo = gazette.url;
+  settings.outside.timeoutScale = 0.1;
 });
 beforeEach(() => Object.assign(gazette, { fault: null, nextFaults: [], asked: [] }));
 afterAll(() => gazette.close());

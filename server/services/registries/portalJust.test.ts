@@ -22,7 +22,7 @@ beforeEach(() => {
   Object.assign(courts, { fault: null, nextFaults: [], asked: [], cases: courtCases });
   settings.outside.just = courts.url;
   settings.outside.iccj = courts.url;
-  settings.outside.timeScale = 0.1;
+  settings.outside.timeoutScale = 1;
 });
 afterAll(() => courts.close());
 
@@ -150,7 +150,7 @@ describe('a portal that fails', () => {
   ])('as "%s" is asked %i times, and never reads as "no cases"', async (how, times) => {
     settings.outside.iccj = '';
     courts.fault = how;
-    if (how === 'silent') settings.outside.timeScale = 0.02;
+    if (how === 'silent') settings.outside.timeoutScale = 0.02;
     await expect(searchDosare('Nova Agro Cereale SRL')).rejects.toThrow(
       times === 3
         ? `Eroare ${new URL(courts.url).host} — portalul instanțelor nu a putut fi interogat (timeout sau indisponibil). Încercați mai târziu.`

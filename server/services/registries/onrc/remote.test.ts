@@ -27,6 +27,7 @@ beforeEach(() => {
   next = [];
   service.asked = [];
   settings.onrc.remoteUrl = service.url;
+  settings.outside.timeoutScale = 1;
 });
 afterAll(() => service.close());
 
@@ -63,6 +64,6 @@ it('takes 404 for an empty answer, and waits when it has asked too often', async
 
 it('gives a silent service up', async () => {
   service.nextFaults = ['silent'];
-  settings.outside.timeScale = 0.02;
+  settings.outside.timeoutScale = 0.02;
   await expect(verifyCuiBatch(codes)).rejects.toThrow('Timeout la interogarea ONRC');
 });
