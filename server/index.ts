@@ -52,7 +52,12 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
 
   // Headers have a time of their own, and so have bodies (`limitArrival`).
   const server = createServer(
-    { headersTimeout: arrival.limit, connectionsCheckingInterval: arrival.limit / 6 },
+    {
+      headersTimeout: arrival.limit,
+      connectionsCheckingInterval: arrival.limit / 6,
+      // After the usual 5 s a program that was busy meanwhile would send its next call into a closed connection.
+      keepAliveTimeout: 65_000,
+    },
     app,
   );
   // The default of 300 s cuts slow uploads.

@@ -77,7 +77,11 @@ export async function startPeer(
     const pattern = path.replace(/[.()]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
     return { method, pattern: new RegExp(`^${pattern}$`), answer };
   });
-  const server = createServer((request, response) => void serve(request, response));
+  // A server that was busy for some seconds still finds its connection open.
+  const server = createServer(
+    { keepAliveTimeout: 65_000 },
+    (request, response) => void serve(request, response),
+  );
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
   peer.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return peer;

@@ -619,7 +619,8 @@ it('deletes an import with all that belongs to it, and notes who did', async () 
   expect(await remove()).toEqual({ status: 200, body: { success: true } });
   expect(await remove()).toEqual({ status: 404, body: { error: 'Import negăsit' } });
   expect(await db.get('SELECT id FROM transaction_lines WHERE import_id = ?', [importId])).toBeNull();
-  expect(await db.all("SELECT entity_id, details FROM audit_log WHERE action = 'delete_import'")).toEqual([
-    { entity_id: importId, details: 'Exemplu & Fiii SRL (CUI: 12345674), 3/2025' },
-  ]);
+  const noted = () => db.all("SELECT entity_id, details FROM audit_log WHERE action = 'delete_import'");
+  await expect
+    .poll(noted)
+    .toEqual([{ entity_id: importId, details: 'Exemplu & Fiii SRL (CUI: 12345674), 3/2025' }]);
 });

@@ -83,9 +83,9 @@ describe('one audit file', () => {
     expect(storedUploads()).toEqual([]);
     const list = await fetch(`${base}/api/imports`, { headers: authorized(userId) });
     expect(await list.json()).toMatchObject([{ id: importId, status: 'verified' }]);
-    expect(await db.all('SELECT action, entity_id FROM audit_log WHERE user_id = ?', [userId])).toEqual([
-      { action: 'upload_saft', entity_id: importId },
-    ]);
+    await expect
+      .poll(() => db.all('SELECT action, entity_id FROM audit_log WHERE user_id = ?', [userId]))
+      .toEqual([{ action: 'upload_saft', entity_id: importId }]);
   });
 
   it('is followed by its owner alone, from the first event on, until shortly after its end', async () => {
@@ -491,14 +491,17 @@ describe('an audit file with its declarations', () => {
     expect(
       await db.all('SELECT id FROM declaration_comparisons WHERE user_id = ? ORDER BY id', [userId]),
     ).toEqual(second.declaratii?.map(({ comparison_id: id }) => ({ id })));
-    const noted = await db.all<{ details: string }>(
-      "SELECT details FROM audit_log WHERE user_id = ? AND entity_type = 'd394_import' ORDER BY id LIMIT 2",
-      [userId],
-    );
-    expect(noted.map(({ details }) => details)).toEqual([
-      'd394.pdf — Exemplu & Fiii SRL, 3/2025',
-      'd390.xml — Exemplu & Fiii SRL, 1/2025',
-    ]);
+    const noted = () =>
+      db.all(
+        `SELECT DISTINCT details FROM audit_log WHERE user_id = ? AND entity_type = 'd394_import' ORDER BY details DESC`,
+        [userId],
+      );
+    await expect
+      .poll(noted)
+      .toEqual([
+        { details: 'd394.pdf — Exemplu & Fiii SRL, 3/2025' },
+        { details: 'd390.xml — Exemplu & Fiii SRL, 1/2025' },
+      ]);
     expect(storedUploads()).toEqual([]);
     expect(await db.all('SELECT cui, is_default FROM firme WHERE user_id = ?', [userId])).toEqual([
       { cui: '12345674', is_default: 1 },

@@ -68,7 +68,8 @@ it('killed while it deletes an import, the server goes on with it', { timeout: 1
     .body as UploadStarted;
   await uploadsTo(base, token).follow(importId);
   const db = getDatabase();
-  const lines = Array.from({ length: 60_000 }, (_, i) => [importId, `T${i}`, '401']);
+  // Enough to be seen at work, and killed, by whoever has to wait for a busy processor.
+  const lines = Array.from({ length: 300_000 }, (_, i) => [importId, `T${i}`, '401']);
   await db.bulkInsert('transaction_lines', ['import_id', 'transaction_id', 'account_id'], lines);
 
   const ended = once(server, 'exit');
