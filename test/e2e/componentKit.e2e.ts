@@ -64,6 +64,7 @@ test('a dialog takes the focus, keeps it, and gives it back', async () => {
   await page.goto(gallery);
   await page.getByRole('button', { name: 'Dialog' }).click();
   const dialog = page.getByRole('dialog', { name: 'Salvează raportul' });
+  await dialog.locator('input:focus').waitFor();
   await page.keyboard.type('Verificări martie');
   expect(await dialog.getByLabel('Nume raport *').inputValue()).toBe('Verificări martie');
 

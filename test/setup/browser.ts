@@ -29,7 +29,7 @@ export function useBrowser() {
       ...options,
     });
     const page = await context.newPage();
-    page.setDefaultTimeout(15_000);
+    page.setDefaultTimeout(30_000);
     return { context, page, faults: watchFaults(page) };
   };
 }

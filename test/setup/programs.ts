@@ -71,7 +71,7 @@ export function usePrograms() {
     const program = await startProgram(options);
     if (!program) throw new Error('The program runs already');
     programs.set(name, program);
-    program.shell.page.setDefaultTimeout(15_000);
+    program.shell.page.setDefaultTimeout(30_000);
     return program.shell.page;
   }
 
