@@ -170,6 +170,18 @@ const questions: Row[] = [
     { total: 595, parteneri: [{ nume: 'Datornic Nou SRL' }] },
   ],
   [
+    'Cât are de dat Popescu?',
+    'solduri_parteneri',
+    { ...atWorkshop, tip: 'clienti', partener: 'Popescu' },
+    /^Declarația nu cuprinde niciun client cu „Popescu”/,
+  ],
+  [
+    'Cât de veche e datoria Pensiunii Iezer?',
+    'vechime_creante',
+    { ...atWorkshop, tip: 'clienti', partener: 'Pensiunea Iezer' },
+    /^Niciun client cu „Pensiunea Iezer” în nume sau în CUI nu are sold de încasat\. Declarația citită: 9\/2025/,
+  ],
+  [
     'Cine avea de dat bani la sfârșitul lui martie?',
     'solduri_parteneri',
     { ...atWorkshop, tip: 'clienti', luna: '2025-03' },

@@ -32,7 +32,7 @@ import {
   rezolvaImport,
   storedImports,
 } from './imports.ts';
-import { accountPrefix, meantBy, owedByPartners, partnerName } from './ledger.ts';
+import { accountPrefix, meantBy, nobodyOwes, owedByPartners, partnerName } from './ledger.ts';
 import {
   flag,
   listed,
@@ -403,6 +403,7 @@ export const solduriParteneri = tool({
     const period = await rezolvaImport(caller, wanted, { missing, needs: 'balances' });
     const isMeant = meantBy(partener);
     const partners = (await owedByPartners(period, tip)).filter(({ name, cui }) => isMeant(`${name} ${cui}`));
+    if (partener && partners.length === 0) return nobodyOwes(period, tip, partener);
     const shown = partners.slice(0, limita);
     return {
       ...headOf(period),

@@ -29,7 +29,7 @@ import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registrie
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
 import { lacksOfArchive } from './archive.ts';
 import { headOf, importsOfFirm, lackingMonths, requireAnswer, rezolvaImport, whereRead } from './imports.ts';
-import { meantBy, owedByPartners, partnerName } from './ledger.ts';
+import { meantBy, nobodyOwes, owedByPartners, partnerName } from './ledger.ts';
 import {
   flag,
   listed,
@@ -68,10 +68,7 @@ export const vechimeCreante = tool({
     const reference = period.lastDay || romanianDate();
     const isMeant = meantBy(partener);
     const owed = (await owedByPartners(period, tip)).filter(({ name, cui }) => isMeant(`${name} ${cui}`));
-    if (owed.length === 0) {
-      const whom = tip === 'clienti' ? 'client cu sold de încasat' : 'furnizor cu sold de plătit';
-      return `Niciun ${whom} în această declarație.${whereRead([period])}`;
-    }
+    if (owed.length === 0) return nobodyOwes(period, tip, partener);
     const { periods, missing } = await periodsUntil(period, reference);
     // Whatever was invoiced in a month without invoices would pass for old.
     requireAnswer(periods, 'documents');
