@@ -159,8 +159,14 @@ test('the probability of an inspection weighs a month as a twelfth of a year', a
 
   const margin = async (ledger: Ledger) =>
     (await auditProbability(await importOf(ledger))).factori.find((one) => one.factor === 'Marja de profit');
-  const loss: Ledger['entries'] = [['628', '401', 500]];
+  const loss: Ledger['entries'] = [
+    ['628', '401', 500],
+    ['5121', '704', 10],
+  ];
   expect(await margin({ entries: loss })).toMatchObject({ scor: 15 });
+  // Who rests, or has only begun, pays a bookkeeper; much that is spent for nothing is another matter.
+  expect(await margin({ entries: [['628', '401', 500]] })).toMatchObject({ scor: 0 });
+  expect(await margin({ entries: [['628', '401', 50_000]] })).toMatchObject({ scor: 15 });
   for (const ledger of [
     { header: { company_name: 'Asociația Prietenii Muzeului' } },
     { header: { company_name: 'Moara Veche SRL - în lichidare' } },

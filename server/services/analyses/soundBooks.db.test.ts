@@ -198,6 +198,12 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
     prediction: ['🔴 Raport TVA deductibil / colectat — prioritate urgentă'],
     report: ['Lichiditate bună'],
   },
+  glazier: {
+    ideas: ['Acordare tichete de masă angajaților'],
+    inspection: ['Concentrare parteneri'],
+    prediction: [],
+    report: ['Profitabilitate adecvată', 'Lichiditate bună'],
+  },
 };
 
 interface Said {

@@ -199,6 +199,17 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
     ],
   ],
   mill: [['CDL-006 Alte servicii executate de terți: 71,29% din total cheltuieli']],
+  glazier: [
+    [
+      'CNP-001 Dependență critică de furnizor: Ferestre și Profile Bacău SRL',
+      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+      'CNP-003 Concentrare ridicată client: Montaj Tâmplărie Roman SRL',
+    ],
+    [
+      'CNP-001 Dependență critică de furnizor: Ferestre și Profile Bacău SRL',
+      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+    ],
+  ],
 };
 
 describe('of small firms nothing untrue is said, though registries are asked', () => {
