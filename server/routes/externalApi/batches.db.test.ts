@@ -134,6 +134,26 @@ it('takes what belongs together and says of every other file why not', async () 
   expect(sheet).toEqual({ status: 400, body: { error: 'Doar fișiere XML sau PDF sunt acceptate' } });
 });
 
+it('says what a file lacks beside which a declaration cannot be set', async () => {
+  const segment = auditFile({ cui: beta, segment_index: 1, total_segments: 2 });
+  const lack =
+    'Compararea cu fișierul SAF-T (D406) nu se poate face. Fișierul este segmentul 1 din 2: restul perioadei stă în celelalte.';
+  const { body } = await program.send(
+    batch,
+    'files',
+    { name: 'segment.xml', content: segment.xml() },
+    { name: 'd300.xml', content: d300({ cui: beta }) },
+    { name: 'd394.xml', content: d394({ cui: beta }) },
+  );
+  expect((body.fisiere as JobResult['fisiere']).map(({ motiv }) => motiv)).toEqual([
+    undefined,
+    lack,
+    undefined,
+  ]);
+  const { rezultate } = await program.follow(body.job_id);
+  expect(rezultate[0]?.documente.d394).toMatchObject({ status: 'finalizat', corelare_omisa: lack });
+});
+
 it('keeps nothing of an account that was deleted while its files were read', async () => {
   const userId = await createUser(getDatabase());
   await getDatabase().run('UPDATE users SET is_active = 0 WHERE id = ?', [userId]);

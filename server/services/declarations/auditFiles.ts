@@ -25,9 +25,13 @@ export async function auditFileFor(userId: number, declaration: FiledDeclaration
   return best ? (withShownTexts([best], 'company_name')[0] ?? null) : null;
 }
 
-/** Where there is none: what the user's books of its months lack, if they are there. */
-export async function lackOfAuditFile(userId: number, declaration: FiledDeclaration): Promise<string | null> {
-  const files = await filesOfCompany(userId, declaration);
+/** Where there is none: what the user's books of its months lack, if they are there or come together with it. */
+export async function lackOfAuditFile(
+  userId: number,
+  declaration: FiledDeclaration,
+  coming: readonly AuditFile[] = [],
+): Promise<string | null> {
+  const files: AuditFile[] = [...coming, ...(await filesOfCompany(userId, declaration))];
   const [books] = filesOfMonths(declaration, files).filter((file) => kindOf(file) === 'books');
   const lack = books ? lackBeside(declaration.tip, books) : null;
   return lack && `Compararea cu fișierul SAF-T (D406) nu se poate face. ${lack}`;

@@ -7,7 +7,7 @@ import { asAccount } from '../../../base/outside/outsideService.ts';
 import { importPlaces } from '../../../base/work/background.ts';
 import { isoTime } from '../../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
-import { auditFileFor, auditFilesFor } from '../../declarations/auditFiles.ts';
+import { auditFileFor, auditFilesFor, lackOfAuditFile } from '../../declarations/auditFiles.ts';
 import { parseD300Xml } from '../../declarations/d300Parser.ts';
 import { compareDeclarationWithSaft } from '../../declarations/declarationComparison.ts';
 import { countsOf } from '../../declarations/storedChecks.ts';
@@ -80,7 +80,9 @@ function checkDeclaration(userId: number, file: Declaration, imported: ImportRow
       ? await compare(userId, file, saft)
       : {
           counts: [],
-          corelare_omisa: 'Nu există un SAF-T pentru aceeași firmă și perioadă (în lot sau în cont).',
+          corelare_omisa:
+            (await lackOfAuditFile(userId, file)) ??
+            'Nu există un SAF-T pentru aceeași firmă și perioadă (în lot sau în cont).',
         };
     const document: JobDocument = { fisier, status: 'finalizat', ...own.document, ...compared };
     if (tip === 'D300' && compared.corelare_omisa) {

@@ -3,7 +3,12 @@ import type { BatchFile } from '../../../../contract/externalApi.ts';
 import type { DeclarationType } from '../../../../contract/uploads.ts';
 import { toldMessage } from '../../../utils/errors.ts';
 import { isSamePart } from '../../books/index.ts';
-import { auditFileFor, auditFilesFor, unreadAuditFile } from '../../declarations/auditFiles.ts';
+import {
+  auditFileFor,
+  auditFilesFor,
+  lackOfAuditFile,
+  unreadAuditFile,
+} from '../../declarations/auditFiles.ts';
 import { classifyDeclaration, type ClassifiedDeclaration } from '../../declarations/declarationClassifier.ts';
 
 export interface SentFile {
@@ -67,6 +72,8 @@ export async function selectBatch(
     if (head.tip !== 'D300') return null;
     const ofBatch = audits.flatMap((audit) => (audit.head ? unreadAuditFile(audit.head) : []));
     if (auditFilesFor(head, ofBatch).length > 0 || (await auditFileFor(userId, head))) return null;
+    const lack = await lackOfAuditFile(userId, head, ofBatch);
+    if (lack) return lack;
     return `D300 se verifică prin corelare cu SAF-T, dar nu există un SAF-T pentru ${periodText(head)} — încărcați-l în același lot sau în prealabil.`;
   }
 }
