@@ -92,7 +92,7 @@ interface StoredComparison extends ComparisonNotices {
 }
 
 export interface ComparisonSummary extends StoredComparison {
-  /** The latest of its declaration, and no foreign one: what it found counts for the import. */
+  /** The latest of its declaration, no foreign one and no failure: what it found counts for the import. */
   is_current: boolean;
   /** Why the comparison failed. */
   _error?: string;

@@ -83,13 +83,14 @@ export async function countOlderInvoices(db: Database): Promise<void> {
 /** What the comparisons with declarations have found. */
 export const comparisonErrors = { comparison_errors: 'INT' };
 
-/** Of each type the latest: nobody knows any more which of the older ones it has replaced. */
+/** Of each type the latest: nobody knows any more which of the older ones it has replaced. Failures have no checks. */
 export async function countOlderComparisons(db: Database): Promise<void> {
   await db.exec(`UPDATE imports SET comparison_errors =
       (SELECT SUM(error_count) FROM declaration_comparisons
        WHERE import_id = imports.id
          AND id IN (SELECT MAX(id) FROM declaration_comparisons GROUP BY import_id, declaration_type))
-    WHERE comparison_errors IS NULL AND id IN (SELECT import_id FROM declaration_comparisons)`);
+    WHERE comparison_errors IS NULL
+      AND id IN (SELECT import_id FROM declaration_comparisons WHERE total_checks > 0)`);
 }
 
 /** Which totals of its journal are stored: see `storeJournalTotals`. */

@@ -16,6 +16,7 @@ import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { importPlaces } from '../../base/work/background.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
+import * as comparisons from '../../services/declarations/storedComparisons.ts';
 import { deleteImport } from '../../services/intake/importDeletion.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { uploadAllowance } from '../../base/files/heldUploads.ts';
@@ -304,6 +305,34 @@ describe('a newer file of the same company and period', () => {
       ['D390', 1, false],
       ['D394', 0, false],
     ]);
+  });
+
+  it('is compared with the declarations beside which the older one could not be set', async () => {
+    const errorsOf = async ({ id }: { id: number }) => [
+      (
+        await db.get<{ errors: number | null }>(
+          'SELECT comparison_errors AS errors FROM imports WHERE id = ?',
+          [id],
+        )
+      )?.errors,
+      ...(await comparisons.comparisonsOf(id)).map((one) => [
+        one.declaration_type,
+        one.error_count,
+        one._error,
+      ]),
+    ];
+    const segment = auditFile({ company_name, segment_index: 1, total_segments: 2 });
+    const files = [
+      { name: 'd406.xml', content: segment.xml() },
+      { name: 'd300.xml', content: d300({ root: { R9_1: 4000 } }) },
+      { name: 'd394.xml', content: d394() },
+    ];
+    const first = resultOf(await uploads.run('/api/upload-multi', 'files', ...files)).import;
+    const lack = expect.stringContaining('Fișierul este segmentul 1 din 2');
+    // No all-clear: nothing was compared.
+    expect(await errorsOf(first)).toEqual([null, ['D394', 0, lack], ['D300', 0, lack]]);
+    const whole = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import;
+    expect(await errorsOf(whole)).toEqual([5, ['D394', 4, undefined], ['D300', 1, undefined]]);
   });
 
   it('leaves the older one alone when its checks fail', async () => {

@@ -74,7 +74,7 @@ export function compareStoredReturn(
   record: D300Record,
   importId: number,
 ): Promise<DeclarationComparisonResult> {
-  return orFailure('D300', () => compareD300(record, importId));
+  return compareD300(record, importId);
 }
 
 type ComparedOperation = Pick<OperationRow, 'tip' | 'cota' | 'cui_partener' | 'baza' | 'tva'>;
@@ -90,9 +90,11 @@ export function otherType(wanted: string, found: string | null): string | null {
   return `Fișierul este ${found === 'SAF-T' ? 'un fișier' : 'o declarație'} ${found}, nu o declarație ${wanted}.`;
 }
 
+/** What is known of the declaration stays with the failure: with a better audit file it is compared again. */
 async function orFailure(
   tip: string,
   compare: () => Promise<DeclarationComparisonResult>,
+  declared: Pick<DeclarationComparisonResult, 'd300_data' | 'd394_data' | 'd390_data'> = {},
 ): Promise<DeclarationComparisonResult> {
   try {
     return await compare();
@@ -107,7 +109,7 @@ async function orFailure(
       status: 'info',
       detalii: message,
     };
-    return { tip, error: message, comparatii: [row], summary: summaryOf([]) };
+    return { tip, ...declared, error: message, comparatii: [row], summary: summaryOf([]) };
   }
 }
 
@@ -141,6 +143,10 @@ export async function compareD300WithSaft(xmlContent: string, importId: number) 
 }
 
 async function compareD300(record: D300Record, importId: number) {
+  return orFailure('D300', () => besideLedger(record, importId), { d300_data: record });
+}
+
+async function besideLedger(record: D300Record, importId: number) {
   const file = await comparedImport(importId, 'D300');
   const onCashVat = isOnCashVat(file.company_tax_type);
   const months = monthsWithin(file, 'D300', record);
@@ -157,7 +163,13 @@ export async function compareD394WithSaft(xmlContent: string, importId: number) 
   return compareD394(await readDeclaration(piecesOf(xmlContent), d394), importId);
 }
 
-async function compareD394({ root, operations }: ComparedDeclaration, importId: number) {
+async function compareD394(declaration: ComparedDeclaration, importId: number) {
+  const { root } = declaration;
+  const d394_data = { ...headerOf(root), tip_D394: root.tip_D394 };
+  return orFailure('D394', () => besideDomesticTrade(declaration, importId), { d394_data });
+}
+
+async function besideDomesticTrade({ root, operations }: ComparedDeclaration, importId: number) {
   const file = await comparedImport(importId, 'D394');
   const books = openBooks(importId);
   const header = { ...headerOf(root), tip_D394: root.tip_D394 };
@@ -220,7 +232,12 @@ export async function compareD390WithSaft(xmlContent: string, importId: number) 
   return compareD390(declaration, importId);
 }
 
-async function compareD390({ root, operations }: ComparedDeclaration, importId: number) {
+async function compareD390(declaration: ComparedDeclaration, importId: number) {
+  const d390_data = headerOf(declaration.root);
+  return orFailure('D390', () => besideUnionTrade(declaration, importId), { d390_data });
+}
+
+async function besideUnionTrade({ root, operations }: ComparedDeclaration, importId: number) {
   const file = await comparedImport(importId, 'D390');
   const derived = await generateD390FromSaft(importId, headerOf(root));
   const { bazaA, bazaS, bazaR, bazaL, bazaP, bazaT } = derived.rezumat;

@@ -62,7 +62,8 @@ export async function storeComparison(
       erori,
     ],
   );
-  await removeSuperseded(importId, lastInsertRowid);
+  // What was found once says more than a failure.
+  if (!result.error) await removeSuperseded(importId, lastInsertRowid);
   await countErrors(importId);
   return lastInsertRowid;
 }
@@ -82,10 +83,10 @@ export async function comparisonsOf(importId: number): Promise<ComparisonSummary
   const summaries: ComparisonSummary[] = [];
   const seen = new Set<string>();
   for (const row of await rowsOf(importId)) {
-    const notices = await noticesOf(row);
-    const is_current = !notices.foreign && !seen.has(declarationOf(row));
-    seen.add(declarationOf(row));
-    summaries.push({ ...summaryOfRow(row), ...notices, is_current });
+    const [summary, notices] = [summaryOfRow(row), await noticesOf(row)];
+    const is_current = !summary._error && !notices.foreign && !seen.has(declarationOf(row));
+    if (!summary._error) seen.add(declarationOf(row));
+    summaries.push({ ...summary, ...notices, is_current });
   }
   return summaries;
 }
@@ -103,11 +104,11 @@ function declarationOf(row: ComparisonRow): string {
   return [row.declaration_type, cuiCanonic(String(cui ?? '')), Number(an), Number(luna)].join(' ');
 }
 
-/** What the comparisons say is wrong stands with the import, for its lists. */
+/** What the comparisons say is wrong stands with the import, for its lists; nothing where none has succeeded. */
 export async function countErrors(importId: number): Promise<void> {
-  const all = await comparisonsOf(importId);
-  const current = all.filter(({ is_current }) => is_current);
-  const errors = all.length > 0 ? sumOf(current, 'error_count') : null;
+  const made = (await comparisonsOf(importId)).filter(({ _error }) => !_error);
+  const current = made.filter(({ is_current }) => is_current);
+  const errors = made.length > 0 ? sumOf(current, 'error_count') : null;
   await getDatabase().run('UPDATE imports SET comparison_errors = ? WHERE id = ?', [errors, importId]);
 }
 
@@ -117,15 +118,16 @@ export async function countErrors(importId: number): Promise<void> {
  */
 export async function compareWithSuccessor(older: number, importId: number): Promise<number[]> {
   // What came with the new file has been compared already.
-  const seen = new Set((await rowsOf(importId)).map(declarationOf));
-  const latest = (await rowsOf(older)).filter((row) => {
+  const seen = new Set((await rowsOf(importId)).filter(hasSucceeded).map(declarationOf));
+  const rows = await rowsOf(older);
+  const latest = [...rows.filter(hasSucceeded), ...rows.filter((row) => !hasSucceeded(row))].filter((row) => {
     const declaration = declarationOf(row);
     return !seen.has(declaration) && seen.add(declaration);
   });
   const kept: number[] = [];
   for (const row of latest.reverse()) {
     const again = await comparedAgain(row, importId);
-    if (!again || again.result.error) {
+    if (!again || (again.result.error && hasSucceeded(row))) {
       kept.push(row.id);
       continue;
     }
@@ -134,6 +136,8 @@ export async function compareWithSuccessor(older: number, importId: number): Pro
   }
   return kept;
 }
+
+const hasSucceeded = (row: ComparisonRow) => !summaryOfRow(row)._error;
 
 async function comparedAgain(row: ComparisonRow, importId: number) {
   if (row.declaration_type === 'D300') {
