@@ -113,8 +113,12 @@ const lacks: Record<Part, (file: KnownFile) => string | null> = {
       `${chart} nu este suportat: situațiile, analizele și verificările pe conturi nu se fac pentru el.`
     );
   },
-  'one file': (file) =>
-    isSegment(file) ? `Fișierul este ${segmentName(file)}: restul perioadei stă în celelalte.` : null,
+  'one file'(file) {
+    const others = file.total_segments === 2 ? 'celălalt' : 'celelalte';
+    return isSegment(file)
+      ? `Fișierul este ${segmentName(file)}: restul perioadei stă în ${others}. Dacă se poate, exportați perioada într-un singur fișier.`
+      : null;
+  },
 };
 
 const isSegment = ({ total_segments }: FilePart) => (total_segments ?? 1) > 1;

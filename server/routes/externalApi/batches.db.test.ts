@@ -136,8 +136,7 @@ it('takes what belongs together and says of every other file why not', async () 
 
 it('says what a file lacks beside which a declaration cannot be set', async () => {
   const segment = auditFile({ cui: beta, segment_index: 1, total_segments: 2 });
-  const lack =
-    'Compararea cu fișierul SAF-T (D406) nu se poate face. Fișierul este segmentul 1 din 2: restul perioadei stă în celelalte.';
+  const lack = expect.stringMatching(/nu se poate face\. Fișierul este segmentul 1 din 2: .* în celălalt\./);
   const { body } = await program.send(
     batch,
     'files',
