@@ -338,6 +338,33 @@ test('every sheet of paper holds something, and those of a table name its column
   }
 });
 
+test('whoever walks back by keyboard sees where they are', async () => {
+  const { userId, browser } = await person(base);
+  const { importId } = await importFixture(getDatabase(), auditFile(), { userId });
+  await runAllVerifications(importId);
+  const { page } = await visit({ ...browser, viewport: { width: 1280, height: 720 } });
+  for (const path of ['verificari', 'balanta']) {
+    await page.goto(`${base}/app/import/${importId}/${path}`);
+    const inRows = page.locator('tbody').locator('a, button');
+    await inRows.first().waitFor();
+    await inRows.last().focus();
+    const hidden: string[] = [];
+    for (let step = 0; step < 40; step += 1) {
+      await page.keyboard.press('Shift+Tab');
+      hidden.push(await page.evaluate(whatHidesFocus));
+    }
+    expect(hidden.filter(Boolean)).toEqual([]);
+  }
+});
+
+/** Runs in the page: the name of the focused element when the bar above or a table's head lies over it. */
+const whatHidesFocus = `(() => {
+  const focused = document.activeElement;
+  const { x, y, width, height } = focused.getBoundingClientRect();
+  const above = document.elementFromPoint(x + width / 2, y + height / 2)?.closest('.top-bar, thead');
+  return above && !above.contains(focused) ? focused.textContent.trim() : '';
+})()`;
+
 async function rowsAreThere(page: Page): Promise<void> {
   await page.getByText('Se încarcă...').waitFor({ state: 'detached' });
   await page

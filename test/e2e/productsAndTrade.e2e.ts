@@ -112,3 +112,19 @@ test('an accountant picks a firm and sees its products and its trade within the 
   await page.getByText('Nu este încărcată nicio declarație SAF-T a firmei din acest trimestru.').waitFor();
   expect([...faults, ...phone.faults]).toEqual([]);
 });
+
+test('firms that could not be listed come with the next try', async () => {
+  const { userId, browser } = await person(base);
+  await importFixture(getDatabase(), soundFile('trading', '2025-08'), { userId });
+  const { page } = await visit(browser);
+  const list = '**/api/imports/firme-switcher';
+  await page.route(list, (route) =>
+    route.fulfill({ status: 500, json: { error: 'Baza de date nu răspunde' } }),
+  );
+  await page.goto(`${base}/app/statistica-ue`);
+  await page.getByText('Baza de date nu răspunde').waitFor();
+  await page.unroute(list);
+  await page.getByRole('button', { name: 'Încearcă din nou' }).click();
+  await page.getByLabel('Firma').selectOption(cuiCanonic(soundFile('trading', '2025-08').header.cui));
+  await page.getByText('Baza de date nu răspunde').waitFor({ state: 'detached' });
+});

@@ -61,10 +61,10 @@ test('titles over several columns, totals, styles and a sheet without a filter',
   const parts = await partsOf({ sheets: [summed(), plain()] });
   expect(parts['xl/worksheets/sheet1.xml']).toContain('<pane ySplit="2" topLeftCell="A3"');
   expect(parts['xl/worksheets/sheet2.xml']).not.toContain('<pane');
-  // Printed, every page has the names of its columns.
+  // Printed, every page has the names of its columns and of the file.
   expect(parts['xl/workbook.xml']).toMatch(/'Taxe'!\$2:\$2<.*'Stare'!\$1:\$1</);
   expect(parts['xl/worksheets/sheet1.xml']).toMatch(
-    /fitToPage="1"[^]*orientation="landscape" fitToWidth="1"/,
+    /fitToPage="1"[^]*orientation="landscape" fitToWidth="1"[^]*<oddFooter>&amp;L&amp;F&amp;R/,
   );
   expect(parts['xl/styles.xml']).toContain('<b/><sz val="11"/><color rgb="FFDC2626"/>');
 });

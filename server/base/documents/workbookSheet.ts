@@ -97,13 +97,17 @@ const [lineHeight, highestRow] = [15, 409];
 const linesOf = (text: string, width: number) =>
   text.split('\n').reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / width)), 0);
 
-/** On paper a sheet lies across the page, which has all columns as long as they can be read. */
+/**
+ * On paper a sheet lies across the page, which has all columns as long as they can be read. Below stands the file's
+ * name, which tells the company and the period.
+ */
 function pageSetup({ columns }: Sheet): string {
   const width = columns.reduce((sum, column) => sum + column.width, 0);
   const pages = Math.ceil(width / readableWidth);
   return (
     '<pageMargins left="0.4" right="0.4" top="0.5" bottom="0.5" header="0.3" footer="0.3"/>' +
-    `<pageSetup paperSize="9" orientation="landscape" fitToWidth="${pages}" fitToHeight="0"/>`
+    `<pageSetup paperSize="9" orientation="landscape" fitToWidth="${pages}" fitToHeight="0"/>` +
+    '<headerFooter><oddFooter>&amp;L&amp;F&amp;RPagina &amp;P din &amp;N</oddFooter></headerFooter>'
   );
 }
 
