@@ -288,6 +288,9 @@ test('a re-verification replaces the results; one that fails says so and leaves 
   const held = new Promise<void>((resolve) => (end = resolve));
   await page.route('**/reverify', async (route) => {
     await held;
+    await getDatabase().run('UPDATE imports SET errors_count = 0, warnings_count = 0 WHERE id = ?', [
+      importId,
+    ]);
     await route.fulfill({ json: { total: 0, erori: 0, avertismente: 0, ok: 0 } });
   });
   await again.click();
