@@ -88,10 +88,14 @@ export class TreasuryFlows {
 function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
   const isMoney = ({ account }: Line) => startsWithAny(account, TREASURY_PREFIXES);
   const money = entry.filter((line) => isMoney(line) && Math.abs(round2(line.net)) >= 0.01);
-  if (money.length === 0) return;
   const others = entry.filter((line) => !isMoney(line) && !line.account.startsWith('121'));
   const [first, ...more] = others;
-  if (!first) return;
+  const [only] = money;
+  if (!first || !only) return;
+  if (money.length === 1 && more.length === 0) {
+    add(flows, first.account, only.net, only.isRed);
+    return;
+  }
   const main = more.reduce((one, other) => (Math.abs(other.net) > Math.abs(one.net) ? other : one), first);
 
   // An entry may hold the invoice too, with the same amount: paid was the partner.
