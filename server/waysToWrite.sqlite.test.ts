@@ -256,11 +256,10 @@ function withFaults(file: AuditFile): AuditFile {
   return file;
 }
 
-/** What such a file does not tell: the VAT of a single line, which account of a supplier was paid, or what the till sold. */
+/** What such a file does not tell: the VAT of a single line, or what the till sold. */
 const unseen: Record<string, string[]> = {
   'VAT as a line of its own': ['ANAF-021'],
   'VAT that the buyer owes on both its accounts': ['ANAF-021'],
-  'payments on the account of the bank alone': ['PAY-002'],
   'all notes of a day as one entry, whatever their journal: trading': ['TVA-002'],
 };
 

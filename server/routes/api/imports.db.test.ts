@@ -25,6 +25,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { importPlaces } from '../../base/work/background.ts';
 import { generateToken } from '../../base/tokens.ts';
+import { paymentDetails } from '../../services/books/views/documents.ts';
 import { countAgain, idsOfCounts } from '../../services/corelatii/resultCounts.ts';
 
 const db = getDatabase();
@@ -377,6 +378,11 @@ describe('the documents', () => {
       ['401', 0, 11.9],
       ['401', 1190, 0],
     ]);
+    const file = auditFile();
+    for (const line of file.payments.flatMap(({ lines }) => lines)) line.account_id = '5121';
+    const onBank = await importFixture(db, file);
+    const { gleLines } = await paymentDetails(onBank.importId, code ?? '');
+    expect(gleLines.map(({ account_id }) => account_id)).toContain('401');
     expect(await read('/payment-details/a%2Fb')).toEqual({
       supplierId: 'a/b',
       supplierName: 'a/b',

@@ -123,8 +123,8 @@ const moneyMoved = keptOfImports(20, async (importId) => {
   const isUntold = others.some((payment) => !booked.has(keyOf(payment)));
   const ofDays = isUntold ? await moneyOfDays(importId) : undefined;
   for (const payment of payments) {
-    const own = lines.get(payment.id);
     const amount = totals.get(payment.id) ?? 0;
+    const own = alike(lines.get(payment.id), amount);
     const named = own ? undefined : purseOf(amount, booked.get(keyOf(payment)) ?? []);
     const account = own ? undefined : (named ?? ofDays?.get(onDay(payment.day, amount))?.pop());
     if (own) count(payment.day, own);
@@ -136,6 +136,13 @@ const moneyMoved = keptOfImports(20, async (importId) => {
   }
   return sums;
 });
+
+/** Some programs mark the bank's line from the other side: it moved what the payment's other lines say. */
+function alike(money: MoneyLine[] | undefined, total: number): MoneyLine[] | undefined {
+  const sum = round2(money?.reduce((all, { amount }) => all + amount, 0) ?? 0);
+  if (sum === 0 || sum !== -round2(total)) return money;
+  return money?.map(({ account, amount }) => ({ account, amount: -amount }));
+}
 
 const isOnItsWay = (account: string) => /^(581|5125)/.test(account);
 

@@ -10,7 +10,9 @@ import type {
 } from '../../../../contract/importViews.ts';
 import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
+import { placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
+import { prefixCondition } from '../accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { ensureDocumentSums } from '../documentSums.ts';
 import { keptOfImports } from './kept.ts';
@@ -183,14 +185,17 @@ export async function paymentDetails(importId: number, supplierId: string): Prom
      ORDER BY payment.transaction_date, payment.payment_ref_no, line.id`,
     [importId, supplierId],
   );
+  // Some programs write payments on the account of the bank alone.
+  const accounts = new Set(paid.flatMap(({ account_id }) => account_id || []));
+  const isOnBank = [...accounts].every((account) => account.startsWith('5'));
   const booked = await db.all<PaymentDetails['gleLines'][number]>(
     `SELECT line.transaction_id, entry.transaction_date, line.account_id, line.description,
        line.debit_amount, line.credit_amount
      FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-     WHERE line.import_id = ? AND line.supplier_id = ? AND line.account_id IN (
-       SELECT account_id FROM payment_lines WHERE import_id = ? AND supplier_id = ? AND account_id <> '')
+     WHERE line.import_id = ? AND line.supplier_id = ?
+       AND ${isOnBank ? prefixCondition('line.account_id', ['40']) : `line.account_id IN (${placeholders([...accounts])})`}
      ORDER BY line.account_id, entry.transaction_date, entry.transaction_id, line.id`,
-    [importId, supplierId, importId, supplierId],
+    [importId, supplierId, ...(isOnBank ? [] : accounts)],
   );
   await ensureDocumentSums(importId);
   const sum = await db.get<{ amount: number | null }>(

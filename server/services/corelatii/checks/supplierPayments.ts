@@ -82,8 +82,14 @@ export function agree(
 
 async function paymentsSection({ books }: Run): Promise<Map<string, SupplierPayments>> {
   const payments = new Map<string, SupplierPayments>();
-  for (const { supplier, account, amount } of await books.payments()) {
-    if (supplier === '' || !isSupplierAccount(account)) continue;
+  const ofSuppliers = (await books.payments()).filter(({ supplier }) => supplier !== '');
+  const isOnMoney = ofSuppliers.some(({ account }) => startsWithAny(account, money));
+  const accountsOf = accountsInJournal(isOnMoney ? await books.suppliers.turnovers() : new Map());
+  for (const { supplier, account, amount } of ofSuppliers) {
+    const accounts = startsWithAny(account, money)
+      ? accountsOf(supplier)
+      : [account].filter(isSupplierAccount);
+    if (accounts.length === 0) continue;
     const payment = payments.get(supplier) ?? {
       accounts: new Set(),
       paid: 0,
@@ -93,11 +99,24 @@ async function paymentsSection({ books }: Run): Promise<Map<string, SupplierPaym
       loss: 0,
       gain: 0,
     };
-    payment.accounts.add(account);
+    for (const one of accounts) payment.accounts.add(one);
     payment.paid -= amount;
     payments.set(supplier, payment);
   }
   return payments;
+}
+
+/**
+ * Some programs write payments on the account of the bank alone: then the journal tells on which the supplier is paid. None
+ * where it may as well be an advance or another debt.
+ */
+function accountsInJournal(turnovers: Awaited<ReturnType<Run['books']['suppliers']['turnovers']>>) {
+  return (supplier: string): string[] => {
+    const accounts = [...(turnovers.get(supplier)?.keys() ?? [])];
+    return accounts.some((account) => startsWithAny(account, ['409', '46']))
+      ? []
+      : accounts.filter(isSupplierAccount);
+  };
 }
 
 /** Invoices that have not arrived (408) and advances (409) are settled otherwise. */
