@@ -152,7 +152,7 @@ test('a company in trouble: discounts, loans, dividends, and what to do', async 
   );
   // VAT to recover has grown; nobody has paid it.
   expect(after('Scăderea datoriilor fiscale în perioadă')).toBe('250,00 RON');
-  expect(told).toContain('Cont 644x');
+  expect(told).toContain('Participarea personalului la profit');
   expect(told).toContain('✓ În această perioadă s-au rambursat 4.000,00 RON din împrumuturi.');
 
   const advice = told.slice(told.indexOf('9. Recomandări'), told.indexOf('BILANȚ prescurtat'));
