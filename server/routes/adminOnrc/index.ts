@@ -1,5 +1,4 @@
-import { mkdir } from 'node:fs/promises';
-import { Router, type Request, type RequestHandler } from 'express';
+import { Router, type Request } from 'express';
 import multer from 'multer';
 import type { AnafMirrorSettings, TradeRegisterAdminRoutes } from '../../../contract/tradeRegisterAdmin.ts';
 import { runInBackground } from '../../base/work/background.ts';
@@ -44,11 +43,6 @@ const receiveFile = multer({
   },
 });
 
-const withDataFolder: RequestHandler = async (_request, _response, next) => {
-  await mkdir(settings.onrc.dataBase, { recursive: true });
-  next();
-};
-
 /** For administrators: the monthly load of the trade register, and the mirror of the tax authority. */
 export const adminOnrcRouter = Router();
 adminOnrcRouter.use(requireAdmin);
@@ -61,7 +55,6 @@ adminOnrcRouter.use(
     }),
     'POST /upload': [
       withoutTimeout,
-      withDataFolder,
       uploadStage(receiveFile.single('file'), 'file', 1, {
         tooLarge: 'Fișier prea mare (max 1 GB).',
         failed: 'Eroare la upload.',

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { Request } from 'express';
-import { beforeEach, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { uploadStorage } from './uploadStorage.ts';
 
@@ -11,9 +11,7 @@ const folder = join(testFolder, 'stored');
 const request = {} as Request;
 const uploaded = (stream: Readable) => ({ originalname: 'd406.XML', stream }) as Express.Multer.File;
 
-beforeEach(() => void mkdirSync(folder, { recursive: true }));
-
-it('takes many pieces of an upload in one turn of the event loop', async () => {
+it('takes many pieces of an upload in one turn of the event loop, into a folder that was cleared away', async () => {
   const piece = Buffer.alloc(64 * 1024);
   let taken = 0;
   const network = new Readable({
@@ -34,6 +32,7 @@ it('takes many pieces of an upload in one turn of the event loop', async () => {
 });
 
 it('leaves nothing of an upload that was given up at once', async () => {
+  mkdirSync(folder, { recursive: true });
   const storage = uploadStorage(folder);
   const before = readdirSync(folder);
   const file = uploaded(new PassThrough());

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
+import { createWriteStream, mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream';
@@ -14,6 +14,12 @@ export function uploadStorage(folder: string): StorageEngine {
   const open = new Map<string, Promise<void>>();
   return {
     _handleFile(_request, file, done) {
+      try {
+        // Somebody may have cleared it away.
+        mkdirSync(folder, { recursive: true });
+      } catch (error) {
+        return done(error);
+      }
       const path = join(folder, randomUUID() + extname(file.originalname));
       const target = createWriteStream(path, { highWaterMark: writeBuffer });
       const closed = new Promise<void>((resolve) => target.once('close', resolve));
