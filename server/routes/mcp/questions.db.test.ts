@@ -382,6 +382,13 @@ const questions: Row[] = [
     { ...atWorkshop, de_la: '2025-07', pana_la: '2025-10' },
     { total_vanzari: 24500, luni_fara_declaratie: ['2025-10'] },
   ],
+  // Each word is looked for in the names of all partners, while nobody else is answered.
+  [
+    'Cât datorează fiecare?',
+    'solduri_parteneri',
+    { ...atWorkshop, tip: 'clienti', partener: 'a '.repeat(1000) },
+    /must NOT have more than 200 characters/,
+  ],
   // Assistants write "until now" so: months without end would end the server.
   [
     'Ce s-a vândut din iulie încoace?',

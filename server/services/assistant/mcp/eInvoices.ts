@@ -16,6 +16,7 @@ import { takeRoom } from '../../firms/reportMail.ts';
 import { lacksOfArchive } from './archive.ts';
 import { nameWords } from './ledger.ts';
 import {
+  asName,
   listed,
   monthPattern,
   num,
@@ -40,12 +41,12 @@ export const facturiSpv = tool({
     cui: optional(text('CUI-ul firmei (implicit: toate firmele conectate)')),
     directie: optional(oneOf('Doar emise sau doar primite', ['emisa', 'primita'])),
     luna: optional(text('Luna emiterii, format YYYY-MM', monthPattern)),
-    partener: optional(text('Caută în numele partenerului')),
+    partener: optional(text('Caută în numele partenerului', asName)),
     limita: optional(whole('Câte facturi (implicit 30)', 1, 100)),
   },
   run: async ({ cui, directie, luna, partener, limita = 30 }, { userId, scope }) => {
     const firm = scope ?? typedCui(cui) ?? cui ?? '';
-    const names = nameWords((partener ?? '').slice(0, 80)).map((word) => containsText('partner_name', word));
+    const names = nameWords(partener ?? '').map((word) => containsText('partner_name', word));
     const asked: [condition: string, ...values: Value[]][] = [
       ['user_id = ?', userId],
       directie ? ['directie = ?', directie] : ["directie IN ('emisa', 'primita')"],

@@ -34,6 +34,7 @@ import {
 } from './imports.ts';
 import { accountPrefix, meantBy, nobodyOwes, owedByPartners, partnerName } from './ledger.ts';
 import {
+  asName,
   flag,
   listed,
   monthPattern,
@@ -55,7 +56,7 @@ export const listaFirme = tool({
   title: 'Firmele utilizatorului',
   description:
     'Listează firmele utilizatorului care au declarații SAF-T (D406) încărcate: CUI, denumire, numărul declarațiilor, perioadele acoperite și numărul de erori, avertismente și verificări trecute din ultima declarație, iar separat, unde a fost comparată cu D300, D390 sau D394, erorile față de ele (erori_fata_de_declaratii). Începe de aici: celelalte instrumente despre firmele utilizatorului cer CUI-ul întors de acesta. Răspunde la „ce firme am în cont?” și, cu „nume”, găsește CUI-ul unei firme pomenite după nume; fără el listează cel mult 100, cele cu ultimele declarații încărcate.',
-  fields: { nume: optional(text('Doar firmele cu acest text în denumire sau în CUI')) },
+  fields: { nume: optional(text('Doar firmele cu acest text în denumire sau în CUI', asName)) },
   run: async ({ nume = '' }, { userId, scope }) => {
     const files = (await storedImports(userId)).filter(
       ({ cui }) => cui && (scope === null || firmCode(cui) === firmCode(scope)),

@@ -37,6 +37,8 @@ interface Bounds {
 }
 
 export const monthPattern = { pattern: '^\\d{4}-(0[1-9]|1[0-2])$' };
+/** Each of its words is looked for in every name. */
+export const asName = { maxLength: 200 };
 export const dayPattern = { pattern: '^\\d{4}-\\d{2}-\\d{2}$' };
 
 /** The fields by which most tools are told what to read. */
