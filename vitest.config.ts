@@ -24,13 +24,14 @@ export default defineConfig({
   test: {
     reporters: ['default', './test/setup/closingLine.ts', './test/setup/failedFiles.ts'],
     silent: 'passed-only',
-    testTimeout: 30_000,
-    hookTimeout: 60_000,
+    // Long enough for the slowest machine: whoever waits for what never comes hears of it all the same.
+    testTimeout: 90_000,
+    hookTimeout: 120_000,
     sequence: { sequencer: SlowestFirst },
     // A build does not fall to one bad moment of a busy machine; the closing lines name what needed this.
     retry: process.env.CI === 'true' ? 1 : 0,
     // What is awaited comes at once, except on a machine that is busy with the other tests.
-    expect: { poll: { timeout: 20_000 } },
+    expect: { poll: { timeout: 40_000 } },
     projects: [
       {
         extends: true,
@@ -65,8 +66,8 @@ export default defineConfig({
           include: ['test/e2e/**/*.e2e.ts'],
           globalSetup: ['test/setup/clientBuild.ts'],
           setupFiles: ['test/setup/environment.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
           // After the others: a browser wants the machine for itself.
           sequence: { groupOrder: 1 },
           maxWorkers: 2,

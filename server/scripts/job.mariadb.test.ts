@@ -29,7 +29,7 @@ afterAll(() => Promise.all([anaf.close(), smtp.close(), register.close()]));
 /** As an operator runs it; one that does not end is killed, which fails the test. */
 const run = (job: string) =>
   promisify(execFile)(process.execPath, ['--import', 'tsx', join(appFolder, 'server/scripts/job.ts'), job], {
-    timeout: 25_000,
+    timeout: 100_000,
     env: {
       ...process.env,
       ANAF_BASE_URL: anaf.url,
@@ -47,7 +47,7 @@ const run = (job: string) =>
 it.each([
   ['partners', 'status_tva', 'Alertă ANAF'],
   ['trade-register', 'onrc_stare_cod', 'Alertă ONRC'],
-])('%s ends once its mails are sent', async (job, column, title) => {
+])('%s ends once its mails are sent', { timeout: 120_000 }, async (job, column, title) => {
   const user = await createUser(getDatabase(), `${job}@exemplu.ro`);
   const insolvent = firms.find(({ insolventFrom, vat }) => insolventFrom && vat)!;
   await getDatabase().run(`INSERT INTO monitorizare_parteneri (user_id, cui, ${column}) VALUES (?, ?, ?)`, [

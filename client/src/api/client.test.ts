@@ -71,6 +71,11 @@ it('keeps the sign-in when only a password was refused, or a token that is no lo
   meanwhile = () => localStorage.setItem('token', 'newer');
   await expect(apiClient.getImports()).rejects.toThrow();
   expect([signedIn(), assign.mock.calls.length]).toEqual([true, 0]);
+
+  // Ended already: the sign-in page is on its way, or there and being filled in.
+  meanwhile = () => localStorage.removeItem('token');
+  await expect(apiClient.getImports()).rejects.toThrow();
+  expect(assign).not.toHaveBeenCalled();
 });
 
 it('speaks Romanian about a failure that the server did not explain', async () => {

@@ -48,9 +48,10 @@ function ownWords({ response }: AxiosError): string {
 const signedOutPages = ['/app/login', '/app/register', '/app/forgot-password', '/app/reset-password'];
 
 function endSignIn(request: InternalAxiosRequestConfig): void {
-  // A late refusal of an earlier token says nothing about the sign-in that has replaced it.
+  // A late refusal of an earlier token says nothing about the sign-in that has replaced it; and where none has, the
+  // first refusal has already led to the sign-in page, which a second one would load anew under its reader's hands.
   const token = storedToken();
-  if (token && request.headers.get('Authorization') !== bearer(token)) return;
+  if ((request.headers.get('Authorization') ?? null) !== (token && bearer(token))) return;
 
   forgetSignIn();
   const here = window.location.pathname;

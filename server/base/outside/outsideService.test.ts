@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startPeer, type PeerFault } from '../../../test/peers/peer.ts';
 import { settings } from '../../config/settings.ts';
@@ -79,12 +80,12 @@ it('refuses at once when its address is not set', async () => {
 
 it('paces all callers together and lets single lookups go before the slices of a long run', async () => {
   const service = serviceOf({ pace: 800 });
+  const started = performance.now();
   const slices = asLongRun(() => Promise.all([1, 2, 3].map((slice) => service.call(`/firme/${slice}`))));
   await Promise.all([slices, service.call('/firme/ana'), service.call('/firme/dan')]);
   expect(askedPaths()).toEqual(['/firme/1', '/firme/ana', '/firme/dan', '/firme/2', '/firme/3']);
-  const [first, ...rest] = peer.asked.map(({ at }) => at);
-  // 4 pauses of 80 ms; a request can be read a little late, the first one too.
-  expect((rest.at(-1) ?? 0) - (first ?? 0)).toBeGreaterThan(280);
+  // 4 pauses of 80 ms; a request can be read late, but never early.
+  expect((peer.asked.at(-1)?.at ?? 0) - started).toBeGreaterThan(4 * 80 - 5);
 });
 
 it('lets accounts take turns, however many calls one of them waits with', async () => {
@@ -99,14 +100,15 @@ it('lets accounts take turns, however many calls one of them waits with', async 
 
 it('keeps no more calls under way than the service bears', async () => {
   const service = serviceOf({ atOnce: 2 });
-  peer.fault = 'slow';
+  peer.fault = 'held';
   const calls = [1, 2, 3].map((cui) => service.call(`/firme/${cui}`));
-  await Promise.race(calls);
-  expect(peer.asked.length).toBeLessThanOrEqual(3);
+  await expect.poll(() => peer.asked.length).toBe(2);
+  // By now a third one would have come.
+  await delay(100);
+  expect(peer.asked).toHaveLength(2);
+  peer.release();
   await Promise.all(calls);
-  const [first, second, third] = peer.asked.map(({ at }) => at) as [number, number, number];
-  expect(second - first).toBeLessThan(peer.slowness);
-  expect(third - first).toBeGreaterThan(peer.slowness * 0.9);
+  expect(peer.asked).toHaveLength(3);
 });
 
 it('leaves a service alone for the rest of a run in which it was silent three times in a row', async () => {

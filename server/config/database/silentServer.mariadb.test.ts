@@ -7,7 +7,8 @@ import type { Database } from './handle.ts';
 import { openMysql } from './mysql.ts';
 
 describe('a database behind a line that can fall silent', () => {
-  const patience = 400;
+  // Half of it must be enough for a new connection on a busy machine.
+  const patience = 2000;
   const sockets = new Set<Socket>();
   let isSilent = false;
   const line = createServer((client) => {
@@ -40,7 +41,7 @@ describe('a database behind a line that can fall silent', () => {
   };
 
   it('gives a statement the time that it takes', async () => {
-    expect(await db.get('SELECT SLEEP(2) AS n')).toEqual({ n: 0 });
+    expect(await db.get('SELECT SLEEP(5) AS n')).toEqual({ n: 0 });
   });
 
   it.each([

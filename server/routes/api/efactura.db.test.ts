@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { EfacturaStatus } from '../../../contract/efactura.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { holders, invoiceMessage, startEfactura } from '../../../test/peers/efactura.ts';
@@ -160,7 +160,7 @@ it('fetches the invoices of the companies, lists them and shows each as its file
   });
   expect((await status()).firms).toMatchObject([{ syncing: true }]);
   efactura.release();
-  await vi.waitFor(async () => expect((await status()).firms).toMatchObject([{ syncing: false }]), 20_000);
+  await expect.poll(async () => (await status()).firms).toMatchObject([{ syncing: false }]);
   expect((await status()).counts).toEqual({ total: 2, primite: 2, emise: 0, erori: 0 });
 
   const list = async (query: string) =>

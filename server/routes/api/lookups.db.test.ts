@@ -72,7 +72,7 @@ it("searches a day's gazette for the firms that somebody watches", async () => {
 
   const found = async (ask: Ask) =>
     ((await ask('GET', '/mo/publicatii')) as { items: Record<string, unknown>[] }).items;
-  await expect.poll(() => found(ana), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => found(ana)).toHaveLength(1);
   const ended = (outcome: string) =>
     expect.poll(check, { timeout: 20_000 }).toEqual({ running: false, outcome });
   await ended('Verificare finalizată: 1 număr citit.');

@@ -164,7 +164,7 @@ it('asks the registries to the end, although the sender has hung up', async () =
       anaf.release();
       const stored = async () =>
         (await sender.ask('/api/v1/imports')).body.imports as { id: number; status: string }[];
-      await expect.poll(async () => (await stored())[0]?.status, { timeout: 20_000 }).toBe('verified');
+      await expect.poll(async () => (await stored())[0]?.status).toBe('verified');
       const { body } = await sender.ask(`/api/v1/imports/${(await stored())[0]?.id}/verificari`);
       return (body.verificari as { cod_regula: string; regula: string }[]).map(
         (one) => `${one.cod_regula} ${one.regula}`,
@@ -207,10 +207,13 @@ it('keeps every declaration of a month that is sent alone; a batch replaces them
 
 it('tells a company that no registry knows from one about which they are silent', async () => {
   const path = `/api/v1/firma/RO${cui}`;
+  // However long the first call takes here.
+  vi.useFakeTimers({ toFake: ['Date'] });
   expect((await program.ask('/api/v1/firma/12345678')).body).toEqual({ error: 'CUI invalid.' });
   expect((await program.ask(path)).body).toEqual({
     error: 'Prea multe interogări. Maxim o interogare la 2 secunde.',
   });
+  vi.useRealTimers();
   const anaf = await startAnaf([{ name: 'Exemplu SRL', code: cui }]);
   try {
     const another = await programOf(await createUser(getDatabase()), () => base);

@@ -241,11 +241,9 @@ it('counts the searches of the widget on other sites, and how often one address 
   expect(await (await from('10.9.0.1', `/anaf/lookup/${grocer}`, site)).json()).toMatchObject({
     found: true,
   });
-  await vi.waitFor(async () => {
-    expect(await db.all('SELECT domain, searches FROM widget_installs')).toEqual([
-      { domain: 'alta-firma.test', searches: 1 },
-    ]);
-  });
+  await expect
+    .poll(() => db.all('SELECT domain, searches FROM widget_installs'))
+    .toEqual([{ domain: 'alta-firma.test', searches: 1 }]);
 
   for (let count = 0; count < 60; count += 1) await from('10.9.0.2', '/onrc/search?q=a');
   const refused = await from('10.9.0.2', '/vies');

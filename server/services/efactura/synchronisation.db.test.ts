@@ -247,7 +247,7 @@ it('ends with its company, and leaves no file behind', async () => {
   messages = [message('a', 1), message('b', 1)];
   efactura.nextFaults = [null, 'held'];
   const run = syncFirm(id);
-  await vi.waitFor(() => expect(efactura.asked.at(-1)?.path).toContain('descarcare'));
+  await expect.poll(() => efactura.asked.at(-1)?.path).toContain('descarcare');
   await db.run('DELETE FROM efactura_firms WHERE id = ?', [id]);
   efactura.release();
   await expect(run).rejects.toThrow('nu mai este în lista');

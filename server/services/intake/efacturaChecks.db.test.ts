@@ -97,7 +97,7 @@ it('does not let an upload wait for a slow synchronisation, which compares at it
   const { importId } = await importFixture(db, file, { userId });
   await runEfacturaVerification(userId, importId, { syncFirst: true, patience: 0 });
   expect(await codes(importId)).toEqual(['EF-000']);
-  await vi.waitFor(async () => expect(await codes(importId)).toContain('EF-001'), { timeout: 20_000 });
+  await expect.poll(() => codes(importId)).toContain('EF-001');
 });
 
 it('keeps what a comparison has found until the next one has ended, where one follows', async () => {

@@ -159,7 +159,7 @@ async function told() {
 
 async function everythingTold(when = ''): Promise<void> {
   await expect
-    .poll(told, { message: when, timeout: 20_000, interval: 200 })
+    .poll(told, { message: when, interval: 200 })
     .toSatisfy((all: Awaited<ReturnType<typeof told>>) =>
       all.every(
         ({ isClear, missing, archived }) =>

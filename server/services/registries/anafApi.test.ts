@@ -106,6 +106,7 @@ describe('a list of partners', () => {
       .slice(0, 250);
     const steps: [number, number][] = [];
     anaf.nextFaults = [null, 'error page', null];
+    const started = performance.now();
     const check = await checkSuppliers(
       codes.map((code) => ({ supplier_id: `00${code}` })),
       '2024-06-30',
@@ -123,9 +124,8 @@ describe('a list of partners', () => {
       },
     ]);
     expect(check.found.length + check.notFound.length).toBe(150);
-    const [first, , third] = anaf.asked.map(({ at }) => at) as [number, number, number];
-    // Two pauses of 110 ms; a request can be read a little late, the first one too.
-    expect(third - first).toBeGreaterThan(130);
+    // Two pauses of 110 ms; a request can be read late, but never early.
+    expect((anaf.asked[2]?.at ?? 0) - started).toBeGreaterThan(2 * 110 - 5);
   });
 
   it('holds nobody up over a long list, even when every slice is refused at once', async () => {
