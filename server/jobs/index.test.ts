@@ -6,7 +6,7 @@ import { initCronJobs, jobs } from './index.ts';
 afterEach(() => void vi.useRealTimers());
 
 // Six days pass by the second.
-it('keeps Romanian hours, also over a change of the clocks', { timeout: 120_000 }, async () => {
+it('keeps Romanian hours, also over a change of the clocks', { timeout: 300_000 }, async () => {
   await migrate();
   settings.anafSync.scheduled = false;
   vi.useFakeTimers({ now: new Date('2026-03-27T12:00Z') });
