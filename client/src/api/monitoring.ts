@@ -1,4 +1,4 @@
-import type { BulkCheckRoutes, BulkCheckRow, BulkEntry } from '../../../contract/bulkCheck.ts';
+import type { BulkCheckRoutes, BulkCheckReply, BulkEntry } from '../../../contract/bulkCheck.ts';
 import type { FollowedDosarRoutes } from '../../../contract/courts.ts';
 import type { GazetteRoutes } from '../../../contract/gazette.ts';
 import type { AutoWatchSettings, MonitoringRoutes } from '../../../contract/monitoring.ts';
@@ -30,6 +30,6 @@ export const monitoring = {
     request('DELETE /dosare-urmarite', { query: { numar, institutie } }),
   verificareBulk: (entries: BulkEntry[], fields: string[], signal?: AbortSignal) =>
     request('POST /verificare-bulk', { body: { entries, fields }, ...seconds(600), signal }),
-  verificareBulkExport: (results: BulkCheckRow[], fields: string[]) =>
-    saveDocument('POST /verificare-bulk/export', { body: { results, fields } }),
+  verificareBulkExport: ({ results, errors }: Pick<BulkCheckReply, 'results' | 'errors'>, fields: string[]) =>
+    saveDocument('POST /verificare-bulk/export', { body: { results, errors, fields } }),
 };

@@ -182,4 +182,11 @@ it('writes the rows into a workbook with the chosen fields', async () => {
   expect(rows[2]?.slice(0, 6)).toEqual(['A1', 'CIF incorect', '', '', '—', '—']);
   expect(rows.slice(3).map((row) => row[1])).toEqual(['Radiat', 'OK']);
   expect((await sheetFor({ results: [] }))[0]).toHaveLength(43);
+
+  const silent = { batch: `${poor.code},${sound.code}`, error: 'ANAF nu răspunde.' };
+  const partly = await post('/export', { results: [results[1]], errors: [silent], fields: [] });
+  const { Sheets } = read(await partly.arrayBuffer());
+  const [all, reasons] = Object.values(Sheets).map((sheet) => utils.sheet_to_json<object>(sheet));
+  expect(all).toMatchObject([{ CUI: poor.code }, { CUI: sound.code, Status: 'Neverificat' }]);
+  expect(reasons).toEqual([{ Motiv: silent.error, 'CUI-uri': `${poor.code}, ${sound.code}` }]);
 });

@@ -35,10 +35,13 @@ function check(request: RequestTo<'POST /verificare-bulk'>) {
 }
 
 function exportRows(request: RequestTo<'POST /verificare-bulk/export'>) {
-  const { results, fields } = fieldsOf(request);
+  const { results, fields, errors } = fieldsOf(request);
   if (!Array.isArray(results)) throw new Refusal(400, 'Lipsesc rezultatele');
+  const unanswered = (Array.isArray(errors) ? errors : [])
+    .map(recordOf)
+    .map(({ batch, error }) => ({ batch: writtenText(batch), error: writtenText(error) }));
   return download(`Verificare_Bulk_${romanianDate()}.xlsx`, () =>
-    bulkWorkbook(results.map(recordOf), listOf(fields)),
+    bulkWorkbook(results.map(recordOf), listOf(fields), unanswered),
   );
 }
 

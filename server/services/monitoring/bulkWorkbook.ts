@@ -1,4 +1,4 @@
-import type { BulkCheckRow, BulkField } from '../../../contract/bulkCheck.ts';
+import type { BulkCheckReply, BulkCheckRow, BulkField } from '../../../contract/bulkCheck.ts';
 import {
   sheetOf,
   type Cell,
@@ -8,11 +8,19 @@ import {
 } from '../../base/documents/workbook.ts';
 import { anafStareActiva } from '../registries/anafApi.ts';
 
-type Row = Partial<BulkCheckRow>;
+type Row = Partial<Omit<BulkCheckRow, '_status'>> & { _status?: string };
+type Unanswered = BulkCheckReply['errors'];
 type FieldColumn = Column<Row> & { field?: BulkField };
 
-/** The rows of a bulk check as its page holds them, with the fields that were chosen; all without a choice. */
-export function bulkWorkbook(rows: Row[], fields: readonly string[] | null): Workbook {
+/**
+ * The rows of a bulk check as its page holds them, with the fields that were chosen; all without a choice. What nobody
+ * answered stands on a sheet of its own, and each code that has no row for it gets one.
+ */
+export function bulkWorkbook(
+  rows: Row[],
+  fields: readonly string[] | null,
+  unanswered: Unanswered = [],
+): Workbook {
   const chosen = columns.filter(({ field }) => !field || !fields || fields.includes(field));
   return {
     sheets: [
@@ -26,11 +34,29 @@ export function bulkWorkbook(rows: Row[], fields: readonly string[] | null): Wor
             return { value, colour: '#dc2626', ...(column.format && { format: column.format }) };
           },
         })),
-        rows,
-        { header: { bold: true, colour: '#ffffff', fill: '#2563eb', size: 11 } },
+        [...rows, ...withoutRow(rows, unanswered)],
+        { header },
       ),
+      ...(unanswered.length > 0
+        ? [sheetOf('Informații neaflate', reasonColumns, unanswered, { header })]
+        : []),
     ],
   };
+}
+
+const header = { bold: true, colour: '#ffffff', fill: '#2563eb', size: 11 } as const;
+
+const reasonColumns: Column<Unanswered[number]>[] = [
+  { header: 'Motiv', value: 'error', width: 80 },
+  { header: 'CUI-uri', value: ({ batch }) => batch.replaceAll(',', ', '), width: 60 },
+];
+
+function withoutRow(rows: Row[], unanswered: Unanswered): Row[] {
+  const known = new Set(rows.map(({ cui }) => cui));
+  const codes = new Set(unanswered.flatMap(({ batch }) => batch.split(',')));
+  return [...codes]
+    .filter((cui) => cui !== '' && !known.has(cui))
+    .map((cui) => ({ cui, _status: 'Neverificat', _invalid: true }));
 }
 
 function valueIn(row: Row, { value }: FieldColumn): CellValue {
