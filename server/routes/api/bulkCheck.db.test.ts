@@ -106,6 +106,16 @@ it('names the codes of whom nobody could be asked', async () => {
   expect(errors).toEqual([{ batch: codes.slice(0, 100).join(','), error: expect.stringContaining('ANAF') }]);
 });
 
+it('says that the trade register is silent, where there is one', async () => {
+  settings.onrc.remoteUrl = 'http://127.0.0.1:2';
+  const { results, errors } = await check([{ cui: sound.code }]);
+  settings.onrc.remoteUrl = null;
+  expect(results[0]).not.toHaveProperty('onrc_stare');
+  expect(errors).toEqual([
+    { batch: sound.code, error: expect.stringContaining('Registrul comerțului nu răspunde') },
+  ]);
+});
+
 it('brings the figures of the last statements when they are wanted', async () => {
   const { results } = await check([{ cui: sound.code }, { cui: poor.code }], ['altman']);
   expect(results).toMatchObject([

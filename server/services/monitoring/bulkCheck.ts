@@ -12,6 +12,7 @@ import { asLongRun } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { effectiveInactiveDate, olderAnswers, queryAnaf } from '../registries/anafApi.ts';
 import { BATCH_SIZE } from '../registries/anafService.ts';
 import { verifyCuiBatch } from '../registries/onrcDb.ts';
@@ -64,7 +65,7 @@ export function checkInBulk(
     }
 
     const firms = results.filter(({ _invalid }) => !_invalid);
-    await addTradeRegister(results, firms);
+    errors.push(...(await addTradeRegister(results, firms)));
     for (const firm of firms) {
       const age = yearsSince(firm.onrc_data_inmatriculare || firm.data_inregistrare);
       if (age !== null) firm.vechime_ani = age;
@@ -125,14 +126,22 @@ function rowOf(entry: AnafEntry, date: string): BulkCheckRow {
 }
 
 /** Where the trade register does not answer, its fields stay away, so that nobody takes a firm for unknown. */
-async function addTradeRegister(results: BulkCheckRow[], firms: BulkCheckRow[]): Promise<void> {
-  if (firms.length === 0) return;
+async function addTradeRegister(
+  results: BulkCheckRow[],
+  firms: BulkCheckRow[],
+): Promise<BulkCheckReply['errors']> {
+  if (firms.length === 0) return [];
   try {
     const entries = await verifyCuiBatch(firms.map(({ cui }) => cui));
     const byCode = new Map(entries.map((entry) => [entry.cui, entry]));
     for (const row of results) Object.assign(row, registered(byCode.get(row.cui)));
+    return [];
   } catch (error) {
     console.error('[Verificare Bulk ONRC enrichment]', messageOf(error));
+    // Where none is set up, nobody expects its answer.
+    if (error instanceof Refusal) return [];
+    const told = 'Registrul comerțului nu răspunde: starea, sediul și reprezentanții de acolo lipsesc.';
+    return [{ batch: firms.map(({ cui }) => cui).join(','), error: told }];
   }
 }
 
