@@ -9,9 +9,9 @@ export function lawfulRates(): string {
   return listed([0, ...sinceNewCode()].sort((one, other) => one - other));
 }
 
-/** Those that corrections of older invoices alone have: "20%, 24%". */
+/** Those that corrections of older invoices alone have: "5%, 9%, 19%, 20%, 24%". */
 export function ratesOfOldInvoices(): string {
-  const old = vatRates.map(({ rate }) => rate).filter((rate) => !sinceNewCode().includes(rate));
+  const old = vatRates.flatMap(({ rate, until }) => (until ? rate : []));
   return listed(old.sort((one, other) => one - other));
 }
 
