@@ -100,7 +100,7 @@ test('a declaration is compared later, looked at again and deleted', async () =>
 
   await choose('d300.xml', d300({ ...company, luna: 7 }));
   await compare.click();
-  await foreign.waitFor();
+  await foreign.first().waitFor();
   await choose('altceva.xml', '<a/>');
   await compare.click();
   await page.getByText('Nu s-a putut detecta tipul declarației').waitFor();
