@@ -16,6 +16,7 @@ interface Routes {
   'GET /xlsx': Download;
   'GET /broken': Download;
   'GET /endless': Download;
+  'GET /counted': Download;
   'GET /zip': Download;
   'GET /zip/refused': Download;
   'GET /zip/broken': Download;
@@ -45,6 +46,16 @@ const routes = routesOf<Routes>({
         ended = true;
       }
     }),
+  'GET /counted': () => {
+    asked += 1;
+    return download('Raport.pdf', async () => {
+      making += 1;
+      mostMade = Math.max(mostMade, making);
+      await vi.waitUntil(() => asked === 10);
+      making -= 1;
+      return Buffer.from('%PDF');
+    });
+  },
   'GET /zip': () => zipDownload('Arhivă.zip', [{ name: 'a.txt', content: 'a' }]),
   'GET /zip/refused': () => zipDownload('Arhivă.zip', fail(0)),
   'GET /zip/broken': () => zipDownload('Arhivă.zip', [{ name: 'a.bin', content: noise(50) }]),
@@ -54,6 +65,7 @@ const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
 let base = '';
 let stop = () => {};
 let drawn = 0;
+let [asked, making, mostMade] = [0, 0, 0];
 let ended = false;
 
 beforeAll(async () => {
@@ -140,3 +152,9 @@ async function listOf<T>(items: AsyncIterable<T>): Promise<T[]> {
   for await (const item of items) list.push(item);
   return list;
 }
+
+test('one caller has as many documents made at once as a browser asks for', async () => {
+  const replies = await Promise.all(Array.from({ length: 10 }, () => fetch(`${base}/counted`)));
+  expect(await Promise.all(replies.map((reply) => reply.text()))).toEqual(replies.map(() => '%PDF'));
+  expect(mostMade).toBe(6);
+});

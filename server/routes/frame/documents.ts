@@ -1,9 +1,11 @@
 import { once } from 'node:events';
 import { pipeline } from 'node:stream/promises';
-import type { Response } from 'express';
+import type { Request, Response } from 'express';
 import type { Download } from '../../../contract/replies.ts';
 import { type Document, withWholeFile } from '../../base/documents/wholeFile.ts';
 import { zipArchive, type ZipEntry } from '../../base/documents/zip.ts';
+import { placesFor } from '../../base/work/background.ts';
+import { callerAddress } from '../../middleware/caller.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import type { ReplyWriter } from './routes.ts';
@@ -70,7 +72,10 @@ async function whileWanted(
   const leave = () => gone.abort();
   response.once('close', leave);
   try {
-    await givingWay(() => send(gone.signal));
+    await inPlaceOf(response.req, async () => {
+      gone.signal.throwIfAborted();
+      await givingWay(() => send(gone.signal));
+    });
   } catch (error) {
     const hasLeft =
       codeOf(error) === 'ERR_STREAM_PREMATURE_CLOSE' ||
@@ -81,6 +86,23 @@ async function whileWanted(
     response.off('close', leave);
   }
   await sent?.();
+}
+
+/** Each document takes memory while it is made, which all callers share. A browser asks for no more at once. */
+const mostAtOnce = 6;
+const callers = new Map<string | number, { places: ReturnType<typeof placesFor>; documents: number }>();
+
+async function inPlaceOf(request: Request, work: () => Promise<void>): Promise<void> {
+  const caller = request.user?.id ?? callerAddress(request);
+  const own = callers.get(caller) ?? { places: placesFor(mostAtOnce), documents: 0 };
+  callers.set(caller, own);
+  own.documents += 1;
+  try {
+    await own.places.use(work);
+  } finally {
+    own.documents -= 1;
+    if (own.documents === 0) callers.delete(caller);
+  }
 }
 
 const types: Record<string, string> = {
