@@ -22,6 +22,7 @@ import { generateSaftPdf } from '../../services/statements/saftPdfGenerator.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
+import { inPlaceOf } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf, writtenText } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
@@ -139,9 +140,11 @@ async function sendReport(request: RequestTo<'GET /raport-firma'>) {
     perioada: file.perioada || `${luna}/${an}`,
     import_id: file.id,
     fisier: `Raport_SAF-T_${cui}_${luna}_${an}.pdf`,
-    pdf_base64: await withWholeFile(
-      () => generateSaftPdf(file.id),
-      ({ read }) => readWhole(read().setEncoding('base64')),
+    pdf_base64: await inPlaceOf(request, () =>
+      withWholeFile(
+        () => generateSaftPdf(file.id),
+        ({ read }) => readWhole(read().setEncoding('base64')),
+      ),
     ),
   };
 }

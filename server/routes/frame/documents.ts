@@ -92,13 +92,14 @@ async function whileWanted(
 const mostAtOnce = 6;
 const callers = new Map<string | number, { places: ReturnType<typeof placesFor>; documents: number }>();
 
-async function inPlaceOf(request: Request, work: () => Promise<void>): Promise<void> {
+/** Makes a document in one of the caller's places; `download` and `zipDownload` do so by themselves. */
+export async function inPlaceOf<T>(request: Request, work: () => Promise<T>): Promise<T> {
   const caller = request.user?.id ?? callerAddress(request);
   const own = callers.get(caller) ?? { places: placesFor(mostAtOnce), documents: 0 };
   callers.set(caller, own);
   own.documents += 1;
   try {
-    await own.places.use(work);
+    return await own.places.use(work);
   } finally {
     own.documents -= 1;
     if (own.documents === 0) callers.delete(caller);
