@@ -56,6 +56,21 @@ test('a table goes on over pages: whole rows, its head again, amounts under each
   expect(new Set(amounts.map(({ x }) => x.toFixed(2))).size).toBe(2);
 });
 
+test('the last sheet holds more than a closing note', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Declarație', footer: 'Alfa' });
+  pdf.doc.y = pdf.end - 12;
+  kit.closingNote(pdf, 'Acest document este orientativ.');
+  expect(drawn.pages()).toHaveLength(1);
+  const [note] = drawn.texts.filter(({ text }) => text.startsWith('Acest'));
+  expect(note?.y).toBeGreaterThan(pdf.end - 12);
+  expect(note?.y).toBeLessThan(pdf.end);
+
+  pdf.doc.y = pdf.end + 2;
+  kit.closingNote(pdf, 'Acest document este orientativ.');
+  expect(drawn.pages()).toHaveLength(2);
+});
+
 test('a text taller than a page is divided and loses no word', async () => {
   const drawn = watchPdfs();
   const pdf = await kit.openPdf({ title: 'Detalii', footer: 'Alfa' });

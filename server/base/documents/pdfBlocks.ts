@@ -292,10 +292,19 @@ export async function drawList(
   }
 }
 
-/** What a report says of itself at its end. */
+/** What a report says of itself at its end: rather right above the footer's rule than alone on a sheet. */
 export function closingNote(pdf: Pdf, text: string): void {
   const style: TextStyle = { face: 'Italic', size: 7, colour: pdfPalette.gray400, align: 'center' };
-  ensureSpace(pdf, 14 + heightOf(pdf, text, style));
+  const height = heightOf(pdf, text, style);
+  const lowest = pdf.end + 7 - height;
+  if (pdf.doc.y + 14 + height > pdf.end && pdf.doc.y <= lowest) {
+    for (const [place, line] of linesOf(pdf, text, style).entries()) {
+      write(pdf, line, pdf.left, lowest + place * lineHeight(pdf, style), { ...style, width: pdf.width });
+    }
+    pdf.doc.y = pdf.end;
+    return;
+  }
+  ensureSpace(pdf, 14 + height);
   moveDown(pdf, 6);
   hLine(pdf);
   paragraph(pdf, text, style);
