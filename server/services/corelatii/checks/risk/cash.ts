@@ -146,28 +146,34 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
   const { end } = await periodOf(run);
   const names = { supplier: await books.suppliers.names(), customer: await books.customers.names() };
   const excessive = partners.flatMap((one) => {
-    const isMarket =
-      one.kind === 'supplier' &&
-      cashAndCarry.test(decodeXmlReferences(names.supplier.get(one.partner) ?? ''));
+    const name = one.kind === 'supplier' ? names.supplier.get(one.partner) : undefined;
+    const isMarket = cashAndCarry.test(decodeXmlReferences(name ?? ''));
     const limit = isMarket ? legalLimits.cashAndCarry : cashPerPartner;
     const day = isDate(one.day) ? one.day : end;
     const most = inForce(limit, day);
-    return most !== undefined && one.amount > most + 0.001
-      ? [{ ...one, most, law: newerLaw(limit, day) ?? (isMarket ? limit.law : undefined) }]
-      : [];
+    if (most === undefined || one.amount <= most + 0.001) return [];
+    // Who is paid at once has no balance, and many programs leave him out of their lists.
+    const mostAtMarkets = inForce(legalLimits.cashAndCarry, day) ?? most;
+    const mayBeMarket = one.kind === 'supplier' && !name && one.amount <= mostAtMarkets + 0.001;
+    const law = newerLaw(limit, day) ?? (isMarket ? limit.law : undefined);
+    return [{ ...one, most, law, mostAtMarkets: mayBeMarket ? mostAtMarkets : undefined }];
   });
   excessive.sort((one, other) => other.amount - one.amount);
 
   for (const { kind, rule, act, many, preposition, also } of directions) {
     const found = excessive.filter((one) => one.kind === kind);
     report(run, rule, {
-      findings: found.map(({ day, partner, account, amount, most, law }) => {
+      findings: found.map(({ day, partner, account, amount, most, law, mostAtMarkets }) => {
         const sum = round2(amount);
         return {
           title: text`${act} cash ${sum} RON la ${day}`,
           details:
             markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${account}) ` +
-            markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}`,
+            markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
+            (mostAtMarkets === undefined
+              ? ''
+              : ` Fișierul nu dă numele furnizorului: dacă este un magazin cash and carry, limita este ${figure(mostAtMarkets)} RON.`),
+          status: mostAtMarkets === undefined ? undefined : 'info',
           law,
           expected: most,
           found: sum,

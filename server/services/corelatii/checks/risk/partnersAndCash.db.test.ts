@@ -124,6 +124,8 @@ describe('the cash desk', () => {
     pay('Altul SRL', 5000, '2025-03-06');
     pay('Nord Cash & Carry SRL', 7603);
     pay('Nord Cash & Carry SRL', 10_001, '2025-03-07');
+    pay('Necunoscut', 7000, '2025-03-12');
+    file.supplier('Necunoscut').name = '';
     file.supplier('Ion Pop', { registration_number: '041234567890123' });
     pay('Ion Pop', 9000);
     file.receive({ customer: 'Atelier Nord SRL', amount: 5000.01, into: '5311' });
@@ -151,6 +153,14 @@ describe('the cash desk', () => {
         expect.stringContaining('Limita legală pentru plăți cash este 10.000 RON/zi/partener PJ.'),
         10_000,
         10_001,
+      ],
+      [
+        'PCL-001',
+        'info',
+        'Plată cash 7.000,00 RON la 12.03.2025',
+        expect.stringContaining('dacă este un magazin cash and carry, limita este 10.000 RON.'),
+        5000,
+        7000,
       ],
       [
         'PCL-001',
