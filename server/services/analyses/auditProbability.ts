@@ -61,7 +61,12 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
   const reversals = await reversalsOf(file.id, kinds);
   const vatProblems = problems((category) => category === 'TVA');
   const alerts = problems((category) => /antifrauda|Alerte/.test(category));
-  const paysTooMuchCash = problems((category) => category.includes('cash peste limită')) > 0;
+  // What may have gone to a cash and carry market is only mentioned.
+  const paysTooMuchCash =
+    resultsAmong(
+      kinds,
+      ({ status, categorie }) => status === 'eroare' && categorie.includes('cash peste limită'),
+    ) > 0;
   const paysForOwners = problems((category) => category.includes('interes personal')) > 0;
 
   const { revenue, expenses, result, vat, balances, perYear } = await figuresOfPeriod(
