@@ -344,6 +344,23 @@ describe('the documents', () => {
     expect(total, 'without lines it is neither').toBe(1);
   });
 
+  it('set a bank statement that is written as one payment among receipts and payments', async () => {
+    const file = emptyBooks();
+    const [received] = [20, 10].map((amount) => file.receive({ customer: 'Atelier Nord SRL', amount }));
+    const paid = ['Papetărie SRL', 'Hârtie SRL'].map((supplier) => file.pay({ supplier, amount: 4 }));
+    received!.lines.push(...paid.flatMap(({ lines }) => lines));
+    file.payments = [received!];
+    const { importId: other } = await importFixture(db, file, { userId: ownerId });
+    const listed = async (kind: string) =>
+      ((await ask('GET', `/api/imports/${other}/plati/${kind}`, { token: owner })).body as PaymentsPage).data;
+    expect(await listed('incasari')).toMatchObject([
+      { total_amount: 20, customer_name: 'Atelier Nord SRL', supplier_name: null },
+    ]);
+    expect(await listed('plati')).toMatchObject([
+      { total_amount: 8, customer_name: null, supplier_name: 'Mai mulți furnizori' },
+    ]);
+  });
+
   it('list partners by name, with every record of theirs', async () => {
     const suppliers = await read<SupplierRow[]>('/furnizori');
     expect(suppliers.map(({ name, account_id }) => `${name} ${account_id}`)).toEqual([

@@ -38,6 +38,7 @@ export { accountsOnce, chartOfPeriod } from './periodChart.ts';
 export * from './periods.ts';
 export { soldLines, type SoldLine } from './soldLines.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
+export { movedByPayment } from './paymentSlices.ts';
 export type { SliceQuery } from './slices.ts';
 export { transactionKey } from './transactionDates.ts';
 export { TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';

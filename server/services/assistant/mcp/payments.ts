@@ -2,7 +2,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
-import { openBooks, prefixCondition, type FirmPeriod } from '../../books/index.ts';
+import { movedByPayment, openBooks, prefixCondition, type FirmPeriod } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 
 export interface Moved {
@@ -95,7 +95,6 @@ const moneyMoved = keptOfImports(20, async (importId) => {
 
   const sums = noMoney();
   const lines = new Map<number, MoneyLine[]>();
-  const totals = new Map<number, number>();
   for await (const rows of books.paymentSlices<PaymentPart>({
     select: `line.payment_id AS payment, line.account_id AS account, line.amount, line.counts,
       line.customer_id AS customer, line.supplier_id AS supplier`,
@@ -103,11 +102,19 @@ const moneyMoved = keptOfImports(20, async (importId) => {
     for (const { payment, account, amount, counts, customer, supplier } of rows) {
       if (account.startsWith('5')) addTo(lines, payment, { account, amount });
       if (!counts) continue;
-      totals.set(payment, (totals.get(payment) ?? 0) + amount);
       // What was given back is taken off.
       addSum(sums.customers, customer, amount);
       addSum(sums.suppliers, supplier, -amount);
     }
+  }
+  const totals = new Map<number, { received: number; paid: number }>();
+  const { received, paid } = movedByPayment('line');
+  for await (const rows of books.paymentSlices<{ payment: number; received: number; paid: number }>({
+    select: `line.payment_id AS payment, ${received} AS received, ${paid} AS paid`,
+    where: 'line.counts = 1',
+    groupBy: 'line.payment_id',
+  })) {
+    for (const { payment, ...moved } of rows) totals.set(payment, moved);
   }
   const count = (day: string, money: MoneyLine[]) => {
     // Money that only went from one purse into another came from nobody.
@@ -123,15 +130,22 @@ const moneyMoved = keptOfImports(20, async (importId) => {
   const isUntold = others.some((payment) => !booked.has(keyOf(payment)));
   const ofDays = isUntold ? await moneyOfDays(importId) : undefined;
   for (const payment of payments) {
-    const amount = totals.get(payment.id) ?? 0;
-    const own = alike(lines.get(payment.id), amount);
-    const named = own ? undefined : purseOf(amount, booked.get(keyOf(payment)) ?? []);
-    const account = own ? undefined : (named ?? ofDays?.get(onDay(payment.day, amount))?.pop());
-    if (own) count(payment.day, own);
-    else if (account !== undefined) count(payment.day, [{ account, amount }]);
-    else {
-      sums.unbooked += 1;
-      if (payment.day !== '') addMoved(sums.months, payment.day.slice(0, 7), amount);
+    const { received: income = 0, paid: spent = 0 } = totals.get(payment.id) ?? {};
+    const own = alike(lines.get(payment.id), income - spent);
+    if (own) {
+      count(payment.day, own);
+      continue;
+    }
+    const found = booked.get(keyOf(payment)) ?? [];
+    const amounts = income > 0 && spent > 0 ? [income, -spent] : [income - spent];
+    const accounts = amounts.map(
+      (amount) => purseOf(amount, found) ?? ofDays?.get(onDay(payment.day, amount))?.pop(),
+    );
+    if (accounts.includes(undefined)) sums.unbooked += 1;
+    for (const [place, amount] of amounts.entries()) {
+      const account = accounts[place];
+      if (account !== undefined) count(payment.day, [{ account, amount }]);
+      else if (payment.day !== '') addMoved(sums.months, payment.day.slice(0, 7), amount);
     }
   }
   return sums;

@@ -15,6 +15,7 @@ import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { prefixCondition } from '../accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { ensureDocumentSums } from '../documentSums.ts';
+import { movedByPayment } from '../paymentSlices.ts';
 import { keptOfImports } from './kept.ts';
 import { idsByDate, inSlices } from './slices.ts';
 import { containing } from './search.ts';
@@ -110,8 +111,9 @@ export async function paymentsPage(
   const inOrder = await paymentIds(importId, kind);
   const data: PaymentRow[] = [];
   const start = (wanted.page - 1) * wanted.limit;
+  const side = kind === 'incasari' ? 'D' : 'C';
   for await (const rows of inSlices(inOrder.slice(start, start + wanted.limit), paymentRows)) {
-    data.push(...rows);
+    data.push(...rows.filter(({ dc_indicator }) => (dc_indicator ?? 'C') === side));
   }
   return { data, ...paging(inOrder.length, wanted) };
 }
@@ -138,32 +140,56 @@ export async function paymentPlace(
 /** By date. */
 const paymentIds = keptOfImports(50, async (importId, kind: PaymentKind) => {
   await ensureDocumentSums(importId);
-  const amount = sumOfPayment('line');
-  const where = `${amount} ${kind === 'incasari' ? '>' : '<='} 0`;
+  const where =
+    kind === 'incasari'
+      ? `${sumOfPayment('line', 'received')} > 0`
+      : `(${sumOfPayment('line', 'paid')} > 0 OR ${sumOfPayment('line', 'received')} = 0)`;
   return Int32Array.from(await idsByDate(importId, 'payments', 'transaction_date', where), ({ id }) => id);
 });
 
-/** What a payment comes to, above zero where money came in; null without lines. */
-const sumOfPayment = (payment: string) => `(SELECT SUM(part.amount) FROM payment_sums part
-  WHERE part.import_id = ${payment}.import_id AND part.payment_id = ${payment}.id AND part.counts = 1)`;
+/** What came in or went out with a payment; null without lines. */
+const sumOfPayment = (payment: string, way: 'received' | 'paid') =>
+  `(SELECT ${movedByPayment('part')[way]} FROM payment_sums part
+    WHERE part.import_id = ${payment}.import_id AND part.payment_id = ${payment}.id AND part.counts = 1)`;
 
-/** "D" is money that came in, "C" money that went out, whatever side the file writes it on. */
+type FoundPayment = PaymentRow & {
+  received: number | null;
+  paid: number | null;
+  suppliers: number;
+  customers: number;
+};
+
+/** "D" is money that came in, "C" money that went out, whatever side the file writes it on; a payment may have both. */
 async function paymentRows(these: string, ids: number[]): Promise<PaymentRow[]> {
-  const partner = (code: string) => `(SELECT MAX(NULLIF(part.${code}, '')) FROM payment_sums part
+  const partners = (what: string) => `(SELECT ${what} FROM payment_sums part
     WHERE part.import_id = payment.import_id AND part.payment_id = payment.id)`;
-  const rows = await getDatabase().all<PaymentRow>(
-    `SELECT found.*, ABS(COALESCE(found.amount, 0)) AS total_amount,
-       CASE WHEN found.amount > 0 THEN 'D' WHEN found.amount <= 0 THEN 'C' END AS dc_indicator,
-       ${partnerName('supplier_id', 'found.import_id', 'found.sup_id')} AS supplier_name,
+  const found = await getDatabase().all<FoundPayment>(
+    `SELECT found.*, ${partnerName('supplier_id', 'found.import_id', 'found.sup_id')} AS supplier_name,
        ${partnerName('customer_id', 'found.import_id', 'found.cust_id')} AS customer_name
      FROM (
-       SELECT payment.*, ${sumOfPayment('payment')} AS amount, ${partner('supplier_id')} AS sup_id,
-         ${partner('customer_id')} AS cust_id
+       SELECT payment.*, ${sumOfPayment('payment', 'received')} AS received,
+         ${sumOfPayment('payment', 'paid')} AS paid, ${partners("MAX(NULLIF(part.supplier_id, ''))")} AS sup_id,
+         ${partners("MAX(NULLIF(part.customer_id, ''))")} AS cust_id,
+         ${partners("COUNT(DISTINCT NULLIF(part.supplier_id, ''))")} AS suppliers,
+         ${partners("COUNT(DISTINCT NULLIF(part.customer_id, ''))")} AS customers
        FROM payments payment WHERE payment.id ${these}
      ) found ORDER BY found.transaction_date, found.id`,
     ids,
   );
-  for (const row of rows) delete (row as { amount?: unknown }).amount;
+  const rows = found.flatMap(({ received, paid, suppliers, customers, ...payment }): PaymentRow[] => {
+    if (suppliers > 1) Object.assign(payment, { sup_id: null, supplier_name: 'Mai mulți furnizori' });
+    if (customers > 1) Object.assign(payment, { cust_id: null, customer_name: 'Mai mulți clienți' });
+    const [receipt, spent] = [
+      { ...payment, total_amount: received ?? 0, dc_indicator: 'D' },
+      { ...payment, total_amount: paid ?? 0, dc_indicator: received === null ? null : 'C' },
+    ];
+    if (!received) return [spent];
+    if (!paid) return [receipt];
+    return [
+      { ...receipt, sup_id: null, supplier_name: null },
+      { ...spent, cust_id: null, customer_name: null },
+    ];
+  });
   return withShownTexts(rows, 'payment_ref_no', 'description', 'supplier_name', 'customer_name');
 }
 
