@@ -140,15 +140,12 @@ export async function paymentPlace(
 /** By date. */
 const paymentIds = keptOfImports(50, async (importId, kind: PaymentKind) => {
   await ensureDocumentSums(importId);
-  const where =
-    kind === 'incasari'
-      ? `${sumOfPayment('line', 'received')} > 0`
-      : `(${sumOfPayment('line', 'paid')} > 0 OR ${sumOfPayment('line', 'received')} = 0)`;
+  const where = `${sumOfPayment('line', kind === 'incasari' ? 'received' : 'isPaid')} > 0`;
   return Int32Array.from(await idsByDate(importId, 'payments', 'transaction_date', where), ({ id }) => id);
 });
 
 /** What came in or went out with a payment; null without lines. */
-const sumOfPayment = (payment: string, way: 'received' | 'paid') =>
+const sumOfPayment = (payment: string, way: keyof ReturnType<typeof movedByPayment>) =>
   `(SELECT ${movedByPayment('part')[way]} FROM payment_sums part
     WHERE part.import_id = ${payment}.import_id AND part.payment_id = ${payment}.id AND part.counts = 1)`;
 
