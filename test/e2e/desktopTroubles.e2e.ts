@@ -56,6 +56,10 @@ test('a restore comes to its end without its window, which a new start brings ba
   await expect.poll(() => importsOf(page)).toHaveLength(2);
 
   await restore(page, archive);
+  // It has begun when the present data move away; the new server takes its time after that.
+  const { folder } = places('office');
+  const hasBegun = () => readdirSync(folder).some((name) => name.startsWith('pre-restore-'));
+  await expect.poll(hasBegun, { interval: 5 }).toBe(true);
   await page.close();
   expect(await startProgram(places('office'))).toBeNull();
   await expect.poll(() => pageOf('office')).not.toBe(page);

@@ -117,9 +117,13 @@ describe('while the service is down', () => {
     entries.push({ cui: never, data: null });
     const { results, errors } = await checkInBulk(entries, false, new AbortController().signal);
     expect(results).toMatchObject([{ cui: known, scpTVA: true, data_interogare: '2025-03-31' }]);
-    // The last one was asked about as of the earlier day.
-    expect(errors.map(({ batch }) => batch)).toEqual([never, known, known]);
-    expect(errors[1]?.error).toContain('cele mai vechi din 31.03.2025');
+    // The third was asked about as of the earlier day; the trade register is silent, too.
+    expect(errors).toMatchObject([
+      { batch: never, error: expect.stringContaining('ANAF') },
+      { batch: known, error: expect.stringContaining('cele mai vechi din 31.03.2025') },
+      { batch: known, error: expect.stringContaining('ANAF') },
+      { batch: known, error: expect.stringContaining('Registrul comerțului') },
+    ]);
   });
 
   it('pages of many firms, and the checks of an import, take nothing of an earlier day for today', async () => {
