@@ -101,8 +101,9 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
   // An entry may hold the invoice too, with the same amount: paid was the partner.
   const [settled, unsettled] = [others.filter(isSettlement), others.filter((line) => !isSettlement(line))];
   const takeOpposite = oppositesAmong([...settled, ...unsettled]);
-  // The rate may have moved since the invoice.
-  const moves = [0, ...others.flatMap(({ account, net }) => (/^[67]65/.test(account) ? net : []))];
+  // The rate may have moved since the invoice. Where it did so for a whole month, one of them would always fit.
+  const differences = others.flatMap(({ account, net }) => (/^[67]65/.test(account) ? net : []));
+  const moves = [0, ...(differences.length <= 50 ? differences : [])];
   const unmatched = money.filter((line) => {
     const opposite = firstOf(moves, (move) => takeOpposite(line.net + move));
     if (opposite) add(flows, opposite.account, line.net, line.isRed);
