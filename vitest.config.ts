@@ -28,8 +28,6 @@ export default defineConfig({
     testTimeout: 90_000,
     hookTimeout: 120_000,
     sequence: { sequencer: SlowestFirst },
-    // A build does not fall to one bad moment of a busy machine; the closing lines name what needed this.
-    retry: process.env.CI === 'true' ? 1 : 0,
     // What is awaited comes at once, except on a machine that is busy with the other tests.
     expect: { poll: { timeout: 40_000 } },
     projects: [

@@ -1,8 +1,7 @@
 // Everything that must hold: types, lint, server tests on both back ends, browser tests.
 // Arguments go to the test runner: `npm test -- server/services` runs the tests below that folder only.
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { build, home, installPackages, run } from './workshop.mjs';
 
@@ -21,15 +20,18 @@ else run('node', [...runner, ...some]);
  * files in which something failed run once more, one at a time; whoever fails again has failed.
  */
 function runTwice() {
-  const list = join(mkdtempSync(join(tmpdir(), 'corvanta-failed-')), 'files.json');
+  const list = join(home, 'build', 'failed-tests.json');
+  rmSync(list, { force: true });
   const env = { ...process.env, FAILED_FILES: list };
   const { status } = spawnSync('node', [...runner, ...some], { stdio: 'inherit', env });
   if (status === 0) return;
   const failed = existsSync(list) ? JSON.parse(readFileSync(list, 'utf8')) : [];
   // More than a few have a fault in common.
   if (failed.length === 0 || failed.length > 10) process.exit(status ?? 1);
-  console.log(`\nOnce more, one file at a time:\n${failed.join('\n')}`);
+  const names = failed.join('\n');
+  console.log(`\nOnce more, one file at a time:\n${names}`);
   run('node', [...runner, '--maxWorkers', '1', ...failed]);
+  console.log(`\nAll others passed at once; these only on a second try:\n${names}`);
 }
 
 /** Types, lint and formatting, side by side; what each has to say comes in one piece. */

@@ -1,23 +1,15 @@
 import type { Reporter, TestModule } from 'vitest/node';
 
-/**
- * Ends a run with one line of counts, after the tests that passed only on a second try, with what the first one met.
- * On the build machine a skipped test is a failure, and is named.
- */
+/** Ends a run with one line of counts. On the build machine a skipped test is a failure, and is named. */
 export default class ClosingLine implements Reporter {
   onTestRunEnd(modules: readonly TestModule[], unhandledErrors: readonly unknown[]): void {
     const isBuild = process.env.CI === 'true';
     const counts = { passed: 0, failed: unhandledErrors.length, skipped: 0 };
     for (const module of modules) {
       for (const test of module.children.allTests()) {
-        const { state, errors = [] } = test.result();
+        const { state } = test.result();
         counts[state === 'pending' ? 'skipped' : state] += 1;
         if (isBuild && state === 'skipped') console.log(`\nSkipped, which fails the build: ${test.fullName}`);
-        if (test.diagnostic()?.flaky) {
-          console.log(
-            `\nPassed only on a second try: ${test.fullName}\n${errors[0]?.stack ?? errors[0]?.message}`,
-          );
-        }
       }
       // A file that could not be read, or whose preparation failed, has no failed test to show for it.
       const isSilent = module.state() === 'failed' && module.children.allTests('failed').next().done;
