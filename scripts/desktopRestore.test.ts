@@ -26,7 +26,7 @@ beforeAll(async () => {
   await pipeline(zipArchive(entries), createWriteStream(archive));
 });
 
-/** Every try has a folder of its own. */
+/** Every case has a folder of its own. */
 const newFolder = () => openDataFolder(mkdtempSync(join(testFolder, 'data-')));
 
 /** The program as far as a restore needs it, whose user always agrees; it is killed instead of the given step. */

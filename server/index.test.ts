@@ -20,7 +20,6 @@ import { Refusal } from './utils/refusal.ts';
 
 let base: string;
 let token: string;
-let strangers = 0;
 
 beforeAll(async () => {
   arrival.limit = 1500;
@@ -225,10 +224,9 @@ it('says when a public page is missing', async () => {
 });
 
 it('holds back failed sign-ins, and floods', async () => {
-  // Of an address that has asked for nothing else, not even on an earlier try.
-  const address = `10.9.8.${(strangers += 1)}`;
+  // Of an address that has asked for nothing else.
   const ask = (path: string, { headers, ...request }: RequestInit = {}) =>
-    fetch(base + path, { ...request, headers: { ...headers, 'X-Forwarded-For': address } });
+    fetch(base + path, { ...request, headers: { ...headers, 'X-Forwarded-For': '10.9.8.7' } });
   const signIn = () => ask('/api/auth/login', json('{}'));
   for (let i = 0; i < 30; i += 1) expect((await signIn()).status).toBe(400);
   const refused = await signIn();

@@ -10,7 +10,7 @@ let app: Express;
 let base = '';
 let close = () => {};
 
-/** The routes of a test are gone on its second try. */
+/** Each test adds routes of its own. */
 beforeEach(() => {
   app = express().use(letOthersGiveWay);
   const server = app.listen(0);

@@ -8,6 +8,7 @@ import {
   noTurnover,
   optional,
   percent,
+  prefixCondition,
   report,
   rulesOf,
   text,
@@ -130,7 +131,7 @@ async function investments(books: Run['books']): Promise<Map<string, number>> {
   const bySupplier = new Map<string, number>();
   for await (const rows of books.purchases.slices<{ id: string; amount: number }>({
     select: "COALESCE(invoice.supplier_id, '') AS id, SUM(line.base) AS amount",
-    where: "(line.account_id LIKE '1%' OR line.account_id LIKE '2%')",
+    where: prefixCondition('line.account_id', ['1', '2']),
     groupBy: 'invoice.supplier_id',
   })) {
     for (const { id, amount } of rows) bySupplier.set(id, (bySupplier.get(id) ?? 0) + amount);
