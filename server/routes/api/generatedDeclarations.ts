@@ -5,13 +5,10 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
+import { generateD390Xml } from '../../services/declarations/d390Xml.ts';
 import { generateD394FromSaft, periodOfForm } from '../../services/declarations/d394Generator.ts';
-import {
-  generateD390Xml,
-  generateD394Xml,
-  withActivity,
-  xmlFilename,
-} from '../../services/declarations/declarationXml.ts';
+import { generateD394Xml, withActivity } from '../../services/declarations/d394Xml.ts';
+import { xmlFilename } from '../../services/declarations/declarationXml.ts';
 import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';

@@ -7,7 +7,7 @@ import { smallFiles, type SmallFirm } from '../../../test/fixtures/soundBooks/sm
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { generateD394FromSaft } from './d394Generator.ts';
-import { generateD394Xml } from './declarationXml.ts';
+import { generateD394Xml } from './d394Xml.ts';
 import { compareDeclarationWithSaft, detectDeclarationType } from './declarationComparison.ts';
 
 beforeAll(migrate);
