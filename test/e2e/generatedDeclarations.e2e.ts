@@ -47,7 +47,6 @@ test('an import becomes a D390: its operations, the file to be filed and its pre
   await expect.poll(() => operations.getByRole('row').count()).toBe(3);
   expect(await operations.getByRole('row').last().innerText()).toMatch(/Total filtrat\s+1\.572/);
 
-  await page.getByRole('button', { name: 'Completează pentru XML/PDF' }).click();
   expect(await page.getByLabel('Luna').inputValue()).toBe('8');
   await page.getByLabel('Nume declarant', { exact: true }).fill('Pop & Fiii');
   await lookAt(page, 'generare-d390-formular');
@@ -74,7 +73,6 @@ test('an import becomes a D390: its operations, the file to be filed and its pre
 
 test('the D394 carries the activity that the tax authority knows of the firm, whoever empties the field', async () => {
   const { page, faults } = await open('generare-d394');
-  await page.getByRole('button', { name: 'Completează pentru XML/PDF' }).click();
   const activity = page.getByLabel('CAEN principal');
   const { caen } = firmNamed('Someș Proiect SRL');
   await expect.poll(() => activity.inputValue()).toBe(caen?.[0]);

@@ -89,14 +89,13 @@ export const scenes: Scene[] = [
       'Dashboard SAF-T',
       exactly('link', 'Sumar'),
       exactly('link', 'D394'),
-      'Completează pentru XML/PDF',
       exactly('button', 'Descarcă XML'),
     ],
   },
   {
     sections: ['6.3'],
     at: '/app/import/:sample',
-    press: [exactly('link', 'D390'), 'Completează pentru XML/PDF', exactly('button', 'Descarcă XML')],
+    press: [exactly('link', 'D390'), exactly('button', 'Descarcă XML')],
   },
   {
     sections: ['6.4'],
