@@ -198,6 +198,9 @@ const turnover = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
  */
 export const rulaje = turnover('rulaje');
 
+/** 1 for accounts of 4428 that hold the VAT in the retail price of goods, and nothing else: see `books/goodsVat`. */
+export const vatOfGoods = { tva_marfuri: 'INT' };
+
 /** The same without the entries that close expenses and revenues into account 121, and those that settle VAT. */
 export const rulajeFaraInchidere = turnover('rulaje_fara_inchidere');
 

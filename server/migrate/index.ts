@@ -270,6 +270,8 @@ const steps: Step[] = [
   index('CREATE INDEX idx_used_links_expires ON used_links(expires)'),
 
   firms.oneRowForEachFirm,
+
+  columns('rulaje', file.vatOfGoods),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

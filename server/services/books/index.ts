@@ -35,6 +35,7 @@ export { ofMonths } from './invoiceSlices.ts';
 export { isRomanian, type PartnerIdentity } from './partnerIdentity.ts';
 export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodFigures.ts';
 export { accountsOnce, chartOfPeriod } from './periodChart.ts';
+export { goodsVatOf } from './periodGoodsVat.ts';
 export * from './periods.ts';
 export { soldLines, type SoldLine } from './soldLines.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';

@@ -3,6 +3,7 @@ import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { isDebited } from './accountCodes.ts';
 import { addTurnover, noTurnover, type JournalLine, type Turnover } from './figures.ts';
+import { GoodsVat } from './goodsVat.ts';
 import { TreasuryFlows } from './treasury.ts';
 
 export interface JournalDay {
@@ -15,6 +16,7 @@ export interface JournalDay {
 /** What is known of a journal once each of its entries has passed by. */
 export class JournalSums {
   readonly treasury = new TreasuryFlows();
+  readonly goodsVat = new GoodsVat();
   private readonly closing = new Map<string, Turnover>();
   private readonly others = new Map<string, Turnover>();
   private readonly byDay = new Map<string, JournalDay>();
@@ -28,6 +30,7 @@ export class JournalSums {
     }
     this.addToDay((date ?? '').slice(0, 10), closes ? entry.filter((line) => !closes(line)) : entry);
     this.treasury.add(entry);
+    this.goodsVat.add(entry);
   }
 
   /** Without closing entries, which would make the last day of every month stand out. */

@@ -4,12 +4,13 @@ import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import type { JournalLine, Turnover } from './figures.ts';
+import { storeGoodsVat } from './goodsVat.ts';
 import { JournalSums, type JournalDay } from './journalSums.ts';
 import { slices } from './slices.ts';
 import { storedFlows, storeFlows, type TreasuryFlow } from './treasury.ts';
 
 /** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
-const currentTotals = 5;
+const currentTotals = 6;
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal
@@ -31,6 +32,7 @@ export async function storeJournalTotals(importId: number, sums: JournalSums): P
   const { all, withoutClosing } = sums.turnovers();
   await storeTurnovers('rulaje_fara_inchidere', importId, withoutClosing);
   await storeTurnovers('rulaje', importId, all);
+  await storeGoodsVat(importId, sums.goodsVat);
   // Last: it says that all tables are complete.
   await db.run('UPDATE imports SET journal_totals = ? WHERE id = ?', [currentTotals, importId]);
 }
