@@ -3,6 +3,8 @@ import { methodName } from './payments.ts';
 
 it.each([
   ['01', 'Numerar'],
+  ['02', 'Compensare'],
+  ['99', 'Instrument nedefinit'],
   ['06', '06'],
   [null, ''],
 ])('shows payment method %s as "%s"', (payment_method, shown) => {

@@ -30,10 +30,12 @@ export type Payments = ReturnType<typeof usePayments>;
 
 const methods: Record<string, string> = {
   '01': 'Numerar',
-  '02': 'Cec',
-  '03': 'Transfer bancar',
+  '02': 'Compensare',
+  '03': 'Fără numerar',
   '04': 'Card',
   '05': 'Altele',
+  '98': 'Definit de comun acord',
+  '99': 'Instrument nedefinit',
 };
 
 export function methodName({ payment_method: code }: Pick<PaymentRow, 'payment_method'>): string {
