@@ -12,6 +12,7 @@ import {
 } from '../../books/index.ts';
 import { importRecord } from '../../books/views/record.ts';
 import { statementsOf } from '../bilantGenerator.ts';
+import { repaidLoans } from './repaidLoans.ts';
 import type { Statement } from '../statementRows.ts';
 
 /** What an account's turnover or balance comes to. */
@@ -81,6 +82,7 @@ export async function gatherReportData(importId: number) {
       accountsOf('161', '162', '166', '167', '168').filter((account) => !isGuarantee(account)),
     ),
     imprumuturiST: balancesOf('519'),
+    imprumuturiRambursate: await repaidLoans(importId, accountsOf('167').filter(isGuarantee)),
     contSalarii: balancesOf('421', '423', '424', '425', '426', '427', '428'),
     cheltuieliSalarii: among(expenses, '641', '642', '643', '644', '645', '646'),
     contTrezorerie: balancesOf('511', '512', '531', '532'),

@@ -18,9 +18,6 @@ export function reportFigures(data: SaftReportData) {
   const totalImprumuturiLT = totalOwed(data.imprumuturiLT);
   const totalImprumuturiST = totalOwed(data.imprumuturiST);
   const totalImprumuturi = round2(totalImprumuturiLT + totalImprumuturiST);
-  const loansAtStart = sum([...data.imprumuturiLT, ...data.imprumuturiST], (one) =>
-    Math.max(0, one.si_credit - one.si_debit),
-  );
   const totalSalariiDePlata = totalOwed(data.contSalarii);
   const totalCashSF = sum(data.contTrezorerie, ({ sf_debit, sf_credit }) => sf_debit - sf_credit);
   const totalCashSI = sum(data.contTrezorerie, ({ si_debit, si_credit }) => si_debit - si_credit);
@@ -68,7 +65,7 @@ export function reportFigures(data: SaftReportData) {
     totalImprumuturiLT,
     totalImprumuturiST,
     totalImprumuturi,
-    rambursatInPerioda: round2(Math.max(0, loansAtStart - totalImprumuturi)),
+    rambursatInPerioda: data.imprumuturiRambursate,
     totalSalariiDePlata,
     totalCheltuieliSalarii: total(data.cheltuieliSalarii),
     totalCashSF,
