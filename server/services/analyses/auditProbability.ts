@@ -56,8 +56,12 @@ export function generateAnafRecommendations(factors: AuditFactor[], probability:
 async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
   const kinds = await countedKinds(file.id);
   const { total, erori } = countsOf(kinds);
+  // What is only said for information draws nobody.
   const problems = (isMeant: (category: string) => boolean) =>
-    resultsAmong(kinds, ({ status, categorie }) => status !== 'ok' && isMeant(categorie));
+    resultsAmong(
+      kinds,
+      ({ status, categorie }) => (status === 'eroare' || status === 'avertisment') && isMeant(categorie),
+    );
   const reversals = await reversalsOf(file.id, kinds);
   const vatProblems = problems((category) => category === 'TVA');
   const alerts = problems((category) => /antifrauda|Alerte/.test(category));

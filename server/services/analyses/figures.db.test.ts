@@ -9,6 +9,8 @@ import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { round2 } from '../../utils/money.ts';
 import { runAllVerifications } from '../corelatii/index.ts';
+import { addResult, Results, type ResultStatus } from '../corelatii/results.ts';
+import { saveFindings } from '../corelatii/storedResults.ts';
 import { auditProbability, generateAnafRecommendations } from './auditProbability.ts';
 import { breakEven } from './breakEven.ts';
 import { dailyHeatmap } from './heatmap.ts';
@@ -189,6 +191,19 @@ test('the probability of an inspection weighs a month as a twelfth of a year', a
     '🟠 A — prioritate importantă',
     expect.stringMatching(/^🔴 Recomandare generală/),
   ]);
+});
+
+test('what the checks only mention is no alert', async () => {
+  const importId = await importOf({ entries: [['5121', '704', 10]] });
+  const alerts = async (...statuses: ResultStatus[]) => {
+    const results = new Results();
+    for (const status of statuses) addResult(results, 'Alerte', 'A', 'ALR-001', status);
+    await saveFindings(importId, 'Alerte', [...results]);
+    return (await auditProbability(importId)).factori.find(({ factor }) => factor === 'Alerte antifrauda');
+  };
+  expect(await alerts('info', 'ok')).toMatchObject({ valoare: '0 alerte', scor: 0 });
+  expect(await alerts('info', 'avertisment')).toMatchObject({ valoare: '1 alertă', scor: 3 });
+  expect(await alerts('eroare', 'avertisment')).toMatchObject({ valoare: '2 alerte', scor: 6 });
 });
 
 test('the heatmap tells a day that stands out, and days that are none', async () => {
