@@ -1,4 +1,4 @@
-import { addDays, isDate, isWeekend } from '../../../../../contract/calendar.ts';
+import { addDays, isDate, nextWorkingDay } from '../../../../../contract/calendar.ts';
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
@@ -130,12 +130,10 @@ function verifyDays(run: Run, { account_id, description, sid, sic }: Account, da
 
 const inWords = (dates: string[]) => dates.map((date) => text`${date}`).join(', ');
 
-/** Mondays to Fridays after a date. */
+/** Those after a date. */
 function getNextWorkingDays(date: string, count: number): string[] {
   const days: string[] = [];
-  for (let day = addDays(date, 1); days.length < count; day = addDays(day, 1)) {
-    if (!isWeekend(day)) days.push(day);
-  }
+  for (let day = date; days.length < count; days.push(day)) day = nextWorkingDay(addDays(day, 1));
   return days;
 }
 
@@ -156,30 +154,37 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
     const mostAtMarkets = inForce(legalLimits.cashAndCarry, day) ?? most;
     const mayBeMarket = one.kind === 'supplier' && !name && one.amount <= mostAtMarkets + 0.001;
     const law = newerLaw(limit, day) ?? (isMarket ? limit.law : undefined);
-    return [{ ...one, most, law, mostAtMarkets: mayBeMarket ? mostAtMarkets : undefined }];
+    // The file does not tell whether staff paid in cash or by card.
+    const mayBeByCard = one.amount - one.byStaff <= most + 0.001;
+    return [{ ...one, most, law, mayBeByCard, mostAtMarkets: mayBeMarket ? mostAtMarkets : undefined }];
   });
   excessive.sort((one, other) => other.amount - one.amount);
 
   for (const { kind, rule, act, many, preposition, also } of directions) {
     const found = excessive.filter((one) => one.kind === kind);
     report(run, rule, {
-      findings: found.map(({ day, partner, account, amount, most, law, mostAtMarkets }) => {
-        const sum = round2(amount);
-        return {
-          title: text`${act} cash ${sum} RON la ${day}`,
-          details:
-            markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${account}) ` +
-            markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
-            (mostAtMarkets === undefined
-              ? ''
-              : ` Fișierul nu dă numele furnizorului: dacă este un magazin cash and carry, limita este ${figure(mostAtMarkets)} RON.`),
-          status: mostAtMarkets === undefined ? undefined : 'info',
-          law,
-          expected: most,
-          found: sum,
-          subject: { kind, code: partner },
-        };
-      }),
+      findings: found.map(
+        ({ day, partner, accounts, amount, byStaff, most, law, mayBeByCard, mostAtMarkets }) => {
+          const sum = round2(amount);
+          return {
+            title: text`${act} cash ${sum} RON la ${day}`,
+            details:
+              markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${accounts.join(', ')}) ` +
+              markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
+              (round2(byStaff) > 0
+                ? markup` Din sumă, ${byStaff} RON au fost plătiți din avansuri de trezorerie (542): ce s-a plătit cu cardul nu intră în limită.`
+                : '') +
+              (mostAtMarkets === undefined
+                ? ''
+                : ` Fișierul nu dă numele furnizorului: dacă este un magazin cash and carry, limita este ${figure(mostAtMarkets)} RON.`),
+            status: mostAtMarkets !== undefined ? 'info' : mayBeByCard ? 'avertisment' : undefined,
+            law,
+            expected: most,
+            found: sum,
+            subject: { kind, code: partner },
+          };
+        },
+      ),
     });
   }
   const most = inForce(cashPerPartner, end);
@@ -187,8 +192,10 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
     allClear: excessive.length === 0 &&
       most !== undefined && {
         details:
-          `Nicio firmă nu a primit și nu a plătit în numerar mai mult de ${figure(most)} RON într-o zi ` +
+          `Nicio firmă nu a primit ca furnizor și nu a plătit ca client mai mult de ${figure(most)} RON în numerar într-o zi ` +
           `(${figure(inForce(legalLimits.cashAndCarry, end) ?? most)} RON la magazinele cash and carry). ` +
+          'S-au adunat plățile și încasările prin casa în lei (5311) și în valută (5314) și plățile din avansuri de ' +
+          'trezorerie (542), pentru facturi și avansuri (conturile 40 și 41). ' +
           'Nu se verifică aici numerarul de la persoane fizice sau către ele (plafon ' +
           `${figure(inForce(legalLimits.cashPerPerson, end) ?? most)} RON pe zi) și nici facturile mai mari, plătite ` +
           'în tranșe în zile diferite, ceea ce legea interzice.',

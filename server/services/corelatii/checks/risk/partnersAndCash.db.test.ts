@@ -72,6 +72,22 @@ describe('the cash desk', () => {
       says: ['CSZ-002 avertisment'],
     },
     {
+      name: 'above it the day before a holiday on a Friday, deposited on Tuesday',
+      moves: [
+        ['2025-01-23', 20_000],
+        ['2025-01-28', -10_000],
+      ],
+      says: ['CSZ-002 ok'],
+    },
+    {
+      name: 'the same, deposited on Wednesday',
+      moves: [
+        ['2025-01-23', 20_000],
+        ['2025-01-29', -10_000],
+      ],
+      says: ['CSZ-002 avertisment'],
+    },
+    {
       name: 'above it on the last day of the file',
       moves: [['2025-03-31', 10_000.01]],
       says: ['CSZ-002 info'],
@@ -180,6 +196,53 @@ describe('the cash desk', () => {
         5000,
         5000.01,
       ],
+    ]);
+  });
+
+  test('cash with a company counts whatever it was for, in whatever currency, and through whom', async () => {
+    const rows = async (entries: PostedLine[][]) => {
+      const file = emptyBooks();
+      const codes = {
+        supplier_id: file.supplier(supplier).supplier_id,
+        customer_id: file.customer('Atelier Nord SRL').customer_id,
+      };
+      for (const lines of entries) {
+        file.post(
+          lines.map((line) => {
+            if (line.account_id.startsWith('40')) return { ...line, supplier_id: codes.supplier_id };
+            return line.account_id.startsWith('41') ? { ...line, customer_id: codes.customer_id } : line;
+          }),
+          { transaction_date: '2025-03-05' },
+        );
+      }
+      return rowsOf({ check: verifyPlatiCashPesteLimit }, file);
+    };
+    const said = async (...entries: PostedLine[][]) =>
+      (await rows(entries)).map(([code, status, title]) => `${code} ${status} ${title}`);
+    const paid = (account: string, amount: number, from = '5311') => [
+      debit(account, amount),
+      credit(from, amount),
+    ];
+    const fine = ['PCL-001 ok Nicio operațiune cash cu firme peste plafonul zilnic'];
+
+    expect(await said(paid('404', 9680))).toEqual(['PCL-001 eroare Plată cash 9.680,00 RON la 05.03.2025']);
+    expect(await said(paid('401', 2000), paid('4091', 2000), paid('404', 1500, '5314'))).toEqual([
+      'PCL-001 eroare Plată cash 5.500,00 RON la 05.03.2025',
+    ]);
+    expect(await said(paid('401', 2000), paid('4091', 3000))).toEqual(fine);
+    expect(await said([debit('5314', 9000), credit('419', 9000)])).toEqual([
+      'PCL-002 eroare Încasare cash 9.000,00 RON la 05.03.2025',
+    ]);
+    // An advance to staff is no payment; what they pay with it is one, if it was not by card.
+    expect(await said(paid('542', 9000), paid('401', 5000, '542'))).toEqual(fine);
+    const [byStaff] = await rows([paid('542', 9000), paid('401', 4000, '542'), paid('401', 2000)]);
+    expect(byStaff).toEqual([
+      'PCL-001',
+      'avertisment',
+      'Plată cash 6.000,00 RON la 05.03.2025',
+      expect.stringContaining('Din sumă, 4.000,00 RON au fost plătiți din avansuri de trezorerie (542)'),
+      5000,
+      6000,
     ]);
   });
 });
@@ -332,8 +395,10 @@ describe('partners', () => {
       (await rowsOf({ check: verifyConcentrareParteneri }, file)).map(([code]) => code);
     for (const [i, amount] of [4000, 3000, 2000, 1500].entries()) buys(file, `Furnizor ${i}`, amount);
     file.purchase({ supplier: 'Utilaje SRL', lines: [{ account_id: '2131', amount: 90_000 }] });
+    // Nor does it depend on who issues its meal tickets.
+    file.purchase({ supplier: 'Tichete SA', lines: [{ account_id: '5328', amount: 190_000 }] });
     expect(await rules()).toEqual([]);
-    file.purchase({ supplier: 'Utilaje SRL', lines: [{ account_id: '6024', amount: 190_000 }] });
+    file.purchase({ supplier: 'Utilaje SRL', lines: [{ account_id: '6024', amount: 590_000 }] });
     expect(await rules()).toEqual(['CNP-001']);
   });
 
