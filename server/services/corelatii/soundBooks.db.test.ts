@@ -168,7 +168,6 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
   metalworks: [
     [
       'CNP-001 Dependență critică de furnizor: Tablă și Profile Nehoiu SRL',
-      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
       'CNP-003 Dependență critică de client: Silozuri Bărăgan SRL',
     ],
     ['CNP-003 Dependență critică de client: Garduri și Porți Pogoanele SRL'],
@@ -258,6 +257,22 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         file.post([debit('707', 210), credit('4427', 210)]);
       },
       wrong: (file) => file.post([debit('707', 300), credit('4427', 57), credit('5311', 243)]),
+    },
+    {
+      rule: 'CHV-002',
+      name: 'a customer gets his money back',
+      sound(file) {
+        for (const money of ['5311', '5125', '5121']) {
+          file.post([debit('707', 300), debit('4427', 57), credit(money, 357)]);
+        }
+      },
+      wrong: (file) => file.post([debit('707', 300), debit('4427', 57), credit('462', 357)]),
+    },
+    {
+      rule: 'CHV-001',
+      name: 'the month is closed in one entry, of which only the result reaches 121',
+      sound: (file) => file.post([debit('704', 900), credit('628', 500), credit('121', 400)]),
+      wrong: (file) => file.post([debit('704', 900), credit('628', 500), credit('117', 400)]),
     },
     {
       rule: 'ALR-004',

@@ -105,7 +105,7 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
     const note = { description: 'Stornare <chirie>' };
     file.post([credit('612', 50), debit('5311', 50)], note);
     file.post([credit('612', 50), debit('5311', 50)], note);
-    file.post([debit('704', 80), credit('5121', 80)], { transaction_id: '9', journal_id: 'VANZ' });
+    file.post([debit('704', 80), credit('1171', 80)], { transaction_id: '9', journal_id: 'VANZ' });
     file.post([credit('121', 80), debit('5121', 80)], { transaction_id: '9', journal_id: 'NOTE' });
     // Paid back by the bank, staff and others; held back from salaries it is no expense of the company.
     file.post([credit('627', 12), debit('5121', 12)]);
@@ -133,7 +133,8 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'avertisment',
         'Venit pe debit fără cont 121: 704',
         'Contul 704 (Notă contabilă) este pe debit cu 80,00 RON, dar nota nici nu îl închide prin 121, ' +
-          'nici nu corectează o factură către client (41) sau un venit în avans (472), nici nu scoate din el TVA colectată (4427).',
+          'nici nu corectează o factură către client (41) sau un venit în avans (472), nici nu dă bani înapoi din bancă (512) ' +
+          'sau din casă (531), nici nu scoate din el TVA colectată (4427).',
         null,
         80,
       ],

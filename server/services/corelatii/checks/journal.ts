@@ -180,26 +180,25 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
 
 /**
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
- * same transaction of the same journal; or to correct an invoice, to leave them to later months, because
- * something comes back to the stock, because somebody pays them back, or to take out the VAT that they were
- * booked with.
+ * same transaction of the same journal, which may post no more than their difference there; or to correct an
+ * invoice, to leave them to later months, because something comes back to the stock, because somebody gets his
+ * money back, or to take out the VAT that they were booked with.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
   const { lines, closed } = await closingLines(run);
   for (const closing of closings) {
-    const { rule, title, side, opposite, accounts, except, corrects } = closing;
+    const { rule, title, side, accounts, except, corrects } = closing;
     const open = lines.filter(
       (line) =>
         line[side] > 0 &&
         line.account_id.startsWith(accounts) &&
         !startsWithAny(line.account_id, except) &&
-        !closed[opposite].has(transactionKey(line)),
+        !closed.has(transactionKey(line)),
     );
-    const { corrected, vat } = await explainedEntries(run, open, closing);
-    const unexplained = open.filter((line) => {
-      const entry = transactionKey(line);
-      return !corrected.has(entry) && round2(line[side] - (vat.get(entry) ?? 0)) > 0;
-    });
+    const explained = await explainedEntries(run, open, closing);
+    const unexplained = open.filter(
+      (line) => round2(line[side] - (explained.get(transactionKey(line)) ?? 0)) > 0,
+    );
     report(run, rule, {
       findings: unexplained.filter(firstOf(['account_id', 'description', side])).map((line) => ({
         title: text`${title} fără cont 121: ${line.account_id}`,
@@ -222,7 +221,7 @@ const closings = [
     accounts: '6',
     except: ['609'],
     corrections: ['40', '471', '3', '512', '4282', '46'],
-    vat: '4426',
+    upTo: [['4426']],
     corrects:
       'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3), nici nu ' +
       'recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46), nici nu scoate din ' +
@@ -236,10 +235,10 @@ const closings = [
     accounts: '7',
     except: ['709', '71', '72'],
     corrections: ['41', '472'],
-    vat: '4427',
+    upTo: [['4427'], ['512', '531']],
     corrects:
-      'o factură către client (41) sau un venit în avans (472), nici nu scoate din el TVA ' +
-      'colectată (4427)',
+      'o factură către client (41) sau un venit în avans (472), nici nu dă bani înapoi din bancă (512) sau din ' +
+      'casă (531), nici nu scoate din el TVA colectată (4427)',
   },
 ] as const;
 
@@ -250,10 +249,10 @@ interface ClosingLine extends Turnover {
   description: string | null;
 }
 
-/** Credited expenses and debited revenues, and the transactions that debit or credit account 121. */
+/** Credited expenses and debited revenues, and the transactions that post something on account 121. */
 async function closingLines({ books }: Run) {
   const lines: ClosingLine[] = [];
-  const closed = { debit: new Set<string>(), credit: new Set<string>() };
+  const closed = new Set<string>();
   for await (const rows of books.slices<ClosingLine>({
     select: `journal_id, transaction_id, account_id, description,
       debit_amount AS debit, credit_amount AS credit`,
@@ -265,40 +264,44 @@ async function closingLines({ books }: Run) {
     for (const line of rows) {
       if (!line.account_id.startsWith('121')) lines.push(line);
       // Lines stored before journals were kept belong to no transaction.
-      else if (line.journal_id !== null) {
-        if (line.debit > 0) closed.debit.add(transactionKey(line));
-        if (line.credit > 0) closed.credit.add(transactionKey(line));
-      }
+      else if (line.journal_id !== null) closed.add(transactionKey(line));
     }
   }
   return { lines, closed };
 }
 
 /**
- * Of these lines' entries those that post the other side on an account which explains it, and how much of VAT
- * each posts there: it explains no more than itself.
+ * How much each of these lines' entries explains by what it posts on the other side: a correction all of it, VAT and
+ * money no more than themselves.
  */
 async function explainedEntries(
   { db, importId }: Run,
   lines: ClosingLine[],
-  { opposite, corrections, vat }: (typeof closings)[number],
-) {
-  const explained = { corrected: new Set<string>(), vat: new Map<string, number>() };
-  const isVat = prefixCondition('account_id', [vat]);
+  { opposite, corrections, upTo }: (typeof closings)[number],
+): Promise<Map<string, number>> {
+  const explained = new Map<string, number>();
+  const sums = upTo.map(
+    (accounts, i) =>
+      `SUM(CASE WHEN ${prefixCondition('account_id', accounts)} THEN ${opposite}_amount ELSE 0 END) AS sum_${i}`,
+  );
   for (const ids of slicesOf([...new Set(lines.map(({ transaction_id }) => transaction_id))], 500)) {
     const entries = await db.all<
-      Pick<ClosingLine, 'journal_id' | 'transaction_id'> & { others: number; vat: number }
+      Pick<ClosingLine, 'journal_id' | 'transaction_id'> & { corrections: number } & Record<
+          `sum_${number}`,
+          number
+        >
     >(
-      `SELECT journal_id, transaction_id, SUM(CASE WHEN ${isVat} THEN 0 ELSE 1 END) AS others,
-         SUM(CASE WHEN ${isVat} THEN ${opposite}_amount ELSE 0 END) AS vat
+      `SELECT journal_id, transaction_id,
+         SUM(CASE WHEN ${prefixCondition('account_id', corrections)} THEN 1 ELSE 0 END) AS corrections,
+         ${sums.join(', ')}
        FROM transaction_lines WHERE import_id = ? AND transaction_id IN (${placeholders(ids)})
-         AND ${opposite}_amount > 0 AND ${prefixCondition('account_id', [...corrections, vat])}
+         AND ${opposite}_amount > 0 AND ${prefixCondition('account_id', [...corrections, ...upTo.flat()])}
        GROUP BY journal_id, transaction_id`,
       [importId, ...ids],
     );
     for (const entry of entries) {
-      if (entry.others > 0) explained.corrected.add(transactionKey(entry));
-      else explained.vat.set(transactionKey(entry), entry.vat);
+      const most = Math.max(...upTo.map((_, i) => entry[`sum_${i}`] ?? 0));
+      explained.set(transactionKey(entry), entry.corrections > 0 ? Infinity : most);
     }
     await turnOfEventLoop();
   }

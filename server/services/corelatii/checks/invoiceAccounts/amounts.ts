@@ -92,11 +92,15 @@ export const noRateForLei: LineRule = {
   allClear: { details: 'Toate liniile de factură cumpărare în RON au cursul valutar 0 sau 1' },
 };
 
-/** The value of an invoice line is its quantity times its unit price. */
+/**
+ * The value of an invoice line is its quantity times its unit price. What is taken back has a quantity below zero in some
+ * files, and programs that keep no quantities or prices write 0.
+ */
 export const lineValue: LineRule = {
   rule: invoiceAmountRules['CNT-006'],
   ...toInvoices({
-    where: `amount > 0 AND ABS(amount - quantity * unit_price) >= ${rounding}`,
+    where: `amount > 0 AND quantity <> 0 AND unit_price <> 0
+      AND ABS(amount - ABS(quantity * unit_price)) >= ${rounding}`,
     once: [
       ...nameOfInvoice,
       'line_number',
@@ -107,13 +111,14 @@ export const lineValue: LineRule = {
       'currency_amount',
     ],
     finding(line) {
-      const { amount, quantity, unit_price } = line;
+      const { amount } = line;
+      const [quantity, unit_price] = [Math.abs(line.quantity), Math.abs(line.unit_price)];
       const product = quantity * unit_price;
       const difference = Math.abs(amount - product);
       const tolerance = tolerantaLinie(quantity, unit_price);
       if (!exceeds(difference, tolerance)) return null;
       // Some programs write the price in the invoice's currency, others in lei.
-      if (isForeign(line) && !exceeds(line.currency_amount - product, tolerance)) return null;
+      if (isForeign(line) && !exceeds(Math.abs(line.currency_amount) - product, tolerance)) return null;
       const partnerIs = line.kind === 'purchase' ? ' Furnizor: ' : ' Client: ';
       return {
         title: text`Valoare eronată: ${invoiceOf(line)} linia ${numberOf(line)}`,

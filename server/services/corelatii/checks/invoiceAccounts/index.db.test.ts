@@ -350,6 +350,15 @@ describe('rates and values', () => {
         { account_id: '628', ...item(3, 9, -40) },
       ],
     });
+    // Taken back, with the sign at the quantity; and from a program that keeps no quantities or no prices.
+    file.sale({
+      customer: 'B SRL',
+      invoice_no: 'V0',
+      invoice_type: '381',
+      lines: [item(-2, 100, 200), item(0, 0, 90), item(1, 0, 90), item(0, 90, 90), item(-2, 100, 250)].map(
+        (line) => ({ account_id: '707', debit_credit_indicator: 'D', ...line }),
+      ),
+    });
     file.sale({
       customer: 'B SRL',
       invoice_no: 'V1',
@@ -368,6 +377,15 @@ describe('rates and values', () => {
           '(toleranța de rotunjire: 10,00 RON). Furnizor: A SRL.',
         null,
         13,
+      ],
+      [
+        'CNT-006',
+        'eroare',
+        'Valoare eronată: V0/01.03.2025 linia 5',
+        'Valoarea fără TVA (250,00) diferită de Cantitate × Preț unitar (2 × 100 = 200,00). Diferență: 50,00 RON ' +
+          '(toleranța de rotunjire: 10,00 RON). Client: B SRL.',
+        null,
+        50,
       ],
       [
         'CNT-006',

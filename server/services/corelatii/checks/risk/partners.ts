@@ -124,14 +124,14 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
 }
 
 /**
- * What each supplier has invoiced of fixed assets and repaid loans: nobody depends on who sells him a car once, or on
- * the company that leases it to him.
+ * What each supplier has invoiced of fixed assets, repaid loans and meal tickets: nobody depends on who sells him a car
+ * once, on the company that leases it to him, or on the issuer of tickets worth what he paid.
  */
 async function investments(books: Run['books']): Promise<Map<string, number>> {
   const bySupplier = new Map<string, number>();
   for await (const rows of books.purchases.slices<{ id: string; amount: number }>({
     select: "COALESCE(invoice.supplier_id, '') AS id, SUM(line.base) AS amount",
-    where: prefixCondition('line.account_id', ['1', '2']),
+    where: prefixCondition('line.account_id', ['1', '2', '532']),
     groupBy: 'invoice.supplier_id',
   })) {
     for (const { id, amount } of rows) bySupplier.set(id, (bySupplier.get(id) ?? 0) + amount);
