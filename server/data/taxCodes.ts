@@ -212,6 +212,11 @@ export function isFromAbroad(code: string): boolean {
   return /^3[02-79](0[1-4678]|12|63|8303)/.test(code) && taxCodes.has(code);
 }
 
+/** Purchases whose VAT the buyer owes in his supplier's place. Of imported goods the customs collect it. */
+export function isOwedByBuyer(code: string): boolean {
+  return code !== '310312' && (isReverseCharge(code) || (isFromAbroad(code) && !/^3.12/.test(code)));
+}
+
 /**
  * Sales and purchases with Romanian VAT. A partner abroad may have them too: a guest of a hotel, or a supplier who is
  * registered here.

@@ -4,6 +4,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { tieInvoicesToEntries } from './invoiceEntries.ts';
 import { storeInvoiceSums } from './invoiceSums.ts';
+import { ensureJournalTotals } from './journalTotals.ts';
 import { storePaymentSums } from './paymentSums.ts';
 import { storeByDocument } from './storeByDocument.ts';
 
@@ -14,7 +15,7 @@ import { storeByDocument } from './storeByDocument.ts';
  */
 
 /** Raised whenever the same file comes to be understood otherwise: imports are read anew when they are next asked for. */
-const currentSums = 4;
+const currentSums = 5;
 
 /** For all who read the sums of invoices and payments, or their entries. */
 export async function ensureDocumentSums(...importIds: number[]): Promise<void> {
@@ -53,12 +54,15 @@ async function withoutSums(importIds: number[]): Promise<number[]> {
 
 async function storeDocumentSums(importId: number): Promise<void> {
   const db = getDatabase();
+  // In older imports they join the entries that stand in pieces.
+  await ensureJournalTotals(importId);
   for (const table of sumTables) await db.run(`DELETE FROM ${table} WHERE import_id = ?`, [importId]);
   for (const [table, date] of Object.entries(datesOfDocuments)) await cutTimes(importId, table, date);
+  // First: where all sales are below zero, their entries tell what that means.
+  await tieInvoicesToEntries(importId);
   await storeInvoiceSums(importId, 'purchase');
   await storeInvoiceSums(importId, 'sales');
   await storePaymentSums(importId);
-  await tieInvoicesToEntries(importId);
   // Last: it says that all tables are complete.
   await db.run('UPDATE imports SET document_sums = ? WHERE id = ?', [currentSums, importId]);
 }

@@ -3,6 +3,7 @@ import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { singleRuns } from '../../base/work/background.ts';
+import { EntryPieces, type Piece } from './entryPieces.ts';
 import type { JournalLine, Turnover } from './figures.ts';
 import { storeGoodsVat } from './goodsVat.ts';
 import { JournalSums, type JournalDay } from './journalSums.ts';
@@ -90,18 +91,38 @@ export async function treasuryFlows(importId: number): Promise<TreasuryFlow[]> {
 interface StoredLine extends JournalLine {
   entry: number | null;
   journal: string | null;
+  name: string | null;
   date: string | null;
+}
+
+interface StoredPiece extends Piece {
+  id: number;
 }
 
 /** The lines of an entry stand together: one entry is held at a time. */
 async function sumStored(importId: number): Promise<JournalSums> {
   const sums = new JournalSums();
+  const inPieces: number[][] = [];
+  const entries = new EntryPieces<StoredPiece>((pieces) => {
+    sums.add(
+      pieces.flatMap(({ lines }) => lines),
+      pieces[0]?.date ?? null,
+    );
+    if (pieces.length > 1) inPieces.push(pieces.map(({ id }) => id));
+  });
   let entry: StoredLine[] = [];
-  // Lines stored before journals were kept belong to no entry for certain.
-  const add = () => sums.add(entry, entry[0]?.date ?? null, entry[0]?.journal !== null);
+  const add = () => {
+    const [first] = entry;
+    if (!first) return;
+    const { entry: id, journal, name, date } = first;
+    // Lines stored before journals were kept belong to no entry for certain.
+    if (id === null || journal === null) sums.add(entry, date, journal !== null);
+    else entries.add({ id, journal, name: name ?? '', date, lines: entry });
+  };
   for await (const lines of slices<StoredLine>(importId, {
     select: `line.tranzactie_id AS entry, line.journal_id AS journal, line.account_id AS account,
-      line.debit_amount AS debit, line.credit_amount AS credit, entry.transaction_date AS date`,
+      line.debit_amount AS debit, line.credit_amount AS credit, entry.transaction_id AS name,
+      entry.transaction_date AS date`,
     from: 'transaction_lines',
     join: 'LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id',
   })) {
@@ -114,7 +135,28 @@ async function sumStored(importId: number): Promise<JournalSums> {
     }
   }
   add();
+  entries.end();
+  await joinPieces(inPieces);
   return sums;
+}
+
+/** The importer stores such an entry as one; in older imports each piece is one by itself. */
+async function joinPieces(entries: number[][]): Promise<void> {
+  for (const some of slicesOf(entries, 100)) {
+    await getDatabase().runTransaction(async (transaction) => {
+      for (const [first = 0, ...others] of some) {
+        for (const ids of slicesOf(others, 500)) {
+          const those = `IN (${placeholders(ids)})`;
+          await transaction.run(
+            `UPDATE transaction_lines SET tranzactie_id = ? WHERE tranzactie_id ${those}`,
+            [first, ...ids],
+          );
+          await transaction.run(`DELETE FROM tranzactii WHERE id ${those}`, ids);
+        }
+      }
+    });
+    await turnOfEventLoop();
+  }
 }
 
 export type TurnoverTable = 'rulaje' | 'rulaje_fara_inchidere';

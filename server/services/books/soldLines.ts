@@ -1,8 +1,8 @@
 import { getDatabase } from '../../config/database.ts';
-import { taxCodes } from '../../data/taxCodes.ts';
+import { isOwedByBuyer, taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { ensureDocumentSums } from './documentSums.ts';
-import { readingOf, usualMark } from './invoiceSums.ts';
+import { account, readingOf, usageOf } from './invoiceSums.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
 
@@ -22,8 +22,12 @@ export interface SoldLine {
 interface Wanted {
   /** How many lines are looked at in one go. */
   length?: number;
-  /** Of all lines where none are named. */
+  /** Of all lines where none are named; those of others may tell the VAT of these. */
   taxCodes?: readonly string[];
+}
+
+interface StoredLine extends SoldLine {
+  isVat: number;
 }
 
 /** Every line that sells something, in file order; those of VAT are left out. */
@@ -34,33 +38,52 @@ export async function* soldLines(
 ): AsyncGenerator<SoldLine[]> {
   await ensureDocumentSums(importId);
   const { lines, sums } = invoiceTables[kind];
-  const db = getDatabase();
-  const { isVat, isBeside, isOtherTax, amount, tax } = readingOf(await usualMark(importId, kind));
-  const turned = await db.all<{ id: number }>(
+  const usage = await usageOf(importId, kind);
+  const { isVat, isBeside, isOtherTax, amount, tax } = readingOf(usage);
+  const plain = (column: string) => (usage.isTurned ? `ABS(${column})` : column);
+  const turned = await getDatabase().all<{ id: number }>(
     `SELECT DISTINCT invoice_id AS id FROM ${sums} WHERE import_id = ? AND sign < 0`,
     [importId],
   );
   const isTurned = new Set(turned.map(({ id }) => id));
-  // Where the VAT has lines of its own, no other line states any.
-  const stated = await db.get(`SELECT id FROM ${lines} WHERE import_id = ? AND tax_amount <> 0 LIMIT 1`, [
-    importId,
-  ]);
-  for await (const rows of slices<SoldLine>(importId, {
-    select: `id, invoice_id AS invoice, description, COALESCE(account_id, '') AS account,
-      COALESCE(tax_code, '') AS tax_code, ${amount} AS amount,
-      CASE WHEN ${isOtherTax} THEN 0 ELSE ${tax} END AS vat, quantity, unit_price AS price`,
+  /** Of the invoice that the next slice may go on with. */
+  let open: StoredLine[] = [];
+  for await (const rows of slices<StoredLine>(importId, {
+    select: `id, invoice_id AS invoice, description, ${account} AS account,
+      COALESCE(tax_code, '') AS tax_code, ${amount} AS amount, CASE WHEN ${isOtherTax} THEN 0 ELSE ${tax} END AS vat,
+      ${plain('quantity')} AS quantity, ${plain('unit_price')} AS price, ${isVat} AS isVat`,
     from: lines,
-    where: `NOT (${isVat} OR ${isBeside})
-      ${wanted.length > 0 ? `AND line.tax_code IN (${placeholders(wanted)})` : ''}`,
+    where: `NOT ${isBeside} ${wanted.length > 0 ? `AND line.tax_code IN (${placeholders(wanted)})` : ''}`,
     parameters: [...wanted],
     length,
   })) {
+    const sold: SoldLine[] = [];
     for (const line of rows) {
-      if (!stated) line.vat = (line.amount * (taxCodes.get(line.tax_code)?.rate ?? 0)) / 100;
-      if (isTurned.size === 0 || !isTurned.has(line.invoice ?? 0)) continue;
-      line.amount = -line.amount;
-      line.vat = -line.vat;
+      if (open[0] && open[0].invoice !== line.invoice) {
+        addSold(sold, open);
+        open = [];
+      }
+      open.push(line);
     }
-    yield rows;
+    yield sold;
+  }
+  const last: SoldLine[] = [];
+  addSold(last, open);
+  yield last;
+
+  /** What nobody states follows from the rate, as `storeInvoiceSums` has it for the whole invoice. */
+  function addSold(sold: SoldLine[], invoice: StoredLine[]): void {
+    const hasVatLine = invoice.some((line) => line.isVat);
+    const stating = invoice.filter((line) => !line.isVat && line.vat !== 0);
+    const isOwed = !hasVatLine && !stating.some((line) => isOwedByBuyer(line.tax_code));
+    const sign = isTurned.has(invoice[0]?.invoice ?? 0) ? -1 : 1;
+    for (const line of invoice) {
+      if (line.isVat) continue;
+      const follows = hasVatLine ? stating.length === 0 : isOwed && isOwedByBuyer(line.tax_code);
+      if (follows) line.vat = (line.amount * (taxCodes.get(line.tax_code)?.rate ?? 0)) / 100;
+      line.amount *= sign;
+      line.vat *= sign;
+      sold.push(line);
+    }
   }
 }

@@ -1,4 +1,4 @@
-import { isFromAbroad, isReverseCharge, taxCodes } from '../../data/taxCodes.ts';
+import { isOwedByBuyer, taxCodes } from '../../data/taxCodes.ts';
 import { invoiceSlices } from './invoiceSlices.ts';
 import type { PostedInvoices } from './postedInvoices.ts';
 
@@ -29,8 +29,7 @@ export async function vatOwedByBuyer(
   return found;
 }
 
-/** Of imported goods the customs collect it. */
 const owedByBuyer = [...taxCodes.keys()]
-  .filter((code) => isReverseCharge(code) || (isFromAbroad(code) && !/^3.12/.test(code)))
+  .filter(isOwedByBuyer)
   .map((code) => `'${code}'`)
   .join(', ');

@@ -7,6 +7,7 @@ import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../../firms/firms.ts';
 import { removeRows } from '../importDeletion.ts';
+import { EntryPieces, type Piece } from '../../books/entryPieces.ts';
 import type { JournalLine } from '../../books/figures.ts';
 import { JournalSums } from '../../books/journalSums.ts';
 import { storeJournalTotals } from '../../books/journalTotals.ts';
@@ -104,9 +105,20 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   let company = absentRow(header);
   let toldCompany = company;
 
+  const entries = new EntryPieces<StoredPiece>((pieces) => {
+    const [first] = pieces;
+    if (!first || !journal.entries) return;
+    const isWhole = pieces.length === 1;
+    rows.add(journal.entries, first.row, isWhole ? first.rows : pieces.flatMap((piece) => piece.rows));
+    sums.add(isWhole ? first.lines : pieces.flatMap(({ lines }) => lines), first.date);
+  });
+
   const reader = new RecordReader(sections, {
     enter: steps.entered,
-    leave: (section, empty) => steps.left(section, empty ? null : contentsOf(section, counts)),
+    leave(section, empty) {
+      if (section === 'GeneralLedgerEntries') entries.end();
+      steps.left(section, empty ? null : contentsOf(section, counts));
+    },
     unreadAmount(place, text) {
       unread.count += 1;
       if (unread.examples.length < 5) unread.examples.push({ place, text: text.slice(0, 50) });
@@ -118,8 +130,8 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
         company = row;
         return;
       }
-      rows.add(mapping, row, lines);
-      if (mapping === journal.entries) sums.add(lines.map(amountsOf), String(row[dated] ?? ''));
+      if (mapping === journal.entries) entries.add(pieceOf(row, lines));
+      else rows.add(mapping, row, lines);
       const count = countOf(counts, mapping);
       counts.set(mapping, count);
       count.records += 1;
@@ -157,7 +169,21 @@ const [account = 0, debit = 0, credit = 0] = ['account_id', 'debit_amount', 'cre
   columnsOf(journalLine).indexOf(name),
 );
 
-const dated = journal.entries ? columnsOf(journal.entries).indexOf('transaction_date') : -1;
+const [inJournal = 0, named = 0, dated = 0] = ['journal_id', 'transaction_id', 'transaction_date'].map(
+  (name) => (journal.entries ? columnsOf(journal.entries).indexOf(name) : -1),
+);
+
+/** With the rows that it is stored as. */
+interface StoredPiece extends Piece {
+  row: Row;
+  rows: Row[];
+}
+
+function pieceOf(row: Row, rows: Row[]): StoredPiece {
+  const textAt = (column: number) => String(row[column] ?? '');
+  const [journal, name, date] = [textAt(inJournal), textAt(named), textAt(dated)];
+  return { journal, name, date, lines: rows.map(amountsOf), row, rows };
+}
 
 function amountsOf(line: Row): JournalLine {
   return { account: String(line[account]), debit: Number(line[debit]), credit: Number(line[credit]) };

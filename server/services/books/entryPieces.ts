@@ -1,0 +1,79 @@
+import { isDoubleEntry, type JournalLine } from './figures.ts';
+
+/** What a file holds as one entry: perhaps only a piece of it. */
+export interface Piece {
+  journal: string | null;
+  /** The id that the file gives it. */
+  name: string;
+  date: string | null;
+  lines: JournalLine[];
+}
+
+/**
+ * Some programs write a long entry in several pieces, or each of its lines by itself. What has one id, journal and day and is
+ * uneven by itself, but even together, is one entry. Even ones stay apart: other programs give all entries the same id.
+ */
+export class EntryPieces<One extends Piece> {
+  private readonly waiting = new Map<string, { pieces: One[]; net: number }>();
+  private lines = 0;
+  private readonly found: (pieces: One[]) => void;
+
+  /** `found` hears of each entry once it is whole. */
+  constructor(found: (pieces: One[]) => void) {
+    this.found = found;
+  }
+
+  add(piece: One): void {
+    const net = netOf(piece.lines);
+    if (isEven(net)) {
+      this.found([piece]);
+      return;
+    }
+    const key = [piece.journal, piece.name, piece.date?.slice(0, 10)].join('\0');
+    const known = this.waiting.get(key) ?? { pieces: [], net: 0 };
+    known.pieces.push(piece);
+    known.net += net;
+    this.lines += piece.lines.length;
+    if (isEven(known.net)) {
+      this.forget(key, known.pieces);
+      this.found(known.pieces);
+      return;
+    }
+    this.waiting.set(key, known);
+    // The pieces of an entry stand near each other.
+    for (const [oldest, { pieces }] of this.waiting) {
+      if (this.lines <= mostLines) break;
+      this.giveUp(oldest, pieces);
+    }
+  }
+
+  /** Nothing more comes: what is still uneven is an entry by itself. */
+  end(): void {
+    for (const [key, { pieces }] of this.waiting) this.giveUp(key, pieces);
+  }
+
+  private giveUp(key: string, pieces: One[]): void {
+    this.forget(key, pieces);
+    for (const piece of pieces) this.found([piece]);
+  }
+
+  private forget(key: string, pieces: One[]): void {
+    this.waiting.delete(key);
+    for (const { lines } of pieces) this.lines -= lines.length;
+  }
+}
+
+/** Of a file whose entries are uneven throughout, no more are kept at hand. */
+const mostLines = 100_000;
+
+const isEven = (net: number) => Math.abs(net) < 0.005;
+
+/** Items off the balance sheet have no other side. */
+function netOf(lines: JournalLine[]): number {
+  let net = 0;
+  for (const { debit, credit } of lines) net += debit - credit;
+  if (isEven(net)) return 0;
+  net = 0;
+  for (const { account, debit, credit } of lines) if (isDoubleEntry(account)) net += debit - credit;
+  return net;
+}
