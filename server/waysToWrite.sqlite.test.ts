@@ -172,6 +172,9 @@ const untold: Record<string, RegExp> = {
   'entries numbered by day': /tranzacții - toate echilibrate/,
   'entries reversed in red and written again':
     /total_journal_entries|nr_note_contabile|toate echilibrate|heatmap.*count|cash-flow.*count/,
+  // Of a sale and the goods that left, a piece may be even: these are two entries then.
+  'entries in two pieces': ofWholeDays,
+  'each line of an entry by itself': ofWholeDays,
   'the notes of a day as one entry': ofWholeDays,
   'all notes of a day as one entry, whatever their journal': ofWholeDays,
   'the notes of a day as one entry, which no invoice names': ofWholeDays,
@@ -259,6 +262,7 @@ function withFaults(file: AuditFile): AuditFile {
 /** What such a file does not tell: the VAT of a single line, or what the till sold. */
 const unseen: Record<string, string[]> = {
   'VAT as a line of its own': ['ANAF-021'],
+  'VAT as a line of its own, which repeats it as its tax': ['ANAF-021'],
   'VAT that the buyer owes on both its accounts': ['ANAF-021'],
   'all notes of a day as one entry, whatever their journal: trading': ['TVA-002'],
 };

@@ -108,7 +108,7 @@ export function bookedTypes(declared: readonly string[], { tellsReverseCharge }:
   return declared.includes('A') && !tellsReverseCharge ? [...declared, 'C'] : declared;
 }
 
-/** The rate at which a code is declared, by the import's tax table; by the authority's where that does not list it. */
+/** The rate at which a code is declared, by the import's tax table; by the authority's where that has none, or 0 for all. */
 export async function ratesOfCodes(books: Books): Promise<(code: string) => number> {
   const rates = new Map<string, number>();
   for await (const rows of books.slices<{ code: string; rate: number | null }>({
@@ -118,7 +118,7 @@ export async function ratesOfCodes(books: Books): Promise<(code: string) => numb
   })) {
     for (const { code, rate } of rows) rates.set(code, Math.max(rate ?? 0, rates.get(code) ?? 0));
   }
-  return (code) => normCota(rates.get(code) ?? taxCodes.get(code)?.rate ?? 0);
+  return (code) => normCota(rates.get(code) || (taxCodes.get(code)?.rate ?? 0));
 }
 
 /** The rates of the form. Of two that are equally near the first counts. */
