@@ -156,6 +156,25 @@ describe('turnover without the entries that close a period', () => {
     },
   );
 
+  test('joins the entries that an older import has in pieces', async () => {
+    const importId = await closedBooks();
+    const ofImport = 'FROM tranzactii WHERE import_id = ?';
+    const whole = await db.all(`SELECT id ${ofImport} ORDER BY id`, [importId]);
+    await db.run(
+      `INSERT INTO tranzactii (import_id, journal_id, transaction_id, transaction_date)
+       SELECT import_id, journal_id, transaction_id, transaction_date ${ofImport}`,
+      [importId],
+    );
+    await db.run(
+      `UPDATE transaction_lines SET tranzactie_id = tranzactie_id + ? WHERE import_id = ? AND credit_amount > 0`,
+      [whole.length, importId],
+    );
+    await forgetTotals(importId);
+    const books = openBooks(importId);
+    expect(rounded(await books.turnoverWithoutClosing.byAccount())).toEqual(expected);
+    expect(await db.all(`SELECT id ${ofImport} ORDER BY id`, [importId])).toEqual(whole);
+  });
+
   test('keeps lines of no known journal', async () => {
     const importId = await closedBooks();
     await db.run('UPDATE transaction_lines SET journal_id = NULL WHERE import_id = ?', [importId]);

@@ -11,7 +11,7 @@ import { slices } from './slices.ts';
 import { storedFlows, storeFlows, type TreasuryFlow } from './treasury.ts';
 
 /** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
-const currentTotals = 6;
+const currentTotals = 7;
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal

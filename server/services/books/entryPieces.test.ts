@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { EntryPieces } from './entryPieces.ts';
+
+/** A piece is "id: net net", each on an account of its own; "8" stands off the balance sheet. */
+function entriesOf(...pieces: string[]): string[][] {
+  const found: string[][] = [];
+  const entries = new EntryPieces<ReturnType<typeof pieceOf>>((parts) =>
+    found.push(parts.map(({ text }) => text)),
+  );
+  for (const piece of pieces) entries.add(pieceOf(piece));
+  entries.end();
+  return found;
+}
+
+function pieceOf(text: string) {
+  const [name = '', ...nets] = text.split(/:? /);
+  const lines = nets.map((written) => {
+    const net = Number(written.replace('off', ''));
+    const account = written.startsWith('off') ? '8033' : '401';
+    return { account, debit: Math.max(net, 0), credit: Math.max(-net, 0) };
+  });
+  return { text, journal: 'J', name, date: '2025-03-01', lines };
+}
+
+test.each<[string, string[], string[][]]>([
+  [
+    'pieces are one entry once they are even together',
+    ['1: 10', '2: 5', '1: -0.1 -4', '1: -5.9', '2: -5'],
+    [
+      ['1: 10', '1: -0.1 -4', '1: -5.9'],
+      ['2: 5', '2: -5'],
+    ],
+  ],
+  ['even ones stay apart, whatever their id', ['1: 10 -10', '1: 5 -5'], [['1: 10 -10'], ['1: 5 -5']]],
+  [
+    'what stays uneven is an entry by itself',
+    ['1: 10', '1: -4', '2: 3 -3'],
+    [['2: 3 -3'], ['1: 10'], ['1: -4']],
+  ],
+  ['off the balance sheet there is no other side', ['1: off10', '1: off-10'], [['1: off10'], ['1: off-10']]],
+])('%s', (_name, pieces, entries) => {
+  expect(entriesOf(...pieces)).toEqual(entries);
+});
