@@ -76,9 +76,12 @@ export function plainCode(code: string | null | undefined): string {
 
 const compact = (code: string | null | undefined) => (code ?? '').toUpperCase().replace(/[\s.-]/g, '');
 
-/** The code in a partner's identifier: digits without "RO" and padding; null for a foreign number or another length. */
+/**
+ * The code in a partner's identifier: digits without "RO" and padding; null for a foreign number or another length. Behind
+ * 03 to 09 stand persons and numbers of a program's own, of which one in ten looks like a company's code.
+ */
 export function extractCui(raw: string | null | undefined): string | null {
-  const [, digits = ''] = /^(?:0\d(?=RO))?(?:RO)?(\d+)$/.exec(compact(raw)) ?? [];
+  const [, digits = ''] = /^(?!0[3-9])(?:0\d(?=RO))?(?:RO)?(\d+)$/.exec(compact(raw)) ?? [];
   const code = withoutPadding(digits);
   return hasCodeLength(code) ? code : null;
 }
@@ -139,6 +142,22 @@ export function extractValidRoCui(raw: string | null | undefined): string | null
 }
 
 const checkWeights = [7, 5, 3, 2, 1, 7, 5, 3, 2];
+
+/** The personal code in a partner's identifier, whatever kind of partner stands before it; null where it is nobody's. */
+export function extractCnp(raw: string | null | undefined): string | null {
+  const [, code = '', month, day] = /^(?:0[03-9])?([1-9]\d\d(\d\d)(\d\d)\d{6})$/.exec(compact(raw)) ?? [];
+  // Those of foreigners who live here, which begin with 9, hold no day of birth.
+  const isBorn = code.startsWith('9') || isDay(Number(month), Number(day));
+  const sum = personalWeights.reduce((total, weight, place) => total + weight * Number(code[place]), 0);
+  const check = sum % 11 === 10 ? 1 : sum % 11;
+  return code && isBorn && check === Number(code[12]) ? code : null;
+}
+
+const personalWeights = [2, 7, 9, 1, 4, 6, 3, 5, 8, 2, 7, 9];
+
+function isDay(month: number, day: number): boolean {
+  return month >= 1 && month <= 12 && day >= 1 && day <= new Date(Date.UTC(2024, month, 0)).getUTCDate();
+}
 
 function hasCodeLength(digits: string): boolean {
   return digits.length >= 2 && digits.length <= 10;

@@ -1,3 +1,4 @@
+import type { CodPR, D394PartnerKind, D394Type } from './d394Form.ts';
 import type { ImportRow } from './imports.ts';
 import type { Download } from './replies.ts';
 
@@ -9,7 +10,10 @@ export interface GeneratedDeclarationRoutes {
   'GET /imports/:id/d390/preview': DerivedD390;
   'POST /imports/:id/d390/xml': Download;
   'POST /imports/:id/d390/pdf': Download;
+  /** As it is proposed. */
   'GET /imports/:id/d394/preview': DerivedD394;
+  /** With what the form says, a `D394FormData`: the XML that it makes holds the same. */
+  'POST /imports/:id/d394/preview': DerivedD394;
   'POST /imports/:id/d394gen/xml': Download;
   'POST /imports/:id/d394gen/pdf': Download;
 }
@@ -43,70 +47,116 @@ export interface DerivedD390 {
   rezumat: Record<`baza${D390Type}` | 'total_baza' | 'nrOPI', number>;
 }
 
-/** The operations that a D394 tells apart. */
-export const TIP_OPERATIE_LABELS = {
-  L: 'Livrări',
-  A: 'Achiziții',
-  AI: 'Achiziții cu TVA la încasare',
-  V: 'Vânzări taxare inversă',
-  C: 'Cumpărări taxare inversă',
-  N: 'Neexigibil',
-} as const;
-
-export type D394Type = keyof typeof TIP_OPERATIE_LABELS;
-export const d394Types = Object.keys(TIP_OPERATIE_LABELS) as D394Type[];
-
+/** One row of the form: a partner, a type of operation and a rate. */
 export interface D394Operation {
+  /** By which `D394FormData.alegeri` names it. */
+  key: string;
   tip: D394Type;
-  /** 1 a firm, 3 a person. */
-  tip_partener: number;
+  tip_partener: D394PartnerKind;
   /** The VAT rate, one of those that the form knows. */
   cota: number;
+  /** "" of partners of kind 2 without a valid code. */
   cuiP: string;
   denP: string;
-  /** Of partners abroad only. */
+  /** Of those alone; missing where no address tells it, and then the form does. */
   taraP?: string;
+  /** The county by its number, in Romania. */
+  judP?: string;
+  /** Of N alone: by what it is shown, as proposed or chosen. */
+  tip_document?: number;
+  /** An invoice with several rates counts at the one with most VAT. */
+  nrFact: number;
+  baza: number;
+  tva: number;
+  /** What was traded, where the form asks for it: each is a choice, see `codPRsOf`. */
+  bunuri?: D394Goods[];
+}
+
+export interface D394Goods {
+  /** By which `D394FormData.alegeri` names it. */
+  key: string;
+  /** As proposed from the text of the invoices, or chosen; "" where nobody has told, and then no XML is made. */
+  codPR: CodPR | '';
+  /** What one of the invoices says of it. */
+  text: string;
   nrFact: number;
   baza: number;
   tva: number;
 }
 
-export interface DerivedD394 {
-  import: ImportRow;
-  operations: D394Operation[];
-  rezumat1: D394Rates[];
-  informatii: D394Information;
-  totals: D394Totals;
+/** Why invoices have no place in the form. */
+export const leftOutLabels = {
+  scutite: 'Scutite sau neimpozabile',
+  ue: 'Comerț intracomunitar, pentru D390',
+  import: 'Importuri și exporturi',
+  altStat: 'Impozitate în afara României',
+} as const;
+
+/** Invoices of one partner that stay out of the form. */
+export interface D394LeftOut {
+  /** By which `D394FormData.alegeri` names it. */
+  key: string;
+  motiv: keyof typeof leftOutLabels;
+  fel: 'vanzari' | 'achizitii';
+  cuiP: string;
+  denP: string;
+  nrFact: number;
+  baza: number;
+  /** Whether they may be purchases under a special scheme, which only the user knows: the choice "AS" takes them in. */
+  poateFiAS: boolean;
 }
 
-/** What the operations of one kind of partner come to at one rate. */
-export type D394Rates = Record<
-  'tip_partener' | 'cota' | `${'facturi' | 'baza'}${D394Type}` | `tva${Exclude<D394Type, 'V' | 'N'>}`,
-  number
->;
+export interface DerivedD394 {
+  import: ImportRow;
+  /** What is declared: the form's period, or all of the import. */
+  perioada: { luna: number; an: number; tip_D394: string };
+  operations: D394Operation[];
+  rezumat1: D394Rates[];
+  rezumat2: D394RateSummary[];
+  serieFacturi: D394Series[];
+  informatii: D394Information;
+  totals: D394Totals;
+  leftOut: D394LeftOut[];
+  /** Of whom the tax authority did not answer whether they are registered: they count as if they were. */
+  neverificati: { cuiP: string; denP: string }[];
+  /** Why no XML can be made of these operations, each a sentence that names the partner; empty where it can. */
+  piedici: string[];
+  /** What the registers know of the firm, for fields that are still empty. */
+  propuneri: Partial<Record<'caen' | 'adresa' | 'telefon' | 'taraP' | 'judP' | 'functie_reprez', string>>;
+}
 
-export interface D394Information extends Record<
-  | `nrCui${1 | 2 | 3 | 4}`
-  | 'nr_BF_i1'
-  | 'incasari_i1'
-  | 'incasari_i2'
-  | 'nrFacturi_terti'
-  | 'nrFacturi_benef'
-  | 'nrFacturi'
-  | 'nrFacturiL_PF'
-  | 'nrFacturiLS_PF'
-  | 'val_LS_PF'
-  | 'solicit',
-  number
-> {
-  /** By rate; one without operations is missing. */
-  tvaCol: Record<number, number>;
+/** What the operations of one kind of partner come to at one rate, by type. */
+export interface D394Rates {
+  tip_partener: D394PartnerKind;
+  cota: number;
+  /** Of kind 2 at 0 alone. */
+  document_N?: number;
+  sume: Partial<Record<D394Type, { facturi: number; baza: number; tva: number }>>;
+  /** By the group of goods, `bun`. */
+  bunuri: Record<string, { nr: number; baza: number; tva: number }>;
+}
+
+/** The same of all partners, at one rate above 0. C stands among A. */
+export type D394RateSummary = Record<'cota' | `${'nrFacturi' | 'baza' | 'tva'}${'L' | 'A' | 'AI'}`, number>;
+
+/** Numbers of invoices that follow each other. */
+export interface D394Series {
+  serieI: string;
+  nrI: string;
+  nrF: string;
+}
+
+export interface D394Information extends Record<`nrCui${1 | 2 | 3 | 4}` | 'nrFacturi', number> {
+  /** VAT of suppliers on cash VAT that was paid in the period, by rate. */
+  tvaDedAI: Record<number, number>;
+  /** Of a firm that is on cash VAT itself: the VAT of other suppliers paid, and of customers who paid. */
   tvaDed: Record<number, number>;
+  tvaCol: Record<number, number>;
 }
 
 export interface D394Totals {
   totalOps: number;
-  /** Collected less deductible VAT. */
+  /** The control sum of the form: numbers of partners and bases together. */
   totalPlata: number;
   totalTvaCol: number;
   totalTvaDed: number;
@@ -135,13 +185,13 @@ export type D390FormData = Partial<
   >
 >;
 
-export type D394FormData = Partial<
+export interface D394FormData extends Partial<
   Record<
     | 'luna'
     | 'an'
     /** L monthly, T quarterly, S half-yearly, A yearly. */
     | 'tip_D394'
-    /** 1 when the firm pays VAT as it is paid itself. */
+    /** 1 when the firm pays VAT as it is paid itself; as the import says where it is missing. */
     | 'sistemTVA'
     | 'caen'
     | 'adresa'
@@ -156,14 +206,25 @@ export type D394FormData = Partial<
     | 'adresaR'
     | 'telefonR'
     | 'mailR'
-    /** 1 the taxpayer, 2 somebody with a mandate, 3 a tax consultant. */
-    | 'tip_intocmit'
+    /** Who prepares it, a key of `intocmitLabels`: the firm itself where it is missing. */
+    | 'intocmit'
+    /** Of the others: name, company code or personal code, and in which capacity. */
     | 'den_intocmit'
     | 'cif_intocmit'
     | 'calitate_intocmit'
-    | 'functie_intocmit'
+    /** 1 when partners may see the data. */
     | 'optiune'
-    | 'prsAfiliat',
+    /** 1 when there was trade with related persons. */
+    | 'prsAfiliat'
+    /** Where partners without a code live whose address does not tell it: the country, and in Romania the county's number. */
+    | 'taraP'
+    | 'judP',
     Written
   >
->;
+> {
+  /**
+   * What only the user knows, by the `key` of what it is about: the `codPR` of goods, the `tip_document` of an operation,
+   * "AS" for what is left out.
+   */
+  alegeri?: Record<string, string>;
+}

@@ -52,7 +52,7 @@ describe('the report of a declaration', () => {
       rows: [
         { tip: 'L', label: 'Livrări (L)', baza: 300, tva: 27, count: 3 },
         { tip: 'A', label: 'Achiziții (A)', baza: 50, tva: 9.5, count: 1 },
-        { tip: 'C', label: 'Achiziții cu taxare inversă (C)', baza: 40, tva: 0, count: 1 },
+        { tip: 'C', label: 'Cumpărări taxare inversă (C)', baza: 40, tva: 0, count: 1 },
         { tip: 'Altele', label: 'Altele', baza: 1, tva: 0, count: 1 },
       ],
       totalBaza: 391,
@@ -82,8 +82,8 @@ describe('the report of a declaration', () => {
       ['Necunoscut', 40],
     ]);
     expect(sums.analizaTipPartener.map(({ label, count }) => [label, count])).toEqual([
-      ['Pers. jur. impozabilă (1)', 4],
-      ['Pers. jur. neimpozabilă (2)', 1],
+      ['Înregistrat în scopuri de TVA', 4],
+      ['Neînregistrat în scopuri de TVA', 1],
       ['Necunoscut', 1],
     ]);
     expect(sums.totals).toEqual({

@@ -6,8 +6,14 @@ import type { ComparisonCheck } from '../../../contract/comparisons.ts';
 import type { DerivedD390, DerivedD394 } from '../../../contract/generatedDeclarations.ts';
 import { auditFile, companyCode, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
-import { soundFile, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
-import { smallFiles, smallFirms, type SmallFirm } from '../../../test/fixtures/soundBooks/small/index.ts';
+import { firms } from '../../../test/fixtures/firms.ts';
+import { soundFile, soundFirmsAtAnaf, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
+import {
+  smallFiles,
+  smallFirms,
+  smallFirmsAtAnaf,
+  type SmallFirm,
+} from '../../../test/fixtures/soundBooks/small/index.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
@@ -28,11 +34,17 @@ let userId: number;
 beforeAll(async () => {
   ({ base } = await startTestServer());
   userId = await createUser(db);
+  const anaf = await startAnaf([...soundFirmsAtAnaf(), ...smallFirmsAtAnaf(), ...firms]);
+  settings.outside.anaf = anaf.url;
+  return anaf.close;
 });
 
-/** Asks for an import's declaration: a D394 of the activity 4711 unless told otherwise. */
+/** What the form of a D394 asks for whatever there is to declare. */
+const declarant = { caen: '4711', adresa: 'Str. Lungă 1, Cluj', telefon: '0264123456', denR: 'Ana Pop' };
+
+/** Asks for an import's declaration: a D394 with all that its form needs, unless told otherwise. */
 async function ask(path: string, data?: object, caller = userId) {
-  const form = data && { ...(path.endsWith('d394gen/xml') && { caen: '4711' }), ...data };
+  const form = data && { ...(path.endsWith('d394gen/xml') && declarant), ...data };
   const token = generateToken({ id: caller, email: 'ana@exemplu.ro', role: 'user' });
   const reply = await fetch(`${base}/api/imports/${path}`, {
     method: form ? 'POST' : 'GET',
@@ -112,14 +124,14 @@ test('the D394 of sound books has every domestic invoice once, credit notes take
     'A 11 57188626 2 5880 647',
     'L 11 57084579 2 977 107',
     'L 21 57455820 1 1217 255',
-    'L 11 57455820 2 2067 227',
+    'L 11 57455820 1 2067 227',
     'L 11 57377102 1 1260 139',
   ]);
-  expect(head).toMatchObject({ total_plata_a: 728 - 8464, sistem_tva: '1', tip_d394: 'L' });
-  expect(text).toContain('nrFacturi="17" ');
-  expect(text).toContain('tvaDed24="0" tvaDed21="2172" tvaDed11="6292" ');
+  // Ten partners, and what was traded with them.
+  const bases = rows.reduce((sum, { baza }) => sum + Number(baza), 0);
+  expect(head).toMatchObject({ total_plata_a: 10 + bases, sistem_tva: '1', tip_d394: 'L' });
+  expect(text).toContain('<serieFacturi tip="2" serieI="BDV" nrI="0412" nrF="0416"/>');
   expect(text).toContain('<rezumat1 tip_partener="1" cota="21" facturiL="1" bazaL="1217" tvaL="255" ');
-  expect(text).toContain('caen="4711"');
 });
 
 test.each([
@@ -164,19 +176,19 @@ test('partners on two accounts, repeated numbers and codes written in several wa
   file.supplier('Norge AS', { address_country: 'NO', registration_number: '02NO123456789' });
   file.purchase({ supplier: 'Norge AS', lines: [{ account_id: '628', amount: 10, tax_code: 'fără' }] });
 
-  const { importId, operations, informatii } = await preview<DerivedD394>(file, 'd394');
+  const { importId, operations, informatii, leftOut } = await preview<DerivedD394>(file, 'd394');
   expect(
     operations.map(({ cuiP, tip_partener, nrFact, baza }) => [cuiP, tip_partener, nrFact, baza]),
   ).toEqual([
-    ['123456789', 1, 1, 10],
-    [code, 1, 3, 120],
-    [person.slice(2), 3, 1, 200],
+    // The tax authority knows no such company.
+    [code, 2, 3, 120],
+    [person.slice(2), 2, 1, 200],
   ]);
-  expect(operations[0]).toMatchObject({ tip: 'A', taraP: 'NO', cota: 0 });
-  expect(informatii).toMatchObject({ nrCui1: 2, nrCui3: 1 });
+  expect(leftOut).toMatchObject([{ denP: 'Norge AS', baza: 10, poateFiAS: false }]);
+  expect(informatii).toMatchObject({ nrCui1: 0, nrCui2: 2 });
   const { text } = await ask(`${importId}/d394gen/xml`, { denR: 'Ana "A" <Pop>\u0001', luna: '"/>' });
   expect(text).toContain('denP="Alfa &amp; &quot;Fiii&quot; &lt;SRL&gt;"');
-  expect(text).toContain('luna="&quot;/&gt;"');
+  expect(text).toContain(' luna="3" an="2025"');
   expect(text).toContain('denR="Ana &quot;A&quot; &lt;Pop&gt;"');
 });
 
@@ -257,14 +269,16 @@ test('what bears Romanian VAT stands in the D394, although the partner is abroad
   file.supplier('Tankkarte GmbH', { address_country: 'DE', ...registered });
   file.purchase({ supplier: 'Tankkarte GmbH', lines: [{ account_id: '6022', amount: 500 }] });
   const { importId, operations } = await preview<DerivedD394>(file, 'd394');
-  expect(operations.map(({ tip, cuiP, taraP, baza, tva }) => [tip, cuiP, taraP, baza, tva])).toEqual([
-    ['A', companyCode(88), undefined, 500, 95],
-    ['L', '129273398', 'DE', 300, 57],
+  expect(
+    operations.map(({ tip, tip_partener, cuiP, baza, tva }) => [tip, tip_partener, cuiP, baza, tva]),
+  ).toEqual([
+    ['A', 1, companyCode(88), 500, 95],
+    ['L', 3, '129273398', 300, 57],
   ]);
   const { text } = await ask(`${importId}/d390/xml`, {});
   expect((await readBack(text, parseD390)).rows).toMatchObject([{ tip: 'L', baza: 80 }]);
   const declared = (await readBack((await ask(`${importId}/d394gen/xml`, {})).text, parseD394)).rows;
-  expect(declared.map(({ cui_partener }) => cui_partener)).toEqual([companyCode(88), 'DE129273398']);
+  expect(declared.map(({ cui_partener }) => cui_partener)).toEqual([companyCode(88), '129273398']);
   for (const type of ['d390/xml', 'd394gen/xml']) {
     const xml = (await ask(`${importId}/${type}`, {})).text;
     const { total, ok } = (await compareDeclarationWithSaft(xml, importId)).summary;
@@ -272,7 +286,7 @@ test('what bears Romanian VAT stands in the D394, although the partner is abroad
   }
 });
 
-test('amounts are added before they are rounded, and reverse charge from abroad counts on neither side', async () => {
+test('amounts are added before they are rounded, and reverse charge stands apart', async () => {
   const file = auditFile();
   [file.purchases, file.sales] = [[], []];
   const sample = file.taxes.find(({ tax_code }) => tax_code === '301104')!;
@@ -295,8 +309,14 @@ test('amounts are added before they are rounded, and reverse charge from abroad 
   expect(operations.map(({ tip, denP, baza }) => [tip, denP, baza])).toEqual([
     ['A', 'Papetărie SRL', 802],
     ['A', 'Tankkarte GmbH', 500],
+    ['C', 'Tankkarte GmbH', 4000],
   ]);
-  const { text } = await ask(`${importId}/d394gen/xml`, {});
+  // What the text does not name is for the user to say.
+  const [goods] = operations.flatMap(({ bunuri = [] }) => bunuri);
+  const open = await ask(`${importId}/d394gen/xml`, {});
+  expect([open.status, open.text]).toEqual([409, expect.stringContaining('„Tankkarte GmbH”')]);
+  const { text } = await ask(`${importId}/d394gen/xml`, { alegeri: { [goods?.key ?? '']: '22' } });
+  expect(text).toContain('<op11 nrFactPR="1" codPR="22" bazaPR="4000" tvaPR="760"/>');
   expect((await compareDeclarationWithSaft(text, importId)).summary).toMatchObject({ total: 2, ok: 2 });
 });
 
@@ -379,20 +399,14 @@ test('of months that an import lacks nothing is declared', async () => {
 });
 
 test('the activity that a declarant leaves out comes from the registers, or the file is refused', async () => {
-  const anaf = await startAnaf();
-  settings.outside.anaf = anaf.url;
-  try {
-    const known = await importFixture(db, soundFile('services', '2025-08'), { userId });
-    const { importId } = await importFixture(db, auditFile(), { userId });
-    const without = { caen: '' };
-    expect((await ask(`${known.importId}/d394gen/xml`, without)).text).toContain('caen="7112"');
-    const refused = await ask(`${importId}/d394gen/xml`, without);
-    expect([refused.status, refused.text]).toEqual([409, expect.stringContaining('„CAEN principal”')]);
-    await db.run("INSERT INTO sf_situatii (cui, an, tip, caen) VALUES (12345674, 2024, 'srl', 162)");
-    expect((await ask(`${importId}/d394gen/xml`, without)).text).toContain('caen="0162"');
-  } finally {
-    await anaf.close();
-  }
+  const known = await importFixture(db, soundFile('services', '2025-08'), { userId });
+  const { importId } = await importFixture(db, auditFile(), { userId });
+  const without = { caen: '' };
+  expect((await ask(`${known.importId}/d394gen/xml`, without)).text).toContain('caen="7112"');
+  const refused = await ask(`${importId}/d394gen/xml`, without);
+  expect([refused.status, refused.text]).toEqual([409, expect.stringContaining('„CAEN principal”')]);
+  await db.run("INSERT INTO sf_situatii (cui, an, tip, caen) VALUES (12345674, 2024, 'srl', 162)");
+  expect((await ask(`${importId}/d394gen/xml`, without)).text).toContain('caen="0162"');
 });
 
 test('an import without such trade makes an empty D390, and other people none', async () => {

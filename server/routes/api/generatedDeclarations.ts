@@ -1,15 +1,20 @@
 import type { Request } from 'express';
 import { lackOfMonths } from '../../../contract/declaredMonths.ts';
-import type { GeneratedDeclarationRoutes } from '../../../contract/generatedDeclarations.ts';
+import type {
+  D390FormData,
+  D394FormData,
+  GeneratedDeclarationRoutes,
+} from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { generateD390Xml } from '../../services/declarations/d390Xml.ts';
 import { generateD394FromSaft, periodOfForm } from '../../services/declarations/d394Generator.ts';
-import { generateD394Xml, withActivity } from '../../services/declarations/d394Xml.ts';
+import { generateD394Xml } from '../../services/declarations/d394Xml.ts';
 import { xmlFilename } from '../../services/declarations/declarationXml.ts';
 import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
+import { recordOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { fieldsOf, writtenText } from '../frame/fields.ts';
@@ -27,10 +32,10 @@ export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>(
     showPdf(file, 'D390', () => generateD390Pdf(importId, form)),
   ),
   'GET /imports/:id/d394/preview': ofWholeImport((importId) => generateD394FromSaft(importId)),
+  'POST /imports/:id/d394/preview': ofDeclaredMonths('D394', generateD394FromSaft),
   'POST /imports/:id/d394gen/xml': ofDeclaredMonths('D394', async (importId, form, file) => {
-    const data = await withActivity(file, form);
     const declaration = await generateD394FromSaft(importId, form);
-    return sendXml(xmlFilename('D394', file, form), generateD394Xml(declaration, data));
+    return sendXml(xmlFilename('D394', file, form), generateD394Xml(declaration, form));
   }),
   'POST /imports/:id/d394gen/pdf': ofDeclaredMonths('D394', (importId, form, file) =>
     showPdf(file, 'D394', () => generateD394GenPdf(importId, form)),
@@ -49,7 +54,7 @@ function ofWholeImport<Reply>(
 /** So would a quarter of which the file has one month. */
 function ofDeclaredMonths<Reply>(
   type: 'D390' | 'D394',
-  answer: (importId: number, form: Record<string, string>, file: ImportRow) => Reply | Promise<Reply>,
+  answer: (importId: number, form: Form, file: ImportRow) => Reply | Promise<Reply>,
 ) {
   return ofWholeImport((importId, request, file) => {
     const form = formOf(request);
@@ -59,12 +64,20 @@ function ofDeclaredMonths<Reply>(
   });
 }
 
-/** What the declarant typed; values of any other shape count as absent. */
-function formOf(request: Request): Record<string, string> {
-  const fields = Object.entries(fieldsOf(request)).map(
-    ([name, value]) => [name, writtenText(value)] as const,
-  );
-  return Object.fromEntries(fields.filter(([, text]) => text !== '' && text !== '0'));
+type Form = D390FormData & D394FormData;
+
+/** What the declarant typed and chose; values of any other shape count as absent. */
+function formOf(request: Request): Form {
+  const fields = fieldsOf(request);
+  const texts: Omit<Form, 'alegeri'> = textsOf(fields);
+  // No month or year is 0; elsewhere it is an answer like another.
+  for (const name of ['luna', 'an'] as const) if (texts[name] === '0') delete texts[name];
+  return { ...texts, alegeri: textsOf(recordOf(fields.alegeri)) };
+}
+
+function textsOf(fields: Record<string, unknown>): Record<string, string> {
+  const texts = Object.entries(fields).map(([name, value]) => [name, writtenText(value)] as const);
+  return Object.fromEntries(texts.filter(([, text]) => text !== ''));
 }
 
 function sendXml(name: string, xml: string) {

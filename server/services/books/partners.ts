@@ -23,7 +23,7 @@ export interface PartnerBalances extends Balances {
 export async function partnerTexts(
   importId: number,
   kind: PartnerKind,
-  column: 'name' | 'registration_number' | 'tax_registration_number' | 'address_country',
+  column: 'name' | 'registration_number' | 'tax_registration_number' | 'address_country' | 'address_region',
 ): Promise<Map<string, string>> {
   const texts = new Map<string, string>();
   for await (const rows of slices<{ partner_id: string; text: string }>(importId, {

@@ -1,5 +1,11 @@
-import { normCif, numberOfCode } from '../../../contract/companyCodes.ts';
-import { isRomanian, type Books, type InvoiceKind } from '../books/index.ts';
+import {
+  cleanCui,
+  extractCnp,
+  extractValidRoCui,
+  normCif,
+  numberOfCode,
+} from '../../../contract/companyCodes.ts';
+import { isRomanian, type Books, type InvoiceKind, type PartnerIdentity } from '../books/index.ts';
 import { isFromUnion } from './d390Generator.ts';
 
 /** How an import names and numbers its partners, for whoever looks for them in a declaration. */
@@ -10,8 +16,6 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
     const { written, country, number, name } = identity;
     return {
       cif: isRomanian(identity) ? number : country + number,
-      /** His codes as the import writes them. */
-      written,
       country,
       partener: name || partner || unknownPartner,
       isFromUnion: () => isFromUnion(country),
@@ -19,8 +23,44 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
       /** Whether one of his codes is among these, as `normCif` has them. */
       isNamedIn: (codes: ReadonlySet<string>) =>
         written.some((code) => codes.has(normCif(numberOfCode(code)))),
+      filedCode: () => filedCode(identity),
     };
   };
 }
 
 export const unknownPartner = '(necunoscut)';
+
+/** By what a partner is known outside the import. */
+export interface FiledCode {
+  /** Of a Romanian company, of a person, or of a firm abroad. */
+  of: 'company' | 'person' | 'abroad';
+  code: string;
+}
+
+/**
+ * The first of a partner's codes that can be a company's or a person's; null where there is none: programs number such
+ * partners by themselves, and those numbers are nobody's outside.
+ */
+function filedCode(identity: PartnerIdentity): FiledCode | null {
+  const written = identity.written.map((code) => code.toUpperCase().replace(/[\s.-]/g, ''));
+  const isMarked = written.some((code) => /^0[3-9]/.test(code));
+  // Firms from abroad may be registered here, but then a code must say so.
+  const isForeign = !isRomanian(identity) || written.some((code) => /^0[12][A-Z]{2}/.test(code));
+  const company = written
+    .filter((code) => !isMarked && (!isForeign || /^(00|(0[12])?RO)\d/.test(code)))
+    .find((code) => extractValidRoCui(code));
+  if (company) return { of: 'company', code: cleanCui(extractValidRoCui(company)) };
+  const person = written.find((code) => extractCnp(code));
+  if (person) return { of: 'person', code: extractCnp(person) ?? '' };
+  const abroad = isRomanian(identity) ? undefined : written.map(numberAbroad(identity.country)).find(Boolean);
+  return abroad ? { of: 'abroad', code: abroad } : null;
+}
+
+/** A code from abroad without the kind of partner and the country before it; the Swiss are part of theirs. */
+const numberAbroad = (country: string) => (code: string) => {
+  const bare = code.replace(/^\d{1,2}(?=[A-Z])/, '');
+  const letters = [country, country === 'EL' ? 'GR' : country].find((one) => bare.startsWith(one));
+  const number = letters && bare.slice(letters.length);
+  if (number && /\d/.test(number)) return (country === 'CH' ? bare : number).slice(0, 50);
+  return /^(?!0[3-9])\d{8,13}$/.test(code) ? code : null;
+};

@@ -1,3 +1,4 @@
+import { romanianDate } from '../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import {
   coversMonths,
@@ -25,6 +26,19 @@ export function monthsWithin(file: FilePeriod, type: string, declared: DeclaredP
 }
 
 const noEnd = 9999 * 12;
+
+/**
+ * The first and the last day of some months, "YYYY-MM-DD". While they go on they count until today, for nobody knows who
+ * will be registered on their last day.
+ */
+export function daysOf(months: Months): { first: string; last: string; isOver: boolean } {
+  const day = (month: number, ofMonth: number) =>
+    new Date(Date.UTC(Math.floor((month - 1) / 12), (month - 1) % 12, ofMonth)).toISOString().slice(0, 10);
+  const today = romanianDate();
+  const until = (date: string) => (date < today ? date : today);
+  const [first, last] = [day(months.first, 1), day(months.last + 1, 0)];
+  return { first: until(first), last: until(last), isOver: last <= today };
+}
 
 /** The period of an uploaded D394 or D390. */
 export function periodOfStored(row: StoredPeriod): DeclaredPeriod {

@@ -8,6 +8,7 @@ import type {
   D394CorrelationResult,
   MatchingImports,
 } from '../../../contract/comparisons.ts';
+import { hasVat } from '../../../contract/d394Form.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -20,7 +21,6 @@ import { auditFilesFor, lackBeside } from './auditFiles.ts';
 import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin, periodOfStored } from './coveredMonths.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
-import { hasVat } from './d394Generator.ts';
 import {
   bookedTypes,
   domesticTrade,

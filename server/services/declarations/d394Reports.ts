@@ -5,6 +5,7 @@ import type {
   PartnerRotationMonth,
   Sums,
 } from '../../../contract/declarationReports.ts';
+import { operationName, partnerKindName } from '../../../contract/d394Form.ts';
 import type { DeclarationImport, DeclarationOperation } from '../../../contract/declarations.ts';
 import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -160,7 +161,7 @@ async function reportOf(ids: number[]): Promise<DeclarationReport> {
 
 function buildBalantaTva(operations: Operation[]): DeclarationReport['balantaTva'] {
   const rows = groupsOf(operations, ({ tip }) => tip || others)
-    .map(([tip, group]) => ({ tip, label: typeLabels[tip] ?? tip, ...sumsOf(group) }))
+    .map(([tip, group]) => ({ tip, label: operationName(tip), ...sumsOf(group) }))
     .sort(byMagnitude);
   return { rows, totalBaza: total(rows, 'baza'), totalTva: total(rows, 'tva') };
 }
@@ -253,26 +254,10 @@ const others = 'Altele';
 const unknown = 'Necunoscut';
 const partnerOf = ({ cui_partener }: Operation) => cui_partener || unknown;
 
-const typeLabels: Record<string, string> = {
-  L: 'Livrări (L)',
-  V: 'Livrări cu taxare inversă (V)',
-  A: 'Achiziții (A)',
-  AI: 'Achiziții cu TVA la încasare (AI)',
-  C: 'Achiziții cu taxare inversă (C)',
-  N: 'Neimpozabile (N)',
-};
-
-const partnerTypeLabels: Record<string, string> = {
-  1: 'Pers. jur. impozabilă (1)',
-  2: 'Pers. jur. neimpozabilă (2)',
-  3: 'Pers. fizică (3)',
-  4: 'Instituție publică (4)',
-};
-
 /** A D390 names the partner's country in place of the type. */
 function partnerTypeLabel(type: string): string {
   const country = COUNTRY_NAMES[type];
-  return partnerTypeLabels[type] ?? (country ? `Partener din ${country} (${type})` : type);
+  return partnerKindName(type) ?? (country ? `Partener din ${country} (${type})` : type);
 }
 
 /**

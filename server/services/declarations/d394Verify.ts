@@ -2,14 +2,14 @@ import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import { declaredMonths } from '../../../contract/declaredMonths.ts';
 import type { DeclarationCheckResult, DeclarationImport } from '../../../contract/declarations.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
-import { isoTime, romanianDate } from '../../utils/clock.ts';
+import { isoTime } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { counted, named, text } from '../corelatii/texts.ts';
 import { checkSuppliers, type AnafSupplierCheck } from '../registries/anafApi.ts';
 import { checkedText, listed } from './checkTexts.ts';
-import { periodOfStored } from './coveredMonths.ts';
+import { daysOf, periodOfStored } from './coveredMonths.ts';
 import { verifyOnrcPartnersD394, verifyRelatedPartiesByAdminD394 } from './d394Registers.ts';
 import { readPartners, type DeclaredPartner } from './d394Partners.ts';
 import { checkStanding, isUnknownAtBothDates, type Month } from './d394Standing.ts';
@@ -138,28 +138,16 @@ function byPartner<Entry extends { suppliers: { partner: DeclaredPartner }[] }>(
   return new Map(entries.flatMap((entry) => entry.suppliers.map(({ partner }) => [partner, entry])));
 }
 
-/**
- * A quarter counts from its first day: who left in its first month was registered when he invoiced. While the period
- * goes on it counts until today, for nobody knows who will be registered on its last day.
- */
+/** A quarter counts from its first day: who left in its first month was registered when he invoiced. */
 function monthOf(declaration: DeclarationImport): Month | null {
   const months = declaredMonths('D394', periodOfStored(declaration));
   if (!months || months.first < 1990 * 12 || months.last > 9999 * 12) return null;
-  const day = (month: number, ofMonth: number) =>
-    new Date(Date.UTC(Math.floor((month - 1) / 12), (month - 1) % 12, ofMonth)).toISOString().slice(0, 10);
-  const today = romanianDate();
-  const [first, last] = [day(months.first, 1), day(months.last + 1, 0)];
-  const until = (date: string) => (date < today ? date : today);
+  const { first, last, isOver } = daysOf(months);
   const words =
     months.first === months.last
       ? { whole: 'toată luna', during: 'în cursul lunii' }
       : { whole: 'toată perioada', during: 'în cursul perioadei' };
-  return {
-    first: until(first),
-    last: until(last),
-    ...words,
-    ...(last > today && { whole: 'la ambele date' }),
-  };
+  return { first, last, ...words, ...(!isOver && { whole: 'la ambele date' }) };
 }
 
 function failed(detalii: string): DeclarationCheckResult {

@@ -198,7 +198,8 @@ test('of an import of several months a declaration is set beside those that it c
   for (const form of [{ luna: 2, tip_D394: 'L' }, { luna: 3, tip_D394: 'L' }, {}]) {
     const declaration = await generateD394FromSaft(importId, form);
     expect(declaration.totals.totalBazaL).toBe('luna' in form ? 5000 : 15_000);
-    const xml = generateD394Xml(declaration, { ...form, caen: '4711' });
+    const declarant = { caen: '4711', adresa: 'Cluj', telefon: '0264123456', denR: 'Ana Pop' };
+    const xml = generateD394Xml(declaration, { ...form, ...declarant });
     expect(await gradesOf(xml)).toMatchObject({ total: 4, ...allWell });
     const asOther = xml.replace(/tip_D394="."/, `tip_D394="${'luna' in form ? 'T' : 'L'}"`);
     expect((await gradesOf(asOther)).erori).toBe(4);

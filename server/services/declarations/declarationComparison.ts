@@ -59,7 +59,7 @@ export async function compareUploadedDeclaration(
   return orFailure(isD390 ? 'D390' : 'D394', async () => {
     const operations: ComparedOperation[] = [];
     for await (const rows of slices<ComparedOperation>(declaration.id, {
-      select: `tip, COALESCE(cota, 0) AS cota, COALESCE(cui_partener, '') AS cui_partener,
+      select: `tip, COALESCE(tip_partener, '') AS tip_partener, COALESCE(cota, 0) AS cota, COALESCE(cui_partener, '') AS cui_partener,
         COALESCE(baza, 0) AS baza, COALESCE(tva, 0) AS tva`,
       from: 'd394_operatiuni',
     })) {
@@ -77,7 +77,10 @@ export function compareStoredReturn(
   return compareD300(record, importId);
 }
 
-type ComparedOperation = Pick<OperationRow, 'tip' | 'cota' | 'cui_partener' | 'baza' | 'tva'>;
+type ComparedOperation = Pick<
+  OperationRow,
+  'tip' | 'tip_partener' | 'cota' | 'cui_partener' | 'baza' | 'tva'
+>;
 
 interface ComparedDeclaration {
   root: Attributes;

@@ -2,6 +2,7 @@ import { romanianDate } from '../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { D390FormData } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { round2 } from '../../../contract/money.ts';
 import { escapeXml } from '../../base/documents/workbookStyles.ts';
 
 /** "D390_12345674_2025_3.xml", by the month under which it is filed. */
@@ -31,8 +32,10 @@ export function document(root: string, attributes: Attributes, elements: string[
   ].join('\n');
 }
 
-export function element(name: string, attributes: Attributes): string {
-  return `  <${name}${written(attributes)}/>`;
+export function element(name: string, attributes: Attributes, children: string[] = []): string {
+  const opening = `  <${name}${written(attributes)}`;
+  if (children.length === 0) return `${opening}/>`;
+  return [`${opening}>`, ...children.map((child) => `  ${child}`), `  </${name}>`].join('\n');
 }
 
 function written(attributes: Attributes): string {
@@ -44,3 +47,8 @@ function written(attributes: Attributes): string {
 
 /** Characters that no XML file may hold, not even as references. */
 const notInXml = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
+
+/** Whole lei, halves away from zero; never minus zero. */
+export function lei(amount: number): number {
+  return Math.sign(amount) * Math.round(Math.abs(round2(amount))) + 0;
+}

@@ -1,5 +1,5 @@
 import { normCif } from '../../../contract/companyCodes.ts';
-import type { D394Type } from '../../../contract/generatedDeclarations.ts';
+import { hasVat, type D394Type } from '../../../contract/d394Form.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
 import { CASH_VAT_CODES, isFromAbroad, isReverseCharge, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
@@ -25,7 +25,7 @@ import { partnersOf } from './bookedPartners.ts';
 
 export interface DomesticSum extends Omit<InvoicedSum, 'part'> {
   tip: D394Type;
-  /** The VAT rate, 0 also for codes that nobody lists. */
+  /** The VAT rate, 0 also for codes that nobody lists and for types without VAT. */
   cota: number;
 }
 
@@ -33,6 +33,8 @@ export interface DomesticSum extends Omit<InvoicedSum, 'part'> {
 export interface Scope {
   /** Codes of the partners whom it names; null for a declaration that is only being made. */
   partners: ReadonlySet<string> | null;
+  /** Whether it names customers who have no code: they may live abroad. */
+  hasNameless: boolean;
   /** Whether it has purchases under reverse charge apart from others. */
   tellsReverseCharge: boolean;
   /** Null where all of the import counts. */
@@ -41,6 +43,7 @@ export interface Scope {
 
 interface Declared {
   tip: string;
+  tip_partener: string | null;
   cui_partener: string | null;
 }
 
@@ -50,7 +53,7 @@ export function scopeOf(operations: readonly Declared[], months: Months | null):
 
 /** The scope of an uploaded declaration. */
 export function scopeOfDeclaration(declarationId: number | null, months: Months | null): Promise<Scope> {
-  const operations = { select: 'tip, cui_partener', from: 'd394_operatiuni' };
+  const operations = { select: 'tip, tip_partener, cui_partener', from: 'd394_operatiuni' };
   return scopeIn(declarationId === null ? [] : slices<Declared>(declarationId, operations), months);
 }
 
@@ -58,10 +61,11 @@ async function scopeIn(
   parts: Iterable<Declared[]> | AsyncIterable<Declared[]>,
   months: Months | null,
 ): Promise<Scope> {
-  const scope = { partners: new Set<string>(), tellsReverseCharge: false, months };
+  const scope = { partners: new Set<string>(), hasNameless: false, tellsReverseCharge: false, months };
   for await (const operations of parts) {
-    for (const { tip, cui_partener } of operations) {
+    for (const { tip, tip_partener, cui_partener } of operations) {
       scope.partners.add(normCif(cui_partener));
+      scope.hasNameless ||= tip === 'L' && tip_partener === '2' && !cui_partener;
       scope.tellsReverseCharge ||= tip === 'C';
     }
     await turnOfEventLoop();
@@ -72,30 +76,61 @@ async function scopeIn(
 
 /**
  * What is invoiced to or by Romanian partners. Of those from abroad counts what bears Romanian VAT, since they may be
- * registered here, and what is bought outside the Union; and only where the declaration names them.
+ * registered here, what the buyer owes the VAT of, and what is bought outside the Union; and only where the declaration
+ * names them.
  */
 export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<DomesticSum[]> {
+  const sums = await sortedTrade(books, kind, scope, (code) => d394TypeOf(kind, code) && '');
+  return sums.flatMap(({ tip, isDomestic, code: _, ...sum }) => (tip && isDomestic ? [{ ...sum, tip }] : []));
+}
+
+/** All that is invoiced, code by code, and whether it counts as such trade. */
+export interface InvoicedTrade extends Omit<DomesticSum, 'tip'> {
+  code: string;
+  tip: D394Type | null;
+  isDomestic: boolean;
+}
+
+export function invoicedTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<InvoicedTrade[]> {
+  return sortedTrade(books, kind, scope, (code) => code);
+}
+
+/** In parts that `partOf` tells apart beside type and rate; what has none stays out. */
+async function sortedTrade(
+  books: Books,
+  kind: InvoiceKind,
+  scope: Scope,
+  partOf: (code: string) => string | null,
+): Promise<InvoicedTrade[]> {
   const rateOf = await ratesOfCodes(books);
   const partnerOf = await partnersOf(books, kind);
   const invoices = kind === 'sales' ? books.sales : books.purchases;
   const sums = await invoices.byPartner((code) => {
-    const tip = d394TypeOf(kind, code);
-    return tip && [tip, rateOf(code), isTaxedHere(code) ? 'taxed' : ''].join(' ');
+    const [tip, part] = [d394TypeOf(kind, code), partOf(code)];
+    const cota = tip && hasVat(tip) ? rateOf(code) : 0;
+    return part === null ? null : [tip ?? '', cota, isTaxedHere(code) ? 'taxed' : '', part].join('\0');
   }, scope.months);
-  return sums.flatMap(({ part, ...sum }) => {
-    const [tip, cota, taxed] = part.split(' ');
-    const { isRomanian, isFromUnion, isNamedIn } = partnerOf(sum.partner);
-    const counts =
-      isRomanian() ||
-      ((scope.partners === null || isNamedIn(scope.partners)) &&
-        ((taxed && round2(sum.vat) !== 0) || (kind === 'purchase' && !isFromUnion())));
-    return counts ? [{ ...sum, tip: tip as D394Type, cota: Number(cota) }] : [];
+  return sums.map(({ part, ...sum }) => {
+    const [tip = '', cota, taxed, code = ''] = part.split('\0');
+    const { isRomanian, isFromUnion, isNamedIn, filedCode } = partnerOf(sum.partner);
+    const isNamed = () =>
+      scope.partners === null ||
+      isNamedIn(scope.partners) ||
+      (kind === 'sales' && scope.hasNameless && filedCode() === null);
+    const isDueHere = () =>
+      (taxed && round2(sum.vat) !== 0) || tip === 'C' || (kind === 'purchase' && !isFromUnion());
+    const isDomestic = tip !== '' && (isRomanian() || (isNamed() && isDueHere()));
+    return { ...sum, code, tip: (tip || null) as D394Type | null, cota: Number(cota), isDomestic };
   });
 }
 
 /** The type of operation under which an invoice line is declared; null for what is no domestic trade. */
 export function d394TypeOf(kind: InvoiceKind, taxCode: string): D394Type | null {
   if (isReverseCharge(taxCode)) return kind === 'sales' ? 'V' : 'C';
+  // The price alone is invoiced: the VAT is due on the margin.
+  if (taxCode === '310327') return 'LS';
+  // This VAT is another state's.
+  if (taxCode === '310340') return null;
   if (kind === 'sales') return 'L';
   if (isFromAbroad(taxCode)) return null;
   // Farmers on the flat-rate scheme charge a compensation, which is no VAT.

@@ -1,11 +1,10 @@
 import { counted } from '../../../contract/counts.ts';
 import type PDFDocument from 'pdfkit';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { d394Types, TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
 import {
   d390Types,
-  d394Types,
   TIP_LABELS,
-  TIP_OPERATIE_LABELS,
   type D390FormData,
   type D394FormData,
   type DerivedD390,

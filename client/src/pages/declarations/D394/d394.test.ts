@@ -60,12 +60,16 @@ test('a partner declared in both ways is neither', () => {
   ).toEqual([undefined, 'avertisment', 'ok']);
 });
 
-test.each([
-  ['2', '1800101123456', 'PF neplătitor TVA'],
-  ['2', '12345674', 'PJ neplătitor TVA'],
-  ['DE', '811569869', 'DE'],
-])('a partner of type %s with the code %s is "%s"', (tip_partener, cui_partener, label) => {
-  expect(partnerTypeLabel({ tip_partener, cui_partener })).toBe(label);
+test('a partner is named by his kind, or by his country in a D390', () => {
+  const named = ['1', '2', '3', '4', 'DE', null].map((tip_partener) => partnerTypeLabel({ tip_partener }));
+  expect(named).toEqual([
+    'Înregistrat în scopuri de TVA',
+    'Neînregistrat în scopuri de TVA',
+    'Din alt stat UE',
+    'Din afara UE',
+    'DE',
+    '',
+  ]);
 });
 
 test('the list groups declarations by company, the newest first', () => {

@@ -1,3 +1,4 @@
+import { partnerKindName } from '../../../../../contract/d394Form.ts';
 import type { DeclarationOperation, StoredDeclarationResult } from '../../../../../contract/declarations.ts';
 import type { ResultStatus } from '../../../../../contract/results.ts';
 
@@ -100,16 +101,6 @@ export const operationLooks: Record<string, ResultStatus> = {
 };
 
 /** A D390 has the partner's country in place of his kind. */
-export function partnerTypeLabel({
-  tip_partener,
-  cui_partener,
-}: Pick<DeclarationOperation, 'tip_partener' | 'cui_partener'>): string {
-  const isPerson = /^(\d{13})?$/.test((cui_partener ?? '').trim());
-  const labels: Record<string, string> = {
-    1: 'PJ plătitor TVA',
-    2: isPerson ? 'PF neplătitor TVA' : 'PJ neplătitor TVA',
-    3: 'PJ Extra-UE',
-    4: 'PJ Altele',
-  };
-  return labels[tip_partener ?? ''] ?? tip_partener ?? '';
+export function partnerTypeLabel({ tip_partener }: Pick<DeclarationOperation, 'tip_partener'>): string {
+  return partnerKindName(tip_partener) ?? tip_partener ?? '';
 }

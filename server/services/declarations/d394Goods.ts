@@ -1,0 +1,122 @@
+import { codPRsOf, type CodPR, type D394PartnerKind } from '../../../contract/d394Form.ts';
+import type { D394Goods, D394Operation } from '../../../contract/generatedDeclarations.ts';
+import { plainText } from '../../../contract/searchText.ts';
+import { groupedBy } from '../../utils/lists.ts';
+import { sumOf } from '../../utils/money.ts';
+import { soldLines, type Books, type InvoiceKind } from '../books/index.ts';
+import { lei } from './declarationXml.ts';
+
+type Row = Pick<D394Operation, 'key' | 'tip' | 'tip_partener' | 'cota'> & {
+  /** The tax codes of each invoice that stand in the row. */
+  parts: ReadonlyMap<number, string[]>;
+};
+
+/** What rows are about, by their key: as the text of the invoices tells it, or the user has chosen. */
+export async function goodsOf(
+  books: Books,
+  kind: InvoiceKind,
+  rows: readonly Row[],
+  choices: Readonly<Record<string, string>>,
+): Promise<Map<string, D394Goods[]>> {
+  if (rows.length === 0) return new Map();
+  const rowOf = new Map<string, Row>();
+  const codes = new Set<string>();
+  for (const row of rows) {
+    for (const [invoice, ofInvoice] of row.parts) {
+      for (const code of ofInvoice) {
+        rowOf.set(`${invoice} ${code}`, row);
+        codes.add(code);
+      }
+    }
+  }
+  const found: (Line & { row: Row })[] = [];
+  for await (const lines of soldLines(books.importId, kind, { taxCodes: [...codes] })) {
+    for (const { invoice, tax_code, description, account, amount, vat } of lines) {
+      const row = rowOf.get(`${invoice} ${tax_code}`);
+      if (!row) continue;
+      const codPR = proposedGoods(row.tip_partener, { description, account });
+      found.push({ row, codPR, invoice, text: description ?? '', amount, vat });
+    }
+  }
+  return new Map(
+    Array.from(
+      groupedBy(found, ({ row }) => row),
+      ([row, lines]) => [row.key, partsOf(row, lines, choices)],
+    ),
+  );
+}
+
+interface Line {
+  codPR: CodPR | null;
+  invoice: number | null;
+  text: string;
+  amount: number;
+  vat: number;
+}
+
+function partsOf(row: Row, lines: Line[], choices: Readonly<Record<string, string>>): D394Goods[] {
+  const named = new Set(lines.flatMap(({ codPR }) => codPR ?? []));
+  // An advance that is taken off, or the transport, goes with what the partner's other lines name.
+  const [only] = named.size === 1 ? named : [];
+  const parts = groupedBy(lines, ({ codPR }) => codPR ?? only ?? '');
+  return Array.from(parts, ([proposed, ofPart]) => {
+    const key = `${row.key} ${proposed || '?'}`;
+    const chosen = codPRsOf(row.tip_partener).find((code) => code === choices[key]);
+    const [base, vat] = [sumOf(ofPart, 'amount'), sumOf(ofPart, 'vat')];
+    return {
+      key,
+      codPR: chosen ?? proposed,
+      text: (ofPart.find(({ codPR }) => codPR === proposed) ?? ofPart[0])?.text ?? '',
+      nrFact: new Set(ofPart.map(({ invoice }) => invoice)).size,
+      baza: lei(base),
+      tva: row.tip === 'C' ? lei(vat || (base * row.cota) / 100) : 0,
+    };
+  });
+}
+
+/** What an invoice line is about: the goods that its text names, or null where it names none of those that the form lists. */
+function proposedGoods(
+  partner: D394PartnerKind,
+  { description, account }: { description: string | null; account: string },
+): CodPR | null {
+  const text = plainText(description ?? '');
+  const named = (partner === 1 ? [...farmedAndCollected, ...underReverseCharge] : farmedAndCollected).find(
+    ([, words]) => words.test(text),
+  );
+  if (named) return named[0];
+  if (partner === 1) return null;
+  // What else is bought from persons is told by the account, as goods and services are.
+  if (/\b(teren|lot de casa)/.test(text) || account.startsWith('211')) return '32';
+  if (/\b(constructie|cladire|casa|apartament)\b/.test(text) || account.startsWith('212')) return '33';
+  return /^(2|3|60)/.test(account) ? '34' : '35';
+}
+
+type Named = [code: CodPR, words: RegExp];
+
+const farmedAndCollected: Named[] = [
+  ['22', /\b(deseu|fier vechi|feroas|neferoas|maculatura|span (de|din)|resturi metal)/],
+  ['23', /\b(cherestea|masa lemnoasa|lemn|busten|scandur|rumegus|talas)/],
+  ['1001', /\bgrau/],
+  ['1002', /\bsecar/],
+  ['1003', /\b(orz|orzoaic)/],
+  ['1004', /\bovaz/],
+  ['1005', /\bporumb/],
+  ['1201', /\bsoia/],
+  ['1205', /\brapita/],
+  ['120600', /\bflo(area|ii)[ -]soarelui/],
+  ['121291', /\bsfecla/],
+  ['10086000', /\btriticale/],
+  ['120400', /\b(seminte de in\b|in oleaginos|in pentru ulei)/],
+];
+
+const underReverseCharge: Named[] = [
+  ['24', /\bcertificate?.*\b(emisi|co2|gaze cu efect)/],
+  ['26', /\bcertificate? verz?i/],
+  ['36', /\bgaze? natural|\bgaz metan/],
+  ['25', /\b(energie|electric)/],
+  ['31', /\b(laptop|notebook|tablet|consol)/],
+  ['29', /\b(telefon|smartphone|iphone)/],
+  ['30', /\b(micro)?procesor|\bcpu\b|\bcircuite? integrat/],
+  ['28', /\baur\b/],
+  ['27', /\b(teren|constructi|cladir|apartament|hala|imobil|spatiu|casa)/],
+];

@@ -1,0 +1,46 @@
+import type { D394Series } from '../../../contract/generatedDeclarations.ts';
+import type { Months } from '../../../contract/declaredMonths.ts';
+import { ofMonths, type Books } from '../books/index.ts';
+
+/** The invoices that a firm issued in these months, as ranges of numbers that share a series. */
+export async function issuedSeries(books: Books, months: Months | null) {
+  const ranges = new Map<string, { serieI: string; first: string; last: string }>();
+  const numbers = new Set<string>();
+  const ofPeriod = months && ofMonths('invoice', months);
+  for await (const rows of books.slices<{ number: string }>({
+    select: 'line.invoice_no AS number',
+    from: 'sales_invoices',
+    join: ofPeriod ? 'JOIN sales_invoices invoice ON invoice.id = line.id' : '',
+    where: ofPeriod?.where,
+    parameters: ofPeriod?.parameters,
+  })) {
+    for (const { number } of rows) {
+      const written = number.trim();
+      if (!written || numbers.has(written)) continue;
+      numbers.add(written);
+      const { serieI, digits } = partsOf(written);
+      const range = ranges.get(serieI);
+      if (!range) ranges.set(serieI, { serieI, first: digits, last: digits });
+      else if (isBelow(digits, range.first)) range.first = digits;
+      else if (isBelow(range.last, digits)) range.last = digits;
+    }
+  }
+  const series = [...ranges.values()]
+    .sort((a, b) => a.serieI.localeCompare(b.serieI))
+    .map(({ serieI, first, last }): D394Series => ({ serieI, nrI: first, nrF: last }));
+  return { count: numbers.size, series };
+}
+
+/** "BDV 0412" is number 0412 of the series BDV; of "12/2025" the year belongs to the series. */
+export function partsOf(number: string): { serieI: string; digits: string } {
+  const [, before = '', digits = number, year = ''] =
+    /^(.*?\D)??(?!20\d\d\D)(\d+)([/.-]20\d\d)$/.exec(number) ?? /^(.*?)(\d+)\D*$/.exec(number) ?? [];
+  const series = (before.replace(/[\s/.-]+$/, '') + year).trim();
+  // The form has room for twenty characters of each.
+  return { serieI: series.slice(0, 20), digits: digits.slice(-20) };
+}
+
+function isBelow(one: string, other: string): boolean {
+  const [a, b] = [one.replace(/^0+/, ''), other.replace(/^0+/, '')];
+  return a.length === b.length ? a < b : a.length < b.length;
+}
