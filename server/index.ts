@@ -16,6 +16,7 @@ import { storeMissingSums } from './services/books/documentSums.ts';
 import { storeMissingTotals } from './services/books/journalTotals.ts';
 import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
 import { runInBackground } from './base/work/background.ts';
+import { renewComparisons } from './services/declarations/storedComparisons.ts';
 import { endInterruptedJobs } from './services/intake/apiBatches/index.ts';
 import { recoverInterruptedImports } from './services/intake/interruptedImports.ts';
 import { drawManualAhead } from './services/support/manualPdfGenerator.ts';
@@ -44,6 +45,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   runInBackground('Delete account', finishAccountDeletions);
   runInBackground('Rulaje', storeMissingTotals);
   runInBackground('Documente', storeMissingSums);
+  runInBackground('Comparații', renewComparisons);
   await mountRouters();
   if (settings.desktop) keepInvoicesCurrent();
   else initCronJobs();

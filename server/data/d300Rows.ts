@@ -2,6 +2,8 @@
 export interface D300FormRow {
   /** Its number in the XML, where R5_1_2 is the VAT of row 5.1. */
   element: string;
+  /** Its number there since August 2025, where the XML has one of its own for it: R69_2 is the VAT of row 9.1. */
+  writtenAs?: string;
   /** Its number on the printed form. */
   printed: string;
   label: string;
@@ -15,10 +17,12 @@ export interface D300FormRow {
    * has the row, they no longer count in the other rows of its number.
    */
   since?: string;
+  /** The form has no base in this row. */
+  isVatAlone?: true;
 }
 
 /** Codes whose row is not certain: a comparison names what stands under them. */
-export const rowNotCertain = '310327 310340 310357 310358 380001-380007';
+export const rowNotCertain = '310327 310357 310358 380001-380007';
 
 /** Totals and balances take no codes. */
 export const d300Rows: readonly D300FormRow[] = [
@@ -93,6 +97,7 @@ export const d300Rows: readonly D300FormRow[] = [
   },
   {
     element: '9.1',
+    writtenAs: '69',
     printed: '9.1',
     label: 'Livrări de bunuri și prestări de servicii cu cota standard (19% / 21% post 01.08.25)',
     since: '310309 310335 380301',
@@ -106,6 +111,7 @@ export const d300Rows: readonly D300FormRow[] = [
   },
   {
     element: '10.1',
+    writtenAs: '70',
     printed: '10.1',
     label: 'Livrări de bunuri și prestări de servicii cu cota redusă (9% / 11% post 01.08.25)',
     since: '310310 310336 380302',
@@ -119,6 +125,7 @@ export const d300Rows: readonly D300FormRow[] = [
   },
   {
     element: '11.1',
+    writtenAs: '71',
     printed: '11.1',
     label: 'Livrări de bunuri și prestări de servicii cu cota 5%',
     since: '310311 310337 380303',
@@ -149,12 +156,14 @@ export const d300Rows: readonly D300FormRow[] = [
   },
   {
     element: '12.4',
+    writtenAs: '72',
     printed: '12.4',
     label: 'Achiziții taxare inversă, cota 9% (post 01.08.25)',
     since: '300902',
   },
   {
     element: '12.5',
+    writtenAs: '73',
     printed: '12.5',
     label: 'Achiziții taxare inversă, cota 5% (post 01.08.25)',
     since: '300903',
@@ -236,6 +245,7 @@ export const d300Rows: readonly D300FormRow[] = [
   },
   {
     element: '22.1',
+    writtenAs: '74',
     printed: '24.1',
     label: 'Achiziții de bunuri și servicii cu cota 19% (post 01.08.25)',
     since: '301101 301201 301301 307303',
@@ -248,6 +258,7 @@ export const d300Rows: readonly D300FormRow[] = [
   },
   {
     element: '23.1',
+    writtenAs: '75',
     printed: '25.1',
     label: 'Achiziții de bunuri și servicii cu cota 9% (post 01.08.25)',
     since: '301102 301202 301302 307304',
@@ -280,12 +291,14 @@ export const d300Rows: readonly D300FormRow[] = [
   },
   {
     element: '25.4',
+    writtenAs: '76',
     printed: '27.4',
     label: 'Achiziții taxare inversă, cota 9% (post 01.08.25)',
     since: '300902',
   },
   {
     element: '25.5',
+    writtenAs: '77',
     printed: '27.5',
     label: 'Achiziții taxare inversă, cota 5% (post 01.08.25)',
     since: '300903',
@@ -295,13 +308,20 @@ export const d300Rows: readonly D300FormRow[] = [
     printed: '28',
     label: 'Compensație în cotă forfetară pentru achiziții de la agricultori',
     purchases: '308301',
+    isVatAlone: true,
   },
-  { element: '44', printed: '29', label: 'Regularizări compensație în cotă forfetară', purchases: '308307' },
+  {
+    element: '44',
+    printed: '29',
+    label: 'Regularizări compensație în cotă forfetară',
+    purchases: '308307',
+    isVatAlone: true,
+  },
   {
     element: '26',
     printed: '30',
     label: 'Achiziții de bunuri și servicii scutite de taxă sau neimpozabile',
-    purchases: '308302',
+    purchases: '308302 308303',
   },
   {
     element: '26.1',
@@ -316,6 +336,7 @@ export const d300Rows: readonly D300FormRow[] = [
     printed: '33',
     label: 'TVA efectiv restituită cumpărătorilor străini',
     purchases: '308304-308306 308308 308309',
+    isVatAlone: true,
   },
   { element: '30', printed: '34', label: 'Regularizări taxă dedusă', purchases: '309101-309107' },
   {
@@ -323,6 +344,7 @@ export const d300Rows: readonly D300FormRow[] = [
     printed: '35',
     label: 'Ajustări conform pro-rata / ajustări de taxă',
     purchases: '307301 307302 307311-307314 307321-307324 307327-307330',
+    isVatAlone: true,
   },
   { element: '32', printed: '36', label: 'TOTAL TAXĂ DEDUSĂ (rd.32+rd.33+rd.34+rd.35)' },
   { element: '33', printed: '37', label: 'Suma negativă a TVA în perioada de raportare' },

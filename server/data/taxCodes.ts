@@ -149,6 +149,8 @@ export function inSeries(code: string, series: PurchaseSeries): string | null {
   // Goods from the Union begin one number later there.
   if (series === 4 && /^0[12]/.test(operation))
     return `34${String(Number(operation) + 100).padStart(4, '0')}`;
+  // Nor has the last series them under their usual numbers, but for the rates of today.
+  if (series === 9 && /^010[123]$/.test(operation)) return `3903${operation.slice(2)}`;
   const known = operation in renumbered ? renumbered[operation] : operation;
   return known ? `3${series}${known}` : null;
 }
@@ -179,6 +181,10 @@ function codesOf(kind: TaxCode['kind'], runs: Run[]): TaxCode[] {
   );
 }
 
+function codesNamed(name: RegExp): string[] {
+  return [...taxCodes.values()].flatMap((one) => (name.test(one.name) ? one.code : []));
+}
+
 /** Those of ordinary taxable purchases and sales, today's rates first. */
 export const ordinaryVatCodes: readonly TaxCode[] = [
   ...['301104', '301105', '301101', '301102', '301103'],
@@ -191,11 +197,30 @@ export const newSaleCodes: readonly TaxCode[] = [...taxCodes.values()].filter(
     kind === 'sales' && /^Livrări (de bunuri și servicii taxabile|cu TVA la încasare),/.test(name),
 );
 
+/** Those of what a till takes in, which the journal alone has. */
+export const receiptCodes: readonly TaxCode[] = [...taxCodes.values()].filter(
+  ({ kind, name, rate }) => kind === 'note' && rate > 0 && name.startsWith('Vânzări fără factură'),
+);
+
 /**
  * Sales whose VAT is due on the margin, as of used goods and journeys: their invoices show the price alone, the journal
  * the VAT. The rate is open.
  */
-export const marginCodes: readonly string[] = ['310327', '310340'];
+export const marginCodes: readonly string[] = ['310327'];
+
+/**
+ * Sales and purchases with the VAT of another state, such as a web shop's sales to persons abroad under the one-stop
+ * scheme: it stands in the returns of that state or scheme, never in the Romanian one.
+ */
+export const foreignVatCodes: readonly string[] = [...taxCodes.keys()].filter((code) =>
+  /^(310325|310340|3[02-79]1304)$/.test(code),
+);
+
+/** Deducted VAT that is adjusted, by the pro rata or otherwise: the expense is the VAT itself. */
+export const adjustedVatCodes: readonly string[] = codesNamed(/^Ajustări/);
+
+/** What corrects the VAT of earlier sales and purchases, adjustments included. */
+export const correctionCodes: readonly string[] = codesNamed(/^(Ajustări|Regularizări)/);
 
 /** Purchases from firms on cash VAT: the VAT is deductible once the invoice is paid. */
 export const CASH_VAT_CODES: ReadonlySet<string> = new Set(

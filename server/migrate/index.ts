@@ -262,7 +262,10 @@ const steps: Step[] = [
   file.compareCodesExactly,
   columns('imports', imports.readDocuments),
 
-  columns('declaration_comparisons', { of_earlier_file: 'TINYINT(1) NOT NULL DEFAULT 0' }),
+  columns('declaration_comparisons', {
+    of_earlier_file: 'TINYINT(1) NOT NULL DEFAULT 0',
+    compared_by: 'INT NOT NULL DEFAULT 0',
+  }),
   columns('imports', imports.comparisonErrors),
   imports.countOlderComparisons,
 

@@ -469,6 +469,33 @@ test('one segment of a month stands for all of them', async () => {
   }
 });
 
+test("another state's VAT is none to be paid here, on whatever account it stands", async () => {
+  const taxed = { tax_type: '300', tax_code: '310340', tax_amount: 190 };
+  for (const [month, account] of [
+    ['01', '446'],
+    ['02', '4427.DE'],
+  ] as const) {
+    const file = auditFile({
+      cui: companyCode(7654321),
+      start_date: `2025-${month}-01`,
+      end_date: `2025-${month}-28`,
+    });
+    file.taxes.push({ ...file.taxes[1]!, tax_code: '310340', tax_percentage: 0 });
+    file.sale({
+      customer: 'Anke Vogt',
+      lines: [{ account_id: '707', amount: 1000, ...taxed }],
+      entry: [debit('4111', 1190), credit('707', 1000, taxed), credit(account, 190)],
+    });
+    const { importId } = await importFixture(getDatabase(), file, { userId });
+    const { value } = await callTool(client, 'tva_sumar', { cui: file.header.cui, import_id: importId });
+    expect(value).toMatchObject({
+      rulaje: { tva_colectat_4427: 950 },
+      estimare: { tva_de_plata: 665 },
+      pe_coduri_taxa: { vanzari: [{ tva: 950 }, { cod: '310340', baza: 1000, tva: 0 }] },
+    });
+  }
+});
+
 test('what the checks found comes with its solutions, once for each rule', async () => {
   const file = auditFile();
   file.journalLine('604').tax_code = '000000';

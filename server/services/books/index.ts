@@ -6,6 +6,7 @@ import { cashBook } from './cashBook.ts';
 import { chartOfAccounts } from './chartOfAccounts.ts';
 import { totalTurnover, type Turnover } from './figures.ts';
 import { ensureDocumentSums } from './documentSums.ts';
+import { foreignVat } from './foreignVat.ts';
 import { invoicedByPartner } from './invoicedByPartner.ts';
 import { invoiceColumns, invoiceSlices, type InvoiceQuery } from './invoiceSlices.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
@@ -69,6 +70,8 @@ export function openBooks(importId: number) {
     postedInvoices: posted,
     /** What the buyer owes in his suppliers' place, by these entries. */
     vatOwedByBuyer: once(async () => vatOwedByBuyer(importId, await posted())),
+    /** What the accounts of VAT hold of other states'. */
+    foreignVat: once(() => foreignVat(importId)),
     /** What the payments come to by partner and account, which may stand there more than once. */
     payments: once(() => paymentTotals(importId)),
     /** The same of each payment: see `PaymentQuery`. */

@@ -5,7 +5,7 @@ import type { ResultCounts } from '../../../contract/results.ts';
 import { plainText } from '../../../contract/searchText.ts';
 import type { Value } from '../../config/database.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { marginCodes, taxCodes } from '../../data/taxCodes.ts';
+import { adjustedVatCodes, correctionCodes, marginCodes, taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { fmtNum, round2, sumOf } from '../../utils/money.ts';
 import { ofMonths, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
@@ -121,9 +121,10 @@ async function vatWithoutCode(
   }
   const collected = await books.turnoverWithoutClosing.of(vatAccounts.collected);
   const deductible = await books.turnoverWithoutClosing.of(vatAccounts.deductible);
+  const abroad = await books.foreignVat();
   return {
-    collected: collected.credit - collected.debit - coded.collected,
-    deductible: deductible.debit - deductible.credit - coded.deductible,
+    collected: collected.credit - collected.debit - coded.collected - abroad.collected,
+    deductible: deductible.debit - deductible.credit - coded.deductible - abroad.deductible,
   };
 }
 
@@ -218,6 +219,7 @@ function checksOf(element: string, declared: Amounts, saft: SaftSide): Compariso
     { coloana: 3, of: 'vat', title: 'TVA' },
   ] as const;
   return columns.flatMap(({ coloana, of, title }) => {
+    if (of === 'base' && meta?.isVatAlone) return [];
     const note = saft.hasCashVat ? ' (informativ — TVA la încasare)' : '';
     const check = makeCheck(`${name} — ${title}${note}`, declared[of], saft[of]);
     if (check.valoare_declaratie === 0 && check.valoare_saft === 0) return [];
@@ -361,15 +363,6 @@ async function journalSums(books: Books, months: Months | null): Promise<NoteSum
   return all;
 }
 
-interface EntrySum {
-  code: string;
-  entry: number;
-  sold: number;
-  soldVat: number;
-  bought: number;
-  boughtVat: number;
-}
-
 /**
  * What was booked without an invoice: the sales of a cash register, which are all journal, and lines under
  * codes that no invoice line carries, in entries that belong to no invoice.
@@ -401,21 +394,67 @@ async function addEntries(
 
   const codes = [...others];
   const { postsInvoice } = await books.postedInvoices();
-  for await (const sums of books.slices<EntrySum>({
-    select: `line.tax_code AS code, line.tranzactie_id AS entry,
-      ${outside(['4427'], 'line.credit_amount')} AS sold,
-      ${outside(['4427'], signedVat('line.credit_amount'))} AS soldVat,
-      ${outside(['4426'], 'line.debit_amount')} AS bought,
-      ${outside(['4426'], signedVat('line.debit_amount'))} AS boughtVat`,
+  for await (const sums of entriesUnder(books, codes, months)) {
+    for (const { code, entry, ...amounts } of sums) {
+      if (adjustedVatCodes.includes(code) || !postsInvoice(entry)) add(code, amounts);
+    }
+  }
+}
+
+interface EntrySum extends Amounts {
+  code: string;
+  entry: number;
+}
+
+/** What each entry has under these codes, as the return counts it: below zero what lessens a row. */
+async function* entriesUnder(
+  books: Books,
+  codes: string[],
+  months: Months | null,
+): AsyncGenerator<EntrySum[]> {
+  const onVat = isOn(['4426', '4427']);
+  const counted = (sums: CodedSum[]) =>
+    sums.map((sum) => ({ code: sum.code, entry: sum.entry, ...countedSums(sum) }));
+  // The last entry of a slice may go on in the next.
+  let open: CodedSum[] = [];
+  for await (const sums of books.slices<CodedSum>({
+    select: `line.tax_code AS code, line.tranzactie_id AS entry, ${outside(settled, earned)} AS base,
+      ${outside(settled, signedVat(earned))} AS vat, SUM(CASE WHEN ${onVat} THEN ${earned} ELSE 0 END) AS onVat,
+      SUM(CASE WHEN ${isOn(settled)} AND NOT ${onVat} THEN ${signedVat(earned)} ELSE 0 END) AS onPartner`,
     ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
     groupBy: 'line.tax_code, line.tranzactie_id',
   })) {
-    for (const { code, entry, sold, soldVat, bought, boughtVat } of sums) {
-      if (postsInvoice(entry)) continue;
-      const isSale = taxCodes.get(code)?.kind === 'sales';
-      add(code, isSale ? { base: sold, vat: soldVat } : { base: bought, vat: boughtVat });
+    for (const begun of open) {
+      const rest = sums.find(({ code, entry }) => code === begun.code && entry === begun.entry);
+      if (!rest) sums.push(begun);
+      else for (const key of ['base', 'vat', 'onVat', 'onPartner'] as const) rest[key] += begun[key];
     }
+    const latest = sums.reduce((last, { entry }) => Math.max(last, entry), 0);
+    open = sums.filter(({ entry }) => entry === latest);
+    yield counted(sums.filter(({ entry }) => entry !== latest));
   }
+  yield counted(open);
+}
+
+/** What the lines of one code earn in an entry: outside partners, money and VAT, on the accounts of VAT, and on the others. */
+interface CodedSum extends EntrySum {
+  onVat: number;
+  onPartner: number;
+}
+
+/** Accounts that only repeat what stands on the others. Advances are none of them. */
+const settled = ['401', '403', '404', '405', '408', '411', '413', '418', '42', '43', '44', '45', '46', '5'];
+
+function countedSums({ code, base, vat, onVat, onPartner }: CodedSum): Amounts {
+  // VAT that may not be deducted after all is an expense, and lessens what was deducted.
+  if (adjustedVatCodes.includes(code)) return { base: 0, vat: vat || base || -onVat || -onPartner };
+  const sign = taxCodes.get(code)?.kind === 'sales' ? 1 : -1;
+  if (base !== 0 || vat !== 0) return { base: sign * base, vat: sign * (vat || onVat) };
+  if (!correctionCodes.includes(code)) return { base: 0, vat: 0 };
+  // Of a sale that is never paid the VAT alone may be booked.
+  const corrected = sign * (onVat || -onPartner);
+  const rate = taxCodes.get(code)?.rate ?? 0;
+  return { base: rate > 0 ? (corrected * 100) / rate : 0, vat: corrected };
 }
 
 /** The lines of the journal that fulfil the condition, in these months. */
@@ -430,7 +469,7 @@ function journalOf(months: Months | null, where: string, parameters: Value[] = [
   };
 }
 
-/** By tax code. Accounts of partners and money only repeat what stands on the others. */
+/** By tax code. */
 async function amountsWithoutInvoice(books: Books, codes: string[], months: Months | null): Promise<LeftOut> {
   const [apart, besideInvoices] = [new Map<string, Amounts>(), new Map<string, Amounts>()];
   if (codes.length === 0) return { apart, besideInvoices };
@@ -438,16 +477,8 @@ async function amountsWithoutInvoice(books: Books, codes: string[], months: Mont
   // There may be millions, so they are known by numbers.
   const keyOf = (group: number, code: string) => group * codes.length + codes.indexOf(code);
   const posted = new Map<number, PostedSum>();
-  for await (const sums of books.slices<Amounts & { code: string; entry: number; onVatAccounts: number }>({
-    select: `line.tax_code AS code, line.tranzactie_id AS entry, ${outside(['4', '5'], earned)} AS base,
-      ${outside(['4', '5'], signedVat(earned))} AS vat,
-      SUM(CASE WHEN ${isOn(['4426', '4427'])} THEN ${earned} ELSE 0 END) AS onVatAccounts`,
-    ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
-    groupBy: 'line.tax_code, line.tranzactie_id',
-  })) {
-    for (const { code, entry, ...sum } of sums) {
-      const sign = taxCodes.get(code)?.kind === 'sales' ? 1 : -1;
-      const [base, vat] = [sign * sum.base, sign * (sum.vat || sum.onVatAccounts)];
+  for await (const sums of entriesUnder(books, codes, months)) {
+    for (const { code, entry, base, vat } of sums) {
       if (!postsInvoice(entry)) {
         addTo(apart, code, { base, vat });
         continue;

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { d300 } from '../../../test/fixtures/declarations.ts';
-import { parseD300Xml } from './d300Parser.ts';
+import { parseD300Xml, withKnownRows } from './d300Parser.ts';
 
 describe('a D300', () => {
   it('of the official form has its rows, and its totals from them', () => {
@@ -32,6 +32,18 @@ describe('a D300', () => {
       },
     });
     expect(Object.keys(parseD300Xml(d300({ root })).rows)).not.toContain('10');
+  });
+
+  it('since August 2025 has the rows of earlier rates under numbers of their own', () => {
+    const root = { R69_1: 100, R69_2: 19, R72_2: 9, R74_1: 200, R77_2: 5 };
+    const { rows, total_tva_livr } = parseD300Xml(d300({ luna: 10, root }));
+    expect(rows).toMatchObject({ '9.1': { baza: 100, tva: 19 }, '22.1': { baza: 200 }, '25.5': { tva: 5 } });
+    expect([Object.keys(rows).filter((row) => /^[67]/.test(row)), total_tva_livr]).toEqual([
+      [],
+      950 + 19 + 9,
+    ]);
+    const stored = { ...parseD300Xml(d300()), rows: { '9': { baza: 1 }, '76': { baza: 2 } } };
+    expect(withKnownRows(stored).rows).toEqual({ '9': { baza: 1 }, '25.4': { baza: 2 } });
   });
 
   it.each([

@@ -1,3 +1,4 @@
+import { d300Rows } from '../../data/d300Rows.ts';
 import { round2 } from '../../utils/money.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { parseXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
@@ -162,9 +163,20 @@ function addCell(rows: D300Record['rows'], name: string, value: string): boolean
   if (row === undefined) return false;
   const amount = parseNum(value);
   const cells = column === '1' ? { c1: amount, baza: amount } : { c2: amount, tva: amount };
-  const id = row.replaceAll('_', '.');
+  const id = elements.get(row) ?? row.replaceAll('_', '.');
   rows[id] = { ...rows[id], ...cells };
   return true;
+}
+
+/** Those rows that the XML has under another number. */
+const elements = new Map(
+  d300Rows.flatMap(({ element, writtenAs }) => (writtenAs ? [[writtenAs, element]] : [])),
+);
+
+/** A return that was stored before all its rows were known, with these at their places. */
+export function withKnownRows(record: D300Record): D300Record {
+  const rows = Object.entries(record.rows).map(([row, cells]) => [elements.get(row) ?? row, cells] as const);
+  return { ...record, rows: Object.fromEntries(rows) };
 }
 
 /** A total that the file does not give is the sum of its rates, else of the form's rows. */

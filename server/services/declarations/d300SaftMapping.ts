@@ -1,5 +1,11 @@
 import { d300Rows, rowNotCertain, type D300FormRow } from '../../data/d300Rows.ts';
-import { inSeries, purchaseSeries, taxCodes, type PurchaseSeries } from '../../data/taxCodes.ts';
+import {
+  foreignVatCodes,
+  inSeries,
+  purchaseSeries,
+  taxCodes,
+  type PurchaseSeries,
+} from '../../data/taxCodes.ts';
 import { groupedBy } from '../../utils/lists.ts';
 
 /** Which tax codes feed which row of the VAT return. */
@@ -56,7 +62,8 @@ export function getRowsForTaxCode(taxCode: string): string[] {
 
 /** A VAT code that may belong to the return, only nobody can say to which row. */
 export function hasNoCertainRow(taxCode: string): boolean {
-  if (!/^3\d{5}$/.test(taxCode) || entriesByCode.has(taxCode)) return false;
+  if (!/^3\d{5}$/.test(taxCode) || entriesByCode.has(taxCode) || foreignVatCodes.includes(taxCode))
+    return false;
   return !taxCodes.has(taxCode) || taxCode.startsWith('37') || notCertain.has(taxCode);
 }
 

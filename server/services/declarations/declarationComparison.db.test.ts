@@ -78,7 +78,6 @@ test('a VAT return without rows that the books have lacks their amounts', async 
 
 test('what the journal has under codes of invoices is named, and informs where it explains the difference', async () => {
   const file = auditFile();
-  const under = (tax_code: string, tax_amount: number) => ({ tax_type: '300', tax_code, tax_amount });
   // Fuel by receipt, customs duty, and a rebate of last year's sales.
   file.post([debit('6022', 200, under('301104', 42)), debit('4426', 42), credit('5311', 242)]);
   file.post([debit('371', 60, under('301104', 0)), credit('446', 60)]);
@@ -177,6 +176,111 @@ test('VAT that notes have without a tax code explains a right return, and no oth
   const unposted = (file: AuditFile) =>
     file.sale({ customer: 'Ana SRL', lines: [{ account_id: '704', amount: 1000 }], entry: [] });
   expect(await rowsOf({}, unposted)).toContain('9 -190 eroare');
+});
+
+const under = (tax_code: string, tax_amount = 0) => ({ tax_type: '300', tax_code, tax_amount });
+
+/** What a return of October 2025 differs by, where it does. */
+async function differences(root: Record<string, number>, write: (file: AuditFile) => void) {
+  const file = emptyBooks({ start_date: '2025-10-01' });
+  write(file);
+  const { comparatii } = await compare(d300({ luna: 10, root: { ...noRows, ...root } }), file);
+  return comparatii.flatMap(({ d300_rand, coloana, cod_taxa, diferenta, status }) =>
+    status === 'ok' ? [] : [[d300_rand ?? cod_taxa, coloana === 2 ? 'bază' : 'TVA', diferenta].join(' ')],
+  );
+}
+const noRows = { R9_1: 0, R9_2: 0, R22_1: 0, R22_2: 0 };
+
+test('corrections of earlier rates stand in rows of their own', async () => {
+  const write = (file: AuditFile) => {
+    const line = (amount: number, tax_code: string, rate: number) => ({
+      lines: [{ account_id: '704', amount, tax_code, tax_amount: (amount * rate) / 100 }],
+    });
+    file.sale({ customer: 'Ana SRL', ...line(1000, '310344', 21) });
+    file.sale({ customer: 'Ana SRL', ...line(-200, '310309', 19) });
+    file.purchase({ supplier: 'Bob SRL', ...line(-300, '301101', 19) });
+    file.purchase({ supplier: 'Bob SRL', ...line(-400, '300902', 9) });
+  };
+  const [sold, bought] = [
+    { R9_1: 1000, R9_2: 210, R69_1: -200, R69_2: -38 },
+    { R74_1: -300, R74_2: -57 },
+  ];
+  const reversed = { R72_1: -400, R72_2: -36, R76_1: -400, R76_2: -36 };
+  expect(await differences({ ...sold, ...bought, ...reversed }, write)).toEqual([]);
+  expect(await differences({ ...sold, ...bought, ...reversed, R69_2: 38 }, write)).toEqual(['9.1 TVA 76']);
+});
+
+test.each<{ name: string; row: Record<string, number>; entry: Parameters<AuditFile['post']>[0] }>([
+  {
+    name: 'by the pro rata, on the expense',
+    row: { R31_2: -1500 },
+    entry: [debit('635', 1500, under('307311', 1500)), credit('4426', 1500)],
+  },
+  {
+    name: 'by the pro rata, on the account of VAT',
+    row: { R31_2: -1500 },
+    entry: [debit('635', 1500), credit('4426', 1500, under('307329'))],
+  },
+  {
+    name: 'upwards',
+    row: { R31_2: 1500 },
+    entry: [debit('4426', 1500), credit('7588', 1500, under('307302', 1500))],
+  },
+  {
+    name: 'as a customer is bankrupt, on the loss',
+    row: { R16_1: -7895, R16_2: -1500 },
+    entry: [debit('654', 7895, under('310317', 1500)), debit('4427', 1500), credit('4111', 9395)],
+  },
+  {
+    name: 'as a customer is bankrupt, on the account of VAT',
+    row: { R16_1: -7895, R16_2: -1500 },
+    entry: [debit('4427', 1500, under('310317')), credit('4111', 1500)],
+  },
+  {
+    name: 'as a customer is bankrupt, on his account',
+    row: { R16_1: -7895, R16_2: -1500 },
+    entry: [debit('4427', 1500), credit('4111', 1500, under('310317', 1500))],
+  },
+])('VAT that an entry adjusts has its sign in the return: $name', async ({ row, entry }) => {
+  const post = (file: AuditFile) => void file.post(entry);
+  expect(await differences(row, post)).toEqual([]);
+  const opposite = Object.fromEntries(Object.entries(row).map(([name, amount]) => [name, -amount]));
+  expect(await differences(opposite, post)).toHaveLength(Object.keys(row).length);
+});
+
+test('rows without a base are compared by their VAT, and exempt purchases contain those from the Union', async () => {
+  const write = (file: AuditFile) => {
+    const buy = (amount: number, tax_code: string, tax_amount = 0) =>
+      file.purchase({ supplier: 'Ion Lup', lines: [{ account_id: '371', amount, tax_code, tax_amount }] });
+    buy(1000, '308301', 80);
+    buy(500, '308302');
+    buy(300, '308303');
+  };
+  const right = { R43_2: 80, R26_1: 800, R26_1_1: 300 };
+  expect(await differences(right, write)).toEqual([]);
+  expect(await differences({ ...right, R43_2: 800, R26_1: 500 }, write)).toEqual([
+    '30 bază -300',
+    '28 TVA 720',
+  ]);
+});
+
+test("another state's VAT is no part of the return, on whatever account it stands", async () => {
+  const sellAbroad = (account: string) => (file: AuditFile) => {
+    const tax = under('310340', 190);
+    file.taxes.push({ ...file.taxes[1]!, tax_code: '310340', tax_percentage: 0 });
+    file.sale({
+      customer: 'Anke Vogt',
+      lines: [{ account_id: '707', amount: 1000, ...tax }],
+      entry: [debit('4111', 1190), credit('707', 1000, tax), credit(account, 190)],
+    });
+  };
+  for (const account of ['446', '4427.DE']) {
+    expect(await differences({}, sellAbroad(account))).toEqual([]);
+    expect(await differences({ R9_1: 1000, R9_2: 190 }, sellAbroad(account))).toEqual([
+      '9 bază 1000',
+      '9 TVA 190',
+    ]);
+  }
 });
 
 test('of an import of several months a declaration is set beside those that it covers', async () => {

@@ -14,7 +14,7 @@ import { lackBeside } from './auditFiles.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { correlateD300WithSaft } from './d300Correlation.ts';
-import { parseD300Xml, type D300Record } from './d300Parser.ts';
+import { parseD300Xml, withKnownRows, type D300Record } from './d300Parser.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
@@ -74,7 +74,7 @@ export function compareStoredReturn(
   record: D300Record,
   importId: number,
 ): Promise<DeclarationComparisonResult> {
-  return compareD300(record, importId);
+  return compareD300(withKnownRows(record), importId);
 }
 
 type ComparedOperation = Pick<

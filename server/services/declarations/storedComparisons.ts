@@ -12,6 +12,9 @@ import { wasRead, type DeclarationImport } from '../../../contract/declarations.
 import { singleRuns } from '../../base/work/background.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
+import { placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { findImport } from '../books/views/record.ts';
@@ -30,7 +33,12 @@ export type ComparisonRow = Omit<
   declaration_data: string | null;
   results: string | null;
   of_earlier_file: number;
+  /** The rules that it was made by. */
+  compared_by: number;
 };
+
+/** Raised whenever a comparison comes to say something else of the same files. */
+const currentRules = 1;
 
 export interface ComparedFile {
   userId: number;
@@ -43,29 +51,58 @@ export async function storeComparison(
   { userId, importId, type, filename }: ComparedFile,
   result: DeclarationComparisonResult,
 ): Promise<number> {
-  const data = result.d300_data ?? result.d394_data ?? result.d390_data ?? {};
-  const { total, ok, avertismente, erori } = result.summary;
+  const found = storedOutcome(result);
   const { lastInsertRowid } = await getDatabase().run(
     `INSERT INTO declaration_comparisons (user_id, import_id, declaration_type, declaration_filename,
-       declaration_data, results, total_checks, ok_count, warning_count, error_count)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    [
-      userId,
-      importId,
-      type.slice(0, 10),
-      filename,
-      JSON.stringify(data),
-      JSON.stringify(result.comparatii),
-      total,
-      ok,
-      avertismente,
-      erori,
-    ],
+       ${Object.keys(found).join(', ')})
+     VALUES (?, ?, ?, ?, ${placeholders(Object.keys(found))})`,
+    [userId, importId, type.slice(0, 10), filename, ...Object.values(found)],
   );
   // What was found once says more than a failure.
   if (!result.error) await removeSuperseded(importId, lastInsertRowid);
   await countErrors(importId);
   return lastInsertRowid;
+}
+
+function storedOutcome({ comparatii, summary, ...result }: DeclarationComparisonResult) {
+  return {
+    declaration_data: JSON.stringify(result.d300_data ?? result.d394_data ?? result.d390_data ?? {}),
+    results: JSON.stringify(comparatii),
+    total_checks: summary.total,
+    ok_count: summary.ok,
+    warning_count: summary.avertismente,
+    error_count: summary.erori,
+    compared_by: currentRules,
+  };
+}
+
+/** Runs at every start, beside the server's work: what was compared by earlier rules is compared again. */
+export async function renewComparisons(): Promise<void> {
+  const older = await getDatabase().all<{ id: number }>(
+    `SELECT id FROM declaration_comparisons
+     WHERE compared_by <> ${currentRules} AND import_id IS NOT NULL AND of_earlier_file = 0`,
+  );
+  for (const { id } of older) {
+    await givingWay(() => renewComparison(id)).catch((error: unknown) =>
+      console.error('[Comparații]', id, messageOf(error)),
+    );
+  }
+}
+
+async function renewComparison(id: number): Promise<void> {
+  const db = getDatabase();
+  const row = await db.get<ComparisonRow>('SELECT * FROM declaration_comparisons WHERE id = ?', [id]);
+  // A declaration that another has replaced is gone.
+  if (!row || row.import_id === null || !hasSucceeded(row) || (await replacementOf(row))) return;
+  const again = await comparedAgain(row, row.import_id);
+  if (!again || again.result.error) return;
+  const found = storedOutcome(again.result);
+  const columns = Object.keys(found).map((column) => `${column} = ?`);
+  await db.run(`UPDATE declaration_comparisons SET ${columns.join(', ')} WHERE id = ?`, [
+    ...Object.values(found),
+    id,
+  ]);
+  await countErrors(row.import_id);
 }
 
 /** What is of an earlier audit file stays only until its declaration is compared with this one. */
@@ -264,9 +301,10 @@ export async function findComparison(id: number, userId: number): Promise<Compar
 }
 
 export async function comparisonDetail(row: ComparisonRow): Promise<ComparisonDetail> {
+  const { compared_by, ...shown } = row;
   const onCashVat = await isImportOnCashVat(row.import_id);
   return {
-    ...row,
+    ...shown,
     declaration_data: headerOf(row),
     results: shownChecks(row, onCashVat),
     company_on_cash_vat: onCashVat,

@@ -2,7 +2,8 @@ import { lackOf } from '../../../../contract/fileContents.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { taxCodes } from '../../../data/taxCodes.ts';
+import { foreignVatCodes, taxCodes } from '../../../data/taxCodes.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { counted } from '../../corelatii/texts.ts';
 import { firstFindings } from '../../analyses/findings.ts';
@@ -141,14 +142,17 @@ export const tvaSumar = tool({
       balances: ['4423', '4424'],
       turnover: ['4428'],
     });
+    const abroad = await foreignVatOf(period);
+    const [collected, deductible] = [vat.collected - abroad.collected, vat.deductible - abroad.deductible];
+    const due = round2(collected - deductible);
     return {
       ...headOf(period),
       rulaje: {
-        tva_colectat_4427: num(vat.collected),
-        tva_deductibil_4426: num(vat.deductible),
+        tva_colectat_4427: num(collected),
+        tva_deductibil_4426: num(deductible),
         tva_neexigibil_4428: num(turnover['4428'].credit - turnover['4428'].debit),
       },
-      estimare: vat.due >= 0 ? { tva_de_plata: num(vat.due) } : { tva_de_recuperat: num(-vat.due) },
+      estimare: due >= 0 ? { tva_de_plata: num(due) } : { tva_de_recuperat: num(-due) },
       solduri_finale: {
         tva_de_plata_4423: num(balances['4423'].sfc - balances['4423'].sfd),
         tva_de_recuperat_4424: num(balances['4424'].sfd - balances['4424'].sfc),
@@ -161,6 +165,12 @@ export const tvaSumar = tool({
     };
   },
 });
+
+/** What a web shop owes to other states, where it stands on the accounts of the Romanian VAT. */
+async function foreignVatOf({ imports }: FirmPeriod) {
+  const parts = await Promise.all(imports.map(({ id }) => openBooks(id).foreignVat()));
+  return { collected: sumOf(parts, 'collected'), deductible: sumOf(parts, 'deductible') };
+}
 
 async function byTaxCode({ imports }: FirmPeriod, kind: InvoiceKind, name: 'vanzari' | 'achizitii') {
   const sums = new Map<string, { base: number; vat: number }>();
@@ -184,7 +194,8 @@ async function addTaxCodes(
 ) {
   const invoices = books[kind === 'sales' ? 'sales' : 'purchases'];
   for await (const rows of invoices.slices<{ code: string; base: number; vat: number }>({
-    select: 'line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
+    select: `line.tax_code AS code, SUM(line.base) AS base,
+      SUM(CASE WHEN line.tax_code IN ('${foreignVatCodes.join("', '")}') THEN 0 ELSE line.vat END) AS vat`,
     where: "line.tax_code <> ''",
     groupBy: 'line.tax_code',
   })) {
