@@ -53,7 +53,7 @@ test('next year is a line in these tables, and the checks say what it says', asy
     [
       'TVA-003',
       '21%, în vigoare până la 31.12.2026 (TaxCode=310344): A 2 din 16.01.2027 (client Atelier SRL). O cotă veche ' +
-        'rămâne numai pe corecțiile facturilor de atunci.',
+        'rămâne numai pe corecțiile vânzărilor de atunci.',
       'Cod Fiscal art.291 - Cotele de TVA (cote valide RO: 0%, 5%, 9%, 11%, 19%, 21%, 23%)',
     ],
   ]);

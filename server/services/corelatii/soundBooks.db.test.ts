@@ -242,6 +242,71 @@ const dayInOneEntry = (...note: Parameters<AuditFile['post']>[0]) => {
   return [debit('628', 100, tax), debit('4426', 19), credit('401', 119), ...note];
 };
 
+/** A till's report of the month, by tax code. */
+function tillIn(file: AuditFile, month: string, sold: Record<string, number>): void {
+  Object.assign(file.header, { start_date: `${month}-01`, end_date: `${month}-31` });
+  for (const [tax_code, amount] of Object.entries(sold)) {
+    const tax_amount = Math.abs(amount) / 5;
+    file.post(
+      [
+        debit('5311', (amount * 6) / 5),
+        credit('707', amount, { tax_type: '300', tax_code, tax_amount }),
+        credit('4427', amount / 5),
+      ],
+      { transaction_date: `${month}-20` },
+    );
+  }
+}
+
+/** Toys for a person in Germany, with German VAT if the code says so. */
+function sellAbroad(file: AuditFile, vat: ReturnType<typeof credit>, tax_code = '310340'): void {
+  list(file, tax_code, tax_code === '310309' ? 19 : 0);
+  const tax = { tax_type: '300', tax_code, tax_amount: 19 };
+  file.sale({
+    customer: 'Anke Vogt',
+    lines: [{ account_id: '707', amount: 100, ...tax }],
+    entry: [debit('4111', 119), credit('707', 100, tax), vat],
+  });
+}
+
+function buyAbroad(file: AuditFile, tax_code: string): void {
+  list(file, tax_code, 0);
+  const tax = { tax_type: '300', tax_code, tax_amount: 19 };
+  file.post([debit('624', 100, tax), debit('4482', 19), credit('5121', 119)]);
+}
+
+function adjustVat(file: AuditFile, tax_code: string): void {
+  list(file, tax_code, 19);
+  file.post([debit('635', 1500, { tax_type: '300', tax_code, tax_amount: 1500 }), credit('4426', 1500)]);
+}
+
+/** Buys without VAT on the 11th, and with it on another day. */
+function registerOn(file: AuditFile, day: string): void {
+  file.transactions = [];
+  for (const [invoice_date, tax_code] of [
+    ['2025-03-11', '000000'],
+    [day, '301104'],
+  ] as const) {
+    file.purchase({
+      supplier: 'Papetărie SRL',
+      invoice_date,
+      lines: [{ account_id: '628', amount: 500, tax_code }],
+    });
+  }
+}
+
+function listAndUse(file: AuditFile, tax_code: string): void {
+  list(file, tax_code, 19);
+  file.post([debit('371', 100, { tax_type: '300', tax_code, tax_amount: 19 }), credit('5121', 100)]);
+}
+
+function list(file: AuditFile, tax_code: string, tax_percentage: number): void {
+  const [sample] = file.taxes.filter((one) => one.tax_type === '300');
+  if (sample && file.taxes.every((one) => one.tax_code !== tax_code)) {
+    file.taxes.push({ ...sample, tax_code, tax_percentage });
+  }
+}
+
 describe('a sound case is no finding, its wrong twin is one', () => {
   test.each<{
     rule: string;
@@ -362,6 +427,66 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       name: 'one entry holds the notes of a day',
       sound: (file) => file.post(dayInOneEntry(debit('623', 80), credit('5311', 80))),
       wrong: (file) => file.post(dayInOneEntry(debit('623', 80), credit('401', 80))),
+    },
+    ...(['380301', '380302'] as const).map((tax_code) => ({
+      rule: 'TVA-003',
+      name: `goods come back to a till that sold them under ${tax_code}`,
+      sound: (file: AuditFile) => tillIn(file, '2026-05', { [tax_code]: -100, '380305': 900 }),
+      wrong: (file: AuditFile) => tillIn(file, '2025-10', { [tax_code]: 100 }),
+    })),
+    ...['446', '4423', '4427.DE'].map((account) => ({
+      rule: 'TVA-002',
+      name: `a web shop owes German VAT on ${account}`,
+      sound: (file: AuditFile) => sellAbroad(file, credit(account, 19)),
+      wrong: (file: AuditFile) => sellAbroad(file, credit(account, 12), '310309'),
+    })),
+    {
+      rule: 'ANAF-008',
+      name: 'German VAT stands under the code of the one-stop scheme',
+      sound: (file) => sellAbroad(file, credit('446', 19)),
+      wrong: (file) => sellAbroad(file, credit('446', 19), '310313'),
+    },
+    {
+      rule: 'ANAF-010',
+      name: 'German VAT was paid on a purchase that a German return has',
+      sound: (file) => buyAbroad(file, '301304'),
+      wrong: (file) => buyAbroad(file, '308302'),
+    },
+    {
+      rule: 'ANAF-002',
+      name: 'deducted VAT is adjusted by the pro rata',
+      sound: (file) => adjustVat(file, '307311'),
+      wrong: (file) => adjustVat(file, '301101'),
+    },
+    {
+      rule: 'CNT-017',
+      name: 'the company registers for VAT in the middle of the month',
+      sound: (file) => registerOn(file, '2025-03-12'),
+      wrong(file) {
+        file.account('4423', { opening_credit_balance: 700 });
+        registerOn(file, '2025-03-12');
+      },
+    },
+    {
+      rule: 'CNT-018',
+      name: 'only what was bought before the registration bears no tax code',
+      sound: (file) => registerOn(file, '2025-03-12'),
+      wrong: (file) => registerOn(file, '2025-03-03'),
+    },
+    {
+      rule: 'ANAF-007',
+      name: 'goods from the Union of which half the VAT is not deducted',
+      sound: (file) => listAndUse(file, '390301'),
+      wrong: (file) => listAndUse(file, '390101'),
+    },
+    {
+      rule: 'ANAF-007',
+      name: 'a table of taxes may only be empty where no line has a tax',
+      sound(file) {
+        file.taxes = [];
+        file.transactions = [];
+      },
+      wrong: (file) => (file.taxes = []),
     },
   ])('$rule: $name', async ({ rule, sound, wrong }) => {
     const findings = async (write: (file: AuditFile) => void) => {
@@ -611,9 +736,10 @@ describe('rules speak only of what a file holds', () => {
   });
 
   test('one segment of several may lack what another section is compared with', async () => {
-    const compared = /^(BAL-001|BAL-005|COR|FRN|CLI|CNT-001|PAY-002|TVA-002|ALR|AFR|CAB|CIP|CNP|FGN)/;
+    const compared =
+      /^(BAL-001|BAL-005|COR|FRN|CLI|CNT-001|PAY-002|TVA-002|ANAF-007|ALR|AFR|CAB|CIP|CNP|FGN)/;
     const whole = await rulesOf({});
-    expect(whole.filter((code) => compared.test(code))).toHaveLength(13);
+    expect(whole.filter((code) => compared.test(code))).toHaveLength(14);
     const segment = await rulesOf({ segment_index: 1, total_segments: 3 });
     expect(segment).toEqual(whole.filter((code) => !compared.test(code)));
   });

@@ -1,4 +1,4 @@
-import { marginCodes } from '../../../data/taxCodes.ts';
+import { foreignVatCodes, marginCodes } from '../../../data/taxCodes.ts';
 import { addTo } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { exceeds, placeholders, prefixCondition, settlesVat, slicesOf, type Run } from './shared.ts';
@@ -54,10 +54,13 @@ export async function compareSales(run: Run): Promise<ComparedSales> {
   const doubtful = entries.filter((entry) => hasMore(groupOf(entry)));
   const withOthers = await holdingOtherVat(run, doubtful, groupOf);
   const compare = (key: number, sum: InvoicedVat, inJournal: number) => {
-    const { amount, on_margin } = sum;
+    const { amount, foreign_vat, on_margin } = sum;
     // The VAT on a margin stands in the journal alone.
     const hasOthers = on_margin > 0 || withOthers.has(key);
-    const isEven = isEqual(sum, inJournal) || (hasOthers && inJournal > amount);
+    // Some post the VAT that they owe abroad on an account of the Romanian one.
+    const isEven =
+      [0, foreign_vat].some((abroad) => isEqual(sum, inJournal - abroad)) ||
+      (hasOthers && inJournal > amount);
     compared.invoiced += amount;
     compared.posted += isEven ? amount : inJournal;
     if (isEven || round2(amount) === 0) return;
@@ -92,6 +95,8 @@ function isRounding(difference: number, lines: number, { tolerance }: Run): bool
 
 interface InvoicedVat {
   amount: number;
+  /** Of another state, and no part of the amount. */
+  foreign_vat: number;
   line_count: number;
   /** Lines of sales whose margin is taxed. */
   on_margin: number;
@@ -101,9 +106,12 @@ interface InvoicedVat {
 async function invoicedVat({ books }: Run, groups: ReadonlyMap<number, number>) {
   const byGroup = new Map<number, InvoicedVat>();
   const unposted = new Map<number, InvoicedVat>();
+  const has = (codes: readonly string[]) => `line.tax_code IN ('${codes.join("', '")}')`;
   for await (const rows of books.sales.slices<InvoicedVat & { invoice: number }>({
-    select: `line.invoice_id AS invoice, SUM(line.vat) AS amount, SUM(line.line_count) AS line_count,
-      SUM(CASE WHEN line.tax_code IN ('${marginCodes.join("', '")}') THEN 1 ELSE 0 END) AS on_margin`,
+    select: `line.invoice_id AS invoice, SUM(line.line_count) AS line_count,
+      SUM(CASE WHEN ${has(foreignVatCodes)} THEN 0 ELSE line.vat END) AS amount,
+      SUM(CASE WHEN ${has(foreignVatCodes)} THEN line.vat ELSE 0 END) AS foreign_vat,
+      SUM(CASE WHEN ${has(marginCodes)} THEN 1 ELSE 0 END) AS on_margin`,
     groupBy: 'line.invoice_id',
   })) {
     for (const { invoice, ...own } of rows) {
@@ -116,6 +124,7 @@ async function invoicedVat({ books }: Run, groups: ReadonlyMap<number, number>) 
       if (!sum) byGroup.set(group, own);
       else {
         sum.amount += own.amount;
+        sum.foreign_vat += own.foreign_vat;
         sum.line_count += own.line_count;
         sum.on_margin += own.on_margin;
       }

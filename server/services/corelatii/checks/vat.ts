@@ -1,6 +1,6 @@
 import { addDays } from '../../../../contract/calendar.ts';
 import { vatRates, vatRatesSince } from '../../../data/legalLimits.ts';
-import { newSaleCodes, taxCodes } from '../../../data/taxCodes.ts';
+import { newSaleCodes, receiptCodes, taxCodes, type TaxCode } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
 import { periodOf } from './figures.ts';
@@ -12,6 +12,7 @@ import {
   markup,
   percent,
   placeholders,
+  prefixCondition,
   report,
   rulesOf,
   startsWithAny,
@@ -156,27 +157,55 @@ async function verifyRates(run: Run): Promise<void> {
   });
 }
 
-/** The codes of new sales whose rate has ended, the last day of it, and the first on which no invoice may have it. */
-const endedCodes = () =>
-  newSaleCodes.flatMap(({ code, rate }) => {
+/** Those of these codes whose rate has ended, the last day of it, and the first on which no new sale may have it. */
+const endedOf = (codes: readonly TaxCode[]): EndedCode[] =>
+  codes.flatMap(({ code, rate }) => {
     const until = vatRates.find((one) => one.rate === rate)?.until;
     return until ? [{ code, rate, until, since: `${addDays(until, 1).slice(0, 8)}16` }] : [];
   });
 
+interface EndedCode {
+  code: string;
+  rate: number;
+  until: string;
+  since: string;
+}
+
 interface OldSale {
-  id: number;
-  invoice_no: string;
-  invoice_date: string;
-  customer_id: string | null;
+  code: string;
+  /** How findings name it, as HTML. */
+  text: string;
+  subject: Notice['subject'];
 }
 
 /** What was delivered under an ended rate is invoiced by the 15th of the next month; later it is corrected alone. */
 async function salesAtEndedRates(run: Run): Promise<Notice | null> {
-  const { db, importId, books } = run;
   const { end } = await periodOf(run);
-  const ended = endedCodes().filter(({ since }) => since <= end);
+  const [invoiced, receipts] = [newSaleCodes, receiptCodes].map((codes) =>
+    endedOf(codes).filter(({ since }) => since <= end),
+  ) as [EndedCode[], EndedCode[]];
+  const found = [...(await invoicesUnder(run, invoiced)), ...(await receiptsUnder(run, receipts))];
+  const [first] = found;
+  if (!first) return null;
+  const lists = [...invoiced, ...receipts].flatMap(({ code, rate, until }) => {
+    const own = found.filter((sale) => sale.code === code);
+    if (own.length === 0) return [];
+    const named = own.slice(0, 10).map(({ text }) => text);
+    const more = own.length > 10 ? ` și încă ${own.length - 10}` : '';
+    return (
+      markup`${percent(rate)}, în vigoare până la ${until} (TaxCode=${code}): ` + named.join('; ') + more
+    );
+  });
+  return {
+    title: 'Vânzări noi cu o cotă de TVA care nu mai este în vigoare',
+    details: `${lists.join(' | ')}. O cotă veche rămâne numai pe corecțiile vânzărilor de atunci.`,
+    subject: first.subject,
+  };
+}
+
+async function invoicesUnder({ db, importId, books }: Run, ended: EndedCode[]): Promise<OldSale[]> {
   // In the files of that time nearly all sales have these codes.
-  if (ended.length === 0) return null;
+  if (ended.length === 0) return [];
   const codes = new Map<number, string>();
   const corrections = new Set<number>();
   for await (const lines of soldLines(importId, 'sales', { taxCodes: ended.map(({ code }) => code) })) {
@@ -187,42 +216,69 @@ async function salesAtEndedRates(run: Run): Promise<Notice | null> {
       else if (amount >= 0 && !codes.has(invoice)) codes.set(invoice, tax_code);
     }
   }
-  const found: (OldSale & { code: string })[] = [];
+  const found: OldSale[] = [];
   const since = new Map(ended.map((one) => [one.code, one.since]));
   for (const ids of slicesOf(
     [...codes.keys()].filter((id) => !corrections.has(id)),
     500,
   )) {
-    const invoices = await db.all<OldSale>(
+    const names = await books.customers.names();
+    const invoices = await db.all<SalesInvoice>(
       `SELECT id, invoice_no, invoice_date, customer_id FROM sales_invoices
        WHERE id IN (${placeholders(ids)}) AND COALESCE(invoice_type, '') NOT IN ('381', '384') ORDER BY id`,
       ids,
     );
-    for (const invoice of invoices) {
-      const code = codes.get(invoice.id) ?? '';
-      if ((invoice.invoice_date ?? '') >= (since.get(code) ?? '9999')) found.push({ ...invoice, code });
+    for (const { id, invoice_no, invoice_date, customer_id } of invoices) {
+      const code = codes.get(id) ?? '';
+      if ((invoice_date ?? '') < (since.get(code) ?? '9999')) continue;
+      const customer = names.get(customer_id ?? '') ?? (customer_id || '?');
+      const text = markup`${invoice_no} din ${invoice_date} (client ${customer})`;
+      found.push({ code, text, subject: { kind: 'sales', code: invoice_no, id } });
     }
   }
-  const [first] = found;
-  if (!first) return null;
-  const names = await books.customers.names();
-  const lists = ended.flatMap(({ code, rate, until }) => {
-    const own = found.filter((sale) => sale.code === code);
-    if (own.length === 0) return [];
-    const named = own.slice(0, 10).map(({ invoice_no, invoice_date, customer_id }) => {
-      const customer = names.get(customer_id ?? '') ?? (customer_id || '?');
-      return markup`${invoice_no} din ${invoice_date} (client ${customer})`;
-    });
-    const more = own.length > 10 ? ` și încă ${own.length - 10}` : '';
-    return (
-      markup`${percent(rate)}, în vigoare până la ${until} (TaxCode=${code}): ` + named.join('; ') + more
-    );
-  });
-  return {
-    title: 'Vânzări noi cu o cotă de TVA care nu mai este în vigoare',
-    details: `${lists.join(' | ')}. O cotă veche rămâne numai pe corecțiile facturilor de atunci.`,
-    subject: { kind: 'sales', code: first.invoice_no, id: first.id },
-  };
+  return found;
+}
+
+interface SalesInvoice {
+  id: number;
+  invoice_no: string;
+  invoice_date: string | null;
+  customer_id: string | null;
+}
+
+/** What a till took in stands in the journal; goods that are brought back, and entries in red, take it off again. */
+async function receiptsUnder({ books }: Run, ended: EndedCode[]): Promise<OldSale[]> {
+  const found: OldSale[] = [];
+  const first = ended.map(({ since }) => since).sort()[0];
+  if (first === undefined) return found;
+  const codes = ended.map(({ code }) => code);
+  const totals = new Map<string, number>();
+  const earned = 'line.credit_amount - line.debit_amount';
+  for await (const rows of books.slices<Receipt>({
+    select: `line.tax_code AS code, entry.id, entry.transaction_id, entry.transaction_date AS date,
+      SUM(CASE WHEN ${prefixCondition('line.account_id', ['7'])} THEN ${earned} ELSE 0 END) AS sold`,
+    from: 'transaction_lines',
+    join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
+    where: `line.tax_code IN (${placeholders(codes)}) AND entry.transaction_date >= ?`,
+    parameters: [...codes, first],
+    groupBy: 'line.tax_code, entry.id, entry.transaction_id, entry.transaction_date',
+  })) {
+    for (const { code, id, transaction_id, date, sold } of rows) {
+      totals.set(code, (totals.get(code) ?? 0) + sold);
+      if (sold <= 0) continue;
+      const text = markup`încasări din ${date} (tranzacția ${transaction_id})`;
+      found.push({ code, text, subject: { kind: 'transaction', code: transaction_id, id } });
+    }
+  }
+  return found.filter(({ code }) => round2(totals.get(code) ?? 0) > 0);
+}
+
+interface Receipt {
+  code: string;
+  id: number;
+  transaction_id: string;
+  date: string;
+  sold: number;
 }
 
 /** TVA-004: the VAT that was due when the period began is paid during it. */

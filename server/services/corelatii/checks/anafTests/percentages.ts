@@ -1,4 +1,5 @@
-import type { InvoiceLine, LineRule, Objection } from '../lineRules.ts';
+import { adjustedVatCodes, correctionCodes } from '../../../../data/taxCodes.ts';
+import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
   exceeds,
   exceedsCondition,
@@ -62,6 +63,7 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
         AND (tax_type = '300' AND ${taxIsOff('ABS(tax_amount)', `ABS(${journalAmount})`)} ${declared})`,
       parameters: codes,
       finding(line) {
+        if (isVatItself(line)) return null;
         const bases = declaredBases.get(line.tax_code)?.get(line.account_id);
         if (!bases && line.tax_type !== '300') return null;
         // A credit note may stand on the other side, with the minus on its tax alone.
@@ -83,6 +85,12 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
     },
     allClear: { details: 'Toate sumele de taxă corespund cu procentele din nomenclatorul fiscal' },
   };
+}
+
+/** What is adjusted of the VAT that was deducted, and a correction of VAT alone, have no base either. */
+function isVatItself(line: JournalLine): boolean {
+  const isWhole = Math.abs(line.tax_amount) === Math.abs(amountOf(line));
+  return adjustedVatCodes.includes(line.tax_code) || (isWhole && correctionCodes.includes(line.tax_code));
 }
 
 /** ANAF-020 and ANAF-021: the VAT of an invoice line is its code's percentage of the line. */

@@ -1,4 +1,4 @@
-import { marginCodes, taxCodes, type TaxCode } from '../../../../data/taxCodes.ts';
+import { foreignVatCodes, marginCodes, taxCodes, type TaxCode } from '../../../../data/taxCodes.ts';
 import type { JournalLine, LineRule, Objection } from '../lineRules.ts';
 import { markup, placeholders, percent, prefixCondition, rulesOf, type Rule } from '../shared.ts';
 import type { DeclaredBases } from './declaredBases.ts';
@@ -54,6 +54,7 @@ export const taxTestRules = rulesOf({
   },
   'ANAF-007': {
     finds: 'Test de consistență ANAF: codul taxei nu există în nomenclator pentru tipul ei.',
+    needs: 'whole ledger',
     ...testNumber(7),
     title: 'TaxCode invalid pentru TaxType din nomenclatorul SAF-T',
     tips: [
@@ -182,8 +183,12 @@ function taxStatedOnce(rule: Rule, account: string, kind: string): LineRule {
   };
 }
 
+const stated = `tax_type IN ('300', '301', '302', '303', '304', '305', '307', '344', '390')
+  AND tax_code NOT IN ('', '0', '000000')`;
+
 /** Some programs list codes of their own, which the authority does not know. */
 function codeIsListed({ entries }: TaxTable): LineRule {
+  if (entries.length === 0) return tableIsFilled();
   const unknown = new Set(
     entries.flatMap(({ tax_type, tax_code }) =>
       tax_type === '300' && tax_code && !/^0+$/.test(tax_code) && !taxCodes.has(tax_code) ? tax_code : [],
@@ -193,9 +198,7 @@ function codeIsListed({ entries }: TaxTable): LineRule {
   return {
     rule: taxTestRules['ANAF-007'],
     journal: {
-      where: `tax_type IN ('300', '301', '302', '303', '304', '305', '307', '344', '390')
-        AND tax_code NOT IN ('', '0', '000000')
-        AND (listed_code IS NULL ${unknown.size > 0 ? `OR ${isUnknown}` : ''})`,
+      where: `${stated} AND (listed_code IS NULL ${unknown.size > 0 ? `OR ${isUnknown}` : ''})`,
       parameters: [...unknown],
       finding: (line) => ({
         details:
@@ -203,13 +206,47 @@ function codeIsListed({ entries }: TaxTable): LineRule {
           (unknown.has(line.tax_code) ? 'lista codurilor de taxă SAF-T' : 'nomenclatorul fiscal (tax_table)'),
       }),
     },
-    allClear: { details: 'Toate codurile de taxă (TaxCode) sunt conforme cu nomenclatorul SAF-T' },
+    allClear: codesAreListed,
   };
 }
 
+const codesAreListed = { details: 'Toate codurile de taxă (TaxCode) sunt conforme cu nomenclatorul SAF-T' };
+
+/** A table without any tax is one fault, whatever the number of lines that miss theirs. */
+function tableIsFilled(): LineRule {
+  const used = new Set<string>();
+  return {
+    rule: taxTestRules['ANAF-007'],
+    journal: {
+      where: stated,
+      once: ['tax_code'],
+      finding({ tax_code }) {
+        used.add(tax_code);
+        return null;
+      },
+    },
+    summary() {
+      if (used.size === 0) return [];
+      const named = [...used].slice(0, 10).join(', ');
+      const more = used.size > 10 ? ` și încă ${used.size - 10}` : '';
+      return [
+        {
+          title: 'Nomenclatorul fiscal (TaxTable) este gol',
+          details:
+            markup`Jurnalul folosește coduri de taxă (${named}${more}), dar fișierul nu listează nicio taxă. ` +
+            'Exportați-l din nou, cu nomenclatorul de taxe.',
+        },
+      ];
+    },
+    allClear: codesAreListed,
+  };
+}
+
+/** What a firm owes or pays abroad is VAT, only none of the Romanian percentages. */
 function noTaxAtZero(taxTable: TaxTable, operations: string, kind: string): Objection<JournalLine> {
   return {
-    where: `${withTax} AND ${operations} AND lowest_percentage = 0`,
+    where: `${withTax} AND ${operations} AND lowest_percentage = 0
+      AND tax_code NOT IN ('${foreignVatCodes.join("', '")}')`,
     finding(line) {
       const tax = taxTable.lastOf(line);
       if (tax?.tax_percentage !== 0) return null;

@@ -1,5 +1,5 @@
 import { periodOf } from '../figures.ts';
-import { prefixCondition, type Run } from '../shared.ts';
+import { prefixCondition, type Account, type Run } from '../shared.ts';
 
 /** Companies whose expenses and revenues bear no tax code, by the tax type of their header. */
 export const withoutVat: Readonly<Record<string, string>> = {
@@ -16,8 +16,8 @@ export interface Registration {
 }
 
 interface BeforeVat {
-  /** "YYYY-MM", the first with VAT; "" where that is the file's first. */
-  month: string;
+  /** "YYYY-MM-DD", the first with VAT; "" where the company had it when the file begins. */
+  day: string;
   /** Rows of journal entries. */
   entries: Set<number>;
 }
@@ -31,25 +31,24 @@ export function registrationOf(run: Run, taxType: string): Registration {
   };
 }
 
-/** Who registers in the middle of a quarter posts no VAT in the months before. */
+/** Who registers in the middle of a month or quarter posts no VAT in the days before. */
 async function beforeVat(run: Run): Promise<BeforeVat> {
   const entries = new Set<number>();
-  const month = await firstMonthWithVat(run);
-  if (month === '') return { month, entries };
+  const day = await firstDayWithVat(run);
+  if (day === '') return { day, entries };
   for await (const rows of run.books.slices<{ id: number }>({
     select: 'id',
     from: 'tranzactii',
     where: "transaction_date <> '' AND transaction_date < ?",
-    parameters: [month],
+    parameters: [day],
   })) {
     for (const { id } of rows) entries.add(id);
   }
-  return { month, entries };
+  return { day, entries };
 }
 
-async function firstMonthWithVat(run: Run): Promise<string> {
-  const { year, firstMonth, months } = await periodOf(run);
-  if (months < 2) return '';
+async function firstDayWithVat(run: Run): Promise<string> {
+  const { year, firstMonth } = await periodOf(run);
   let first = '';
   for await (const [row] of run.books.slices<{ date: string }>({
     select: 'MIN(entry.transaction_date) AS date',
@@ -61,6 +60,11 @@ async function firstMonthWithVat(run: Run): Promise<string> {
   })) {
     if (row && (first === '' || row.date < first)) first = row.date;
   }
-  const month = first.slice(0, 7);
-  return month > `${year}-${String(firstMonth).padStart(2, '0')}` ? month : '';
+  if (first.slice(0, 7) > `${year}-${String(firstMonth).padStart(2, '0')}`) return first;
+  // Anybody's first invoice may come some days into the month: who brings VAT forward was registered before.
+  return (await run.books.chartOfAccounts()).some(bringsVat) ? '' : first;
+}
+
+function bringsVat({ account_id, sid, sic }: Account): boolean {
+  return account_id.startsWith('442') && (sid !== 0 || sic !== 0);
 }

@@ -202,8 +202,8 @@ export function invoicedWithTax({ exemption, before }: Registration): LineRule {
     where: `${withoutTax} AND ${prefixCondition('line.account_id', ['6', '7'])}
       AND NOT ${prefixCondition('line.account_id', outside)} ${exemption ? 'AND tax_amount <> 0' : ''}`,
     async explained() {
-      const { month } = await before();
-      return ({ invoice_date, tax_amount }) => tax_amount === 0 && invoice_date < month;
+      const { day } = await before();
+      return ({ invoice_date, tax_amount }) => tax_amount === 0 && invoice_date < day;
     },
     finding: untaxedItem,
   });
