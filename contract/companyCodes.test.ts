@@ -109,3 +109,8 @@ it('tests the check digit of a company code and nothing else about the text', ()
     expect(isValidRoCui(invalid), String(invalid)).toBe(false);
   }
 });
+
+it('reads a code of zeros without end in one go', () => {
+  const endless = '0'.repeat(200_000);
+  expect([normCif(endless), normCif(`${endless}7`)]).toEqual([endless, '7']);
+});

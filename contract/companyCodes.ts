@@ -108,7 +108,8 @@ export function cleanCui(code: string | number | null | undefined): string {
  * but leading zeros. Zeros alone stay. Only for joining: what it returns is nobody's code.
  */
 export function normCif(cif: string | null | undefined): string {
-  return (cif ?? '').replace(/\D/g, '').replace(/^0+(?=.*[1-9])/, '');
+  const digits = (cif ?? '').replace(/\D/g, '');
+  return digits.replace(/^0+/, '') || digits;
 }
 
 /** As the comparison with the books shows a partner's code; those that programs give to partners without one are none. */
