@@ -145,6 +145,19 @@ test('a long name leaves the footer its period', async () => {
   expect(drawn.texts).toHaveLength(4);
 });
 
+test('a word without end costs no more than the lines that it takes', async () => {
+  const word = 'Șirîngust'.repeat(2000);
+  const pdf = await kit.openPdf({ title: 'Detalii', footer: `${word} — 01/2025` });
+  const measured = vi.spyOn(pdf.doc, 'widthOfString');
+  const lines = kit.linesOf(pdf, word, { width: 80 });
+  expect(lines.length).toBeGreaterThan(500);
+  expect(lines.join('')).toBe(word);
+  kit.write(pdf, word, 0, 0, { width: 80 });
+  kit.newPage(pdf);
+  const signs = measured.mock.calls.reduce((sum, [text]) => sum + text.length, 0);
+  expect(signs).toBeLessThan(100 * word.length);
+});
+
 test('others have their turn while a long report is drawn', async () => {
   const pdf = await kit.openPdf({ title: 'Jurnal', footer: 'Alfa' });
   let turns = 0;

@@ -15,6 +15,7 @@ interface Face {
   scale: number;
   font: { glyphForCodePoint(codePoint: number): Glyph; hasGlyphForCodePoint(codePoint: number): boolean };
   layoutCached(word: string): Run;
+  layoutCache: object;
 }
 
 /**
@@ -37,8 +38,16 @@ export function alignDigits(doc: InstanceType<typeof PDFDocument>): void {
     signs.set(sign, found);
     return found;
   };
+  let askedFor = 0;
   face.layoutCached = (word) => {
-    if (!/\d/.test(word)) return layoutCached.call(face, word);
+    if (!/\d/.test(word)) {
+      askedFor += word.length;
+      if (askedFor > signsRemembered) {
+        face.layoutCache = Object.create(null) as object;
+        askedFor = 0;
+      }
+      return layoutCached.call(face, word);
+    }
     const run: Run = { glyphs: [], positions: [], advanceWidth: 0 };
     for (const sign of word) {
       const { glyph, position } = signs.get(sign) ?? lookUp(sign);
@@ -49,6 +58,9 @@ export function alignDigits(doc: InstanceType<typeof PDFDocument>): void {
     return run;
   };
 }
+
+/** A face never forgets a word by itself, and each of its signs takes a hundred bytes and more. */
+const signsRemembered = 200_000;
 
 /** Whether the chosen face can draw a sign; it would print an empty box instead. */
 export function hasSign(doc: InstanceType<typeof PDFDocument>, sign: string): boolean {

@@ -24,7 +24,7 @@ export function write(pdf: Pdf, text: string, x: number, y: number, style: TextS
   drawTitles(pdf);
   choose(pdf, style);
   let line = printable(pdf, text);
-  if (width !== undefined && doc.widthOfString(line) > width + 0.01) {
+  if (width !== undefined && !fits(pdf, line, width + 0.01)) {
     if (align === 'right') doc.fontSize((size * width) / doc.widthOfString(line));
     else line = `${longestStart(pdf, line, width - doc.widthOfString('…')).trimEnd()}…`;
   }
@@ -56,33 +56,35 @@ export function paragraph(
 
 /** The lines that a text takes in the style's width. Words stay whole unless one alone is too long. */
 export function linesOf(pdf: Pdf, text: string, style: TextStyle): string[] {
+  return [...linesIn(pdf, text, style)];
+}
+
+function* linesIn(pdf: Pdf, text: string, style: TextStyle): Generator<string, void> {
   choose(pdf, style);
   const { doc } = pdf;
   const width = (style.width ?? pdf.width) + 0.01;
-  const lines: string[] = [];
   for (const part of printable(pdf, text, '\n').split('\n')) {
     let line = '';
     // Words are laid out one by one, so a line is as wide as they are together.
     let taken = 0;
     // An amount keeps its currency.
     for (const word of part.split(/(?<= )(?! |(?<=\d )(?:RON|lei)\b)/)) {
-      if (taken + doc.widthOfString(word.trimEnd()) <= width) {
+      if (fits(pdf, word.trimEnd(), width - taken)) {
         line += word;
         taken += doc.widthOfString(word);
         continue;
       }
-      if (line !== '') lines.push(line.trimEnd());
+      if (line !== '') yield line.trimEnd();
       line = word;
-      while (doc.widthOfString(line.trimEnd()) > width) {
+      while (!fits(pdf, line.trimEnd(), width)) {
         const head = longestStart(pdf, line, width);
-        lines.push(head);
+        yield head;
         line = line.slice(head.length);
       }
       taken = doc.widthOfString(line);
     }
-    lines.push(line.trimEnd());
+    yield line.trimEnd();
   }
-  return lines;
 }
 
 /** The text in this many lines; what is too long loses words before its ending, which stays whole. */
@@ -93,14 +95,23 @@ export function shortenedLines(
   ending: string,
   style: TextStyle,
 ): string[] {
-  const lines = linesOf(pdf, text, style);
+  const lines = firstLines(text);
   if (lines.length <= most) return lines;
-  const start = text.slice(0, text.length - ending.length);
-  for (let length = start.length - 1; length > 0; length -= 1) {
-    const shorter = linesOf(pdf, `${start.slice(0, length).trimEnd()}…${ending}`, style);
+  const start = text.slice(0, -ending.length - 1);
+  // What is too long without the ending need not be tried with it.
+  const length = longestLength(start.length, (length) => firstLines(start.slice(0, length)).length <= most);
+  for (let kept = start.slice(0, length).trimEnd(); kept !== ''; kept = kept.slice(0, -1).trimEnd()) {
+    const shorter = firstLines(`${kept}…${ending}`);
     if (shorter.length <= most) return shorter;
   }
   return lines.slice(0, most);
+
+  /** One more than are wanted says that there are too many. */
+  function firstLines(text: string): string[] {
+    const lines: string[] = [];
+    for (const line of linesIn(pdf, text, style)) if (lines.push(line) > most) break;
+    return lines;
+  }
 }
 
 export function lineHeight(pdf: Pdf, style: TextStyle): number {
@@ -116,17 +127,38 @@ function choose({ doc }: Pdf, { face = 'Normal', size = 9 }: TextStyle): void {
   doc.font(face).fontSize(size);
 }
 
+function fits(pdf: Pdf, text: string, width: number): boolean {
+  return tooWideStart(pdf, text, width) === null;
+}
+
 /** The longest beginning that fits, at least one sign. */
-function longestStart({ doc }: Pdf, text: string, width: number): string {
-  const signs = [...text];
+function longestStart(pdf: Pdf, text: string, width: number): string {
+  const signs = [...(tooWideStart(pdf, text, width) ?? text)];
+  const length = longestLength(signs.length, (length) => {
+    return pdf.doc.widthOfString(signs.slice(0, length).join('')) <= width;
+  });
+  return signs.slice(0, length).join('');
+}
+
+/** A beginning that is too wide, or null. A word can be endless: no more of it is laid out than it takes to know. */
+function tooWideStart({ doc }: Pdf, text: string, width: number): string | null {
+  for (let length = 100; ; length *= 2) {
+    const start = text.slice(0, length);
+    if (doc.widthOfString(start) > width) return start;
+    if (length >= text.length) return null;
+  }
+}
+
+/** The greatest length up to this one that will do, where every shorter one does too; at least 1. */
+function longestLength(most: number, willDo: (length: number) => boolean): number {
   let low = 1;
-  let high = signs.length;
+  let high = most;
   while (low < high) {
     const middle = Math.ceil((low + high) / 2);
-    if (doc.widthOfString(signs.slice(0, middle).join('')) <= width) low = middle;
+    if (willDo(middle)) low = middle;
     else high = middle - 1;
   }
-  return signs.slice(0, low).join('');
+  return low;
 }
 
 /** Text without what the face cannot draw: pictures beyond its own signs, and the marks that colour them. */
