@@ -1,5 +1,6 @@
 import type { Request, RequestHandler } from 'express';
 import { rateLimit } from 'express-rate-limit';
+import { hashSecret } from '../base/secrets.ts';
 import { recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
 
@@ -15,7 +16,7 @@ export const mailLimits = (): RequestHandler[] => [
   }),
   hourly({
     limit: 5,
-    keyGenerator: mailboxOf,
+    keyGenerator: (request) => shortKey(mailboxOf(request)),
     refusal:
       'Prea multe cereri pentru această adresă de email. Verificați și folderul Spam sau încercați din nou peste o oră.',
   }),
@@ -38,6 +39,9 @@ interface HourlyLimit {
   /** By network address unless told otherwise. */
   keyGenerator?: (request: Request) => string;
 }
+
+/** What is counted is kept for an hour, and strangers type addresses as long as they like. */
+export const shortKey = hashSecret;
 
 /** The address that a visitor types. */
 export function mailboxOf(request: Request): string {

@@ -3,7 +3,7 @@ import { rateLimit } from 'express-rate-limit';
 import { hasSignedInFrom } from '../services/accounts/knownAddresses.ts';
 import { Refusal } from '../utils/refusal.ts';
 import { callerAddress } from './caller.ts';
-import { mailboxOf } from './mailLimits.ts';
+import { mailboxOf, shortKey } from './mailLimits.ts';
 
 const quarterOfAnHour = 15 * 60 * 1000;
 
@@ -26,7 +26,7 @@ export const passwordLimits: RequestHandler[] = [
     limit: 100,
     skipSuccessfulRequests: true,
     requestWasSuccessful: (_request, response) => response.statusCode !== 401,
-    keyGenerator: accountOf,
+    keyGenerator: (request) => shortKey(accountOf(request)),
     skip: (request) => hasSignedInFrom(accountOf(request), callerAddress(request)),
     standardHeaders: false,
     legacyHeaders: false,

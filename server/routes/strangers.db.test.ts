@@ -133,22 +133,43 @@ it('stops who guesses a password from many addresses, and lets the owner in mean
 });
 
 it("opens no administrator's account to the holder of the portal's key", async () => {
-  settings.privateApiKey = randomUUID();
   const user = await readSafeUser(userId);
+  const fromPortal = (route: string) => askAsPortal(route, { email: user?.email, name: 'Ana' });
+  const [earlier, other] = [await fromPortal('sso-link'), await fromPortal('sso-link')];
+  const exchange = ({ body }: typeof earlier) =>
+    ask('GET', `/api/auth/sso-exchange${new URL(String(body.url)).search}`);
+  expect((await exchange(other)).status).toBe(200);
   await changeUser(userId, { role: 'admin' });
-  for (const route of ['provision', 'sso-link']) {
-    const reply = await fetch(`${base}/api/private/partner/${route}`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', 'X-Private-Api-Key': settings.privateApiKey },
-      body: JSON.stringify({ email: user?.email, name: 'Ana' }),
-    });
-    expect([route, reply.status, await reply.json()]).toEqual([
-      route,
-      403,
-      { error: 'Conturile de administrator nu se deschid din portal. Autentificați-vă cu parola.' },
-    ]);
-  }
+  const refused = {
+    status: 403,
+    body: { error: 'Conturile de administrator nu se deschid din portal. Autentificați-vă cu parola.' },
+  };
+  expect(await fromPortal('provision')).toEqual(refused);
+  expect(await fromPortal('sso-link')).toEqual(refused);
+  expect(await exchange(earlier)).toEqual(refused);
 });
+
+it('refuses an address without end at once', async () => {
+  const email = `a@${'.'.repeat(60_000)}@`;
+  expect(await ask('POST', '/api/public/tickets', { body: { email, subject: 'x', message: 'x' } })).toEqual({
+    status: 400,
+    body: { error: 'Adresa de email nu este validă' },
+  });
+  expect(await askAsPortal('provision', { email })).toEqual({
+    status: 400,
+    body: { error: 'Email invalid sau lipsă.' },
+  });
+});
+
+async function askAsPortal(route: string, body: object) {
+  settings.privateApiKey ??= randomUUID();
+  const reply = await fetch(`${base}/api/private/partner/${route}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'X-Private-Api-Key': settings.privateApiKey },
+    body: JSON.stringify(body),
+  });
+  return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
+}
 
 const resetToken = 'the mailed token';
 

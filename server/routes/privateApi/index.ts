@@ -2,6 +2,7 @@ import { json, Router, type NextFunction, type Request, type Response } from 'ex
 import { rateLimit } from 'express-rate-limit';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { PrivateRoutes } from '../../../contract/serviceApis.ts';
+import { safeEmail } from '../../base/mail/address.ts';
 import { isSameSecret } from '../../base/secrets.ts';
 import { settings } from '../../config/settings.ts';
 import { provisionAccount, ssoLink } from '../../services/accounts/provisioning.ts';
@@ -50,8 +51,8 @@ const codeOf = (cif: string) =>
 
 function provision(request: RequestTo<'POST /partner/provision'>) {
   const fields = fieldsOf(request);
-  const email = addressOf(fields.email);
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw new Refusal(400, 'Email invalid sau lipsă.');
+  const email = safeEmail(addressOf(fields.email));
+  if (!email) throw new Refusal(400, 'Email invalid sau lipsă.');
   return provisionAccount({
     email,
     name: writtenText(fields.name).trim().slice(0, 255) || null,

@@ -1,5 +1,6 @@
 import express from 'express';
 import type { PageViewRoutes, PublicTicketRoutes } from '../../../contract/tickets.ts';
+import { safeEmail } from '../../base/mail/address.ts';
 import { findAccount } from '../../services/accounts/accounts.ts';
 import { noteVisit } from '../../services/support/siteVisits.ts';
 import { openTicket } from '../../services/support/tickets.ts';
@@ -18,13 +19,11 @@ export const supportRoutes = routesOf<PublicTicketRoutes & PageViewRoutes>({
 
 async function ask(request: RequestTo<'POST /tickets'>) {
   const fields = fieldsOf(request);
-  const email = writtenText(fields.email).trim().toLowerCase();
+  const email = safeEmail(writtenText(fields.email))?.toLowerCase();
   const name = writtenText(fields.name).trim().slice(0, 255) || null;
   const subject = writtenText(fields.subject).trim().slice(0, subjectLimit);
   const message = messageOf(fields).trim();
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email) || email.length > 255) {
-    throw new Refusal(400, 'Adresa de email nu este validă');
-  }
+  if (!email) throw new Refusal(400, 'Adresa de email nu este validă');
   if (subject === '' || message === '') throw new Refusal(400, 'Subiectul și mesajul sunt obligatorii');
 
   const account = await findAccount(email);

@@ -60,7 +60,7 @@ async function addAccount({ email, name, companyName, cui }: ProvisionedPerson):
 const randomPassword = () => hashPassword(randomBytes(24).toString('hex'), 10);
 
 /** Whoever has the portal's key would have all accounts of this system with it. */
-function refuseAdministrator({ role }: SafeUser): void {
+export function refuseAdministrator({ role }: SafeUser): void {
   if (role !== 'admin') return;
   throw new Refusal(403, 'Conturile de administrator nu se deschid din portal. Autentificați-vă cu parola.');
 }

@@ -4,6 +4,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { noteSignIn, readSafeUser } from './accounts.ts';
 import { openSession } from './activeAccounts.ts';
 import { noteOnce } from './notedUntil.ts';
+import { refuseAdministrator } from './provisioning.ts';
 
 /** Turns the one-use link of the eQuillon portal into a sign-in. */
 export async function exchangeSsoToken(token: unknown, address: string): Promise<SignedIn> {
@@ -13,6 +14,8 @@ export async function exchangeSsoToken(token: unknown, address: string): Promise
   }
   const user = await readSafeUser(uid);
   if (!user) throw new Refusal(404, 'Cont inexistent sau dezactivat.');
+  // The link may be older than the role.
+  refuseAdministrator(user);
   void noteSignIn(user, address);
   return { user, token: await openSession(user) };
 }
