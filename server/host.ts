@@ -1,17 +1,23 @@
 import cors from 'cors';
-import express, { type NextFunction, type Request, type Response } from 'express';
+import express, { type Express, type NextFunction, type Request, type Response } from 'express';
 import { rateLimit } from 'express-rate-limit';
 import helmet from 'helmet';
 import { isSameSecret } from './base/secrets.ts';
 import { settings } from './config/settings.ts';
 import { letOthersGiveWay, limitArrival } from './middleware/arrival.ts';
+import type { Mount } from './routes/mounts.ts';
 import { cookieIn } from './utils/cookies.ts';
 import { messageOf, toldMessage } from './utils/errors.ts';
 import { Refusal } from './utils/refusal.ts';
 import { replyValue } from './utils/replies.ts';
 
 /** Paths whose routers read their bodies themselves, with limits of their own. */
-export const ownBodyReaders = ['/api/v1/onrc/verify-cuis', '/api/private/partner', '/api/public/pageview'];
+export const ownBodyReaders = [
+  '/api/v1/onrc/verify-cuis',
+  '/api/private/partner',
+  '/api/public/pageview',
+  '/api/verificare-bulk/export',
+];
 
 /** The application with the stages that every request passes. */
 export function createHost() {
@@ -36,9 +42,17 @@ export function createHost() {
   app.use(limitArrival);
   app.use('/api/', keepOutOfCaches);
   app.use('/api/', generalLimit());
-  app.use(readJson());
-  app.use(letOthersGiveWay);
+  app.use(forgetBody);
   return app;
+}
+
+/**
+ * Offers requests to a router. Its guard refuses strangers before a word of theirs is read, and long work gives way
+ * to nobody whose body is still on its way.
+ */
+export function offerTo(router: express.RequestHandler, app: Express, { path, guard }: Mount): void {
+  const stages = guard ? [guard, readJson('1mb')] : [readJson('100kb')];
+  app.use(path, ...stages, letOthersGiveWay, router);
 }
 
 /** The last stage: answers every refusal, and what else went wrong in a route or stage. */
@@ -67,6 +81,9 @@ function refusalOf(error: unknown): Refusal | null {
   // The reader of JSON bodies quotes what it could not read, which may be a password.
   if (!(error instanceof Error && 'type' in error && 'status' in error)) return null;
   if (error.type === 'entity.too.large') return new Refusal(413, 'Cererea este prea mare');
+  if (error.type === 'encoding.unsupported') {
+    return new Refusal(415, 'Cererea a sosit comprimată. Trimiteți-o necomprimată.');
+  }
   const isSenders = typeof error.status === 'number' && error.status >= 400 && error.status < 500;
   return isSenders ? new Refusal(error.status as number, 'Cerere cu JSON invalid') : null;
 }
@@ -92,14 +109,21 @@ function keepTokensPrivate(request: Request, response: Response, next: NextFunct
   next();
 }
 
-function readJson() {
-  const read = express.json({ limit: '10mb' });
+/** A few kilobytes can be packed into gigabytes, so nothing packed is read. */
+function readJson(limit: string) {
+  const read = express.json({ limit, inflate: false });
   return (request: Request, response: Response, next: NextFunction) => {
     // Routes match in any letter case.
-    const asked = `${request.path.toLowerCase()}/`;
+    const asked = `${request.baseUrl}${request.path}/`.toLowerCase();
     if (ownBodyReaders.some((path) => asked.startsWith(`${path}/`))) next();
     else read(request, response, next);
   };
+}
+
+/** A connection that is kept open keeps its latest request. */
+function forgetBody(request: Request, response: Response, next: NextFunction): void {
+  response.once('finish', () => (request.body = undefined));
+  next();
 }
 
 /** Whoever comes to this browser after a sign-out finds no names and amounts. Public images say otherwise themselves. */

@@ -6,7 +6,8 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { Router } from 'express';
+import { gzipSync } from 'node:zlib';
+import { Router, type Request } from 'express';
 import jwt from 'jsonwebtoken';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { testFolder } from '../test/setup/environment.ts';
@@ -20,6 +21,8 @@ import { Refusal } from './utils/refusal.ts';
 
 let base: string;
 let token: string;
+/** What the server still knows of the latest request to "/failing/kept". */
+let kept: Request | undefined;
 
 beforeAll(async () => {
   arrival.limit = 1500;
@@ -45,6 +48,10 @@ beforeAll(async () => {
     (request, response) => void response.json({ read: request.body !== undefined }),
   );
   ownBodyReaders.push('/failing/own-reader');
+  failing.post('/kept', (request, response) => {
+    kept = request;
+    response.json(request.body);
+  });
   mounts.unshift({ path: '/failing', router: async () => failing });
 
   const { startServer } = await import('./index.ts');
@@ -95,6 +102,46 @@ it('answers refusals of every router, and requests that cannot be read, without 
 it('leaves the bodies of some routes to their own readers', async () => {
   const reply = await fetch(`${base}/failing/OWN-reader/`, json('{"unread'));
   expect([reply.status, await reply.json()]).toEqual([200, { read: false }]);
+});
+
+it('reads little of strangers and of programs, more of users, and nothing packed', async () => {
+  const of = (kilobytes: number) => JSON.stringify({ results: [{ cui: 'x'.repeat(kilobytes * 1000) }] });
+  const packed = (body: string): RequestInit => ({
+    ...json(''),
+    body: gzipSync(body),
+    headers: { 'Content-Type': 'application/json', 'Content-Encoding': 'gzip' },
+  });
+  const signedIn = ({ headers, ...request }: RequestInit): RequestInit => ({
+    ...request,
+    headers: { ...headers, Authorization: `Bearer ${token}` },
+  });
+  const cases: [string, RequestInit, number][] = [
+    ['/api/public/tickets', json(of(90)), 400],
+    ['/api/public/tickets', json(of(110)), 413],
+    ['/api/public/tickets', packed(of(1)), 415],
+    ['/api/mcp', json(of(110)), 413],
+    ['/api/equillon/administratori', json(of(110)), 413],
+    ['/api/saved-reports', json(of(1100)), 401],
+    ['/api/saved-reports', packed(of(1)), 401],
+    ['/api/saved-reports', signedIn(json(of(900))), 400],
+    ['/api/saved-reports', signedIn(json(of(1100))), 413],
+    ['/api/saved-reports', signedIn(packed(of(1))), 415],
+    ['/api/verificare-bulk/export', json(of(9000)), 401],
+    ['/api/verificare-bulk/export', signedIn(json(of(9000))), 200],
+    ['/api/verificare-bulk/export', signedIn(json(of(11_000))), 413],
+    ['/api/verificare-bulk/export', signedIn(packed(of(1))), 415],
+  ];
+  for (const [path, request, status] of cases) {
+    const reply = await fetch(base + path, request);
+    await reply.arrayBuffer();
+    expect([path, reply.status]).toEqual([path, status]);
+  }
+});
+
+it('lets go of a body once it has answered, though the connection stays open', async () => {
+  expect(await (await fetch(`${base}/failing/kept`, json('{"a":1}'))).json()).toEqual({ a: 1 });
+  await expect.poll(() => kept?.body as unknown).toBeUndefined();
+  expect(kept?.socket.destroyed).toBe(false);
 });
 
 it('goes on after a rejection that nobody awaits', async () => {

@@ -7,9 +7,9 @@ import type { Express } from 'express';
 import { closeDatabase, lockForServer } from './config/database.ts';
 import { folders } from './config/folders.ts';
 import { settings } from './config/settings.ts';
-import { answerError, createHost } from './host.ts';
+import { answerError, createHost, offerTo } from './host.ts';
 import { initCronJobs, keepInvoicesCurrent } from './jobs/index.ts';
-import { arrival } from './middleware/arrival.ts';
+import { arrival, letOthersGiveWay } from './middleware/arrival.ts';
 import { migrate } from './migrate/index.ts';
 import { mounts } from './routes/mounts.ts';
 import { storeMissingSums } from './services/books/documentSums.ts';
@@ -49,6 +49,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   await mountRouters();
   if (settings.desktop) keepInvoicesCurrent();
   else initCronJobs();
+  app.use(letOthersGiveWay);
   await serveSites(app);
   app.use(answerError);
 
@@ -108,8 +109,7 @@ function createFolders(): void {
 async function mountRouters(): Promise<void> {
   for (const mount of mounts) {
     if (mount.webOnly && settings.desktop) continue;
-    const stages = mount.guard ? [mount.guard, await mount.router()] : [await mount.router()];
-    app.use(mount.path, ...stages);
+    offerTo(await mount.router(), app, mount);
   }
 }
 

@@ -2,13 +2,20 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import { beforeAll, expect, it } from 'vitest';
+import type { Request } from 'express';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { createUser } from '../../test/fixtures/importFixture.ts';
 import { programOf } from '../../test/setup/program.ts';
 import { startTestServer } from '../../test/setup/server.ts';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
+import { asPage } from '../utils/eventLoop.ts';
 import { arrival } from './arrival.ts';
+
+vi.mock(import('../utils/eventLoop.ts'), async (load) => {
+  const own = await load();
+  return { ...own, asPage: vi.fn(own.asPage) };
+});
 
 const size = 12_000_000;
 let base: string;
@@ -34,6 +41,20 @@ it.each([
     expect(sent.reply).toMatch(/Connection: close[^]*\r\n\r\n.+/);
   },
 );
+
+it('lets no long work wait for whoever keeps back the end of a request', async () => {
+  const socket = connect(Number(new URL(base).port), 'localhost');
+  const headers = ['POST /api/auth/login HTTP/1.1', 'Host: localhost', 'Connection: close'];
+  socket.write([...headers, 'Content-Type: application/json', 'Content-Length: 2', '', '{'].join('\r\n'));
+  // Whoever comes later is answered meanwhile.
+  await (await fetch(`${base}/api/public/eu/countries`)).text();
+  const asked = () => vi.mocked(asPage).mock.calls.map(([request]) => (request as Request).originalUrl);
+  expect(asked()).toContain('/api/public/eu/countries');
+  expect(asked()).not.toContain('/api/auth/login');
+  socket.write('}');
+  expect(await text(socket)).toContain('HTTP/1.1 400 ');
+  expect(asked()).toContain('/api/auth/login');
+});
 
 it('waits for the rest of a refused file only as long as bodies have', async () => {
   arrival.limit = 500;

@@ -35,6 +35,8 @@ export function givingWay<T>(work: () => T): T {
 
 /** From here on somebody waits for the answer to this request. */
 export function asPage(request: object, answer: () => void): void {
+  // One that no router has answered yet comes to the next.
+  isNoPage(request);
   // Whoever waits longer than this waits for an outside service, or reads slowly.
   const patience = setTimeout(() => isNoPage(request), 5000).unref();
   pages.set(request, patience);

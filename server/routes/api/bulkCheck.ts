@@ -1,3 +1,4 @@
+import { json } from 'express';
 import {
   FINANCIAL_KEYS,
   mostBulkEntries,
@@ -17,7 +18,11 @@ import { routesOf, whileConnected, type RequestTo } from '../frame/routes.ts';
 /** What the registries say of up to 500 companies at once. */
 export const bulkCheckRoutes = routesOf<BulkCheckRoutes>({
   'POST /verificare-bulk': failingAs('Verificare Bulk Error', check),
-  'POST /verificare-bulk/export': failingAs('Verificare Bulk Export Error', exportRows),
+  'POST /verificare-bulk/export': [
+    // All that the page was told of 500 companies comes back.
+    json({ limit: '10mb', inflate: false }),
+    failingAs('Verificare Bulk Export Error', exportRows),
+  ],
 });
 
 function check(request: RequestTo<'POST /verificare-bulk'>) {

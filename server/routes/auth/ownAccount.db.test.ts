@@ -75,11 +75,11 @@ it('refuses wrong input in the words of its field, and changes nothing', async (
       'Cheie API Anthropic invalidă',
     ],
     ['PUT', '/ai-settings', { openaiKey: 1234567890 }, 400, 'Cheie API OpenAI invalidă'],
-    ['PUT', '/ai-settings', { openaiKey: 'ș'.repeat(70_000) }, 400, 'Cheie API OpenAI invalidă'],
+    ['PUT', '/ai-settings', { openaiKey: 'ș'.repeat(48_000) }, 400, 'Cheie API OpenAI invalidă'],
     [
       'PUT',
       '/smtp-config',
-      { ...smtp, pass: 'ș'.repeat(70_000) },
+      { ...smtp, pass: 'ș'.repeat(48_000) },
       400,
       'Câmpul „Parolă” poate avea cel mult 255 de caractere',
     ],
