@@ -1,5 +1,6 @@
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
+import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { cashBook } from './cashBook.ts';
@@ -17,6 +18,7 @@ import {
   treasuryFlows,
   type TurnoverTable,
 } from './journalTotals.ts';
+import { missingSales } from './missingSales.ts';
 import { partnerIdentities } from './partnerIdentity.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { paymentSlices, type PaymentQuery } from './paymentSlices.ts';
@@ -64,6 +66,8 @@ export function openBooks(importId: number) {
     turnoverWithoutClosing: turnover(importId, 'rulaje_fara_inchidere'),
     suppliers,
     customers,
+    /** Where the file has no sales invoices: an entry that posts one. */
+    missingSales: once(() => missingSales(importId)),
     purchases: invoices(importId, 'purchase'),
     sales: invoices(importId, 'sales'),
     /** Which entries of the journal post which invoices. */
@@ -130,6 +134,8 @@ function invoices(importId: number, kind: InvoiceKind) {
   return {
     /** What an invoice comes to, under its row id; one without lines is missing. */
     totals,
+    /** Whether taxed lines are there and all of them are silent about their VAT. */
+    lackVat: once(() => lackVat(importId, kind)),
     /** The same of some of them. */
     totalsOf: (ids: readonly number[]) => totalsOfInvoices(importId, kind, ids),
     /** The same under the partner's code, "" for invoices without one. */
@@ -190,6 +196,18 @@ async function invoiceTotals(importId: number, kind: InvoiceKind): Promise<Map<n
     }
   }
   return totals;
+}
+
+async function lackVat(importId: number, kind: InvoiceKind): Promise<boolean> {
+  await ensureDocumentSums(importId);
+  const taxed = [...taxCodes.keys()].filter(isTaxedHere);
+  const anyWhere = (condition: string) =>
+    getDatabase().get(
+      `SELECT invoice_id FROM ${invoiceTables[kind].sums}
+       WHERE import_id = ? AND tax_code IN (${placeholders(taxed)}) AND ${condition} LIMIT 1`,
+      [importId, ...taxed],
+    );
+  return (await anyWhere('vat <> 0')) === null && (await anyWhere('base <> 0')) !== null;
 }
 
 async function totalsOfInvoices(importId: number, kind: InvoiceKind, ids: readonly number[]) {

@@ -57,6 +57,9 @@ export function invoiceAt(columns: InvoiceColumns, place: number): InvoiceInFile
   };
 }
 
+/** What the supplier charges: where the buyer owes the VAT in his place, nothing is added to the base. */
+const chargedVat = 'SUM(CASE WHEN part.owed = part.base THEN 0 ELSE part.vat END)';
+
 /** Adds the file's invoices to the columns: those of one month ("2025-03") where it is named. */
 export async function addInvoices(
   found: InvoiceColumns,
@@ -77,7 +80,7 @@ export async function addInvoices(
   for await (const rows of books.columnSlices<InvoiceRow>(rowColumns, {
     // Grouped by more than its key, MariaDB would copy and sort them all.
     select: `line.id, COALESCE(MIN(line.invoice_no), '') AS code, COALESCE(MIN(line.invoice_date), '') AS date,
-      COALESCE(MIN(line.${partner}), '') AS partner, SUM(part.base) AS total, SUM(part.vat) AS tax`,
+      COALESCE(MIN(line.${partner}), '') AS partner, SUM(part.base) AS total, ${chargedVat} AS tax`,
     from: table,
     join: `LEFT JOIN ${sums} part ON part.import_id = line.import_id AND part.invoice_id = line.id`,
     ...(month && ofMonth),

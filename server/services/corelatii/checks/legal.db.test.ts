@@ -130,3 +130,16 @@ test('LEG-009: one finding names the amounts that cannot be read', async () => {
     expect.stringContaining('„O2400” (TransactionLine/DebitAmount/Amount)'),
   ]);
 });
+
+test('LEG-007: sales to firms have invoices; what the till sells has none', async () => {
+  const file = auditFile();
+  file.sales = [];
+  const row = await rowOf('LEG-007', file);
+  expect(row?.slice(1, 3)).toEqual(['avertisment', 'Lipsesc facturile emise']);
+  expect(row?.[3]).toContain('Jurnalul are vânzări către firme, de pildă în nota ');
+
+  const till = emptyBooks();
+  till.post([debit('5311', 119), credit('707', 100), credit('4427', 19)]);
+  till.post([debit('4111', 119), credit('707', 100), credit('4427', 19)]);
+  expect(await rowOf('LEG-007', till)).toBeUndefined();
+});

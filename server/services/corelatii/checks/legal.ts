@@ -1,4 +1,4 @@
-import { foreignChart, missingSections, sectionNames } from '../../../../contract/fileContents.ts';
+import { foreignChart, holds, missingSections, sectionNames } from '../../../../contract/fileContents.ts';
 import type { ImportRow, UnreadAmounts } from '../../../../contract/imports.ts';
 import { monthsOf } from '../../books/index.ts';
 import { counted, markup, report, rulesOf, text, type Account, type Run } from './shared.ts';
@@ -58,7 +58,7 @@ export const legalRules = rulesOf({
     },
   },
   'LEG-007': {
-    finds: 'Fișierul nu are una dintre secțiunile pe care le cere tipul lui.',
+    finds: 'Fișierul nu are una dintre secțiunile pe care le cere tipul lui, sau o are fără facturile emise.',
     needs: 'header',
     category: 'Legislație',
     status: 'avertisment',
@@ -94,7 +94,7 @@ export async function verifyLegislative(run: Run): Promise<void> {
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   if (!file) throw new Error('Importul nu mai există');
   verifyHeader(run, file);
-  verifyContents(run, file);
+  await verifyContents(run, file);
   verifyAmounts(run, file);
 
   const accounts = await books.chartOfAccounts();
@@ -127,7 +127,7 @@ function verifyHeader(run: Run, file: ImportRow): void {
 }
 
 /** LEG-007 and LEG-008: what the file is silent about, and what is not read of it. */
-function verifyContents(run: Run, file: ImportRow): void {
+async function verifyContents(run: Run, file: ImportRow): Promise<void> {
   const missing = missingSections(file);
   const named = missing.map((section) => `${section} (${sectionNames[section]})`);
   const isOne = missing.length === 1;
@@ -137,6 +137,18 @@ function verifyContents(run: Run, file: ImportRow): void {
       details:
         `Fișierul nu are ${isOne ? 'secțiunea' : 'secțiunile'} ${together.format(named)}, deci verificările care au nevoie ` +
         `de ${isOne ? 'ea' : 'ele'} nu s-au aplicat. Exportați fișierul din nou, cu toate secțiunile.`,
+    },
+  });
+  // What one segment lacks stands in another.
+  const sale = holds(file, 'all sections') && ((await run.books.missingSales()) ?? false);
+  report(run, legalRules['LEG-007'], {
+    findings: sale && {
+      title: 'Lipsesc facturile emise',
+      details:
+        markup`Jurnalul are vânzări către firme, de pildă în nota ${sale.transaction_id} din ${sale.transaction_date || '?'}, ` +
+        'dar secțiunea SalesInvoices lipsește sau este goală. Verificările facturilor emise nu s-au aplicat, iar o D394 ' +
+        'făcută din acest fișier nu are livrări. Exportați fișierul din nou, cu facturile emise.',
+      subject: { kind: 'transaction', code: sale.transaction_id, id: sale.id },
     },
   });
   const chart = foreignChart(file);

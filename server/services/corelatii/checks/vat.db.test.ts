@@ -115,6 +115,14 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 5,00 RON (0%).');
   });
 
+  test('invoices that are silent about their VAT neither agree with the journal nor differ', async () => {
+    const file = auditFile();
+    for (const { lines } of file.sales) for (const line of lines) line.tax_amount = 0;
+    const [, status, title, details, ...values] = (await rowOf('TVA-002', file)) ?? [];
+    expect([status, title, ...values]).toEqual(['avertisment', 'Facturile emise nu arată TVA']);
+    expect(details).toContain('TVA contabilizat pe ct. 4427/4428 (înregistrare inițială): 950,00 RON');
+  });
+
   test('an entry of several invoices differs once', async () => {
     const file = emptyBooks();
     const lines = [{ account_id: '704', amount: 100 }];
@@ -242,6 +250,16 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
     file.taxes.push(rate(8, '301501', 'Achiziții'));
     expect(await rowOf('TVA-003', file)).toEqual(unusual('8% (TaxCode=301501 "Achiziții")'));
   });
+});
+
+test('TVA-003: codes that the table of taxes lists with 0% are named once, where invoices have them', async () => {
+  const file = auditFile();
+  for (const tax of file.taxes) tax.tax_percentage = 0;
+  const [unused] = file.taxes.slice(1);
+  if (unused) file.taxes.push({ ...unused, tax_code: '300901' });
+  const row = await rowOf('TVA-003', file);
+  expect(row?.slice(0, 3)).toEqual(['TVA-003', 'avertisment', 'Coduri de TVA cu cota 0% în tabelul de taxe']);
+  expect(row?.[3]).toContain('nomenclatorul ANAF: 301104 (21%), 310309 (19%).');
 });
 
 describe('TVA-003: new sales have the rate of their day', () => {

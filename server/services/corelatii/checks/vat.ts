@@ -8,6 +8,7 @@ import { latestRates, lawfulRates, ratesOfOldInvoices } from './vatRateTexts.ts'
 import {
   counted,
   exceeds,
+  groupedBy,
   invoiceKinds,
   markup,
   percent,
@@ -84,6 +85,18 @@ async function verifyCollectedVat(run: Run): Promise<void> {
   // Credit notes that cancel the sales leave noise in the sums.
   const isSold = round2(invoiced) > 0;
   if (!isSold && round2(posted) <= 0) return;
+  if (await run.books.sales.lackVat()) {
+    report(run, vatRules['TVA-002'], {
+      findings: {
+        title: 'Facturile emise nu arată TVA',
+        details:
+          '<code>TaxAmount</code> este 0 pe toate facturile emise, iar notele lor au TVA contabilizat pe ct. 4427/4428 ' +
+          `(înregistrare inițială): ${lei(posted)}. Fișierul nu spune deci dacă cele două concordă. Exportați-l din nou, ` +
+          'cu valoarea taxei pe fiecare linie.',
+      },
+    });
+    return;
+  }
   const difference = Math.abs(invoiced - posted);
   const share = isSold ? round2((difference / invoiced) * 100) : 0;
   const totals = { expected: invoiced, found: posted };
@@ -146,15 +159,48 @@ async function verifyRates(run: Run): Promise<void> {
     return markup`${percent(percentage)} (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
   });
   const ended = await salesAtEndedRates(run);
+  const untaxed = await codesListedWithoutRate(run);
   report(run, vatRules['TVA-003'], {
     findings: [
       ...(rates.length > 0 ? [{ details: `Cote nestandard: ${rates.join(' | ')}` }] : []),
+      ...(untaxed.length > 0
+        ? [
+            {
+              title: 'Coduri de TVA cu cota 0% în tabelul de taxe',
+              details:
+                markup`Tabelul de taxe al fișierului are cota 0% la coduri care au altă cotă în nomenclatorul ANAF: ` +
+                `${untaxed.map(({ code, rate }) => markup`${code} (${percent(rate)})`).join(', ')}. D394 se face cu cota ` +
+                'din nomenclator. Corectați cota în program și exportați fișierul din nou.',
+            },
+          ]
+        : []),
       ...(ended ? [ended] : []),
     ],
     allClear: {
       details: `Toate cotele TVA sunt standard (${lawfulRates()}), iar vânzările noi au cotele în vigoare`,
     },
   });
+}
+
+/** Those that invoices have: many programs list all codes of the authority. */
+async function codesListedWithoutRate(run: Run): Promise<{ code: string; rate: number }[]> {
+  const silent = new Map<string, number>();
+  for (const [code, rates] of groupedBy(await listedRates(run), ({ code }) => code ?? '')) {
+    const rate = taxCodes.get(code)?.rate ?? 0;
+    if (rate > 0 && rates.every(({ percentage }) => percentage === 0)) silent.set(code, rate);
+  }
+  const used = new Set<string>();
+  for (const { slices } of silent.size > 0 ? [run.books.sales, run.books.purchases] : []) {
+    for await (const rows of slices<{ code: string }>({
+      select: 'DISTINCT line.tax_code AS code',
+      where: `line.tax_code IN (${placeholders([...silent])})`,
+      parameters: [...silent.keys()],
+      groupBy: 'line.tax_code',
+    })) {
+      for (const { code } of rows) used.add(code);
+    }
+  }
+  return [...silent].flatMap(([code, rate]) => (used.has(code) ? { code, rate } : []));
 }
 
 /** Those of these codes whose rate has ended, the last day of it, and the first on which no new sale may have it. */

@@ -389,6 +389,16 @@ test('invoice lines have the VAT of their code and amounts in lei', async () => 
   ]);
 });
 
+test('where no invoice states its VAT, that is said instead of an all-clear', async () => {
+  const file = books();
+  file.purchase({ supplier: 'A', lines: [{ account_id: '628', amount: 100, tax_amount: 0 }] });
+  file.sale({ customer: 'B', lines: [{ account_id: '704', amount: 100, tax_amount: 0 }] });
+  expect((await findings(file)).map((row) => row.slice(0, 3))).toEqual([
+    ['ANAF-020', 'avertisment', 'Facturile de vânzare nu arată TVA'],
+    ['ANAF-021', 'avertisment', 'Facturile de cumpărare nu arată TVA'],
+  ]);
+});
+
 test('a wrong line is one finding, however often its code is listed', async () => {
   const file = books();
   const code = file.taxes.find(({ tax_code }) => tax_code === '310309');

@@ -18,7 +18,7 @@ export async function verifyTesteANAF(run: Run): Promise<void> {
     ...(await completePartners(run)),
     completeTaxTable(taxTable.entries),
     ...evenBalances(accounts, run.tolerance),
-    ...invoicePercentageTests(taxTable),
+    ...(await invoicePercentageTests(run, taxTable)),
   ];
   await applyRules(run, tests, { join: taxTableJoin, parameters: [run.importId] });
 }

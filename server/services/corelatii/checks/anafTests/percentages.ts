@@ -8,6 +8,7 @@ import {
   placeholders,
   prefixCondition,
   rulesOf,
+  type Run,
 } from '../shared.ts';
 import { nearestBase, type DeclaredBases } from './declaredBases.ts';
 import type { TaxTable } from './taxTable.ts';
@@ -94,7 +95,7 @@ function isVatItself(line: JournalLine): boolean {
 }
 
 /** ANAF-020 and ANAF-021: the VAT of an invoice line is its code's percentage of the line. */
-export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
+export async function invoicePercentageTests({ books }: Run, taxTable: TaxTable): Promise<LineRule[]> {
   const isOff: Objection<InvoiceLine> = {
     // A line that is VAT itself is no base.
     where: `tax_amount <> 0 AND highest_percentage > 0 AND ${taxIsOff('tax_amount', 'amount')}
@@ -112,19 +113,28 @@ export function invoicePercentageTests(taxTable: TaxTable): LineRule[] {
       };
     },
   };
-  const allClear = (kind: string) => ({
-    details: `Toate liniile de facturi ${kind} au TVA calculat corect conform procentului din nomenclator`,
+  const outcome = (kind: string, lackVat: boolean) => ({
+    findings: lackVat && {
+      title: `Facturile de ${kind} nu arată TVA`,
+      details:
+        `<code>TaxAmount</code> este 0 pe toate liniile facturilor de ${kind}, și pe cele cu cotă de TVA, deci nu se ` +
+        'poate spune dacă TVA-ul lor este corect. Exportați fișierul din nou, cu valoarea taxei pe fiecare linie.',
+      status: 'avertisment' as const,
+    },
+    allClear: {
+      details: `Toate liniile de facturi ${kind} au TVA calculat corect conform procentului din nomenclator`,
+    },
   });
   return [
     {
       rule: percentageTestRules['ANAF-020'],
       sales: isOff,
-      allClear: allClear('vânzare'),
+      ...outcome('vânzare', await books.sales.lackVat()),
     },
     {
       rule: percentageTestRules['ANAF-021'],
       purchases: isOff,
-      allClear: allClear('cumpărare'),
+      ...outcome('cumpărare', await books.purchases.lackVat()),
     },
   ];
 }
