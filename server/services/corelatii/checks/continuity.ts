@@ -187,7 +187,7 @@ const families = [
 ] as const;
 
 /** Of the files that end before this one begins, those of the month before it. */
-async function periodEndingBefore(current: ImportRow): Promise<FirmPeriod | undefined> {
+export async function periodEndingBefore(current: ImportRow): Promise<FirmPeriod | undefined> {
   const own = importAsPeriod(current);
   const earlier = await periodsOf(
     current.user_id,

@@ -1,6 +1,12 @@
 import { addDays } from '../../../../contract/calendar.ts';
 import { vatRates, vatRatesSince } from '../../../data/legalLimits.ts';
-import { newSaleCodes, receiptCodes, taxCodes, type TaxCode } from '../../../data/taxCodes.ts';
+import {
+  foreignVatCodes,
+  newSaleCodes,
+  receiptCodes,
+  taxCodes,
+  type TaxCode,
+} from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
 import { periodOf } from './figures.ts';
@@ -302,7 +308,7 @@ async function receiptsUnder({ books }: Run, ended: EndedCode[]): Promise<OldSal
   const earned = 'line.credit_amount - line.debit_amount';
   for await (const rows of books.slices<Receipt>({
     select: `line.tax_code AS code, entry.id, entry.transaction_id, entry.transaction_date AS date,
-      SUM(CASE WHEN ${prefixCondition('line.account_id', ['7'])} THEN ${earned} ELSE 0 END) AS sold`,
+      SUM(CASE WHEN ${prefixCondition('line.account_id', ['7', '4427'])} THEN ${earned} ELSE 0 END) AS sold`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
     where: `line.tax_code IN (${placeholders(codes)}) AND entry.transaction_date >= ?`,
@@ -371,7 +377,9 @@ async function listedRates({ db, importId }: Run): Promise<VatRate[]> {
 }
 
 function isRomanian({ percentage, code, description }: VatRate): boolean {
-  if (percentage === 0 || vatRatesSince('2017').includes(percentage)) return true;
+  // What is owed abroad has the rate of that state.
+  if (percentage === 0 || vatRatesSince('2017').includes(percentage) || foreignVatCodes.includes(code ?? ''))
+    return true;
   // Farmers under the special scheme are compensated with 8%.
   return percentage === 8 && (startsWithAny(code, ['3083']) || /agricultor/i.test(description ?? ''));
 }

@@ -1,5 +1,7 @@
+import type { ImportRow } from '../../../../../contract/imports.ts';
+import { periodEndingBefore } from '../continuity.ts';
 import { periodOf } from '../figures.ts';
-import { prefixCondition, type Account, type Run } from '../shared.ts';
+import { figuresOfPeriod, prefixCondition, type Account, type Run } from '../shared.ts';
 
 /** Companies whose expenses and revenues bear no tax code, by the tax type of their header. */
 export const withoutVat: Readonly<Record<string, string>> = {
@@ -61,10 +63,17 @@ async function firstDayWithVat(run: Run): Promise<string> {
     if (row && (first === '' || row.date < first)) first = row.date;
   }
   if (first.slice(0, 7) > `${year}-${String(firstMonth).padStart(2, '0')}`) return first;
-  // Anybody's first invoice may come some days into the month: who brings VAT forward was registered before.
-  return (await run.books.chartOfAccounts()).some(bringsVat) ? '' : first;
+  return (await hadVat(run)) ? '' : first;
 }
 
-function bringsVat({ account_id, sid, sic }: Account): boolean {
-  return account_id.startsWith('442') && (sid !== 0 || sic !== 0);
+/** Anybody's first invoice may come some days into the month: who brings VAT forward, or had some the month before, was registered. */
+async function hadVat({ db, importId, books }: Run): Promise<boolean> {
+  const isVat = ({ account_id, sid, sic }: Account) =>
+    account_id.startsWith('442') && (sid !== 0 || sic !== 0);
+  if ((await books.chartOfAccounts()).some(isVat)) return true;
+  const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  const previous = file?.cui && file.period_start ? await periodEndingBefore(file) : undefined;
+  if (!previous) return false;
+  const { vat } = await figuresOfPeriod(previous);
+  return vat.collected !== 0 || vat.deductible !== 0;
 }
