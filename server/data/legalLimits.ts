@@ -66,7 +66,8 @@ export interface VatRate {
 
 /**
  * VAT in percent, in the order in which the rates came. Until its last day a rate was that of new sales; later it
- * stands on corrections of them.
+ * stands on corrections of them. A new one also needs codes, rows of the return and a form: `newRates.test.ts` names those that
+ * it lacks.
  */
 export const vatRates: VatRate[] = [
   { rate: 5, until: '2025-07-31' },
