@@ -109,7 +109,13 @@ async function repliesOf(
 }
 
 async function declarationOf(importId: number, token: string): Promise<string> {
-  const body = { caen: '4711', sistemTVA: 0 };
+  const body = {
+    caen: '4711',
+    adresa: 'Str. Lungă 1, Cluj',
+    telefon: '0264123456',
+    denR: 'Ana Pop',
+    sistemTVA: 0,
+  };
   const made = await server.ask('POST', `/api/imports/${importId}/d394gen/xml`, { token, body });
   return String(made.body);
 }
