@@ -7,7 +7,10 @@ import type { Download } from './replies.ts';
  * amounts are whole lei.
  */
 export interface GeneratedDeclarationRoutes {
+  /** Of the import's last month. */
   'GET /imports/:id/d390/preview': DerivedD390;
+  /** With what the form says, a `D390FormData`: the XML that it makes holds the same. */
+  'POST /imports/:id/d390/preview': DerivedD390;
   'POST /imports/:id/d390/xml': Download;
   'POST /imports/:id/d390/pdf': Download;
   /** As it is proposed. */
@@ -34,7 +37,7 @@ export const d390Types = Object.keys(TIP_LABELS) as D390Type[];
 export interface D390Operation {
   tip: D390Type;
   tara: string;
-  /** The partner's VAT number without its country; may be empty. */
+  /** The partner's VAT number without its country, right or wrong; "" without one. */
   codO: string;
   denO: string;
   /** Below zero when credit notes outweigh the invoices. */
@@ -45,7 +48,29 @@ export interface DerivedD390 {
   import: ImportRow;
   operations: D390Operation[];
   rezumat: Record<`baza${D390Type}` | 'total_baza' | 'nrOPI', number>;
+  /** Sales that may be triangular trade, which their tax code does not tell. Those chosen stand among the operations, too. */
+  posibilT: D390Possible[];
+  /** Why no XML can be made of the operations, each a sentence that names the partner; empty where it can. */
+  piedici: string[];
 }
+
+export interface D390Possible extends D390Operation {
+  /** By which `D390FormData.alegeri` names it. */
+  key: string;
+}
+
+/** What the declarant fills in: the name on the page, and the longest text that the form takes. */
+export const d390Fields = {
+  nume_declar: { label: 'Nume declarant', longest: 75 },
+  prenume_declar: { label: 'Prenume declarant', longest: 75 },
+  functie_declar: { label: 'Funcție', longest: 50 },
+  adresa: { label: 'Adresa', longest: 1000 },
+  telefon: { label: 'Telefon', longest: 15, optional: true },
+  fax: { label: 'Fax', longest: 15, optional: true },
+  mail: { label: 'Email', longest: 200, optional: true },
+} as const satisfies Record<string, { label: string; longest: number; optional?: true }>;
+
+export type D390Field = keyof typeof d390Fields;
 
 /** One row of the form: a partner, a type of operation and a rate. */
 export interface D394Operation {
@@ -169,21 +194,11 @@ export interface D394Totals {
 
 type Written = string | number;
 
-/** What the declarant adds; whatever is missing is left empty or comes from the import. */
-export type D390FormData = Partial<
-  Record<
-    | 'luna'
-    | 'an'
-    | 'nume_declar'
-    | 'prenume_declar'
-    | 'functie_declar'
-    | 'adresa'
-    | 'telefon'
-    | 'fax'
-    | 'mail',
-    Written
-  >
->;
+/** What the declarant adds; a month that is missing is the import's last. */
+export interface D390FormData extends Partial<Record<'luna' | 'an' | D390Field, Written>> {
+  /** "T" for the possible triangular trade that is declared, by its `key`. */
+  alegeri?: Record<string, string>;
+}
 
 export interface D394FormData extends Partial<
   Record<

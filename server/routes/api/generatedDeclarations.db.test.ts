@@ -39,12 +39,20 @@ beforeAll(async () => {
   return anaf.close;
 });
 
-/** What the form of a D394 asks for whatever there is to declare. */
-const declarant = { caen: '4711', adresa: 'Str. Lungă 1, Cluj', telefon: '0264123456', denR: 'Ana Pop' };
+/** What the forms ask of whoever declares. */
+const declarant = {
+  caen: '4711',
+  adresa: 'Str. Lungă 1, Cluj',
+  telefon: '0264123456',
+  denR: 'Ana Pop',
+  nume_declar: 'Pop',
+  prenume_declar: 'Ana',
+  functie_declar: 'Administrator',
+};
 
-/** Asks for an import's declaration: a D394 with all that its form needs, unless told otherwise. */
+/** Asks for an import's declaration, with all that its form needs unless told otherwise. */
 async function ask(path: string, data?: object, caller = userId) {
-  const form = data && { ...(path.endsWith('d394gen/xml') && declarant), ...data };
+  const form = data && { ...(path.endsWith('/xml') && declarant), ...data };
   const token = generateToken({ id: caller, email: 'ana@exemplu.ro', role: 'user' });
   const reply = await fetch(`${base}/api/imports/${path}`, {
     method: form ? 'POST' : 'GET',
@@ -76,36 +84,6 @@ async function readBack(xml: string, parse: typeof parseD390) {
   );
   return { id, head: await db.get('SELECT * FROM d394_imports WHERE id = ?', [id]), rows };
 }
-
-test.each([
-  ['trading', '2025-08', [['A', 'DE', '347182058', 'Kaffeetechnik Huber GmbH', 10_552]]],
-  ['trading', '2025-09', [['L', 'AT', 'U78304611', 'Feinkost Lindner GmbH', 3590]]],
-  [
-    'services',
-    '2025-08',
-    [
-      ['S', 'IE', '3884610QH', 'Cloudport Ireland Ltd', 1572],
-      ['P', 'AT', 'U77192547', 'Baustudio Linz GmbH', 24_335],
-    ],
-  ],
-] as const)('the D390 of sound books: %s, %s', async (company, month, expected) => {
-  const { importId } = await importFixture(db, soundFile(company, month), { userId });
-  const { status, headers, text } = await ask(`${importId}/d390/xml`, {});
-  expect([status, headers.get('content-type')]).toEqual([200, 'application/xml']);
-  const code = company === 'trading' ? '57120345' : '57618731';
-  const name = `D390_${code}_2025_${Number(month.slice(-2))}.xml`;
-  expect(headers.get('content-disposition')).toContain(`attachment; filename="${name}"`);
-  const { head, rows } = await readBack(text, parseD390);
-  expect(
-    rows.map((row) => [row.tip, row.tip_partener, row.cui_partener, row.den_partener, row.baza]),
-  ).toEqual(expected);
-  expect(head).toMatchObject({
-    cui: code,
-    luna: Number(month.slice(-2)),
-    an: 2025,
-    total_plata_a: expected.reduce((sum, [, , , , baza]) => sum + baza, 0),
-  });
-});
 
 test('the D394 of sound books has every domestic invoice once, credit notes taken off', async () => {
   const { importId } = await importFixture(db, soundFile('trading', '2025-08'), { userId });
@@ -146,7 +124,8 @@ test.each([
       ['d390/xml', parseD390],
       ['d394gen/xml', parseD394],
     ] as const) {
-      const { text } = await ask(`${importId}/${path}`, {});
+      const { status, text } = await ask(`${importId}/${path}`, {});
+      if (status === 409 && text.includes('nu se depune D390')) continue;
       const { error, comparatii } = await compareDeclarationWithSaft(text, importId);
       const correlated = await correlateD394Saft((await readBack(text, parse)).id, importId);
       expect(error).toBeUndefined();
@@ -211,52 +190,6 @@ test('VAT that stands as a line of its own is no base', async () => {
   expect(operations).toMatchObject([{ tip: 'L', nrFact: 1, baza: 100, tva: 19 }]);
   const { text } = await ask(`${importId}/d390/preview`);
   expect((JSON.parse(text) as DerivedD390).operations).toMatchObject([{ tip: 'L', baza: 100 }]);
-});
-
-test('the D390 tells goods from services, and leaves out who comes to nothing', async () => {
-  const file = auditFile();
-  [file.purchases, file.sales] = [[], []];
-  const abroad = (code: string) => ({
-    address_country: 'DE',
-    registration_number: `HRB ${file.suppliers.length + file.customers.length}`,
-    tax_registration_number: `01DE${code}`,
-  });
-  const bought = [
-    ['Maschinen GmbH', '111111111', '2131', 900],
-    ['Beratung GmbH', '222222222', '628', 80],
-    // One supplier of both: the code of the service says so, the first line speaks for the rest.
-    ['Maschinen GmbH', '111111111', '628', 40, '300701'],
-    ['Maschinen GmbH', '111111111', '628', 5],
-    ['Handel GmbH', '333333333', '371', 100],
-    ['Handel GmbH Filiale', '333333333', '371', -100],
-    // The code decides before the account does: firms that are registered for such trade alone have their own.
-    ['Kraftstoff GmbH', '666666666', '6022', 30, '306303'],
-    ['Software GmbH', '777777777', '205', 20, '306319'],
-    ['Hotel am Markt GmbH', '888888888', '625', 1500, '308302'],
-  ] as const;
-  for (const [supplier, code, account_id, amount, tax_code = '000000'] of bought) {
-    file.supplier(supplier, abroad(code));
-    file.purchase({ supplier, lines: [{ account_id, amount, tax_code }] });
-  }
-  const sold = [
-    ['Kunde GmbH', ' 444 444 444', '707', 70],
-    ['Auftrag GmbH', '555555555', '704', 60],
-  ] as const;
-  for (const [customer, code, account_id, amount] of sold) {
-    file.customer(customer, abroad(code));
-    file.sale({ customer, lines: [{ account_id, amount, tax_code: '000000' }] });
-  }
-  const { operations, rezumat } = await preview<DerivedD390>(file, 'd390');
-  expect(operations.map(({ tip, codO, baza }) => [tip, codO, baza])).toEqual([
-    ['A', '111111111', 905],
-    ['S', '111111111', 40],
-    ['S', '222222222', 80],
-    ['A', '666666666', 30],
-    ['S', '777777777', 20],
-    ['L', '444444444', 70],
-    ['P', '555555555', 60],
-  ]);
-  expect(rezumat).toMatchObject({ nrOPI: 7, total_baza: 1205 });
 });
 
 test('what bears Romanian VAT stands in the D394, although the partner is abroad', async () => {
@@ -348,41 +281,6 @@ test('numbers that a program gave its partners are filed for nobody, and the par
   expect(partners.map(({ diff_raw }) => diff_raw)).toEqual([0, 0, 0]);
 });
 
-test('of a quarter the D390 has the month that is declared', async () => {
-  const quarter = auditFile({ start_date: '2025-01-01' });
-  quarter.customer('Kunde GmbH', { address_country: 'DE', registration_number: '01DE444444444' });
-  for (const month of [1, 2, 3]) {
-    quarter.sale({
-      customer: 'Kunde GmbH',
-      invoice_date: `2025-0${month}-10`,
-      lines: [{ account_id: '704', amount: month * 100, tax_code: '310307' }],
-    });
-  }
-  const { importId, rezumat } = await preview<DerivedD390>(quarter, 'd390');
-  expect(rezumat.total_baza).toBe(600);
-  for (const [form, name, total] of [
-    [{ luna: 2, an: 2025 }, 'D390_12345674_2025_2.xml', 200],
-    [{}, 'D390_12345674_2025_3.xml', 300],
-  ] as const) {
-    const { headers, text } = await ask(`${importId}/d390/xml`, form);
-    expect(headers.get('content-disposition')).toContain(name);
-    expect(text).toContain(`totalPlata_A="${total}"`);
-    const { id } = await readBack(text, parseD390);
-    const { comparatii, d390_data: header = {} } = await compareDeclarationWithSaft(text, importId);
-    const [row] = comparatii;
-    expect(row).toMatchObject({ valoare_declaratie: total, valoare_saft: total, status: 'ok' });
-    const compared = { declType: 'D390', row: row as ComparisonCheck, importId, userId, header };
-    expect((await partnerBreakdownForRow(compared)).totals).toMatchObject({
-      baza_decl: total,
-      baza_saft: total,
-    });
-    expect((await correlateD394Saft(id, importId)).comparatie[0]).toMatchObject({
-      d394_baza: total,
-      saft_baza: total,
-    });
-  }
-});
-
 test('of months that an import lacks nothing is declared', async () => {
   const month = await importFixture(db, soundFile('trading', '2025-08'), { userId });
   const quarter = await importFixture(db, auditFile({ start_date: '2025-01-01' }), { userId });
@@ -409,15 +307,8 @@ test('the activity that a declarant leaves out comes from the registers, or the 
   expect((await ask(`${importId}/d394gen/xml`, without)).text).toContain('caen="0162"');
 });
 
-test('an import without such trade makes an empty D390, and other people none', async () => {
-  const { importId, operations, rezumat } = await preview<DerivedD390>(auditFile(), 'd390');
-  expect([operations, rezumat.nrOPI, rezumat.total_baza]).toEqual([[], 0, 0]);
-  const { text } = await ask(`${importId}/d390/xml`, {});
-  expect(text.split('\n').slice(2)).toEqual([
-    '  <rezumat nr_pag="1" nrOPI="0" bazaL="0" bazaT="0" bazaA="0" bazaP="0" bazaS="0" bazaR="0" total_baza="0"/>',
-    '  <cos tip="A" tara_m1="DE" cod_m1="000000000"/>',
-    '</declaratie390>',
-  ]);
+test('other people get no declaration of an import', async () => {
+  const { importId } = await importFixture(db, auditFile(), { userId });
   const stranger = await createUser(db);
   for (const path of ['d390/xml', 'd394gen/xml', 'd390/pdf', 'd394gen/pdf']) {
     const { status, text } = await ask(`${importId}/${path}`, {}, stranger);

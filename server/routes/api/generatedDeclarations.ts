@@ -24,6 +24,7 @@ import { routesOf } from '../frame/routes.ts';
 /** The D390 and the D394 that an import makes: to look at, to file, to print. */
 export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>({
   'GET /imports/:id/d390/preview': ofWholeImport((importId) => generateD390FromSaft(importId)),
+  'POST /imports/:id/d390/preview': ofDeclaredMonths('D390', generateD390FromSaft),
   'POST /imports/:id/d390/xml': ofDeclaredMonths('D390', async (importId, form) => {
     const declaration = await generateD390FromSaft(importId, form);
     return sendXml(xmlFilename('D390', declaration.import, form), generateD390Xml(declaration, form));

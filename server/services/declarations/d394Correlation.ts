@@ -20,7 +20,7 @@ import { isKept, isStored, wholeImport } from '../books/views/record.ts';
 import { auditFilesFor, lackBeside } from './auditFiles.ts';
 import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin, periodOfStored } from './coveredMonths.ts';
-import { generateD390FromSaft } from './d390Generator.ts';
+import { borneOut, generateD390FromSaft } from './d390Generator.ts';
 import {
   bookedTypes,
   domesticTrade,
@@ -133,14 +133,15 @@ async function compareUnionTrade(
   operations: Operations[],
   declaration: CorrelatedDeclaration,
 ): Promise<Compared> {
-  const { rezumat } = await generateD390FromSaft(books.importId, declaration);
-  const { bazaL, bazaP, bazaT, bazaA, bazaS, bazaR } = rezumat;
+  const { rezumat, posibilT } = await generateD390FromSaft(books.importId, declaration);
+  const { bazaL, bazaP, bazaA, bazaS } = rezumat;
   const declared = (tips: string) => totalOf(operations.filter(({ tip }) => tip && tips.includes(tip)));
   const booked = (base: number) => ({ base, vat: 0, count: null });
+  const triangular = borneOut(declared('T').base, sumOf(posibilT, 'baza'));
   return {
     comparatie: [
-      invoicesRow('Vânzări (Livrări)', declared('LPT'), booked(bazaL + bazaP + bazaT)),
-      invoicesRow('Cumpărări (Achiziții)', declared('ASR'), booked(bazaA + bazaS + bazaR)),
+      invoicesRow('Vânzări (Livrări)', declared('LPT'), booked(bazaL + bazaP + triangular)),
+      invoicesRow('Cumpărări (Achiziții)', declared('ASR'), booked(bazaA + bazaS)),
       await vatRow(books, 'sales', noAmounts, false),
       await vatRow(books, 'purchase', noAmounts, false),
       accountRow('TVA de plată (4423)', noAmounts, await vatToPay(books), false),

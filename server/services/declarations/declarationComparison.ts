@@ -15,7 +15,7 @@ import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { correlateD300WithSaft } from './d300Correlation.ts';
 import { parseD300Xml, withKnownRows, type D300Record } from './d300Parser.ts';
-import { generateD390FromSaft } from './d390Generator.ts';
+import { borneOut, generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
 import { filedBy, readDeclaration, type Attributes, type OperationRow } from './declarationParser.ts';
@@ -243,15 +243,16 @@ async function compareD390(declaration: ComparedDeclaration, importId: number) {
 async function besideUnionTrade({ root, operations }: ComparedDeclaration, importId: number) {
   const file = await comparedImport(importId, 'D390');
   const derived = await generateD390FromSaft(importId, headerOf(root));
-  const { bazaA, bazaS, bazaR, bazaL, bazaP, bazaT } = derived.rezumat;
+  const { bazaA, bazaS, bazaL, bazaP } = derived.rezumat;
   const declared = (tips: string) =>
     total(
       operations.filter(({ tip }) => tip && tips.includes(tip)),
       'baza',
     );
+  const triangular = borneOut(declared('T'), total(derived.posibilT, 'baza'));
   const sides: [name: string, declared: number, ofImport: number][] = [
-    ['Achiziții intracomunitare', declared('ASR'), bazaA + bazaS + bazaR],
-    ['Livrări intracomunitare', declared('LPT'), bazaL + bazaP + bazaT],
+    ['Achiziții intracomunitare', declared('ASR'), bazaA + bazaS],
+    ['Livrări intracomunitare', declared('LPT'), bazaL + bazaP + triangular],
   ];
   const countOf = (codes: string[]) => new Set(codes.filter(Boolean)).size;
   const partners = makeCheck(

@@ -9,7 +9,6 @@ import type {
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { isTaxedHere } from '../../data/taxCodes.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
@@ -17,7 +16,7 @@ import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../bo
 import { findImport } from '../books/views/record.ts';
 import { partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
-import { isDomestic } from './d390Generator.ts';
+import { borneOut, isUnionTrade, typeOfCode } from './d390Generator.ts';
 import {
   bookedTypes,
   domesticTrade,
@@ -57,7 +56,7 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
   const found = sides.account
     ? await saftGleByCif(books, sides.invoices, partnerOf)
     : declType === 'D390'
-      ? await unionTrade(books, sides.invoices, partnerOf, months)
+      ? await unionTrade(books, sides.invoices, { partnerOf, months, declarationId })
       : await saftInvoicesByCif(books, sides, {
           rate: detected.rate,
           partnerOf,
@@ -187,17 +186,28 @@ async function saftInvoicesByCif(
     .filter(hasAmounts);
 }
 
-/** A D390 declares no VAT. */
+/** A D390 declares no VAT, and of what may be triangular trade as much as somebody has chosen. */
 async function unionTrade(
   books: Books,
   kind: InvoiceKind,
-  partnerOf: Partners,
-  months: Months | null,
+  {
+    partnerOf,
+    months,
+    declarationId,
+  }: { partnerOf: Partners; months: Months | null; declarationId: number | null },
 ): Promise<PartnerEntry[]> {
+  const triangular = declarationId ? await d394PartnersByCif(declarationId, ['T'], null) : [];
   const invoices = kind === 'sales' ? books.sales : books.purchases;
-  return (await invoices.byPartner((code) => (isTaxedHere(code) ? code : ''), months))
-    .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && !isDomestic(code, vat))
-    .map((sum) => entryOf(partnerOf, { ...sum, vat: 0 }))
+  return (await invoices.byPartner((code) => code, months))
+    .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && isUnionTrade(code, vat))
+    .map(({ part: code, ...sum }) => {
+      const entry = entryOf(partnerOf, { ...sum, vat: 0 });
+      if (typeOfCode(code) !== 'T') return entry;
+      const declared = triangular.filter(({ cif }) =>
+        partnerOf(sum.partner).isNamedIn(new Set([normCif(cif)])),
+      );
+      return { ...entry, baza: borneOut(sumOf(declared, 'baza'), entry.baza) };
+    })
     .filter(hasAmounts);
 }
 
