@@ -38,6 +38,7 @@ export const declarations = {
       query: { mismatchOnly: mismatchOnly ? 1 : 0 },
     }),
   getD390Preview: (id: Id) => request('GET /imports/:id/d390/preview', { id }),
+  makeD390: (id: Id, form: D390FormData) => request('POST /imports/:id/d390/preview', { id, body: form }),
   getD394GenPreview: (id: Id) => request('GET /imports/:id/d394/preview', { id }),
   saveD390Xml: (id: Id, form: D390FormData) => saveDocument('POST /imports/:id/d390/xml', { id, body: form }),
   showD390Pdf: (id: Id, form: D390FormData) => showDocument('POST /imports/:id/d390/pdf', { id, body: form }),
