@@ -237,6 +237,9 @@ export function isFromAbroad(code: string): boolean {
   return /^3[02-79](0[1-4678]|12|63|8303)/.test(code) && taxCodes.has(code);
 }
 
+/** Goods and services to the Union's other states. */
+export const isSoldToUnion = (code: string) => /^31030[123678]$/.test(code);
+
 /** Purchases whose VAT the buyer owes in his supplier's place. Of imported goods the customs collect it. */
 export function isOwedByBuyer(code: string): boolean {
   return code !== '310312' && (isReverseCharge(code) || (isFromAbroad(code) && !/^3.12/.test(code)));

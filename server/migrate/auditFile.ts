@@ -251,6 +251,16 @@ export const fluxuriTrezorerie = `CREATE TABLE IF NOT EXISTS fluxuri_trezorerie 
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
+/** The countries of partners abroad, as the addresses on their invoices have them. */
+export const billingCountries = `CREATE TABLE IF NOT EXISTS billing_countries (
+  import_id INT NOT NULL,
+  nr INT NOT NULL,
+  partner_id VARCHAR(100) NOT NULL,
+  country VARCHAR(10) NOT NULL,
+  PRIMARY KEY (import_id, nr),
+  FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
+)`;
+
 /** Where each transaction's lines begin in the journal by date: a page of the journal is a range. */
 export const journalOrder = `CREATE TABLE IF NOT EXISTS journal_order (
   import_id INT NOT NULL,

@@ -275,6 +275,7 @@ const steps: Step[] = [
   firms.oneRowForEachFirm,
 
   columns('rulaje', file.vatOfGoods),
+  tables(file.billingCountries),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

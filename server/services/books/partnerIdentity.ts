@@ -5,6 +5,7 @@ import {
   numberOfCode,
 } from '../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { billingCountries } from './billingCountries.ts';
 import { partnerTexts, type PartnerKind } from './partners.ts';
 
 /** Who a partner is, as far as his record and the code by which documents name him tell. */
@@ -25,7 +26,7 @@ export interface PartnerIdentity {
 
 /**
  * Programs leave partners without a balance out of their lists, so the code by which an invoice names them must do. The
- * letters of the VAT number tell the country, then those of that code, and the address last.
+ * letters of the VAT number tell the country, then those of that code, then the address, and that of his invoices last.
  */
 export async function partnerIdentities(
   importId: number,
@@ -34,6 +35,7 @@ export async function partnerIdentities(
   const texts = (column: Parameters<typeof partnerTexts>[2]) => partnerTexts(importId, kind, column);
   const [names, countries] = [await texts('name'), await texts('address_country')];
   const [vatNumbers, codes] = [await texts('tax_registration_number'), await texts('registration_number')];
+  const billed = await billingCountries(importId);
   const known = new Map<string, PartnerIdentity>();
   return (partner) => {
     let identity = known.get(partner);
@@ -43,7 +45,10 @@ export async function partnerIdentities(
       const [told = ''] = [vatNumber, code, partner].flatMap((one) => countryOfCode(one) ?? []);
       identity = {
         name: decodeXmlReferences(names.get(partner) ?? ''),
-        country: told || countryCode(countries.get(partner)),
+        // A firm of this country may want its invoices sent abroad.
+        country:
+          told ||
+          countryCode(countries.get(partner) || (partner.startsWith('00') ? '' : billed.get(partner))),
         number: numberOfCode(vatNumber || code || partner),
         isCompany,
         isRomanianCompany: partner.startsWith('00') || (isCompany && extractValidRoCui(vatNumber) !== null),

@@ -2,7 +2,14 @@ import { normCif } from '../../../contract/companyCodes.ts';
 import { hasVat, type D394Type } from '../../../contract/d394Form.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { CASH_VAT_CODES, isFromAbroad, isReverseCharge, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
+import {
+  CASH_VAT_CODES,
+  isFromAbroad,
+  isReverseCharge,
+  isSoldToUnion,
+  isTaxedHere,
+  taxCodes,
+} from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
@@ -131,6 +138,7 @@ export function d394TypeOf(kind: InvoiceKind, taxCode: string): D394Type | null 
   if (taxCode === '310327') return 'LS';
   // This VAT is another state's.
   if (taxCode === '310340') return null;
+  if (isSoldToUnion(taxCode)) return null;
   if (kind === 'sales') return 'L';
   if (isFromAbroad(taxCode)) return null;
   // Farmers on the flat-rate scheme charge a compensation, which is no VAT.

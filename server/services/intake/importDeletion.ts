@@ -20,6 +20,7 @@ export const importTables = [
   'rulaje_fara_inchidere',
   'fluxuri_trezorerie',
   'zile_jurnal',
+  'billing_countries',
   'produse_facturate',
   'produse_firma',
   'analize_produse',

@@ -8,6 +8,7 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addFirmOfFile } from '../../firms/firms.ts';
 import { removeRows } from '../importDeletion.ts';
 import { EntryPieces, type Piece } from '../../books/entryPieces.ts';
+import { storeBillingCountries, type BillingCountries } from '../../books/billingCountries.ts';
 import type { JournalLine } from '../../books/figures.ts';
 import { JournalSums } from '../../books/journalSums.ts';
 import { storeJournalTotals } from '../../books/journalTotals.ts';
@@ -55,10 +56,11 @@ export async function importSaftData(
   const db = getDatabase();
   return db.manyWrites(async () => {
     try {
-      const { company, counts, sums, missing, unread } = await storingRows(db, importId, (rows) =>
+      const { company, counts, sums, countries, missing, unread } = await storingRows(db, importId, (rows) =>
         storeSections(rows, importId, filePath, onProgress),
       );
       await storeJournalTotals(importId, sums);
+      await storeBillingCountries(importId, countries);
       await storeCompany(importId, company);
       await addFirm(importId, company);
       return await storeStats(importId, counts, {
@@ -101,6 +103,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   const steps = importSteps(onProgress);
   const counts: Counts = new Map();
   const sums = new JournalSums();
+  const countries: BillingCountries = new Map();
   const unread: UnreadAmounts = { count: 0, examples: [] };
   let company = absentRow(header);
   let toldCompany = company;
@@ -130,6 +133,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
         company = row;
         return;
       }
+      if (mapping.beside) noteCountry(countries, mapping, row);
       if (mapping === journal.entries) entries.add(pieceOf(row, lines));
       else rows.add(mapping, row, lines);
       const count = countOf(counts, mapping);
@@ -155,7 +159,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   const missing = Object.entries(pathsOfTold).flatMap(([section, path]) =>
     reader.hasSeen(path) ? [] : section,
   );
-  return { company, counts, sums, missing, unread };
+  return { company, counts, sums, countries, missing, unread };
 }
 
 /** Where the sections stand whose absence is noted. */
@@ -184,6 +188,14 @@ function pieceOf(row: Row, rows: Row[]): StoredPiece {
   const [journal, name, date] = [textAt(inJournal), textAt(named), textAt(dated)];
   return { journal, name, date, lines: rows.map(amountsOf), row, rows };
 }
+
+/** Takes the country of an invoice's address off its row. */
+function noteCountry(countries: BillingCountries, mapping: Mapping, row: Row): void {
+  const [country] = row.splice(columnsOf(mapping).length);
+  if (country && country !== 'RO') countries.set(String(row[billedTo]), String(country));
+}
+
+const billedTo = columnsOf(sales).indexOf('customer_id');
 
 function amountsOf(line: Row): JournalLine {
   return { account: String(line[account]), debit: Number(line[debit]), credit: Number(line[credit]) };

@@ -168,6 +168,7 @@ export const purchases: Mapping = {
     supplier_id: text('SupplierInfo/SupplierID', 100),
     ...invoice,
   },
+  beside: { billing_country: text('SupplierInfo/BillingAddress/Country', 10) },
   lines: { table: 'purchase_invoice_lines', ...invoiceLine },
 };
 
@@ -179,6 +180,7 @@ export const sales: Mapping = {
     customer_id: text('CustomerInfo/CustomerID', 100),
     ...invoice,
   },
+  beside: { billing_country: text('CustomerInfo/BillingAddress/Country', 10) },
   lines: { table: 'sales_invoice_lines', ...invoiceLine },
 };
 

@@ -11,6 +11,8 @@ export interface Mapping {
   /** Columns that repeat those of the enclosing element. */
   inherits?: string[];
   columns: Record<string, Column>;
+  /** What is read as well and stored elsewhere: it stands behind the columns of the row. */
+  beside?: Record<string, Column>;
   /** Elements inside whose rows go with this one's. */
   lines?: Mapping;
   /** Elements inside that are too many to wait for: each is handed on by itself. */
@@ -202,12 +204,13 @@ class OpenRecord {
       }
       return leaf.slot;
     };
-    this.read = Object.values(mapping.columns).map((column) =>
+    const { columns: own, beside = {} } = mapping;
+    this.read = [...Object.values(own), ...Object.values(beside)].map((column) =>
       column(slotOf, (path, text) => unread(`${mapping.element}/${path}`, text)),
     );
     const columns = columnsOf(mapping);
     const enclosing = parent ? columnsOf(parent.mapping) : [];
-    this.blank = columns.map(() => '');
+    this.blank = [...columns, ...Object.keys(beside)].map(() => '');
     this.inherited = (mapping.inherits ?? []).map((name) => [columns.indexOf(name), enclosing.indexOf(name)]);
   }
 
