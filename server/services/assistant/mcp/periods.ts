@@ -161,7 +161,7 @@ export const tvaSumar = tool({
         ...(await byTaxCode(period, 'sales', 'vanzari')),
         ...(await byTaxCode(period, 'purchase', 'achizitii')),
       },
-      nota: 'Estimarea din rulaje poate diferi de soldul 4423/4424 (regularizări, solduri reportate, TVA la încasare). Codurile de taxă sunt din nomenclatorul SAF-T (ex. 310309 = livrări taxabile cu cota 19%).',
+      nota: 'Estimarea din rulaje poate diferi de soldul 4423/4424 (regularizări, solduri reportate, TVA la încasare, TVA datorată altor state). Codurile de taxă sunt din nomenclatorul SAF-T (ex. 310309 = livrări taxabile cu cota 19%).',
     };
   },
 });
