@@ -27,10 +27,12 @@ import { isMainProgram } from './utils/mainProgram.ts';
 const app = createHost();
 createFolders();
 
-process.on('SIGINT', () => {
-  // MySQL closes only after the statements that are still running, and nobody waits for those.
-  void Promise.race([closeDatabase(), delay(1000)]).finally(() => process.exit(0));
-});
+for (const signal of ['SIGINT', 'SIGTERM']) {
+  process.on(signal, () => {
+    // MySQL closes only after the statements that are still running, and nobody waits for those.
+    void Promise.race([closeDatabase(), delay(1000)]).finally(() => process.exit(0));
+  });
+}
 // A rejection that nobody awaits must not end the process with every running upload.
 process.on('unhandledRejection', (error) => console.error('[Error]', messageOf(error)));
 

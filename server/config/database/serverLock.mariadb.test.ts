@@ -36,3 +36,8 @@ it('a lock whose connection breaks is taken again, unless another server was qui
   second.release();
   await expect.poll(holder).toBeNull();
 });
+
+it('says that a missing database must be created first', async () => {
+  const lock = mysqlLock({ ...settings.db, name: 'missing' }, () => undefined);
+  await expect(lock.take()).rejects.toThrow(/^Baza de date „missing” nu există.*CREATE DATABASE `missing`/);
+});

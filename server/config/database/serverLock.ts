@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import mysql from 'mysql2/promise';
+import { codeOf } from '../../utils/errors.ts';
 import { lockFile } from '../../utils/fileLock.ts';
 
-/** What only one server of a database can hold, and what ends with that server, however it ends. */
+/** What only one process can hold for a database, and what ends with that process, however it ends. */
 export interface ServerLock {
-  /** Whether the lock is this server's now. */
+  /** Whether the lock is this process's now. */
   take(): Promise<boolean>;
   release(): void;
 }
@@ -50,7 +51,11 @@ export function mysqlLock(place: Place, onLost: () => void, signEvery = 15_000):
   const lock: ServerLock = {
     async take() {
       const { host, port, user, password, name: database } = place;
-      const connection = await mysql.createConnection({ host, port, user, password, database });
+      const connection = await mysql
+        .createConnection({ host, port, user, password, database })
+        .catch((error: unknown) => {
+          throw codeOf(error) === 'ER_BAD_DB_ERROR' ? new Error(noDatabase(database)) : error;
+        });
       const broken = new Promise<false>((resolve) => connection.on('error', () => resolve(false)));
       try {
         // Nobody closes the connection of a computer that has lost its power.
@@ -67,7 +72,7 @@ export function mysqlLock(place: Place, onLost: () => void, signEvery = 15_000):
         connection.destroy();
         throw error;
       }
-      connection.destroy();
+      await connection.end();
       return false;
     },
     release() {
@@ -98,6 +103,10 @@ export function mysqlLock(place: Place, onLost: () => void, signEvery = 15_000):
     }
   }
 }
+
+const noDatabase = (name: string) =>
+  `Baza de date „${name}” nu există. Creați-o pe serverul MySQL, apoi porniți din nou: ` +
+  `CREATE DATABASE \`${name}\` CHARACTER SET utf8mb4`;
 
 async function ask(connection: mysql.Connection, question: string, ...values: string[]) {
   const [rows] = await connection.query<mysql.RowDataPacket[]>(`SELECT ${question} AS answer`, values);

@@ -43,7 +43,8 @@ export function openSqlite(path: string): Database {
 
     runTransaction(operation) {
       return turns.next(async () => {
-        connection.exec('BEGIN');
+        // One that begins by reading could not write once another process has: SQLite refuses it without waiting.
+        connection.exec('BEGIN IMMEDIATE');
         try {
           const result = await operation(database);
           connection.exec('COMMIT');
@@ -65,7 +66,7 @@ export function openSqlite(path: string): Database {
     },
 
     _insertRows(work) {
-      return turns.outside(() => connection.transaction(() => work(insertInto))());
+      return turns.outside(() => connection.transaction(() => work(insertInto)).immediate());
     },
 
     async manyWrites(work) {
