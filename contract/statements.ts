@@ -19,11 +19,17 @@ export interface BilantStatement {
     cui: string | null;
     periodLabel: string;
     hasFullYear: boolean;
-    /** The months of the year that the company's imports cover. */
+    /** The months of the year that the company's imports cover; see `resultMonths` for those of the statements. */
     coveredMonths: number[];
     year: number | null;
     importId: number;
   };
+  /** The months that the profit-and-loss account covers, as "2025-03": all since New Year, or the import's own. */
+  resultMonths: string[];
+  /** These are all months of the year until the import's end; else some are missing. */
+  isYearToDate: boolean;
+  /** Loans and leasing: the file tells no instalments, so they stand whole among the debts of a year. */
+  loans: number;
   entityType: EntityType;
   entityTypeLabel: string;
   f10: StatementForm<BalanceRow> & { sections: (StatementSection<BalanceRow> & { totalRow?: BalanceRow })[] };
@@ -49,7 +55,10 @@ export interface StatementSection<Row> {
 }
 
 interface StatementLine {
+  /** By which totals name their rows. */
   rd: number;
+  /** The number of the official form, as shown; "" where it has no such row. */
+  official: string;
   label: string;
   isTotal: boolean;
   /** Numbers of the rows that a total adds, and of those that it takes off. */

@@ -4,8 +4,6 @@ import { buffer } from 'node:stream/consumers';
 import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib';
 import { drawTitleBand, moveDown, openPdf, paragraph } from '../base/documents/pdf.ts';
 import { folders } from '../config/folders.ts';
-import { F10_ROWS } from '../services/statements/f10Rows.ts';
-import { F20_ROWS } from '../services/statements/f20Rows.ts';
 
 /**
  * Writes the stand-in for the official form of the balance sheet: a page that says so, and the places that
@@ -39,23 +37,11 @@ function datasets(): string {
   return [
     '<xfa:datasets xmlns:xfa="http://www.xfa.org/schema/xfa-data/1.0/"><xfa:data><form1>',
     element('date_identificare', ...fields.map((field) => element(field))),
-    element(
-      'F10L',
-      element(
-        'Table1',
-        ...rows(
-          F10_ROWS.map(({ rd }) => rd),
-          values,
-        ),
-      ),
-    ),
+    element('F10L', element('Table1', ...rows([...numbers(1, 103), 301], values))),
     element(
       'F20',
       element('titlu', 'CONTUL DE PROFIT ȘI PIERDERE'),
-      ...rows(
-        F20_ROWS.map(({ rd }) => rd),
-        values,
-      ),
+      ...rows([...numbers(1, 70), 304], values),
       signatures,
     ),
     element(

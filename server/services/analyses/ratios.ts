@@ -5,22 +5,24 @@ import type {
   Semaphore,
 } from '../../../contract/analyses/figures.ts';
 import { round2 } from '../../utils/money.ts';
-import { figuresOfPeriod, periodOfImport } from '../books/index.ts';
+import { figuresOfPeriod, openBooks, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { figure } from '../corelatii/texts.ts';
-import { generateBilant } from '../statements/bilantGenerator.ts';
+import { summaryOf } from '../statements/bilantGenerator.ts';
+import { statementsOf, stocksIn } from '../statements/statementData.ts';
 
 /** Nine ratios of an import's balances and of what its period would bring in a year, each with its verdict. */
 export async function financialRatios(importId: number): Promise<FinancialRatios> {
   const file = await wholeImport(importId, { needs: 'ledger' });
-  const { summary: sheet } = await generateBilant(importId);
+  const forms = await statementsOf(openBooks(importId));
+  const sheet = summaryOf(forms);
   const { revenue, expenses, result, balances, perYear } = await figuresOfPeriod(await periodOfImport(file), {
-    balances: ['16', '3', '5', '519'],
+    balances: ['16', '5', '519'],
   });
   const held = (account: keyof typeof balances) => round2(balances[account].sfd - balances[account].sfc);
 
   // Assets, debts and equity are those of the balance sheet: a debt that no ratio knew would flatter all of them.
-  const stocuri = held('3');
+  const stocuri = stocksIn(forms.f10);
   const trezorerie = round2(held('5') - held('519'));
   const datoriiTotale = sheet.datoriiSubUnAn + sheet.datoriiPesteUnAn;
   const datoriiTermen = 0 - held('16');

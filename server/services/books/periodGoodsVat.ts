@@ -2,12 +2,16 @@ import { getDatabase } from '../../config/database.ts';
 import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { prefixCondition } from './accountCodes.ts';
 import { ensureJournalTotals } from './journalTotals.ts';
-import type { FirmPeriod } from './periods.ts';
+
+/** The files of a period. */
+interface Files {
+  imports: readonly { id: number }[];
+}
 
 /** Of each of these periods, the accounts of 4428 that its entries use for goods alone. */
 export async function goodsVatOf(
-  periods: readonly Pick<FirmPeriod, 'imports'>[],
-): Promise<(period: Pick<FirmPeriod, 'imports'>) => ReadonlySet<string>> {
+  periods: readonly Files[],
+): Promise<(period: Files) => ReadonlySet<string>> {
   const importIds = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
   await ensureJournalTotals(...importIds);
   const uses: { import_id: number; account_id: string; tva_marfuri: number | null }[] = [];

@@ -6,12 +6,13 @@ import { round2 } from '../../utils/money.ts';
 import {
   accountsOnce,
   chartOfPeriod,
+  goodsVatOf,
   isGuarantee,
   startsWithAny,
   type Account,
   type FirmPeriod,
 } from '../books/index.ts';
-import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
+import { F10_ROWS, F10_SIDES, F10_STOCKS } from './f10Rows.ts';
 import { buildAccountsMap, evaluateStatement, rowsWithin } from './statementRows.ts';
 
 /** What an account brings to one side of the balance sheet, with its bani; below zero if it lowers it. */
@@ -22,15 +23,18 @@ export interface SheetAccount {
   amount: number;
   /** A debt that is no loan, though it stands among them. */
   isGuarantee: boolean;
+  /** It stands among the stocks: those accounts, and the VAT in the price of goods. */
+  isStock: boolean;
 }
 
 /** The balance sheet at a period's end, account by account: each counts once, on the side that the form gives it. */
-export async function balanceSheetOf({ imports }: Pick<FirmPeriod, 'imports'>): Promise<SheetAccount[]> {
-  return sheetFrom(await chartOfPeriod({ imports }));
+export async function balanceSheetOf(period: Pick<FirmPeriod, 'imports'>): Promise<SheetAccount[]> {
+  return sheetFrom(await chartOfPeriod(period), (await goodsVatOf([period]))(period));
 }
 
 /** The same of many periods, in their order. Several charts are read at once: one by one they take MySQL a second. */
 export async function* balanceSheetsOf(periods: readonly FirmPeriod[]): AsyncGenerator<SheetAccount[]> {
+  const goodsVat = await goodsVatOf(periods);
   const size = ({ imports }: FirmPeriod) =>
     imports.reduce((sum, { total_accounts }) => sum + total_accounts, 0);
   for (let next = 0; next < periods.length;) {
@@ -42,8 +46,10 @@ export async function* balanceSheetsOf(periods: readonly FirmPeriod[]): AsyncGen
     }
     const ids = together.flatMap(({ imports }) => imports.map(({ id }) => id));
     const charts = await chartsOf(ids);
-    for (const { imports } of together)
-      yield sheetFrom(accountsOnce(imports.map(({ id }) => charts.get(id) ?? [])));
+    for (const period of together) {
+      const accounts = accountsOnce(period.imports.map(({ id }) => charts.get(id) ?? []));
+      yield sheetFrom(accounts, goodsVat(period));
+    }
     await turnOfEventLoop();
   }
 }
@@ -60,8 +66,8 @@ async function chartsOf(importIds: number[]): Promise<Map<number, BalancedAccoun
 
 type BalancedAccount = Pick<Account, 'account_id' | 'description' | 'sid' | 'sic' | 'sfd' | 'sfc'>;
 
-function sheetFrom(accounts: BalancedAccount[]): SheetAccount[] {
-  const statement = evaluateStatement(F10_ROWS, buildAccountsMap(accounts), F10_SIDES);
+function sheetFrom(accounts: BalancedAccount[], goodsVat: ReadonlySet<string>): SheetAccount[] {
+  const statement = evaluateStatement(F10_ROWS, buildAccountsMap(accounts, goodsVat), F10_SIDES);
   const guarantees = new Set(accounts.filter(isGuarantee).map(({ account_id }) => account_id));
   return Object.entries(sides).flatMap(([side, numbers]) =>
     [...rowsWithin(statement, numbers)].flatMap(([row, sign]) =>
@@ -70,6 +76,7 @@ function sheetFrom(accounts: BalancedAccount[]): SheetAccount[] {
         side: side as SheetAccount['side'],
         amount: sign * closing,
         isGuarantee: guarantees.has(account_id),
+        isStock: F10_STOCKS.includes(row.row.rd),
       })),
     ),
   );

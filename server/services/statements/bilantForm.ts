@@ -10,27 +10,29 @@ import {
   TEMPLATE_PATH,
 } from './bilantXfaFiller.ts';
 import { currentYear } from '../../utils/clock.ts';
+import { figure } from '../corelatii/texts.ts';
 import { firstDayOf, isWholeYear, resultHeadings } from './period.ts';
-import { gatherReportData } from './report/reportData.ts';
+import { yearToImport, type StatementData } from './statementData.ts';
 
-/** The official form of one import's balance sheet, as files to take along. */
+/** The official form of the year until an import's end, as files to take along. */
 
 export async function bilantXdp(importId: number): Promise<Buffer> {
-  const data = await gatherReportData(importId);
+  const data = await yearToImport(importId);
   return generateBilantXdp(data, data.imp);
 }
 
 export async function bilantPdfCompletat(importId: number): Promise<Uint8Array> {
-  const data = await gatherReportData(importId);
+  const data = await yearToImport(importId);
   return generateBilantPdfCompletat(data, data.imp);
 }
 
 /** The data with the blank form, which they are shown in, and how to open them. */
 export async function* bilantZip(importId: number, record: ImportRow): AsyncGenerator<ZipEntry> {
   const xdp = bilantFilename(record, 'xdp');
-  yield { name: xdp, content: await bilantXdp(importId) };
+  const data = await yearToImport(importId);
+  yield { name: xdp, content: await generateBilantXdp(data, data.imp) };
   yield { name: TEMPLATE_FILENAME, content: createReadStream(TEMPLATE_PATH) };
-  yield { name: 'CITESTE-MA.txt', content: readMe(xdp, record) };
+  yield { name: 'CITESTE-MA.txt', content: readMe(xdp, data) };
 }
 
 export function bilantFilename(record: ImportRow, extension: string): string {
@@ -42,12 +44,13 @@ export function bilantFilename(record: ImportRow, extension: string): string {
   return `${parts.filter(Boolean).join('_')}.${extension}`;
 }
 
-const readMe = (xdp: string, record: ImportRow) =>
+const readMe = (xdp: string, { imp, forms }: StatementData) =>
   [
     ...(settings.bilantTemplate === null ? withoutForm(xdp) : withForm(xdp)),
     '',
     'Datele provin din declaratia SAF-T importata si au caracter informativ.',
-    ...(isWholeYear(record) ? [] : [partOfYear(record)]),
+    periodOf(imp),
+    ...(forms.loans === 0 ? [] : [loansOf(forms)]),
   ].join('\r\n');
 
 const withForm = (xdp: string) => [
@@ -69,7 +72,17 @@ const withoutForm = (xdp: string) => [
   `Cifrele sunt scrise in ${xdp}. Le vedeti in Corvanta, in pagina "Bilant Contabil".`,
 ];
 
-/** The form asks for a year, whatever the file covers. */
-const partOfYear = (record: ImportRow) =>
-  `ATENTIE: declaratia nu acopera anul intreg. Soldurile initiale sunt cele din ${firstDayOf(record)}, iar contul de ` +
-  `profit si pierdere cuprinde numai perioada ${resultHeadings(record).c2}.`;
+/** The form asks for a year, whatever months there are. */
+function periodOf(imp: StatementData['imp']): string {
+  const months = isWholeYear(imp)
+    ? `tot anul ${imp.period_end_year}`
+    : `numai perioada ${resultHeadings(imp).c2}`;
+  return (
+    `${isWholeYear(imp) ? '' : 'ATENTIE: anul nu este intreg. '}Contul de profit si pierdere si miscarile ` +
+    `activelor imobilizate cuprind ${months}, iar soldurile initiale sunt cele din ${firstDayOf(imp)}.`
+  );
+}
+
+const loansOf = ({ loans }: StatementData['forms']) =>
+  `Imprumuturile si leasingul, cu totul ${figure(loans)} lei, sunt trecute la datoriile sub un an, pentru ca ` +
+  'declaratia SAF-T nu spune scadentele. Mutati la datoriile peste un an ratele care se platesc mai tarziu.';

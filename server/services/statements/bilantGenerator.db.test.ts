@@ -1,6 +1,7 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { auditFile, emptyBooks } from '../../../test/fixtures/auditFile.ts';
-import { importFixture } from '../../../test/fixtures/importFixture.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { ledgerFile, type Ledger } from '../../../test/fixtures/ledgerFile.ts';
 import {
   soundCompanies,
   soundFigures,
@@ -12,12 +13,46 @@ import { smallFiles, smallFirms, type SmallFirm } from '../../../test/fixtures/s
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { openBooks } from '../books/index.ts';
-import { determineEntityType, generateBilant, statementsOf } from './bilantGenerator.ts';
+import { importRecord } from '../books/views/record.ts';
+import { amountOf, balanceSheetOf } from './balanceSheet.ts';
+import { determineEntityType, generateBilant } from './bilantGenerator.ts';
+import { gatherReportData } from './report/reportData.ts';
+import { movementsOf, statementsOf, yearToImport } from './statementData.ts';
 import { wholeLei } from './statementRows.ts';
 
 beforeAll(migrate);
 
 const db = getDatabase();
+
+/** A month of 2025 that brings 10.000 lei of revenues, with a new machine of 1.200 lei. */
+function month(number: number, extra: Partial<Ledger> = {}) {
+  const two = (value: number) => String(value).padStart(2, '0');
+  const lastDay = new Date(Date.UTC(2025, number, 0)).getUTCDate();
+  const balances = (months: number) => ({
+    1012: -500,
+    2131: 1200 * months,
+    5121: 500 + 8800 * months,
+    121: -10_000 * months,
+  });
+  return ledgerFile({
+    header: { start_date: `2025-${two(number)}-01`, end_date: `2025-${two(number)}-${two(lastDay)}` },
+    opening: balances(number - 1),
+    closing: balances(number),
+    entries: [
+      ['5121', '704', 10_000],
+      ['2131', '5121', 1200],
+      ['704', '121', 10_000],
+    ],
+    ...extra,
+  });
+}
+
+async function importMonths(...months: number[]) {
+  const userId = await createUser(db);
+  const ids = new Map<number, number>();
+  for (const number of months) ids.set(number, (await importFixture(db, month(number), { userId })).importId);
+  return (number: number) => ids.get(number) ?? 0;
+}
 const companies = Object.keys(soundCompanies) as (keyof typeof soundCompanies)[];
 
 describe.each(companies)('sound books of %s', (company) => {
@@ -79,6 +114,88 @@ test('the record of an import', async () => {
   expect(f10.rows.find(({ rd }) => rd === 31)?.accounts).toEqual([
     { account_id: '4111', description: 'Clienți & parteneri', opening: 2380, closing: 5950, subtract: false },
   ]);
+});
+
+describe('the statements of a year', () => {
+  const cellsOf = async (importId: number) => {
+    const { f10, f20, resultMonths, isYearToDate, entityType } = await generateBilant(importId);
+    const [bank, sales] = [f10.rows.find(({ rd }) => rd === 40), f20.rows.find(({ rd }) => rd === 2)];
+    return {
+      bank: [bank?.opening, bank?.closing],
+      sales: sales?.current,
+      headings: [f10.columnHeaders.c1, f10.columnHeaders.c2, f20.columnHeaders.c2],
+      months: resultMonths.length,
+      isYearToDate,
+      entityType,
+    };
+  };
+
+  test('twelve monthly files make the year, and each month those until its end', async () => {
+    const importOf = await importMonths(...Array.from({ length: 12 }, (_none, index) => index + 1));
+    expect(await cellsOf(importOf(12))).toEqual({
+      bank: [500, 106_100],
+      sales: 120_000,
+      headings: ['01.01.2025', '31.12.2025', '2025'],
+      months: 12,
+      isYearToDate: true,
+      entityType: 'micro',
+    });
+    expect(await cellsOf(importOf(3))).toMatchObject({
+      bank: [500, 26_900],
+      sales: 30_000,
+      headings: ['01.01.2025', '31.03.2025', '01-03.2025'],
+    });
+    const assets = movementsOf(await yearToImport(importOf(12)), ['2131'], 'debit');
+    expect(assets).toEqual({ opening: 0, debit: 14_400, credit: 0, closing: 14_400 });
+    // The report for the company tells of its month.
+    const { forms } = await gatherReportData(importOf(12));
+    expect(forms.f20.get(2)?.closing).toBe(10_000);
+  });
+
+  test('where a month is missing, a file stands for itself', async () => {
+    const importOf = await importMonths(1, 3);
+    expect(await cellsOf(importOf(3))).toMatchObject({
+      bank: [18_100, 26_900],
+      sales: 10_000,
+      headings: ['01.03.2025', '31.03.2025', '03.2025'],
+      isYearToDate: false,
+    });
+  });
+
+  test('the year of a new firm begins with it', async () => {
+    const { userId } = await importFixture(db, month(5, { opening: {} }));
+    const { importId } = await importFixture(db, month(6), { userId });
+    expect(await cellsOf(importId)).toMatchObject({
+      sales: 20_000,
+      headings: ['01.05.2025', '30.06.2025', '05-06.2025'],
+      isYearToDate: true,
+    });
+  });
+});
+
+test('a shop that keeps its goods at the retail price owes nobody the VAT in it', async () => {
+  const file = ledgerFile({
+    closing: { 371: 157.3, 378: -30, 4428: -27.3, 401: -121, 4426: 21 },
+    entries: [
+      ['371', '401', 100],
+      ['4426', '401', 21],
+      ['371', '378', 30],
+      ['371', '4428', 27.3],
+    ],
+  });
+  const { importId } = await importFixture(db, file);
+  const { f10, summary } = await generateBilant(importId);
+  expect(f10.rows.find(({ rd }) => rd === 28)?.closing).toBe(100);
+  expect(summary).toMatchObject({ totalActive: 121, datoriiSubUnAn: 121 });
+  const sheet = await balanceSheetOf({ imports: [await importRecord(importId)] });
+  expect([amountOf(sheet, 'assets', ['']), amountOf(sheet, 'debts', [''])]).toEqual([121, 121]);
+});
+
+test('loans and leasing stand among the debts of a year, with their sum', async () => {
+  const file = ledgerFile({ closing: { 1621: -9000, 167: -400, '167.01': -50, 1682: -7, 5121: 9457 } });
+  file.account('167.01', { account_description: 'Garanții primite de la chiriași' });
+  const { importId } = await importFixture(db, file);
+  expect(await generateBilant(importId)).toMatchObject({ loans: 9400, summary: { datoriiSubUnAn: 9457 } });
 });
 
 test('months that the imports of a company cover together', async () => {

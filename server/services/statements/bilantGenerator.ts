@@ -1,5 +1,6 @@
 import type {
   BalanceRow,
+  BilantSummary,
   BilantStatement,
   EntityType,
   ResultRow,
@@ -11,36 +12,31 @@ import { romanianDate } from '../../../contract/calendar.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { settings } from '../../config/settings.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { hasFigures, importAsPeriod, openBooks, periodsBeside, perYear, type Books } from '../books/index.ts';
-import { importRecord } from '../books/views/record.ts';
-import { F10_ROWS, F10_SIDES } from './f10Rows.ts';
-import { F20_ROWS, F20_SIDES } from './f20Rows.ts';
+import { hasFigures, importAsPeriod, periodsBeside, perYear, type Account } from '../books/index.ts';
 import { firstDayOf, lastDayOf, monthOf, resultHeadings } from './period.ts';
-import {
-  buildAccountsMap,
-  buildProfitAndLossMap,
-  evaluateStatement,
-  type EvaluatedRow,
-  type Statement,
-  wholeLei,
-} from './statementRows.ts';
+import { opensTheFirm, yearToImport, type Statements } from './statementData.ts';
+import { type EvaluatedRow, wholeLei } from './statementRows.ts';
 
-/** The balance sheet (F10) and the profit-and-loss account (F20) of an import, as the page shows them. */
+/**
+ * The balance sheet (F10) and the profit-and-loss account (F20) at an import's end, as the page shows them: of the year
+ * until then, where all its months are there.
+ */
 export async function generateBilant(importId: number): Promise<BilantStatement> {
-  const record = await importRecord(importId, 'ledger');
-  const books = openBooks(importId);
-  const { f10, f20 } = await statementsOf(books);
-  const describe = await descriptions(books);
+  const { imp: record, allAccounts, forms } = await yearToImport(importId);
+  const { f10, f20 } = forms;
+  const describe = descriptions(allAccounts);
   const year = record.period_end_year;
   const end = lastDayOf(record);
 
   const f10Rows = [...f10.values()].map((row) => balanceRow(row, describe));
   const f20Rows = [...f20.values()].map((row) => resultRow(row, describe));
-  const closing = (rd: number) => f10.get(rd)?.closing ?? 0;
-  const current = (rd: number) => f20.get(rd)?.closing ?? 0;
-  const totalActive = closing(25) + closing(41) + closing(42);
-  const entityType = determineEntityType(current(1) * perYear(importAsPeriod(record)), totalActive, year);
+  const summary = summaryOf(forms);
+  const { months: resultMonths } = importAsPeriod(record);
+  const entityType = determineEntityType(
+    summary.cifraAfaceri * perYear({ months: resultMonths }),
+    summary.totalActive,
+    year,
+  );
   return {
     company: {
       name: record.company_name,
@@ -49,6 +45,9 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
       year,
       importId,
     },
+    resultMonths,
+    isYearToDate: resultMonths[0] === `${year}-01` || opensTheFirm(allAccounts),
+    loans: forms.loans,
     entityType,
     entityTypeLabel: entityTypeLabels[entityType],
     f10: {
@@ -68,35 +67,28 @@ export async function generateBilant(importId: number): Promise<BilantStatement>
       sections: f20Sections.map((content) => section(f20Rows, content)),
       rows: f20Rows,
     },
-    summary: {
-      totalActive,
-      cifraAfaceri: current(1),
-      profitBrut: current(56),
-      pierdereBruta: current(57),
-      profitNet: current(61),
-      pierdereNeta: current(62),
-      capitaluriTotal: closing(86),
-      activeImobilizate: closing(25),
-      activeCirculante: closing(41),
-      datoriiSubUnAn: closing(51),
-      datoriiPesteUnAn: closing(62),
-    },
+    summary,
     hasOfficialForm: settings.bilantTemplate !== null,
   };
 }
 
-/**
- * Both statements of an import, for whoever shows or prints them. In the profit-and-loss account the closing
- * values are the period's, the opening ones stand for the year before.
- */
-export async function statementsOf(books: Books): Promise<{ f10: Statement; f20: Statement }> {
-  const accounts = await books.chartOfAccounts();
-  const turnovers = await books.turnoverWithoutClosing.byAccount();
-  const f10 = evaluateStatement(F10_ROWS, buildAccountsMap(accounts), F10_SIDES);
-  // A chart may have many thousands of accounts: others have their turn in between.
-  await turnOfEventLoop();
-  const results = buildProfitAndLossMap(accounts, turnovers);
-  return { f10, f20: evaluateStatement(F20_ROWS, results, F20_SIDES) };
+/** What stands on top of the page, and what the ratios are made of. */
+export function summaryOf({ f10, f20 }: Pick<Statements, 'f10' | 'f20'>): BilantSummary {
+  const closing = (rd: number) => f10.get(rd)?.closing ?? 0;
+  const current = (rd: number) => f20.get(rd)?.closing ?? 0;
+  return {
+    totalActive: closing(25) + closing(41) + closing(42),
+    cifraAfaceri: current(1),
+    profitBrut: current(56),
+    pierdereBruta: current(57),
+    profitNet: current(61),
+    pierdereNeta: current(62),
+    capitaluriTotal: closing(86),
+    activeImobilizate: closing(25),
+    activeCirculante: closing(41),
+    datoriiSubUnAn: closing(51),
+    datoriiPesteUnAn: closing(62),
+  };
 }
 
 /** By the turnover of a year and the assets; the audit file tells no number of employees. */
@@ -137,8 +129,8 @@ async function coverageOf(record: ImportRow) {
   return { periodLabel, hasFullYear, coveredMonths };
 }
 
-async function descriptions(books: Books): Promise<(accountId: string) => string> {
-  const accounts = await books.chartOfAccounts();
+/** Of an account that is named twice, the last name counts. */
+function descriptions(accounts: Account[]): (accountId: string) => string {
   const known = new Map(accounts.map(({ account_id, description }) => [account_id, description]));
   return (accountId) => decodeXmlReferences(known.get(accountId) || accountId);
 }
@@ -168,6 +160,7 @@ function resultRow(evaluated: EvaluatedRow, describe: (accountId: string) => str
 function lineOf({ row }: EvaluatedRow) {
   return {
     rd: row.rd,
+    official: row.official ?? String(row.rd),
     label: row.label,
     isTotal: row.total !== undefined,
     totalRefs: row.total ?? null,

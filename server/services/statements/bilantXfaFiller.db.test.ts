@@ -1,9 +1,9 @@
 import { Readable } from 'node:stream';
 import { inflateSync } from 'node:zlib';
 import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
-import { ledgerFile } from '../../../test/fixtures/ledgerFile.ts';
+import { ledgerFile, type Ledger } from '../../../test/fixtures/ledgerFile.ts';
 import { soundFigures, soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { parseXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -11,8 +11,9 @@ import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
 import { importRecord } from '../books/views/record.ts';
 import { bilantPdfCompletat, bilantXdp, bilantZip } from './bilantForm.ts';
-import { generateBilantXdp } from './bilantXfaFiller.ts';
+import { filled, generateBilantXdp } from './bilantXfaFiller.ts';
 import { gatherReportData } from './report/reportData.ts';
+import { yearToImport } from './statementData.ts';
 
 beforeAll(migrate);
 
@@ -63,7 +64,7 @@ test('the official form gets the company, its statements and its fixed assets', 
     columns.map((column) => at(...form, name, column));
   expect(row(['F10L', 'Table1'], 'R09', 'C1', 'C2')).toEqual(['', '79560']);
   expect(row(['F10L', 'Table1'], 'R301', 'C1', 'C2')).toEqual(['', '']);
-  expect(row(['F20'], 'R62', 'C2')).toEqual([String(Math.round(-result))]);
+  expect(row(['F20'], 'R70', 'C2')).toEqual([String(Math.round(-result))]);
   expect(row(['F20S'], 'R09', 'C2')).toEqual([String(Math.round(-result))]);
   const car = accounts['2133'];
   expect(row(['F40', 'Table6'], 'R10', 'C1', 'C2', 'C3', 'C4', 'C5')).toEqual([
@@ -81,12 +82,83 @@ test('the official form gets the company, its statements and its fixed assets', 
   );
 });
 
+describe('rows of the official form', () => {
+  const cells = async (ledger: Ledger, packet?: string) => {
+    const { importId } = await importFixture(db, ledgerFile(ledger));
+    const data = await yearToImport(importId);
+    const xml = packet ? filled(packet, data, data.imp) : (await bilantXdp(importId)).toString();
+    const form = new RegExp(packet ? '.*' : '<form1>.*</form1>', 's').exec(xml)?.[0] ?? '';
+    /** Of a table, the rows that hold something in a column. */
+    return (table: string, column: string) => {
+      const rows = parseXmlTree(new RegExp(`<${table}>.*?</${table}>`, 's').exec(form)?.[0] ?? '').children;
+      return Object.fromEntries(
+        rows.flatMap((one) => {
+          const value = one.children.find(({ name }) => name === column)?.text;
+          return value ? [[one.name, Number(value)]] : [];
+        }),
+      );
+    };
+  };
+
+  test('the balance sheet, and the sums that it is checked by', async () => {
+    const at = await cells({
+      closing: {
+        ...{ 2133: 5000, 371: 100, 463: 40, 5121: 20_000, 471: 60 },
+        ...{ 401: -700, 1621: -900, 1516: -11, 1517: -12, 1518: -13, 475: -300, 472: -50 },
+        ...{ 1012: -1000, 1061: -200, 1068: -30, 1171: -1984, 121: -20_000 },
+      },
+    });
+    const rows = at('Table1', 'C2');
+    expect(rows).toEqual({
+      ...{ R09: 5000, R17: 5000, R25: 5000, R28: 100, R30: 100, R301: 40, R36: 40, R40: 20_000, R41: 20_140 },
+      ...{ R42: 60, R43: 60, R46: 900, R48: 700, R53: 1600, R54: 18_550, R55: 23_550 },
+      ...{ R65: 12, R66: 11, R67: 13, R68: 36, R69: 300, R71: 300, R72: 50, R73: 50, R79: 350 },
+      ...{ R80: 1000, R85: 1000, R88: 200, R90: 30, R91: 230, R95: 1984, R97: 20_000 },
+      ...{ R100: 23_214, R103: 23_214 },
+    });
+    const value = (row: number) => rows[`R${row}`] ?? 0;
+    expect(value(54)).toBe(value(41) + value(43) - value(53) - value(70) - value(73) - value(76));
+    expect(value(55)).toBe(value(25) + value(44) + value(54));
+  });
+
+  test('the profit-and-loss account, whole and short', async () => {
+    const at = await cells({
+      entries: [
+        ...(['704', '725', '7412', '7588', '7615', '765', '766'] as const).map(
+          (account, index): [string, string, number] => ['5121', account, 1000 * (index + 1)],
+        ),
+        ['601', '5121', 300],
+        ['628', '5121', 200],
+        ['641', '5121', 100],
+        ['6811', '5121', 50],
+        ['698', '5121', 30],
+      ],
+    });
+    expect(at('F20', 'C2')).toMatchObject({
+      ...{ R01: 1000, R02: 1000, R11: 2000, R12: 3000, R13: 4000, R16: 10_000, R17: 300, R22: 100 },
+      ...{ R31: 200, R42: 650, R47: 7000, R50: 11_000, R52: 18_000, R62: 28_000, R63: 650, R64: 27_350 },
+      ...{ R68: 30, R69: 27_320 },
+    });
+    const short = at('F20S', 'C2');
+    expect(short).toEqual({
+      ...{ R01: 1000, R02: 27_000, R03: 300, R04: 100, R05: 50, R06: 200, R07: 30, R08: 27_320 },
+    });
+  });
+
+  test('a packet that ends before row 103 keeps the numbers of the system', async () => {
+    const rows = (...names: string[]) => names.map((name) => `<${name}><C1/><C2/></${name}>`).join('');
+    const packet = `<F10L><Table1>${rows('R50', 'R51', 'R69', 'R86')}</Table1></F10L>`;
+    const at = await cells({ closing: { 421: -70, 1012: -30, 5121: 100 } }, packet);
+    expect(at('Table1', 'C2')).toEqual({ R50: 70, R51: 70, R69: 30, R86: 30 });
+  });
+});
+
 test('an advance for a machine comes and stays: its row adds up', async () => {
   const file = ledgerFile({ closing: { 4093: 900, 5121: -900 }, entries: [['4093', '5121', 900]] });
   const { importId } = await importFixture(db, file);
   const xdp = parseXmlTree((await bilantXdp(importId)).toString());
   const at = (column: string) =>
-    textAt(xdp, 'xfa:datasets', 'xfa:data', 'form1', 'F40', 'Table6', 'R18', column);
+    textAt(xdp, 'xfa:datasets', 'xfa:data', 'form1', 'F40', 'Table6', 'R17', column);
   expect(['C1', 'C2', 'C3', 'C5'].map(at)).toEqual(['', '900', '', '900']);
 });
 

@@ -29,7 +29,7 @@ function accountsWith(closing: Record<string, number>, opening: Record<string, n
 }
 
 const balanceSheet = (closing: Record<string, number>) =>
-  evaluateStatement(F10_ROWS, buildAccountsMap(accountsWith(closing)), F10_SIDES);
+  evaluateStatement(F10_ROWS, buildAccountsMap(accountsWith(closing), new Set()), F10_SIDES);
 
 function values(statement: Statement, ...rows: number[]) {
   return Object.fromEntries(rows.map((rd) => [rd, statement.get(rd)?.closing]));
@@ -97,7 +97,17 @@ test.each<[Record<string, number>, Record<number, number>]>([
   [{ 161: -1000, 169: 100 }, { 43: 900 }],
   [
     { 5121: 400, 151: -100 },
-    { 41: 400, 52: 300, 53: 300, 63: 100 },
+    { 41: 400, 52: 400, 53: 400, 63: 100 },
+  ],
+  // What was earned in advance is due within a year.
+  [
+    { 5121: 400, 472: -100 },
+    { 41: 400, 52: 300, 53: 300, 65: 100, 66: 100 },
+  ],
+  // Dividends receivable have a row of their own.
+  [
+    { 461: 30, 463: 70 },
+    { 34: 30, 301: 70, 36: 100 },
   ],
   [
     { 1171: -500, 1174: 100 },
@@ -144,6 +154,12 @@ test.each<[Record<string, number>, Record<number, number>]>([
 ])('balances %o', (balances, expected) => {
   const sheet = balanceSheet(balances);
   expect(values(sheet, ...Object.keys(expected).map(Number))).toEqual(expected);
+});
+
+test('the VAT in the price of goods lowers them, and is no debt', () => {
+  const accounts = accountsWith({ 371: 157.3, 378: -30, 4428.1: -27.3, 4428.2: -21, 5121: -79 });
+  const sheet = evaluateStatement(F10_ROWS, buildAccountsMap(accounts, new Set(['4428.1'])), F10_SIDES);
+  expect(values(sheet, 28, 34, 50)).toEqual({ 28: 100, 34: 0, 50: 21 });
 });
 
 describe('in whole lei', () => {

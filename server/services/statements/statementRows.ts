@@ -6,7 +6,10 @@ import { startsWithAny, type Account, type Turnover } from '../books/index.ts';
  * part of the form, and always 0.
  */
 export interface StatementRow {
+  /** By which the system knows it. */
   rd: number;
+  /** Its number on the official form, where that is another; "" if it has none there. */
+  official?: string;
   /** As shown, with the formula of the official form in brackets. */
   label: string;
   /** The side on which a balance counts above zero; debit when absent. */
@@ -32,7 +35,7 @@ export type BalanceType = 'opening' | 'closing';
 type Amounts = Record<BalanceType, number>;
 
 /** By account code, in the order of the file; debit balances are above zero. */
-export type AccountsMap = Map<string, Amounts>;
+export type AccountsMap = Map<string, Amounts & { standsWith?: string }>;
 
 /** Rows that come to the same: what a company has, and what it owes with its capital. */
 export interface Sides {
@@ -63,15 +66,15 @@ export function evaluateStatement(
   const rowOf = rowFinder(rows);
   for (const column of ['opening', 'closing'] as const) {
     const sums = new Map<StatementRow, number>();
-    for (const [accountId, { [column]: balance }] of accounts) {
-      const row = rowOf(accountId, balance);
+    for (const [accountId, { [column]: balance, standsWith }] of accounts) {
+      const row = rowOf(standsWith ?? accountId, balance);
       if (row) sums.set(row, (sums.get(row) ?? 0) + amountIn(row, balance));
     }
     const places = new Map(
       [...sums].map(([row, sum]) => [row, statement.get((round2(sum) < 0 && row.otherSide) || row.rd)]),
     );
-    for (const [accountId, { [column]: balance }] of accounts) {
-      const row = rowOf(accountId, balance);
+    for (const [accountId, { [column]: balance, standsWith }] of accounts) {
+      const row = rowOf(standsWith ?? accountId, balance);
       const place = row && places.get(row);
       if (place) add(place, column, accountId, amountIn(place.row, balance));
     }
@@ -168,15 +171,20 @@ function rowFinder(rows: readonly StatementRow[]) {
   };
 }
 
-/** The balances of the chart of accounts, for the balance sheet. */
+/** The balances of the chart of accounts, for the balance sheet; `goodsVat` lowers the goods in whose price it is. */
 export function buildAccountsMap(
   accounts: readonly Pick<Account, 'account_id' | 'sid' | 'sic' | 'sfd' | 'sfc'>[],
+  goodsVat: ReadonlySet<string>,
 ): AccountsMap {
   const map: AccountsMap = new Map();
   const [balances, results] = [noAmounts(), noAmounts()];
   for (const { account_id, sid, sic, sfd, sfc } of accounts) {
     const { opening, closing } = map.get(account_id) ?? noAmounts();
-    map.set(account_id, { opening: opening + sid - sic, closing: closing + sfd - sfc });
+    map.set(account_id, {
+      opening: opening + sid - sic,
+      closing: closing + sfd - sfc,
+      ...(goodsVat.has(account_id) && { standsWith: '371' }),
+    });
     const sum = isResult(account_id) ? results : /^[1-5]/.test(account_id) ? balances : noAmounts();
     sum.opening += sid - sic;
     sum.closing += sfd - sfc;

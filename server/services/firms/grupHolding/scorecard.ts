@@ -83,11 +83,10 @@ function valueIn<Figures>(figures: Figures | undefined, figure: (of: Figures) =>
 
 const ratio = (part: number, whole: number) => (whole > 0 ? round2(part / whole) : null);
 
-/** In which row of the group's sheet an account stands, by the beginning of its code; the last takes the others. */
+/** In which row of the group's sheet an account stands that is no stock, by the beginning of its code; the last takes the others. */
 const places = {
   assets: [
     ['2', 'imobilizari'],
-    ['3', 'stocuri'],
     ['5', 'cash'],
     ['', 'creante'],
   ],
@@ -113,11 +112,12 @@ function sheetOf(sheet: SheetAccount[]): GroupSheet {
     datorii_comerciale: 0,
     alte_datorii: 0,
   };
-  for (const { account_id, side, amount, isGuarantee } of sheet) {
+  for (const { account_id, side, amount, isGuarantee, isStock } of sheet) {
     const place = places[side].find(
       ([start]) => start === '' || (!isGuarantee && account_id.startsWith(start)),
     );
-    if (place) rows[place[1]] = round2(rows[place[1]] + amount);
+    const row = isStock ? 'stocuri' : place?.[1];
+    if (row) rows[row] = round2(rows[row] + amount);
   }
   const { imobilizari, stocuri, creante, cash } = rows;
   const { capitaluri, provizioane, imprumuturi_lt, datorii_comerciale, alte_datorii } = rows;

@@ -1,7 +1,7 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { round2, sumOf } from '../../../utils/money.ts';
+import { round2 } from '../../../utils/money.ts';
 import {
   isGuarantee,
   openBooks,
@@ -11,9 +11,9 @@ import {
   type Turnover,
 } from '../../books/index.ts';
 import { importRecord } from '../../books/views/record.ts';
-import { statementsOf } from '../bilantGenerator.ts';
-import { repaidLoans } from './repaidLoans.ts';
+import { statementsOf, stocksIn } from '../statementData.ts';
 import type { Statement } from '../statementRows.ts';
+import { repaidLoans } from './repaidLoans.ts';
 
 /** What an account's turnover or balance comes to. */
 export interface AccountSum {
@@ -102,24 +102,6 @@ export async function gatherReportData(importId: number) {
   };
 }
 
-/** How accounts went over the period: their balances of one side, and what the journal brought to either. */
-export function movementsOf(
-  { allAccounts, rulaje }: Pick<SaftReportData, 'allAccounts' | 'rulaje'>,
-  prefixes: string[],
-  side: 'debit' | 'credit',
-) {
-  const accounts = allAccounts.filter(({ account_id }) => startsWithAny(account_id, prefixes));
-  const turnovers = [...rulaje]
-    .filter(([accountId]) => startsWithAny(accountId, prefixes))
-    .map(([, turnover]) => turnover);
-  return {
-    opening: sumOf(accounts, side === 'debit' ? 'sid' : 'sic'),
-    debit: sumOf(turnovers, 'debit'),
-    credit: sumOf(turnovers, 'credit'),
-    closing: sumOf(accounts, side === 'debit' ? 'sfd' : 'sfc'),
-  };
-}
-
 /** What every account of a class comes to, revenues and expenses both above zero, by code. */
 function sumsOf(
   turnovers: Map<string, Turnover>,
@@ -192,12 +174,11 @@ function byGroup(cheltuieli: AccountSum[]): { grupa: string; sold: number }[] {
  * that the score does not know, such as a loan of the owners, would flatter it.
  */
 function altmanBalance(accounts: Account[], f10: Statement) {
-  const assets = (...prefixes: string[]) => round2(net(accounts, prefixes));
   const liabilities = (...prefixes: string[]) => round2(-net(accounts, prefixes));
   const rowOf = (rd: number) => round2(f10.get(rd)?.closing ?? 0);
-  const stocuri = assets('3');
+  const stocuri = stocksIn(f10);
   // What the banks lend for a short time is a debt, and counts there.
-  const trezorerie = round2(assets('5') - assets('519'));
+  const trezorerie = round2(net(accounts, ['5']) - net(accounts, ['519']));
   const datorii_lt = liabilities('16');
   return {
     active_imobilizate: rowOf(25),

@@ -10,7 +10,8 @@ function row(
 ): Row {
   const [totalRefs = null, subtractRefs = null, oneSided = false] = total ?? [];
   const label = `Rândul ${rd}`;
-  return { rd, label, before: 0, now, isTotal: !!total, totalRefs, subtractRefs, oneSided, accounts: [] };
+  const about = { rd, official: String(rd), label, isTotal: !!total };
+  return { ...about, before: 0, now, totalRefs, subtractRefs, oneSided, accounts: [] };
 }
 
 /** A turnover of 1.000 lei, discounts of 100 and expenses of 1.500. */

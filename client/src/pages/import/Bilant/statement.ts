@@ -11,6 +11,8 @@ export type StatementKey = 'f10' | 'f20';
 /** A row of either statement: what stood before, and what stands now. */
 export interface Row {
   rd: number;
+  /** Its number on the official form. */
+  official: string;
   label: string;
   before: number;
   now: number;
@@ -44,8 +46,8 @@ export function rowsOf(statement: BilantStatement, key: StatementKey): Row[] {
 }
 
 function rowOf(source: BalanceRow | ResultRow): Row {
-  const { rd, label, isTotal, totalRefs, subtractRefs, profitOnly, lossOnly } = source;
-  const common = { rd, label: cleanRowLabel(label), isTotal, totalRefs, subtractRefs };
+  const { rd, official, label, isTotal, totalRefs, subtractRefs, profitOnly, lossOnly } = source;
+  const common = { rd, official, label: cleanRowLabel(label), isTotal, totalRefs, subtractRefs };
   const oneSided = profitOnly || lossOnly;
   if ('closing' in source) {
     const accounts = source.accounts.map(({ opening, closing, ...account }) => ({

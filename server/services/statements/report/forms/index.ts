@@ -8,9 +8,11 @@ import {
   type Pdf,
 } from '../../../../base/documents/pdf.ts';
 import { currentYear } from '../../../../utils/clock.ts';
+import { figure } from '../../../corelatii/texts.ts';
 import { firstDayOf, lastDayOf, resultHeadings } from '../../period.ts';
-import { type BalanceType, type Statement, wholeLei } from '../../statementRows.ts';
-import { movementsOf, type SaftReportData } from '../reportData.ts';
+import type { BalanceType, Statement } from '../../statementRows.ts';
+import { movementsOf } from '../../statementData.ts';
+import type { SaftReportData } from '../reportData.ts';
 import {
   drawFormHeader,
   drawFormRow,
@@ -29,18 +31,8 @@ type Line = string | (FormLabel & { values: FormValues });
 /** The abridged balance sheet. */
 export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
   const { start, end } = formDates(data);
-  const { f10 } = data.forms;
-  const dividends = (side: BalanceType) =>
-    wholeLei(
-      [...(f10.get(34)?.accounts ?? [])].reduce(
-        (sum, [accountId, amounts]) => sum + (accountId.startsWith('463') ? amounts[side] : 0),
-        0,
-      ),
-    );
-  const valueOf = ({ rows, dividends: part }: FormRow, side: BalanceType) => {
-    if (part === 'alone') return dividends(side);
-    return sumOfRows(f10, rows, side) - (part === 'apart' ? dividends(side) : 0);
-  };
+  const { f10, loans } = data.forms;
+  const valueOf = ({ rows }: FormRow, side: BalanceType) => sumOfRows(f10, rows, side);
   await drawForm(
     pdf,
     {
@@ -50,6 +42,13 @@ export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
       headings: [start, end],
     },
     withValues(f10Lines, (row) => [valueOf(row, 'opening'), valueOf(row, 'closing')]),
+  );
+  if (loans === 0) return;
+  moveDown(pdf, 6);
+  paragraph(
+    pdf,
+    `Rândul 11 cuprinde și împrumuturile și leasingul, cu totul ${figure(loans)} lei: fișierul SAF-T nu spune ce rate se plătesc după mai mult de un an (rândul 14).`,
+    { size: 7.5 },
   );
 }
 
