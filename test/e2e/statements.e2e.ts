@@ -34,7 +34,7 @@ test('the balance sheet opens its rows, and tries out another figure', async () 
   await lookAt(page, 'bilant');
   const row = (name: string) => page.getByRole('row').filter({ hasText: name });
   expect(figures(await row('Instalații tehnice').innerText()).at(-1)).toBe('79.560');
-  await page.getByRole('button', { name: 'Conturile rândului 50' }).click();
+  await page.getByRole('button', { name: 'Conturile rândului 52' }).click();
   expect(figures(await row('4418 Impozitul').innerText()).at(-1)).toBe('5.409');
   await lookAt(page, 'bilant-conturi');
 
