@@ -12,24 +12,24 @@ import {
 import { currentYear } from '../../utils/clock.ts';
 import { figure } from '../corelatii/texts.ts';
 import { firstDayOf, isWholeYear, resultHeadings } from './period.ts';
-import { yearToImport, type StatementData } from './statementData.ts';
+import { formData, type StatementData } from './statementData.ts';
 
 /** The official form of the year until an import's end, as files to take along. */
 
 export async function bilantXdp(importId: number): Promise<Buffer> {
-  const data = await yearToImport(importId);
+  const data = await formData(importId);
   return generateBilantXdp(data, data.imp);
 }
 
 export async function bilantPdfCompletat(importId: number): Promise<Uint8Array> {
-  const data = await yearToImport(importId);
+  const data = await formData(importId);
   return generateBilantPdfCompletat(data, data.imp);
 }
 
 /** The data with the blank form, which they are shown in, and how to open them. */
 export async function* bilantZip(importId: number, record: ImportRow): AsyncGenerator<ZipEntry> {
   const xdp = bilantFilename(record, 'xdp');
-  const data = await yearToImport(importId);
+  const data = await formData(importId);
   yield { name: xdp, content: await generateBilantXdp(data, data.imp) };
   yield { name: TEMPLATE_FILENAME, content: createReadStream(TEMPLATE_PATH) };
   yield { name: 'CITESTE-MA.txt', content: readMe(xdp, data) };
@@ -84,5 +84,5 @@ function periodOf(imp: StatementData['imp']): string {
 }
 
 const loansOf = ({ loans }: StatementData['forms']) =>
-  `Imprumuturile si leasingul, cu totul ${figure(loans)} lei, sunt trecute la datoriile sub un an, pentru ca ` +
-  'declaratia SAF-T nu spune scadentele. Mutati la datoriile peste un an ratele care se platesc mai tarziu.';
+  `Datoriile sub un an cuprind tot ce se datoreaza din imprumuturi si leasing, ${figure(loans)} lei: declaratia ` +
+  'SAF-T nu spune scadentele. Mutati la datoriile peste un an ratele care se platesc mai tarziu.';

@@ -17,14 +17,14 @@ import { importRecord } from '../books/views/record.ts';
 import { amountOf, balanceSheetOf } from './balanceSheet.ts';
 import { determineEntityType, generateBilant } from './bilantGenerator.ts';
 import { gatherReportData } from './report/reportData.ts';
-import { movementsOf, statementsOf, yearToImport } from './statementData.ts';
+import { movementsOf, statementsOf, formData } from './statementData.ts';
 import { wholeLei } from './statementRows.ts';
 
 beforeAll(migrate);
 
 const db = getDatabase();
 
-/** A month of 2025 that brings 10.000 lei of revenues, with a new machine of 1.200 lei. */
+/** A month of 2025 that sells for 300.000 lei and earns 10.000, with a new machine of 1.200 lei. */
 function month(number: number, extra: Partial<Ledger> = {}) {
   const two = (value: number) => String(value).padStart(2, '0');
   const lastDay = new Date(Date.UTC(2025, number, 0)).getUTCDate();
@@ -39,9 +39,11 @@ function month(number: number, extra: Partial<Ledger> = {}) {
     opening: balances(number - 1),
     closing: balances(number),
     entries: [
-      ['5121', '704', 10_000],
+      ['5121', '704', 300_000],
+      ['628', '5121', 290_000],
       ['2131', '5121', 1200],
-      ['704', '121', 10_000],
+      ['704', '121', 300_000],
+      ['121', '628', 290_000],
     ],
     ...extra,
   });
@@ -134,7 +136,7 @@ describe('the statements of a year', () => {
     const importOf = await importMonths(...Array.from({ length: 12 }, (_none, index) => index + 1));
     expect(await cellsOf(importOf(12))).toEqual({
       bank: [500, 106_100],
-      sales: 120_000,
+      sales: 3_600_000,
       headings: ['01.01.2025', '31.12.2025', '2025'],
       months: 12,
       isYearToDate: true,
@@ -142,21 +144,21 @@ describe('the statements of a year', () => {
     });
     expect(await cellsOf(importOf(3))).toMatchObject({
       bank: [500, 26_900],
-      sales: 30_000,
+      sales: 900_000,
       headings: ['01.01.2025', '31.03.2025', '01-03.2025'],
     });
-    const assets = movementsOf(await yearToImport(importOf(12)), ['2131'], 'debit');
+    const assets = movementsOf(await formData(importOf(12)), ['2131'], 'debit');
     expect(assets).toEqual({ opening: 0, debit: 14_400, credit: 0, closing: 14_400 });
     // The report for the company tells of its month.
     const { forms } = await gatherReportData(importOf(12));
-    expect(forms.f20.get(2)?.closing).toBe(10_000);
+    expect(forms.f20.get(2)?.closing).toBe(300_000);
   });
 
   test('where a month is missing, a file stands for itself', async () => {
     const importOf = await importMonths(1, 3);
     expect(await cellsOf(importOf(3))).toMatchObject({
       bank: [18_100, 26_900],
-      sales: 10_000,
+      sales: 300_000,
       headings: ['01.03.2025', '31.03.2025', '03.2025'],
       isYearToDate: false,
     });
@@ -166,7 +168,7 @@ describe('the statements of a year', () => {
     const { userId } = await importFixture(db, month(5, { opening: {} }));
     const { importId } = await importFixture(db, month(6), { userId });
     expect(await cellsOf(importId)).toMatchObject({
-      sales: 20_000,
+      sales: 600_000,
       headings: ['01.05.2025', '30.06.2025', '05-06.2025'],
       isYearToDate: true,
     });

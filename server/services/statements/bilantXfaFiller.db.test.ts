@@ -13,7 +13,7 @@ import { importRecord } from '../books/views/record.ts';
 import { bilantPdfCompletat, bilantXdp, bilantZip } from './bilantForm.ts';
 import { filled, generateBilantXdp } from './bilantXfaFiller.ts';
 import { gatherReportData } from './report/reportData.ts';
-import { yearToImport } from './statementData.ts';
+import { formData } from './statementData.ts';
 
 beforeAll(migrate);
 
@@ -85,7 +85,7 @@ test('the official form gets the company, its statements and its fixed assets', 
 describe('rows of the official form', () => {
   const cells = async (ledger: Ledger, packet?: string) => {
     const { importId } = await importFixture(db, ledgerFile(ledger));
-    const data = await yearToImport(importId);
+    const data = await formData(importId);
     const xml = packet ? filled(packet, data, data.imp) : (await bilantXdp(importId)).toString();
     const form = new RegExp(packet ? '.*' : '<form1>.*</form1>', 's').exec(xml)?.[0] ?? '';
     /** Of a table, the rows that hold something in a column. */

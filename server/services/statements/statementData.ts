@@ -63,7 +63,7 @@ export async function statementsOf(books: Books): Promise<Statements> {
  * The statements of a year are asked for, while most files hold a month: where all months since New Year are there, they
  * count together, and the balances open with the first of them. Else the import stands for itself.
  */
-export async function yearToImport(importId: number): Promise<StatementData> {
+export async function yearToImport(importId: number) {
   const file = await importRecord(importId, 'ledger');
   const periods = await periodsSinceNewYear(file);
   const [first] = periods;
@@ -73,14 +73,19 @@ export async function yearToImport(importId: number): Promise<StatementData> {
   await turnOfEventLoop();
   const books = periods.flatMap(({ imports }) => imports.map(({ id }) => openBooks(id)));
   const turnovers = await addedUp(books.map(({ turnoverWithoutClosing }) => turnoverWithoutClosing));
-  const rulaje = await addedUp(books.map(({ turnover }) => turnover));
   const [start] = first.imports;
   return {
     imp: { ...file, period_start: start.period_start, period_start_year: start.period_start_year },
     allAccounts,
-    rulaje,
     forms: await evaluated(allAccounts, turnovers, (await goodsVatOf([last]))(last)),
+    books,
   };
+}
+
+/** The same with what the journals of its months debit and credit. */
+export async function formData(importId: number): Promise<StatementData> {
+  const { books, ...year } = await yearToImport(importId);
+  return { ...year, rulaje: await addedUp(books.map(({ turnover }) => turnover)) };
 }
 
 /** In order, the import's own period last; of a firm's first year, those since it began. */

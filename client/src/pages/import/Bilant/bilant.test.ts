@@ -10,7 +10,7 @@ function row(
 ): Row {
   const [totalRefs = null, subtractRefs = null, oneSided = false] = total ?? [];
   const label = `Rândul ${rd}`;
-  const about = { rd, official: String(rd), label, isTotal: !!total };
+  const about = { rd, official: String(rd), label, isTotal: !!total, isSum: !!total };
   return { ...about, before: 0, now, totalRefs, subtractRefs, oneSided, accounts: [] };
 }
 

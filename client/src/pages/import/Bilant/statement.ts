@@ -17,6 +17,8 @@ export interface Row {
   before: number;
   now: number;
   isTotal: boolean;
+  /** A total of several rows; one that repeats a part of another is none. */
+  isSum: boolean;
   totalRefs: number[] | null;
   subtractRefs: number[] | null;
   /** A total that is never below 0. */
@@ -47,7 +49,8 @@ export function rowsOf(statement: BilantStatement, key: StatementKey): Row[] {
 
 function rowOf(source: BalanceRow | ResultRow): Row {
   const { rd, official, label, isTotal, totalRefs, subtractRefs, profitOnly, lossOnly } = source;
-  const common = { rd, official, label: cleanRowLabel(label), isTotal, totalRefs, subtractRefs };
+  const isSum = (totalRefs ?? []).length + (subtractRefs ?? []).length > 1;
+  const common = { rd, official, label: cleanRowLabel(label), isTotal, isSum, totalRefs, subtractRefs };
   const oneSided = profitOnly || lossOnly;
   if ('closing' in source) {
     const accounts = source.accounts.map(({ opening, closing, ...account }) => ({

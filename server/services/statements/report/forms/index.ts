@@ -47,7 +47,7 @@ export async function drawF10(pdf: Pdf, data: SaftReportData): Promise<void> {
   moveDown(pdf, 6);
   paragraph(
     pdf,
-    `Rândul 11 cuprinde și împrumuturile și leasingul, cu totul ${figure(loans)} lei: fișierul SAF-T nu spune ce rate se plătesc după mai mult de un an (rândul 14).`,
+    `Rândul 11 cuprinde tot ce se datorează din împrumuturi și leasing, ${figure(loans)} lei: fișierul SAF-T nu spune ce rate se plătesc peste mai mult de un an (rândul 14).`,
     { size: 7.5 },
   );
 }
