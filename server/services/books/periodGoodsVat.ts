@@ -9,9 +9,7 @@ interface Files {
 }
 
 /** Of each of these periods, the accounts of 4428 that its entries use for goods alone. */
-export async function goodsVatOf(
-  periods: readonly Files[],
-): Promise<(period: Files) => ReadonlySet<string>> {
+export async function goodsVatOf(periods: readonly Files[]): Promise<(period: Files) => ReadonlySet<string>> {
   const importIds = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
   await ensureJournalTotals(...importIds);
   const uses: { import_id: number; account_id: string; tva_marfuri: number | null }[] = [];

@@ -87,36 +87,53 @@ describe('rows of the official form', () => {
     const { importId } = await importFixture(db, ledgerFile(ledger));
     const data = await formData(importId);
     const xml = packet ? filled(packet, data, data.imp) : (await bilantXdp(importId)).toString();
-    const form = new RegExp(packet ? '.*' : '<form1>.*</form1>', 's').exec(xml)?.[0] ?? '';
-    /** Of a table, the rows that hold something in a column. */
-    return (table: string, column: string) => {
-      const rows = parseXmlTree(new RegExp(`<${table}>.*?</${table}>`, 's').exec(form)?.[0] ?? '').children;
+    /** Of a table, the rows that hold something in the second column. */
+    return (table: string) => {
+      const rows = parseXmlTree(new RegExp(`<${table}>.*?</${table}>`, 's').exec(xml)?.[0] ?? '').children;
       return Object.fromEntries(
         rows.flatMap((one) => {
-          const value = one.children.find(({ name }) => name === column)?.text;
-          return value ? [[one.name, Number(value)]] : [];
+          const value = one.children.find(({ name }) => name === 'C2')?.text;
+          return value ? [[one.name.slice(1), Number(value)]] : [];
         }),
       );
     };
   };
 
+  const written = (rows: Record<string, number>) =>
+    Object.entries(rows)
+      .map(([row, value]) => `${row.padStart(2, '0')} ${value}`)
+      .sort((a, b) => parseInt(a) - parseInt(b))
+      .join(', ');
+
   test('the balance sheet, and the sums that it is checked by', async () => {
     const at = await cells({
       closing: {
-        ...{ 2133: 5000, 371: 100, 463: 40, 5121: 20_000, 471: 60 },
-        ...{ 401: -700, 1621: -900, 1516: -11, 1517: -12, 1518: -13, 475: -300, 472: -50 },
-        ...{ 1012: -1000, 1061: -200, 1068: -30, 1171: -1984, 121: -20_000 },
+        2133: 5000,
+        371: 100,
+        463: 40,
+        5121: 20_000,
+        471: 60,
+        401: -700,
+        1621: -900,
+        1516: -11,
+        1517: -12,
+        1518: -13,
+        475: -300,
+        472: -50,
+        1012: -1000,
+        1061: -200,
+        1068: -30,
+        1171: -1984,
+        121: -20_000,
       },
     });
-    const rows = at('Table1', 'C2');
-    expect(rows).toEqual({
-      ...{ R09: 5000, R17: 5000, R25: 5000, R28: 100, R30: 100, R301: 40, R36: 40, R40: 20_000, R41: 20_140 },
-      ...{ R42: 60, R43: 60, R46: 900, R48: 700, R53: 1600, R54: 18_550, R55: 23_550 },
-      ...{ R65: 12, R66: 11, R67: 13, R68: 36, R69: 300, R71: 300, R72: 50, R73: 50, R79: 350 },
-      ...{ R80: 1000, R85: 1000, R88: 200, R90: 30, R91: 230, R95: 1984, R97: 20_000 },
-      ...{ R100: 23_214, R103: 23_214 },
-    });
-    const value = (row: number) => rows[`R${row}`] ?? 0;
+    const rows = at('Table1');
+    expect(written(rows)).toBe(
+      '09 5000, 17 5000, 25 5000, 28 100, 30 100, 36 40, 40 20000, 41 20140, 42 60, 43 60, 46 900, 48 700, 53 1600, ' +
+        '54 18550, 55 23550, 65 12, 66 11, 67 13, 68 36, 69 300, 71 300, 72 50, 73 50, 79 350, 80 1000, 85 1000, ' +
+        '88 200, 90 30, 91 230, 95 1984, 97 20000, 100 23214, 103 23214, 301 40',
+    );
+    const value = (row: number) => rows[row] ?? 0;
     expect(value(54)).toBe(value(41) + value(43) - value(53) - value(70) - value(73) - value(76));
     expect(value(55)).toBe(value(25) + value(44) + value(54));
   });
@@ -134,22 +151,18 @@ describe('rows of the official form', () => {
         ['698', '5121', 30],
       ],
     });
-    expect(at('F20', 'C2')).toMatchObject({
-      ...{ R01: 1000, R02: 1000, R11: 2000, R12: 3000, R13: 4000, R16: 10_000, R17: 300, R22: 100 },
-      ...{ R31: 200, R42: 650, R47: 7000, R50: 11_000, R52: 18_000, R62: 28_000, R63: 650, R64: 27_350 },
-      ...{ R68: 30, R69: 27_320 },
-    });
-    const short = at('F20S', 'C2');
-    expect(short).toEqual({
-      ...{ R01: 1000, R02: 27_000, R03: 300, R04: 100, R05: 50, R06: 200, R07: 30, R08: 27_320 },
-    });
+    expect(written(at('F20'))).toBe(
+      '01 1000, 02 1000, 11 2000, 12 3000, 13 4000, 16 10000, 17 300, 22 100, 23 100, 25 50, 26 50, 31 200, 32 200, ' +
+        '42 650, 43 9350, 47 7000, 50 11000, 52 18000, 60 18000, 62 28000, 63 650, 64 27350, 68 30, 69 27320',
+    );
+    expect(written(at('F20S'))).toBe('01 1000, 02 27000, 03 300, 04 100, 05 50, 06 200, 07 30, 08 27320');
   });
 
   test('a packet that ends before row 103 keeps the numbers of the system', async () => {
     const rows = (...names: string[]) => names.map((name) => `<${name}><C1/><C2/></${name}>`).join('');
     const packet = `<F10L><Table1>${rows('R50', 'R51', 'R69', 'R86')}</Table1></F10L>`;
     const at = await cells({ closing: { 421: -70, 1012: -30, 5121: 100 } }, packet);
-    expect(at('Table1', 'C2')).toEqual({ R50: 70, R51: 70, R69: 30, R86: 30 });
+    expect(written(at('Table1'))).toBe('50 70, 51 70, 69 30, 86 30');
   });
 });
 
