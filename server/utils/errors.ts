@@ -70,6 +70,13 @@ export function codeOf(error: unknown): string | null {
   return 'cause' in error ? codeOf(error.cause) : null;
 }
 
+/** Whether the database itself has failed, lost or refusing, and not somebody who asked it or a service outside. */
+export function isDatabaseFailure(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  // The driver marks what ends its connection.
+  return 'fatal' in error || ('code' in error && /^(ER|PROTOCOL|SQLITE)_/.test(String(error.code)));
+}
+
 /** Both back ends' refusal of a second row under a unique key. */
 export function isDuplicateKey(error: unknown): boolean {
   const code = codeOf(error);

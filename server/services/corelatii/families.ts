@@ -1,6 +1,7 @@
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { importPlaces } from '../../base/work/background.ts';
+import { askAlone } from './isolatedChecks.ts';
 import { Results } from './results.ts';
 import type { Run } from './run.ts';
 import { runOrder, type Check, type Family } from './runOrder.ts';
@@ -33,13 +34,16 @@ export async function tell(run: Run, step: string, message: string): Promise<voi
   await turnOfEventLoop();
 }
 
-async function ask(family: Family, run: Run): Promise<void> {
-  try {
-    await family.check(run);
-  } catch (error) {
-    // What the user reads of a failed run does not name the family.
-    console.error(family.isolated ?? `[${family.check.name}]`, messageOf(error));
-    if (!family.isolated) throw error;
+async function ask({ check, isolated }: Family, run: Run): Promise<void> {
+  if (isolated) await askAlone(run, isolated, check);
+  else {
+    try {
+      await check(run);
+    } catch (error) {
+      // What the user reads of a failed run does not name the family.
+      console.error(`[${check.name}]`, messageOf(error));
+      throw error;
+    }
   }
   await turnOfEventLoop();
 }

@@ -104,8 +104,19 @@ describe('a run', () => {
     await expect(runWith({ check: failing }, importId)).rejects.toThrow('tabela lipsește');
     expect(await stored(importId)).toHaveLength(before.length);
 
-    await runWith({ check: failing, isolated: '[ALR]' }, importId);
-    expect((await stored(importId)).at(-1)).toBe('Găsit înainte de eșec');
+    const isolated = { tag: '[ALR]', about: 'avansurile' };
+    await runWith({ check: failing, isolated }, importId);
+    const found = ['Găsit înainte de eșec', 'Verificare neefectuată: avansurile'];
+    expect((await stored(importId)).slice(-2)).toEqual(found);
+
+    // Whoever cannot read the database has found nothing wrong, and knows nothing.
+    const lost = async () => {
+      throw Object.assign(new Error('Connection lost'), { code: 'PROTOCOL_CONNECTION_LOST', fatal: true });
+    };
+    await expect(runWith({ check: lost, isolated }, importId)).rejects.toThrow('Connection lost');
+    const noTable = async () => void (await db.get('SELECT id FROM no_such_table'));
+    await expect(runWith({ check: noTable, isolated }, importId)).rejects.toThrow('no_such_table');
+    expect((await stored(importId)).slice(-2)).toEqual(found);
   });
 
   test('helps with errors and warnings, once each', async () => {
@@ -192,7 +203,11 @@ describe('a family that starts early', () => {
     };
     const early = { check: failing, early: true as const };
     await expect(titles([early, { awaits: failing }], importId)).rejects.toThrow('serviciul tace');
-    expect(await titles([{ ...early, isolated: '[T]' }], importId)).toEqual(['găsit înainte']);
+    const isolated = { tag: '[T]', about: 'serviciul' };
+    expect(await titles([{ ...early, isolated }], importId)).toEqual([
+      'găsit înainte',
+      'Verificare neefectuată: serviciul',
+    ]);
   });
 
   test('lets others work only while the whole run waits for it', async () => {

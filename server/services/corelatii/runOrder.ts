@@ -37,6 +37,7 @@ import { verifyOnrcPartners } from './checks/registry/onrcPartners.ts';
 import { verifyRelatedPartiesByAdministrator } from './checks/registry/relatedParties.ts';
 import { verifyViesSuppliers } from './checks/registry/viesSuppliers.ts';
 import { verifyTVA, verifyTVANeplatit } from './checks/vat.ts';
+import type { Isolated } from './isolatedChecks.ts';
 import type { Run } from './run.ts';
 
 /**
@@ -45,10 +46,18 @@ import type { Run } from './run.ts';
  * `{ check: verifyAnafSuppliers, early: true }`, and further down `{ awaits: verifyAnafSuppliers }`.
  */
 export const runOrder: (Step | Family | Awaited)[] = [
-  { check: verifyAnafSuppliers, isolated: '[ANAF Error]', early: true },
+  {
+    check: verifyAnafSuppliers,
+    isolated: { tag: '[ANAF Error]', about: 'starea furnizorilor la ANAF' },
+    early: true,
+  },
   { check: verifyCompanyTaxType, early: true },
   { check: verifyViesSuppliers, early: true },
-  { check: verifyViesClientiScutiti, isolated: '[VIES clienti]', early: true },
+  {
+    check: verifyViesClientiScutiti,
+    isolated: { tag: '[VIES clienti]', about: 'codurile de TVA ale clienților din UE' },
+    early: true,
+  },
   { step: 'verify_balance', message: 'Verificări balanță...' },
   { check: verifyBalanceEquation },
   { check: verifyAccountNature },
@@ -73,7 +82,10 @@ export const runOrder: (Step | Family | Awaited)[] = [
   { step: 'verify_partners', message: 'Verificări furnizori / clienți...' },
   { check: verifySupplierBalances },
   { check: verifyCustomerBalances },
-  { check: verifyParteneriSoldZero, isolated: '[PSZ-001]' },
+  {
+    check: verifyParteneriSoldZero,
+    isolated: { tag: '[PSZ-001]', about: 'partenerii care trebuie să aibă sold zero' },
+  },
   { step: 'verify_payments', message: 'Verificări plăți...' },
   { check: verifyPayments },
   { check: verifyPaymentsVsJournal },
@@ -81,7 +93,10 @@ export const runOrder: (Step | Family | Awaited)[] = [
   { check: verifyLegislative },
   { step: 'verify_alerts', message: 'Alerte contabile și antifrauda...' },
   { check: verifyAlerteContabile },
-  { check: verifyCompletitudineContabilitate, isolated: '[CAB]' },
+  {
+    check: verifyCompletitudineContabilitate,
+    isolated: { tag: '[CAB]', about: 'completitudinea contabilității' },
+  },
   { check: verifyAlerteAntifrauda },
   { step: 'verify_stocks', message: 'Corelații stocuri/cheltuieli...' },
   { check: verifyCorelatiiStocuri },
@@ -110,13 +125,19 @@ export const runOrder: (Step | Family | Awaited)[] = [
   { step: 'verify_weekend', message: 'Detecție tranzacții weekend...' },
   { check: verifyTranzactiiWeekend },
   { step: 'verify_anomalii', message: 'Detecție anomalii avansate...' },
-  { check: verifyAnomaliiAvansate, isolated: '[Anomalii avansate]' },
+  { check: verifyAnomaliiAvansate, isolated: { tag: '[Anomalii avansate]', about: 'anomaliile avansate' } },
   { step: 'verify_anaf', message: 'Interogare ANAF furnizori...' },
   { awaits: verifyAnafSuppliers },
   { step: 'verify_onrc', message: 'Verificare stare ONRC parteneri...' },
-  { check: verifyOnrcPartners, isolated: '[ONRC partners]' },
+  {
+    check: verifyOnrcPartners,
+    isolated: { tag: '[ONRC partners]', about: 'starea partenerilor la registrul comerțului' },
+  },
   { step: 'verify_related_admin', message: 'Verificare părți afiliate (administrator comun)...' },
-  { check: verifyRelatedPartiesByAdministrator, isolated: '[Related admin]' },
+  {
+    check: verifyRelatedPartiesByAdministrator,
+    isolated: { tag: '[Related admin]', about: 'părțile afiliate prin administrator comun' },
+  },
   { step: 'verify_taxtype', message: 'Verificare TaxType vs stare ANAF...' },
   { awaits: verifyCompanyTaxType },
 ];
@@ -128,8 +149,8 @@ export interface Step {
 
 export interface Family {
   check: Check;
-  /** The log tag of a family whose failure does not end the run. */
-  isolated?: string;
+  /** For one whose failure does not end the run, unless the database has failed. */
+  isolated?: Isolated;
   /** It goes on beside those that follow, until the run awaits it. */
   early?: true;
 }

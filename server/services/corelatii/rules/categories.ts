@@ -49,6 +49,7 @@ const categories = {
   'Amortizare vs active': {},
   'Stoc marfă': {},
   'Sold casă': {},
+  'Verificări neefectuate': {},
   'e-Factura (SPV)': {},
 } satisfies Record<string, CategoryRecord>;
 

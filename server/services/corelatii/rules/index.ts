@@ -41,6 +41,7 @@ import { roundAmountRules } from '../checks/risk/roundAmounts.ts';
 import { weekendRules } from '../checks/risk/weekends.ts';
 import { zeroBalanceRules } from '../checks/risk/zeroBalancePartners.ts';
 import { vatRules } from '../checks/vat.ts';
+import { isolatedCheckRules } from '../isolatedChecks.ts';
 import { efacturaRules } from './efactura.ts';
 import type { Rule } from './rule.ts';
 
@@ -89,6 +90,7 @@ export const ruleBook: readonly Rule[] = [
   partnerInvoiceRules,
   staffRules,
   balanceAnomalyRules,
+  isolatedCheckRules,
   efacturaRules,
 ].flatMap((group) => Object.values<Rule>(group));
 

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../utils/errors.ts';
+import { isPassing, messageOf } from '../../../../utils/errors.ts';
 import type { Run } from '../shared.ts';
 
 /** The bases that payments declare for withheld taxes: by tax code, then by account, the smallest first. */
@@ -27,6 +27,7 @@ export async function readDeclaredBases({ books }: Run): Promise<DeclaredBases> 
       }
     }
   } catch (error) {
+    if (isPassing(error)) throw error;
     console.error('[Teste ANAF] Bazele declarate pe plăți nu au putut fi citite:', messageOf(error));
     return new Map();
   }

@@ -474,8 +474,22 @@ test('a detection that fails takes nothing from the others', async () => {
   const db = getDatabase();
   const get = vi.spyOn(db, 'get').mockImplementationOnce(() => Promise.reject(new Error('nu merge')));
   const rows = (await resultsOf(family, importId)).map(asRow);
+  expect(rows).toEqual([
+    [
+      'VRF-ERR',
+      'avertisment',
+      expect.stringMatching(/^Verificare neefectuată: ./),
+      expect.stringMatching(/Re-verificare.* Cauza: nu merge$/),
+    ],
+    expect.arrayContaining(['ANT-001', 'ok']),
+  ]);
+  const lost = Object.assign(new Error('read ECONNRESET'), { code: 'ECONNRESET', fatal: true });
+  get.mockImplementationOnce(() => Promise.reject(lost));
+  await expect(resultsOf(family, importId)).rejects.toBe(lost);
   get.mockRestore();
-  expect(rows.map(([code, status]) => [code, status])).toEqual([['ANT-001', 'ok']]);
-  expect(log.mock.calls).toEqual([[expect.stringMatching(/^\[/), 'nu merge']]);
+  expect(log.mock.calls).toEqual([
+    [expect.stringMatching(/^\[/), 'nu merge'],
+    [expect.stringMatching(/^\[/), 'read ECONNRESET'],
+  ]);
   log.mockRestore();
 });

@@ -1,5 +1,5 @@
-import { messageOf } from '../../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { askAlone } from '../../isolatedChecks.ts';
 import type { Run } from '../shared.ts';
 import {
   verifyAmortizare,
@@ -15,34 +15,30 @@ import { verifyDatare } from './postingDates.ts';
 import { verifyChirii, verifyColaboratori, verifyDiurne, verifyFaraSalariati } from './staff.ts';
 
 /** One that fails takes nothing from the others. */
-const detections: [tag: string, detection: (run: Run) => Promise<void>][] = [
-  ['[FGN-001]', verifyNumerotareFacturi],
-  ['[ANT]', verifyDatare],
-  ['[STR-001]', verifyStornariVanzari],
-  ['[CFC-001]', verifyClientFurnizor],
-  ['[FPS-001]', verifyFaraSalariati],
-  ['[CHF-001]', verifyChirii],
-  ['[DIU-001]', verifyDiurne],
-  ['[FIR-001]', verifyFacturiIdentice],
-  ['[DUB-003]', verifyDateDiferite],
-  ['[CAV-001]', verifyCheltuieliInAvans],
-  ['[RMB-001]', verifyRambursareTVA],
-  ['[AMO-001]', verifyAmortizare],
-  ['[STK-001]', verifyStocMarfa],
-  ['[CRN-001]', verifyCronologieFacturi],
-  ['[EOQ-001]', verifyFacturareFinalTrimestru],
-  ['[COL-001]', verifyColaboratori],
-  ['[CSH-001]', verifyCasaImobila],
+const detections: [tag: string, about: string, detection: (run: Run) => Promise<void>][] = [
+  ['[FGN-001]', 'numerotarea facturilor emise', verifyNumerotareFacturi],
+  ['[ANT]', 'datarea înregistrărilor', verifyDatare],
+  ['[STR-001]', 'stornările de vânzări', verifyStornariVanzari],
+  ['[CFC-001]', 'partenerii care sunt și clienți, și furnizori', verifyClientFurnizor],
+  ['[FPS-001]', 'activitatea fără salariați', verifyFaraSalariati],
+  ['[CHF-001]', 'chiriile către persoane fizice', verifyChirii],
+  ['[DIU-001]', 'diurnele și deplasările', verifyDiurne],
+  ['[FIR-001]', 'facturile identice repetate', verifyFacturiIdentice],
+  ['[DUB-003]', 'facturile cu același număr și date diferite', verifyDateDiferite],
+  ['[CAV-001]', 'cheltuielile în avans', verifyCheltuieliInAvans],
+  ['[RMB-001]', 'profilul de rambursare TVA', verifyRambursareTVA],
+  ['[AMO-001]', 'amortizarea față de active', verifyAmortizare],
+  ['[STK-001]', 'descărcarea stocului de mărfuri', verifyStocMarfa],
+  ['[CRN-001]', 'cronologia facturilor emise', verifyCronologieFacturi],
+  ['[EOQ-001]', 'facturarea de la finalul trimestrului', verifyFacturareFinalTrimestru],
+  ['[COL-001]', 'colaboratorii persoane fizice', verifyColaboratori],
+  ['[CSH-001]', 'casa fără mișcări', verifyCasaImobila],
 ];
 
 /** Patterns of whole books that an inspector would stop at. */
 export async function verifyAnomaliiAvansate(run: Run): Promise<void> {
-  for (const [tag, detection] of detections) {
-    try {
-      await detection(run);
-    } catch (error) {
-      console.error(tag, messageOf(error));
-    }
+  for (const [tag, about, detection] of detections) {
+    await askAlone(run, { tag, about }, detection);
     await turnOfEventLoop();
   }
 }

@@ -1,4 +1,3 @@
-import { messageOf } from '../../../../utils/errors.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -12,6 +11,7 @@ import {
   text,
   type Run,
 } from '../shared.ts';
+import { askAlone } from '../../isolatedChecks.ts';
 import { isInUse, resultTurnover } from '../figures.ts';
 import { withoutVat } from '../invoiceAccounts/registration.ts';
 import { detectCipRetail, type RetailHit } from './retailPurchases.ts';
@@ -47,10 +47,8 @@ export const personalExpenseRules = rulesOf({
 export async function verifyCheltuieliInteresPersonal(run: Run): Promise<void> {
   const total = await resultTurnover(run).debited('6');
   if (total === 0) return;
-  const retail = await detectCipRetail(run.books).catch((error: unknown) => {
-    console.error('[CIP-003]', messageOf(error));
-    return null;
-  });
+  const alone = { tag: '[CIP-003]', about: 'achizițiile retail cu profil personal' };
+  const retail = await askAlone(run, alone, () => detectCipRetail(run.books));
   // Nobody is told that there is no sign beside a console bought in a shop, or where nobody could look.
   await verifyIndicators(run, total, { clears: retail?.length === 0 });
   if (retail) reportRetail(run, retail);
