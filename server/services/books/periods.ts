@@ -94,6 +94,17 @@ export function periodAfter(periods: FirmPeriod[], { months }: FirmPeriod): Firm
   return last === undefined ? undefined : periods.find((one) => one.months[0] === monthAfter(last));
 }
 
+/** All files of a company's books that begin right after another ends, whichever of them count. */
+export async function importsAfter(file: ImportRow): Promise<ImportRow[]> {
+  const code = firmCode(file.cui);
+  const last = monthsOf(file).at(-1);
+  if (code === '' || last === undefined || kindOf(file) !== 'books') return [];
+  return (await filesOf(file.user_id, code)).filter(
+    (other) =>
+      firmCode(other.cui) === code && kindOf(other) === 'books' && monthsOf(other)[0] === monthAfter(last),
+  );
+}
+
 /** The one that holds a month, "YYYY-MM". */
 export function periodWith(periods: FirmPeriod[], month: string): FirmPeriod | undefined {
   return periods.find(({ months }) => months.includes(month));

@@ -5,6 +5,7 @@ import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
+import { continuityRules, verifyContinuitateSolduri } from './checks/continuity.ts';
 import { askFamilies, tell } from './families.ts';
 import { Results, type VerificationResult } from './results.ts';
 import { findRule } from './rules/index.ts';
@@ -28,19 +29,31 @@ async function verify(importId: number, onProgress?: OnProgress): Promise<Result
   const run = startRun(importId, await getTolerance(db), onProgress);
   await stripBlanks(run);
   await askFamilies(run);
-
-  const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
-  const results =
-    !file || holds(file, 'all sections')
-      ? run.results
-      : await filtered(run.results, ({ cod_regula, categorie }) =>
-          holds(file, findRule(cod_regula ?? '', categorie)?.needs ?? 'ledger'),
-        );
+  const results = await withoutLacking(run);
   await tell(run, 'save_results', 'Salvare rezultate...');
   await saveResults(db, importId, withTips(results), () =>
     tell(run, 'risk_score', 'Calcul scor risc fiscal...'),
   );
   return results;
+}
+
+/** What a run has found anew of the balances with which an import begins, as they are stored. */
+export async function continuityOf(importId: number): Promise<VerificationResult[]> {
+  const run = startRun(importId, await getTolerance(getDatabase()));
+  await verifyContinuitateSolduri(run);
+  return [...withTips(await withoutLacking(run))].flat();
+}
+
+/** The category of these. */
+export const CONTINUITATE = continuityRules['CSI-001'].category;
+
+/** Rules are silent of a file that lacks what they need. */
+async function withoutLacking({ db, importId, results }: Run): Promise<Results> {
+  const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  if (!file || holds(file, 'all sections')) return results;
+  return filtered(results, ({ cod_regula, categorie }) =>
+    holds(file, findRule(cod_regula ?? '', categorie)?.needs ?? 'ledger'),
+  );
 }
 
 async function filtered(results: Results, isKept: (result: VerificationResult) => boolean): Promise<Results> {

@@ -8,6 +8,7 @@ import { endWhereLeft } from '../efactura/synchronisation.ts';
 import { forgetSumsWith } from '../analyses/products/firmSums.ts';
 import { sumTables } from '../books/documentSums.ts';
 import { inTurn } from './importChecks.ts';
+import { compareOpeningsAfter } from './openingBalances.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
 export const importTables = [
@@ -84,6 +85,7 @@ export async function deleteOnRequest(importId: number): Promise<void> {
   const { user_id, cui } = await importRecord(importId);
   await deleteImport(importId, async () => {
     if (cui) await endWhereLeft(user_id, cui);
+    await compareOpeningsAfter(importId);
   });
 }
 

@@ -18,6 +18,7 @@ import { isSamePart } from '../books/index.ts';
 import { compareWithSuccessor, countErrors, keepComparisons } from '../declarations/storedComparisons.ts';
 import { switchFirm } from '../efactura/synchronisation.ts';
 import { findImport } from '../books/views/record.ts';
+import { compareOpeningsAfter } from './openingBalances.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
 /** An audit file that has its row in `imports` and waits to be read. */
@@ -189,10 +190,12 @@ const deleted = () => new Refusal(409, 'Importul a fost șters în timpul proces
 /**
  * The end of a run: the import takes the place of the latest finished one of its company and period, and of
  * every unfinished one that nobody works on. The new import stands by now, so a failure is no reason to lose
- * it: what it cuts off is done later. What the older one was compared with is compared with the new one first.
+ * it: what it cuts off is done later. What the older one was compared with is compared with the new one first, the
+ * opening balances of the next month among it.
  */
 export async function replaceOlderImport(importId: number): Promise<boolean> {
   try {
+    await compareOpeningsAfter(importId);
     const older = await olderImports(importId);
     const kept: number[] = [];
     for (const id of older) kept.push(...(await compareWithSuccessor(id, importId)));

@@ -60,7 +60,7 @@ describe('the month before', () => {
       'info',
       'Nu există import anterior pentru luna precedentă',
       `Nu s-a găsit un import anterior pentru CUI ${cui} cu perioada terminând în luna ${month}. ` +
-        'Importați SAF-T luna anterioară pentru a activa verificarea continuității, apoi apăsați „Re-verificare”.',
+        'Importați SAF-T luna anterioară pentru a activa verificarea continuității.',
     ],
   ];
 

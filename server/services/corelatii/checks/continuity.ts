@@ -119,7 +119,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
     return notCompared(
       'Nu există import anterior pentru luna precedentă',
       markup`Nu s-a găsit un import anterior pentru CUI ${cui} cu perioada terminând în luna ` +
-        `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității, apoi apăsați „Re-verificare”.`,
+        `${before.month}/${before.year}. Importați SAF-T luna anterioară pentru a activa verificarea continuității.`,
     );
   }
 

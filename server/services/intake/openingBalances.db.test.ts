@@ -1,0 +1,51 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { auditFile, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { getDatabase } from '../../config/database.ts';
+import { migrate } from '../../migrate/index.ts';
+import { checkImport } from './importChecks.ts';
+import { deleteOnRequest } from './importDeletion.ts';
+import { importUploaded } from './startedImports.ts';
+import { createImport } from './uploadPipeline.ts';
+
+const db = getDatabase();
+beforeAll(migrate);
+
+test('the opening balances of a month are compared again when the month before comes, is corrected or goes', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const userId = await createUser(db);
+  const march = () => auditFile();
+  const { importId: april } = await importFixture(db, march().next(), { userId });
+  await checkImport(april);
+  const said = async () => {
+    const rows = await db.all<{ cod_regula: string; status: string }>(
+      `SELECT cod_regula, status FROM verificari WHERE import_id = ? AND categorie = 'Continuitate solduri'
+       ORDER BY id`,
+      [april],
+    );
+    const file = await db.get<{ errors: number; stored: number }>(
+      `SELECT errors_count AS errors, (SELECT COUNT(*) FROM verificari WHERE import_id = imports.id
+         AND status = 'eroare') AS stored FROM imports WHERE id = ?`,
+      [april],
+    );
+    expect(file?.errors).toBe(file?.stored);
+    return rows.map(({ cod_regula, status }) => `${cod_regula} ${status}`);
+  };
+  const sent = async (file: AuditFile) => {
+    const { filePath } = await importFixture(db, file, { userId: await createUser(db) });
+    const job = await createImport(userId, 'd406.xml', filePath);
+    return (await importUploaded(job, { withEInvoices: false })).import.id;
+  };
+  expect(await said()).toEqual(['CSI-000 info']);
+
+  const wrong = march();
+  wrong.account('5121').closing_debit_balance = 7;
+  await sent(wrong);
+  expect(await said()).toEqual(['CSI-001 eroare', 'CSI-002 ok', 'CSI-003 ok']);
+
+  const corrected = await sent(march());
+  expect(await said()).toEqual(['CSI-001 ok', 'CSI-002 ok', 'CSI-003 ok']);
+
+  await deleteOnRequest(corrected);
+  expect(await said()).toEqual(['CSI-000 info']);
+});
