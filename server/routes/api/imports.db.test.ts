@@ -564,7 +564,10 @@ describe('check results', () => {
     expect(none.body).toEqual({ snippet: null });
   });
 
-  it('are made anew on request', async () => {
+  it('are made anew on request, and all are counted, those of the e-invoices among them', async () => {
+    const wantEInvoices = (wanted: number) =>
+      db.run('UPDATE users SET efactura_verify_enabled = ? WHERE id = ?', [wanted, ownerId]);
+    await wantEInvoices(1);
     let release = () => {};
     const held = new Promise<void>((resolve) => (release = resolve));
     for (let place = 0; place < 2; place += 1) void importPlaces.use(() => held);
@@ -574,7 +577,9 @@ describe('check results', () => {
     release();
     const { status, body } = await reply;
     expect(status).toBe(200);
+    await wantEInvoices(0);
     const stored = await read<ResultsPage>('/verificari');
+    expect(stored.data).toContainEqual(expect.objectContaining({ cod_regula: 'EF-000' }));
     expect(body).toEqual({
       total: stored.counts.total,
       erori: stored.counts.eroare,

@@ -6,7 +6,7 @@ import { signedInUser } from '../../middleware/auth.ts';
 import { resultFragment } from '../../services/corelatii/resultFragment.ts';
 import { compact, resultCounts, resultRows } from '../../services/corelatii/resultViews.ts';
 import { addEInvoices } from '../../services/intake/efacturaChecks.ts';
-import { checkAgain } from '../../services/intake/importChecks.ts';
+import { checkAgain, countStored } from '../../services/intake/importChecks.ts';
 import { textOf } from '../../utils/records.ts';
 import { idOf } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
@@ -37,10 +37,10 @@ async function listResults(importId: number, { query }: RequestTo<'GET /imports/
 /** Runs every check again; the reply comes with the last of them. */
 async function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
   const userId = signedInUser(request).id;
-  const counts = await checkAgain(importId, userId);
+  await checkAgain(importId, userId);
   // A desktop installation synchronises by itself, and its results are wanted at once.
   const warning = await addEInvoices(userId, importId, { syncFirst: !settings.desktop });
-  return { ...counts, warning };
+  return { ...(await countStored(importId)), warning };
 }
 
 async function showFragment(request: RequestTo<'GET /verificari/:verificareId/xml-snippet'>) {

@@ -138,7 +138,9 @@ it('counts visits without a word', async () => {
   const visit = { path: '/preturi', referrer: 'https://www.exemplu.ro/', utm: `gclid=${'x'.repeat(300)}` };
   for (const body of [visit, undefined]) expect(await view(body)).toEqual({ status: 204, body: '' });
   expect((await view({ path: 'x'.repeat(5000) })).status).toBe(413);
-  const stored = () => db.all<{ utm: string }>('SELECT path, referrer, utm, ts FROM site_visits ORDER BY id');
+  // Nobody waits for the one before it is stored, so they may stand in either order.
+  const stored = () =>
+    db.all<{ utm: string }>('SELECT path, referrer, utm, ts FROM site_visits ORDER BY path DESC');
   while ((await stored()).length < 2) await delay(5);
   const empty = { path: null, referrer: null, utm: null };
   expect(await stored()).toMatchObject([{ path: '/preturi', referrer: visit.referrer }, empty]);

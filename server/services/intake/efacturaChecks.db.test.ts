@@ -107,7 +107,7 @@ it('keeps what a comparison has found until the next one has ended, where one fo
   await runEfacturaVerification(userId, importId);
   const compared = ['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM'];
   expect(await codes(importId)).toEqual(compared);
-  const { ok } = await checkAgain(importId, userId);
+  const ok = (await checkAgain(importId, userId)).count('ok');
   expect(await codes(importId)).toEqual(compared);
   expect(await db.get('SELECT ok_count, warnings_count FROM imports WHERE id = ?', [importId])).toMatchObject(
     {
@@ -143,6 +143,27 @@ it('says of a comparison that failed, keeps what was found, and makes it after t
   await syncAndCheck(userId);
   expect(await codes(importId)).toEqual(['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM']);
   vi.restoreAllMocks();
+});
+
+it('compares a month that is sent again with what is archived, whichever way it comes', async () => {
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  await syncAndCheck(userId);
+  const send = async () => {
+    const { filePath } = await importFixture(db, file, { userId: await createUser(db) });
+    return importUploaded(await createImport(userId, 'd406.xml', filePath), { withEInvoices: false });
+  };
+  const compared = ['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM'];
+  const first = await send();
+  expect(first.verificari.avertismente).toBeGreaterThanOrEqual(4);
+  expect(await codes(first.import.id)).toEqual(compared);
+
+  // Where that fails, what the earlier import was told stays.
+  await db.run("UPDATE efactura_firms SET covered = 'no span' WHERE user_id = ?", [userId]);
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const second = await send();
+  log.mockRestore();
+  expect(second).toMatchObject({ replaced: true, warning: expect.stringContaining('nu a reușit') });
+  expect(await codes(second.import.id)).toEqual(['EF-000', ...compared]);
 });
 
 it('fetches nothing more for a client who has left, until his books come again', async () => {

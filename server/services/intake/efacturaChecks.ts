@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { firmCode } from '../../../contract/companyCodes.ts';
 import type { FirmSync, SyncResult } from '../../../contract/efactura.ts';
-import type { ResultCounts } from '../../../contract/results.ts';
+import type { ResultCounts, VerificationResult } from '../../../contract/results.ts';
 import { importPlaces, runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -45,15 +45,15 @@ export async function runEfacturaVerification(
 
 /**
  * After the other checks of an import, which must not fail with this one. Gives what to tell the user if it fails: then
- * it stays due, and the results say so, too.
+ * it stays due, and the results say so, beside what was found last, be it in the import that this one `replaces`.
  */
 export async function addEInvoices(
   userId: number,
   importId: number,
-  options = { syncFirst: true },
+  { syncFirst, replaces }: { syncFirst: boolean; replaces?: number },
 ): Promise<string | undefined> {
   try {
-    await runEfacturaVerification(userId, importId, options);
+    await runEfacturaVerification(userId, importId, { syncFirst });
     return undefined;
   } catch (error) {
     console.error(`[eFactura verify] import ${importId}:`, messageOf(error));
@@ -62,13 +62,24 @@ export async function addEInvoices(
     await replaceFindings(
       importId,
       CATEGORIA,
-      async () => failedComparison(await findingsOf(importId, CATEGORIA)),
+      async () => failedComparison(await latestFindings(importId, replaces)),
       (transaction) => noteComparison(transaction, importId, null),
     );
   } catch (error) {
     console.error(`[eFactura verify] import ${importId}, failure not noted:`, messageOf(error));
   }
   return 'Compararea cu e-Factura nu a reușit. Se reia la următoarea sincronizare.';
+}
+
+async function latestFindings(importId: number, replaces?: number): Promise<VerificationResult[]> {
+  const own = await findingsOf(importId, CATEGORIA);
+  if (own.length > 0 || replaces === undefined) return own;
+  const earlier = await findingsOf(replaces, CATEGORIA);
+  // The rows that they lead to go with their import.
+  return earlier.map(({ subject, ...finding }) => ({
+    ...finding,
+    subject: subject && { kind: subject.kind, code: subject.code },
+  }));
 }
 
 /**

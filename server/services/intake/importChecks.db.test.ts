@@ -79,8 +79,7 @@ test('who asks for the one while the other goes on gets a run of its own, after 
       return findings(...statuses);
     });
   const again = async () => {
-    const { total } = await checkAgain(importId, userId);
-    expect(total).toBe(length);
+    expect(await checkAgain(importId, userId)).toHaveLength(length);
     order.push('all');
   };
   await Promise.all([find('first', 'eroare'), again(), importPlaces.use(async () => undefined)]);

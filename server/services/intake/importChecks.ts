@@ -1,9 +1,15 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
 import type { OnProgress } from '../../../contract/uploads.ts';
 import { importPlaces, singleRuns, turnsOfEach } from '../../base/work/background.ts';
+import { getDatabase } from '../../config/database.ts';
+import { isDatabaseFailure, messageOf } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { importsAfter } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
-import { runAllVerifications } from '../corelatii/index.ts';
+import { CONTINUITATE, continuityOf, runAllVerifications } from '../corelatii/index.ts';
 import type { Results, VerificationResult } from '../corelatii/results.ts';
 import { saveFindings } from '../corelatii/storedResults.ts';
 import { expectComparison } from '../efactura/comparisons.ts';
@@ -24,11 +30,11 @@ export function checkImport(importId: number, onProgress?: OnProgress): Promise<
 }
 
 /** The same for an import that is stored already: it waits for a place among the uploads. */
-export async function checkAgain(importId: number, userId: number): Promise<ResultCounts> {
+export async function checkAgain(importId: number, userId: number): Promise<Results> {
   await wholeImport(importId);
   // A run that goes on has its place.
-  if (checks.isRunning(importId)) return countResults(await checkImport(importId));
-  const results = await waiting.run(importId, () =>
+  if (checks.isRunning(importId)) return checkImport(importId);
+  return waiting.run(importId, () =>
     importPlaces.use(
       async () => {
         // It may have been deleted by now.
@@ -39,7 +45,6 @@ export async function checkAgain(importId: number, userId: number): Promise<Resu
       userId,
     ),
   );
-  return countResults(results);
 }
 
 /**
@@ -61,6 +66,30 @@ export function replaceFindings(
   });
 }
 
+/**
+ * What is said of a month's opening balances speaks of the month before: once that has come, come again or gone, they are
+ * compared anew. Only a failure of the database is the caller's, who tries again.
+ */
+export async function compareOpeningsAfter(importId: number): Promise<void> {
+  // One that is being deleted still tells its period.
+  const file = await getDatabase().get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  const next = file ? await importsAfter(file) : [];
+  if (next.length === 0) return;
+  const comparing = Promise.all(next.map(({ id }) => compareOpenings(id)));
+  // The next month may be in the middle of its own checks, for which nobody waits here.
+  await importPlaces.away(() => Promise.race([comparing, delay(5000, undefined, { ref: false })]));
+}
+
+async function compareOpenings(importId: number): Promise<void> {
+  try {
+    await replaceFindings(importId, CONTINUITATE, () => continuityOf(importId));
+  } catch (error) {
+    // It may have gone itself by now.
+    if (!(error instanceof Refusal)) console.error('[Continuitate]', messageOf(error));
+    if (isDatabaseFailure(error)) throw error;
+  }
+}
+
 /** For what must not meet a check of the import: it waits for those that were asked for before. */
 export const inTurn = turnsOfEach();
 
@@ -76,14 +105,5 @@ export async function countStored(importId: number): Promise<ResultCounts> {
     erori: having('eroare'),
     avertismente: having('avertisment'),
     ok: having('ok'),
-  };
-}
-
-export function countResults(results: Results): ResultCounts {
-  return {
-    total: results.length,
-    erori: results.count('eroare'),
-    avertismente: results.count('avertisment'),
-    ok: results.count('ok'),
   };
 }

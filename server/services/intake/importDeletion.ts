@@ -7,8 +7,7 @@ import { importRecord } from '../books/views/record.ts';
 import { endWhereLeft } from '../efactura/synchronisation.ts';
 import { forgetSumsWith } from '../analyses/products/firmSums.ts';
 import { sumTables } from '../books/documentSums.ts';
-import { inTurn } from './importChecks.ts';
-import { compareOpeningsAfter } from './openingBalances.ts';
+import { compareOpeningsAfter, inTurn } from './importChecks.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
 export const importTables = [
@@ -65,12 +64,12 @@ export async function deleteImport(importId: number, whenGone?: () => Promise<vo
 }
 
 /** For deletions that must come whatever happens, and whose failure is nobody's business. */
-export async function deleteSurely(importId: number): Promise<void> {
+export async function deleteSurely(importId: number, whenGone?: () => Promise<void>): Promise<void> {
   try {
-    await deleteImport(importId);
+    await deleteImport(importId, whenGone);
   } catch (error) {
     console.error('[Import]', messageOf(error));
-    tryLater(`import ${importId}`, () => deleteImport(importId));
+    tryLater(`import ${importId}`, () => deleteImport(importId, whenGone));
   }
 }
 

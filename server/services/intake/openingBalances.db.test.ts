@@ -23,12 +23,12 @@ test('the opening balances of a month are compared again when the month before c
        ORDER BY id`,
       [april],
     );
-    const file = await db.get<{ errors: number; stored: number }>(
+    const file = await db.get<{ errors: number; found: number }>(
       `SELECT errors_count AS errors, (SELECT COUNT(*) FROM verificari WHERE import_id = imports.id
-         AND status = 'eroare') AS stored FROM imports WHERE id = ?`,
+         AND status = 'eroare') AS found FROM imports WHERE id = ?`,
       [april],
     );
-    expect(file?.errors).toBe(file?.stored);
+    expect(file?.errors).toBe(file?.found);
     return rows.map(({ cod_regula, status }) => `${cod_regula} ${status}`);
   };
   const sent = async (file: AuditFile) => {

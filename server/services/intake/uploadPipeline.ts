@@ -12,13 +12,12 @@ import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { addEInvoices } from './efacturaChecks.ts';
-import { checkImport, countStored } from './importChecks.ts';
+import { checkImport, compareOpeningsAfter, countStored } from './importChecks.ts';
 import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
 import { compareWithSuccessor, countErrors, keepComparisons } from '../declarations/storedComparisons.ts';
 import { switchFirm } from '../efactura/synchronisation.ts';
 import { findImport } from '../books/views/record.ts';
-import { compareOpeningsAfter } from './openingBalances.ts';
 import { importSaftData } from './saftImporter/index.ts';
 
 /** An audit file that has its row in `imports` and waits to be read. */
@@ -45,7 +44,7 @@ export interface JobProgress {
   imported: string;
   verifying: string;
   onWait?: (position: number) => void;
-  /** Also holds the file against the company's e-invoices, fetched first. */
+  /** Fetches the company's new e-invoices first; the file is held against those that are there in any case. */
   withEInvoices?: boolean;
 }
 
@@ -135,11 +134,10 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
 
   onProgress('verify_start', progress.verifying);
   await checkImport(importId, onProgress);
-  let warning: string | undefined;
-  if (progress.withEInvoices) {
-    onProgress('efactura', 'Corelare cu e-Factura (SPV)...');
-    warning = await addEInvoices(job.userId, importId);
-  }
+  const syncFirst = progress.withEInvoices ?? false;
+  if (syncFirst) onProgress('efactura', 'Corelare cu e-Factura (SPV)...');
+  const replaces = (await successions('newer.id = ?', importId)).find(isFinished)?.older_id;
+  const warning = await addEInvoices(job.userId, importId, { syncFirst, replaces });
 
   const row = await findImport(importId);
   if (!row) throw deleted();
@@ -229,7 +227,6 @@ async function olderImports(importId: number): Promise<number[]> {
     ({ older_id, older_status, older_unfinished }) =>
       older_unfinished !== 'deletion' && !(older_status === 'processing' && importRuns.isRunning(older_id)),
   );
-  const isFinished = (older: Succession) => older.older_status === 'verified' && !older.older_unfinished;
   const latest = ofPeriod.find(isFinished);
   const running = ofPeriod.find(({ older_id }) => importRuns.isRunning(older_id));
   if (running) {
@@ -255,6 +252,8 @@ interface Succession {
   older_segment: number | null;
   newer_segment: number | null;
 }
+
+const isFinished = (older: Succession) => older.older_status === 'verified' && !older.older_unfinished;
 
 /**
  * Only a verified import takes the place of an older one; whose month is not known is no other's successor,
