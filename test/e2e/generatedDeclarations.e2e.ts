@@ -3,9 +3,10 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
-import { firmNamed } from '../fixtures/firms.ts';
+import { firmNamed, firms } from '../fixtures/firms.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundFile } from '../fixtures/soundBooks/index.ts';
+import { smallFiles, smallFirmsAtAnaf } from '../fixtures/soundBooks/small/index.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
@@ -16,7 +17,7 @@ let base: string;
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
 
 beforeAll(async () => {
-  anaf = await startAnaf();
+  anaf = await startAnaf([...firms, ...smallFirmsAtAnaf()]);
   settings.outside.anaf = anaf.url;
   ({ base } = await startTestServer());
 });
@@ -24,9 +25,13 @@ afterAll(async () => {
   await Promise.all([anaf.close(), closeDatabase()]);
 });
 
-async function open(path: string, options: BrowserContextOptions = {}) {
+async function open(
+  path: string,
+  options: BrowserContextOptions = {},
+  file = soundFile('services', '2025-08'),
+) {
   const { userId, browser } = await person(base);
-  const { importId } = await importFixture(getDatabase(), soundFile('services', '2025-08'), { userId });
+  const { importId } = await importFixture(getDatabase(), file, { userId });
   const visitor = await visit({ ...options, ...browser });
   await visitor.page.goto(`${base}/app/import/${importId}/${path}`);
   return { ...visitor, importId };
@@ -40,6 +45,8 @@ test('the D394 carries the activity that the tax authority knows of the firm, wh
   await page.getByText('Cumpărări taxare inversă', { exact: true }).waitFor();
   await lookAt(page, 'generare-d394');
   await activity.fill('');
+  await page.getByLabel('Telefon').fill('0264 123 456');
+  await page.getByLabel('Denumire reprezentant').fill('Ana Popescu');
   await lookAt(page, 'generare-d394-formular');
   const downloading = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Descarcă XML' }).click();
@@ -47,10 +54,35 @@ test('the D394 carries the activity that the tax authority knows of the firm, wh
   expect(faults).toEqual([]);
 });
 
+test('what only the declarant knows of a D394 is chosen beside its operations, and can be taken back', async () => {
+  const [file = expect.fail()] = smallFiles('carrier');
+  const { page, faults } = await open('generare-d394', {}, file);
+  const operations = page.getByRole('region', { name: 'Operațiuni', exact: true });
+  const insurer = operations.getByText('Asigurări Timiș SA');
+  const choice = page.getByLabel('Se declară Asigurări Timiș SA');
+  await choice.selectOption('AS');
+  await insurer.waitFor();
+  await choice.scrollIntoViewIfNeeded();
+  await lookAt(page, 'generare-d394-alegeri');
+  await choice.selectOption('');
+  await insurer.waitFor({ state: 'detached' });
+
+  await page.getByLabel('Întocmită de').selectOption('Persoană');
+  await page.getByRole('button', { name: 'Descarcă XML' }).click();
+  await page.getByText(/Completați la „Date declarant”: .*„Codul celui care întocmește”/).waitFor();
+  await lookAt(page, 'generare-d394-refuzat');
+  expect(faults.filter((fault) => !fault.includes('409'))).toEqual([]);
+});
+
 test('the page fits a phone', async () => {
   const { page } = await open('generare-d394', narrow);
   await page.getByText('Clinica Aurora SRL').waitFor();
   await lookAt(page, 'generare-d394-390');
+  await page
+    .getByRole('region', { name: /^Bunuri/ })
+    .first()
+    .scrollIntoViewIfNeeded();
+  await lookAt(page, 'generare-d394-390-alegeri');
   await page.getByText('Rezumat pe tipuri').scrollIntoViewIfNeeded();
   await lookAt(page, 'generare-d394-390-jos');
   expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(390);

@@ -42,6 +42,7 @@ export const declarations = {
   getD394GenPreview: (id: Id) => request('GET /imports/:id/d394/preview', { id }),
   saveD390Xml: (id: Id, form: D390FormData) => saveDocument('POST /imports/:id/d390/xml', { id, body: form }),
   showD390Pdf: (id: Id, form: D390FormData) => showDocument('POST /imports/:id/d390/pdf', { id, body: form }),
+  makeD394: (id: Id, form: D394FormData) => request('POST /imports/:id/d394/preview', { id, body: form }),
   saveD394Xml: (id: Id, form: D394FormData) =>
     saveDocument('POST /imports/:id/d394gen/xml', { id, body: form }),
   showD394Pdf: (id: Id, form: D394FormData) =>
