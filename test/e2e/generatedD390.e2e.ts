@@ -103,7 +103,7 @@ test.each([
       .waitFor();
     const operations = page.getByRole('region', { name: 'Operațiuni intracomunitare' });
     expect(await operations.getByText('Dreieck GmbH').count()).toBe(0);
-    await page.getByLabel('Se declară Dreieck GmbH').selectOption('Da, T');
+    await page.getByLabel('Se declară Dreieck GmbH').selectOption('T');
     await operations.getByText('Dreieck GmbH').waitFor();
     await lookAt(page, name);
     await page.getByText('Posibile operațiuni triunghiulare').first().scrollIntoViewIfNeeded();

@@ -338,9 +338,11 @@ describe('the partners of a D390', () => {
     const drawn = watchPdfs();
     const reply = await fetch(`${server.base}/api/d394/imports/${row.id}/verificari/pdf?token=${token}`);
     expect(reply.headers.get('content-disposition')).toContain(
-      'Verificare_D394_Exemplu_Fiii_SRL_03_2025.pdf',
+      'Verificare_D390_Exemplu_Fiii_SRL_03_2025.pdf',
     );
     expect(Buffer.from(await reply.arrayBuffer()).toString('latin1')).toMatch(/^%PDF/);
+    const report = await fetch(`${server.base}/api/d394/imports/${row.id}/rapoarte/pdf?token=${token}`);
+    expect(report.headers.get('content-disposition')).toContain('Raport_D390_Exemplu_Fiii_SRL_03_2025.pdf');
     const workbook = await fetch(`${server.base}/api/d394/imports/${row.id}/export?token=${token}`);
     expect(workbook.headers.get('content-type')).toContain('spreadsheetml');
     expect(Buffer.from(await workbook.arrayBuffer()).toString('latin1')).toMatch(/^PK/);

@@ -1,7 +1,11 @@
 import compression from 'compression';
 import type { Request } from 'express';
 import type { DeclarationReportRoutes } from '../../../contract/declarationReports.ts';
-import type { DeclarationRoutes, UploadedDeclaration } from '../../../contract/declarations.ts';
+import type {
+  DeclarationImport,
+  DeclarationRoutes,
+  UploadedDeclaration,
+} from '../../../contract/declarations.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
@@ -97,7 +101,7 @@ async function sendWorkbook(id: number, request: Request<{ id: string }>) {
 
 async function sendChecks(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
-  return download(buildFilename('Verificare_D394', row ?? {}, 'pdf'), () => generateVerifyPdf(id));
+  return download(paperName('Verificare', row), () => generateVerifyPdf(id));
 }
 
 /** Those that are not the user's own are left out. */
@@ -123,7 +127,12 @@ async function showEvolution(id: number, request: Request<{ id: string }>) {
 
 async function sendReport(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
-  return download(buildFilename('Raport_D394', row ?? {}, 'pdf'), () => generateD394Pdf(id));
+  return download(paperName('Raport', row), () => generateD394Pdf(id));
+}
+
+/** "Raport_D390_Alfa_SRL_03_2025.pdf": a paper is called by what it is about. */
+function paperName(kind: string, row: DeclarationImport | null): string {
+  return buildFilename(`${kind}_${row?.tip_declaratie || 'D394'}`, row ?? {}, 'pdf');
 }
 
 /** The handler of a route over one declaration, which must be the user's own. */

@@ -208,6 +208,8 @@ function drawDeclarant(pdf: Pdf, form: D390FormData): void {
     }
     pdf.doc.y += 16;
   }
+  write(pdf, 'Adresă:', pdf.left, pdf.doc.y, { face: 'Bold', width: 60 });
+  paragraph(pdf, String(form.adresa || '-'), { indent: 62, after: 6 });
   hLine(pdf);
 }
 

@@ -65,11 +65,12 @@ export async function exportD394(declarationId: number): Promise<ExcelExport> {
   );
   withShownTexts([declaration], 'company_name');
   const { tip_declaratie, company_name, cui, luna, an } = declaration;
-  const name = [tip_declaratie || 'D394', company_name || cui || declarationId, luna, an];
+  const type = tip_declaratie || 'D394';
+  const name = [type, company_name || cui || declarationId, luna, an];
   return {
     wb: {
       sheets: [
-        sheetOf('Operațiuni D394', operationColumns, withShownTexts(operations, 'den_partener')),
+        sheetOf(`Operațiuni ${type}`, operationColumns, withShownTexts(operations, 'den_partener')),
         sheetOf('Verificări', findingColumns, withShownTexts(findings, 'den_partener')),
       ],
     },

@@ -194,7 +194,7 @@ test('an uploaded declaration: its operations and findings', async () => {
   const { wb, filename } = await exportD394(id);
   expect(filename).toBe('D390_Alfa & Fiii SRL_3_2025.xlsx');
   const book = read(await buffer(workbookStream(wb)));
-  expect(utils.sheet_to_json(book.Sheets['Operațiuni D394'] ?? {})).toMatchObject([
+  expect(utils.sheet_to_json(book.Sheets['Operațiuni D390'] ?? {})).toMatchObject([
     { 'Denumire Partener': 'Beta & Co', Baza: 50.5, TVA: 4.55 },
     { 'Denumire Partener': 'Zeta', 'Cotă TVA': 19, Baza: 100 },
   ]);

@@ -95,7 +95,16 @@ export const scenes: Scene[] = [
   {
     sections: ['6.3'],
     at: '/app/import/:sample',
-    press: [exactly('link', 'D390'), exactly('button', 'Descarcă XML')],
+    press: [
+      exactly('link', 'D390'),
+      async ({ page }) => {
+        await page.getByLabel('Nume declarant', { exact: true }).fill('Făgețan');
+        await page.getByLabel('Prenume declarant').fill('Ioana');
+        await page.getByLabel('Funcție').fill('Administrator');
+        await page.getByLabel('Adresa').fill('Str. Morii 8, Făget');
+      },
+      exactly('button', 'Descarcă XML'),
+    ],
   },
   {
     sections: ['6.4'],
