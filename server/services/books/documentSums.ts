@@ -15,7 +15,7 @@ import { storeByDocument } from './storeByDocument.ts';
  */
 
 /** Raised whenever the same file comes to be understood otherwise: imports are read anew when they are next asked for. */
-const currentSums = 5;
+const currentSums = 6;
 
 /** For all who read the sums of invoices and payments, or their entries. */
 export async function ensureDocumentSums(...importIds: number[]): Promise<void> {

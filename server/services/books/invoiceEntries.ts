@@ -1,6 +1,7 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { groupedBy, slicesOf } from '../../utils/lists.ts';
+import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { prefixCondition } from './accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
 
@@ -124,7 +125,7 @@ async function* invoicesOf(importId: number, kind: InvoiceKind): AsyncGenerator<
 
 const partnerKey = (kind: InvoiceKind, partner: string | null) => `${kind} ${partner ?? ''}`;
 
-/** The entries whose lines name the partners of these invoices. */
+/** The entries whose lines name the partners of these invoices, but for those that only settle what is owed. */
 async function entriesNaming(importId: number, invoices: Invoice[]): Promise<Map<string, Set<number>>> {
   const found = new Map<string, Set<number>>();
   for (const { kind, partner } of invoices) if (partner) found.set(partnerKey(kind, partner), new Set());
@@ -139,8 +140,42 @@ async function entriesNaming(importId: number, invoices: Invoice[]): Promise<Map
       for (const row of rows) found.get(partnerKey(kind, row.partner))?.add(row.entry);
     }
   }
+  const settling = await settlements(importId);
+  for (const entries of found.values()) {
+    for (const entry of entries) if (settling.has(entry)) entries.delete(entry);
+  }
   return found;
 }
+
+/** Entries of money and of nothing that was traded. VAT may stand there, which fell due with the payment. */
+async function settlements(importId: number): Promise<Set<number>> {
+  const found = new Set<number>();
+  for await (const rows of slices<{ entry: number }>(importId, {
+    select: 'DISTINCT line.tranzactie_id AS entry',
+    from: 'transaction_lines',
+    where: `${prefixCondition('line.account_id', ['5'])} AND line.tranzactie_id IS NOT NULL`,
+    groupBy: 'line.tranzactie_id',
+  })) {
+    for (const { entry } of rows) found.add(entry);
+  }
+  for (const ids of slicesOf([...found], 500)) {
+    const traded = await getDatabase().all<{ entry: number }>(
+      `SELECT DISTINCT tranzactie_id AS entry FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(ids)}) AND NOT ${isSettled}`,
+      ids,
+    );
+    for (const { entry } of traded) found.delete(entry);
+    await turnOfEventLoop();
+  }
+  return found;
+}
+
+/** Money, what partners owe and are owed, VAT, the bank's fee and what the rate of exchange did. */
+const isSettled = prefixCondition('account_id', [
+  '5',
+  ...['401', '403', '404', '405', '411', '413', '442'],
+  ...['627', '665', '765'],
+]);
 
 /** Entries that post the same invoices. */
 class EntryGroups {
