@@ -1,0 +1,249 @@
+import { beforeAll, expect, test } from 'vitest';
+import type { DerivedD394, D394FormData } from '../../../contract/generatedDeclarations.ts';
+import { auditFile, companyCode, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { faultsOfD394 } from '../../../test/fixtures/d394Rules.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
+import { soundCompanies, soundFirmsAtAnaf } from '../../../test/fixtures/soundBooks/index.ts';
+import { auditFilesOf, yearBefore, type Company } from '../../../test/fixtures/soundBooks/journal.ts';
+import { smallFirms, smallFirmsAtAnaf } from '../../../test/fixtures/soundBooks/small/index.ts';
+import { rateOf, taxTable } from '../../../test/fixtures/soundBooks/taxCodes.ts';
+import { startAnaf } from '../../../test/peers/anaf.ts';
+import { startTestServer } from '../../../test/setup/server.ts';
+import { generateToken } from '../../base/tokens.ts';
+import { getDatabase } from '../../config/database.ts';
+import { settings } from '../../config/settings.ts';
+import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
+import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
+
+const db = getDatabase();
+const since = { from: '2010-01-15' };
+/** Partners of the tests below, as the tax authority knows them. */
+const known = [
+  { name: 'Client Plătitor SRL', code: companyCode(7001), vat: since },
+  { name: 'Atelier Mic PFA', code: companyCode(7002), vat: null },
+  { name: 'Anticariat Alt SRL', code: companyCode(7003), vat: since },
+];
+let base: string;
+let userId: number;
+let token: string;
+let anaf: Awaited<ReturnType<typeof startAnaf>>;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+  userId = await createUser(db);
+  token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
+  anaf = await startAnaf([...soundFirmsAtAnaf(), ...smallFirmsAtAnaf(), ...known]);
+  settings.outside.anaf = anaf.url;
+  return anaf.close;
+});
+
+const declarant = { caen: '4711', adresa: 'Str. Lungă 1, Cluj', telefon: '0264123456', denR: 'Ana Pop' };
+
+async function ask(path: string, form: D394FormData, method = 'POST') {
+  const reply = await fetch(`${base}/api/imports/${path}`, {
+    method,
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    body: JSON.stringify(form),
+  });
+  return { status: reply.status, text: await reply.text() };
+}
+
+async function previewOf(importId: number, form: D394FormData = {}): Promise<DerivedD394> {
+  return JSON.parse((await ask(`${importId}/d394/preview`, form)).text) as DerivedD394;
+}
+
+/** What the file says, after it has been held against the form's rules. */
+async function xmlOf(importId: number, form: D394FormData = {}): Promise<string> {
+  const { status, text } = await ask(`${importId}/d394gen/xml`, { ...declarant, ...form });
+  expect([status, text]).toEqual([200, expect.stringContaining('<declaratie394')]);
+  expect(faultsOfD394(text)).toEqual([]);
+  return text;
+}
+
+/** Uploads what was made and sets it beside the import: rows that differ. */
+async function differencesOf(xml: string, importId: number): Promise<unknown[]> {
+  const form = new FormData();
+  form.append('saftFile', new Blob([xml]), 'd394.xml');
+  const reply = await fetch(`${base}/api/d394/upload`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}` },
+    body: form,
+  });
+  const uploaded = (await reply.json()) as { import: { id: number } };
+  const { error, comparatii } = await compareDeclarationWithSaft(xml, importId);
+  expect(error).toBeUndefined();
+  const correlated = await correlateD394Saft(uploaded.import.id, importId);
+  return [...comparatii, ...correlated.comparatie].filter(({ status }) => /eroare|avertisment/.test(status));
+}
+
+const firms: Record<string, Company> = { ...soundCompanies, ...smallFirms };
+
+test.each(
+  Object.entries(firms).flatMap(([name, firm]) => [
+    [name, 'today', firm] as const,
+    [name, 'a year earlier', yearBefore(firm)] as const,
+  ]),
+)('what the sound books of a firm make is taken and agrees with them: %s, %s', async (_name, _when, firm) => {
+  for (const file of auditFilesOf(firm).values()) {
+    const { importId } = await importFixture(db, file, { userId });
+    expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+  }
+});
+
+/** Invoices of March 2025 and nothing else. */
+function invoices(fill: (file: AuditFile) => void): AuditFile {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  file.taxes = structuredClone(taxTable);
+  fill(file);
+  return file;
+}
+
+const lineOf = (amount: number, tax_code: string, description = 'Marfă') => ({
+  lines: [
+    { account_id: '371', amount, tax_code, tax_amount: (amount * rateOf(tax_code)) / 100, description },
+  ],
+});
+
+test('who a partner is decides about his rows', async () => {
+  const file = invoices((one) => {
+    const customers: [name: string, code: string, country?: string, region?: string][] = [
+      ['Client Plătitor SRL', `00${companyCode(7001)}`],
+      ['Atelier Mic PFA', `00${companyCode(7002)}`],
+      ['Pop Ion', '031900101123457'],
+      // A wrong check digit.
+      ['Pop Vasile', '031900101123456', 'RO', 'RO-CJ'],
+      // A program's own number that looks like a company's code.
+      ['Rusu Dan', `04${companyCode(123456)}`, 'RO', 'Bacău'],
+      ['Alpen Handel GmbH', '01DE129273398', 'DE'],
+      ['Bergbahn AG', '02CHE123456789', 'CH'],
+      ['Müller Hans', '0400000017', 'DE'],
+    ];
+    for (const [name, code, address_country = 'RO', address_region = 'RO-IS'] of customers) {
+      one.customer(name, {
+        registration_number: code,
+        tax_registration_number: '',
+        address_country,
+        address_region,
+      });
+      one.sale({ customer: name, ...lineOf(100, '310309') });
+    }
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { operations, neverificati } = await previewOf(importId);
+  expect(
+    operations.map(({ denP, tip_partener, cuiP, taraP, judP }) => [denP, tip_partener, cuiP, taraP, judP]),
+  ).toEqual([
+    ['Alpen Handel GmbH', 3, '129273398', undefined, undefined],
+    ['Atelier Mic PFA', 2, companyCode(7002), undefined, undefined],
+    ['Bergbahn AG', 4, 'CHE123456789', undefined, undefined],
+    ['Client Plătitor SRL', 1, companyCode(7001), undefined, undefined],
+    ['Müller Hans', 2, '', 'DE', undefined],
+    ['Pop Ion', 2, '1900101123457', undefined, undefined],
+    ['Pop Vasile', 2, '', 'RO', '12'],
+    ['Rusu Dan', 2, '', 'RO', '04'],
+  ]);
+  expect(neverificati).toEqual([]);
+  // Romanian VAT charged to a private person abroad is declared without a code, and found again.
+  expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+});
+
+test('what is done decides about the rest, and what has no place is named', async () => {
+  const file = invoices((one) => {
+    const supplier = (name: string, registration_number: string, address_country = 'RO') =>
+      one.supplier(name, { registration_number, tax_registration_number: '', address_country });
+    supplier('Atelier Mic PFA', `00${companyCode(7002)}`);
+    supplier('Anticariat Alt SRL', `00${companyCode(7003)}`);
+    supplier('Pop Ion', '031900101123457');
+    supplier('Dachbau GmbH', '01DE129273398', 'DE');
+    supplier('Hotel am Markt GmbH', '01DE811204573', 'DE');
+    one.purchase({ supplier: 'Atelier Mic PFA', ...lineOf(200, '308302') });
+    one.purchase({ supplier: 'Anticariat Alt SRL', ...lineOf(300, '308302', 'Scrin vechi') });
+    one.purchase({ supplier: 'Pop Ion', ...lineOf(400, '308302', 'Porumb boabe') });
+    one.purchase({ supplier: 'Dachbau GmbH', ...lineOf(5000, '300501', 'Acoperiș') });
+    one.purchase({ supplier: 'Hotel am Markt GmbH', ...lineOf(600, '308302', 'Cazare') });
+    one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+    one.sale({ customer: 'Client Plătitor SRL', ...lineOf(700, '310327', 'Scrin restaurat') });
+    one.sale({ customer: 'Client Plătitor SRL', ...lineOf(800, '310326', 'Chirie') });
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { operations, leftOut } = await previewOf(importId);
+  const shown = operations.map(({ denP, tip, tip_partener, cota, baza, tva, tip_document, bunuri }) =>
+    [denP, tip, tip_partener, cota, baza, tva, tip_document, bunuri?.map(({ codPR }) => codPR)].join(' '),
+  );
+  expect(shown).toEqual([
+    'Atelier Mic PFA N 2 0 200 0 1 ',
+    'Dachbau GmbH C 3 19 5000 950  ',
+    'Pop Ion N 2 0 400 0 2 1005',
+    'Client Plătitor SRL LS 1 0 700 0  ',
+  ]);
+  expect(leftOut.map(({ denP, motiv, fel, baza, poateFiAS }) => [denP, motiv, fel, baza, poateFiAS])).toEqual(
+    [
+      ['Anticariat Alt SRL', 'scutite', 'achizitii', 300, true],
+      ['Client Plătitor SRL', 'scutite', 'vanzari', 800, false],
+      ['Hotel am Markt GmbH', 'scutite', 'achizitii', 600, false],
+    ],
+  );
+  const xml = await xmlOf(importId);
+  expect(await differencesOf(xml, importId)).toEqual([]);
+
+  // Only the user knows that the old cupboard was bought under a special scheme, and by what the maize is shown.
+  const keyOf = (name: string) => [...leftOut, ...operations].find(({ denP }) => denP === name)?.key ?? '';
+  const alegeri = { [keyOf('Anticariat Alt SRL')]: 'AS', [keyOf('Pop Ion')]: '3' };
+  const chosen = await xmlOf(importId, { alegeri });
+  expect(chosen).toContain('<op1 tip="AS" tip_partener="1" cota="0"');
+  expect(chosen).toContain('document_N="3"');
+});
+
+test('the tax authority’s silence makes nobody unregistered, and is told', async () => {
+  const file = invoices((one) => {
+    one.customer('Tăcere SRL', { registration_number: `00${companyCode(7009)}` });
+    one.sale({ customer: 'Tăcere SRL', ...lineOf(100, '310309') });
+  });
+  anaf.leftOut = [companyCode(7009)];
+  const { importId } = await importFixture(db, file, { userId });
+  const { operations, neverificati } = await previewOf(importId);
+  expect(operations).toMatchObject([{ tip: 'L', tip_partener: 1 }]);
+  expect(neverificati).toEqual([{ cuiP: companyCode(7009), denP: 'Tăcere SRL' }]);
+});
+
+test('what the form would not take is refused by name', async () => {
+  const refusalOf = async (fill: (file: AuditFile) => void, form: D394FormData = {}) => {
+    const { importId } = await importFixture(db, invoices(fill), { userId });
+    const { status, text } = await ask(`${importId}/d394gen/xml`, { ...declarant, ...form });
+    expect(status).toBe(409);
+    return text;
+  };
+  const nobody = { registration_number: '0400000017', tax_registration_number: '' };
+  const sell = (one: AuditFile) => {
+    one.customer('Rusu Dan', { ...nobody, address_region: '' });
+    one.sale({ customer: 'Rusu Dan', ...lineOf(100, '310309') });
+  };
+  expect(
+    await refusalOf((one) => {
+      one.supplier('Fără Cod SRL', nobody);
+      one.purchase({ supplier: 'Fără Cod SRL', ...lineOf(100, '301101') });
+    }),
+  ).toContain('„Fără Cod SRL” v-a facturat TVA');
+  expect(
+    await refusalOf((one) => {
+      one.customer('Prea Devreme SRL', nobody);
+      one.sale({ customer: 'Prea Devreme SRL', ...lineOf(100, '310344') });
+    }),
+  ).toMatch(/nu are cota de 21%.*„Prea Devreme SRL”/);
+  expect(await refusalOf(sell)).toContain('„Județul partenerilor fără adresă”');
+  expect(await refusalOf(sell, { judP: 12, telefon: '', intocmit: 'persoana' })).toMatch(
+    /„Telefon”.*„Codul celui care întocmește”/,
+  );
+  const byOthers = {
+    intocmit: 'contabilitate',
+    den_intocmit: 'Conta SRL',
+    calitate_intocmit: 'Împuternicit',
+  };
+  expect(await refusalOf(sell, { judP: 12, ...byOthers, cif_intocmit: '12345675' })).toContain('Corectați');
+
+  const { importId } = await importFixture(db, invoices(sell), { userId });
+  const xml = await xmlOf(importId, { judP: 12, ...byOthers, cif_intocmit: 'RO12345674', prsAfiliat: 1 });
+  expect(xml).toContain('tip_intocmit="0" den_intocmit="Conta SRL" cif_intocmit="12345674"');
+  expect(xml).toContain('prsAfiliat="1"');
+});
