@@ -4,11 +4,11 @@ import { plainText } from '../../../contract/searchText.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { sumOf } from '../../utils/money.ts';
 import { soldLines, type Books, type InvoiceKind } from '../books/index.ts';
+import type { InvoicedPart } from './d394InvoiceCounts.ts';
 import { lei } from './declarationXml.ts';
 
 type Row = Pick<D394Operation, 'key' | 'tip' | 'tip_partener' | 'cota'> & {
-  /** The tax codes of each invoice that stand in the row. */
-  parts: ReadonlyMap<number, string[]>;
+  parts: InvoicedPart[];
 };
 
 /** What rows are about, by their key: as the text of the invoices tells it, or the user has chosen. */
@@ -22,11 +22,9 @@ export async function goodsOf(
   const rowOf = new Map<string, Row>();
   const codes = new Set<string>();
   for (const row of rows) {
-    for (const [invoice, ofInvoice] of row.parts) {
-      for (const code of ofInvoice) {
-        rowOf.set(`${invoice} ${code}`, row);
-        codes.add(code);
-      }
+    for (const { code, invoices } of row.parts) {
+      codes.add(code);
+      for (const invoice of invoices) rowOf.set(`${invoice} ${code}`, row);
     }
   }
   const found: (Line & { row: Row })[] = [];

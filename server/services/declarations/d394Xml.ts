@@ -1,5 +1,6 @@
 import { cleanCui, extractCnp, extractValidRoCui } from '../../../contract/companyCodes.ts';
 import {
+  d394Counties,
   d394Fields,
   d394VersionOf,
   hasVat,
@@ -17,6 +18,7 @@ import type {
 import { Refusal } from '../../utils/refusal.ts';
 import { isFirmOnCashVat } from './d394Generator.ts';
 import { document, element } from './declarationXml.ts';
+import { isoCountry } from './formPartners.ts';
 
 /** The D394 as the tax authority takes it; refused where it would not. */
 export function generateD394Xml(declaration: DerivedD394, typed: D394FormData): string {
@@ -84,22 +86,23 @@ const phoneOf = (written: string | number) =>
 function lacksOf(form: D394FormData, operations: D394Operation[]): string[] {
   const missing = requiredFields(form).filter((name) => !String(form[name] ?? '').trim());
   const places = operations.filter(({ tip_partener, cuiP }) => tip_partener === 2 && cuiP === '');
-  const lacksCounty = places.some((one) => countryOf(one, form) === 'RO' && !countyOf(one, form));
-  const fields = [...missing, ...(lacksCounty ? (['judP'] as const) : [])].map(
-    (name) => `„${d394Fields[name]}”`,
-  );
+  const open = [
+    places.some((one) => !countryOf(one, form)) && ('taraP' as const),
+    places.some((one) => countryOf(one, form) === 'RO' && !countyOf(one, form)) && ('judP' as const),
+  ].filter((name) => name !== false);
+  const fields = [...missing, ...open].map((name) => `„${d394Fields[name]}”`);
   const wrong = [
     !/^\d{4}$/.test(String(form.caen || '0000')) && 'caen',
     phoneOf(form.telefon ?? '').length > 15 && 'telefon',
     form.intocmit === 'contabilitate' && form.cif_intocmit && !companyOf(form) && 'cif_intocmit',
     form.intocmit === 'persoana' && form.cif_intocmit && !personOf(form) && 'cif_intocmit',
   ].flatMap((name) => (name ? `„${d394Fields[name as keyof typeof d394Fields]}”` : []));
-  const open = operations.filter(({ bunuri = [] }) => bunuri.some(({ codPR }) => codPR === ''));
+  const undecided = operations.filter(({ bunuri = [] }) => bunuri.some(({ codPR }) => codPR === ''));
   return [
     fields.length > 0 && `Completați la „Date declarant”: ${fields.join(', ')}.`,
     wrong.length > 0 && `Corectați la „Date declarant”: ${wrong.join(', ')}.`,
-    open.length > 0 &&
-      `Alegeți bunurile facturate cu taxare inversă: ${open.map(({ denP }) => `„${denP}”`).join(', ')}.`,
+    undecided.length > 0 &&
+      `Alegeți bunurile facturate cu taxare inversă: ${undecided.map(({ denP }) => `„${denP}”`).join(', ')}.`,
   ].filter((sentence) => sentence !== false);
 }
 
@@ -212,8 +215,10 @@ function goodsOf(bunuri: NonNullable<D394Operation['bunuri']>) {
   return [...byCode.values()];
 }
 
-const countryOf = ({ taraP }: D394Operation, form: D394FormData) => taraP ?? String(form.taraP || 'RO');
+const countryOf = ({ taraP }: D394Operation, form: D394FormData) =>
+  taraP ?? isoCountry(String(form.taraP ?? ''));
 
 function countyOf({ judP }: D394Operation, form: D394FormData): string | undefined {
-  return judP ?? (form.judP ? String(form.judP).padStart(2, '0') : undefined);
+  const typed = String(form.judP ?? '').padStart(2, '0');
+  return judP ?? d394Counties.find((county) => county.judP === typed)?.judP;
 }

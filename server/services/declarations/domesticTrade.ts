@@ -4,10 +4,12 @@ import type { Months } from '../../../contract/declaredMonths.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
 import {
   CASH_VAT_CODES,
+  foreignVatCodes,
   isFromAbroad,
   isReverseCharge,
   isSoldToUnion,
   isTaxedHere,
+  marginCodes,
   taxCodes,
 } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -135,10 +137,8 @@ async function sortedTrade(
 export function d394TypeOf(kind: InvoiceKind, taxCode: string): D394Type | null {
   if (isReverseCharge(taxCode)) return kind === 'sales' ? 'V' : 'C';
   // The price alone is invoiced: the VAT is due on the margin.
-  if (taxCode === '310327') return 'LS';
-  // This VAT is another state's.
-  if (taxCode === '310340') return null;
-  if (isSoldToUnion(taxCode)) return null;
+  if (marginCodes.includes(taxCode)) return 'LS';
+  if (foreignVatCodes.includes(taxCode) || isSoldToUnion(taxCode)) return null;
   if (kind === 'sales') return 'L';
   if (isFromAbroad(taxCode)) return null;
   // Farmers on the flat-rate scheme charge a compensation, which is no VAT.

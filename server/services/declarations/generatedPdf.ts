@@ -4,10 +4,12 @@ import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { d394Types, TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
 import {
   d390Types,
+  leftOutLabels,
   TIP_LABELS,
   type D390FormData,
   type D394FormData,
   type DerivedD390,
+  type DerivedD394,
 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import {
@@ -29,7 +31,7 @@ import {
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
-import { fmtWhole } from '../../utils/money.ts';
+import { fmtWhole, sumOf } from '../../utils/money.ts';
 import { generateD390FromSaft } from './d390Generator.ts';
 import { generateD394FromSaft } from './d394Generator.ts';
 
@@ -83,8 +85,9 @@ export async function generateD390Pdf(importId: number, form: D390FormData = {})
 
 /** The same for the D394. */
 export async function generateD394GenPdf(importId: number, form: D394FormData = {}): Promise<Document> {
-  const { import: file, operations, totals } = await generateD394FromSaft(importId, form);
-  const pdf = await openPreview('D394', 'DECLARAȚIE INFORMATIVĂ D394', file, form);
+  const declaration = await generateD394FromSaft(importId, form);
+  const { import: file, operations, totals, perioada } = declaration;
+  const pdf = await openPreview('D394', 'DECLARAȚIE INFORMATIVĂ D394', file, perioada);
   heading(pdf, '1. Sumar', 12);
   const { primary, success, warning } = pdfPalette;
   drawCounters(pdf, [
@@ -141,6 +144,7 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
         { header: '#', width: 36 },
         { header: 'CUI', width: 76 },
         { header: 'PARTENER' },
+        { header: 'COTĂ', width: 36, align: 'right' },
         { header: 'FACT.', width: 44, align: 'right' },
         { header: 'BAZĂ', width: 75, align: 'right' },
         { header: 'TVA', width: 75, align: 'right' },
@@ -149,16 +153,46 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
         index + 1,
         operation.cuiP || '-',
         trunc(operation.denP, 40),
+        `${operation.cota}%`,
         operation.nrFact,
         fmtWhole(operation.baza),
         fmtWhole(operation.tva),
       ]),
-      totals: ['', '', `Subtotal ${tip}`, '', fmtWhole(baza), fmtWhole(tva)],
+      totals: ['', '', `Subtotal ${tip}`, '', '', fmtWhole(baza), fmtWhole(tva)],
       repeatHead: false,
     });
   }
+  await drawLeftOut(pdf, declaration);
   closingNote(pdf, onlyAGuide);
   return pdf.doc;
+}
+
+/** Nothing is missing without a word: what the form has no place for, and of whom the tax authority said nothing. */
+async function drawLeftOut(pdf: Pdf, { leftOut, neverificati }: DerivedD394): Promise<void> {
+  if (leftOut.length > 0) {
+    const invoices = sumOf(leftOut, 'nrFact');
+    heading(pdf, `4. În afara formularului (${counted(invoices, 'factură', 'facturi')})`, 12);
+    await drawTable(pdf, {
+      columns: [
+        { header: 'PARTENER' },
+        { header: 'MOTIV', width: 190 },
+        { header: 'FACT.', width: 44, align: 'right' },
+        { header: 'BAZĂ', width: 75, align: 'right' },
+      ],
+      rows: leftOut.map(({ denP, motiv, nrFact, baza }): TableCell[] => [
+        trunc(denP, 40),
+        leftOutLabels[motiv],
+        nrFact,
+        fmtWhole(baza),
+      ]),
+      repeatHead: false,
+    });
+  }
+  if (neverificati.length > 0) {
+    const names = neverificati.map(({ denP }) => denP).join(', ');
+    const text = `ANAF nu a răspuns dacă sunt înregistrați în scopuri de TVA, așa că sunt trecuți ca înregistrați: ${names}.`;
+    paragraph(pdf, text, { size: 9, after: 8 });
+  }
 }
 
 const onlyAGuide =

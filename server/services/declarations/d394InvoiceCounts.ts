@@ -1,0 +1,77 @@
+import { addTo, groupedBy } from '../../utils/lists.ts';
+import type { Books, InvoiceKind } from '../books/index.ts';
+
+/** The invoices of a row that stand under one tax code. */
+export interface InvoicedPart {
+  code: string;
+  invoices: ReadonlySet<number>;
+}
+
+interface Row {
+  key: string;
+  /** Whose it is: nobody else's rows hold the same invoices. */
+  partner: string;
+  parts: InvoicedPart[];
+}
+
+/** How many invoices each row has, by its key: one that stands in several counts in that with most of its VAT. */
+export async function invoiceCounts(
+  books: Books,
+  kind: InvoiceKind,
+  rows: readonly Row[],
+): Promise<ReadonlyMap<string, number>> {
+  const counted = new Map(rows.map((row) => [row.key, invoicesOf(row)]));
+  const shared = new Map<number, Row[]>();
+  for (const ofPartner of groupedBy([...rows], ({ partner }) => partner).values()) {
+    if (ofPartner.length < 2) continue;
+    for (const row of ofPartner)
+      for (const invoice of counted.get(row.key) ?? []) addTo(shared, invoice, row);
+  }
+  for (const [invoice, ofInvoice] of shared) if (ofInvoice.length < 2) shared.delete(invoice);
+  for (const [invoice, weights] of await weightsOf(books, kind, shared)) {
+    const [heaviest] = [...weights].sort(
+      ([, a], [, b]) => Math.abs(b.vat) - Math.abs(a.vat) || Math.abs(b.base) - Math.abs(a.base),
+    );
+    for (const row of shared.get(invoice) ?? []) {
+      if (row !== heaviest?.[0]) counted.get(row.key)?.delete(invoice);
+    }
+  }
+  return new Map(Array.from(counted, ([key, invoices]) => [key, invoices.size]));
+}
+
+function invoicesOf({ parts }: Row): Set<number> {
+  const all = new Set<number>();
+  for (const { invoices } of parts) for (const invoice of invoices) all.add(invoice);
+  return all;
+}
+
+interface Weight {
+  base: number;
+  vat: number;
+}
+
+/** What these invoices come to in each of their rows. */
+async function weightsOf(books: Books, kind: InvoiceKind, shared: ReadonlyMap<number, Row[]>) {
+  const found = new Map<number, Map<Row, Weight>>();
+  if (shared.size === 0) return found;
+  const invoices = kind === 'sales' ? books.sales : books.purchases;
+  const names = ['invoice', 'code', 'base', 'vat'] as const;
+  for await (const sums of invoices.columnSlices<Weight & { invoice: number; code: string }>(names, {
+    select: 'line.invoice_id AS invoice, line.tax_code AS code, line.base, line.vat',
+  })) {
+    for (const [place, invoice] of sums.invoice.entries()) {
+      const code = sums.code[place];
+      const row = shared
+        .get(invoice)
+        ?.find(({ parts }) => parts.some((part) => part.code === code && part.invoices.has(invoice)));
+      if (!row) continue;
+      let weights = found.get(invoice);
+      if (!weights) found.set(invoice, (weights = new Map()));
+      const weight = weights.get(row) ?? { base: 0, vat: 0 };
+      weight.base += sums.base[place] ?? 0;
+      weight.vat += sums.vat[place] ?? 0;
+      weights.set(row, weight);
+    }
+  }
+  return found;
+}
