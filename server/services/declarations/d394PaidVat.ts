@@ -49,14 +49,15 @@ export async function paidVat(
     for (const entry of entries) {
       for (const { kind, vat } of moved.get(entry) ?? []) {
         const lines = others.get(entry) ?? [];
-        const ofPartner = lines.filter(({ account }) =>
-          account.startsWith(kind === 'purchase' ? '40' : '41'),
-        );
-        const [partner = ''] = ofPartner.flatMap(
+        const settled = lines.filter(({ account }) => startsWithAny(account, settledOn[kind]));
+        const net = round2(settled.reduce((sum, line) => sum + line.net, 0));
+        // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
+        if (Math.sign(net) === (kind === 'purchase' ? -Math.sign(vat) : Math.sign(vat))) continue;
+        const [partner = ''] = settled.flatMap(
           ({ supplier, customer }) => (kind === 'purchase' ? supplier : customer) || [],
         );
-        const price = Math.abs(ofPartner.reduce((sum, { net }) => sum + net, 0)) - Math.abs(vat);
         const named = lines.flatMap(({ code }) => taxCodes.get(code ?? '')?.rate || []);
+        const price = Math.abs(net) - Math.abs(vat);
         const share = price > 0 ? (Math.abs(vat) / price) * 100 : 0;
         const rate = named[0] ?? rates.find((one) => Math.abs(one - share) < 0.5) ?? null;
         paid.push({ kind, partner, rate, vat });
@@ -66,7 +67,9 @@ export async function paidVat(
   return paid;
 }
 
-/** By entry. A shop has the VAT of its stock on 4428 too, and so have invoices that had not arrived. */
+const settledOn = { purchase: ['401', '404'], sales: ['411'] };
+
+/** By entry. A shop has the VAT of its stock on 4428 too. */
 async function movedOnPayment(books: Books, months: Months | null) {
   const entries = new Map<number, Line[]>();
   const ofPeriod = months && ofMonths('entry', months);
@@ -80,10 +83,8 @@ async function movedOnPayment(books: Books, months: Months | null) {
   })) {
     for (const line of lines) addTo(entries, line.entry, line);
   }
-  const { postsInvoice } = await books.postedInvoices();
   const moved = new Map<number, Pick<PaidVat, 'kind' | 'vat'>[]>();
   for (const [entry, lines] of entries) {
-    if (postsInvoice(entry)) continue;
     const found = (['purchase', 'sales'] as const).flatMap((kind) => {
       const vat = matched(lines, kind === 'purchase' ? '4426' : '4427');
       return vat === 0 ? [] : [{ kind, vat: kind === 'purchase' ? vat : -vat }];

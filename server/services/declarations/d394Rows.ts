@@ -1,7 +1,7 @@
 import { hasVat, type D394PartnerKind, type D394Type } from '../../../contract/d394Form.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import type { D394FormData, D394LeftOut, D394Operation } from '../../../contract/generatedDeclarations.ts';
-import { foreignVatCodes, isFromAbroad, taxCodes } from '../../data/taxCodes.ts';
+import { foreignVatCodes, isFromAbroad, isSoldToUnion, taxCodes } from '../../data/taxCodes.ts';
 import { addTo } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import type { Books, InvoiceKind } from '../books/index.ts';
@@ -245,7 +245,7 @@ function leftOutOf([key, trade]: [string, Traded[]]): D394LeftOut {
 
 function reasonOf({ kind, code, who }: Traded): D394LeftOut['motiv'] {
   if (foreignVatCodes.includes(code) || /^31030[45]$/.test(code)) return 'altStat';
-  if (/^31030[123678]$/.test(code)) return 'ue';
+  if (isSoldToUnion(code)) return 'ue';
   if (code === '310313') return 'import';
   if (kind === 'purchase' && isFromAbroad(code)) return /^3.(12|06)/.test(code) ? 'import' : 'ue';
   return who.isFromUnion && !taxCodes.has(code) ? 'ue' : 'scutite';
