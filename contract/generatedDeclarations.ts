@@ -144,6 +144,8 @@ export interface DerivedD394 {
   leftOut: D394LeftOut[];
   /** Of whom the tax authority did not answer whether they are registered: they count as if they were. */
   neverificati: { cuiP: string; denP: string }[];
+  /** The journal has sales to firms, and the file none of their invoices: the declaration lacks them. */
+  faraFacturiEmise: boolean;
   /** Why no XML can be made of these operations, each a sentence that names the partner; empty where it can. */
   piedici: string[];
   /** What the registers know of the firm, for fields that are still empty. */

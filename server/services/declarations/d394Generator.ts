@@ -57,6 +57,7 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     totals: totalsOf(operations),
     leftOut,
     neverificati,
+    faraFacturiEmise: (await books.missingSales()) !== null,
     piedici: [...rows.piedici, ...outsideForm(operations, perioada, version)],
     propuneri,
   };
