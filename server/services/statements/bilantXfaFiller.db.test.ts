@@ -34,8 +34,14 @@ async function filledForm() {
 }
 
 test.each([
-  [null, /^DATELE BILANTULUI.*formularul oficial ANAF nu este instalat.*nu poate fi depus/s],
-  ['formular.pdf', /^BILANT COMPLETAT.*Dezarhiveaza TOATE(?!.*nu poate fi depus)/s],
+  [
+    null,
+    /^DATELE BILANTULUI.*formularul oficial ANAF nu este instalat.*nu poate fi depus.*numai perioada 09\.2025/s,
+  ],
+  [
+    'formular.pdf',
+    /^BILANT COMPLETAT.*Dezarhiveaza TOATE(?!.*nu poate fi depus).*sunt cele din 01\.09\.2025/s,
+  ],
 ])('with %s as the official form, the read-me says what the archive is good for', async (form, expected) => {
   const importId = await filledForm();
   const named = settings.bilantTemplate;
