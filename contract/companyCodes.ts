@@ -86,6 +86,12 @@ export function extractCui(raw: string | null | undefined): string | null {
   return hasCodeLength(code) ? code : null;
 }
 
+/** Whether a partner's identifier is a firm's own: files write "RO", "0" or "00" before it, or "00RO". */
+export function isSameFirm(partner: string | null | undefined, firm: string | null | undefined): boolean {
+  const codeOf = (written: string | null | undefined) => firmCode(extractCui(written) ?? written);
+  return codeOf(partner) !== '' && codeOf(partner) === codeOf(firm);
+}
+
 /** The digits of a Romanian company's code, however people write it ("CUI: RO 12.345"); none of another country's number. */
 export function digitsOfCode(code: string | number | null | undefined): string {
   const text = String(code ?? '');

@@ -67,12 +67,14 @@ test('an account key opens all firms, a client key one of them', async () => {
     isError: true,
     text: 'Eroare: Firma sau declarația nu există pentru acest utilizator.',
   });
-  expect(await callTool(clients.current, 'balanta_firma', { cui, import_id: otherImport })).toMatchObject({
-    isError: false,
-  });
+  // Nor is one firm answered with the books of another.
+  const mixed = await callTool(clients.current, 'balanta_firma', { cui, import_id: otherImport });
+  expect(mixed.text).toMatch(`(CUI ${otherCui}), nu a celei cu CUI ${cui}.`);
+  const own = { cui: otherCui, import_id: otherImport };
+  expect(await callTool(clients.current, 'balanta_firma', own)).toMatchObject({ isError: false });
 });
 
-test('what a schema does not allow never reaches a tool, and what it does not know is dropped', async () => {
+test('what a schema does not allow never reaches a tool, nor what it does not know', async () => {
   const { current } = clients;
   const answer = (input: object) =>
     callTool(current, 'balanta_firma', { cui: `RO ${cui}`, ...input }).then(
@@ -82,7 +84,8 @@ test('what a schema does not allow never reaches a tool, and what it does not kn
   expect(await answer({ limita: 301 })).toBe(true);
   expect(await answer({ import_id: '1' })).toBe(true);
   expect(await answer({ luna: '2025-13' })).toBe(true);
-  expect(await answer({ altceva: 1 })).toBe(false);
+  expect(await answer({ altceva: 1 })).toBe(true);
+  expect(await answer({})).toBe(false);
 });
 
 describe('the key', () => {

@@ -14,6 +14,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { makeApiKey } from '../../services/accounts/apiKeys.ts';
+import { gatherImportContext } from '../../services/assistant/importContext.ts';
 import { runAllVerifications } from '../../services/corelatii/index.ts';
 
 /*
@@ -39,10 +40,11 @@ function workshopMonth(file: AuditFile, number: number, sold = number * 1000): A
   file.purchase({ supplier: lemn, invoice_date: on(8), lines: wood });
   file.pay({ supplier: lemn, amount: number * 119, transaction_date: on(20) });
   // Taxes carry the firm's own code.
-  const taxes = { account_id: '4315', supplier_id: workshop.cui };
+  const itself = { supplier_id: `00RO${workshop.cui}` };
+  const taxes = { account_id: '4315', ...itself };
   file.pay({ supplier: 'Bugetul de stat', amount: 5000, transaction_date: on(24), line: taxes });
   if (number === 3) sale('Datornic Vechi SRL', 11, 2000);
-  if (number === 4) file.post([debit('6022', 50), credit('5311', 50)], { transaction_date: on(15) });
+  if (number === 4) file.post([debit('6022', 50), credit('5311', 50, itself)], { transaction_date: on(15) });
   if (number === 8) {
     sale('Datornic Nou SRL', 20, 500);
     const planks = [{ account_id: '301', amount: 700, tax_code: '000000' }];
@@ -96,16 +98,33 @@ const questions: Row[] = [
     'Ce firme am în cont?',
     'lista_firme',
     {},
-    [{ cui: workshop.cui, ultima_declaratie: september }, atBakery],
+    [
+      { cui: workshop.cui, ultima_declaratie: september },
+      { ...atBakery, declaratii: 9 },
+    ],
   ],
   ['Ce CUI are brutăria?', 'lista_firme', { nume: 'brutaria' }, [atBakery]],
   ['Avem o firmă Moara?', 'lista_firme', { nume: 'Moara' }, /Nicio firmă din cont nu are „Moara”/],
   ['Ce luni am declarat?', 'sumar_firma', atWorkshop, { declaratii_recente: { length: 9 } }],
+  ['Câte e-facturi avem?', 'sumar_firma', atWorkshop, { efactura: { facturi_emise: 0, facturi_primite: 0 } }],
+  ['Câte e-facturi are brutăria?', 'sumar_firma', atBakery, { efactura: 'neconectată' }],
   [
     'Ce profit avem?',
     'sumar_firma',
     atWorkshop,
     { ultima_declaratie: { ...september, rulaje: { venituri: 9000, cheltuieli: 900, profit: 8100 } } },
+  ],
+  [
+    'Ce profit avem anul acesta?',
+    'sumar_firma',
+    atWorkshop,
+    { ultima_declaratie: { rezultat_an: { an: 2025, pana_la: '2025-09', profit: 43950 } } },
+  ],
+  [
+    'Arată-mi balanța din martie.',
+    'balanta_firma',
+    { ...atWorkshop, perioada: '2025-03' },
+    /Parametru necunoscut: perioada\. Se pot trimite: cui, import_id, luna, cont, limita\./,
   ],
   ['Cât TVA avem de plată?', 'tva_sumar', atWorkshop, { ...september, estimare: { tva_de_plata: 1539 } }],
   [
@@ -271,7 +290,9 @@ const questions: Row[] = [
     'reconciliere_spv_saft',
     { ...atWorkshop, luna: '2025-09', directie: 'emisa' },
     {
-      directii: { emisa: { facturi_spv: 0, facturi_saft: 1 } },
+      directii: {
+        emisa: { facturi_spv: 0, facturi_saft: 1, in_saft_lipsa_din_spv: [], in_saft_neverificabile: 1 },
+      },
       avertisment: expect.stringContaining('anterioară') as string,
     },
   ],
@@ -370,6 +391,18 @@ const questions: Row[] = [
     { miscari: [{ debit: 700, nume_partener: 'Holzhandel GmbH' }] },
   ],
   [
+    'Cui am dat bani din casă în aprilie?',
+    'fisa_cont',
+    { ...atWorkshop, ...april, cont: '5311' },
+    { miscari: [expect.not.objectContaining({ partener: expect.anything() as string }) as object] },
+  ],
+  [
+    'Ce cifră de afaceri a avut Moara Stinsă?',
+    'situatii_financiare_firma',
+    { cui: stoppedMill.code },
+    /Baza de situații financiare este goală, deci nu se știe nimic/,
+  ],
+  [
     'Ce e în contul 462?',
     'fisa_cont',
     { ...atWorkshop, cont: '462' },
@@ -429,7 +462,9 @@ beforeAll(async () => {
 
   const opened = emptyBooks({ ...workshop, ...january });
   opened.account('5121').opening_debit_balance = 100_000;
-  opened.account('1012').opening_credit_balance = 100_300;
+  opened.account('1012').opening_credit_balance = 50_300;
+  // Last year's result, which nobody has moved.
+  opened.account('121').opening_credit_balance = 50_000;
   opened.customer('Datornic Istoric SRL', { opening_debit_balance: 300 });
   let file = workshopMonth(opened, 1);
   await store(file);
@@ -466,7 +501,43 @@ test('one segment of a month stands for all of them', async () => {
   for (const import_id of segments) {
     const { value } = await callTool(client, 'tva_sumar', { ...atBakery, import_id });
     expect(value).toMatchObject({ import_id: segments[0], estimare: { tva_de_plata: 475 } });
+    // What the assistant's page is told beside the question.
+    const told = await gatherImportContext(import_id);
+    expect(told).toContain('\n- Facturi: 3\n');
+    expect(told).toContain('\n- estimare: {"tva_de_plata":475}\n');
+    expect(told).toContain('\n- rulaje: {"venituri":2700,"cheltuieli":0,"profit":2700}\n');
+    expect(told).toContain('"profit":13500}\n');
   }
+});
+
+test('a payment finds its entry in whatever segment it stands', async () => {
+  const header = { cui: companyCode(9854321), start_date: '2025-09-01', total_segments: 2 };
+  const [journal, documents] = [1, 2].map((segment_index) => emptyBooks({ ...header, segment_index }));
+  journal!.pay({ supplier: 'Lemn Codru SRL', amount: 119 });
+  documents!.payments = journal!.payments.splice(0);
+  for (const file of [journal!, documents!]) await importFixture(getDatabase(), file, { userId });
+  const { value } = await callTool(client, 'plati_incasari', { cui: header.cui });
+  expect(value).toMatchObject({ pe_conturi_trezorerie: [{ cont: '5121', plati: 119 }] });
+  expect(value).not.toHaveProperty('avertisment');
+});
+
+test("the year's result names the months that nobody has sent", async () => {
+  const file = emptyBooks({ cui: companyCode(9954321), start_date: '2025-03-01', end_date: '2025-03-31' });
+  file.account('5121').opening_debit_balance = 700;
+  file.account('1012').opening_credit_balance = 200;
+  file.account('121').opening_credit_balance = 500;
+  file.post([debit('5121', 100), credit('704', 100)]);
+  await importFixture(getDatabase(), file, { userId });
+  const { value } = await callTool(client, 'sumar_firma', { cui: file.header.cui });
+  expect(value).toMatchObject({
+    ultima_declaratie: {
+      rezultat_an: {
+        profit: 600,
+        luni_fara_declaratie: ['2025-01', '2025-02'],
+        nota: expect.stringContaining('soldul contului 121') as string,
+      },
+    },
+  });
 });
 
 test("another state's VAT is none to be paid here, on whatever account it stands", async () => {

@@ -120,7 +120,7 @@ test('clients of both generations call every tool that reads a firm, and a clien
     ]);
   }
   for (const name of ['factura_pdf', 'detalii_factura', 'trimite_factura_email']) {
-    const input = { id: otherInvoice, catre: 'ion@exemplu.ro' };
+    const input = { id: otherInvoice, ...(name.endsWith('email') && { catre: 'ion@exemplu.ro' }) };
     expect((await callTool(ofClient.current, name, input)).text).toContain('este limitată la firma');
   }
   // Both firms have an invoice of this number; the key's own is meant.
@@ -253,6 +253,12 @@ test('an e-invoice that the books lack is named, and what the archive cannot kno
   const later = await ask('reconciliere_spv_saft', { cui, luna: '2025-09', directie: 'primita' });
   expect(later.avertisment).toContain('facturile emise după 23.09.2025 puteau fi transmise și după aceea');
   expect(later.avertisment).toContain('1 factură din SPV nu a putut fi citită');
+  // Only of days whose messages are all there.
+  const { in_saft_lipsa_din_spv: missing } = (
+    later.directii as { primita: { in_saft_lipsa_din_spv: object[] } }
+  ).primita;
+  expect(missing.length).toBeGreaterThan(0);
+  expect(missing.filter((invoice) => (invoice as { data: string }).data > '2025-09-23')).toEqual([]);
 });
 
 test('books without their invoices are no books in which invoices are missing', async () => {

@@ -75,9 +75,8 @@ export async function computeStatisticaUe(
     cui,
     ...quarter,
     company_name: files.at(-1)?.company_name ?? '',
-    imports: periods
-      .filter((period) => period.months.some((month) => months.includes(month)))
-      .reduce((count, { imports }) => count + imports.length, 0),
+    // A month in segments is one.
+    imports: periods.filter((period) => period.months.some((month) => months.includes(month))).length,
     months: ofMonths,
     grandTotals: totalsOf(ofMonths.map(({ totals }) => totals)),
   };

@@ -14,7 +14,13 @@ import {
   type PeriodFigures,
 } from '../books/index.ts';
 import { anafStareActiva, effectiveInactiveDate } from '../registries/anafApi.ts';
-import { amountOf, balanceSheetsOf, profitToShare, type SheetAccount } from '../statements/balanceSheet.ts';
+import {
+  amountOf,
+  balanceSheetOf,
+  balanceSheetsOf,
+  profitToShare,
+  type SheetAccount,
+} from '../statements/balanceSheet.ts';
 import { taxAuthorityOn, tradeRegisterOn } from './firmRegistries.ts';
 
 export interface Sinteza {
@@ -126,14 +132,6 @@ function rowOf(
   const limits = auditLimits(lastDay);
   const criteria = Number(turnover > limits.cifra_afaceri) + Number(assets > limits.total_activ);
 
-  // Who opens without any capital was founded then, and no month before is missing.
-  const opening = figures[0]?.balances['1'];
-  const founded = opening?.sic === 0 && opening.sid === 0 ? (periods[0]?.months[0] ?? '') : '';
-  const luni_lipsa = Array.from(
-    { length: month },
-    (_, index) => `${year}-${String(index + 1).padStart(2, '0')}`,
-  ).filter((one) => one >= founded && !periods.some((period) => period.months.includes(one)));
-
   return {
     cui: imports[0].cui ?? cui,
     firma: name,
@@ -142,9 +140,7 @@ function rowOf(
     ultima_luna_num: year * 100 + month,
     luni_perioada: months.length,
     cifra_afaceri: turnover,
-    luni_lipsa,
-    // Last year's result stands on 121 until it is moved; but only 121 knows what the missing months have brought.
-    profit_pierdere: luni_lipsa.length === 0 ? sumOf(figures, 'result') : equity('121', '6', '7'),
+    ...yearSoFar(latest, periods, figures, sheet),
     are_salariati: moved(({ 641: { debit, credit } }) => debit - credit) > 0,
     datorii_stat: round2(owes('43', '44') - owes('4428')),
     datorii_stat_restante: overdueOf(figures.at(-1), month),
@@ -158,6 +154,41 @@ function rowOf(
     audit_obligatoriu: (['Nu', 'Posibil', 'Da'] as const)[criteria] ?? 'Nu',
     nr_importuri_ytd: periods.flatMap(({ imports: files }) => files).length,
   };
+}
+
+interface YearSoFar {
+  /** Months of the year of which there are no books. */
+  luni_lipsa: string[];
+  /** Below zero: a loss. */
+  profit_pierdere: number;
+}
+
+/** What a firm's year has brought until the last of its periods, which are given in order. */
+export async function resultOfYear(periods: FirmPeriod[]): Promise<YearSoFar | null> {
+  const latest = periods.at(-1);
+  if (!latest?.lastDay) return null;
+  const figures = await figuresOfPeriods(periods, { balances: ['1'] });
+  return yearSoFar(latest, periods, figures, await balanceSheetOf(latest));
+}
+
+function yearSoFar(
+  { lastDay }: FirmPeriod,
+  periods: FirmPeriod[],
+  figures: PeriodFigures<'1'>[],
+  sheet: SheetAccount[],
+): YearSoFar {
+  const [year = 0, month = 0] = lastDay.split('-').map(Number);
+  // Who opens without any capital was founded then, and no month before is missing.
+  const opening = figures[0]?.balances['1'];
+  const founded = opening?.sic === 0 && opening.sid === 0 ? (periods[0]?.months[0] ?? '') : '';
+  const luni_lipsa = Array.from(
+    { length: month },
+    (_, index) => `${year}-${String(index + 1).padStart(2, '0')}`,
+  ).filter((one) => one >= founded && !periods.some((period) => period.months.includes(one)));
+  // Last year's result stands on 121 until it is moved; but only 121 knows what the missing months have brought.
+  const profit_pierdere =
+    luni_lipsa.length === 0 ? sumOf(figures, 'result') : amountOf(sheet, 'equity', ['121', '6', '7']);
+  return { luni_lipsa, profit_pierdere };
 }
 
 /**

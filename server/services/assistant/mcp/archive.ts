@@ -14,11 +14,7 @@ interface Lack {
 
 /** Of one firm, or of all that are connected: those whose archive does not hold all of a month ("2025-03"). */
 export async function lacksOfArchive(userId: number, code: string | null, luna: string): Promise<Lack[]> {
-  const firms = await getDatabase().all<CoverageOfFirm & { cif: string }>(
-    'SELECT * FROM efactura_firms WHERE user_id = ?',
-    [userId],
-  );
-  const meant = firms.filter(({ cif }) => code === null || firmCode(cif) === firmCode(code));
+  const meant = await connectedFirms(userId, code);
   if (code !== null && meant.length === 0) return [{ cui: code, why: notSynchronised }];
   const lacks: Lack[] = [];
   for (const firm of meant) {
@@ -26,6 +22,23 @@ export async function lacksOfArchive(userId: number, code: string | null, luna: 
     if (why) lacks.push({ cui: firmCode(firm.cif), why });
   }
   return lacks;
+}
+
+interface ConnectedFirm extends CoverageOfFirm {
+  cif: string;
+  /** 0 once its synchronisation has ended. */
+  enabled: number;
+}
+
+async function connectedFirms(userId: number, code: string | null): Promise<ConnectedFirm[]> {
+  const firms = await getDatabase().all<ConnectedFirm>('SELECT * FROM efactura_firms WHERE user_id = ?', [
+    userId,
+  ]);
+  return firms.filter(({ cif }) => code === null || firmCode(cif) === firmCode(code));
+}
+
+export async function connectedFirm(userId: number, code: string): Promise<ConnectedFirm | null> {
+  return (await connectedFirms(userId, code))[0] ?? null;
 }
 
 /** Invoices that arrived without their content are found by nobody who searches the month. */

@@ -1,4 +1,5 @@
 import { firmCode } from '../../../../contract/companyCodes.ts';
+import { kindOf } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { StoredResult } from '../../../../contract/results.ts';
 import { cutText } from '../../../utils/cutText.ts';
@@ -13,6 +14,7 @@ import {
   hasDocuments,
   importAsPeriod,
   latestPeriod,
+  monthsOf,
   periodsBetween,
   periodsOf,
   type FirmPeriod,
@@ -32,7 +34,7 @@ import {
   rezolvaImport,
   storedImports,
 } from './imports.ts';
-import { accountPrefix, meantBy, nobodyOwes, owedByPartners, partnerName } from './ledger.ts';
+import { accountPrefix, meantBy, nobodyOwes, owedByPartners } from './ledger.ts';
 import {
   asName,
   flag,
@@ -44,6 +46,7 @@ import {
   omittedOf,
   oneOf,
   optional,
+  partnerName,
   text,
   tool,
   whole,
@@ -97,7 +100,8 @@ function firmEntry(files: ImportRow[], periods: FirmPeriod[]) {
       .map(({ company_name }) => company_name ?? '')
       .sort()
       .at(-1),
-    declaratii: files.length,
+    // A month in segments is one.
+    declaratii: new Set(files.map((file) => `${kindOf(file)} ${monthsOf(file).join() || file.id}`)).size,
     perioade: `${first.perioada || '?'} … ${last.perioada || '?'}`,
     ultima_declaratie: latest && { ...declarationOf(latest), ...findingsOf(latest) },
   };
@@ -359,7 +363,7 @@ export const balantaFirma = tool({
   name: 'balanta_firma',
   title: 'Balanța de verificare (conturi)',
   description:
-    'Soldurile inițiale și finale ale conturilor dintr-o declarație SAF-T a unei firme a utilizatorului, toate sau doar cele care încep cu un prefix (4 = terți, 411 = clienți, 5121 = bănci). Folosește-l la „câți bani avem în bancă?” și „arată-mi balanța”. Contul 121 este rezultatul cumulat: sold creditor = profit, sold debitor = pierdere. Veniturile și cheltuielile se închid lunar, deci nu au sold: totalul lor îl dă sumar_firma, iar rulajul și mișcările unui singur cont fisa_cont.',
+    'Soldurile inițiale și finale ale conturilor dintr-o declarație SAF-T a unei firme a utilizatorului, toate sau doar cele care încep cu un prefix (4 = terți, 411 = clienți, 5121 = bănci). Folosește-l la „câți bani avem în bancă?” și „arată-mi balanța”. Veniturile și cheltuielile se închid lunar, deci nu au sold, iar în soldul contului 121 poate sta și rezultatul anului trecut: veniturile, cheltuielile și profitul, ale lunii și ale anului, le dă sumar_firma, iar rulajul și mișcările unui singur cont fisa_cont.',
   fields: {
     ...ofImport,
     cont: optional(text('Prefix de cont contabil (ex. 411, 401, 5121)')),

@@ -18,7 +18,7 @@ import {
 } from '../../books/index.ts';
 import { findImport, isKept, isStored, wholeImport } from '../../books/views/record.ts';
 import { requireFirm, type Caller } from './caller.ts';
-import { listed, omittedOf } from './tool.ts';
+import { listed, omittedOf } from './values.ts';
 
 /** What a tool is told to read: of a firm one import, one month ("YYYY-MM"), or neither. */
 export interface Wanted {
@@ -46,20 +46,27 @@ const unknown = 'Firma sau declarația nu există pentru acest utilizator.';
  */
 export async function rezolvaImport(
   caller: Caller,
-  { cui, import_id, luna }: Wanted,
+  wanted: Wanted,
   { checked = false, missing = unknown, needs }: Options = {},
 ): Promise<FirmPeriod> {
+  const { import_id } = wanted;
   const period =
     import_id === undefined
-      ? await periodOfFirm(caller, cui, luna, missing)
-      : await namedPeriod(caller, import_id, luna, missing);
+      ? await periodOfFirm(caller, wanted, missing)
+      : await namedPeriod(caller, import_id, wanted, missing);
   for (const { id } of period.imports) await wholeImport(id, { checked, needs });
   return period;
 }
 
-async function namedPeriod(caller: Caller, importId: number, luna: string | undefined, missing: string) {
+async function namedPeriod(caller: Caller, importId: number, { cui, luna }: Wanted, missing: string) {
   const named = await findImport(importId);
   if (named?.user_id !== caller.userId || !isWithin(caller, named)) throw new Refusal(404, missing);
+  if (named.cui && firmCode(named.cui) !== firmCode(cui)) {
+    throw new Refusal(
+      400,
+      `Declarația ${importId} este a firmei ${named.company_name ?? ''} (CUI ${firmCode(named.cui)}), nu a celei cu CUI ${cui.trim()}.`,
+    );
+  }
   const period = await periodOfImport(named);
   if (luna && period.months.length > 0 && !period.months.includes(luna)) {
     throw new Refusal(
@@ -70,7 +77,7 @@ async function namedPeriod(caller: Caller, importId: number, luna: string | unde
   return period;
 }
 
-async function periodOfFirm({ userId }: Caller, cui: string, luna: string | undefined, missing: string) {
+async function periodOfFirm({ userId }: Caller, { cui, luna }: Wanted, missing: string) {
   const periods = await periodsOf(userId, cui);
   const found = luna ? periodWith(periods, luna) : (latestPeriod(periods) ?? periods.at(-1));
   if (found) return found;

@@ -1,4 +1,4 @@
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { isSameFirm } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { cutText } from '../../../utils/cutText.ts';
@@ -279,7 +279,7 @@ export const fisaCont = tool({
       addTurnover(turnover, await openBooks(id).turnover.of(prefix));
       const lines = await linesOn(id, prefix, limita);
       count += lines.count;
-      all.push(...(await readMoves(lines.first, cuiCanonic(cui))));
+      all.push(...(await readMoves(lines.first, cui)));
     }
     // Each segment brings its own in order.
     if (period.imports.length > 1) all.sort((a, b) => ((a.data ?? '') < (b.data ?? '') ? -1 : 1));
@@ -345,7 +345,7 @@ interface MoveRow extends NoteLine {
   partner_name: string | null;
 }
 
-async function readMoves(ids: number[], ownCode: string) {
+async function readMoves(ids: number[], ownCode: string | null) {
   if (ids.length === 0) return [];
   const rows = await getDatabase().all<MoveRow>(
     `SELECT line.id, entry.transaction_date AS day, line.account_id, line.source_document_id AS document,
@@ -362,7 +362,7 @@ async function readMoves(ids: number[], ownCode: string) {
     if (!row) return [];
     // Lines without a partner carry "0" or the company's own code.
     const partner = [row.customer, row.supplier].find(
-      (code) => code && code !== '0' && cuiCanonic(code) !== ownCode,
+      (code) => code && code !== '0' && !isSameFirm(code, ownCode),
     );
     return {
       data: row.day,

@@ -4,12 +4,9 @@ import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { round2 } from '../../../utils/money.ts';
 import { openBooks, type FirmPeriod, type PartnerBalances } from '../../books/index.ts';
 import { whereRead } from './imports.ts';
-import { asName, optional, text } from './tool.ts';
 
 /** As an account's code may be written: what else was typed with it is no part of it. */
 export const accountPrefix = (typed: string): string => typed.replace(/[^A-Za-z0-9.]/g, '');
-
-export const partnerName = optional(text('Doar partenerii cu acest text în nume sau în CUI', asName));
 
 /** The words of a firm's name; its legal form is written in many ways, or not at all. */
 export const nameWords = (typed: string): string[] =>

@@ -27,9 +27,10 @@ import { addInvoices, invoiceAt, noInvoices, type InvoiceColumns } from '../../e
 import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
-import { lacksOfArchive } from './archive.ts';
+import { archiveOf, standingOf, type Archive } from '../../efactura/archiveKnowledge.ts';
+import { connectedFirm, lacksOfArchive } from './archive.ts';
 import { headOf, importsOfFirm, lackingMonths, requireAnswer, rezolvaImport, whereRead } from './imports.ts';
-import { meantBy, nobodyOwes, owedByPartners, partnerName } from './ledger.ts';
+import { meantBy, nobodyOwes, owedByPartners } from './ledger.ts';
 import {
   flag,
   listed,
@@ -39,6 +40,7 @@ import {
   omittedOf,
   oneOf,
   optional,
+  partnerName,
   text,
   tool,
   whole,
@@ -206,6 +208,8 @@ export const reconciliereSpvSaft = tool({
       : [];
     const asked = directie ? [directie] : (['emisa', 'primita'] as const);
     const [lack] = await lacksOfArchive(userId, code, luna);
+    const connected = await connectedFirm(userId, code);
+    const archive = connected && archiveOf(connected);
     const archived = eInvoicesOf(userId, code, asked, luna);
     const directii = await Promise.all(
       asked.map(async (one) => {
@@ -214,7 +218,7 @@ export const reconciliereSpvSaft = tool({
           bookedIn(imports, directions[one], luna),
         ]);
         if (period && sent.length + booked.id.length > 0) {
-          return [one, await compared(period.imports[0].id, sent, booked, one, !lack)];
+          return [one, await compared(period.imports[0].id, sent, booked, one, { archive, isWhole: !lack })];
         }
         if (period) return [one, 'Nici SPV, nici SAF-T nu au facturi în această lună.'];
         return [
@@ -231,7 +235,7 @@ export const reconciliereSpvSaft = tool({
       directii: Object.fromEntries(directii) as Record<string, unknown>,
       ...(lack && { avertisment: lack.why }),
       metoda:
-        'facturile lunii din declarația care o acoperă și din cele ulterioare, potrivite după partener, număr, dată și sumă; prag diferență 1 RON; lipsa din SPV se caută doar la parteneri din România',
+        'facturile lunii din declarația care o acoperă și din cele ulterioare, potrivite după partener, număr, dată și sumă; prag diferență 1 RON; lipsa din SPV se caută doar la parteneri din România și doar în zilele pe care arhiva le cuprinde sigur: celelalte facturi sunt numărate în in_saft_neverificabile',
     };
   },
 });
@@ -294,13 +298,17 @@ async function compared(
   sent: SentInvoice[],
   booked: InvoiceColumns,
   directie: Direction,
-  isWholeArchive: boolean,
+  { archive, isWhole }: { archive: Archive | null; isWhole: boolean },
 ) {
   const matches = await matchColumns(sent, booked, { ownNumbers: directie === 'emisa' });
   const differences = matches.differences.filter(({ difference }) => Math.abs(num(difference)) > 1);
   const isPerfect =
-    isWholeArchive &&
-    matches.missingInSaft.length + matches.missingInEfactura.length + differences.length === 0;
+    isWhole && matches.missingInSaft.length + matches.missingInEfactura.length + differences.length === 0;
+  // Of days that the archive does not hold nobody knows what was sent.
+  const missing = matches.missingInEfactura.filter((place) => {
+    const day = (booked.invoice_date[place] ?? '').slice(0, 10);
+    return archive !== null && standingOf(archive, day) === 'certain';
+  });
   return {
     import_id_saft: importId,
     facturi_spv: sent.length,
@@ -313,7 +321,7 @@ async function compared(
       ...(invoice.currency && invoice.currency !== 'RON' && { moneda: invoice.currency }),
     })),
     ...omittedOf('in_spv_lipsa_din_saft_omise', matches.missingInSaft.length - 50),
-    in_saft_lipsa_din_spv: matches.missingInEfactura
+    in_saft_lipsa_din_spv: missing
       .slice(0, 50)
       .map((place) => invoiceAt(booked, place))
       .map((invoice) => ({
@@ -322,7 +330,8 @@ async function compared(
         partener: decodeXmlReferences(invoice.partner_name),
         total: num(invoice.total + invoice.tax),
       })),
-    ...omittedOf('in_saft_lipsa_din_spv_omise', matches.missingInEfactura.length - 50),
+    ...omittedOf('in_saft_lipsa_din_spv_omise', missing.length - 50),
+    ...omittedOf('in_saft_neverificabile', matches.missingInEfactura.length - missing.length),
     diferente_sume: differences.slice(0, 50).map(({ eInvoice, place, difference, basis }) => {
       const own = invoiceAt(booked, place);
       return {

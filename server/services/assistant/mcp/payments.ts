@@ -24,25 +24,8 @@ interface Payment {
 }
 
 /** What the payments of a period brought and took, over all segments of its file; null where it has none. */
-export async function movedIn({ imports }: FirmPeriod): Promise<MoneyMoved | null> {
-  const sum = noMoney();
-  let hasPayments = false;
-  for (const { id } of imports) {
-    const own = await moneyMoved(id);
-    if (!own) continue;
-    hasPayments = true;
-    for (const kind of ['months', 'accounts'] as const) {
-      for (const [key, moved] of own[kind]) {
-        addMoved(sum[kind], key, moved.in);
-        addMoved(sum[kind], key, -moved.out);
-      }
-    }
-    for (const kind of ['customers', 'suppliers'] as const) {
-      for (const [partner, amount] of own[kind]) addSum(sum[kind], partner, amount);
-    }
-    sum.unbooked += own.unbooked;
-  }
-  return hasPayments ? sum : null;
+export async function movedIn({ imports: [first, ...others] }: FirmPeriod): Promise<MoneyMoved | null> {
+  return moneyMoved(first.id, ...others.map(({ id }) => String(id)));
 }
 
 /** All money that came and went by the journal, with what no payment names. */
@@ -78,44 +61,47 @@ const noMoney = (): MoneyMoved => ({
 });
 
 /**
- * What the payments of an import brought and took, by month and account, and by partner. Ordinary files write a
- * payment on the partner's account alone: then the journal tells where the money went. Null without payments.
+ * What the payments of an import and its other segments brought and took, by month and account, and by partner. Ordinary
+ * files write a payment on the partner's account alone: then the journal, which may stand in another segment, tells
+ * where the money went. Null without payments.
  */
-const moneyMoved = keptOfImports(20, async (importId) => {
-  const books = openBooks(importId);
+const moneyMoved = keptOfImports(20, async (importId, ...others: string[]) => {
+  const importIds = [importId, ...others.map(Number)];
   const payments: Payment[] = [];
-  for await (const rows of books.slices<Payment>({
-    select: `line.id, COALESCE(line.transaction_id, '') AS code,
-      SUBSTR(COALESCE(line.transaction_date, ''), 1, 10) AS day`,
-    from: 'payments',
-  })) {
-    payments.push(...rows);
+  const sums = noMoney();
+  const lines = new Map<number, MoneyLine[]>();
+  const totals = new Map<number, { received: number; paid: number }>();
+  for (const books of importIds.map(openBooks)) {
+    for await (const rows of books.slices<Payment>({
+      select: `line.id, COALESCE(line.transaction_id, '') AS code,
+        SUBSTR(COALESCE(line.transaction_date, ''), 1, 10) AS day`,
+      from: 'payments',
+    })) {
+      payments.push(...rows);
+    }
+    for await (const rows of books.paymentSlices<PaymentPart>({
+      select: `line.payment_id AS payment, line.account_id AS account, line.amount, line.counts,
+        line.customer_id AS customer, line.supplier_id AS supplier`,
+    })) {
+      for (const { payment, account, amount, counts, customer, supplier } of rows) {
+        if (account.startsWith('5')) addTo(lines, payment, { account, amount });
+        if (!counts) continue;
+        // What was given back is taken off.
+        addSum(sums.customers, customer, amount);
+        addSum(sums.suppliers, supplier, -amount);
+      }
+    }
+    const { received, paid } = movedByPayment('line');
+    for await (const rows of books.paymentSlices<{ payment: number; received: number; paid: number }>({
+      select: `line.payment_id AS payment, ${received} AS received, ${paid} AS paid`,
+      where: 'line.counts = 1',
+      groupBy: 'line.payment_id',
+    })) {
+      for (const { payment, ...moved } of rows) totals.set(payment, moved);
+    }
   }
   if (payments.length === 0) return null;
 
-  const sums = noMoney();
-  const lines = new Map<number, MoneyLine[]>();
-  for await (const rows of books.paymentSlices<PaymentPart>({
-    select: `line.payment_id AS payment, line.account_id AS account, line.amount, line.counts,
-      line.customer_id AS customer, line.supplier_id AS supplier`,
-  })) {
-    for (const { payment, account, amount, counts, customer, supplier } of rows) {
-      if (account.startsWith('5')) addTo(lines, payment, { account, amount });
-      if (!counts) continue;
-      // What was given back is taken off.
-      addSum(sums.customers, customer, amount);
-      addSum(sums.suppliers, supplier, -amount);
-    }
-  }
-  const totals = new Map<number, { received: number; paid: number }>();
-  const { received, paid } = movedByPayment('line');
-  for await (const rows of books.paymentSlices<{ payment: number; received: number; paid: number }>({
-    select: `line.payment_id AS payment, ${received} AS received, ${paid} AS paid`,
-    where: 'line.counts = 1',
-    groupBy: 'line.payment_id',
-  })) {
-    for (const { payment, ...moved } of rows) totals.set(payment, moved);
-  }
   const count = (day: string, money: MoneyLine[]) => {
     // Money that only went from one purse into another came from nobody.
     const isTransfer = round2(money.reduce((sum, { amount }) => sum + amount, 0)) === 0;
@@ -125,10 +111,10 @@ const moneyMoved = keptOfImports(20, async (importId) => {
       if (!isTransfer && day !== '') addMoved(sums.months, day.slice(0, 7), amount);
     }
   };
-  const others = payments.filter(({ id }) => !lines.has(id));
-  const booked = await bookedMoney(importId, others);
-  const isUntold = others.some((payment) => !booked.has(keyOf(payment)));
-  const ofDays = isUntold ? await moneyOfDays(importId) : undefined;
+  const silent = payments.filter(({ id }) => !lines.has(id));
+  const booked = await bookedMoney(importIds, silent);
+  const isUntold = silent.some((payment) => !booked.has(keyOf(payment)));
+  const ofDays = isUntold ? await moneyOfDays(importIds) : undefined;
   for (const payment of payments) {
     const { received: income = 0, paid: spent = 0 } = totals.get(payment.id) ?? {};
     const own = alike(lines.get(payment.id), income - spent);
@@ -170,16 +156,18 @@ function purseOf(amount: number, money: MoneyLine[]): string | undefined {
 }
 
 /** Some programs write no number of the entry: then its day and amount tell. */
-async function moneyOfDays(importId: number): Promise<Map<string, string[]>> {
+async function moneyOfDays(importIds: number[]): Promise<Map<string, string[]>> {
   const accounts = new Map<string, string[]>();
-  for await (const rows of openBooks(importId).slices<MoneyLine & { day: string }>({
-    select: `line.account_id AS account, line.debit_amount - line.credit_amount AS amount,
-      SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10) AS day`,
-    from: 'transaction_lines',
-    join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
-    where: prefixCondition('line.account_id', ['5']),
-  })) {
-    for (const { account, amount, day } of rows) addTo(accounts, onDay(day, amount), account);
+  for (const books of importIds.map(openBooks)) {
+    for await (const rows of books.slices<MoneyLine & { day: string }>({
+      select: `line.account_id AS account, line.debit_amount - line.credit_amount AS amount,
+        SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10) AS day`,
+      from: 'transaction_lines',
+      join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
+      where: prefixCondition('line.account_id', ['5']),
+    })) {
+      for (const { account, amount, day } of rows) addTo(accounts, onDay(day, amount), account);
+    }
   }
   return accounts;
 }
@@ -196,7 +184,7 @@ interface PaymentPart extends MoneyLine {
 const keyOf = ({ code, day }: Payment) => `${code}\0${day}`;
 
 /** The lines on accounts of money in the entries of these payments. */
-async function bookedMoney(importId: number, payments: Payment[]): Promise<Map<string, MoneyLine[]>> {
+async function bookedMoney(importIds: number[], payments: Payment[]): Promise<Map<string, MoneyLine[]>> {
   const found = new Map<string, MoneyLine[]>();
   const db = getDatabase();
   const wanted = new Set(payments.map(keyOf));
@@ -204,8 +192,9 @@ async function bookedMoney(importId: number, payments: Payment[]): Promise<Map<s
   for (const codes of slicesOf([...named], 500)) {
     const entries = await db.all<Payment>(
       `SELECT id, transaction_id AS code, SUBSTR(COALESCE(transaction_date, ''), 1, 10) AS day
-       FROM tranzactii WHERE import_id = ? AND transaction_id IN (${placeholders(codes)})`,
-      [importId, ...codes],
+       FROM tranzactii WHERE import_id IN (${placeholders(importIds)})
+         AND transaction_id IN (${placeholders(codes)})`,
+      [...importIds, ...codes],
     );
     // Some programs begin their numbers anew every day.
     const own = new Map(

@@ -1,23 +1,14 @@
 import { lackOf } from '../../../../contract/fileContents.ts';
-import { cuiCanonic } from '../../../../contract/companyCodes.ts';
+import { cuiCanonic, isSameFirm } from '../../../../contract/companyCodes.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { foreignVatCodes, taxCodes } from '../../../data/taxCodes.ts';
-import { round2, sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { counted } from '../../corelatii/texts.ts';
+import { archiveOf } from '../../efactura/archiveKnowledge.ts';
 import { firstFindings } from '../../analyses/findings.ts';
-import { netDebit } from '../../analyses/periods.ts';
-import {
-  figuresOfPeriod,
-  figuresOfPeriods,
-  latestPeriod,
-  openBooks,
-  periodsOf,
-  type Books,
-  type FirmPeriod,
-  type InvoiceKind,
-} from '../../books/index.ts';
+import { figuresOfPeriods, latestPeriod, openBooks, periodsOf } from '../../books/index.ts';
+import { connectedFirm } from './archive.ts';
+import { standingOf, vatOf } from './figures.ts';
 import {
   declarationOf,
   findingsOf,
@@ -28,7 +19,6 @@ import {
   whereRead,
   type Wanted,
 } from './imports.ts';
-import { owedByPartners } from './ledger.ts';
 import { bookedIn, movedIn, sumOfMoved, type Moved } from './payments.ts';
 import {
   monthPattern,
@@ -138,73 +128,9 @@ export const tvaSumar = tool({
   fields: ofImport,
   run: async (wanted, caller) => {
     const period = await rezolvaImport(caller, wanted, { needs: 'ledger' });
-    const { vat, balances, turnover } = await figuresOfPeriod(period, {
-      balances: ['4423', '4424'],
-      turnover: ['4428'],
-    });
-    const abroad = await foreignVatOf(period);
-    const [collected, deductible] = [vat.collected - abroad.collected, vat.deductible - abroad.deductible];
-    const due = round2(collected - deductible);
-    return {
-      ...headOf(period),
-      rulaje: {
-        tva_colectat_4427: num(collected),
-        tva_deductibil_4426: num(deductible),
-        tva_neexigibil_4428: num(turnover['4428'].credit - turnover['4428'].debit),
-      },
-      estimare: due >= 0 ? { tva_de_plata: num(due) } : { tva_de_recuperat: num(-due) },
-      solduri_finale: {
-        tva_de_plata_4423: num(balances['4423'].sfc - balances['4423'].sfd),
-        tva_de_recuperat_4424: num(balances['4424'].sfd - balances['4424'].sfc),
-      },
-      pe_coduri_taxa: lackOf(period.imports[0], 'documents') ?? {
-        ...(await byTaxCode(period, 'sales', 'vanzari')),
-        ...(await byTaxCode(period, 'purchase', 'achizitii')),
-      },
-      nota: 'Estimarea din rulaje poate diferi de soldul 4423/4424 (regularizări, solduri reportate, TVA la încasare, TVA datorată altor state). Codurile de taxă sunt din nomenclatorul SAF-T (ex. 310309 = livrări taxabile cu cota 19%).',
-    };
+    return { ...headOf(period), ...(await vatOf(period)) };
   },
 });
-
-/** What a web shop owes to other states, where it stands on the accounts of the Romanian VAT. */
-async function foreignVatOf({ imports }: FirmPeriod) {
-  const parts = await Promise.all(imports.map(({ id }) => openBooks(id).foreignVat()));
-  return { collected: sumOf(parts, 'collected'), deductible: sumOf(parts, 'deductible') };
-}
-
-async function byTaxCode({ imports }: FirmPeriod, kind: InvoiceKind, name: 'vanzari' | 'achizitii') {
-  const sums = new Map<string, { base: number; vat: number }>();
-  for (const { id } of imports) await addTaxCodes(sums, openBooks(id), kind);
-  const largest = [...sums].sort(([, a], [, b]) => b.vat - a.vat || b.base - a.base);
-  return {
-    [name]: largest.slice(0, 10).map(([code, { base, vat }]) => ({
-      cod: code,
-      denumire: taxCodes.get(code)?.name ?? null,
-      baza: num(base),
-      tva: num(vat),
-    })),
-    ...omittedOf(`${name}_omise`, largest.length - 10),
-  };
-}
-
-async function addTaxCodes(
-  sums: Map<string, { base: number; vat: number }>,
-  books: Books,
-  kind: InvoiceKind,
-) {
-  const invoices = books[kind === 'sales' ? 'sales' : 'purchases'];
-  for await (const rows of invoices.slices<{ code: string; base: number; vat: number }>({
-    select: `line.tax_code AS code, SUM(line.base) AS base,
-      SUM(CASE WHEN line.tax_code IN ('${foreignVatCodes.join("', '")}') THEN 0 ELSE line.vat END) AS vat`,
-    where: "line.tax_code <> ''",
-    groupBy: 'line.tax_code',
-  })) {
-    for (const { code, base, vat } of rows) {
-      const sum = sums.get(code) ?? { base: 0, vat: 0 };
-      sums.set(code, { base: sum.base + base, vat: sum.vat + vat });
-    }
-  }
-}
 
 export const platiIncasari = tool({
   name: 'plati_incasari',
@@ -228,12 +154,12 @@ export const platiIncasari = tool({
     // Many programs write as payments only what settles an invoice.
     const isPart = booked.in - paid.in >= 1 || booked.out - paid.out >= 1;
     const accounts = [...moved.accounts].sort(([, a], [, b]) => b.in + b.out - a.in - a.out);
-    const ownCode = cuiCanonic(period.imports[0].cui);
+    const { cui } = period.imports[0];
     const largest = async (kind: 'customers' | 'suppliers', name: string) => {
       const names = await Promise.all(period.imports.map(({ id }) => openBooks(id)[kind].names()));
       // Wages and taxes carry the company's own code.
       const partners = [...moved[kind]]
-        .filter(([partner]) => cuiCanonic(partner) !== ownCode)
+        .filter(([partner]) => !isSameFirm(partner, cui))
         .sort(([, a], [, b]) => b - a);
       return {
         [name]: partners.slice(0, 10).map(([partner, sum]) => ({
@@ -274,7 +200,7 @@ export const sumarFirma = tool({
   name: 'sumar_firma',
   title: 'Sumarul unei firme (dashboard)',
   description:
-    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: toate lunile declarate, cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu. Veniturile, cheltuielile și profitul sunt doar ale ultimei declarații; profitul de la începutul anului este soldul contului 121, din balanta_firma.',
+    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: toate lunile declarate, cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu. Veniturile, cheltuielile și profitul din „rulaje” sunt doar ale ultimei declarații; „rezultat_an” este profitul de la începutul anului (sub zero: pierdere), pentru „ce profit avem anul acesta?”.',
   fields: ofFirm,
   run: async ({ cui }, caller) => {
     const missing = 'Firma nu există pentru acest utilizator.';
@@ -285,18 +211,14 @@ export const sumarFirma = tool({
       errors.push(...(await firstFindings(id, { status: 'eroare', most: 3 - errors.length })));
     }
     const lack = lackOf(latest.imports[0], 'ledger');
-    const { revenue, expenses, result, balances } = await figuresOfPeriod(latest, {
-      balances: ['51', '519', '53'],
-    });
-    const top = async (tip: 'clienti' | 'furnizori') =>
-      (await owedByPartners(latest, tip))
-        .slice(0, 3)
-        .map(({ name, balance }) => ({ nume: name, sold: num(balance) }));
     const sent = await getDatabase().all<{ directie: string; total: number }>(
       `SELECT directie, COUNT(*) AS total FROM efactura_invoices
        WHERE user_id = ? AND cif = ? AND directie IN ('emisa', 'primita') GROUP BY directie`,
       [caller.userId, cuiCanonic(cui)],
     );
+    const connected = await connectedFirm(caller.userId, cui);
+    const archive = connected && archiveOf(connected);
+    const isConnected = connected?.enabled === 1 || archive !== null || sent.length > 0;
     const count = (directie: string) => Number(sent.find((one) => one.directie === directie)?.total ?? 0);
     return {
       firma: latest.imports[0].company_name,
@@ -308,22 +230,13 @@ export const sumarFirma = tool({
       ultima_declaratie: {
         perioada: latest.imports[0].perioada,
         primele_erori: errors.map(({ cod_regula, regula }) => `${cod_regula}: ${regula}`),
-        ...(lack
-          ? { fara_cifre: lack }
-          : {
-              rulaje: { venituri: num(revenue), cheltuieli: num(expenses), profit: num(result) },
-              // Without what the banks have lent (519).
-              trezorerie_sold_final: num(
-                netDebit(balances['51']) - netDebit(balances['519']) + netDebit(balances['53']),
-              ),
-              top_creante_clienti: await top('clienti'),
-              top_datorii_furnizori: await top('furnizori'),
-            }),
+        ...(lack ? { fara_cifre: lack } : await standingOf(latest)),
       },
-      efactura:
-        sent.length > 0
+      efactura: !isConnected
+        ? 'neconectată'
+        : archive || sent.length > 0
           ? { facturi_emise: count('emisa'), facturi_primite: count('primita') }
-          : 'neconectată',
+          : 'conectată, dar încă nesincronizată',
       urmatorii_pasi:
         'Detalii: verificari_firma, tva_sumar, vechime_creante, analiza_produse, reconciliere_spv_saft.',
     };

@@ -255,6 +255,7 @@ export const situatiiFinanciareFirma = tool({
     const cui = codeOf(sent);
     const { denumire, ani } = await statementsOf(cui);
     if (ani.length === 0) {
+      if (!(await statementYears())) throw new Refusal(503, noStatements);
       throw new Refusal(
         404,
         `Nu există situații financiare pentru CUI ${cui} în baza locală (firmă nou-înființată sau fără bilanț depus).`,
@@ -306,13 +307,22 @@ export const statisticaSector = tool({
   },
 });
 
-/** The statements of a year are published in the summer after it. */
-async function nobodyIn(year: number): Promise<string> {
+const noStatements = 'Baza de situații financiare este goală, deci nu se știe nimic despre firme.';
+
+/** Null while the database of statements is empty. */
+async function statementYears(): Promise<{ first: number; last: number } | null> {
   const known = await getDatabase().get<{ first: number | null; last: number | null }>(
     'SELECT MIN(an) AS first, MAX(an) AS last FROM sf_situatii',
   );
   const { first, last } = known ?? {};
-  if (!first || !last) return 'Baza de situații financiare este goală, deci nu se știe nimic despre firme.';
+  return first && last ? { first, last } : null;
+}
+
+/** The statements of a year are published in the summer after it. */
+async function nobodyIn(year: number): Promise<string> {
+  const years = await statementYears();
+  if (!years) return noStatements;
+  const { first, last } = years;
   return year < first || year > last
     ? `Nu se știe: baza cuprinde situațiile financiare din ${first}–${last}, nu și pe cele din ${year}.`
     : 'Nicio firmă pentru aceste criterii.';

@@ -1,11 +1,12 @@
 import { fromJsonSchema, type CallToolResult, type McpServer } from '@modelcontextprotocol/server';
+import { cutText } from '../../../utils/cutText.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
-import { round2 } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { replyValue } from '../../../utils/replies.ts';
 import { requireFirm, type Caller } from './caller.ts';
 
 export { requireFirm, type Caller } from './caller.ts';
+export { listed, num, omittedOf } from './values.ts';
 
 /** What a tool may be told, as its schema says it. */
 export interface Field<Value> {
@@ -40,6 +41,8 @@ export const monthPattern = { pattern: '^\\d{4}-(0[1-9]|1[0-2])$' };
 /** Each of its words is looked for in every name. */
 export const asName = { maxLength: 200 };
 export const dayPattern = { pattern: '^\\d{4}-\\d{2}-\\d{2}$' };
+
+export const partnerName = optional(text('Doar partenerii cu acest text în nume sau în CUI', asName));
 
 /** The fields by which most tools are told what to read. */
 export const ofFirm = { cui: text('CUI-ul firmei (din lista_firme)') };
@@ -89,6 +92,7 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
       server.registerTool(name, { title, description, inputSchema, annotations }, async (given) => {
         const input = Object.fromEntries(Object.keys(fields).map((field) => [field, given[field]]));
         try {
+          refuseOthers(given, fields);
           if (!isPublic && typeof input.cui === 'string') requireFirm(caller, input.cui);
           return replyOf(await run(input as Input<Of>, caller));
         } catch (error) {
@@ -100,20 +104,16 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
   };
 }
 
-/** An amount; what is none counts as 0. */
-export const num = (value: unknown): number => round2(Number(value) || 0) + 0;
-
-/** The start of a list under its name, and how many more there are, if any. */
-export function listed<const Name extends string, Row>(
-  name: Name,
-  rows: readonly Row[],
-  most: number,
-  omitted = `${name}_omise`,
-): Record<string, Row[] | number> {
-  return { [name]: rows.slice(0, most), ...omittedOf(omitted, rows.length - most) };
+/** A month under a wrong name would be answered with the latest one, and nobody would hear of it. */
+function refuseOthers(given: Record<string, unknown>, fields: Fields): void {
+  const unknown = Object.keys(given).filter((name) => !Object.hasOwn(fields, name));
+  if (unknown.length === 0) return;
+  const known = Object.keys(fields).join(', ') || 'niciun parametru';
+  throw new Refusal(
+    400,
+    `Parametru necunoscut: ${cutText(unknown.join(', '), 100, '…') ?? ''}. Se pot trimite: ${known}.`,
+  );
 }
-
-export const omittedOf = (name: string, count: number) => (count > 0 ? { [name]: count } : {});
 
 function replyOf(value: unknown): CallToolResult {
   const written = typeof value === 'string' ? value : JSON.stringify(value, replyValue, 1);
