@@ -16,28 +16,38 @@ export function getDatabase(): Database {
 }
 
 /**
- * One server works on a database: a second would take the first one's imports for cut off. Jobs and scripts work
- * beside it. `onLost` is called when another server has taken the database over while this one could not reach it.
+ * One process works on a database, a server or a job without one: a second would take the first one's imports for cut
+ * off, and write findings over its own. Answers whether it is this one. `onLost` is called when another has taken the
+ * database over while this one could not reach it.
  */
-export async function lockForServer(onLost: (error: Error) => void): Promise<void> {
-  if (lock) return;
+export async function lockDatabase(onLost: (error: Error) => void, patience?: number): Promise<boolean> {
+  if (lock) return true;
   getDatabase();
   const taking =
     settings.db.type === 'mysql'
       ? mysqlLock(settings.db, () => onLost(new Error(otherServer)))
       : sqliteLock(settings.db.path);
-  if (!(await takeSoon(taking))) throw new Error(otherServer);
+  if (!(await takeSoon(taking, patience))) return false;
   lock = taking;
+  return true;
 }
 
-const otherServer = 'Alt server lucrează deja cu această bază de date. Opriți-l, apoi porniți-l pe acesta.';
+/** Whoever goes on after the database was closed would open it anew. */
+export const holdsDatabase = () => lock !== null && handle !== null;
+
+export function unlockDatabase(): void {
+  lock?.release();
+  lock = null;
+}
+
+export const otherServer =
+  'Alt server lucrează deja cu această bază de date. Opriți-l, apoi porniți-l pe acesta.';
 
 export async function closeDatabase(): Promise<void> {
   if (!handle) return;
   const closing = handle;
   handle = null;
   await closing.close();
-  lock?.release();
-  lock = null;
+  unlockDatabase();
   console.log('[DB] Conexiune închisă');
 }

@@ -1,13 +1,10 @@
-import { execFile } from 'node:child_process';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { firms } from '../../test/fixtures/firms.ts';
 import { createUser } from '../../test/fixtures/importFixture.ts';
 import { startAnaf } from '../../test/peers/anaf.ts';
 import { startSmtpServer } from '../../test/peers/smtpServer.ts';
+import { startJobProcess } from '../../test/setup/jobProcess.ts';
 import { startTradeRegister } from '../../test/setup/tradeRegister.ts';
-import { appFolder } from '../config/folders.ts';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { migrate } from '../migrate/index.ts';
@@ -26,23 +23,18 @@ beforeAll(async () => {
 });
 afterAll(() => Promise.all([anaf.close(), smtp.close(), register.close()]));
 
-/** As an operator runs it; one that does not end is killed, which fails the test. */
 const run = (job: string) =>
-  promisify(execFile)(process.execPath, ['--import', 'tsx', join(appFolder, 'server/scripts/job.ts'), job], {
-    timeout: 100_000,
-    env: {
-      ...process.env,
-      ANAF_BASE_URL: anaf.url,
-      SMTP_HOST: smtp.host,
-      SMTP_PORT: String(smtp.port),
-      SMTP_USER: smtp.user,
-      SMTP_PASS: smtp.password,
-      ONRC_DB_HOST: '127.0.0.1',
-      ONRC_DB_PORT: String(register.port),
-      ONRC_DB_USER: 'root',
-      ONRC_DB_NAME: settings.onrc.name,
-    },
-  });
+  startJobProcess(job, {
+    ANAF_BASE_URL: anaf.url,
+    SMTP_HOST: smtp.host,
+    SMTP_PORT: String(smtp.port),
+    SMTP_USER: smtp.user,
+    SMTP_PASS: smtp.password,
+    ONRC_DB_HOST: '127.0.0.1',
+    ONRC_DB_PORT: String(register.port),
+    ONRC_DB_USER: 'root',
+    ONRC_DB_NAME: settings.onrc.name,
+  }).ended;
 
 it.each([
   ['partners', 'status_tva', 'Alertă ANAF'],
@@ -55,7 +47,6 @@ it.each([
     insolvent.code,
     column === 'status_tva' ? 0 : 1048,
   ]);
-  const { stdout } = await run(job);
-  expect(stdout).toContain(`Lucrarea ${job} s-a încheiat.`);
+  expect((await run(job)).text).toContain(`Lucrarea ${job} s-a încheiat.`);
   expect(smtp.mails.at(-1)?.subject).toMatch(`${title}: `);
 });

@@ -1,7 +1,7 @@
 import { backgroundEnded } from '../base/work/background.ts';
-import { runJob } from '../base/work/scheduler.ts';
 import { closeDatabase } from '../config/database.ts';
 import { closeOnrcPool } from '../config/tradeRegister.ts';
+import { runByHand } from '../jobs/byHand.ts';
 import { jobs } from '../jobs/index.ts';
 import { messageOf } from '../utils/errors.ts';
 
@@ -23,8 +23,9 @@ try {
 async function run(name: string): Promise<void> {
   const job = jobs.find((line) => line.name === name);
   if (!job) throw new Error(`Nu există lucrarea ${name}. Fără nume, comanda le înșiră pe toate.`);
-  const outcome = await runJob(job);
-  if (outcome === 'running') throw new Error(`Lucrarea ${name} rulează deja.`);
-  if (outcome === 'failed') throw new Error(`Lucrarea ${name} a eșuat.`);
+  await runByHand(job, (error) => {
+    console.error(messageOf(error));
+    process.exit(1);
+  });
   console.log(`Lucrarea ${name} s-a încheiat.`);
 }

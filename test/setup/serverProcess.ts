@@ -2,8 +2,13 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { appFolder } from '../../server/config/folders.ts';
 
-/** The real program in a process of its own, on the test's database, to be killed; with its address. */
-export async function startServerProcess(): Promise<{ server: ChildProcess; base: string }> {
+/**
+ * The real program in a process of its own, on the test's database, to be killed; with its address. `onText` hears what
+ * it says until it listens.
+ */
+export async function startServerProcess(
+  onText?: (text: string) => void,
+): Promise<{ server: ChildProcess; base: string }> {
   const server = spawn(process.execPath, ['--import', 'tsx', join(appFolder, 'server/index.ts')], {
     stdio: ['ignore', 'pipe', 'pipe'],
   });
@@ -14,6 +19,7 @@ export async function startServerProcess(): Promise<{ server: ChildProcess; base
   });
   const base = await new Promise<string>((resolve, reject) => {
     server.stdout.on('data', (text) => {
+      onText?.(String(text));
       const address = /http:\/\/localhost:\d+/.exec(String(text));
       if (address) resolve(address[0]);
     });

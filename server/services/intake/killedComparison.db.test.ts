@@ -11,6 +11,7 @@ import {
   startEfactura,
   type EfacturaMessage,
 } from '../../../test/peers/efactura.ts';
+import { startJobProcess } from '../../../test/setup/jobProcess.ts';
 import { startServerProcess } from '../../../test/setup/serverProcess.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
@@ -29,6 +30,7 @@ let server: ChildProcess | undefined;
 let base = '';
 let headers: Record<string, string>;
 let imports: number[];
+let otherFindings: number;
 
 beforeAll(async () => {
   efactura = await startEfactura((cif) => messages.filter((message) => message.cif === cif));
@@ -59,6 +61,8 @@ async function twoCompaniesInOrder(): Promise<number[]> {
   for (const cif of companies) {
     const file = auditFile();
     file.header.cui = cif;
+    // Enough findings for another process to come while they are written.
+    for (let i = 0; i < 3000; i += 1) file.account(`461.${i}`, { closing_debit_balance: -5 });
     await addFirm(userId, cif, '', cont);
     const invoices = eInvoicesOf(file).map((invoice, place) => ({
       user_id: userId,
@@ -88,12 +92,25 @@ it(
   'killed while it checks, synchronises or compares, the server loses no finding and clears nothing wrongly',
   { timeout: 400_000 },
   async () => {
+    otherFindings = (await told())[0]?.others ?? 0;
+    expect(otherFindings).toBeGreaterThan(1);
     await everythingTold();
+    const reverify = () => Promise.all(imports.map((id) => post(`imports/${id}/reverify`)));
     const works = {
-      reverify: () => Promise.all(imports.map((id) => post(`imports/${id}/reverify`))),
+      reverify,
       sync: () => post('efactura/sync'),
+      async besideJob() {
+        const { ended } = startJobProcess('e-factura');
+        let isOver = false;
+        const over = ended.then(() => (isOver = true));
+        try {
+          while (!isOver) await reverify();
+        } finally {
+          await over;
+        }
+      },
     };
-    for (const work of ['sync', 'reverify', 'reverify', 'sync', 'reverify'] as const) {
+    for (const work of ['sync', 'reverify', 'besideJob', 'reverify', 'sync', 'besideJob'] as const) {
       // How long it takes today, here; then somewhere within.
       invoicesArrive();
       const began = performance.now();
@@ -130,7 +147,7 @@ function invoicesArrive(): void {
   }
 }
 
-/** What each import says of the invoices that only the archive has, and what the archive has. */
+/** What each import says of the invoices that only the archive has, what the archive has, and how much else it says. */
 async function told() {
   const db = getDatabase();
   const of = [];
@@ -138,6 +155,10 @@ async function told() {
     const findings = await db.all<{ cod_regula: string; subject_code: string }>(
       `SELECT cod_regula, subject_code FROM ${currentResults}
        WHERE import_id = ? AND cod_regula IN ('EF-001', 'EF-OK') ORDER BY id`,
+      [id],
+    );
+    const others = await db.get<{ count: number }>(
+      `SELECT COUNT(*) AS count FROM ${currentResults} WHERE import_id = ? AND cod_regula NOT LIKE 'EF-%'`,
       [id],
     );
     const archived = await db.all<{ invoice_number: string }>(
@@ -150,6 +171,7 @@ async function told() {
       missing: findings.flatMap(({ cod_regula, subject_code }) =>
         cod_regula === 'EF-OK' ? [] : [subject_code],
       ),
+      others: others?.count,
       archived: archived.map(({ invoice_number }) => invoice_number),
     });
   }
@@ -162,8 +184,10 @@ async function everythingTold(when = ''): Promise<void> {
     .poll(told, { message: when, interval: 200 })
     .toSatisfy((all: Awaited<ReturnType<typeof told>>) =>
       all.every(
-        ({ isClear, missing, archived }) =>
-          isClear === (archived.length === 0) && missing.join() === archived.join(),
+        ({ isClear, missing, archived, others }) =>
+          isClear === (archived.length === 0) &&
+          missing.join() === archived.join() &&
+          others === otherFindings,
       ),
     );
 }
