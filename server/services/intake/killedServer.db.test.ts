@@ -6,6 +6,7 @@ import type { UploadStarted } from '../../../contract/uploads.ts';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { d394 } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { startJobProcess } from '../../../test/setup/jobProcess.ts';
 import { startServerProcess } from '../../../test/setup/serverProcess.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
@@ -36,6 +37,8 @@ it(
     expect(complete).toHaveLength(1);
 
     for (const step of ['import_journal', 'verify_start', 'save_results', 'risk_score', 'decl_d394']) {
+      // Done by the server, cut off with it, or done while the next one waits.
+      const beside = startJobProcess('account-deletions');
       const { body } = await uploads.send('/api/upload-multi', 'files', march, manyOperations);
       const { importId } = body as UploadStarted;
       const ended = once(server, 'exit');
@@ -47,6 +50,7 @@ it(
       await ended;
 
       uploads = uploadsTo(await start(), token);
+      await beside.ended;
       expect((await completeImports()).map(({ rows }) => rows)).toContain(complete[0]?.rows);
       await nothingHalf();
       expect(readdirSync(settings.uploadsDir).filter((name) => name.endsWith('.xml'))).toEqual([]);
