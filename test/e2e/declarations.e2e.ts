@@ -161,3 +161,17 @@ test('reports take the chosen declarations together, and stand again after a rel
   await lookAt(page, 'rapoarte-d394-telefon');
   expect(faults).toEqual([]);
 });
+
+test('a VAT number is looked up: a member state may keep the name of a firm, not of none', async () => {
+  const { page, faults } = await visit();
+  for (const [code, name] of [
+    ['DE347182058', '— (statul membru nu divulgă denumirea)'],
+    ['DE111111111', '—'],
+  ] as const) {
+    await page.goto(`${base}/app/onrc?type=vies&q=${code}`);
+    await page.getByRole('heading', { name: code }).waitFor();
+    await page.getByText(name, { exact: true }).first().waitFor();
+  }
+  expect(await page.getByText('nu divulgă').count()).toBe(0);
+  expect(faults).toEqual([]);
+});
