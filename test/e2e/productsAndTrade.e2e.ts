@@ -88,6 +88,13 @@ test('an accountant picks a firm and sees its products and its trade within the 
     if (tab === 'Clienți') await page.getByRole('row').filter({ hasText: text }).click();
     await lookAt(page, `produse-${tab.toLowerCase()}`);
   }
+  await page.getByLabel('De la (luna)').selectOption('06/2025');
+  await page.getByRole('button', { name: 'Analizează' }).click();
+  await page.locator('.stat', { hasText: 'Luni acoperite' }).getByText('2', { exact: true }).waitFor();
+  await page.getByLabel('De la (luna)').selectOption('toate');
+  await page.getByRole('button', { name: 'Analizează' }).click();
+  await page.getByText('Prețuri preferențiale pe client').waitFor();
+
   // Another choice changes nothing of what is shown; a reload finds it again.
   await choose(soundFile('trading', '2025-08'));
   await page.locator('.stat-value', { hasText: 'Depozitul de Materiale SRL' }).waitFor();

@@ -112,7 +112,8 @@ test('other closing balances are tried out by keyboard, and explained', async ()
   await page.keyboard.press('Enter');
   const hint = page.getByText('Modifică soldurile finale de mai sus');
   await hint.waitFor();
-  await page.getByLabel('SF Credit').fill('21000.5');
+  // As the page writes amounts; what is none changes nothing.
+  await page.getByLabel('SF Credit').fill('21.000,50');
   await page.getByText('▼ 189,50').waitFor();
   const simulated = page.getByRole('region', { name: 'Impact' }).getByRole('row', { name: 'Cont 1012' });
   expect((await simulated.innerText()).split(/\s*\t\s*/)).toEqual([
@@ -124,7 +125,10 @@ test('other closing balances are tried out by keyboard, and explained', async ()
   ]);
   await page.getByText('datoriile firmei (ce datorează) ar fi cu 189,50 lei mai mici.').waitFor();
   await lookAt(page, 'balanta-simulare');
-  await page.getByLabel('SF Credit').fill('21190');
+  await page.getByLabel('SF Credit').fill('21.0,5');
+  await page.getByText('Scrieți un număr, de exemplu 1.500,50.').waitFor();
+  await page.getByText('▼ 189,50').waitFor();
+  await page.getByLabel('SF Credit').fill('21.190');
   await hint.waitFor();
   expect(faults).toEqual([]);
 });

@@ -31,6 +31,14 @@ test.each(['analiza-produse', 'analiza-produse/progres', 'statistica-ue', 'stati
   },
 );
 
+test('a month that cannot be read is refused, not ignored', async () => {
+  for (const path of ['analiza-produse', 'analiza-produse/pdf']) {
+    const reply = await ask(`${path}?cui=${cui}&from=10/2025`);
+    const error = 'Luna „10/2025” nu poate fi citită. Scrieți-o ca 2025-10.';
+    expect([reply.status, await reply.json()]).toEqual([400, { error }]);
+  }
+});
+
 test('the analysis is prepared, told, and only its owner’s', async () => {
   const events = await (await ask(`analiza-produse/progres?cui=${cui}`)).text();
   expect(events).toContain('data: {"percent":100,"done":true}');

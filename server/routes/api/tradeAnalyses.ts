@@ -72,12 +72,19 @@ function firmOf(request: Request): { cui: string; userId: number } {
   return { cui, userId: signedInUser(request).id };
 }
 
+/** One that cannot be read would leave all months in. */
+function monthIn(written: unknown): string {
+  const month = writtenText(written).trim();
+  if (month === '' || /^\d{4}-(0[1-9]|1[0-2])$/.test(month)) return month;
+  throw new Refusal(400, `Luna „${month}” nu poate fi citită. Scrieți-o ca 2025-10.`);
+}
+
 function queryOf({ query }: Request): ProductQuery {
   const { cont, from, to, q, limit } = query;
   return {
     cont: writtenText(cont),
-    from: writtenText(from),
-    to: writtenText(to),
+    from: monthIn(from),
+    to: monthIn(to),
     q: writtenText(q),
     limit: writtenText(limit),
   };

@@ -90,7 +90,7 @@ function tradesOf(
   imports: ImportSums[],
   { cont = '', from = '', to = '' }: ProductQuery,
 ): Record<InvoiceKind, Trade> {
-  const isInTime = (month: string) => (!isMonth(from) || month >= from) && (!isMonth(to) || month <= to);
+  const isInTime = (month: string) => month >= from && (!to || month <= to);
   const months = new Set(
     imports.flatMap((sums) => [...sums.sales.kinds, ...sums.purchase.kinds].map(({ month }) => month)),
   );
@@ -160,8 +160,6 @@ const namesOf = (files: ImportRow[]) => [`v${currentAnalysis}`, ...idsOf(files),
 async function filesOf(userId: number, cui: string) {
   return (await periodsOf(userId, cui)).flatMap(({ imports }) => imports);
 }
-
-const isMonth = (text: string) => /^\d{4}-\d\d$/.test(text);
 
 /** Both sides are read in the order of the products' keys, so a look at the next ones finds the same product. */
 function pricesInStep({ keys, amounts, quantities }: Trade): (key: number) => number | null {
