@@ -261,6 +261,8 @@ export interface CompanyResult {
 
 export interface JobDocument {
   fisier: string;
+  /** What it declares: "3/2025", of several months "1/2025 - 3/2025". Jobs of older versions lack it. */
+  perioada?: string | null;
   status: 'finalizat' | 'eroare';
   eroare?: string;
   import_id?: number;
@@ -282,8 +284,8 @@ export interface JobReport {
   })[];
 }
 
-/** `sursa` tells what was checked: "SAF-T", "D394", "D300 ↔ SAF-T". */
-export type ReportedCheck = { sursa: string } & (
+/** `sursa` tells what was checked: "SAF-T", "D394", "D300 ↔ SAF-T"; `perioada` of which month. */
+export type ReportedCheck = { sursa: string; perioada: string | null } & (
   ListedResult | Omit<ListedDeclarationResult, keyof PartnerFields> | ComparisonCheck
 );
 

@@ -109,9 +109,11 @@ export interface ProfileFigures {
 }
 
 export interface PreInsolvency {
+  /** What the signals come to. */
   scor: number;
-  nivel: 'CRITIC' | 'RIDICAT' | 'MEDIU' | 'SCĂZUT' | 'MINIM';
-  color: 'danger' | 'warning' | 'success';
+  /** Null where no register has told anything of the company. */
+  nivel: 'CRITIC' | 'RIDICAT' | 'MEDIU' | 'SCĂZUT' | 'MINIM' | null;
+  color: 'danger' | 'warning' | 'success' | null;
   semnale: { severitate: 'critical' | 'danger' | 'warning'; puncte: number; text: string }[];
 }
 

@@ -1,7 +1,7 @@
 import type { Request, Response } from 'express';
-import { rateLimit } from 'express-rate-limit';
 import type { OnrcFirmaDetail } from '../contract/tradeRegister.ts';
 import { settings } from './config/settings.ts';
+import { callLimit } from './middleware/callLimit.ts';
 import { askAnaf } from './services/registries/firmSheets.ts';
 import { getFirmaByCui } from './services/registries/onrcDb.ts';
 import { messageOf } from './utils/errors.ts';
@@ -11,7 +11,7 @@ import { escHtml } from './utils/html.ts';
  * Beyond it pages show what the trade register knows and ask the tax authority nothing: search engines go on reading
  * them, and nobody keeps its queue busy.
  */
-export const companyPageLimiter = rateLimit({
+export const companyPageLimiter = callLimit({
   windowMs: 60_000,
   limit: 30,
   handler: (_request, response, next) => {

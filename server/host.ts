@@ -1,9 +1,9 @@
 import cors from 'cors';
 import express, { type Express, type NextFunction, type Request, type Response } from 'express';
-import { rateLimit } from 'express-rate-limit';
 import helmet from 'helmet';
 import { isSameSecret } from './base/secrets.ts';
 import { settings } from './config/settings.ts';
+import { callLimit } from './middleware/callLimit.ts';
 import { letOthersGiveWay, limitArrival } from './middleware/arrival.ts';
 import type { Mount } from './routes/mounts.ts';
 import { cookieIn } from './utils/cookies.ts';
@@ -16,6 +16,7 @@ export const ownBodyReaders = [
   '/api/v1/onrc/verify-cuis',
   '/api/private/partner',
   '/api/public/pageview',
+  '/api/public/verify-saft',
   '/api/verificare-bulk/export',
 ];
 
@@ -59,6 +60,8 @@ export function offerTo(router: express.RequestHandler, app: Express, { path, gu
 export function answerError(error: unknown, _request: Request, response: Response, next: NextFunction): void {
   const refusal = refusalOf(error);
   if (refusal && !response.headersSent) {
+    // They tell of another limit, of which much may remain.
+    if (refusal.status === 429) for (const name of limitHeaders) response.removeHeader(name);
     response.status(refusal.status).json({ error: refusal.message, ...refusal.details });
     return;
   }
@@ -73,6 +76,8 @@ export function answerError(error: unknown, _request: Request, response: Respons
   }
   response.status(500).json({ error: toldMessage(error) || 'Eroare internă' });
 }
+
+const limitHeaders = ['Policy', 'Limit', 'Remaining', 'Reset'].map((name) => `RateLimit-${name}`);
 
 function refusalOf(error: unknown): Refusal | null {
   if (error instanceof Refusal) return error;
@@ -134,13 +139,11 @@ function keepOutOfCaches(_request: Request, response: Response, next: NextFuncti
 
 /** High: one action makes dozens of calls, and an office shares one address. */
 function generalLimit() {
-  return rateLimit({
+  return callLimit({
     windowMs: 15 * 60 * 1000,
     limit: 2000,
     // AI services ask for all their users from a few addresses: that router counts by key.
     skip: ({ path }) => /^\/mcp\/?$/i.test(path),
-    standardHeaders: 'draft-6',
-    legacyHeaders: false,
     message: 'Prea multe cereri. Încercați din nou în câteva minute.',
   });
 }

@@ -39,6 +39,10 @@ beforeAll(async () => {
   failing.get('/refused', () => {
     throw new Refusal(409, 'Nu acum', { code: 'LATER' });
   });
+  failing.get('/too-many', (_request, response) => {
+    response.set('RateLimit-Remaining', '7');
+    throw new Refusal(429, 'Prea multe');
+  });
   failing.get('/named/:name', (request, response) => void response.json(request.params.name));
   failing.get('/large', () => {
     throw Object.assign(new Error('File too large'), { code: 'LIMIT_FILE_SIZE' });
@@ -97,6 +101,10 @@ it('answers refusals of every router, and requests that cannot be read, without 
   }
   expect(log).not.toHaveBeenCalled();
   log.mockRestore();
+
+  // What remains of a limit that was not the reason.
+  const tooMany = await fetch(`${base}/failing/too-many`);
+  expect([tooMany.status, tooMany.headers.get('ratelimit-remaining')]).toEqual([429, null]);
 });
 
 it('leaves the bodies of some routes to their own readers', async () => {

@@ -1,8 +1,8 @@
 import type { Request, RequestHandler } from 'express';
-import { rateLimit } from 'express-rate-limit';
 import { hashSecret } from '../base/secrets.ts';
 import { recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
+import { callLimit } from './callLimit.ts';
 
 /**
  * For a route that mails whatever address a stranger types: nobody's mailbox is flooded, and no single
@@ -23,12 +23,11 @@ export const mailLimits = (): RequestHandler[] => [
 ];
 
 function hourly({ refusal, ...more }: HourlyLimit): RequestHandler {
-  return rateLimit({
+  return callLimit({
     ...more,
     windowMs: 3600_000,
     skipFailedRequests: true,
     standardHeaders: false,
-    legacyHeaders: false,
     handler: (_request, _response, next) => next(new Refusal(429, refusal)),
   });
 }

@@ -1,8 +1,8 @@
 import type { Request, RequestHandler } from 'express';
-import { rateLimit } from 'express-rate-limit';
 import { hasSignedInFrom } from '../services/accounts/knownAddresses.ts';
 import { Refusal } from '../utils/refusal.ts';
 import { callerAddress } from './caller.ts';
+import { callLimit } from './callLimit.ts';
 import { mailboxOf, shortKey } from './mailLimits.ts';
 
 const quarterOfAnHour = 15 * 60 * 1000;
@@ -12,16 +12,14 @@ const quarterOfAnHour = 15 * 60 * 1000;
  * is never held back.
  */
 export const passwordLimits: RequestHandler[] = [
-  rateLimit({
+  callLimit({
     windowMs: quarterOfAnHour,
     limit: 30,
     skipSuccessfulRequests: true,
-    standardHeaders: 'draft-6',
-    legacyHeaders: false,
     message: 'Prea multe încercări de autentificare. Încercați din nou peste 15 minute.',
   }),
   // Whoever guesses from many addresses; the owner's own stay open meanwhile.
-  rateLimit({
+  callLimit({
     windowMs: 4 * quarterOfAnHour,
     limit: 100,
     skipSuccessfulRequests: true,
@@ -29,7 +27,6 @@ export const passwordLimits: RequestHandler[] = [
     keyGenerator: (request) => shortKey(accountOf(request)),
     skip: (request) => hasSignedInFrom(accountOf(request), callerAddress(request)),
     standardHeaders: false,
-    legacyHeaders: false,
     handler: (_request, _response, next) => next(new Refusal(429, tooManyForAccount)),
   }),
 ];

@@ -169,11 +169,13 @@ describe('the private API', () => {
     expect(await profile(grocer.code, '?lite=1')).not.toHaveProperty('pre_insolventa');
     anaf.fault = 'closed';
     const silent = await profile(grocer.code);
+    const unknown = await profile(companyCode(9123456));
     anaf.fault = null;
     // The mirror answers for the tax authority; statements have none.
     expect(silent).toMatchObject({ stare_tva: 'PLATITOR' });
     expect(silent.surse_fara_raspuns?.toSorted()).toEqual(['ANAF', 'Situații financiare']);
-    expect(silent.pre_insolventa?.semnale).toEqual([]);
+    expect(silent.pre_insolventa).toMatchObject({ nivel: 'MINIM', semnale: [] });
+    expect(unknown.pre_insolventa).toMatchObject({ nivel: null, color: null });
   });
 
   it('writes the older records of either registry', async () => {

@@ -1,8 +1,8 @@
 import { Router, type NextFunction, type Request, type Response } from 'express';
-import { rateLimit } from 'express-rate-limit';
 import type { EquillonRoutes } from '../../../contract/serviceApis.ts';
 import { isSameSecret } from '../../base/secrets.ts';
 import { settings } from '../../config/settings.ts';
+import { callLimit } from '../../middleware/callLimit.ts';
 import { activitiesOf, representativesOf } from '../../services/registries/onrc/portal.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -16,7 +16,7 @@ const failure = 'Eroare internă la interogarea bazei ONRC.';
 export const equillonApi = Router();
 equillonApi.use(
   checkServiceKey,
-  rateLimit({ windowMs: 60_000, limit: 60, message: { error: 'Prea multe cereri. Maxim 60/minut.' } }),
+  callLimit({ windowMs: 60_000, limit: 60, message: { error: 'Prea multe cereri. Maxim 60/minut.' } }),
 );
 equillonApi.use(
   routesOf<EquillonRoutes>({

@@ -134,6 +134,33 @@ it('takes what belongs together and says of every other file why not', async () 
   expect(sheet).toEqual({ status: 400, body: { error: 'Doar fișiere XML sau PDF sunt acceptate' } });
 });
 
+it('tells of each check which month it is about', async () => {
+  const april = { cui: alfa, luna: 4 };
+  const books = auditFile({ cui: alfa, start_date: '2025-04-01', end_date: '2025-04-30' });
+  const { body } = await program.send(
+    batch,
+    'files',
+    { name: 'martie.xml', content: saftOf(alfa) },
+    { name: 'aprilie.xml', content: books.xml() },
+    { name: 'd300.xml', content: d300(april) },
+    { name: 'd394.xml', content: d394(april) },
+    { name: 'd390.xml', content: d390(april) },
+  );
+  await program.follow(body.job_id);
+  const report = (await program.ask(`/api/v1/job/${String(body.job_id)}/raport`))
+    .body as unknown as JobReport;
+  const checks = report.rapoarte.flatMap(({ verificari }) => verificari);
+  expect([...new Set(checks.map(({ sursa, perioada }) => `${sursa} ${perioada}`))]).toEqual([
+    'SAF-T 3/2025',
+    'SAF-T 4/2025',
+    'D394 4/2025',
+    'D390 4/2025',
+    'D300 ↔ SAF-T 4/2025',
+    'D394 ↔ SAF-T 4/2025',
+    'D390 ↔ SAF-T 4/2025',
+  ]);
+});
+
 it('says what a file lacks beside which a declaration cannot be set', async () => {
   const segment = auditFile({ cui: beta, segment_index: 1, total_segments: 2 });
   const lack = expect.stringMatching(/nu se poate face\. Fișierul este segmentul 1 din 2: .* în celălalt\./);

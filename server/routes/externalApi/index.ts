@@ -1,6 +1,6 @@
 import { Router } from 'express';
-import { rateLimit } from 'express-rate-limit';
 import { apiKeyAuth } from '../../middleware/apiKeyAuth.ts';
+import { callLimit } from '../../middleware/callLimit.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { portfolioRoutes } from './portfolio.ts';
 import { recordRoutes } from './records.ts';
@@ -10,7 +10,7 @@ import { uploadRoutes } from './uploads.ts';
 /** What programs may do with the API key of an account. Refused keys count in the limit too. */
 export const externalApi = Router();
 externalApi.use(
-  rateLimit({
+  callLimit({
     windowMs: 60_000,
     limit: 60,
     message: { error: 'Rate limit depășit. Așteptați înainte de a reîncerca.' },

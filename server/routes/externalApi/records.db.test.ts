@@ -210,9 +210,14 @@ it('tells a company that no registry knows from one about which they are silent'
   // However long the first call takes here.
   vi.useFakeTimers({ toFake: ['Date'] });
   expect((await program.ask('/api/v1/firma/12345678')).body).toEqual({ error: 'CUI invalid.' });
-  expect((await program.ask(path)).body).toEqual({
-    error: 'Prea multe interogări. Maxim o interogare la 2 secunde.',
-  });
+  const refused = await fetch(base + path, { headers: { 'X-Api-Key': program.key } });
+  expect([refused.status, await refused.json()]).toEqual([
+    429,
+    { error: 'Prea multe interogări. Maxim o interogare la 2 secunde.' },
+  ]);
+  // The wider limits that were passed say nothing else.
+  const remaining = [...refused.headers].filter(([name]) => name.endsWith('remaining'));
+  expect(remaining).toEqual([['ratelimit-remaining', '0']]);
   vi.useRealTimers();
   const anaf = await startAnaf([{ name: 'Exemplu SRL', code: cui }]);
   try {
@@ -245,7 +250,10 @@ it('verifies a file in one call, and opens its report for a day', async () => {
     status: 404,
     body: { status: 'cont_inexistent', message: 'Cheie API invalidă.' },
   });
-  expect((await verify({ 'Content-Type': 'text/plain' })).body.message).toContain('(s-a primit: text/plain)');
+  for (const type of ['text/plain', 'application/json', 'application/x-www-form-urlencoded']) {
+    const message = `Content-Type: application/xml (s-a primit: ${type})`;
+    expect((await verify({ 'Content-Type': type })).body.message).toContain(message);
+  }
   expect((await verify(xml, '')).body.message).toBe('Body-ul XML este gol.');
   expect(await verify(xml, '<factura/>')).toMatchObject({ status: 400, body: { status: 'eroare' } });
   expect(await verify(xml, new Uint8Array(gzipSync(march.content)))).toEqual({
@@ -260,6 +268,7 @@ it('verifies a file in one call, and opens its report for a day', async () => {
   const { raportAudit } = body.links as { raportAudit: string };
   const pdf = await fetch(raportAudit);
   expect([pdf.status, pdf.headers.get('content-type')]).toEqual([200, 'application/pdf']);
+  expect(pdf.headers.get('content-disposition')).toContain(`filename="raport-audit-${cui}-03_2025.pdf"`);
   const id = Number(body.importId);
   const open = (token: string, of = id) =>
     program.ask(`/api/public/verify-saft/${of}/pdf?token=${encodeURIComponent(token)}`);

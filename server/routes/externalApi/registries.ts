@@ -1,8 +1,9 @@
 import { json } from 'express';
-import { ipKeyGenerator, rateLimit } from 'express-rate-limit';
+import { ipKeyGenerator } from 'express-rate-limit';
 import type { ExternalRegistryRoutes, RegisterBlock } from '../../../contract/externalApi.ts';
 import { digitsOfCode, isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
+import { callLimit } from '../../middleware/callLimit.ts';
 import { buildAnafBlock } from '../../services/registries/anafApi.ts';
 import { calculateAltmanZScore, evaluateFinancialRisk } from '../../services/registries/bilantApi.ts';
 import { companyFacts } from '../../services/registries/companyFacts.ts';
@@ -13,12 +14,10 @@ import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, writtenText } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
-const firmaLookupLimiter = rateLimit({
+const firmaLookupLimiter = callLimit({
   windowMs: 2000,
   limit: 1,
   keyGenerator: ({ user, ip }) => (user ? `firma:${user.id}` : ipKeyGenerator(ip ?? '')),
-  standardHeaders: true,
-  legacyHeaders: false,
   message: { error: 'Prea multe interogări. Maxim o interogare la 2 secunde.' },
 });
 

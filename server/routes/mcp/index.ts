@@ -1,6 +1,7 @@
 import { Router, type Request, type Response } from 'express';
-import { ipKeyGenerator, rateLimit } from 'express-rate-limit';
+import { ipKeyGenerator } from 'express-rate-limit';
 import { asAccount } from '../../base/outside/outsideService.ts';
+import { callLimit } from '../../middleware/callLimit.ts';
 import { endWithCaller } from '../../middleware/caller.ts';
 import { callerOf } from '../../services/assistant/mcp/clientKeys.ts';
 import type { Caller } from '../../services/assistant/mcp/caller.ts';
@@ -62,11 +63,9 @@ function keyOf(request: Request): string | null {
 
 /** Users of one AI service come from the same few addresses, so each account or client has a limit of its own. */
 function limitPerKey() {
-  return rateLimit({
+  return callLimit({
     windowMs: 15 * 60 * 1000,
     limit: 2000,
-    standardHeaders: 'draft-6',
-    legacyHeaders: false,
     keyGenerator: (request, response) => {
       const { caller } = response.locals as Locals;
       return caller ? `${caller.userId} ${caller.scope ?? ''}` : ipKeyGenerator(request.ip ?? '');

@@ -1,10 +1,10 @@
 import { json, Router, type NextFunction, type Request, type Response } from 'express';
-import { rateLimit } from 'express-rate-limit';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { PrivateRoutes } from '../../../contract/serviceApis.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { isSameSecret } from '../../base/secrets.ts';
 import { settings } from '../../config/settings.ts';
+import { callLimit } from '../../middleware/callLimit.ts';
 import { provisionAccount, ssoLink } from '../../services/accounts/provisioning.ts';
 import { companyProfile, olderRecords } from '../../services/registries/profile/index.ts';
 import { textOf } from '../../utils/records.ts';
@@ -16,7 +16,7 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 /** For the one caller who has the server's private key. Wrong keys count in the limit too. */
 export const privateApi = Router();
 privateApi.use(
-  rateLimit({
+  callLimit({
     windowMs: 60_000,
     limit: 30,
     message: { error: 'Rate limit depășit (30/min). Așteptați înainte de a reîncerca.' },

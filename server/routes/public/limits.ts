@@ -1,4 +1,4 @@
-import { rateLimit } from 'express-rate-limit';
+import { callLimit } from '../../middleware/callLimit.ts';
 
 /*
  * How often one address may ask without signing in. Routes that carry the same limit share its budget.
@@ -10,22 +10,18 @@ export const onrcLimiter = perMinute(60, 'Prea multe cereri ONRC. Încercați di
 export const externalVerifyLimiter = perMinute(10, 'Prea multe cereri. Așteptați înainte de a reîncerca.');
 
 /** What is refused has opened no ticket and does not count. */
-export const ticketLimiter = rateLimit({
+export const ticketLimiter = callLimit({
   windowMs: 3_600_000,
   limit: 5,
   skipFailedRequests: true,
-  standardHeaders: 'draft-6',
-  legacyHeaders: false,
   message: { error: 'Prea multe tichete trimise. Încercați din nou peste o oră.' },
 });
-export const pageviewLimiter = rateLimit({
+export const pageviewLimiter = callLimit({
   windowMs: 60_000,
   limit: 30,
-  standardHeaders: 'draft-6',
-  legacyHeaders: false,
   message: { error: 'rate limit' },
 });
 
 function perMinute(limit: number, error: string) {
-  return rateLimit({ windowMs: 60_000, limit, message: { error } });
+  return callLimit({ windowMs: 60_000, limit, message: { error } });
 }

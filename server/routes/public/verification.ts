@@ -6,6 +6,7 @@ import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Request, Response } from 'express';
 import type { PublicVerificationRoutes, VerifiedFile } from '../../../contract/externalApi.ts';
+import { formatPeriod, safeName } from '../../base/documents/fileNames.ts';
 import { readLink, verifyPdfToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
@@ -45,7 +46,7 @@ async function verifyAuditFile(
       : refuse(
           400,
           'eroare',
-          'Headerul X-Api-Key este obligatoriu (cheia o găsiți în Contul meu → Integrare API).',
+          'Headerul X-Api-Key este obligatoriu (cheia o găsiți în aplicație, la API & Integrare).',
         );
   }
   try {
@@ -81,8 +82,8 @@ function mailAddressesGone(): string {
   return (
     'Autentificarea prin headerul X-Email a fost eliminată. API-ul folosește acum o cheie API: trimiteți headerul ' +
     '"X-Api-Key: cheia_dvs_api" în locul lui X-Email (restul cererii rămâne neschimbat — Content-Type: ' +
-    'application/xml și fișierul SAF-T în body). Cheia o găsiți sau o generați în contul Corvanta, la Contul meu → ' +
-    `Integrare API. Documentație: ${settings.publicBaseUrl || settings.webServiceUrl}/documentatie-api.html#autentificare`
+    'application/xml și fișierul SAF-T în body). Cheia o găsiți sau o generați în contul Corvanta, la API & ' +
+    `Integrare. Documentație: ${settings.publicBaseUrl || settings.webServiceUrl}/documentatie-api.html#autentificare`
   );
 }
 
@@ -148,8 +149,8 @@ async function sendAuditReport({ params, query }: RequestTo<'GET /verify-saft/:i
   if (!row) throw new Refusal(404, 'Import negăsit.');
   if (!(await stillCounts({ id: row.user_id, ...link })))
     throw new Refusal(403, 'Token invalid sau expirat.');
-  const name = `raport-audit-${row.cui || 'saft'}-${(row.perioada ?? '').replace(/\s/g, '_')}.pdf`;
-  return download(name, () => generateAuditReportPdf(row.id));
+  const name = ['raport-audit', safeName(row.cui) || 'saft', formatPeriod(row)].filter(Boolean).join('-');
+  return download(`${name}.pdf`, () => generateAuditReportPdf(row.id));
 }
 
 const reports = {

@@ -17,7 +17,7 @@ import { storeCompanion, type Companion } from '../companions.ts';
 import { importUploaded } from '../startedImports.ts';
 import { createImport } from '../uploadPipeline.ts';
 import { addedUp, failedResult, type FileResult } from './results.ts';
-import type { AcceptedFile } from './selection.ts';
+import { monthOf, type AcceptedFile } from './selection.ts';
 
 /** Audit files go first, so that the declarations beside them find their books. */
 export async function* checkBatch(
@@ -60,6 +60,8 @@ async function checkAuditFile(userId: number, file: AcceptedFile, imported: Impo
     verificari,
     document: {
       fisier: file.originalName,
+      // "3/2025 - 3/2025" is one month.
+      perioada: row.perioada?.replace(/^(\S+) - \1$/, '$1') || monthOf(file),
       status: 'finalizat',
       import_id: row.id,
       declaratie_inlocuita: replaced,
@@ -84,7 +86,13 @@ function checkDeclaration(userId: number, file: Declaration, imported: ImportRow
             (await lackOfAuditFile(userId, file)) ??
             'Nu există un SAF-T pentru aceeași firmă și perioadă (în lot sau în cont).',
         };
-    const document: JobDocument = { fisier, status: 'finalizat', ...own.document, ...compared };
+    const document: JobDocument = {
+      fisier,
+      perioada: monthOf(file),
+      status: 'finalizat',
+      ...own.document,
+      ...compared,
+    };
     if (tip === 'D300' && compared.corelare_omisa) {
       Object.assign(document, { status: 'eroare', eroare: compared.corelare_omisa });
     }

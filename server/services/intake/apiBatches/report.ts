@@ -46,20 +46,26 @@ export async function resultsNow({ user_id, rezultate }: Job): Promise<CompanyRe
   );
 }
 
-async function* checksOf(userId: number, { documente }: CompanyResult): AsyncGenerator<ReportedCheck[]> {
+async function* checksOf(
+  userId: number,
+  { documente, perioada: ofCompany }: CompanyResult,
+): AsyncGenerator<ReportedCheck[]> {
   const ofKind = (kind: string) =>
-    Object.entries(documente).flatMap(([name, one]) => (name.split('_')[0] === kind ? [one] : []));
-  for (const { import_id } of ofKind('saft')) {
+    Object.entries(documente).flatMap(([name, one]) =>
+      name.split('_')[0] === kind ? [{ ...one, perioada: one.perioada ?? ofCompany }] : [],
+    );
+  for (const { import_id, perioada } of ofKind('saft')) {
     if (!import_id || !(await isOwnImport(import_id, userId))) continue;
     for await (const rows of resultsOfImport(import_id))
-      yield rows.map((row) => ({ sursa: 'SAF-T', ...row }));
+      yield rows.map((row) => ({ sursa: 'SAF-T', perioada, ...row }));
   }
   for (const kind of ['d394', 'd390']) {
-    for (const { d394_import_id: id } of ofKind(kind)) {
+    for (const { d394_import_id: id, perioada } of ofKind(kind)) {
       if (!id || !(await findDeclaration(id, userId))) continue;
       const rows = await resultsOfDeclaration(id);
       yield rows.map(({ categorie, cod_regula, regula, status, detalii, referinta_legala }) => ({
         sursa: kind.toUpperCase(),
+        perioada,
         categorie,
         cod_regula,
         regula,
@@ -70,10 +76,10 @@ async function* checksOf(userId: number, { documente }: CompanyResult): AsyncGen
     }
   }
   for (const kind of ['d300', 'd394', 'd390']) {
-    for (const { comparison_id } of ofKind(kind)) {
+    for (const { comparison_id, perioada } of ofKind(kind)) {
       const comparison = comparison_id ? await findComparison(comparison_id, userId) : null;
       const sursa = `${kind.toUpperCase()} ↔ SAF-T`;
-      if (comparison) yield storedChecks(comparison).map((check) => ({ sursa, ...check }));
+      if (comparison) yield storedChecks(comparison).map((check) => ({ sursa, perioada, ...check }));
     }
   }
 }

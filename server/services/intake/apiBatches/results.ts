@@ -27,7 +27,7 @@ export function failedResult(
     denumire,
     perioada,
     verificari: { total: 0, erori: 0, avertismente: 0, ok: 0 },
-    document: { fisier, status: 'eroare', eroare },
+    document: { fisier, perioada, status: 'eroare', eroare },
   };
 }
 

@@ -100,6 +100,8 @@ function isOfSameMonth(one: ClassifiedDeclaration, other: ClassifiedDeclaration)
   return cuiCanonic(one.cui) === cuiCanonic(other.cui) && one.luna === other.luna && one.an === other.an;
 }
 
-function periodText({ tip, luna, an }: ClassifiedDeclaration): string {
-  return tip === 'D390' ? String(an ?? '?') : `${luna ?? '?'}/${an ?? '?'}`;
-}
+const periodText = (head: ClassifiedDeclaration): string =>
+  head.tip === 'D390' ? String(head.an ?? '?') : monthOf(head);
+
+export const monthOf = ({ luna, an }: Pick<ClassifiedDeclaration, 'luna' | 'an'>): string =>
+  `${luna ?? '?'}/${an ?? '?'}`;

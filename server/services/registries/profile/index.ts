@@ -52,6 +52,7 @@ export async function companyProfile(cui: string, lite: boolean): Promise<Compan
         years,
         altman,
         complete: !silent.includes('Situații financiare'),
+        isKnown: anaf !== null || onrc !== null,
       }),
     }),
     sursa: {

@@ -6,7 +6,10 @@ import { fmtNum } from '../../../utils/money.ts';
 
 type Signal = PreInsolvency['semnale'][number];
 
-/** How near a company is to insolvency; `complete` unless some years of its statements could not be asked for. */
+/**
+ * How near a company is to insolvency; `complete` unless some years of its statements could not be asked for. `isKnown`
+ * where a register has answered for it: of any other company nobody knows how sound it is.
+ */
 export function calcPreinsolventa(
   {
     label,
@@ -14,6 +17,7 @@ export function calcPreinsolventa(
     years,
     altman,
     complete,
+    isKnown,
   }: {
     label: string;
     inactive: boolean;
@@ -21,6 +25,7 @@ export function calcPreinsolventa(
     years: BilantIndicators[];
     altman: AltmanYear[] | null;
     complete: boolean;
+    isKnown: boolean;
   },
   today = romanianDate(),
 ): PreInsolvency {
@@ -35,6 +40,7 @@ export function calcPreinsolventa(
     100,
     semnale.reduce((sum, { puncte }) => sum + puncte, 0),
   );
+  if (!isKnown) return { scor, nivel: null, color: null, semnale };
   const [, nivel, color] = levels.find(([least]) => scor >= least) ?? levels[4];
   return { scor, nivel, color, semnale };
 }
