@@ -10,6 +10,7 @@ import { buildFilename } from '../../base/documents/fileNames.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
+import { declaredOperations, declaredResults } from '../../services/books/views/declaredRows.ts';
 import { readViesHistory, reverifyD390ViesErrors } from '../../services/declarations/d390Verify.ts';
 import { generateD394Pdf } from '../../services/declarations/d394PdfGenerator.ts';
 import {
@@ -27,6 +28,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
+import { longList } from '../frame/lists.ts';
 import { verifyD394ImportOwnership } from '../frame/ownership.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
@@ -39,9 +41,9 @@ export const declarationsRoutes = routesOf<DeclarationRoutes & DeclarationReport
   'DELETE /d394/imports/:id': removeDeclaration,
   'GET /d394/imports/:id/operatiuni': [
     compression({ level: 1 }),
-    ofDeclaration((id) => declarations.operationsOf(id)),
+    ofDeclaration((id) => longList(declaredOperations(id))),
   ],
-  'GET /d394/imports/:id/verificari': ofDeclaration((id) => declarations.resultsOf(id)),
+  'GET /d394/imports/:id/verificari': ofDeclaration((id) => longList(declaredResults(id))),
   'GET /d394/imports/:id/vies-istoric': ofDeclaration((id) => readViesHistory(id)),
   'POST /d394/imports/:id/vies-istoric/reverify-errors': [
     withoutTimeout,

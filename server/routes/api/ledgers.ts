@@ -22,7 +22,7 @@ export const ledgersRoutes = routesOf<LedgerRoutes>({
 });
 
 function showTrialBalance(importId: number, { query }: RequestTo<'GET /imports/:id/conturi'>) {
-  return ledgers.trialBalance(importId, query.withBalance === 'true');
+  return longList(ledgers.trialBalance(importId, query.withBalance === 'true'));
 }
 
 async function showLedger(

@@ -1,3 +1,4 @@
+import { inTurns } from '../../utils/longLists.ts';
 import {
   addResult,
   type ResultFacts,
@@ -33,6 +34,24 @@ export function report(run: { results: ResultSink }, rule: Rule, { findings, all
   if (found.length > 0 || !allClear) return;
   const { law = rule.allClear?.law } = allClear;
   add(run, rule, 'ok', { ...rule.allClear, ...allClear, law });
+}
+
+/** For rules that look at each of many items, such as accounts: all of them may be wrong. */
+export async function reportEach<Item>(
+  run: { results: ResultSink },
+  rule: Rule,
+  items: readonly Item[],
+  findingIn: (item: Item) => Notice | null,
+  allClear: Outcome['allClear'],
+): Promise<void> {
+  let count = 0;
+  await inTurns(items, (item) => {
+    const finding = findingIn(item);
+    if (!finding) return;
+    reportFinding(run, rule, finding);
+    count += 1;
+  });
+  if (count === 0) report(run, rule, { allClear });
 }
 
 /** For rules that can find so much that it is reported as it comes. */

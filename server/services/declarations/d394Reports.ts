@@ -8,8 +8,9 @@ import type {
 import { operationName, partnerKindName } from '../../../contract/d394Form.ts';
 import type { DeclarationImport, DeclarationOperation } from '../../../contract/declarations.ts';
 import { getDatabase } from '../../config/database.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { compareTexts, inTurns } from '../../utils/longLists.ts';
+import { compareOperations } from '../books/views/declaredRows.ts';
 import { slices } from '../books/slices.ts';
 import { COUNTRY_NAMES } from '../registries/viesApi.ts';
 
@@ -45,7 +46,7 @@ export async function getParteneriNouRecurenti(series: Series): Promise<PartnerR
   const months: PartnerRotationMonth[] = [];
   let before = new Set<string>();
   for (const declaration of declarations) {
-    const now = new Set(await partnersOf(declaration.id));
+    const now = await partnersOf(declaration.id);
     const recurenti = [...now].filter((cui) => before.has(cui)).length;
     months.push({
       label: periodLabel(declaration),
@@ -93,33 +94,32 @@ async function declarationsOf({ cui, userId, type }: Series): Promise<Declaratio
 }
 
 async function monthOf(declaration: DeclarationImport): Promise<EvolutionMonth> {
-  const groups = await getDatabase().all<Sums & { tip: string }>(
-    `SELECT tip, SUM(COALESCE(baza, 0)) AS baza, SUM(COALESCE(tva, 0)) AS tva, COUNT(*) AS count
-     FROM d394_operatiuni WHERE import_id = ? GROUP BY tip ORDER BY tip`,
-    [declaration.id],
-  );
-  const sum = (key: keyof Sums) => groups.reduce((total, group) => total + group[key], 0);
+  const types = new Groups();
+  const partners = new Set<string>();
+  for await (const row of operationsOf([declaration.id])) {
+    types.add(row.tip, row);
+    if (row.cui_partener) partners.add(row.cui_partener);
+  }
+  const groups = types.inOrder().sort((one, other) => compareTexts(one.key, other.key));
   const { luna, an, errors_count, warnings_count } = declaration;
   return {
     luna,
     an,
     label: periodLabel(declaration),
-    totalBaza: sum('baza'),
-    totalTva: sum('tva'),
-    parteneri: (await partnersOf(declaration.id)).length,
-    operatiuni: sum('count'),
-    tipGroups: Object.fromEntries(groups.map(({ tip, baza, tva }) => [tip || others, { baza, tva }])),
+    totalBaza: total(groups, 'baza'),
+    totalTva: total(groups, 'tva'),
+    parteneri: partners.size,
+    operatiuni: total(groups, 'count'),
+    tipGroups: Object.fromEntries(groups.map(({ key, baza, tva }) => [key || others, { baza, tva }])),
     errors: errors_count || 0,
     warnings: warnings_count || 0,
   };
 }
 
-async function partnersOf(importId: number): Promise<string[]> {
-  const rows = await getDatabase().all<{ cui: string }>(
-    "SELECT DISTINCT cui_partener AS cui FROM d394_operatiuni WHERE import_id = ? AND cui_partener <> ''",
-    [importId],
-  );
-  return rows.map(({ cui }) => cui);
+async function partnersOf(importId: number): Promise<Set<string>> {
+  const partners = new Set<string>();
+  for await (const { cui_partener } of operationsOf([importId])) if (cui_partener) partners.add(cui_partener);
+  return partners;
 }
 
 type Operation = Pick<
@@ -127,122 +127,117 @@ type Operation = Pick<
   'tip' | 'tip_partener' | 'cota' | 'cui_partener' | 'den_partener' | 'nr_fact' | 'baza' | 'tva'
 >;
 
-async function reportOf(ids: number[]): Promise<DeclarationReport> {
-  const operations: Operation[] = [];
+/** A large declaration takes a while: others get their turn between its slices. */
+async function* operationsOf(ids: number[]): AsyncGenerator<Operation> {
   for (const id of ids) {
     for await (const rows of slices<Operation>(id, {
       select: 'tip, tip_partener, cota, cui_partener, den_partener, nr_fact, baza, tva',
       from: 'd394_operatiuni',
+      length: 5000,
     })) {
-      for (const row of rows) operations.push(row);
+      yield* rows;
     }
   }
-  // The first operation of a partner gives him his name, so their order must not be the file's.
-  const keys = operations.map((row) => `${row.tip}\0${row.den_partener ?? ''}`);
-  const order = operations
-    .map((_row, index) => index)
-    .sort((one, other) => compare(keys[one] ?? '', keys[other] ?? '') || one - other);
-  const rows = order.flatMap((index) => operations[index] ?? []);
-  // A large declaration takes a while: others get their turn between its parts.
-  const part = async <T>(build: (rows: Operation[]) => T): Promise<T> => {
-    await turnOfEventLoop();
-    return build(rows);
-  };
+}
+
+async function reportOf(ids: number[]): Promise<DeclarationReport> {
+  const [types, ratesOfTypes, rates, partners, kinds] = [1, 2, 3, 4, 5].map(() => new Groups()) as [
+    Groups,
+    Groups,
+    Groups,
+    Groups,
+    Groups,
+  ];
+  for await (const row of operationsOf(ids)) {
+    const partner = partners.add(row.cui_partener || unknown, row);
+    const named = row.cui_partener ? partner : undefined;
+    types.add(row.tip || others, row);
+    ratesOfTypes.add(`${row.tip} ${row.cota ?? 0}`, row, named);
+    rates.add(String(row.cota ?? 0), row);
+    kinds.add(row.tip_partener || unknown, row, named);
+  }
   return {
-    balantaTva: await part(buildBalantaTva),
-    sintezaTipuri: await part(buildSintezaTipuri),
-    distributieCote: await part(buildDistributieCote),
-    topParteneri: await part(buildTopParteneri),
-    concentrarePareto: await part(buildConcentrarePareto),
-    analizaTipPartener: await part(buildAnalizaTipPartener),
-    totals: await part(buildTotals),
+    balantaTva: buildBalantaTva(types.inOrder()),
+    sintezaTipuri: buildSintezaTipuri(ratesOfTypes.inOrder()),
+    distributieCote: buildDistributieCote(rates.inOrder()),
+    topParteneri: (await partners.largest(20, 'baza')).map(({ key, first, baza, tva, nrFact }) => ({
+      cui: key,
+      den: first.den_partener || key,
+      baza,
+      tva,
+      nrFact,
+    })),
+    concentrarePareto: await buildConcentrarePareto(partners),
+    analizaTipPartener: buildAnalizaTipPartener(kinds.inOrder()),
+    totals: buildTotals(types.inOrder(), partners),
   };
 }
 
-function buildBalantaTva(operations: Operation[]): DeclarationReport['balantaTva'] {
-  const rows = groupsOf(operations, ({ tip }) => tip || others)
-    .map(([tip, group]) => ({ tip, label: operationName(tip), ...sumsOf(group) }))
+function buildBalantaTva(types: Group[]): DeclarationReport['balantaTva'] {
+  const rows = types
+    .map((group) => ({ tip: group.key, label: operationName(group.key), ...sumsOf(group) }))
     .sort(byMagnitude);
   return { rows, totalBaza: total(rows, 'baza'), totalTva: total(rows, 'tva') };
 }
 
-function buildSintezaTipuri(operations: Operation[]): DeclarationReport['sintezaTipuri'] {
-  return groupsOf(operations, ({ tip, cota }) => `${tip} ${cota ?? 0}`)
-    .map(([, group]) => ({
-      tip: group[0]?.tip ?? '',
-      cota: group[0]?.cota ?? 0,
+function buildSintezaTipuri(ratesOfTypes: Group[]): DeclarationReport['sintezaTipuri'] {
+  return ratesOfTypes
+    .map((group) => ({
+      tip: group.first.tip,
+      cota: group.first.cota ?? 0,
       ...sumsOf(group),
-      parteneri: countPartners(group),
+      parteneri: group.partners.size,
     }))
     .sort((one, other) => romanian.compare(one.tip, other.tip) || other.baza - one.baza);
 }
 
-function buildDistributieCote(operations: Operation[]): DeclarationReport['distributieCote'] {
-  const all = total(operations, 'baza');
-  return groupsOf(operations, ({ cota }) => String(cota ?? 0))
-    .map(([cota, group]) => {
-      const sums = sumsOf(group);
-      return { cota: Number(cota), ...sums, procent: shareOf(sums.baza, all) };
-    })
+function buildDistributieCote(rates: Group[]): DeclarationReport['distributieCote'] {
+  const all = total(rates, 'baza');
+  return rates
+    .map((group) => ({ cota: Number(group.key), ...sumsOf(group), procent: shareOf(group.baza, all) }))
     .sort((one, other) => other.baza - one.baza);
 }
 
-function buildTopParteneri(operations: Operation[]): DeclarationReport['topParteneri'] {
-  return groupsOf(operations, partnerOf)
-    .map(([cui, group]) => ({
-      cui,
-      den: group[0]?.den_partener || cui,
-      baza: total(group, 'baza'),
-      tva: total(group, 'tva'),
-      nrFact: total(group, 'nr_fact'),
-    }))
-    .sort(byMagnitude)
-    .slice(0, 20);
-}
-
 /** How few partners make up 80 % of the volume. */
-function buildConcentrarePareto(operations: Operation[]): DeclarationReport['concentrarePareto'] {
-  const partners = groupsOf(operations, partnerOf)
-    .map(([cui, group]) => ({
-      cui,
-      den: group[0]?.den_partener || cui,
-      baza: group.reduce((sum, { baza }) => sum + Math.abs(baza ?? 0), 0),
-    }))
-    .sort(byMagnitude);
-  const all = total(partners, 'baza');
+async function buildConcentrarePareto(partners: Groups): Promise<DeclarationReport['concentrarePareto']> {
+  const volumes = partners.volumes();
+  const all = volumes.reduce((sum, volume) => sum + volume, 0);
   let running = 0;
-  const rows = partners.map((partner) => {
-    running += partner.baza;
-    return { ...partner, pct: shareOf(partner.baza, all), cumulativePct: shareOf(running, all) };
-  });
-  const within = rows.filter(({ cumulativePct }) => cumulativePct <= 80).length;
-  const pareto80Count = Math.min(rows.length, Math.max(1, within));
+  const within = volumes.filter((volume) => shareOf((running += volume), all) <= 80).length;
+  const pareto80Count = Math.min(volumes.length, Math.max(1, within));
+  running = 0;
   return {
-    totalParteneri: rows.length,
+    totalParteneri: volumes.length,
     pareto80Count,
-    pareto80Pct: shareOf(pareto80Count, rows.length),
-    rows: rows.slice(0, 30),
+    pareto80Pct: shareOf(pareto80Count, volumes.length),
+    rows: (await partners.largest(30, 'volume')).map(({ key, first, volume }) => ({
+      cui: key,
+      den: first.den_partener || key,
+      baza: volume,
+      pct: shareOf(volume, all),
+      cumulativePct: shareOf((running += volume), all),
+    })),
   };
 }
 
-function buildAnalizaTipPartener(operations: Operation[]): DeclarationReport['analizaTipPartener'] {
-  return groupsOf(operations, ({ tip_partener }) => tip_partener || unknown)
-    .map(([tipPartener, group]) => ({
-      tipPartener,
-      label: partnerTypeLabel(tipPartener),
+function buildAnalizaTipPartener(kinds: Group[]): DeclarationReport['analizaTipPartener'] {
+  return kinds
+    .map((group) => ({
+      tipPartener: group.key,
+      label: partnerTypeLabel(group.key),
       ...sumsOf(group),
-      parteneri: countPartners(group),
+      parteneri: group.partners.size,
     }))
     .sort(byMagnitude);
 }
 
-function buildTotals(operations: Operation[]): DeclarationReport['totals'] {
-  const collected = operations.filter(({ tip }) => ['L', 'V'].includes(tip));
-  const deducted = operations.filter(({ tip }) => ['A', 'AI', 'C'].includes(tip));
+function buildTotals(types: Group[], partners: Groups): DeclarationReport['totals'] {
+  const collected = types.filter(({ key }) => ['L', 'V'].includes(key));
+  const deducted = types.filter(({ key }) => ['A', 'AI', 'C'].includes(key));
   return {
-    totalOps: operations.length,
-    totalParteneri: countPartners(operations),
-    totalFacturi: total(operations, 'nr_fact'),
+    totalOps: total(types, 'count'),
+    totalParteneri: partners.named,
+    totalFacturi: total(types, 'nrFact'),
     tvaColectat: total(collected, 'tva'),
     tvaDedus: total(deducted, 'tva'),
     bazaColectat: total(collected, 'baza'),
@@ -252,7 +247,6 @@ function buildTotals(operations: Operation[]): DeclarationReport['totals'] {
 
 const others = 'Altele';
 const unknown = 'Necunoscut';
-const partnerOf = ({ cui_partener }: Operation) => cui_partener || unknown;
 
 /** A D390 names the partner's country in place of the type. */
 function partnerTypeLabel(type: string): string {
@@ -260,30 +254,88 @@ function partnerTypeLabel(type: string): string {
   return partnerKindName(type) ?? (country ? `Partener din ${country} (${type})` : type);
 }
 
-/**
- * Groups in an order that does not depend on the file, for those that a later sort finds equal: an object has
- * its whole numbers first, rising, then the rest as they came.
- */
-function groupsOf(operations: Operation[], keyOf: (operation: Operation) => string): [string, Operation[]][] {
-  const groups = Object.create(null) as Record<string, Operation[]>;
-  for (const operation of operations) (groups[keyOf(operation)] ??= []).push(operation);
-  return Object.entries(groups);
+interface Group extends Sums {
+  key: string;
+  /** By type and name, so that it does not depend on the file: its first operation gives a partner his name. */
+  first: Operation;
+  nrFact: number;
+  /** Its amounts without their signs. */
+  volume: number;
+  partners: Set<Group>;
 }
 
-function sumsOf(group: Operation[]): Sums {
-  return { baza: total(group, 'baza'), tva: total(group, 'tva'), count: group.length };
+/** Operations under what they have in common, added up while they are read. */
+class Groups {
+  private readonly groups = new Map<string, Group>();
+
+  add(key: string, row: Operation, partner?: Group): Group {
+    let group = this.groups.get(key);
+    if (!group) {
+      group = { key, first: row, baza: 0, tva: 0, count: 0, nrFact: 0, volume: 0, partners: nobody };
+      this.groups.set(key, group);
+    }
+    if (compareOperations(row, group.first) < 0) group.first = row;
+    group.baza += row.baza ?? 0;
+    group.tva += row.tva ?? 0;
+    group.nrFact += row.nr_fact ?? 0;
+    group.volume += Math.abs(row.baza ?? 0);
+    group.count += 1;
+    if (partner) {
+      if (group.partners === nobody) group.partners = new Set();
+      group.partners.add(partner);
+    }
+    return group;
+  }
+
+  /** How many there are but for those without a code. */
+  get named(): number {
+    return this.groups.size - (this.groups.has(unknown) ? 1 : 0);
+  }
+
+  /** The largest first. */
+  volumes(): Float64Array {
+    return Float64Array.from(this.groups.values(), ({ volume }) => volume)
+      .sort()
+      .reverse();
+  }
+
+  inOrder(): Group[] {
+    return [...this.groups.values()].sort(compareGroups);
+  }
+
+  /** The first of them by size, without sorting them all. */
+  async largest(count: number, size: 'baza' | 'volume'): Promise<Group[]> {
+    const found: Group[] = [];
+    const compare = (one: Group, other: Group) =>
+      Math.abs(other[size]) - Math.abs(one[size]) || compareGroups(one, other);
+    await inTurns(this.groups.values(), (group) => {
+      const last = found[count - 1];
+      if (last && compare(last, group) < 0) return;
+      found.push(group);
+      found.sort(compare).splice(count);
+    });
+    return found;
+  }
 }
 
-function total<Key extends string>(rows: readonly Partial<Record<Key, number | null>>[], key: Key): number {
-  return rows.reduce((sum, row) => sum + (row[key] ?? 0), 0);
+const nobody = new Set<Group>();
+
+/** For those that a later sort finds equal: whole numbers first, rising, then the rest by its first operation. */
+function compareGroups(one: Group, other: Group): number {
+  const [a, b] = [one, other].map(({ key }) => (/^(0|[1-9]\d{0,9})$/.test(key) ? Number(key) : Infinity)) as [
+    number,
+    number,
+  ];
+  return a === b ? compareOperations(one.first, other.first) : a - b;
 }
 
-function countPartners(operations: Operation[]): number {
-  return new Set(operations.map(({ cui_partener }) => cui_partener).filter(Boolean)).size;
+const sumsOf = ({ baza, tva, count }: Group): Sums => ({ baza, tva, count });
+
+function total<Key extends string>(rows: readonly Record<Key, number>[], key: Key): number {
+  return rows.reduce((sum, row) => sum + row[key], 0);
 }
 
 const shareOf = (part: number, whole: number) => (whole === 0 ? 0 : (part / whole) * 100);
 const byMagnitude = (one: { baza: number }, other: { baza: number }) =>
   Math.abs(other.baza) - Math.abs(one.baza);
-const compare = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
 const romanian = new Intl.Collator('ro');

@@ -2,8 +2,6 @@ import {
   wasRead,
   type DeclarationCheckResult,
   type DeclarationImport,
-  type DeclarationOperation,
-  type StoredDeclarationResult,
   type UploadedDeclaration,
 } from '../../../contract/declarations.ts';
 import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
@@ -128,23 +126,6 @@ export async function findDeclaration(
   return getDatabase().get<DeclarationImport>(
     "SELECT * FROM d394_imports WHERE id = ? AND user_id = ? AND status <> 'deletion'",
     [declarationId, userId],
-  );
-}
-
-export async function operationsOf(declarationId: number): Promise<DeclarationOperation[]> {
-  return getDatabase().all<DeclarationOperation>(
-    'SELECT * FROM d394_operatiuni WHERE import_id = ? ORDER BY tip, den_partener, id',
-    [declarationId],
-  );
-}
-
-/** What is wrong first. Summaries of the trade register, which older checks wrote, say nothing of a partner. */
-export async function resultsOf(declarationId: number): Promise<StoredDeclarationResult[]> {
-  return getDatabase().all<StoredDeclarationResult>(
-    `SELECT * FROM d394_verificari WHERE import_id = ? AND COALESCE(cod_regula, '') <> 'D394-ONRC-SUM'
-     ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 WHEN 'info' THEN 3 ELSE 4 END,
-       categorie, id`,
-    [declarationId],
   );
 }
 

@@ -27,8 +27,8 @@ import { getDatabase } from '../../config/database.ts';
 import { shownTime } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { readViesHistory } from './d390Verify.ts';
+import { declaredResults } from '../books/views/declaredRows.ts';
 import { periodLabel } from './d394Reports.ts';
-import { resultsOf } from './uploadedDeclarations.ts';
 
 /** What the checks found in an uploaded declaration, to be printed. */
 export async function generateVerifyPdf(importId: number): Promise<InstanceType<typeof PDFDocument>> {
@@ -39,8 +39,15 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
   const { company_name: company, cui, data_import } = declaration;
   const type = declaration.tip_declaratie || 'D394';
   const period = periodLabel(declaration);
-  const results = await resultsOf(importId);
-  const problems = results.filter(({ status }) => status === 'eroare' || status === 'avertisment');
+  const problems: StoredDeclarationResult[] = [];
+  const counts = new Map<string, number>();
+  for await (const results of declaredResults(importId)) {
+    for (const result of results) {
+      const { status } = result;
+      counts.set(status, (counts.get(status) ?? 0) + 1);
+      if (status === 'eroare' || status === 'avertisment') problems.push(result);
+    }
+  }
   const history = type === 'D390' ? await readViesHistory(importId) : [];
 
   const pdf = await openPdf({
@@ -55,7 +62,7 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
     `Data: ${shownTime(data_import || '-')}`,
   ];
   drawTitleBand(pdf, `Raport verificare ${type}`, facts.join('  |  '));
-  const count = (status: string) => String(results.filter((result) => result.status === status).length);
+  const count = (status: string) => String(counts.get(status) ?? 0);
   drawCounters(pdf, [
     { label: 'Erori', value: count('eroare'), colour: pdfPalette.danger },
     { label: 'Avertismente', value: count('avertisment'), colour: pdfPalette.warning },

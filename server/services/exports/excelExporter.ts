@@ -8,8 +8,9 @@ import { round2 } from '../../utils/money.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import type { InvoiceKind } from '../books/index.ts';
+import { byStatus, declaredOperations, declaredResults } from '../books/views/declaredRows.ts';
 import { allInvoices } from '../books/views/documents.ts';
-import { journalLines } from '../books/views/ledgers.ts';
+import { journalLines, trialBalance } from '../books/views/ledgers.ts';
 import { importRecord } from '../books/views/record.ts';
 import { taxBreakdown } from '../books/views/taxes.ts';
 import { type GroupedResult, plainText, resultGroups, resultsOf } from '../corelatii/resultGroups.ts';
@@ -54,15 +55,6 @@ export async function exportD394(declarationId: number): Promise<ExcelExport> {
   const db = getDatabase();
   const declaration = await db.get<Declaration>('SELECT * FROM d394_imports WHERE id = ?', [declarationId]);
   if (!declaration) throw new Refusal(404, 'Import D394 negăsit');
-  const operations = await db.all<Operation>(
-    'SELECT * FROM d394_operatiuni WHERE import_id = ? ORDER BY tip, den_partener, id',
-    [declarationId],
-  );
-  const findings = await db.all<Finding>(
-    `SELECT * FROM d394_verificari WHERE import_id = ? AND COALESCE(cod_regula, '') <> 'D394-ONRC-SUM'
-     ORDER BY CASE status WHEN 'eroare' THEN 1 WHEN 'avertisment' THEN 2 ELSE 3 END, id`,
-    [declarationId],
-  );
   withShownTexts([declaration], 'company_name');
   const { tip_declaratie, company_name, cui, luna, an } = declaration;
   const type = tip_declaratie || 'D394';
@@ -70,8 +62,12 @@ export async function exportD394(declarationId: number): Promise<ExcelExport> {
   return {
     wb: {
       sheets: [
-        sheetOf(`Operațiuni ${type}`, operationColumns, withShownTexts(operations, 'den_partener')),
-        sheetOf('Verificări', findingColumns, withShownTexts(findings, 'den_partener')),
+        sheetOf(
+          `Operațiuni ${type}`,
+          operationColumns,
+          each(declaredOperations(declarationId), 'den_partener'),
+        ),
+        sheetOf('Verificări', findingColumns, each(declaredResults(declarationId, byStatus), 'den_partener')),
       ],
     },
     filename: `${name.join('_')}.xlsx`,
@@ -105,13 +101,14 @@ const accountColumns: Column<Account>[] = [
 ];
 
 async function* accountsWithBalance(importId: number): AsyncGenerator<Account> {
-  const accounts = await getDatabase().all<Account>(
-    `SELECT * FROM conturi WHERE import_id = ? AND (opening_debit_balance <> 0 OR opening_credit_balance <> 0
-       OR closing_debit_balance <> 0 OR closing_credit_balance <> 0) ORDER BY account_id, id`,
-    [importId],
-  );
-  yield* withShownTexts(accounts, 'account_description');
+  for await (const accounts of trialBalance(importId, false)) yield* accounts.filter(hasBalance);
 }
+
+const hasBalance = (account: Account) =>
+  account.opening_debit_balance !== 0 ||
+  account.opening_credit_balance !== 0 ||
+  account.closing_debit_balance !== 0 ||
+  account.closing_credit_balance !== 0;
 
 const journalColumns: Column<JournalLine>[] = [
   { header: 'Nr. Tranzacție', value: 'transaction_id', width: 18 },

@@ -11,6 +11,7 @@ import type {
 import { paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
+import { compareTexts, sortedInTurns } from '../../../utils/longLists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
 import { slices } from '../slices.ts';
@@ -20,25 +21,38 @@ import { inParts, inSlices, rowsNaming } from './slices.ts';
 import { containing } from './search.ts';
 
 /** Every account with its turnover; on request only those with a balance or a turnover. */
-export async function trialBalance(importId: number, onlyInUse: boolean): Promise<TrialBalanceAccount[]> {
+export async function* trialBalance(
+  importId: number,
+  onlyInUse: boolean,
+): AsyncGenerator<TrialBalanceAccount[]> {
   const db = getDatabase();
   await ensureJournalTotals(importId);
-  const accounts = await db.all<Account>(
-    'SELECT * FROM conturi WHERE import_id = ? ORDER BY account_id, id',
-    [importId],
-  );
   const turnovers = await db.all<{ account_id: string; rulaj_debit: number; rulaj_credit: number }>(
     'SELECT account_id, rulaj_debit, rulaj_credit FROM rulaje WHERE import_id = ?',
     [importId],
   );
   const waiting = new Map(turnovers.map((turnover) => [turnover.account_id, turnover]));
-  const rows = accounts.map((account) => {
-    const { rulaj_debit = 0, rulaj_credit = 0 } = waiting.get(account.account_id) ?? {};
-    // A file may list an account twice; its turnover counts once.
-    waiting.delete(account.account_id);
-    return { ...account, rulaj_debit, rulaj_credit };
+  const codes: Pick<Account, 'id' | 'account_id'>[] = [];
+  for await (const rows of slices<(typeof codes)[number]>(importId, {
+    select: 'id, account_id',
+    from: 'conturi',
+  })) {
+    for (const row of rows) codes.push(row);
+  }
+  const inOrder = await sortedInTurns(codes, (one, other) => compareTexts(one.account_id, other.account_id));
+  yield* inSlices(inOrder, async (these, ids) => {
+    const accounts = await db.all<Account>(
+      `SELECT * FROM conturi WHERE id ${these} ORDER BY account_id, id`,
+      ids,
+    );
+    const rows = accounts.map((account) => {
+      const { rulaj_debit = 0, rulaj_credit = 0 } = waiting.get(account.account_id) ?? {};
+      // A file may list an account twice; its turnover counts once.
+      waiting.delete(account.account_id);
+      return { ...account, rulaj_debit, rulaj_credit };
+    });
+    return withShownTexts(onlyInUse ? rows.filter(isInUse) : rows, 'account_description');
   });
-  return withShownTexts(onlyInUse ? rows.filter(isInUse) : rows, 'account_description');
 }
 
 /** Expense and revenue accounts close every month: without their turnover they would not show. */

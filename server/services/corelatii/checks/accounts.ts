@@ -9,6 +9,7 @@ import {
   markup,
   noTurnover,
   report,
+  reportEach,
   rulesOf,
   startsWithAny,
   text,
@@ -82,47 +83,51 @@ export async function verifyBalanceByAccountType(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const accounts = (await books.chartOfAccounts()).filter(hasBalance);
   const turnovers = await books.turnover.byAccount();
-  report(run, accountRules['BAL-005'], {
-    findings: accounts
-      .filter(({ account_id }) => isOnBalance(account_id))
-      .flatMap((account) => closingBalance(account, turnovers.get(account.account_id) ?? noTurnover))
-      .filter(({ computed, stated }) => exceeds(computed - stated, tolerance))
-      .map(({ account_id, description, kind, formula, closing, computed, stated }) => ({
+  await reportEach(
+    run,
+    accountRules['BAL-005'],
+    accounts,
+    (account) => {
+      const { account_id, description } = account;
+      const balance =
+        isOnBalance(account_id) && closingBalance(account, turnovers.get(account_id) ?? noTurnover);
+      if (!balance || !exceeds(balance.computed - balance.stated, tolerance)) return null;
+      const { kind, formula, closing, computed, stated } = balance;
+      return {
         title: text`Sold final eronat cont ${kind} ${account_id}`,
-        details: markup`Cont ${account_id} (${description}): ${formula} = ${computed} ≠ ${closing} = ${stated}`,
+        details: markup`Cont ${account_id} (${description}): ${formula()} = ${computed} ≠ ${closing()} = ${stated}`,
         expected: computed,
         found: stated,
         subject: { kind: 'account', code: account_id },
-      })),
-    allClear: accounts.length > 0 && { details: `Verificat ${counted(accounts.length, 'cont', 'conturi')}` },
-  });
+      };
+    },
+    accounts.length > 0 && { details: `Verificat ${counted(accounts.length, 'cont', 'conturi')}` },
+  );
 }
 
 /** What an account's type asks to be tested; a type written in any other way asks for nothing. */
 function closingBalance(account: Account, turnover: Turnover) {
   const { type, sid, sic, sfd, sfc } = account;
   const kind = kinds.get(type);
-  if (!kind || (type === 'Bifunctional' && sfd === 0 && sfc === 0)) return [];
+  if (!kind || (type === 'Bifunctional' && sfd === 0 && sfc === 0)) return null;
   const { debit: rd, credit: rc } = turnover;
   const computed = round2(sid - sic + turnover.debit - turnover.credit);
   const stated = round2(sfd - sfc);
   const isOwed = type === 'Pasiv' || (type === 'Bifunctional' && sfc > sfd);
   return isOwed
     ? {
-        ...account,
         kind,
         computed: round2(-computed),
         stated: round2(-stated),
-        formula: text`SIC(${sic}) - SID(${sid}) + RC(${rc}) - RD(${rd})`,
-        closing: text`SFC(${sfc}) - SFD(${sfd})`,
+        formula: () => text`SIC(${sic}) - SID(${sid}) + RC(${rc}) - RD(${rd})`,
+        closing: () => text`SFC(${sfc}) - SFD(${sfd})`,
       }
     : {
-        ...account,
         kind,
         computed,
         stated,
-        formula: text`SID(${sid}) - SIC(${sic}) + RD(${rd}) - RC(${rc})`,
-        closing: text`SFD(${sfd}) - SFC(${sfc})`,
+        formula: () => text`SID(${sid}) - SIC(${sic}) + RD(${rd}) - RC(${rc})`,
+        closing: () => text`SFD(${sfd}) - SFC(${sfc})`,
       };
 }
 
@@ -150,21 +155,25 @@ export async function verifyTotalRulaje(run: Run): Promise<void> {
 /** SNE-001: no balance is negative; down to -1 it may be rounding. */
 export async function verifySolduriNegative(run: Run): Promise<void> {
   const accounts = await run.books.chartOfAccounts();
-  report(run, accountRules['SNE-001'], {
-    findings: accounts
-      .filter(({ sid, sic, sfd, sfc }) => Math.min(sid, sic, sfd, sfc) < -1)
-      .map(({ account_id, description, sid, sic, sfd, sfc }) => ({
-        title: text`Sold negativ: cont ${account_id}`,
-        details:
-          markup`Cont ${account_id} (${description}):` +
-          Object.entries({ SID: sid, SIC: sic, SFD: sfd, SFC: sfc })
-            .filter(([, amount]) => amount < 0)
-            .map(([name, amount]) => text` ${name}=${amount}`)
-            .join(''),
-        subject: { kind: 'account', code: account_id },
-      })),
-    allClear: { details: 'Toate soldurile sunt pozitive' },
-  });
+  await reportEach(
+    run,
+    accountRules['SNE-001'],
+    accounts,
+    ({ account_id, description, sid, sic, sfd, sfc }) =>
+      Math.min(sid, sic, sfd, sfc) < -1
+        ? {
+            title: text`Sold negativ: cont ${account_id}`,
+            details:
+              markup`Cont ${account_id} (${description}):` +
+              Object.entries({ SID: sid, SIC: sic, SFD: sfd, SFC: sfc })
+                .filter(([, amount]) => amount < 0)
+                .map(([name, amount]) => text` ${name}=${amount}`)
+                .join(''),
+            subject: { kind: 'account', code: account_id },
+          }
+        : null,
+    { details: 'Toate soldurile sunt pozitive' },
+  );
 }
 
 /** There is nothing to settle with the state: the advice for those who pay VAT would lead to a debt. */
@@ -185,11 +194,14 @@ export async function verifyConturiNeInchise(run: Run): Promise<void> {
     [run.importId],
   );
   const paysNoVat = (company?.type?.trim() ?? '') in withoutVat;
-  report(run, accountRules['SNC-001'], {
-    findings: accounts
-      .filter(({ account_id }) => startsWithAny(account_id, ['4426', '4427', '6', '7']))
-      .filter(({ sfd, sfc }) => exceeds(sfd, tolerance) || exceeds(sfc, tolerance))
-      .map(({ account_id, description, sfd, sfc }) => ({
+  await reportEach(
+    run,
+    accountRules['SNC-001'],
+    accounts,
+    ({ account_id, description, sfd, sfc }) => {
+      const isOpen = exceeds(sfd, tolerance) || exceeds(sfc, tolerance);
+      if (!isOpen || !startsWithAny(account_id, ['4426', '4427', '6', '7'])) return null;
+      return {
         title: text`Cont neînchis: ${account_id}`,
         details:
           markup`Cont ${account_id} (${description}) ar trebui să fie închis. SFD=${sfd}, SFC=${sfc}` +
@@ -197,7 +209,8 @@ export async function verifyConturiNeInchise(run: Run): Promise<void> {
         expected: 0,
         found: Math.abs(sfd - sfc),
         subject: { kind: 'account', code: account_id },
-      })),
-    allClear: { details: 'Toate conturile care trebuie închise la final de lună au sold zero' },
-  });
+      };
+    },
+    { details: 'Toate conturile care trebuie închise la final de lună au sold zero' },
+  );
 }

@@ -8,6 +8,7 @@ import {
   markup,
   noTurnover,
   report,
+  reportEach,
   rulesOf,
   text,
   totalBalances,
@@ -140,17 +141,22 @@ function balanceEquation({ account_id, description, sid, sic, sfd, sfc }: Accoun
 /** BAL-002: an asset account has no credit balance, a liability account no debit balance. */
 export async function verifyAccountNature(run: Run): Promise<void> {
   const accounts = await run.books.chartOfAccounts();
-  report(run, balanceRules['BAL-002'], {
-    findings: accounts
-      .map((account) => ({ ...account, side: wrongSide(account) }))
-      .filter(({ side }) => side !== null)
-      .map(({ account_id, description, type, side }) => ({
+  await reportEach(
+    run,
+    balanceRules['BAL-002'],
+    accounts,
+    (account) => {
+      const { account_id, description, type } = account;
+      const side = wrongSide(account);
+      if (side === null) return null;
+      return {
         title: text`Natură sold incorectă: cont ${account_id}`,
         details: markup`Cont ${account_id} (${description}) tip ${type} are sold ${side}`,
         subject: { kind: 'account', code: account_id },
-      })),
-    allClear: { details: 'Toate conturile au solduri conforme cu natura lor' },
-  });
+      };
+    },
+    { details: 'Toate conturile au solduri conforme cu natura lor' },
+  );
 }
 
 function wrongSide({ type, sfd, sfc }: Account): string | null {

@@ -2,7 +2,7 @@ import { invoiceTables } from '../../books/index.ts';
 
 export * from '../../books/index.ts';
 export { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
-export { report, reportFinding, type Notice } from '../report.ts';
+export { report, reportEach, reportFinding, type Notice } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
 export { rulesOf, type Rule } from '../rules/rule.ts';
 export type { Run } from '../run.ts';

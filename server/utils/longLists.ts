@@ -1,0 +1,54 @@
+import { turnOfEventLoop } from './eventLoop.ts';
+import { slicesOf } from './lists.ts';
+
+/*
+ * A file may hold hundreds of thousands of accounts or partners, and whoever goes through them all in one go holds
+ * everybody else up.
+ */
+
+/** Takes one item after the other, and lets others have their turn in between. */
+export async function inTurns<Item>(items: Iterable<Item>, take: (item: Item) => void): Promise<void> {
+  let count = 0;
+  for (const item of items) {
+    take(item);
+    count += 1;
+    if (count % itemsInOneGo === 0) await turnOfEventLoop();
+  }
+}
+
+/** As `toSorted`: what compares alike stays in its order. */
+export async function sortedInTurns<Item>(
+  items: readonly Item[],
+  compare: (one: Item, other: Item) => number,
+): Promise<Item[]> {
+  let sorted: Item[][] = [];
+  for (const part of slicesOf(items, itemsInOneGo)) {
+    sorted.push(part.sort(compare));
+    if (part.length === itemsInOneGo) await turnOfEventLoop();
+  }
+  while (sorted.length > 1) {
+    const merged: Item[][] = [];
+    for (const [one = [], other = []] of slicesOf(sorted, 2)) merged.push(await merge(one, other));
+    sorted = merged;
+  }
+  return sorted[0] ?? [];
+
+  async function merge(one: Item[], other: Item[]): Promise<Item[]> {
+    const both: Item[] = [];
+    let next = 0;
+    await inTurns(one, (item) => {
+      for (; next < other.length && compare(other[next] as Item, item) < 0; next += 1) {
+        both.push(other[next] as Item);
+      }
+      both.push(item);
+    });
+    return both.concat(other.slice(next));
+  }
+}
+
+/** Sign by sign: a collator takes seconds for the customers of a large shop. */
+export function compareTexts(one: string, other: string): number {
+  return one < other ? -1 : one > other ? 1 : 0;
+}
+
+const itemsInOneGo = 5000;
