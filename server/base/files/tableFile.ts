@@ -44,6 +44,8 @@ async function tableOf(bytes: Uint8Array): Promise<TableCell[][] | null> {
 const mostRows = 100_000;
 /** No workbook has more; a file that is one single line would keep whoever looks for its columns busy. */
 const mostCells = 16_384;
+/** Nor has a cell of one more signs; whoever looks for its name would read it again and again. */
+const longestText = 32_767;
 const tooManyRows = () => new Refusal(413, 'Lista are mai mult de 100.000 de rânduri.');
 const tooManyCells = () => new Refusal(413, 'Lista are un rând cu mai mult de 16.384 de celule.');
 
@@ -92,8 +94,8 @@ const reader = `
 `;
 
 function valueOf(value: unknown): TableCell {
-  if (typeof value === 'number' || typeof value === 'string') return value;
-  return value === null || value === undefined ? null : String(value);
+  if (typeof value === 'number') return value;
+  return value === null || value === undefined ? null : String(value).slice(0, longestText);
 }
 
 /** Without a byte-order mark it is UTF-8, or else the code page of Romanian Windows. */
@@ -118,7 +120,7 @@ async function separatedRows(text: string): Promise<TableCell[][]> {
   let cells = 0;
   while (cell.lastIndex < content.length) {
     const [, quoted, bare = '', end] = cell.exec(content) ?? [];
-    row.push((quoted?.replaceAll('""', '"') ?? bare) || null);
+    row.push((quoted?.replaceAll('""', '"') ?? bare).slice(0, longestText) || null);
     if ((cells += 1) % cellsInOneGo === 0) await turnOfEventLoop();
     if (row.length > mostCells) throw tooManyCells();
     if (end === separator && cell.lastIndex < content.length) continue;

@@ -237,6 +237,12 @@ function hugeWorkbook() {
   return zipArchive(['a', 'b'].map((name) => ({ name: `xl/worksheets/${name}.xml`, content: blanks })));
 }
 
+it('reads no more of a name than a cell can hold', async () => {
+  const { body } = await compare('b.csv', `CUI;Denumire;SI;SF\n;${'Alfa'.repeat(100_000)};1;2\n`);
+  const [listed] = body.differences.filter(({ _type }) => _type === 'only_excel');
+  expect(listed?.denumire).toHaveLength(32_767);
+});
+
 it('reads a workbook of 20,000 partners while others are answered', async () => {
   const rows = Array.from({ length: 20_000 }, (_, i) => [
     String(i),

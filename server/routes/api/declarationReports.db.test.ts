@@ -1,6 +1,6 @@
-import { beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { DeclarationReport, DeclarationReportRoutes } from '../../../contract/declarationReports.ts';
-import type { UploadedDeclaration } from '../../../contract/declarations.ts';
+import type { DeclarationOperation, UploadedDeclaration } from '../../../contract/declarations.ts';
 import { d390, d394 } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
@@ -156,4 +156,35 @@ it('takes several declarations together, of their owner alone', async () => {
   });
   token = await newUser();
   expect(await ask({ ids })).toEqual({ status: 404, body: { error: 'Import negăsit' } });
+});
+
+it('reads a declaration of any length some rows at a time', async () => {
+  const db = getDatabase();
+  const id = await upload(d394({ operations: [] }));
+  const length = 21_000;
+  const names = Array.from({ length }, (_none, i) => `Client ${(i * 7919) % length}`);
+  await db.bulkInsert(
+    'd394_operatiuni',
+    ['import_id', 'tip', 'cui_partener', 'den_partener', 'baza'],
+    names.map((name, i) => [id, i % 2 ? 'L' : 'A', String(i + 10), name, 1]),
+  );
+  await db.bulkInsert(
+    'd394_verificari',
+    ['import_id', 'categorie', 'regula', 'status'],
+    names.map((name, i) => [id, 'D394', name, i % 2 ? 'avertisment' : 'eroare']),
+  );
+  const read = vi.spyOn(db, 'all');
+  const ask = async (path: string) =>
+    (await server.ask('GET', `/api/d394/imports/${id}/${path}`, { token })).body as never;
+  const operations: DeclarationOperation[] = await ask('operatiuni');
+  const keys = operations.map(({ tip, den_partener }) => `${tip} ${den_partener}`);
+  expect(keys).toEqual(names.map((name, i) => `${i % 2 ? 'L' : 'A'} ${name}`).sort());
+  const results: { status: string }[] = await ask('verificari');
+  expect(results.findIndex(({ status }) => status === 'avertisment')).toBeGreaterThanOrEqual(length / 2);
+  const { topParteneri, totals }: DeclarationReport = await ask('rapoarte');
+  expect([topParteneri.at(-1)?.cui, totals.totalParteneri]).toEqual(['29', length]);
+  await ask('rapoarte/evolutie');
+  await ask('export');
+  const counts = await Promise.all(read.mock.results.map(async ({ value }) => ((await value) as []).length));
+  expect(Math.max(...counts)).toBeLessThan(length);
 });

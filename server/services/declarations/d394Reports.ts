@@ -96,9 +96,11 @@ async function declarationsOf({ cui, userId, type }: Series): Promise<Declaratio
 async function monthOf(declaration: DeclarationImport): Promise<EvolutionMonth> {
   const types = new Groups();
   const partners = new Set<string>();
-  for await (const row of operationsOf([declaration.id])) {
-    types.add(row.tip, row);
-    if (row.cui_partener) partners.add(row.cui_partener);
+  for await (const rows of operationsOf([declaration.id])) {
+    for (const row of rows) {
+      types.add(row.tip, row);
+      if (row.cui_partener) partners.add(row.cui_partener);
+    }
   }
   const groups = types.inOrder().sort((one, other) => compareTexts(one.key, other.key));
   const { luna, an, errors_count, warnings_count } = declaration;
@@ -118,7 +120,9 @@ async function monthOf(declaration: DeclarationImport): Promise<EvolutionMonth> 
 
 async function partnersOf(importId: number): Promise<Set<string>> {
   const partners = new Set<string>();
-  for await (const { cui_partener } of operationsOf([importId])) if (cui_partener) partners.add(cui_partener);
+  for await (const rows of operationsOf([importId])) {
+    for (const { cui_partener } of rows) if (cui_partener) partners.add(cui_partener);
+  }
   return partners;
 }
 
@@ -128,15 +132,13 @@ type Operation = Pick<
 >;
 
 /** A large declaration takes a while: others get their turn between its slices. */
-async function* operationsOf(ids: number[]): AsyncGenerator<Operation> {
+async function* operationsOf(ids: number[]): AsyncGenerator<Operation[]> {
   for (const id of ids) {
-    for await (const rows of slices<Operation>(id, {
+    yield* slices<Operation>(id, {
       select: 'tip, tip_partener, cota, cui_partener, den_partener, nr_fact, baza, tva',
       from: 'd394_operatiuni',
       length: 5000,
-    })) {
-      yield* rows;
-    }
+    });
   }
 }
 
@@ -148,13 +150,15 @@ async function reportOf(ids: number[]): Promise<DeclarationReport> {
     Groups,
     Groups,
   ];
-  for await (const row of operationsOf(ids)) {
-    const partner = partners.add(row.cui_partener || unknown, row);
-    const named = row.cui_partener ? partner : undefined;
-    types.add(row.tip || others, row);
-    ratesOfTypes.add(`${row.tip} ${row.cota ?? 0}`, row, named);
-    rates.add(String(row.cota ?? 0), row);
-    kinds.add(row.tip_partener || unknown, row, named);
+  for await (const rows of operationsOf(ids)) {
+    for (const row of rows) {
+      const partner = partners.add(row.cui_partener || unknown, row);
+      const named = row.cui_partener ? partner : undefined;
+      types.add(row.tip || others, row);
+      ratesOfTypes.add(`${row.tip} ${row.cota ?? 0}`, row, named);
+      rates.add(String(row.cota ?? 0), row);
+      kinds.add(row.tip_partener || unknown, row, named);
+    }
   }
   return {
     balantaTva: buildBalantaTva(types.inOrder()),

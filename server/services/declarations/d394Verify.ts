@@ -6,6 +6,7 @@ import { isoTime } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { inTurns } from '../../utils/longLists.ts';
 import { counted, named, text } from '../corelatii/texts.ts';
 import { checkSuppliers, type AnafSupplierCheck } from '../registries/anafApi.ts';
 import { checkedText, listed } from './checkTexts.ts';
@@ -99,10 +100,10 @@ async function checkPartners(
   const answered = new Set(
     [first, last, unknownFirst, unknownLast].flatMap((partners) => [...partners.keys()]),
   );
-  const notAsked = [
-    ...withoutCode,
-    ...partners.flatMap((partner) => (isValidRoCui(partner.cui) ? [] : named(partner.name, partner.cui))),
-  ];
+  const notAsked = [...withoutCode];
+  await inTurns(partners, ({ name, cui }) => {
+    if (!isValidRoCui(cui)) notAsked.push(named(name, cui));
+  });
   const isAllWell =
     notAsked.length === 0 &&
     Object.values(counts).every((count) => count === 0) &&

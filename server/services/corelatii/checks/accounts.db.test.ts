@@ -1,9 +1,11 @@
-import { beforeAll, describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { auditFile, credit, debit, emptyBooks } from '../../../../test/fixtures/auditFile.ts';
 import { resultsOf, rowsOf } from '../../../../test/fixtures/checkResults.ts';
 import { importFixture } from '../../../../test/fixtures/importFixture.ts';
+import { turnsDuring } from '../../../../test/setup/turns.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { migrate } from '../../../migrate/index.ts';
+import { startRun } from '../run.ts';
 import { enrichResultsWithTips } from '../suggestions.ts';
 import {
   verifyBalanceByAccountType,
@@ -11,6 +13,7 @@ import {
   verifySolduriNegative,
   verifyTotalRulaje,
 } from './accounts.ts';
+import { verifyAccountNature } from './balance.ts';
 
 beforeAll(migrate);
 
@@ -154,3 +157,16 @@ test('SNC-001: VAT, expenses and revenues are closed', async () => {
     ],
   ]);
 });
+
+test.each([verifyBalanceByAccountType, verifySolduriNegative, verifyConturiNeInchise, verifyAccountNature])(
+  'of accounts without end, all of them wrong, others have their turn: $name',
+  async (check) => {
+    const run = startRun(0, 0.01);
+    const wrong = { description: 'Energie', type: 'Pasiv', sid: -5, sic: 0, sfd: 7, sfc: 0 };
+    const accounts = Array.from({ length: 20_000 }, (_none, i) => ({ ...wrong, account_id: `605.${i}` }));
+    vi.spyOn(run.books, 'chartOfAccounts').mockResolvedValue(accounts);
+    vi.spyOn(run.books.turnover, 'byAccount').mockResolvedValue(new Map());
+    expect(await turnsDuring(() => check(run))).toBeGreaterThanOrEqual(4);
+    expect(run.results.length).toBe(accounts.length);
+  },
+);
