@@ -5,6 +5,7 @@ import { isSameSecret } from './base/secrets.ts';
 import { settings } from './config/settings.ts';
 import { callLimit } from './middleware/callLimit.ts';
 import { letOthersGiveWay, limitArrival } from './middleware/arrival.ts';
+import { readJson } from './middleware/jsonBodies.ts';
 import type { Mount } from './routes/mounts.ts';
 import { cookieIn } from './utils/cookies.ts';
 import { messageOf, toldMessage } from './utils/errors.ts';
@@ -52,7 +53,7 @@ export function createHost() {
  * to nobody whose body is still on its way.
  */
 export function offerTo(router: express.RequestHandler, app: Express, { path, guard }: Mount): void {
-  const stages = guard ? [guard, readJson('1mb')] : [readJson('100kb')];
+  const stages = guard ? [guard, readBody('1mb')] : [readBody('100kb')];
   app.use(path, ...stages, letOthersGiveWay, router);
 }
 
@@ -114,14 +115,13 @@ function keepTokensPrivate(request: Request, response: Response, next: NextFunct
   next();
 }
 
-/** A few kilobytes can be packed into gigabytes, so nothing packed is read. */
-function readJson(limit: string) {
-  const read = express.json({ limit, inflate: false });
+function readBody(limit: string) {
+  const read = readJson(limit);
   return (request: Request, response: Response, next: NextFunction) => {
     // Routes match in any letter case.
     const asked = `${request.baseUrl}${request.path}/`.toLowerCase();
     if (ownBodyReaders.some((path) => asked.startsWith(`${path}/`))) next();
-    else read(request, response, next);
+    else void read(request, response, next);
   };
 }
 

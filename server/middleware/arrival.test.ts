@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { ServerResponse } from 'node:http';
 import { connect } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -54,6 +55,43 @@ it('lets no long work wait for whoever keeps back the end of a request', async (
   socket.write('}');
   expect(await text(socket)).toContain('HTTP/1.1 400 ');
   expect(asked()).toContain('/api/auth/login');
+});
+
+it('takes bodies that come at once apart one after the other, and answers in between', async () => {
+  const start = `{"email":1${' '.repeat(20_000)}`;
+  const steps: string[] = [];
+  const parse = JSON.parse.bind(JSON);
+  const read = vi.spyOn(JSON, 'parse').mockImplementation((text, reviver) => {
+    if (text.startsWith(start)) steps.push('read');
+    return parse(text, reviver) as unknown;
+  });
+  const finish = ServerResponse.prototype.end;
+  const answer = vi.spyOn(ServerResponse.prototype, 'end').mockImplementation(function (
+    this: ServerResponse,
+    ...of: unknown[]
+  ) {
+    steps.push('answered');
+    return finish.apply(this, of as Parameters<typeof finish>);
+  });
+  const headers = ['POST /api/auth/reset-password HTTP/1.1', 'Host: localhost', 'Connection: close'];
+  const sockets = Array.from({ length: 20 }, () => connect(Number(new URL(base).port), 'localhost'));
+  for (const socket of sockets) {
+    socket.write(
+      [...headers, 'Content-Type: application/json', `Content-Length: ${start.length + 1}`, '', ''].join(
+        '\r\n',
+      ),
+    );
+    socket.write(start);
+  }
+  await delay(100);
+  for (const socket of sockets) socket.write('}');
+  await Promise.all(sockets.map((socket) => text(socket)));
+  read.mockRestore();
+  answer.mockRestore();
+  let waiting = 0;
+  const most = Math.max(...steps.map((step) => (waiting += step === 'read' ? 1 : -1)));
+  expect([steps.length, waiting]).toEqual([2 * sockets.length, 0]);
+  expect(most).toBeLessThan(4);
 });
 
 it('waits for the rest of a refused file only as long as bodies have', async () => {

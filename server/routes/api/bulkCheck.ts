@@ -1,10 +1,10 @@
-import { json } from 'express';
 import {
   FINANCIAL_KEYS,
   mostBulkEntries,
   type BulkCheckReply,
   type BulkCheckRoutes,
 } from '../../../contract/bulkCheck.ts';
+import { readJson } from '../../middleware/jsonBodies.ts';
 import { checkInBulk } from '../../services/monitoring/bulkCheck.ts';
 import { bulkWorkbook } from '../../services/monitoring/bulkWorkbook.ts';
 import { romanianDate } from '../../utils/clock.ts';
@@ -20,7 +20,7 @@ export const bulkCheckRoutes = routesOf<BulkCheckRoutes>({
   'POST /verificare-bulk': failingAs('Verificare Bulk Error', check),
   'POST /verificare-bulk/export': [
     // All that the page was told of 500 companies comes back.
-    json({ limit: '10mb', inflate: false }),
+    readJson('10mb'),
     failingAs('Verificare Bulk Export Error', exportRows),
   ],
 });
