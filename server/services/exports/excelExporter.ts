@@ -105,10 +105,12 @@ async function* accountsWithBalance(importId: number): AsyncGenerator<Account> {
 }
 
 const hasBalance = (account: Account) =>
-  account.opening_debit_balance !== 0 ||
-  account.opening_credit_balance !== 0 ||
-  account.closing_debit_balance !== 0 ||
-  account.closing_credit_balance !== 0;
+  [
+    account.opening_debit_balance,
+    account.opening_credit_balance,
+    account.closing_debit_balance,
+    account.closing_credit_balance,
+  ].some(Boolean);
 
 const journalColumns: Column<JournalLine>[] = [
   { header: 'Nr. Tranzacție', value: 'transaction_id', width: 18 },
