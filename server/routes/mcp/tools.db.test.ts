@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { eInvoiceXml } from '../../../test/fixtures/eInvoices/index.ts';
 import { fileKinds } from '../../../test/fixtures/fileKinds.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
@@ -259,6 +260,17 @@ test('an e-invoice that the books lack is named, and what the archive cannot kno
   ).primita;
   expect(missing.length).toBeGreaterThan(0);
   expect(missing.filter((invoice) => (invoice as { data: string }).data > '2025-09-23')).toEqual([]);
+});
+
+test('an invoice whose VAT the buyer owes comes to what its supplier is paid', async () => {
+  const file = emptyBooks({ start_date: '2025-09-01' });
+  const line = { account_id: '604', amount: 4860, tax_code: '300906', tax_amount: 1020.6 };
+  file.purchase({ supplier: 'Papetărie SRL', lines: [line] });
+  const { userId: other } = await importFixture(getDatabase(), file);
+  const { current } = await connectClients(base, await makeApiKey(other));
+  const input = { cui: file.header.cui, luna: '2025-09', directie: 'primita' };
+  const { directii } = await ask('reconciliere_spv_saft', input, current);
+  expect(directii).toMatchObject({ primita: { in_saft_lipsa_din_spv: [{ total: 4860 }] } });
 });
 
 test('books without their invoices are no books in which invoices are missing', async () => {
