@@ -59,6 +59,12 @@ export interface EmailConfirmationRoutes {
   'GET /verify-email': HtmlPage;
 }
 
+/** Below /api/public: the link of the mails after sign-up, to open and for mail programs to send. */
+export interface FollowupRoutes {
+  'GET /followups/stop': HtmlPage;
+  'POST /followups/stop': HtmlPage;
+}
+
 /** The account as sign-in answers it: never a hash, a token or a key. */
 export interface SafeUser {
   id: number;

@@ -28,6 +28,8 @@ const linkKinds = {
   report: { t: 'extpdf' },
   /** Shows the PDF of one e-invoice. */
   invoice: { t: 'efpdf' },
+  /** Stops the mails after sign-up. */
+  followups: { t: 'followups' },
 } as const;
 
 export type LinkKind = keyof typeof linkKinds;

@@ -135,6 +135,10 @@ test('the report in sentences is printed by itself, and copied', async () => {
   await expect
     .poll(() => page.evaluate('navigator.clipboard.readText()'))
     .toMatch(/^Raport narativ.*\nCUI .*\n\nPrezentare generală\nÎn perioada .*\n\n/);
+  await page.getByText('Textul raportului a fost copiat').waitFor();
+  await page.evaluate('navigator.clipboard.writeText = () => Promise.reject(new Error())');
+  await page.getByRole('button', { name: 'Copiază text' }).click();
+  await page.getByText('Textul raportului nu a putut fi copiat').waitFor();
   expect(faults).toEqual([]);
 });
 

@@ -42,6 +42,6 @@ const styles = `
     .icon { font-size: 56px; line-height: 1; }
     .success h1 { color: #059669; }
     .failure h1 { color: #DC2626; }
-    .button { display: inline-block; padding: 12px 28px; border-radius: 8px; background: #2563EB; color: #fff;
-      font-weight: 600; text-decoration: none; }
+    .button { display: inline-block; padding: 12px 28px; border: 0; border-radius: 8px; background: #2563EB;
+      color: #fff; font: inherit; font-weight: 600; text-decoration: none; cursor: pointer; }
   `;

@@ -29,13 +29,14 @@ export interface Attachment {
 
 export interface SendOptions {
   replyTo?: string;
+  stopAddress?: string;
   attachments?: Attachment[];
   smtpConfig?: SmtpConfig;
 }
 
 /** Sends one HTML mail to one address. Null when nothing was sent; it never fails. */
 export async function sendEmail(to: string, subject: string, html: string, options: SendOptions = {}) {
-  const { replyTo, attachments, smtpConfig } = options;
+  const { replyTo, stopAddress, attachments, smtpConfig } = options;
   const transporter = await (smtpConfig ? buildTransporterFromConfig(smtpConfig) : getTransporter());
   if (!transporter) return null;
   try {
@@ -47,7 +48,7 @@ export async function sendEmail(to: string, subject: string, html: string, optio
       subject,
       html,
       ...(attachments?.length ? { attachments } : {}),
-      headers: { 'X-PM-Message-Stream': 'outbound' },
+      headers: { 'X-PM-Message-Stream': 'outbound', ...(stopAddress && stoppedInOneClick(stopAddress)) },
     });
     console.log(inOneLine(`[Email] Sent to ${to}: ${subject} (${delivery.messageId})`));
     return delivery;
@@ -55,6 +56,11 @@ export async function sendEmail(to: string, subject: string, html: string, optio
     console.error(inOneLine(`[Email] Failed to send to ${to}:`), inOneLine(messageOf(error)));
     return null;
   }
+}
+
+/** Mail programs then send a POST to the address, without opening it. */
+function stoppedInOneClick(address: string) {
+  return { 'List-Unsubscribe': `<${address}>`, 'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click' };
 }
 
 /** Connects and logs in without sending anything. What the other side said stays in the log. */
@@ -97,8 +103,8 @@ export function isDefaultSmtpAvailable(): boolean {
 }
 
 /** Sends one of the mails that the system writes (each subject's `mails.ts`). */
-export function sendMail(to: string, { subject, html, replyTo }: Mail) {
-  return sendEmail(to, subject, html, { replyTo });
+export function sendMail(to: string, { subject, html, ...options }: Mail) {
+  return sendEmail(to, subject, html, options);
 }
 
 /** A job whose mails were all refused has failed, though the next run sends them. Where there is no mail it has not. */

@@ -6,6 +6,8 @@ export interface Mail {
   subject: string;
   html: string;
   replyTo?: string;
+  /** Where its reader stops mails of this kind; mail programs show a button for it. */
+  stopAddress?: string;
 }
 
 /**

@@ -36,6 +36,7 @@ function textOf({ html }: Mail): string {
 }
 const signs: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', '#39': "'" };
 
+const stop = 'https://cont.test/stop?token=x';
 const company = { companyName: 'Țiglă & Fier <b>S.R.L.</b>', cui: '12345674' };
 const digest = {
   frequency: 'weekly' as const,
@@ -161,14 +162,14 @@ test.each<{
   },
   {
     name: 'ten days after sign-up',
-    mail: () => followupDay10(''),
+    mail: () => followupDay10('', stop),
     subject: 'Ce părere ai despre Corvanta? Feedback-ul tău contează',
     shows: ['Bună!', 'Cu respect,\nEchipa Corvanta', 'ajunge direct la noi (ajutor@corvanta.test).'],
     html: ['href="https://cont.test/app"'],
   },
   {
     name: 'a month after sign-up',
-    mail: () => followupDay30Review('Ștefan'),
+    mail: () => followupDay30Review('Ștefan', stop),
     subject: 'Ne-ai ajuta cu un review pentru Corvanta?',
     shows: ['Bună, Ștefan!', 'Mulțumim mult!\nEchipa Corvanta'],
     html: ['href="mailto:ajutor@corvanta.test?subject=Review%20Corvanta"'],
@@ -194,7 +195,7 @@ test('without an address of its own, the mails to people outside link to the web
   settings.webServiceUrl = 'https://serviciu.test';
   settings.publicBaseUrl = '';
   expect(courtCaseUpdate({}, []).html).toContain('href="https://serviciu.test/app/onrc"');
-  expect(followupDay10('').html).toContain('href="https://serviciu.test/app"');
+  expect(followupDay10('', stop).html).toContain('href="https://serviciu.test/app"');
   expect(ticketReply('x').html).toContain('href="http://localhost:3000/app/suport"');
   expect(ticketReply('x').html).toContain('src="https://serviciu.test/logo-email.png"');
 });
@@ -209,7 +210,7 @@ test('an answer to a support or onboarding mail reaches the right person', async
   });
   await sendNewTicketNotification('ana@firma.test', null, 'Nu merge', 'Rândul 1\r\nRândul <2>');
   await sendTicketReplyDirect('ana@firma.test', 'Nu merge', 'Unu\nDoi\nTrei');
-  await sendFollowupDay3('ana@firma.test', 'Ana');
+  await sendFollowupDay3('ana@firma.test', 'Ana', stop);
   await server.close();
 
   expect(server.mails.map((mail) => [mail.recipients, mail.replyTo?.text])).toEqual([

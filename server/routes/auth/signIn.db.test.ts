@@ -16,13 +16,14 @@ const password = 'parola Anei';
 const signInMessage = 'Email sau parolă incorectă';
 
 const faults: SmtpServerFaults = {};
+let base: string;
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
 let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
 
 beforeAll(async () => {
   smtp = await startSmtpServer(faults);
   Object.assign(settings.smtp, { host: smtp.host, port: smtp.port, user: smtp.user, pass: smtp.password });
-  ({ ask } = await startTestServer());
+  ({ base, ask } = await startTestServer());
 });
 afterAll(() => smtp.close());
 afterEach(() => vi.useRealTimers());
@@ -91,8 +92,11 @@ describe('registration', () => {
       ['/api/public/verify-email?token=123456789', 400, 'Token invalid.'],
       [`${link}0`, 404, 'Link-ul de verificare este invalid sau a expirat.'],
       [link, 200, 'Emailul a fost confirmat cu succes! Acum te poți autentifica.'],
-      [link, 404, 'Link-ul de verificare este invalid sau a expirat.'],
+      [link, 200, 'Emailul a fost deja verificat! Te poți autentifica.'],
     ];
+    // Programs that only look at a link, as mail scanners do.
+    expect((await fetch(base + link, { method: 'HEAD' })).status).toBe(200);
+    expect(await signIn(password)).toMatchObject({ status: 403 });
     for (const [path, status, message] of pages) {
       const page = await ask('GET', path);
       expect([page.status, page.body]).toEqual([status, expect.stringContaining(`<h1>${message}</h1>`)]);

@@ -35,16 +35,17 @@ const outcomes = {
   },
 };
 
-async function showOutcome({ query }: RequestTo<'GET /verify-email'>) {
-  const { status, success, message } = outcomes[await outcomeOf(textOf(query.token))];
+async function showOutcome({ method, query }: RequestTo<'GET /verify-email'>) {
+  const onlyLook = method === 'HEAD';
+  const { status, success, message } = outcomes[await outcomeOf(textOf(query.token), onlyLook)];
   const link = { label: 'Mergi la autentificare', address: '/app/login' };
   return page(outcomePage('Verificare Email', { success, message, link }), status);
 }
 
-async function outcomeOf(token: string): Promise<keyof typeof outcomes> {
+async function outcomeOf(token: string, onlyLook: boolean): Promise<keyof typeof outcomes> {
   if (token.length < 10) return 'malformed';
   try {
-    return await confirmEmail(token);
+    return await confirmEmail(token, { onlyLook });
   } catch (error) {
     console.error('[Verify Email Error]', messageOf(error));
     return 'failed';

@@ -97,8 +97,14 @@ export async function resendVerification(email: string) {
   return { success: true };
 }
 
-/** What the link of the confirmation mail does. */
-export async function confirmEmail(token: string): Promise<'confirmed' | 'already' | 'unknown'> {
+/**
+ * What the link of the confirmation mail does; whoever only looks at it confirms nothing. The account keeps its token:
+ * mail scanners open links before their reader does, who then learns that all is well.
+ */
+export async function confirmEmail(
+  token: string,
+  { onlyLook = false } = {},
+): Promise<'confirmed' | 'already' | 'unknown'> {
   const db = getDatabase();
   const account = await db.get<{ id: number; email: string; email_verified: number }>(
     'SELECT id, email, email_verified FROM users WHERE verification_token = ?',
@@ -106,7 +112,8 @@ export async function confirmEmail(token: string): Promise<'confirmed' | 'alread
   );
   if (!account) return 'unknown';
   if (account.email_verified === 1) return 'already';
-  await db.run('UPDATE users SET email_verified = 1, verification_token = NULL WHERE id = ?', [account.id]);
+  if (onlyLook) return 'confirmed';
+  await db.run('UPDATE users SET email_verified = 1 WHERE id = ?', [account.id]);
   console.log(`[Auth] Email verified for ${account.email}`);
   return 'confirmed';
 }

@@ -3,36 +3,48 @@ import { escHtml } from '../../utils/html.ts';
 import { sendMail } from '../../base/mail/emailService.ts';
 import { button, greet, publicPage, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
 
-export function sendFollowupDay3(email: string, userName = '') {
-  return sendMail(email, followupDay3(userName));
+export function sendFollowupDay3(email: string, userName: string, stopAddress: string) {
+  return sendMail(email, followupDay3(userName, stopAddress));
 }
 
-export function sendFollowupDay10(email: string, userName = '') {
-  return sendMail(email, followupDay10(userName));
+export function sendFollowupDay10(email: string, userName: string, stopAddress: string) {
+  return sendMail(email, followupDay10(userName, stopAddress));
 }
 
-export function sendFollowupDay30Review(email: string, userName = '') {
-  return sendMail(email, followupDay30Review(userName));
+export function sendFollowupDay30Review(email: string, userName: string, stopAddress: string) {
+  return sendMail(email, followupDay30Review(userName, stopAddress));
 }
 
-/** The mails after sign-up ask for an answer, so an answer reaches the support mailbox. */
-function followup(subject: string, userName: string, body: string, closing: string): Mail {
+/**
+ * The mails after sign-up ask for an answer, so an answer reaches the support mailbox; who wants no more of them stops
+ * them at this address.
+ */
+function followup(
+  stopAddress: string,
+  subject: string,
+  userName: string,
+  body: string,
+  closing: string,
+): Mail {
   return {
     subject,
     replyTo: settings.supportEmail,
+    stopAddress,
     html: wrapTemplate(
       `<h2>${greet(userName)}</h2>
       ${body}
       <p>${closing}<br><strong>Echipa Corvanta</strong></p>`,
       {
-        footer: `Poți răspunde oricând la acest email — ajunge direct la noi (${escHtml(settings.supportEmail)}).`,
+        footer: `Poți răspunde oricând la acest email — ajunge direct la noi (${escHtml(settings.supportEmail)}).<br>
+          Îți scriem așa doar la 3, 10 și 30 de zile de la înregistrare. <a href="${escHtml(stopAddress)}" style="color:#6b7280">Oprește aceste emailuri</a>`,
       },
     ),
   };
 }
 
-export function followupDay3(userName: string): Mail {
+export function followupDay3(userName: string, stopAddress: string): Mail {
   return followup(
+    stopAddress,
     'Cum te descurci cu Corvanta? Pot să te ajut cu ceva?',
     userName,
     `<p>Au trecut câteva zile de când ți-ai făcut cont și vrem să știm cum merge, fie că lucrezi în browser, fie în aplicația de pe calculator.</p>
@@ -48,8 +60,9 @@ export function followupDay3(userName: string): Mail {
   );
 }
 
-export function followupDay10(userName: string): Mail {
+export function followupDay10(userName: string, stopAddress: string): Mail {
   return followup(
+    stopAddress,
     'Ce părere ai despre Corvanta? Feedback-ul tău contează',
     userName,
     `<p>Lucrezi cu Corvanta de aproape zece zile. Ne-ar ajuta mult să aflăm trei lucruri:</p>
@@ -65,8 +78,9 @@ export function followupDay10(userName: string): Mail {
   );
 }
 
-export function followupDay30Review(userName: string): Mail {
+export function followupDay30Review(userName: string, stopAddress: string): Mail {
   return followup(
+    stopAddress,
     'Ne-ai ajuta cu un review pentru Corvanta?',
     userName,
     `<p>Îți mulțumim pentru luna petrecută cu Corvanta. Ai vrea să povestești în câteva rânduri cum ți-a fost?</p>

@@ -1,7 +1,10 @@
 import { requireSent } from '../../base/mail/emailService.ts';
+import { publicPage } from '../../base/mail/frame.ts';
+import { readLink, signLink } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { databaseTime, isoFromDatabase } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { changeAccount } from './accounts.ts';
 import { sendFollowupDay10, sendFollowupDay3, sendFollowupDay30Review } from './followupMails.ts';
 
 /** Each mail goes out once, to accounts of these ages in whole days: who is missed on one day is reached on another. */
@@ -40,7 +43,8 @@ export async function sendFollowups(): Promise<void> {
     wanted += 1;
     try {
       const [firstName] = (user.name ?? '').trim().split(/\s+/);
-      if (!(await due.send(user.email, firstName))) throw new Error('mail not sent');
+      if (!(await due.send(user.email, firstName ?? '', stopAddressOf(user.id))))
+        throw new Error('mail not sent');
       sent += 1;
       await getDatabase().run(`UPDATE users SET ${due.column} = ? WHERE id = ?`, [databaseTime(), user.id]);
       console.log(`[Cron] ${due.name} sent to ${user.email} (age ${age}d)`);
@@ -51,4 +55,25 @@ export async function sendFollowups(): Promise<void> {
   requireSent(sent, wanted);
 }
 
+/** Opens the page that stops them, for this account alone and without a sign-in. */
+export function stopAddressOf(userId: number): string {
+  return publicPage(`/api/public/followups/stop?token=${signLink('followups', { uid: userId }, 2 * year)}`);
+}
+
+/** The account whose mails a link stops; null where the link is none of ours or has run out. */
+export function readStopLink(token: unknown): number | null {
+  try {
+    const uid = readLink('followups', token)?.uid;
+    return typeof uid === 'number' ? uid : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Turns the switch that the account's own page has for them. */
+export async function stopFollowups(userId: number): Promise<void> {
+  await changeAccount(userId, { email_notifications: 0 });
+}
+
 const day = 86_400_000;
+const year = 365 * 24 * 3600;

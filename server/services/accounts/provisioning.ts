@@ -34,7 +34,7 @@ export function provisionAccount(person: ProvisionedPerson) {
     if (secrets.email_verified !== 1) {
       // Whoever registered it never showed that the address is his, and knows its password.
       const password_hash = await randomPassword();
-      await changeAccount(user.id, { email_verified: 1, verification_token: null, password_hash });
+      await changeAccount(user.id, { email_verified: 1, password_hash });
     }
     const api_key = (await readApiKey(user.id)) ?? (await makeApiKey(user.id));
     return { user_id: user.id, api_key, created };
