@@ -50,7 +50,7 @@ export interface DerivedD390 {
   rezumat: Record<`baza${D390Type}` | 'total_baza' | 'nrOPI', number>;
   /** Sales that may be triangular trade, which their tax code does not tell. Those chosen stand among the operations, too. */
   posibilT: D390Possible[];
-  /** Why no XML can be made of the operations, each a sentence that names the partner; empty where it can. */
+  /** Why no XML can be made of the operations: a sentence for each partner, and what to do. Empty where it can. */
   piedici: string[];
 }
 

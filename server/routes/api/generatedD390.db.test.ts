@@ -231,7 +231,7 @@ test('a partner without a VAT number keeps his own sum; only who sells to the fi
     },
   ]);
   const { piedici, rezumat } = await preview(importId);
-  expect([piedici.length, rezumat.total_baza]).toEqual([2, 800]);
+  expect([piedici.length, rezumat.total_baza]).toEqual([3, 800]);
   expect((await ask(importId, 'pdf')).status).toBe(200);
 });
 

@@ -47,7 +47,9 @@ export async function generateD390FromSaft(
     rezumat[`baza${tip}`] += baza;
     rezumat.total_baza += baza;
   }
-  return { import: file, operations, rezumat, posibilT, piedici: operations.flatMap(obstacleOf) };
+  const piedici = operations.flatMap(obstacleOf);
+  if (piedici.length > 0) piedici.push(mendPartners);
+  return { import: file, operations, rezumat, posibilT, piedici };
 }
 
 /**
@@ -65,6 +67,8 @@ function obstacleOf({ tip, tara, codO, denO }: D390Operation): string[] {
     ? []
     : [`Codul de TVA ${tara} ${codO} al partenerului „${denO}” este greșit.`];
 }
+
+const mendPartners = 'Corectați codurile în programul de contabilitate și importați din nou fișierul SAF-T.';
 
 async function operationsOf(
   books: Books,

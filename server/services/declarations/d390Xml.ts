@@ -21,7 +21,6 @@ export function generateD390Xml(declaration: DerivedD390, form: D390FormData): s
   }
   if (nrOPI === 0) throw new Refusal(409, noTrade(monthsText(month), declaration));
   const obstacles = [...lacksOf(declaration, form), ...piedici];
-  if (piedici.length > 0) obstacles.push(mendPartners);
   if (obstacles.length > 0) throw new Refusal(409, obstacles.join(' '));
 
   return document(
