@@ -74,8 +74,6 @@ function noTrade(month: string, { posibilT }: DerivedD390): string {
         'nu se depune D390.';
 }
 
-const mendPartners = 'Corectați codurile în programul de contabilitate și importați din nou fișierul SAF-T.';
-
 /** What is missing or too long for the form, by the names of the page. */
 function lacksOf({ import: file }: DerivedD390, form: D390FormData): string[] {
   const fields = Object.entries(d390Fields) as [

@@ -1,4 +1,3 @@
-import { romanianDate } from '../../../contract/calendar.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { D390FormData } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
@@ -14,10 +13,6 @@ export function xmlFilename(
   const code = cuiCanonic(file.cui).replace(/[^A-Za-z0-9]/g, '');
   const numberOf = (written: string | number | undefined) => Number(written) || null;
   return `${prefix}_${code}_${numberOf(an) ?? file.period_end_year ?? ''}_${numberOf(luna) ?? file.period_end ?? ''}.xml`;
-}
-
-export function thisYear(): number {
-  return Number(romanianDate().slice(0, 4));
 }
 
 /** What is undefined is left out. */
