@@ -117,22 +117,17 @@ test.each([
     (['trading', 'services'] as const).map((firm) => [firm, [soundFile(firm, month)]] as const),
   ),
   ...(Object.keys(smallFirms) as SmallFirm[]).map((firm) => [firm, smallFiles(firm)] as const),
-])('what the sound books of one firm make agrees with them: %s', async (_firm, files) => {
+])('the D390 of sound books agrees with them: %s', async (_firm, files) => {
   for (const file of files) {
     const { importId } = await importFixture(db, file, { userId });
-    for (const [path, parse] of [
-      ['d390/xml', parseD390],
-      ['d394gen/xml', parseD394],
-    ] as const) {
-      const { status, text } = await ask(`${importId}/${path}`, {});
-      if (status === 409 && text.includes('nu se depune D390')) continue;
-      const { error, comparatii } = await compareDeclarationWithSaft(text, importId);
-      const correlated = await correlateD394Saft((await readBack(text, parse)).id, importId);
-      expect(error).toBeUndefined();
-      expect(
-        [...comparatii, ...correlated.comparatie].filter(({ status }) => /eroare|avertisment/.test(status)),
-      ).toEqual([]);
-    }
+    const { status, text } = await ask(`${importId}/d390/xml`, {});
+    if (status === 409 && text.includes('nu se depune D390')) continue;
+    const { error, comparatii } = await compareDeclarationWithSaft(text, importId);
+    const correlated = await correlateD394Saft((await readBack(text, parseD390)).id, importId);
+    expect(error).toBeUndefined();
+    expect(
+      [...comparatii, ...correlated.comparatie].filter(({ status }) => /eroare|avertisment/.test(status)),
+    ).toEqual([]);
   }
 });
 

@@ -21,6 +21,8 @@ import { lei } from './declarationXml.ts';
 import { firmOnForm } from './firmOnForm.ts';
 import { registrationsOn } from './registeredPartners.ts';
 
+export { TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
+
 /**
  * The D394 that the import's invoices make: what is declared, as the form has it, and what the user still has to say.
  * Trade within the Union stands in the D390.

@@ -109,7 +109,7 @@ async function standingOf(trade: Traded[], { day, onCashVat }: Wanted): Promise<
     hasChargedVat: (who) => charging.has(who.id),
     isRegistered: (one) => isProved(one) || registrations.get(one.who.id)?.paysVat !== false,
     isFromCashVat: ({ tip, who }) =>
-      (onCashVat ? registrations.get(who.id)?.isOnCashVat : undefined) ?? tip === 'AI',
+      onCashVat ? registrations.get(who.id)?.isOnCashVat === true : tip === 'AI',
     silent: [...silent.values()],
   };
 }
@@ -125,7 +125,7 @@ interface Place {
 function placeOf(one: Traded, standing: Standing, choices: Wanted['choices']): Place | null {
   const { kind, tip, cota, who, isDomestic } = one;
   if (!tip || !isDomestic) return null;
-  const partner = kindOf(one, standing);
+  const partner = detectTipPartener(one, standing);
   const asRegistered = (type: D394Type, deed: string): Place => ({
     tip: type,
     partner: 1,
@@ -151,7 +151,8 @@ function placeOf(one: Traded, standing: Standing, choices: Wanted['choices']): P
 
 const inTheProgram = 'Corectați codul în programul de contabilitate și importați din nou fișierul SAF-T.';
 
-function kindOf(one: Traded, { isRegistered }: Standing): D394PartnerKind {
+/** 1 registered here, 2 not registered or without a code, 3 from another member state, 4 from outside the Union. */
+function detectTipPartener(one: Traded, { isRegistered }: Standing): D394PartnerKind {
   const { filed, isFromUnion } = one.who;
   if (filed?.of === 'company') return isRegistered(one) ? 1 : 2;
   if (filed?.of === 'abroad') return isFromUnion ? 3 : 4;
