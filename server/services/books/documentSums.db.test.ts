@@ -73,6 +73,21 @@ test('what is owed leaves out the VAT of the state, and packaging is no base', a
   ]);
 });
 
+test.each([
+  ['in red', undefined],
+  ['on the other side', [debit('707', 100), debit('4427', 19), credit('4111', 119)]],
+])(
+  'what a month only takes back, posted %s, stays below zero beside what the till sells',
+  async (_how, entry) => {
+    const file = emptyBooks();
+    file.post([debit('5311', 1190), credit('707', 1000), credit('4427', 190)]);
+    file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: -100 }], entry });
+    const { importId } = await importFixture(db, file);
+    const [total] = [...(await openBooks(importId).sales.totals()).values()];
+    expect([total?.base, total?.vat]).toEqual([-100, -19]);
+  },
+);
+
 test.each<{ name: string; plant: (file: AuditFile) => void; amounts: number[] }>([
   {
     name: 'money given back counts against the others, on the other side or below zero',
