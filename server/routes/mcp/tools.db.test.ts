@@ -16,6 +16,15 @@ import { makeApiKey } from '../../services/accounts/apiKeys.ts';
 import { issueClientKey } from '../../services/assistant/mcp/clientKeys.ts';
 import { archiveMessage } from '../../services/efactura/efacturaArchive.ts';
 
+/** The firm's archive holds all messages from January 2025 to 1 October. */
+function synchronised(userId: number, cif: string) {
+  const [from, until] = [Date.parse('2025-01-01'), Date.parse('2025-10-01T08:00Z')];
+  return getDatabase().run(
+    'INSERT INTO efactura_firms (user_id, cif, covered, last_sync_ms) VALUES (?, ?, ?, ?)',
+    [userId, cif, JSON.stringify([[from, until]]), until],
+  );
+}
+
 type Clients = Awaited<ReturnType<typeof connectClients>>;
 type Answer = Record<string, unknown>;
 
@@ -245,11 +254,7 @@ test('an e-invoice that the books lack is named, and what the archive cannot kno
   });
   expect(avertisment).toContain('nu este sincronizată');
 
-  const synchronised = Date.parse('2025-10-01T08:00Z');
-  await getDatabase().run(
-    'INSERT INTO efactura_firms (user_id, cif, covered, last_sync_ms) VALUES (?, ?, ?, ?)',
-    [userId, cui, JSON.stringify([[Date.parse('2025-01-01'), synchronised]]), synchronised],
-  );
+  await synchronised(userId, cui);
   await archived(cui, '74', { invoice_number: null, data_mesaj: '202509301000' });
   const later = await ask('reconciliere_spv_saft', { cui, luna: '2025-09', directie: 'primita' });
   expect(later.avertisment).toContain('facturile emise după 23.09.2025 puteau fi transmise și după aceea');
@@ -267,6 +272,7 @@ test('an invoice whose VAT the buyer owes comes to what its supplier is paid', a
   const line = { account_id: '604', amount: 4860, tax_code: '300906', tax_amount: 1020.6 };
   file.purchase({ supplier: 'Papetărie SRL', lines: [line] });
   const { userId: other } = await importFixture(getDatabase(), file);
+  await synchronised(other, file.header.cui);
   const { current } = await connectClients(base, await makeApiKey(other));
   const input = { cui: file.header.cui, luna: '2025-09', directie: 'primita' };
   const { directii } = await ask('reconciliere_spv_saft', input, current);
