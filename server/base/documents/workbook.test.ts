@@ -79,6 +79,33 @@ test('a long text has its lines in its own cell, and a row as high as they are',
   expect(parts['xl/styles.xml']).toContain('wrapText="1"');
 });
 
+test('figures have room, headings have lines, and a sheet too wide for a page names its rows on the next', async () => {
+  const rows = [
+    { firma: 'Alfa SRL', suma: 5000, zi: '2025-09-01', sold: 1234.5 },
+    { firma: 'Beta SRL', suma: -12_345_678, zi: '', sold: null },
+  ];
+  const shown = (more: number) =>
+    sheetOf<(typeof rows)[number]>(
+      `Firme ${more}`,
+      [
+        { header: 'Firma', value: 'firma', width: 40, names: true },
+        { header: 'Sumă', value: 'suma', format: 'amount' },
+        { header: 'Zi', value: 'zi', width: 3, format: 'date' },
+        { header: 'Sold împrumut asociați (455)', value: 'sold', width: 16, format: 'amount' },
+        ...Array.from({ length: more }, () => ({ header: 'Firma', value: 'firma', width: 60 }) as const),
+      ],
+      rows,
+      { totals: () => ['TOTAL', 1_000_000_000] },
+    );
+  const parts = await partsOf({ sheets: [shown(0), shown(5)] });
+  const sheet = parts['xl/worksheets/sheet1.xml'] ?? '';
+  const widths = [...sheet.matchAll(/<col [^>]* width="(\d+)"/g)].map(([, width]) => Number(width));
+  expect(widths).toEqual([40, '1,000,000,000.00'.length + 2, '01.09.2025'.length + 2, 16]);
+  expect(sheet).toContain('<row r="1" ht="45" customHeight="1">');
+  expect(parts['xl/workbook.xml']).toMatch(/>'Firme 0'!\$1:\$1<.*>'Firme 5'!\$A:\$A,'Firme 5'!\$1:\$1</);
+  expect(parts['xl/worksheets/sheet2.xml']).toContain('fitToWidth="2"');
+});
+
 test('a full sheet goes on in a further one, with its header; totals stand once, at the end', async () => {
   const many = Array.from({ length: 7 }, (_none, index) => ({ cont: `c${index}`, data: '', suma: index }));
   const book = await written(

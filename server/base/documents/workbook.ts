@@ -1,6 +1,7 @@
 import type { Readable } from 'node:stream';
-import { headerRowOf, sheetWriter } from './workbookSheet.ts';
+import { printTitlesOf, sheetWriter } from './workbookSheet.ts';
 import { type CellStyle, escapeXml, styleBook } from './workbookStyles.ts';
+import { measured } from './workbookWidths.ts';
 import { zipArchive, type ZipEntry } from './zip.ts';
 
 /** A workbook is described first and written when it is sent: its rows are read one by one on the way. */
@@ -11,11 +12,13 @@ export interface Workbook {
 
 export interface Sheet {
   name: string;
-  columns: { header: string; width: number; style?: CellStyle }[];
+  columns: { header: string; width?: number; style?: CellStyle }[];
   rows: AsyncIterable<Cell[]> | Iterable<Cell[]>;
   /** Lines above the header, such as a title over several columns. */
   above?: Cell[][];
-  /** The last row, in bold, asked for when all others are written. */
+  /** The first columns that stand again on every page of a sheet too wide for one. */
+  repeated?: number;
+  /** The last row, in bold, asked for when all others are read. */
   totals?: () => Cell[];
   header: CellStyle;
   /** The header stays in sight and filters the rows. */
@@ -32,12 +35,14 @@ export interface StyledCell extends CellStyle {
 
 export interface Column<T> {
   header: string;
-  /** In characters. */
-  width: number;
+  /** In characters; figures get more where they need it. Without a width it is as wide as what stands in it. */
+  width?: number;
   /** A field of the row, or what makes a value or a styled cell of it. */
   value: (keyof T & string) | ((row: T) => Cell);
   format?: CellStyle['format'];
   wrap?: boolean;
+  /** Says whom the row is about: a sheet too wide for a page repeats the columns up to here on the next. */
+  names?: boolean;
 }
 
 /** A sheet of records: one column for each of their fields that is shown. */
@@ -55,6 +60,7 @@ export function sheetOf<T extends object>(
       ...(format || wrap ? { style: { ...(format && { format }), ...(wrap && { wrap }) } } : {}),
     })),
     rows: cellsOf(columns, rows),
+    repeated: columns.findLastIndex(({ names }) => names) + 1,
     header: houseHeader,
     filter: true,
     ...options,
@@ -88,24 +94,32 @@ function cellOf(value: unknown): CellValue {
 async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<ZipEntry> {
   const styles = styleBook();
   const names: string[] = [];
-  const headerRows: number[] = [];
+  const printTitles: string[][] = [];
 
-  for await (const sheet of sheets) {
-    const rows = iteratorOf(sheet.rows);
+  for await (const described of sheets) {
+    const rows = iteratorOf(described.rows);
     try {
-      let next = await rows.next();
+      const first: Cell[][] = [];
+      let read = await rows.next();
+      for (; !read.done; read = await rows.next()) if (first.push(read.value) === measuredRows) break;
+      const totals = read.done && described.totals ? [described.totals()] : [];
+      const sheet = measured(described, [...first, ...totals]);
+
+      let place = 0;
+      const nextRow = () => (place < first.length ? { value: first[place++]!, done: false } : rows.next());
+      let next = await nextRow();
       let isWhole = false;
       for (let part = 1; !isWhole; part += 1) {
         names.push(sheetName(sheet.name, part, names));
-        headerRows.push(headerRowOf(sheet));
-        yield { name: `xl/worksheets/sheet${names.length}.xml`, content: sheetXml(sheet) };
+        printTitles.push(printTitlesOf(sheet));
+        yield { name: `xl/worksheets/sheet${names.length}.xml`, content: sheetXml() };
       }
 
-      async function* sheetXml(sheet: Sheet): AsyncGenerator<Buffer> {
+      async function* sheetXml(): AsyncGenerator<Buffer> {
         const writer = sheetWriter(sheet, styles);
         // Joined from a list, a text becomes bytes five times as fast as one grown piece by piece.
         let xml = [writer.start()];
-        for (; !next.done && writer.rowCount() < rowLimit; next = await rows.next()) {
+        for (; !next.done && writer.rowCount() < rowLimit; next = await nextRow()) {
           if (xml.push(writer.row(next.value)) < rowsAtOnce) continue;
           yield Buffer.from(xml.join(''));
           xml = [];
@@ -121,8 +135,11 @@ async function* partsOf({ sheets }: Workbook, rowLimit: number): AsyncGenerator<
   }
 
   yield { name: 'xl/styles.xml', content: styles.xml() };
-  yield* packageParts(names, headerRows);
+  yield* packageParts(names, printTitles);
 }
+
+/** As many are held back until it is known how wide their columns must be. */
+const measuredRows = 1000;
 
 /** Large enough for the compression, small enough for requests that wait meanwhile. */
 const rowsAtOnce = 200;
@@ -146,16 +163,16 @@ function sheetName(name: string, part: number, taken: string[]): string {
 }
 
 /** What ties the parts of the package together; the sheets are known only now. */
-function packageParts(names: string[], headerRows: number[]): ZipEntry[] {
+function packageParts(names: string[], printTitles: string[][]): ZipEntry[] {
   const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
   const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
   const types = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
   const sheets = names.map((name, index) => ({ name: escapeXml(name), number: index + 1 }));
-  const titles = names.map(
-    (name, index) =>
-      `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">` +
-      `${escapeXml(`'${name.replaceAll("'", "''")}'!$${headerRows[index]}:$${headerRows[index]}`)}</definedName>`,
-  );
+  const titles = printTitles.map((ranges, index) => {
+    const sheet = `'${(names[index] ?? '').replaceAll("'", "''")}'!`;
+    const places = escapeXml(ranges.map((range) => sheet + range).join(','));
+    return `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">${places}</definedName>`;
+  });
   const relations = (list: [string, string, string][]) =>
     `${declaration}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">` +
     list

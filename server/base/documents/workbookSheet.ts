@@ -1,20 +1,35 @@
-import type { Cell, CellValue, Sheet, StyledCell } from './workbook.ts';
+import type { Cell, CellValue, Sheet } from './workbook.ts';
 import { type CellStyle, escapeXml, type styleBook } from './workbookStyles.ts';
+import { besideHeader, isStyled, linesOf, type MeasuredSheet } from './workbookWidths.ts';
 
 const TEXT_LIMIT = 32_767;
 
-/** The row that names the columns: printed, every page begins with it. */
-export function headerRowOf({ above }: Sheet): number {
+/** What every printed page begins with: the names of the columns, and on the next ones across whom a row is about. */
+export function printTitlesOf(sheet: MeasuredSheet): string[] {
+  const { repeated = 0 } = sheet;
+  const row = headerRowOf(sheet);
+  const columns = repeated > 0 && pagesAcross(sheet) > 1 ? [`$A:$${columnLetters(repeated - 1)}`] : [];
+  return [...columns, `$${row}:$${row}`];
+}
+
+function headerRowOf({ above }: Sheet): number {
   return (above?.length ?? 0) + 1;
 }
 
 /** Writes one sheet row by row; what its end needs to know of the rows is a count and the merged cells. */
-export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) {
+export function sheetWriter(sheet: MeasuredSheet, styles: ReturnType<typeof styleBook>) {
   const letters = sheet.columns.map((_column, index) => columnLetters(index));
-  const columnStyles = sheet.columns.map(({ style }) => style);
+  const columnStyles = sheet.columns.map(({ style }, index) => {
+    // Figures stand on the right of their cells: text beside them would run into them.
+    const isBesideFigures = !style?.format && sheet.columns[index - 1]?.style?.format;
+    return isBesideFigures ? { ...style, align: 'left' as const, indent: 1 } : style;
+  });
   const wrapped = sheet.columns.flatMap(({ width, style }, index) => (style?.wrap ? [{ width, index }] : []));
   const merged: string[] = [];
   const headerRow = headerRowOf(sheet);
+  const headerLines = Math.max(
+    ...sheet.columns.map(({ header, width }) => linesOf(header, width - besideHeader)),
+  );
   let count = 0;
 
   return {
@@ -24,8 +39,8 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
         ? `<pane ySplit="${headerRow}" topLeftCell="A${headerRow + 1}" activePane="bottomLeft" state="frozen"/>`
         : '';
       const columns = sheet.columns.map(
-        ({ width, style }, index) =>
-          `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1" style="${styles.numberOf(style)}"/>`,
+        ({ width }, index) =>
+          `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1" style="${styles.numberOf(columnStyles[index])}"/>`,
       );
       return (
         '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
@@ -36,8 +51,8 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
         (sheet.above ?? []).map((cells) => row(cells, [])).join('') +
         row(
           sheet.columns.map(({ header }) => header),
-          sheet.columns.map(() => sheet.header),
-          ' ht="24" customHeight="1"',
+          sheet.columns.map(() => ({ ...sheet.header, wrap: true })),
+          ` ht="${Math.max(24, headerLines * lineHeight)}" customHeight="1"`,
         )
       );
     },
@@ -94,29 +109,27 @@ export function sheetWriter(sheet: Sheet, styles: ReturnType<typeof styleBook>) 
 /** In points; no spreadsheet has higher rows. */
 const [lineHeight, highestRow] = [15, 409];
 
-const linesOf = (text: string, width: number) =>
-  text.split('\n').reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / width)), 0);
-
 /**
  * On paper a sheet lies across the page, which has all columns as long as they can be read. Below stands the file's
  * name, which tells the company and the period.
  */
-function pageSetup({ columns }: Sheet): string {
-  const width = columns.reduce((sum, column) => sum + column.width, 0);
-  const pages = Math.ceil(width / readableWidth);
+function pageSetup(sheet: MeasuredSheet): string {
   return (
     '<pageMargins left="0.4" right="0.4" top="0.5" bottom="0.5" header="0.3" footer="0.3"/>' +
-    `<pageSetup paperSize="9" orientation="landscape" fitToWidth="${pages}" fitToHeight="0"/>` +
+    `<pageSetup paperSize="9" orientation="landscape" fitToWidth="${pagesAcross(sheet)}" fitToHeight="0"/>` +
     '<headerFooter><oddFooter>&amp;L&amp;F&amp;RPagina &amp;P din &amp;N</oddFooter></headerFooter>'
   );
 }
 
-/** In characters: letters are then half as large as on the screen. */
-const readableWidth = 260;
-
-function isStyled(cell: Cell): cell is StyledCell {
-  return typeof cell === 'object' && cell !== null && !(cell instanceof Date);
+function pagesAcross({ columns, repeated = 0 }: MeasuredSheet): number {
+  const widthOf = (some: typeof columns) => some.reduce((sum, { width }) => sum + width, 0);
+  const again = widthOf(columns.slice(0, repeated));
+  const width = widthOf(columns);
+  return width <= readableWidth ? 1 : Math.ceil((width - again) / (readableWidth - again));
 }
+
+/** In characters: letters are then half as large as on the screen. */
+const readableWidth = 270;
 
 function cellXml(
   place: string,

@@ -8,6 +8,8 @@ export interface CellStyle {
   align?: 'left' | 'center' | 'right';
   /** Long text takes several lines instead of running on over its neighbours. */
   wrap?: boolean;
+  /** In signs, from the edge where the text begins. */
+  indent?: number;
   format?: Format;
 }
 
@@ -21,6 +23,11 @@ const formats = {
   date: 'dd.mm.yyyy',
   dateTime: 'dd.mm.yyyy hh:mm',
 };
+
+/** The format as the spreadsheet writes it. */
+export function codeOf(format: Format): string {
+  return Object.hasOwn(formats, format) ? formats[format as keyof typeof formats] : format;
+}
 
 /** The styles that a workbook uses, each once, by the number that cells know them by. */
 export function styleBook() {
@@ -64,7 +71,17 @@ export function styleBook() {
     return number;
   }
 
-  function cellFormat({ bold, italic, size = 11, colour, fill, align, wrap, format }: CellStyle): string {
+  function cellFormat({
+    bold,
+    italic,
+    size = 11,
+    colour,
+    fill,
+    align,
+    wrap,
+    indent,
+    format,
+  }: CellStyle): string {
     const font = fonts.add(
       `<font>${bold ? '<b/>' : ''}${italic ? '<i/>' : ''}<sz val="${size}"/>` +
         `${colour ? `<color rgb="${argb(colour)}"/>` : ''}<name val="Calibri"/><family val="2"/></font>`,
@@ -76,7 +93,7 @@ export function styleBook() {
       : 0;
     const alignment =
       `<alignment vertical="${align === 'center' ? 'center' : 'top'}"${align ? ` horizontal="${align}"` : ''}` +
-      `${wrap ? ' wrapText="1"' : ''}/>`;
+      `${wrap ? ' wrapText="1"' : ''}${indent ? ` indent="${indent}"` : ''}/>`;
     return (
       `<xf numFmtId="${format ? numberFormat(format) : 0}" fontId="${font}" fillId="${background}" borderId="0" xfId="0"` +
       ` applyNumberFormat="1" applyFont="1" applyFill="1" applyAlignment="1">${alignment}</xf>`
@@ -85,8 +102,7 @@ export function styleBook() {
 
   /** Numbers below 164 belong to the formats that every spreadsheet has built in. */
   function numberFormat(format: Format): number {
-    const code = Object.hasOwn(formats, format) ? formats[format as keyof typeof formats] : format;
-    const text = escapeXml(code);
+    const text = escapeXml(codeOf(format));
     const known = numberFormats.entries.findIndex((entry) => entry.endsWith(` formatCode="${text}"/>`));
     if (known >= 0) return 164 + known;
     return (

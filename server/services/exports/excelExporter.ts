@@ -114,7 +114,7 @@ const hasBalance = (account: Account) =>
 
 const journalColumns: Column<JournalLine>[] = [
   { header: 'Nr. Tranzacție', value: 'transaction_id', width: 18 },
-  { header: 'Data', value: 'transaction_date', width: 14 },
+  { header: 'Data', value: 'transaction_date', width: 14, format: 'date' },
   { header: 'Document', value: 'source_document_id', width: 18 },
   { header: 'Descriere', value: 'description', width: 40 },
   { header: 'Cont', value: 'account_id', width: 12 },
@@ -124,7 +124,7 @@ const journalColumns: Column<JournalLine>[] = [
 
 const invoiceColumns: Column<InvoiceRow>[] = [
   { header: 'Nr. Factură', value: 'invoice_no', width: 18 },
-  { header: 'Data', value: 'invoice_date', width: 14 },
+  { header: 'Data', value: 'invoice_date', width: 14, format: 'date' },
   { header: 'Tip', value: 'invoice_type', width: 12 },
   { header: 'Partener', value: 'partner_name', width: 35 },
   amount('Valoare', 'total_amount'),
@@ -163,28 +163,21 @@ async function* taxSheets(importId: number): AsyncGenerator<Sheet> {
   yield taxSheet('Vanzari', vanzari);
 }
 
-/** Its columns are as wide as what stands in them. */
 function taxSheet(name: string, rows: TaxBreakdownRow[]): Sheet {
   const total = (key: 'baza' | 'tva') => round2(rows.reduce((sum, row) => sum + row[key], 0));
   const totals = ['TOTAL', null, null, total('baza'), total('tva'), null];
-  const columns = taxColumns.map((column, index) => {
-    const texts = [column.header, totals[index], ...rows.map((row) => row[column.value])];
-    return {
-      ...column,
-      width: Math.min(50, 3 + Math.max(...texts.map((text) => String(text || '').length))),
-    };
-  });
-  return sheetOf(name, columns, rows, { totals: () => totals });
+  return sheetOf(name, taxColumns, rows, { totals: () => totals });
 }
 
-const taxColumns = [
+/** As wide as what stands in them. */
+const taxColumns: Column<TaxBreakdownRow>[] = [
   { header: 'Tax Type', value: 'taxType' },
   { header: 'Tax Code', value: 'taxCode' },
   { header: 'Descriere', value: 'descriere' },
   { header: 'Baza', value: 'baza', format: 'amount' },
   { header: 'TVA', value: 'tva', format: 'amount' },
   { header: 'Cota (%)', value: 'cota', format: '0.00' },
-] as const;
+];
 
 interface Declaration {
   tip_declaratie: string | null;
@@ -211,7 +204,7 @@ const operationColumns: Column<Operation>[] = [
   { header: 'Tip Partener', value: 'tip_partener', width: 14 },
   { header: 'Cotă TVA', value: 'cota', width: 10, format: '0"%"' },
   { header: 'CUI Partener', value: 'cui_partener', width: 18 },
-  { header: 'Denumire Partener', value: 'den_partener', width: 35 },
+  { header: 'Denumire Partener', value: 'den_partener', width: 35, names: true },
   { header: 'Nr. Facturi', value: 'nr_fact', width: 12 },
   amount('Baza', 'baza'),
   amount('TVA', 'tva'),
@@ -235,7 +228,7 @@ interface Finding {
 const findingColumns: Column<Finding>[] = [
   { header: 'Status', value: 'status', width: 14 },
   { header: 'CIF', value: 'cui_partener', width: 14 },
-  { header: 'Denumire', value: 'den_partener', width: 30 },
+  { header: 'Denumire', value: 'den_partener', width: 30, names: true },
   { header: 'Tip', value: 'tip_rol', width: 14 },
   { header: 'Stare în declarație', value: 'stare_declaratie', width: 20 },
   { header: 'Stare pe ANAF', value: 'stare_anaf', width: 20 },

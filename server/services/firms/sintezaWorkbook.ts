@@ -38,7 +38,7 @@ const money = { format: 'amount' } as const;
 
 const columns: Column<Row>[] = [
   { header: 'CUI', value: 'cui', width: 14 },
-  { header: 'Firma', value: 'firma', width: 38 },
+  { header: 'Firma', value: 'firma', width: 38, names: true },
   { header: 'Ultima lună verificată', value: 'ultima_luna', width: 12 },
   {
     header: 'Stare ANAF',

@@ -2,7 +2,7 @@ import type { ListedUser, SystemCounts, UserDetail } from '../../../contract/adm
 import { sheetOf, type Column, type Workbook } from '../../base/documents/workbook.ts';
 import { pageClause, paging, type PageWanted } from '../../base/paging.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
-import { isoFromDatabase, shownTime } from '../../utils/clock.ts';
+import { isoFromDatabase } from '../../utils/clock.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -32,7 +32,7 @@ async function* eachUser(ids: number[]) {
 
 const userColumns: Column<ListedUser>[] = [
   { header: 'Email', width: 32, value: 'email' },
-  { header: 'Nume', width: 24, value: 'name' },
+  { header: 'Nume', width: 24, value: 'name', names: true },
   { header: 'Firmă', width: 28, value: 'company_name' },
   { header: 'CUI', width: 14, value: 'cui' },
   { header: 'Activ', width: 8, value: ({ is_active }) => (is_active ? 'da' : 'nu') },
@@ -46,7 +46,7 @@ const userColumns: Column<ListedUser>[] = [
   { header: 'UTM', width: 30, value: 'signup_utm' },
 ];
 
-const timeOf = (stored: string | null) => (stored ? shownTime(isoFromDatabase(stored)) : '');
+const timeOf = (stored: string | null) => stored && new Date(isoFromDatabase(stored));
 
 export async function userDetail(userId: number | null): Promise<UserDetail> {
   const db = getDatabase();
