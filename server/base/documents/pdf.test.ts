@@ -56,19 +56,34 @@ test('a table goes on over pages: whole rows, its head again, amounts under each
   expect(new Set(amounts.map(({ x }) => x.toFixed(2))).size).toBe(2);
 });
 
-test('the last sheet holds more than a closing note', async () => {
-  const drawn = watchPdfs();
-  const pdf = await kit.openPdf({ title: 'Declarație', footer: 'Alfa' });
-  pdf.doc.y = pdf.end - 12;
-  kit.closingNote(pdf, 'Acest document este orientativ.');
-  expect(drawn.pages()).toHaveLength(1);
-  const [note] = drawn.texts.filter(({ text }) => text.startsWith('Acest'));
-  expect(note?.y).toBeGreaterThan(pdf.end - 12);
-  expect(note?.y).toBeLessThan(pdf.end);
+test.each([false, true])(
+  'the last sheet holds more than a closing note; laid across: %s',
+  async (landscape) => {
+    const drawn = watchPdfs();
+    const pdf = await kit.openPdf({ title: 'Declarație', footer: 'Alfa', landscape });
+    const note = 'Acest document este orientativ. '.repeat(6);
+    for (const used of [pdf.end - 22, pdf.end + 2]) {
+      pdf.doc.y = used;
+      kit.closingNote(pdf, note);
+    }
+    expect(drawn.pages()).toHaveLength(1);
+    const notes = drawn.texts.filter(({ text }) => text.includes('orientativ'));
+    const [beside, below] = [notes.at(0), notes.at(-1)];
+    expect([beside?.y, below?.y].map((y = 0) => y > pdf.end)).toEqual([false, true]);
+    const footer = drawn.texts.find(({ text }) => text === 'Alfa');
+    expect(below?.y).toBeGreaterThan((footer?.y ?? 0) + 8);
+  },
+);
 
-  pdf.doc.y = pdf.end + 2;
-  kit.closingNote(pdf, 'Acest document este orientativ.');
-  expect(drawn.pages()).toHaveLength(2);
+test('one bar alone compares with nothing; several on a page of their own have their title', async () => {
+  const drawn = watchPdfs();
+  const pdf = await kit.openPdf({ title: 'Raport', footer: 'Alfa' });
+  pdf.doc.y = pdf.end - 20;
+  const bars = ['411', '401'].map((label) => ({ label, value: 1, text: '1,00' }));
+  kit.drawBars(pdf, bars.slice(1), undefined, 60, 'Conturi');
+  expect(drawn.texts.map(({ text }) => text)).not.toContain('401');
+  kit.drawBars(pdf, bars, undefined, 60, 'Conturi');
+  expect(drawn.pages()[1]).toEqual(expect.arrayContaining(['Conturi', '411', '401']));
 });
 
 test('a text taller than a page is divided and loses no word', async () => {

@@ -292,23 +292,28 @@ export async function drawList(
   }
 }
 
-/** What a report says of itself at its end: rather right above the footer's rule than alone on a sheet. */
+/** What a report says of itself at its end. It begins no sheet: a full one has room beside its footer's rule, or below. */
 export function closingNote(pdf: Pdf, text: string): void {
-  const style: TextStyle = { face: 'Italic', size: 7, colour: pdfPalette.gray400, align: 'center' };
-  const height = heightOf(pdf, text, style);
-  const lowest = pdf.end + 7 - height;
-  if (pdf.doc.y + 14 + height > pdf.end && pdf.doc.y <= lowest) {
-    for (const [place, line] of linesOf(pdf, text, style).entries()) {
-      write(pdf, line, pdf.left, lowest + place * lineHeight(pdf, style), { ...style, width: pdf.width });
-    }
-    pdf.doc.y = pdf.end;
+  const { doc, left, width, end } = pdf;
+  const style: TextStyle = { face: 'Italic', size: 7, colour: pdfPalette.gray400, align: 'center', width };
+  const lines = linesOf(pdf, text, style);
+  const height = lines.length * lineHeight(pdf, style);
+  if (doc.y + 14 + height <= end) {
+    moveDown(pdf, 6);
+    hLine(pdf);
+    paragraph(pdf, text, style);
     return;
   }
-  ensureSpace(pdf, 14 + height);
-  moveDown(pdf, 6);
-  hLine(pdf);
-  paragraph(pdf, text, style);
+  const lowest = end + 7 - height;
+  const top = doc.y <= lowest ? lowest : end + footerHeight;
+  for (const [place, line] of lines.entries()) {
+    write(pdf, line, left, top + place * lineHeight(pdf, style), style);
+  }
+  doc.y = end;
 }
+
+/** With two lines on its left. */
+const footerHeight = 32;
 
 export function roundRect(
   pdf: Pdf,

@@ -1,6 +1,6 @@
-import { ensureSpace, type Pdf } from './pdfPage.ts';
+import { ensureSpace, newPage, type Pdf } from './pdfPage.ts';
 import { pdfPalette } from './pdfPalette.ts';
-import { roundRect } from './pdfBlocks.ts';
+import { roundRect, subtitle } from './pdfBlocks.ts';
 import { write } from './pdfText.ts';
 
 export interface Bar {
@@ -11,13 +11,24 @@ export interface Bar {
   colour?: string;
 }
 
-/** Horizontal bars, as long as their values are large; the smallest still shows. */
-export function drawBars(pdf: Pdf, bars: Bar[], colour = pdfPalette.primary, labelWidth = 100): void {
+/**
+ * Horizontal bars, as long as their values are large; the smallest still shows. One alone compares with nothing and is
+ * left out. On a page of their own they stand below the title of what they tell.
+ */
+export function drawBars(
+  pdf: Pdf,
+  bars: Bar[],
+  colour = pdfPalette.primary,
+  labelWidth = 100,
+  title?: string,
+): void {
+  if (bars.length < 2) return;
   const { doc, left, width } = pdf;
   const largest = Math.max(1, ...bars.map(({ value }) => Math.abs(value)));
   const room = width - labelWidth - 80;
-  // One bar alone on the next page compares with nothing.
-  if (bars.length <= 20) ensureSpace(pdf, 15 * bars.length + 1);
+  const isCut = doc.y + 15 * bars.length + 1 > pdf.end;
+  if (isCut && (title || bars.length <= 20)) newPage(pdf);
+  if (isCut && title) subtitle(pdf, title);
   for (const bar of bars) {
     ensureSpace(pdf, 16);
     const { y } = doc;
@@ -32,7 +43,7 @@ export function drawBars(pdf: Pdf, bars: Bar[], colour = pdfPalette.primary, lab
     });
     doc.y = y + 15;
   }
-  if (bars.length > 0) doc.y += 4;
+  doc.y += 4;
 }
 
 export interface Series {

@@ -121,7 +121,9 @@ test('the report says what it stands on, and why there is none', async () => {
   // Its turnover grows: there is a point to choose, although nobody to compare with.
   const text = await textOf();
   expect(text).toContain('reflectă creșterea cifrei de afaceri');
-  expect(text).not.toContain('3. Poziția în sector');
+  expect(text).toMatch(
+    /2\. Compania în cifre .* 3\. Normalizarea profitului .*\(capitolul 5\).* 5\. Factorii de risc/,
+  );
   expect(text).toContain('Intervalul rezultă din trei metode');
 
   anaf.fault = 'closed';

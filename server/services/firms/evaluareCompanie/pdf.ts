@@ -57,10 +57,31 @@ export async function generateEvaluarePdf(importId: number): Promise<InstanceTyp
   await drawProfit(pdf, data, result);
   await drawMethods(pdf, data, result);
   await drawRisks(pdf, data);
-  await drawReconciliation(pdf, result);
+  await drawReconciliation(pdf, data, result);
   await drawAdvice(pdf, data);
   drawAnnex(pdf, data);
   return pdf.doc;
+}
+
+const chapters = [
+  'Sinteza evaluării',
+  'Compania în cifre',
+  'Poziția în sector',
+  'Normalizarea profitului',
+  'Metodele de evaluare',
+  'Factorii de risc care ajustează valoarea',
+  'Reconcilierea metodelor',
+  'Ce ar crește valoarea companiei',
+] as const;
+type Chapter = (typeof chapters)[number];
+
+function chapter(pdf: Pdf, data: EvaluareData, title: Chapter): void {
+  section(pdf, `${numberOf(title, data)}. ${title}`);
+}
+
+/** Of a firm whose sector is not known there is a chapter less. */
+function numberOf(title: Chapter, { sector }: EvaluareData): number {
+  return chapters.filter((one) => sector || one !== 'Poziția în sector').indexOf(title) + 1;
 }
 
 const shortDisclaimer =
@@ -129,9 +150,10 @@ function drawDisclaimer(pdf: Pdf, title: string, words: string): void {
   doc.y = top + height + 12;
 }
 
-function drawSummary(pdf: Pdf, { sector, cagr }: EvaluareData, result: Evaluare): void {
+function drawSummary(pdf: Pdf, data: EvaluareData, result: Evaluare): void {
+  const { sector, cagr } = data;
   const { baza, minim, maxim, central, metode, marime, riscFactor, nota } = result;
-  section(pdf, '1. Sinteza evaluării');
+  chapter(pdf, data, 'Sinteza evaluării');
   drawIndicators(pdf, [
     { label: 'VALOARE MINIMĂ (RON)', value: fmtWhole(minim), colour: pdfPalette.gray600 },
     { label: 'VALOARE CENTRALĂ (RON)', value: fmtWhole(central), colour: pdfPalette.primary },
@@ -146,8 +168,9 @@ function drawSummary(pdf: Pdf, { sector, cagr }: EvaluareData, result: Evaluare)
   for (const note of nota) text(pdf, `Notă: ${note}`, small);
 }
 
-async function drawHistory(pdf: Pdf, { istoric }: EvaluareData): Promise<void> {
-  section(pdf, '2. Compania în cifre');
+async function drawHistory(pdf: Pdf, data: EvaluareData): Promise<void> {
+  const { istoric } = data;
+  chapter(pdf, data, 'Compania în cifre');
   subtitle(pdf, 'Istoricul situațiilor financiare depuse (sursa: Ministerul Finanțelor)');
   await drawTable(pdf, {
     columns: columnsOf(
@@ -170,15 +193,15 @@ async function drawHistory(pdf: Pdf, { istoric }: EvaluareData): Promise<void> {
     ]),
   });
   const sold = istoric.flatMap(({ an, cifra_afaceri: value }) => (value ? [{ an, value }] : []));
-  if (sold.length < 2) return;
   const bars = sold.map(({ an, value }) => ({ label: String(an), value, text: fmtWhole(value) }));
   drawBars(pdf, bars, pdfPalette.primary, 60);
 }
 
-function drawSector(pdf: Pdf, { sector }: EvaluareData, { pozitie }: Evaluare): void {
+function drawSector(pdf: Pdf, data: EvaluareData, { pozitie }: Evaluare): void {
+  const { sector } = data;
   if (!sector) return;
   const { nivel, an, nrFirme, medianaCA, pctCA, pctMarja } = sector;
-  section(pdf, '3. Poziția în sector');
+  chapter(pdf, data, 'Poziția în sector');
   subtitle(pdf, `Comparație cu toate firmele din ${nivel} care au depus bilanț pe ${an}`);
   const place = (percentile: number | null) =>
     percentile === null ? '—' : `${Math.round(percentile)} / 100`;
@@ -208,7 +231,7 @@ const places = [
 
 async function drawProfit(pdf: Pdf, data: EvaluareData, { baza, profitNormalizat }: Evaluare): Promise<void> {
   const { cipPerioada, cipAnualizat, luniSaft } = data;
-  section(pdf, '4. Normalizarea profitului');
+  chapter(pdf, data, 'Normalizarea profitului');
   if (cipAnualizat <= 0) {
     text(
       pdf,
@@ -245,7 +268,7 @@ async function drawMethods(pdf: Pdf, data: EvaluareData, result: Evaluare): Prom
       ? ` + lichidități nete ${fmtWhole(-datoriiNete)}`
       : ` − datorii nete ${fmtWhole(datoriiNete)}`;
   ensureSpace(pdf, methodsHeight);
-  section(pdf, '5. Metodele de evaluare');
+  chapter(pdf, data, 'Metodele de evaluare');
   subtitle(
     pdf,
     `Multipli orientativi pentru sectorul „${mult.eticheta}" (${mult.implicit ? 'interval general' : `diviziunea CAEN ${mult.div}`}), ajustați cu discountul de mărime și factorul de risc`,
@@ -279,7 +302,7 @@ async function drawMethods(pdf: Pdf, data: EvaluareData, result: Evaluare): Prom
   });
   text(
     pdf,
-    `Multiplii de mai sus includ deja: discountul de mărime de ${marime.procent}% (firmele cu cifra de afaceri de ${fmtWhole(baza.ca)} RON se tranzacționează sistematic sub multiplii companiilor mari, din cauza lichidității reduse și a dependenței de persoane-cheie) și factorul de risc de ${fmtNum(riscFactor)} (capitolul 6). ${chosenPoint(data, result)}`,
+    `Multiplii de mai sus includ deja: discountul de mărime de ${marime.procent}% (firmele cu cifra de afaceri de ${fmtWhole(baza.ca)} RON se tranzacționează sistematic sub multiplii companiilor mari, din cauza lichidității reduse și a dependenței de persoane-cheie) și factorul de risc de ${fmtNum(riscFactor)} (capitolul ${numberOf('Factorii de risc care ajustează valoarea', data)}). ${chosenPoint(data, result)}`,
   );
 }
 
@@ -310,7 +333,7 @@ async function drawRisks(pdf: Pdf, data: EvaluareData): Promise<void> {
     datoriiNete > 0 &&
       `Datorii financiare nete de ${fmtWhole(datoriiNete)} RON (împrumuturi ${fmtWhole(data.datoriiFin)} − lichidități ${fmtWhole(data.lichiditati)}) — scăzute din valoarea de întreprindere la metoda EV/Sales.`,
   ].filter((risk) => risk !== false);
-  section(pdf, '6. Factorii de risc care ajustează valoarea');
+  chapter(pdf, data, 'Factorii de risc care ajustează valoarea');
   const none =
     'Verificările automate nu au semnalat factori de risc majori — factorul de ajustare rămâne aproape neutru.';
   await bullets(pdf, risks.length > 0 ? risks : [none]);
@@ -319,9 +342,10 @@ async function drawRisks(pdf: Pdf, data: EvaluareData): Promise<void> {
 /** A title and a row of two lines for each method: they are compared with each other, on one page. */
 const methodsHeight = 170;
 
-async function drawReconciliation(pdf: Pdf, { metode, central, minim, maxim }: Evaluare): Promise<void> {
+async function drawReconciliation(pdf: Pdf, data: EvaluareData, result: Evaluare): Promise<void> {
+  const { metode, central, minim, maxim } = result;
   ensureSpace(pdf, methodsHeight);
-  section(pdf, '7. Reconcilierea metodelor');
+  chapter(pdf, data, 'Reconcilierea metodelor');
   await drawTable(pdf, {
     columns: columnsOf(['Metodă', 0.38], ['Valoare (RON)', 0.2], ['Interval (RON)', 0.28], ['Pondere', 0.14]),
     rows: metode.map(({ nume, val, low, high, pondere }) => [
@@ -362,7 +386,7 @@ async function drawAdvice(pdf: Pdf, data: EvaluareData): Promise<void> {
       'Un istoric de 2–3 ani de creștere constantă și marje stabile mută firma în percentile superioare și, implicit, multiplul spre capătul de sus al intervalului.',
     ],
   ];
-  section(pdf, '8. Ce ar crește valoarea companiei');
+  chapter(pdf, data, 'Ce ar crește valoarea companiei');
   await bullets(
     pdf,
     advice.filter(([applies]) => applies).map(([, words]) => words),

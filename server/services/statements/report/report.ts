@@ -1,17 +1,15 @@
 import {
-  drawBars as drawBarsOf,
+  drawBars,
   drawTable,
   ensureSpace,
   fmt,
   fmtPct,
   houseFooter,
   moveDown,
-  newPage,
   openPdf,
   pdfPalette,
   section,
   subtitle,
-  type Bar,
   type Pdf,
   type TableCell,
   type TableColumn,
@@ -127,15 +125,6 @@ export async function accountTable(
   );
 }
 
-/** What a table tells as bars; on a page of their own they take its title along. */
-export function drawBars({ pdf }: Report, title: string, bars: Bar[], colour: string, labelWidth: number) {
-  if (pdf.doc.y + 15 * bars.length + 1 > pdf.end) {
-    newPage(pdf);
-    subtitle(pdf, title);
-  }
-  drawBarsOf(pdf, bars, colour, labelWidth);
-}
-
 /** Amounts of accounts beside each other: of very many accounts, the largest. */
 export function drawAccountBars(report: Report, title: string, accounts: AccountSum[]): void {
   const most = 15;
@@ -147,7 +136,7 @@ export function drawAccountBars(report: Report, title: string, accounts: Account
     value: Math.max(0, sold),
     text: fmt(sold),
   }));
-  drawBars(report, title, bars, pdfPalette.primary, 180);
+  drawBars(report.pdf, bars, pdfPalette.primary, 180, title);
 }
 
 /** Accounts with what they open and close with, and the change between. */

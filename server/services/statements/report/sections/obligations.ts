@@ -1,4 +1,5 @@
 import {
+  drawBars,
   drawIndicators,
   drawStatBoxes,
   ensureSpace,
@@ -14,7 +15,6 @@ import {
   balanceTable,
   caption,
   drawAccountBars,
-  drawBars,
   goodAbove,
   lei,
   openSection,
@@ -42,7 +42,7 @@ export async function drawTaxes(report: Report): Promise<void> {
       value: sold,
       text: fmt(sold),
     }));
-    if (bars.length > 1) drawBars(report, t('fiscalDetail'), bars, colours.warning, 190);
+    drawBars(pdf, bars, colours.warning, 190, t('fiscalDetail'));
   }
   if (creanteStat.length > 0) {
     // With the box between.

@@ -1,4 +1,5 @@
 import {
+  drawBars,
   drawStatBoxes,
   fmt,
   fmtPct,
@@ -10,7 +11,6 @@ import {
   accountTable,
   caption,
   drawAccountBars,
-  drawBars,
   goodAbove,
   lei,
   margin,
@@ -45,13 +45,11 @@ export async function drawTurnover(report: Report): Promise<void> {
   if (data.cifraAfaceri.length > 0) {
     caption(report, t('revenueAccountsDetail'), data.cifraAfaceri.length);
     await accountTable(report, 'valueRON', data.cifraAfaceri, [t('totalTurnover'), totalCifraAfaceri]);
-    if (data.cifraAfaceri.length > 1) {
-      drawAccountBars(
-        report,
-        t('revenueAccountsDetail'),
-        data.cifraAfaceri.filter(({ sold }) => isAmount(sold)),
-      );
-    }
+    drawAccountBars(
+      report,
+      t('revenueAccountsDetail'),
+      data.cifraAfaceri.filter(({ sold }) => isAmount(sold)),
+    );
   }
   if (hasDiscounts) {
     caption(report, t('revenueReconciliation'), 3);
@@ -138,7 +136,7 @@ export async function drawProfitAndLoss(report: Report): Promise<void> {
       text: fmt(sold),
     };
   });
-  drawBars(report, t('expenseStructure'), bars, colours.danger, 160);
+  drawBars(pdf, bars, colours.danger, 160, t('expenseStructure'));
 }
 
 export async function drawEbitda(report: Report): Promise<void> {
@@ -189,13 +187,11 @@ export async function drawEbitda(report: Report): Promise<void> {
   ]
     .filter(({ value }) => value > 0)
     .concat(ebitda === 0 ? [] : [{ label: 'EBITDA', value: ebitda }]);
-  if (bars.length > 1) {
-    drawBars(
-      report,
-      t('ebitdaDecomposition'),
-      bars.map(({ label, value }) => ({ label, value: Math.abs(value), text: fmt(value) })),
-      colours.primary,
-      160,
-    );
-  }
+  drawBars(
+    pdf,
+    bars.map(({ label, value }) => ({ label, value: Math.abs(value), text: fmt(value) })),
+    colours.primary,
+    160,
+    t('ebitdaDecomposition'),
+  );
 }
