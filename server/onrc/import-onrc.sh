@@ -51,6 +51,7 @@ main() {
   banner "  ONRC Import — $label" "  Source: $source_folder" "  Work:   $work" "  DB:     $DB"
   echo '[1/4] Copying CSVs...'
   copy_files || fail 'Fișierele nu au putut fi copiate.'
+  each_file is_whole_file || fail 'Un fișier nu este întreg sau are alte coloane.'
   echo '[2/4] Applying schema...'
   apply_schema || fail 'Tabelele noi nu au putut fi create.'
   echo '[3/4] Loading data (LOCAL INFILE)...'
@@ -121,8 +122,42 @@ apply_schema() {
   "${client[@]}" "$DB" <"$here/schema.sql"
 }
 
-# File, table, columns, separator, assignments. Values are what stands between two separators: neither quotes nor
-# backslashes mean anything.
+# Hands each file to a function: its name, table, columns, separator, assignments.
+each_file() {
+  "$1" 5nomenclator_stari_firma.csv onrc_nomenclator_stari 'cod, denumire' '|' &&
+    # Firms without a company code carry zeros.
+    "$1" od_firme.csv onrc_firme 'denumire, @cui, cod_inmatriculare, data_inmatriculare, euid, forma_juridica,
+      adr_tara, adr_judet, adr_localitate, adr_den_strada, adr_nr_strada, adr_bloc, adr_scara, adr_etaj,
+      adr_apartament, adr_cod_postal, adr_sector, adr_completare, web, tara_firma_mama' '^' \
+      "SET cui = IF(@cui REGEXP '[1-9]', @cui, '')" &&
+    "$1" od_stare_firma.csv onrc_stari_firma 'cod_inmatriculare, cod' &&
+    "$1" od_reprezentanti_legali.csv onrc_reprezentanti_legali 'cod_inmatriculare, persoana_imputernicita,
+      calitate, data_nastere, localitate_nastere, judet_nastere, tara_nastere, localitate, judet, tara' &&
+    "$1" od_reprezentanti_if.csv onrc_reprezentanti_if 'cod_inmatriculare, nume, data_nastere,
+      localitate_nastere, judet_nastere, tara_nastere, calitate' &&
+    "$1" od_caen_autorizat.csv onrc_caen_autorizat 'cod_inmatriculare, cod_caen, ver_caen' &&
+    "$1" od_sucursale_alte_state_membre.csv onrc_sucursale_alte_state 'cod_inmatriculare, tip_unitate,
+      denumire_sucursala, euid, cod_fiscal, tara' &&
+    "$1" n_versiune_caen.csv onrc_nomenclator_versiune_caen 'cod, descriere' &&
+    "$1" n_caen.csv onrc_nomenclator_caen 'sectiunea, subsectiunea, diviziunea, grupa, clasa, denumire,
+      versiune_caen'
+}
+
+# A further column would shift all that follow it, and a download that broke off ends in the middle of a line.
+is_whole_file() {
+  local commas separators
+  commas=$(tr -cd , <<<"$3") separators=$(head -n 1 -- "$work/$1" | tr -cd "${4:-^}")
+  if [ ${#separators} != ${#commas} ]; then
+    echo "  ✗ $1 are $((${#separators} + 1)) coloane în loc de $((${#commas} + 1))" >&2
+    return 1
+  fi
+  if [ "$(tail -c 2 -- "$work/$1" | od -An -tx1)" != ' 0d 0a' ]; then
+    echo "  ✗ $1 este întrerupt: ultimul rând nu e întreg" >&2
+    return 1
+  fi
+}
+
+# Values are what stands between two separators: neither quotes nor backslashes mean anything.
 load_file() {
   local separator=${4:-^}
   echo "LOAD DATA LOCAL INFILE '$1' INTO TABLE $2_new CHARACTER SET utf8mb4
@@ -134,23 +169,7 @@ load_data() {
   cd "$work" || return 1
   {
     echo "SET time_zone = '+00:00'; SET autocommit = 0, unique_checks = 0, foreign_key_checks = 0;"
-    load_file 5nomenclator_stari_firma.csv onrc_nomenclator_stari 'cod, denumire' '|'
-    # Firms without a company code carry zeros.
-    load_file od_firme.csv onrc_firme 'denumire, @cui, cod_inmatriculare, data_inmatriculare, euid, forma_juridica,
-      adr_tara, adr_judet, adr_localitate, adr_den_strada, adr_nr_strada, adr_bloc, adr_scara, adr_etaj,
-      adr_apartament, adr_cod_postal, adr_sector, adr_completare, web, tara_firma_mama' '^' \
-      "SET cui = IF(@cui REGEXP '[1-9]', @cui, '')"
-    load_file od_stare_firma.csv onrc_stari_firma 'cod_inmatriculare, cod'
-    load_file od_reprezentanti_legali.csv onrc_reprezentanti_legali 'cod_inmatriculare, persoana_imputernicita,
-      calitate, data_nastere, localitate_nastere, judet_nastere, tara_nastere, localitate, judet, tara'
-    load_file od_reprezentanti_if.csv onrc_reprezentanti_if 'cod_inmatriculare, nume, data_nastere,
-      localitate_nastere, judet_nastere, tara_nastere, calitate'
-    load_file od_caen_autorizat.csv onrc_caen_autorizat 'cod_inmatriculare, cod_caen, ver_caen'
-    load_file od_sucursale_alte_state_membre.csv onrc_sucursale_alte_state 'cod_inmatriculare, tip_unitate,
-      denumire_sucursala, euid, cod_fiscal, tara'
-    load_file n_versiune_caen.csv onrc_nomenclator_versiune_caen 'cod, descriere'
-    load_file n_caen.csv onrc_nomenclator_caen 'sectiunea, subsectiunea, diviziunea, grupa, clasa, denumire,
-      versiune_caen'
+    each_file load_file
     # The order of the join is given: about tables so new the database knows nothing.
     echo "UPDATE onrc_firme_new f STRAIGHT_JOIN onrc_stari_firma_new s FORCE INDEX (idx_cod_inm)
         ON s.cod_inmatriculare = f.cod_inmatriculare AND s.cod = 1048 SET f.activa = 1;

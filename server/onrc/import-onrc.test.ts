@@ -71,6 +71,9 @@ it('loads nothing when anything is missing or unreadable', async () => {
     ['od_reprezentanti_legali.csv', (text) => text.replaceAll('^', ';')],
     ['od_firme.csv', (text) => text.replaceAll('\xc5\x9f', '\xba')],
     ['od_firme.csv', (text) => text.slice(0, text.length / 2)],
+    // So little is missing that the numbers of rows say nothing; and a column more, before the addresses.
+    ['od_stare_firma.csv', (text) => text.slice(0, -3)],
+    ['od_firme.csv', (text) => text.replace(/^((?:[^^]*\^){6})/gm, '$1NOU^')],
   ];
   for (const [place, [name, spoil]] of spoilt.entries()) {
     const month = `2027.0${place + 1}`;

@@ -19,7 +19,9 @@ ALTER TABLE onrc_reprezentanti_legali_new ADD FULLTEXT KEY ft_persoana (persoana
 
 ALTER TABLE onrc_reprezentanti_if_new
   ADD KEY idx_cod_inm (cod_inmatriculare),
-  ADD KEY idx_nume (nume(100));
+  ADD KEY idx_nume (nume(100)),
+  ADD KEY idx_data_nastere (data_nastere);
+ALTER TABLE onrc_reprezentanti_if_new ADD FULLTEXT KEY ft_nume (nume);
 
 ALTER TABLE onrc_caen_autorizat_new
   ADD KEY idx_cod_inm (cod_inmatriculare),
