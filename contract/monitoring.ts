@@ -9,6 +9,8 @@ export interface TaxFlags {
   status_tva: Flag;
   /** 0 when struck off, suspended, dissolved or the like. */
   status_activ: Flag;
+  /** 1 where that is because it has suspended its activity. */
+  activitate_suspendata: Flag;
   /** On VAT at collection. */
   status_tva_incasare: Flag;
   status_split_tva: Flag;

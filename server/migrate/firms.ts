@@ -154,6 +154,9 @@ export const tradeRegisterState = {
 /** 1 where the tax authority knows no company of the code. */
 export const unknownCode = { cif_inexistent: 'TINYINT(1)' };
 
+/** 1 for a company that is not active because it has suspended its activity. */
+export const suspension = { activitate_suspendata: 'TINYINT(1)' };
+
 export const monitorizareAutoSettings = `CREATE TABLE IF NOT EXISTS monitorizare_auto_settings (
   user_id INT PRIMARY KEY,
   source_saft TINYINT(1) DEFAULT 1,

@@ -249,6 +249,7 @@ const steps: Step[] = [
   columns('firme', firms.registrationState),
   firms.keepOneDefault,
   columns('monitorizare_parteneri', firms.unknownCode),
+  columns('monitorizare_parteneri', firms.suspension),
   columns('imports', efactura.comparedTo),
 
   tables(

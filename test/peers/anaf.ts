@@ -10,6 +10,8 @@ export interface AnafFirm extends Pick<Firm, 'name' | 'code'>, Partial<Omit<Firm
   vatBefore?: { from: string; to: string }[];
   /** In the register of inactive taxpayers; on the day itself unless told otherwise. */
   inactivePublished?: string;
+  /** Has suspended its activity since. */
+  suspendedFrom?: string;
   /** Filed statements: the figures I1, I2, … of each year. Believable ones unless told otherwise. */
   filed?: Record<number, number[]>;
 }
@@ -87,7 +89,11 @@ function entryOf(firm: AnafFirm, date: string): AnafEntry {
       codPostal: '',
       cod_CAEN: firm.caen?.[0] ?? '',
       data_inregistrare: since,
-      stare_inregistrare: struckOff ? `RADIERE din data ${struckOff}` : `INREGISTRAT din data ${since}`,
+      stare_inregistrare: struckOff
+        ? `RADIERE din data ${struckOff}`
+        : firm.suspendedFrom
+          ? `SUSPENDARE ACTIVITATE din data ${firm.suspendedFrom}`
+          : `INREGISTRAT din data ${since}`,
       forma_juridica: 'SOCIETATE COMERCIALĂ CU RĂSPUNDERE LIMITATĂ',
       forma_organizare: 'PERSOANA JURIDICA',
       forma_de_proprietate: 'PROPR.PRIVATA-CAPITAL PRIVAT AUTOHTON',

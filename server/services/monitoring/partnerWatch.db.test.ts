@@ -96,6 +96,30 @@ it('tells each change once to everybody who watches the partner', async () => {
   expect(sentences(0)).toEqual(['Nu mai este platitor TVA', 'A devenit INACTIV fiscal']);
 });
 
+it('tells a company that has suspended its activity from one that is struck off', async () => {
+  await watch(ana, 1001, 1002);
+  const [first, second] = [companyCode(1001), companyCode(1002)];
+  anaf.firms = [firm(1001, { suspendedFrom: '2026-02-01' }), firm(1002, { struckOff: '2026-02-01' })];
+  await checkPartnerStatuses();
+  const alerts = async () => (await listWatched(ana)).map(({ cui, alerta }) => [cui, alerta]);
+  const struckOff = 'Firma NU este înregistrată / radiată';
+  expect(await alerts()).toEqual([
+    [second, struckOff],
+    [first, 'Activitate SUSPENDATĂ'],
+  ]);
+  anaf.firms = [firm(1001, { struckOff: '2026-03-01' }), firm(1002, { struckOff: '2026-02-01' })];
+  await checkPartnerStatuses();
+  expect((await history()).map((row) => Object.values(row).slice(1))).toEqual([
+    [first, 'Și-a SUSPENDAT activitatea'],
+    [second, 'A fost RADIAT / dezactivat'],
+    [first, 'A fost RADIAT / dezactivat'],
+  ]);
+  expect(await alerts()).toEqual([
+    [second, struckOff],
+    [first, struckOff],
+  ]);
+});
+
 it('tells what a user finds out by asking himself, for no later run sees it', async () => {
   await watch(ana, 1001);
   await watch(dan, 1001);

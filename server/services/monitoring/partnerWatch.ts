@@ -17,7 +17,7 @@ const anafNotice: Notice = {
   title: 'Alertă ANAF',
   message: (partners) =>
     `Status modificat pentru ${counted(partners, 'partener monitorizat', 'parteneri monitorizați')}.`,
-  compared: ['status_activ', 'status_tva', 'status_inactiv', 'status_tva_incasare'],
+  compared: ['status_activ', 'activitate_suspendata', 'status_tva', 'status_inactiv', 'status_tva_incasare'],
 };
 
 /** Asks the tax authority about every watched partner and tells the users what has changed since the last time. */
@@ -57,14 +57,24 @@ async function checkPartners(partners: WatchedPartner[], tag: string) {
 
 /** What was unknown before is no change. */
 export function changesBetween(before: TaxFlags, now: TaxFlags): string[] {
-  return sentences.flatMap(([flag, becameOne, becameZero]) => {
+  const changed = sentences.flatMap(([flag, becameOne, becameZero]) => {
     if (before[flag] === null || now[flag] === null || before[flag] === now[flag]) return [];
     return now[flag] === 1 ? becameOne : becameZero;
   });
+  return [...changeOfActivity(before, now), ...changed];
+}
+
+function changeOfActivity(before: TaxFlags, now: TaxFlags): string[] {
+  if (before.status_activ === null || now.status_activ === null) return [];
+  if (now.status_activ === 1) return before.status_activ === 1 ? [] : ['A redevenit ACTIV'];
+  // Of those that were not active already it was not always known why.
+  const isSame =
+    before.activitate_suspendata === null || before.activitate_suspendata === now.activitate_suspendata;
+  if (before.status_activ === 0 && isSame) return [];
+  return [now.activitate_suspendata ? 'Și-a SUSPENDAT activitatea' : 'A fost RADIAT / dezactivat'];
 }
 
 const sentences: [flag: keyof TaxFlags, becameOne: string, becameZero: string][] = [
-  ['status_activ', 'A redevenit ACTIV', 'A fost RADIAT / dezactivat'],
   ['status_tva', 'A redevenit platitor TVA', 'Nu mai este platitor TVA'],
   ['status_inactiv', 'A devenit INACTIV fiscal', 'Nu mai este INACTIV fiscal'],
   ['status_tva_incasare', 'Aplică TVA la încasare', 'Nu mai aplică TVA la încasare'],

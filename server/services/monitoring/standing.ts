@@ -1,5 +1,5 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
-import type { Flag, TaxFlags } from '../../../contract/monitoring.ts';
+import type { TaxFlags } from '../../../contract/monitoring.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { databaseTime, romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -12,6 +12,7 @@ import { BATCH_SIZE, canBeCode } from '../registries/anafService.ts';
 export const unknownFlags: TaxFlags = {
   status_tva: null,
   status_activ: null,
+  activitate_suspendata: null,
   status_tva_incasare: null,
   status_split_tva: null,
   status_inactiv: null,
@@ -21,14 +22,19 @@ export const unknownFlags: TaxFlags = {
 /** Of a code that no company has. */
 export const noCompany: TaxFlags = { ...unknownFlags, cif_inexistent: 1 };
 
+type Activity = Pick<TaxFlags, 'status_activ' | 'activitate_suspendata'>;
+
 /** Without a registration state the partner's stored one stays. */
-export function flagsOf(entry: AnafEntry, stored: Flag = null): TaxFlags {
+export function flagsOf(entry: AnafEntry, stored: Activity = unknownFlags): TaxFlags {
   const flag = (value?: boolean) => (value === true ? 1 : 0);
   const scpTVA = entry.inregistrare_scop_Tva?.scpTVA;
   return {
     // An answer without this block says nothing of it.
     status_tva: scpTVA === undefined ? null : flag(scpTVA),
-    status_activ: anafStareActiva(entry.date_generale?.stare_inregistrare) ?? stored,
+    ...(activityOf(entry.date_generale?.stare_inregistrare) ?? {
+      status_activ: stored.status_activ,
+      activitate_suspendata: stored.activitate_suspendata,
+    }),
     status_tva_incasare: flag(entry.inregistrare_RTVAI?.statusTvaIncasare),
     status_split_tva: flag(entry.inregistrare_SplitTVA?.statusSplitTVA),
     status_inactiv: flag(entry.stare_inactiv?.statusInactivi),
@@ -36,11 +42,18 @@ export function flagsOf(entry: AnafEntry, stored: Flag = null): TaxFlags {
   };
 }
 
+function activityOf(state: string | undefined): Activity | null {
+  const status_activ = anafStareActiva(state);
+  if (status_activ === null) return null;
+  return { status_activ, activitate_suspendata: /SUSPEND/i.test(state ?? '') ? 1 : 0 };
+}
+
 /** Null when nothing is wrong, as far as anybody knows. */
 export function buildAlerta(flags: TaxFlags, onrcAlerta: string | null = null): string | null {
   const alerts = [
     flags.cif_inexistent === 1 && 'CIF inexistent',
-    flags.status_activ === 0 && 'Firma NU este înregistrată / radiată',
+    flags.status_activ === 0 &&
+      (flags.activitate_suspendata ? 'Activitate SUSPENDATĂ' : 'Firma NU este înregistrată / radiată'),
     flags.status_inactiv === 1 && 'Contribuabil INACTIV fiscal',
     flags.status_tva === 0 && 'NU este plătitor de TVA',
     flags.status_tva_incasare === 1 && 'TVA la încasare',

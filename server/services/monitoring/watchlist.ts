@@ -85,15 +85,15 @@ export async function updatePartner<Partner extends { id: number }>(
 
 /** What an answer makes of a partner that is new to the list: null for a code that no company has, or none yet. */
 export function columnsOfNew(entry: AnafEntry | null | undefined, name: string | null) {
-  return standingIn(entry, { company_name: name, status_activ: null, onrc_alerta: null });
+  return standingIn(entry, { ...unknownFlags, company_name: name, onrc_alerta: null });
 }
 
 /** What an answer makes of a partner that is watched already; the trade register's part of the alert stays. */
 export function standingIn(
   entry: AnafEntry | null | undefined,
-  partner: Pick<MonitoredPartner, 'company_name' | 'status_activ' | 'onrc_alerta'>,
+  partner: Pick<MonitoredPartner, 'company_name' | 'status_activ' | 'activitate_suspendata' | 'onrc_alerta'>,
 ) {
-  const flags = entry ? flagsOf(entry, partner.status_activ) : entry === null ? noCompany : unknownFlags;
+  const flags = entry ? flagsOf(entry, partner) : entry === null ? noCompany : unknownFlags;
   return {
     company_name: nameOf(entry, partner.company_name),
     ...flags,
