@@ -8,10 +8,60 @@ export interface OnrcState {
   denumire: Text;
 }
 
+export const ACTIVE_STATE_CODES = [1048];
+/** Moved its seat to another county; a newer registration goes on. */
+export const TRANSFER_STATE_CODES = [1053, 1097];
+
+export const isActiveCode = (code: number | null) => code !== null && ACTIVE_STATE_CODES.includes(code);
+export const isTransferCode = (code: number | null) => code !== null && TRANSFER_STATE_CODES.includes(code);
+
+/** Those of the firm itself: a seizure of shares and the like are mentions. */
+export const companyStates = (stari: OnrcState[]) => stari.filter(({ cod }) => cod >= 1000 && cod < 2000);
+
+/** Mentions tell of a firm only where nothing else does. */
+export function ownStates(stari: OnrcState[]): OnrcState[] {
+  const states = companyStates(stari);
+  return states.length > 0 ? states : stari;
+}
+
+/** An idle firm has only paused, has moved away, or has no state at all. */
+export type StateProblem = 'struckOff' | 'insolvent' | 'idle';
+
+/**
+ * What is wrong with a registered firm, as its states themselves say: an insolvent one may go on trading, one that
+ * is struck off may not. Either stands beside "funcțiune" too. Nobody else judges a firm by its states.
+ */
+export function problemOfState({ stari }: { stari: OnrcState[] }): StateProblem | null {
+  const names = ownStates(stari).map(({ cod, denumire }) => denumire || (unnamedStates[cod] ?? ''));
+  if (names.some((name) => /radi(at|er)|dizolv|lichid|faliment/i.test(name))) return 'struckOff';
+  if (names.some((name) => /insolven|reorganiz/i.test(name))) return 'insolvent';
+  return stari.some(({ cod }) => isActiveCode(cod)) ? null : 'idle';
+}
+
+/** What codes mean that the register's own list of names lacks. */
+const unnamedStates: Record<number, string> = {
+  1049: 'dizolvare',
+  1052: 'lichidare',
+  1070: 'faliment',
+  1084: 'radiată',
+  1107: 'insolvență',
+};
+
+/** Whether a firm is called one "in stare negativă", and shown in red. */
+export const isNegativeState = (firm: { stari: OnrcState[] }) =>
+  ['struckOff', 'insolvent'].includes(problemOfState(firm) ?? '');
+
 /** One name stands for a firm in good order; one that trades on while insolvent is called by all its states. */
-export function onrcStateText(headline: string | null, stari: OnrcState[], hasNegative: boolean): string {
-  if (!hasNegative || stari.length === 0) return headline ?? '';
-  return stari.map(({ cod, denumire }) => denumire || `cod ${cod}`).join(', ');
+export function onrcStateText(stari: OnrcState[]): string {
+  const shown = problemOfState({ stari }) ? stari : stari.filter(({ cod }) => isActiveCode(cod));
+  return shown
+    .map(({ cod, denumire }) => denumire || (isActiveCode(cod) ? 'funcţiune' : `cod ${cod}`))
+    .join(', ');
+}
+
+/** Who winds a firm up or watches over it for the court does so for hundreds, and ties none to another. */
+export function isPractitioner(calitate: string | null | undefined): boolean {
+  return /lichidator|judiciar|curator/i.test(calitate ?? '');
 }
 
 /** The state that stands for all of a registration's. */
@@ -23,7 +73,10 @@ export interface OnrcHeadline {
 export interface OnrcStates extends OnrcHeadline {
   /** Each once, oldest first. */
   stari: OnrcState[];
+  /** All that has to be known of them, in words; null where there is none. */
+  stare: Text;
   is_active: boolean;
+  /** Struck off or insolvent. */
   is_negative: boolean;
 }
 
@@ -96,6 +149,8 @@ export interface OnrcSucursala {
 
 /** The sheet of a firm. */
 export interface OnrcFirmaDetail {
+  /** The month of the register that says all this, such as "2026.06"; null where nobody noted it. */
+  data_export: string | null;
   current: OnrcFirmaRecord;
   /** Every registration of the company code, `current` too. */
   history: OnrcFirmaRecord[];
@@ -106,6 +161,21 @@ export interface OnrcFirmaDetail {
   reprezentanti_if: OnrcReprezentantIf[];
   caen: OnrcCaen[];
   sucursale: OnrcSucursala[];
+}
+
+/** Who leads a firm: its legal representatives, or the holders of a sole trade or family business. */
+export function leadersOf({
+  reprezentanti_legali,
+  reprezentanti_if,
+}: Pick<OnrcFirmaDetail, 'reprezentanti_legali' | 'reprezentanti_if'>): OnrcReprezentantLegal[] {
+  const holders = reprezentanti_if.map(({ nume, ...holder }) => ({
+    persoana_imputernicita: nume,
+    ...holder,
+    localitate: null,
+    judet: null,
+    tara: null,
+  }));
+  return [...reprezentanti_legali, ...holders];
 }
 
 export type OnrcSearchType = 'auto' | 'cui' | 'nume' | 'reprezentant';
@@ -177,15 +247,13 @@ export interface OnrcAdminMatch {
 }
 
 /** A firm and one person's capacity in it. */
-export interface OnrcRepFirmRow extends FirmaBrief, OnrcHeadline {
+export interface OnrcRepFirmRow extends FirmaBrief, OnrcStates {
   persoana_imputernicita: string;
   calitate: Text;
   data_nastere: Text;
   localitate_nastere: Text;
   judet_nastere: Text;
   tara_nastere: Text;
-  is_active: boolean;
-  is_negative: boolean;
 }
 
 export interface OnrcCaenRow {
@@ -198,10 +266,7 @@ export interface OnrcCaenRow {
   score?: number;
 }
 
-export interface OnrcCaenFirmRow extends Omit<FirmaBrief, 'data_inmatriculare'>, OnrcHeadline {
-  is_active: boolean;
-  is_negative: boolean;
-}
+export type OnrcCaenFirmRow = Omit<FirmaBrief, 'data_inmatriculare'> & OnrcStates;
 
 export interface OnrcCaenNote {
   cod: string;
@@ -223,6 +288,8 @@ export interface OnrcConnections {
   total_persoane: number;
   /** Representatives without a birth date: their name alone would match strangers. */
   skipped_fara_dob: number;
+  /** Liquidators and the like: their other firms have nothing to do with this one. */
+  skipped_lichidatori: number;
 }
 
 export interface OnrcConnectedPerson {

@@ -83,7 +83,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     }
     const counted = found.length === 1 ? 'O firmă găsită' : `${found.length}${found.length > 19 ? ' de' : ''} firme găsite`;
     const count = found.length === 50 ? `Primele ${counted}` : counted;
-    return [note(count), firmList(found.map((firm) => ({ ...firm, stare: firm.stare_denumire, localitate: firm.adr_localitate, judet: firm.adr_judet })))];
+    return [note(count), firmList(found.map((firm) => ({ ...firm, localitate: firm.adr_localitate, judet: firm.adr_judet })))];
   }
 
   function firmList(firms) {
@@ -115,6 +115,11 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     const general = anaf.date_generale ?? {};
     const name = current?.denumire || general.denumire || '-';
     const cui = current?.cui || general.cui;
+    const people = [
+      ...firm.reprezentanti_legali.map((one) => ({ name: one.persoana_imputernicita, role: one.calitate })),
+      // The holder of a sole trade.
+      ...(firm.reprezentanti_if ?? []).map((one) => ({ name: one.nume, role: one.calitate })),
+    ];
     return [
       element('header', {},
         element(`h${level}`, {}, name),
@@ -129,14 +134,14 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
         ['Formă juridică', current?.forma_juridica || general.forma_juridica],
         ['Înregistrări anterioare', firm.history.filter((one) => one.id !== current?.id).map((one) => `${one.cod_inmatriculare}, ${place({ localitate: one.adr_localitate, judet: one.adr_judet })}`)],
         ['Perioadă TVA', vat(anaf)],
-        ['Reprezentanți', firm.reprezentanti_legali.map((one) => one.persoana_imputernicita + (one.calitate ? ` (${one.calitate})` : ''))],
+        ['Reprezentanți', people.map(({ name, role }) => name + (role ? ` (${role})` : ''))],
         ['Activități autorizate', firm.caen.map((one) => `${one.cod_caen} ${one.denumire_caen ?? ''}`)],
       ]),
-      element('div', {}, ...parts({ cui, name, number: current?.cod_inmatriculare, people: firm.reprezentanti_legali.length })),
+      element('div', {}, ...parts({ cui, name, number: current?.cod_inmatriculare, people: people.length })),
     ];
   }
 
-  function badges({ current, anaf = {}, stari = [], has_negative_status: isNegative }) {
+  function badges({ current, anaf = {}, data_export: month }) {
     const badge = (text, tone) => element('span', { className: `badge ${tone}` }, text);
     const known = anaf.found
       ? [
@@ -149,10 +154,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
           anaf.verificat_la && anaf.verificat_la !== today() && badge(`ANAF nu răspunde; date din ${day(anaf.verificat_la)}`, 'warned'),
         ]
       : [anaf.error ? badge('ANAF nu răspunde acum', 'warned') : anaf.verificat_la && badge('Necunoscut la ANAF', '')];
-    // A firm that trades on while insolvent is in function too.
-    const others = isNegative && !current.is_negative ? stari.filter(({ cod }) => cod !== current.stare_cod) : [];
-    const names = others.map(({ cod, denumire }) => denumire || `cod ${cod}`).join(', ');
-    return [current ? state({ ...current, stare: current.stare_denumire }) : '', names && badge(names, 'bad'), ...known].filter(Boolean);
+    return [current && state(current), month && element('span', { className: 'muted' }, `date ONRC din ${month}`), ...known].filter(Boolean);
   }
 
   function vat({ found, inregistrare_scop_Tva: registration }) {
@@ -213,7 +215,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
   }
 
   /** Of so many people; those without a birth date could not be told from namesakes. */
-  function connections({ persoane, skipped_fara_dob: skipped }, people) {
+  function connections({ persoane, skipped_fara_dob: skipped, skipped_lichidatori: practitioners }, people) {
     const linked = persoane.filter(({ firme }) => firme.length > 0);
     return [
       ...linked.flatMap((person) => [
@@ -222,7 +224,8 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
         person.firme.length === 60 ? note('Sunt arătate primele 60 de firme.') : '',
       ]),
       people === 0 ? note('Registrul nu numește reprezentanți legali ai firmei.') : '',
-      linked.length === 0 && people > skipped ? note('Reprezentanții ei nu conduc alte firme.') : '',
+      linked.length === 0 && people > skipped + practitioners ? note('Reprezentanții ei nu conduc alte firme.') : '',
+      practitioners > 0 ? note('Celelalte firme ale lichidatorului sau ale administratorului judiciar nu au legătură cu aceasta.') : '',
       skipped > 0 ? note(`Fără data nașterii, ${skipped === 1 ? 'un reprezentant nu a putut fi căutat' : `${skipped} reprezentanți nu au putut fi căutați`} la alte firme.`) : '',
     ];
   }

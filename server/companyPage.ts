@@ -1,9 +1,11 @@
 import type { Request, Response } from 'express';
-import type { OnrcFirmaDetail } from '../contract/tradeRegister.ts';
+import type { AnafEntry } from '../contract/anaf.ts';
+import { leadersOf, type OnrcFirmaDetail } from '../contract/tradeRegister.ts';
 import { settings } from './config/settings.ts';
 import { callLimit } from './middleware/callLimit.ts';
+import { getCached, hasMirror } from './services/registries/anafCache/index.ts';
 import { askAnaf } from './services/registries/firmSheets.ts';
-import { getFirmaByCui } from './services/registries/onrcDb.ts';
+import { getFirmaByCui, sortableDate } from './services/registries/onrcDb.ts';
 import { messageOf } from './utils/errors.ts';
 import { escHtml } from './utils/html.ts';
 
@@ -67,24 +69,33 @@ interface Company {
   cui: string;
   /** Null for one that only the tax authority knows. */
   firm: OnrcFirmaDetail | null;
+  /** As far as is known without asking the tax authority about every page that a search engine reads. */
+  isVatPayer: boolean;
 }
 
 async function companyOf(code: string, registerOnly: boolean): Promise<Company | null> {
   try {
     const firm = await getFirmaByCui(code);
     const cui = firm?.current.cui || code;
-    const name = firm?.current.denumire || (registerOnly ? '' : await nameAtTaxAuthority(cui));
-    return name ? { name, cui, firm } : null;
+    const named = firm?.current.denumire;
+    const entry = named ? await lastKnown(cui) : registerOnly ? null : await atTaxAuthority(cui);
+    const name = named || entry?.date_generale?.denumire;
+    return name ? { name, cui, firm, isVatPayer: entry?.inregistrare_scop_Tva?.scpTVA === true } : null;
   } catch (error) {
     console.error('[SEO cautare-firma]', messageOf(error));
     return null;
   }
 }
 
-async function nameAtTaxAuthority(cui: string): Promise<string> {
-  // Without a name the page is the search page, which asks again.
+/** Without a name the page is the search page, which asks again. */
+async function atTaxAuthority(cui: string): Promise<AnafEntry | null> {
   const answer = await askAnaf(cui).catch(() => null);
-  return answer?.entry?.date_generale?.denumire ?? '';
+  return answer?.entry ?? null;
+}
+
+async function lastKnown(cui: string): Promise<AnafEntry | null> {
+  const answer = hasMirror() ? await getCached([cui]).catch(() => null) : null;
+  return answer?.found[0] ?? null;
 }
 
 /** The template with what it says of this company; an element that it lacks stays absent. */
@@ -128,15 +139,16 @@ export function filled(template: string, company: Company, slug: string): string
     );
 }
 
-function structuredData({ name, cui, firm }: Company, url: string): string {
-  const { adresa_completa: streetAddress, data_inmatriculare: foundingDate } = firm?.current ?? {};
+function structuredData({ name, cui, firm, isVatPayer }: Company, url: string): string {
+  const { adresa_completa: streetAddress, data_inmatriculare: since } = firm?.current ?? {};
+  const [foundingDate] = /^\d{4}-\d\d-\d\d/.exec(sortableDate(since ?? '')) ?? [];
   const record = {
     '@context': 'https://schema.org',
     '@type': 'Organization',
     name,
     identifier: `CUI ${cui}`,
     taxID: cui,
-    vatID: `RO${cui}`,
+    ...(isVatPayer ? { vatID: `RO${cui}` } : {}),
     url,
     ...(streetAddress ? { address: { '@type': 'PostalAddress', streetAddress, addressCountry: 'RO' } } : {}),
     ...(foundingDate ? { foundingDate } : {}),
@@ -145,16 +157,18 @@ function structuredData({ name, cui, firm }: Company, url: string): string {
   return JSON.stringify(record).replaceAll('<', '\\u003c');
 }
 
+const monthOf = ({ data_export: month }: OnrcFirmaDetail) => (month ? ` (date ONRC din ${month})` : '');
+
 function summary({ name, cui, firm }: Company): string {
   const rows: [label: string, value: string | null | undefined][] = [
     ['CUI', cui],
     ['Nr. Reg. Comerțului', firm?.current.cod_inmatriculare],
     ['Sediu social', firm?.current.adresa_completa],
-    ['Stare', firm?.current.stare_denumire],
+    ['Stare', firm?.current.stare && firm.current.stare + monthOf(firm)],
     ['Formă juridică', firm?.current.forma_juridica],
     ['Înmatriculată', firm?.current.data_inmatriculare],
   ];
-  const people = (firm?.reprezentanti_legali ?? [])
+  const people = (firm ? leadersOf(firm) : [])
     .slice(0, 8)
     .map((person) => person.persoana_imputernicita)
     .filter(Boolean);

@@ -189,6 +189,17 @@ describe('the partners of a D394', () => {
       'Au fost verificați 2 parteneri. 1 are administrator comun cu firma declarantă. Volum total: bază 100,00 RON, ' +
         'TVA 19,00 RON.',
     );
+
+    // Of a declarant whom the register does not know nobody can say that he shares no administrator.
+    const ofStranger = await resultsOf(
+      d394({ cui: usual, operations: [{ tip: 'A', cuiP: transport, baza: 100, tva: 19 }] }),
+    );
+    expect(ofStranger.filter(({ cod_regula }) => cod_regula.includes('AFIL'))).toMatchObject([
+      {
+        status: 'info',
+        regula: 'Părți afiliate neverificate: administratorii firmei declarante nu sunt cunoscuți',
+      },
+    ]);
   });
 
   test.each([

@@ -60,7 +60,7 @@ function registerBlock(firm: OnrcFirmaDetail): RegisterBlock {
     denumire: current.denumire || null,
     nr_inmatriculare: current.cod_inmatriculare || null,
     data_inmatriculare: current.data_inmatriculare || null,
-    stare_oficiala: current.stare_denumire || null,
+    stare_oficiala: current.stare,
     activa: firm.is_active,
     stare_negativa: firm.has_negative_status,
     stari: firm.stari.flatMap(({ denumire }) => denumire || []),

@@ -12,8 +12,11 @@ async function showPreview({ params }: RequestTo<'GET /firma/:cui.png'>): Promis
   const cui = typedCui(params.cui);
   if (cui === null) return refuse(400, 'CUI invalid');
   try {
-    const { png, isKnown } = await companyPreview(cui);
-    const kept = isKnown ? 'public, max-age=3600, stale-while-revalidate=86400' : 'public, max-age=300';
+    const { png, keptSeconds } = await companyPreview(cui);
+    const kept =
+      keptSeconds === 0
+        ? 'no-store'
+        : `public, max-age=${keptSeconds}${keptSeconds < 3600 ? '' : ', stale-while-revalidate=86400'}`;
     return (response) => response.set('Cache-Control', kept).type('png').end(png);
   } catch (error) {
     if (error instanceof Refusal) return refuse(error.status, error.message);

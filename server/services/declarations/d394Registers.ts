@@ -1,14 +1,10 @@
 import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
-import { onrcStateText, type OnrcAdminMatch, type OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { onrcStateText, type OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
-import {
-  canVerifyPartners,
-  getPartnersSharingAdministrator,
-  problemOfState,
-  verifyCuiBatch,
-} from '../registries/onrcDb.ts';
+import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../registries/onrcDb.ts';
+import { relatedPartners, unverifiedText, type RelatedPartners } from '../registries/relatedPartners.ts';
 import { counted, text } from '../corelatii/texts.ts';
 import { checkedText } from './checkTexts.ts';
 import type { DeclaredPartner } from './d394Partners.ts';
@@ -31,7 +27,7 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
     if (!partner || !problem) return [];
     const { cod_regula, title, status, advice, referinta_legala } = registerProblems[problem];
     const name = entry.denumire || partner.name;
-    const state = onrcStateText(entry.stare_onrc, entry.stari, true) || 'necunoscută';
+    const state = onrcStateText(entry.stari) || 'necunoscută';
     return {
       categorie: 'D394 - ONRC',
       regula: text`${title}: ${name}`,
@@ -83,16 +79,32 @@ export async function verifyRelatedPartiesByAdminD394(
 ): Promise<DeclarationCheckResult[]> {
   const own = digitsOfCode(declarant);
   if (!canVerifyPartners() || own === '') return [];
-  let matches: OnrcAdminMatch[];
+  let found: RelatedPartners;
   try {
-    matches = await getPartnersSharingAdministrator(
+    found = await relatedPartners(
       own,
       partners.map(({ cui }) => cui),
     );
   } catch (error) {
     return [failed(related.categorie, 'D394-AFIL-ERR', '[D394 Related admin]', error)];
   }
-  const checked = checkedText(partners.length);
+  const { matches, isKnown, unverified } = found;
+  const verified = partners.length - unverified.length;
+  if (!isKnown || verified === 0) {
+    return [
+      {
+        ...related,
+        regula: `Părți afiliate neverificate: administratorii ${isKnown ? 'partenerilor' : 'firmei declarante'} nu sunt cunoscuți`,
+        cod_regula: 'D394-AFIL-ERR',
+        status: 'info',
+        detalii:
+          `Registrul comerțului nu are administratori pentru ${isKnown ? 'niciun partener' : `CUI ${own}`}, deci nu se ` +
+          'poate spune dacă partenerii au administrator comun cu firma declarantă.',
+      },
+    ];
+  }
+  const checked = checkedText(verified);
+  const left = unverifiedText(unverified.length);
   if (matches.length === 0) {
     return [
       {
@@ -100,7 +112,7 @@ export async function verifyRelatedPartiesByAdminD394(
         regula: 'Nicio tranzacție cu părți afiliate prin administrator comun',
         cod_regula: 'D394-AFIL-OK',
         status: 'info',
-        detalii: `${checked} din declarația 394. Niciunul nu are administrator comun cu firma declarantă.`,
+        detalii: `${checked} din declarația 394. Niciunul nu are administrator comun cu firma declarantă.${left}`,
       },
     ];
   }
@@ -142,7 +154,8 @@ export async function verifyRelatedPartiesByAdminD394(
     status: count > 0 ? 'avertisment' : 'info',
     detalii:
       `${checked}. ${count} ${count === 1 ? 'are' : 'au'} administrator comun cu firma declarantă. ` +
-      text`Volum total: bază ${volume.base} RON, TVA ${volume.vat} RON.`,
+      text`Volum total: bază ${volume.base} RON, TVA ${volume.vat} RON.` +
+      left,
   });
   return results;
 }

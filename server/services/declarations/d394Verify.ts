@@ -108,11 +108,12 @@ async function checkPartners(
     notAsked.length === 0 &&
     Object.values(counts).every((count) => count === 0) &&
     [...results, ...ofRegisters].every(({ status }) => status === 'info' || status === 'ok');
+  const days =
+    month.first === month.last
+      ? text`la data de ${month.first}`
+      : text`la datele ${month.first} și ${month.last}`;
   const sentences: [isSaid: boolean, sentence: string][] = [
-    [
-      true,
-      text`${checkedText(answered.size)} la ANAF (din ${fmtWhole(partners.length)} cu CUI) la datele ${month.first} și ${month.last}.`,
-    ],
+    [true, `${checkedText(answered.size)} la ANAF (din ${fmtWhole(partners.length)} cu CUI) ${days}.`],
     [counts.inactive > 0, `${counted(counts.inactive, 'inactiv', 'inactivi')}.`],
     [counts.unknown > 0, `${counted(counts.unknown, 'radiat/inexistent', 'radiați/inexistenți')}.`],
     [counts.withoutVat > 0, `${counted(counts.withoutVat, 'neplătitor', 'neplătitori')} cu TVA dedus.`],

@@ -1,6 +1,11 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import type { AuditLimits, FirmSynthesis } from '../../../contract/portfolio.ts';
-import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import {
+  isNegativeState,
+  onrcStateText,
+  problemOfState,
+  type OnrcBatchEntry,
+} from '../../../contract/tradeRegister.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -229,7 +234,10 @@ function registerState(entry: OnrcBatchEntry | null | undefined) {
   if (!entry) {
     return { stare_onrc: null, stare_onrc_label: entry === null ? '—' : null, stare_onrc_negative: false };
   }
-  const { stare_onrc, is_active, has_negative_status } = entry;
-  const label = has_negative_status ? stare_onrc || 'Negativă' : is_active ? 'Funcțiune' : stare_onrc || '—';
-  return { stare_onrc, stare_onrc_label: label, stare_onrc_negative: has_negative_status };
+  const state = onrcStateText(entry.stari);
+  return {
+    stare_onrc: state || null,
+    stare_onrc_label: entry.found && problemOfState(entry) === null ? 'Funcțiune' : state || '—',
+    stare_onrc_negative: isNegativeState(entry),
+  };
 }

@@ -12,10 +12,9 @@ import { asLongRun } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
-import { Refusal } from '../../utils/refusal.ts';
 import { effectiveInactiveDate, olderAnswers, queryAnaf } from '../registries/anafApi.ts';
 import { BATCH_SIZE } from '../registries/anafService.ts';
-import { verifyCuiBatch } from '../registries/onrcDb.ts';
+import { canVerifyPartners, verifyCuiBatch } from '../registries/onrcDb.ts';
 import { addFinancials } from './bulkFinancials.ts';
 
 /**
@@ -130,7 +129,8 @@ async function addTradeRegister(
   results: BulkCheckRow[],
   firms: BulkCheckRow[],
 ): Promise<BulkCheckReply['errors']> {
-  if (firms.length === 0) return [];
+  // Where none is set up, nobody expects its answer.
+  if (firms.length === 0 || !canVerifyPartners()) return [];
   try {
     const entries = await verifyCuiBatch(firms.map(({ cui }) => cui));
     const byCode = new Map(entries.map((entry) => [entry.cui, entry]));
@@ -138,8 +138,6 @@ async function addTradeRegister(
     return [];
   } catch (error) {
     console.error('[Verificare Bulk ONRC enrichment]', messageOf(error));
-    // Where none is set up, nobody expects its answer.
-    if (error instanceof Refusal) return [];
     const told = 'Registrul comerțului nu răspunde: starea, sediul și reprezentanții de acolo lipsesc.';
     return [{ batch: firms.map(({ cui }) => cui).join(','), error: told }];
   }
@@ -150,7 +148,7 @@ function registered(entry: OnrcBatchEntry | undefined): BulkTradeRegister {
   const { caen = [], reprezentanti = [] } = firm ?? {};
   const joined = (texts: string[]) => texts.filter(Boolean).join(', ');
   return {
-    onrc_stare: firm && onrcStateText(firm.stare_onrc, firm.stari, firm.has_negative_status),
+    onrc_stare: firm && onrcStateText(firm.stari),
     onrc_stare_cod: firm?.stare_cod ?? null,
     onrc_is_active: firm?.is_active ?? false,
     onrc_has_negative: firm?.has_negative_status ?? false,

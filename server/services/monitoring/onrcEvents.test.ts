@@ -120,6 +120,59 @@ it('compares a partner when he comes onto the list, or when the register is back
   expect(await checkNewRegister()).toBeNull();
 });
 
+it('hears of every state that the checks of an import warn of, and of no other', async () => {
+  const user = await createUser(db);
+  const watch = (number: number, code: number | null, alert: string | null) =>
+    db.run(
+      `INSERT INTO monitorizare_parteneri (user_id, cui, status_tva, onrc_stare_cod, onrc_alerta, alerta)
+       VALUES (?, ?, 1, ?, ?, ?)`,
+      [user, companyCode(number), code, alert, alert],
+    );
+  const seizure = 'Stare ONRC: sechestru asupra părţilor sociale';
+  await watch(2001, 1048, null);
+  await watch(2002, 2083, seizure);
+  await watch(2003, 2083, seizure);
+  await watch(2004, 1048, null);
+  await watch(2005, 1048, null);
+  await watch(2006, 1107, 'Stare ONRC: insolvenţă');
+  await watch(2007, 1107, 'Stare ONRC: insolvenţă');
+  const firms = (...states: number[][]) => states.map((list, i) => firm(2001 + i, { states: list }));
+  const own = async () => {
+    const rows = await db.all<{ alerta: string }>(
+      'SELECT alerta FROM monitorizare_parteneri WHERE user_id = ? ORDER BY id',
+      [user],
+    );
+    return rows.map(({ alerta }) => alerta);
+  };
+  const news = async () => (await told()).filter(([cui]) => Number(cui) >= Number(companyCode(2001)));
+
+  await load('2026.09', ...firms([1083], [1048, 2083], [1083], [1053], [1051], [], [1083, 1107]));
+  await checkOnrcPartnerEvents();
+  expect(await news()).toEqual([
+    [companyCode(2001), 'Stare ONRC negativă: procedura insolvenţei'],
+    [companyCode(2003), 'Stare ONRC negativă: procedura insolvenţei'],
+    [companyCode(2005), 'Stare ONRC modificată: întrerupere temporară de activitate'],
+  ]);
+  const insolvent = 'Stare ONRC: procedura insolvenţei';
+  expect(await own()).toEqual([
+    insolvent,
+    null,
+    insolvent,
+    null,
+    'Stare ONRC: întrerupere temporară de activitate',
+    // The file names no state of it.
+    'Stare ONRC: insolvenţă',
+    'Stare ONRC: procedura insolvenţei, insolvenţă',
+  ]);
+
+  await load('2026.10', ...firms([1083], [1048], [1083, 1070], [1048], [1048], [1107], [1107]));
+  await checkOnrcPartnerEvents();
+  expect(await news()).toEqual([
+    [companyCode(2003), 'Stare ONRC modificată: procedura insolvenţei, faliment'],
+    [companyCode(2005), 'Stare ONRC revenită la normal: funcţiune'],
+  ]);
+});
+
 it('fails while the register is away', async () => {
   settings.onrc.configured = false;
   await expect(checkOnrcPartnerEvents()).rejects.toThrow();

@@ -1,6 +1,13 @@
 import { counted } from '../../../contract/counts.ts';
+import {
+  isNegativeState,
+  onrcStateText,
+  problemOfState,
+  type OnrcState,
+} from '../../../contract/tradeRegister.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { getMeta } from '../registries/onrcDb.ts';
 import {
   mailNewsLater,
@@ -9,7 +16,14 @@ import {
   type Notice,
   type WatchedPartner,
 } from './partnerNews.ts';
-import { getOnrcSnapshot, isNegative, registerColumns, type OnrcSnapshot } from './registerState.ts';
+import {
+  codesOf,
+  getOnrcSnapshot,
+  registerColumns,
+  storedTrouble,
+  troubleOf,
+  type OnrcSnapshot,
+} from './registerState.ts';
 
 const onrcNotice: Notice = {
   tag: 'ONRC',
@@ -39,7 +53,7 @@ export async function checkNewRegister(): Promise<{ checked: number; changed: nu
   if (!settings.onrc.configured) return null;
   const meta = await getMeta();
   if (!meta) return null;
-  const loaded = `${meta.data_export} ${meta.imported_at}`;
+  const loaded = `${meta.data_export} ${meta.imported_at} ${currentJudgement}`;
   const db = getDatabase();
   const noted = await db.get<{ value: string }>('SELECT value FROM setari WHERE `key` = ?', [lastCompared]);
   if (noted?.value === loaded) {
@@ -62,12 +76,17 @@ export async function checkNewRegister(): Promise<{ checked: number; changed: nu
 
 const lastCompared = 'onrc_ultimul_comparat';
 
+/** Whoever changes which states are trouble raises it, and all partners are compared anew. */
+const currentJudgement = 2;
+
 let running: ReturnType<typeof compare> | null = null;
 
 async function compare(partners: WatchedPartner[]): Promise<{ checked: number; changed: number }> {
   console.log('[ONRC] Verificare evenimente ONRC pentru parteneri monitorizați...');
   // Fails here, once, when the register is away.
-  if (partners.length > 0) await getMeta();
+  if (partners.length > 0 && !(await getMeta())) {
+    throw new Refusal(503, 'Registrul comerțului nu a fost încărcat încă.');
+  }
   const cache = new Map<number, OnrcSnapshot | null | undefined>();
   const changed = await tellChanges(partners, onrcNotice, async (partner) => {
     const now = await getOnrcSnapshot(partner.cui, cache);
@@ -79,16 +98,10 @@ async function compare(partners: WatchedPartner[]): Promise<{ checked: number; c
   return { checked: partners.length, changed };
 }
 
-/** What was never compared before is no event. */
+/** What was never compared before is no event, and neither is a state that the register leaves out. */
 function eventsBetween(before: WatchedPartner, now: OnrcSnapshot): string[] {
-  const state = now.stare_denumire.slice(0, 70);
-  const [was, is] = [isNegative(before.onrc_stare_cod), isNegative(now.stare_cod)];
-  const events: string[] = [];
-  if (before.onrc_stare_cod !== null) {
-    if (!was && is) events.push(`Stare ONRC negativă: ${state}`);
-    else if (was && !is) events.push(`Stare ONRC revenită la normal: ${state}`);
-    else if (was && before.onrc_stare_cod !== now.stare_cod) events.push(`Stare ONRC modificată: ${state}`);
-  }
+  const change = before.onrc_stare_cod !== null && now.stari.length > 0 && changeOfState(before, now.stari);
+  const events = change ? [`Stare ONRC ${change}: ${onrcStateText(now.stari).slice(0, 70)}`] : [];
   if (before.onrc_sediu && now.sediu && before.onrc_sediu !== now.sediu) {
     events.push('Sediu social schimbat la ONRC');
   }
@@ -96,4 +109,12 @@ function eventsBetween(before: WatchedPartner, now: OnrcSnapshot): string[] {
     events.push('Administrator/reprezentant legal schimbat la ONRC');
   }
   return events;
+}
+
+function changeOfState(before: WatchedPartner, stari: OnrcState[]): string | null {
+  const [was, is] = [storedTrouble(before), troubleOf(stari)];
+  if (isNegativeState({ stari }) && (was === null || was === 'idle')) return 'negativă';
+  if (was && problemOfState({ stari }) === null) return 'revenită la normal';
+  const isSame = was === is && codesOf(stari).includes(before.onrc_stare_cod ?? 0);
+  return (was || is) && !isSame ? 'modificată' : null;
 }

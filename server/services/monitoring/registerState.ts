@@ -1,35 +1,80 @@
 import { createHash } from 'node:crypto';
-import type { TaxFlags } from '../../../contract/monitoring.ts';
+import type { MonitoredPartner, TaxFlags } from '../../../contract/monitoring.ts';
+import {
+  companyStates,
+  isTransferCode,
+  onrcStateText,
+  problemOfState,
+  type OnrcState,
+  type StateProblem,
+} from '../../../contract/tradeRegister.ts';
 import type { Value } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { databaseTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { getFirmaByCui, NEGATIVE_STATE_CODES } from '../registries/onrcDb.ts';
+import { getFirmaByCui } from '../registries/onrcDb.ts';
 import { buildAlerta } from './standing.ts';
 
 /** What the trade register holds of a company, as far as it is watched. Texts are cut to their columns. */
 export interface OnrcSnapshot {
-  stare_cod: number | null;
-  stare_denumire: string;
+  /** Of the company itself; none where the register leaves its state out. */
+  stari: OnrcState[];
   cod_inmatriculare: string | null;
   sediu: string | null;
   admini_hash: string;
 }
 
-/** The columns of a watched partner that say so. What was known of a company that has left the register stays. */
-export function registerColumns(now: OnrcSnapshot | null, flags: TaxFlags): Record<string, Value> {
+type StoredState = Pick<MonitoredPartner, 'onrc_stare_cod' | 'onrc_alerta'>;
+
+/**
+ * The columns of a watched partner that say so. What was known of a company that has left the register stays, and so
+ * does a state that it no longer names.
+ */
+export function registerColumns(
+  now: OnrcSnapshot | null,
+  partner: TaxFlags & Partial<StoredState>,
+): Record<string, Value> {
   const onrc_last_check = databaseTime();
   if (!now) return { onrc_last_check };
-  const onrc_alerta = isNegative(now.stare_cod) ? `Stare ONRC: ${now.stare_denumire}`.slice(0, 200) : null;
+  const { onrc_stare_cod = null, onrc_alerta = null } = partner;
+  const codes = codesOf(now.stari);
+  const state =
+    codes[0] !== undefined
+      ? {
+          onrc_stare_cod: codes.find((code) => code === onrc_stare_cod) ?? codes[0],
+          onrc_alerta: alertOf(now.stari),
+        }
+      : { onrc_stare_cod, onrc_alerta: storedTrouble({ onrc_stare_cod, onrc_alerta }) && onrc_alerta };
   return {
-    onrc_stare_cod: now.stare_cod,
+    ...state,
     onrc_cod_inmatriculare: now.cod_inmatriculare,
     onrc_sediu: now.sediu,
     onrc_admini_hash: now.admini_hash,
-    onrc_alerta,
     onrc_last_check,
-    alerta: buildAlerta(flags, onrc_alerta),
+    alerta: buildAlerta(partner, state.onrc_alerta),
   };
+}
+
+function alertOf(stari: OnrcState[]): string | null {
+  return troubleOf(stari) && `Stare ONRC: ${onrcStateText(stari)}`.slice(0, 200);
+}
+
+/** What is wrong with a company for those who watch it: one that has moved goes on elsewhere. */
+export function troubleOf(stari: OnrcState[]): StateProblem | null {
+  if (companyStates(stari).length === 0) return null;
+  const problem = problemOfState({ stari });
+  return problem === 'idle' && stari.some(({ cod }) => isTransferCode(cod)) ? null : problem;
+}
+
+/** The same of what is stored, which its own alert names. */
+export function storedTrouble({ onrc_stare_cod: cod, onrc_alerta: denumire }: StoredState) {
+  return cod === null || denumire === null ? null : troubleOf([{ cod, denumire }]);
+}
+
+/** The codes of the states that decide: one that trades on while insolvent is not stored as active. */
+export function codesOf(stari: OnrcState[]): number[] {
+  const problem = problemOfState({ stari });
+  return stari.filter((state) => problemOfState({ stari: [state] }) === problem).map(({ cod }) => cod);
 }
 
 /**
@@ -66,23 +111,14 @@ async function readSnapshot(cui: string): Promise<OnrcSnapshot | null> {
   const firm = await getFirmaByCui(Number(cui));
   if (!firm) return null;
   const { cod_inmatriculare, adresa_completa } = firm.current;
-  // A firm that trades on while insolvent is active by its headline.
-  const negative = firm.stari.find(({ cod }) => isNegative(cod));
-  const stare_cod = negative?.cod ?? firm.current.stare_cod;
-  const stare_denumire = negative?.denumire ?? firm.current.stare_denumire;
   const names = firm.reprezentanti_legali
     .map(({ persoana_imputernicita: name }) => (name ?? '').trim().toLowerCase())
     .filter(Boolean)
     .sort();
   return {
-    stare_cod: stare_cod ?? null,
-    stare_denumire: stare_denumire || (stare_cod ? `cod ${stare_cod}` : '-'),
+    stari: companyStates(firm.stari),
     cod_inmatriculare: cod_inmatriculare?.slice(0, 40) || null,
     sediu: adresa_completa.slice(0, 500) || null,
     admini_hash: createHash('md5').update(names.join('|')).digest('hex'),
   };
-}
-
-export function isNegative(state: number | null): boolean {
-  return state !== null && NEGATIVE_STATE_CODES.includes(state);
 }

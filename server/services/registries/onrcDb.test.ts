@@ -18,6 +18,7 @@ import {
   getGeoJudet,
   getGeoJudete,
   getMeta,
+  getOnrcPool,
   getPartnersSharingAdministrator,
   getTopAdrese,
   searchCaen,
@@ -56,6 +57,12 @@ const odd = [
     led: [{ name: 'Popa Ána Maria', born, localitate: 'Loc. Horezu' }, { name: 'Fara Zi' }],
     states: [],
   }),
+  ...['lichidator', 'administrator judiciar'].map((role, i) =>
+    village(`J38/3${i + 1}/2015`, `In Lichidare ${i} SRL`, {
+      code: ['90000011', '90000022'][i],
+      led: [{ name: 'Sima Victor', role, born }],
+    }),
+  ),
   ...['Str. Unirii', 'STRADA UNIRII', 'Unirii', 'Bd. Unirii', 'Brâncoveanu', 'Brîncoveanu'].map((strada, i) =>
     village(`J38/2${i}/2015`, `Casa ${i} SRL`, {
       at: { judet: 'Vâlcea', localitate: 'Costeşti', strada, nr: ['2', '10', '9'][i % 3] },
@@ -140,9 +147,9 @@ describe("a firm's sheet", () => {
     expect(without).toMatchObject({ current: { cui: '' }, history: { length: 1 } });
   });
 
-  it('takes the later of two dates, and tells a transfer from a negative state', async () => {
+  it('takes the later of two dates, and knows a transfer by its headline', async () => {
     expect(await getFirmaByCui('33445566')).toMatchObject({
-      current: { data_inmatriculare: '05/12/2015', stare_cod: 1097, is_negative: false, is_transfer: true },
+      current: { data_inmatriculare: '05/12/2015', stare_cod: 1097, is_negative: true, is_transfer: true },
       has_negative_status: true,
     });
   });
@@ -224,6 +231,44 @@ describe('people and activities', () => {
     expect(ofMoved.persoane.map(({ firme }) => names(firme))).toEqual([['VLAD TRANSPORT INTERN SRL']]);
   });
 
+  it('knows the holder of a sole trade, and who of his firms is in trouble though it is active', async () => {
+    const company = codeOf('Apicultura Blaj SRL');
+    const trade = codeOf('Crăciun Matei PFA');
+    const [shared] = await getPartnersSharingAdministrator(company, [trade]);
+    expect(shared).toMatchObject({
+      cui_partener: trade,
+      admin_nume: 'CRACIUN MATEI',
+      calitate_partner: 'titular',
+    });
+    const states = [
+      ['APICULTURA BLAJ SRL', 'funcţiune', false],
+      ['BRUTARIA SPICUL CAMPIEI SRL', 'funcţiune, procedura insolvenţei', true],
+      ['CRACIUN MATEI PFA', 'funcţiune', false],
+      ['MOARA BLAJULUI SRL', 'funcţiune, radiată', true],
+      ['TIPOGRAFIA TARNAVELOR SRL', 'funcţiune, dizolvare', true],
+      ['LIVADA SECASULUI SRL', null, false],
+    ];
+    const shown = (rows: { denumire: string; stare: string | null; is_negative: boolean }[]) =>
+      rows.map(({ denumire, stare, is_negative }) => [denumire, stare, is_negative]);
+    expect(shown(await searchFirme({ q: 'craciun matei', type: 'reprezentant' }))).toEqual(states);
+    const number = (await getFirmaByCui(trade))?.current.cod_inmatriculare ?? '';
+    const { persoane } = await getCompanyConnections(number);
+    expect(shown(persoane[0]?.firme ?? [])).toEqual(states.filter(([name]) => name !== 'CRACIUN MATEI PFA'));
+
+    // As loads before gave it no index of the holders' names.
+    await getOnrcPool().exec('ALTER TABLE onrc_reprezentanti_if DROP INDEX ft_nume');
+    expect(shown(await searchFirme({ q: 'matei craciun', type: 'reprezentant' }))).toEqual(states);
+    expect(names(await getFirmePentruReprezentant('craciun mat'))).toContain('CRACIUN MATEI PFA');
+  });
+
+  it('takes no liquidator for an administrator whom firms share', async () => {
+    expect(await getPartnersSharingAdministrator('90000011', ['90000022'])).toEqual([]);
+    expect(await getCompanyConnections('J38/31/2015')).toMatchObject({
+      persoane: [],
+      skipped_lichidatori: 1,
+    });
+  });
+
   it('knows activities in their newest version, and who may do them', async () => {
     expect(
       (await searchCaen({ q: '47', limit: 3 })).map(({ cod, versiune_caen }) => [cod, versiune_caen]),
@@ -293,7 +338,7 @@ describe('addresses', () => {
   it('counts active firms by county and locality', async () => {
     expect((await getGeoJudete()).slice(0, 2)).toEqual([
       { judet: 'Bucureşti', total: 9 },
-      { judet: 'Alba', total: 1 },
+      { judet: 'Alba', total: 6 },
     ]);
     expect(await getGeoJudet(' Cluj ')).toMatchObject({
       total_active: 26,
@@ -313,7 +358,10 @@ describe('addresses', () => {
 });
 
 it('tells the load that it comes from', async () => {
-  expect(await getMeta()).toMatchObject({ data_export: '2026.04', rows_firme: 48 + odd.length });
+  expect(await getMeta()).toMatchObject({
+    data_export: '2026.04',
+    rows_firme: registrationsOf(firms).length + odd.length,
+  });
 });
 
 it('refuses at once where there is no register', async () => {

@@ -20,12 +20,8 @@ export {
 } from './onrc/address.ts';
 export { getCaenDenumiri, getCaenNote, getFirmePentruCaen, searchCaen } from './onrc/caen.ts';
 export { getMeta } from './onrc/meta.ts';
-export {
-  ACTIVE_STATE_CODES,
-  NEGATIVE_STATE_CODES,
-  problemOfState,
-  TRANSFER_STATE_CODES,
-} from './onrc/states.ts';
+export { sortableDate } from './onrc/states.ts';
+export { ACTIVE_STATE_CODES, problemOfState, TRANSFER_STATE_CODES } from '../../../contract/tradeRegister.ts';
 
 /** Whether lists of firms can be looked up, here or at the public service; checks of partners need no more. */
 export const canVerifyPartners = (): boolean => settings.onrc.configured || settings.onrc.remoteUrl !== null;

@@ -1,14 +1,18 @@
 import { expect, it } from 'vitest';
 import { withShownDays } from '../../../../contract/calendar.ts';
-import { negativeStanding } from './tradeRegister.ts';
+import { onrcStateClass, rowStateClass } from './tradeRegister.ts';
 
 it.each([
-  [1084, 'radiată', 'radiată'],
-  // Trading on under a seizure.
-  [1048, 'funcţiune', 'cu statut negativ'],
-  [1070, null, 'cu statut negativ'],
-])('warns of state %s "%s" as "%s"', (stare_cod, stare_denumire, told) => {
-  expect(negativeStanding({ stare_cod, stare_denumire })).toBe(told);
+  [{ 1048: 'funcţiune' }, ['ok'], undefined],
+  // Trading on under a seizure of its owners' shares.
+  [{ 1048: 'funcţiune', 2083: 'sechestru asupra părţilor sociale' }, ['ok', undefined], undefined],
+  [{ 1048: 'funcţiune', 1107: 'insolvenţă' }, [undefined, 'eroare'], 'eroare'],
+  [{ 1053: 'mutare sediu în alt judeţ' }, ['avertisment'], undefined],
+  [{ 1051: 'întrerupere temporară de activitate' }, [undefined], undefined],
+])('the states %j look like %j', (names, looks, row) => {
+  const stari = Object.entries(names).map(([cod, denumire]) => ({ cod: Number(cod), denumire }));
+  expect(stari.map((state) => onrcStateClass(state, stari))).toEqual(looks);
+  expect(rowStateClass({ stari }).status).toBe(row);
 });
 
 it('writes the days in a sentence as people do', () => {

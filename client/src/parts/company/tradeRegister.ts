@@ -1,39 +1,38 @@
 import type { RouteLocationRaw } from 'vue-router';
 import { withShownDays } from '../../../../contract/calendar.ts';
 import type { ResultStatus } from '../../../../contract/results.ts';
-import type { OnrcHeadline, OnrcState } from '../../../../contract/tradeRegister.ts';
+import {
+  isActiveCode,
+  isNegativeState,
+  isTransferCode,
+  ownStates,
+  type OnrcHeadline,
+  type OnrcState,
+} from '../../../../contract/tradeRegister.ts';
 
 /* How pages show what the trade register says of firms. */
 
 /** The states of a row; one that lists none has at most its headline. */
 export type ShownStates = Partial<OnrcHeadline> & { stari?: OnrcState[] };
 
-/** Active, negative, or moved away to another county; any other state has no colour. */
-export function onrcStateClass(code: number | null | undefined): ResultStatus | undefined {
-  return stateClasses[code ?? 0];
+export function statesOf({ stari = [], stare_cod, stare_denumire = null }: ShownStates): OnrcState[] {
+  return stari.length > 0 || !stare_cod ? stari : [{ cod: stare_cod, denumire: stare_denumire }];
 }
 
-const stateClasses: Record<number, ResultStatus> = {
-  1048: 'ok',
-  1049: 'eroare',
-  1052: 'eroare',
-  1070: 'eroare',
-  1084: 'eroare',
-  1107: 'eroare',
-  2083: 'eroare',
-  1053: 'avertisment',
-  1097: 'avertisment',
-};
-
-/** A row with any negative state stands out, also while it counts as active. */
-export function rowStateClass({ stari = [], stare_cod }: ShownStates): { status?: ResultStatus } {
-  const codes = stari.length > 0 ? stari.map(({ cod }) => cod) : [stare_cod];
-  return codes.some((code) => onrcStateClass(code) === 'eroare') ? { status: 'eroare' } : {};
+/**
+ * Of one of a firm's states: good only where nothing else is wrong with the firm, negative, or moved away to another
+ * county. Any other state has no colour, and what the register only mentions has none.
+ */
+export function onrcStateClass(state: OnrcState, all: OnrcState[] = [state]): ResultStatus | undefined {
+  if (!ownStates(all).some(({ cod }) => cod === state.cod)) return undefined;
+  if (isNegativeState({ stari: [state] })) return 'eroare';
+  if (isTransferCode(state.cod)) return 'avertisment';
+  return isActiveCode(state.cod) && !isNegativeState({ stari: all }) ? 'ok' : undefined;
 }
 
-/** What a warning calls a firm. One that goes on trading under a seizure has a headline that is no warning. */
-export function negativeStanding({ stare_cod, stare_denumire }: OnrcHeadline): string {
-  return (onrcStateClass(stare_cod) === 'eroare' && stare_denumire) || 'cu statut negativ';
+/** The row of a firm that is struck off or insolvent stands out, also while it counts as active. */
+export function rowStateClass(row: ShownStates): { status?: ResultStatus } {
+  return isNegativeState({ stari: statesOf(row) }) ? { status: 'eroare' } : {};
 }
 
 /** By its company code, or by its registration number when it has none. */

@@ -493,7 +493,7 @@ async function askTradeRegister(codes: string[], tell: Tell): Promise<string[]> 
     for (const entry of await verifyCuiBatch(codes)) {
       const problem = entry.found && problemOfState(entry);
       if (!problem || problem === 'idle') continue;
-      tell(entry.cui, `ONRC: ${onrcStateText(entry.stare_onrc, entry.stari, true)}`);
+      tell(entry.cui, `ONRC: ${onrcStateText(entry.stari)}`);
     }
     return [];
   } catch (error) {

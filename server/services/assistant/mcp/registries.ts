@@ -2,6 +2,7 @@ import { isDate } from '../../../../contract/calendar.ts';
 import { typedCui } from '../../../../contract/companyCodes.ts';
 import { counties } from '../../../../contract/counties.ts';
 import { plainText } from '../../../../contract/searchText.ts';
+import { leadersOf } from '../../../../contract/tradeRegister.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
@@ -119,18 +120,19 @@ export const onrcFirma = tool({
     if (!sheet) throw new Refusal(404, `CUI ${cui} nu există în baza ONRC.`);
     const { current, history, stari, is_active, has_negative_status } = sheet;
     return {
+      ...(sheet.data_export && { sursa: `date ONRC din ${sheet.data_export}` }),
       denumire: current.denumire,
       cui: current.cui,
       nr_inmatriculare: current.cod_inmatriculare,
       data_inmatriculare: current.data_inmatriculare,
-      stare_oficiala: current.stare_denumire,
+      stare_oficiala: current.stare,
       activa: is_active,
       stare_negativa: has_negative_status,
       stari: stari.flatMap(({ denumire }) => denumire || []),
       adresa: current.adresa_completa,
       ...listed(
         'reprezentanti_legali',
-        sheet.reprezentanti_legali.map(({ persoana_imputernicita: nume, calitate }) => ({ nume, calitate })),
+        leadersOf(sheet).map(({ persoana_imputernicita: nume, calitate }) => ({ nume, calitate })),
         20,
         'reprezentanti_omisi',
       ),
@@ -169,7 +171,7 @@ export const onrcCautare = tool({
       cui: firm.cui,
       judet: firm.adr_judet,
       localitate: firm.adr_localitate,
-      stare: firm.stare_denumire || (firm.is_active ? 'în funcțiune' : null),
+      stare: firm.stare,
       data_inmatriculare: firm.data_inmatriculare,
     }));
   },

@@ -1,7 +1,7 @@
 import type { AnafEntry } from '../../../../contract/anaf.ts';
 import type { AltmanYear, BilantIndicators, FinancialRisk } from '../../../../contract/bilant.ts';
 import {
-  onrcStateText,
+  leadersOf,
   type OnrcCaen,
   type OnrcConnectedPerson,
   type OnrcFirmaDetail,
@@ -56,6 +56,8 @@ export interface RegisterSummary {
   number: string;
   since: string | null;
   form: string | null;
+  /** Of the register, such as "2026.06". */
+  month: string | null;
   state: string;
   standing: Standing;
   people: OnrcReprezentantLegal[];
@@ -166,11 +168,10 @@ function registerSummary({ current, ...firm }: OnrcFirmaDetail): RegisterSummary
     number: current.cod_inmatriculare,
     since: current.data_inmatriculare,
     form: current.forma_juridica,
-    state:
-      onrcStateText(current.stare_denumire, firm.stari, firm.has_negative_status) ||
-      `cod ${current.stare_cod ?? '-'}`,
+    month: firm.data_export,
+    state: current.stare ?? 'stare necunoscută',
     standing: standingOf({ is_active: firm.is_active, is_negative: firm.has_negative_status }),
-    people: firm.reprezentanti_legali,
+    people: leadersOf(firm),
     activities: firm.caen,
   };
 }

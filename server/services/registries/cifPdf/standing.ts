@@ -82,6 +82,7 @@ export function drawRegister(pdf: Pdf, register: RegisterSummary): void {
     }[register.standing],
   );
 
+  if (register.month) drawRow(pdf, 'Date ONRC din', [register.month]);
   drawRow(pdf, 'Sediu social', [register.office || '-']);
   drawRow(pdf, 'Cod ONRC', [
     register.number + (register.since ? `  (din ${withShownDays(register.since)})` : ''),

@@ -1,9 +1,10 @@
-import type {
-  AdresaNivel,
-  OnrcAdresaOptiuni,
-  OnrcAdresaRow,
-  OnrcFirmaRow,
-  OnrcTopAdresa,
+import {
+  isActiveCode,
+  type AdresaNivel,
+  type OnrcAdresaOptiuni,
+  type OnrcAdresaRow,
+  type OnrcFirmaRow,
+  type OnrcTopAdresa,
 } from '../../../../contract/tradeRegister.ts';
 import { literally } from '../../../base/textSearch.ts';
 import type { Value } from '../../../config/database.ts';
@@ -14,7 +15,7 @@ import { readPersons } from './batch.ts';
 import { adrValoareKey, stradaKey } from './keys.ts';
 import { grouped, limitOf, read } from './reading.ts';
 import { streetParts } from './sheet.ts';
-import { isActiveCode, readStates } from './states.ts';
+import { readStates } from './states.ts';
 
 export type OnrcAdresa = Pick<
   OnrcFirmaRow,

@@ -1,15 +1,17 @@
-import type {
-  OnrcAdminMatch,
-  OnrcBatchEntry,
-  OnrcFirmaRow,
-  OnrcPersoana,
-  OnrcState,
-  OnrcStates,
+import {
+  isPractitioner,
+  type OnrcAdminMatch,
+  type OnrcBatchEntry,
+  type OnrcFirmaRow,
+  type OnrcPersoana,
+  type OnrcState,
+  type OnrcStates,
 } from '../../../../contract/tradeRegister.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';
 import { cuiDigits, dobDateOnly, normPersonName, withoutZeros } from './folding.ts';
 import { grouped, read } from './reading.ts';
+import { readPeople } from './representatives.ts';
 import { caenNameSql, officeAddress } from './sheet.ts';
 import { compareFirmaRecency, distinctStates, statesOf } from './states.ts';
 
@@ -148,7 +150,7 @@ interface Representative {
 }
 
 /**
- * The partners that share a legal representative with a company. A person is a name and a birth date; birth places
+ * The partners that share a legal representative with a company, or are his own sole trade. A person is a name and a birth date; birth places
  * are written in too many ways to tell anything.
  */
 export async function getPartnersSharingAdministrator(
@@ -194,13 +196,15 @@ export function personKey(person: { persoana_imputernicita: string; data_nastere
 }
 
 /** Over every registration of the codes, earlier ones too. */
-function representativesOf(codes: string[]) {
-  return read<Representative & { cui: string; denumire: string; cod_inmatriculare: string }>(
-    `SELECT f.cui, f.denumire, f.cod_inmatriculare, r.persoana_imputernicita, r.data_nastere, r.localitate_nastere,
-       r.calitate
-     FROM onrc_firme f JOIN onrc_reprezentanti_legali r ON r.cod_inmatriculare = f.cod_inmatriculare
-     WHERE f.cui IN (${placeholders(codes)}) AND r.persoana_imputernicita <> '' AND r.data_nastere <> ''
-     ORDER BY f.id, r.id`,
-    codes,
-  );
+async function representativesOf(codes: string[]) {
+  const people = await readPeople<
+    Representative & { cui: string; denumire: string; cod_inmatriculare: string }
+  >(({ table, name }) => ({
+    sql: `SELECT f.cui, f.denumire, f.cod_inmatriculare, r.${name} AS persoana_imputernicita, r.data_nastere,
+        r.localitate_nastere, r.calitate
+      FROM onrc_firme f JOIN ${table} r ON r.cod_inmatriculare = f.cod_inmatriculare
+      WHERE f.cui IN (${placeholders(codes)}) AND r.${name} <> '' AND r.data_nastere <> ''`,
+    values: codes,
+  }));
+  return people.filter(({ calitate }) => !isPractitioner(calitate));
 }

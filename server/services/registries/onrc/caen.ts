@@ -1,9 +1,14 @@
-import type { OnrcCaenFirmRow, OnrcCaenNote, OnrcCaenRow } from '../../../../contract/tradeRegister.ts';
+import type {
+  OnrcCaenFirmRow,
+  OnrcCaenNote,
+  OnrcCaenRow,
+  OnrcStates,
+} from '../../../../contract/tradeRegister.ts';
 import { literally } from '../../../base/textSearch.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { buildFulltextQuery } from './folding.ts';
-import { withHeadline } from './people.ts';
 import { limitOf, read } from './reading.ts';
+import { attachPrimaryStates } from './states.ts';
 
 /** Activity codes by number or name, each in its newest version. */
 export async function searchCaen(search: { q?: string; limit?: number | null }): Promise<OnrcCaenRow[]> {
@@ -45,7 +50,7 @@ export async function getFirmePentruCaen(
 ): Promise<OnrcCaenFirmRow[]> {
   const limit = limitOf(wanted);
   const firms = (active: 0 | 1, most: number) =>
-    read<Omit<OnrcCaenFirmRow, 'stare_cod' | 'stare_denumire' | 'is_active' | 'is_negative'>>(
+    read<Omit<OnrcCaenFirmRow, keyof OnrcStates>>(
       `SELECT STRAIGHT_JOIN DISTINCT f.id, f.cui, f.cod_inmatriculare, f.denumire, f.adr_judet, f.adr_localitate
        FROM onrc_caen_autorizat c JOIN onrc_firme f ON f.cod_inmatriculare = c.cod_inmatriculare
        WHERE c.cod_caen = ? AND f.activa = ${active} LIMIT ${most}`,
@@ -53,7 +58,7 @@ export async function getFirmePentruCaen(
     );
   const active = await firms(1, limit);
   const others = active.length < limit ? await firms(0, limit - active.length) : [];
-  return withHeadline([...active, ...others]);
+  return attachPrimaryStates([...active, ...others]);
 }
 
 /** What an activity covers, also covers and leaves out. */

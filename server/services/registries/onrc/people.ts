@@ -1,16 +1,18 @@
-import type {
-  OnrcConnectedPerson,
-  OnrcConnections,
-  OnrcHeadline,
-  OnrcRepFirmRow,
-  OnrcReprezentantLegal,
+import {
+  isPractitioner,
+  type OnrcConnectedPerson,
+  type OnrcConnections,
+  type OnrcRepFirmRow,
+  type OnrcReprezentantLegal,
+  type OnrcStates,
 } from '../../../../contract/tradeRegister.ts';
 import { literally } from '../../../base/textSearch.ts';
 import type { Value } from '../../../config/database.ts';
 import { personKey } from './batch.ts';
-import { buildFulltextQuery, cuiDigits, dobDateOnly, normNameJs, normNameSql } from './folding.ts';
+import { cuiDigits, dobDateOnly, normNameJs, normNameSql } from './folding.ts';
 import { limitOf, read } from './reading.ts';
-import { attachPrimaryStates, isActiveCode, isNegativeCode } from './states.ts';
+import { readPeople, withWordsOf } from './representatives.ts';
+import { attachPrimaryStates, collapseRelocations } from './states.ts';
 
 export interface RepresentativeFilter {
   /** The whole name, however it is spaced, and not a part of it. */
@@ -30,45 +32,38 @@ export async function getFirmePentruReprezentant(
 ): Promise<OnrcRepFirmRow[]> {
   const name = nume.trim();
   if (name.length < 3) return [];
-  const conditions: [condition: string, value: Value][] = [];
-
+  const most = limitOf(limit);
   const born = dobDateOnly(data_nastere);
-  // The index leads from the date to few people; their times of day and names are compared after.
-  if (born) {
-    conditions.push(
-      ['r.data_nastere LIKE ?', `${literally(born)}%`],
-      ["SUBSTRING_INDEX(r.data_nastere, ' ', 1) = ?", born],
-    );
-  }
-  const query = buildFulltextQuery(name);
-  if (query && !born)
-    conditions.push(['MATCH (r.persoana_imputernicita) AGAINST (? IN BOOLEAN MODE)', query]);
-
-  if (exact) conditions.push([`${normNameSql('r.persoana_imputernicita')} = ?`, normNameJs(name)]);
-  else if (!query || born || localitate_nastere) {
-    conditions.push(['r.persoana_imputernicita LIKE ?', `%${literally(name)}%`]);
-  }
-  if (judet?.trim()) conditions.push(['f.adr_judet LIKE ?', `${literally(judet.trim())}%`]);
-
-  const rows = await read<Omit<OnrcRepFirmRow, 'is_active' | 'is_negative' | keyof OnrcHeadline>>(
-    `SELECT f.id, f.cui, f.cod_inmatriculare, f.denumire, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
-       r.persoana_imputernicita, r.calitate, r.data_nastere, r.localitate_nastere, r.judet_nastere, r.tara_nastere
-     FROM onrc_reprezentanti_legali r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
-     WHERE ${conditions.map(([condition]) => condition).join(' AND ')}
-     ORDER BY f.activa DESC, f.denumire, r.id LIMIT ${limitOf(limit)}`,
-    conditions.map(([, value]) => value),
-  );
-  return withHeadline(rows);
+  const rows = await readPeople<Found>((people) => {
+    const conditions: [condition: string, ...values: Value[]][] = [];
+    // The index leads from the date to few people; their times of day and names are compared after.
+    if (born) {
+      conditions.push(
+        ['r.data_nastere LIKE ?', `${literally(born)}%`],
+        ["SUBSTRING_INDEX(r.data_nastere, ' ', 1) = ?", born],
+      );
+    }
+    const words = born ? null : withWordsOf(name, people);
+    if (words) conditions.push([words.sql, ...words.values]);
+    if (exact) conditions.push([`${normNameSql(`r.${people.name}`)} = ?`, normNameJs(name)]);
+    else if (!words || localitate_nastere) {
+      conditions.push([`r.${people.name} LIKE ?`, `%${literally(name)}%`]);
+    }
+    if (judet?.trim()) conditions.push(['f.adr_judet LIKE ?', `${literally(judet.trim())}%`]);
+    return {
+      sql: `SELECT f.id, f.cui, f.cod_inmatriculare, f.denumire, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
+         f.activa, r.${people.name} AS persoana_imputernicita, r.calitate, r.data_nastere, r.localitate_nastere,
+         r.judet_nastere, r.tara_nastere
+       FROM ${people.table} r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
+       WHERE ${conditions.map(([condition]) => condition).join(' AND ')}
+       ORDER BY f.activa DESC, f.denumire, r.id LIMIT ${most}`,
+      values: conditions.flatMap(([, ...values]) => values),
+    };
+  }, `ORDER BY activa DESC, denumire LIMIT ${most}`);
+  return attachPrimaryStates(rows.map(({ activa: _first, ...row }) => row));
 }
 
-/** Rows of firms with the state shown for each. */
-export async function withHeadline<T extends { cod_inmatriculare: string }>(rows: T[]) {
-  return (await attachPrimaryStates(rows)).map(({ stari: _all, ...row }) => ({
-    ...row,
-    is_active: isActiveCode(row.stare_cod),
-    is_negative: isNegativeCode(row.stare_cod),
-  }));
-}
+type Found = Omit<OnrcRepFirmRow, keyof OnrcStates> & { activa: number };
 
 /** The other firms of those who represent a firm. */
 export async function getCompanyConnections(
@@ -87,10 +82,14 @@ export async function getCompanyConnections(
   const persoane: OnrcConnectedPerson[] = [];
   const others = new Set<string>();
   const handled = new Set<string>();
-  let skipped = 0;
+  const skipped = { fara_dob: 0, lichidatori: 0 };
   for (const person of representatives) {
+    if (isPractitioner(person.calitate)) {
+      skipped.lichidatori += 1;
+      continue;
+    }
     const key = personKey(person);
-    if (!dobDateOnly(person.data_nastere)) skipped += 1;
+    if (!dobDateOnly(person.data_nastere)) skipped.fara_dob += 1;
     if (!key || handled.has(key)) continue;
     handled.add(key);
     const name = person.persoana_imputernicita;
@@ -99,10 +98,13 @@ export async function getCompanyConnections(
       data_nastere: person.data_nastere ?? '',
     });
     const elsewhere = found.filter(
-      (one) => one.cod_inmatriculare !== codInm && (!cui || cuiDigits(one.cui) !== cui),
+      (one) =>
+        one.cod_inmatriculare !== codInm &&
+        (!cui || cuiDigits(one.cui) !== cui) &&
+        !isPractitioner(one.calitate),
     );
-    // Who has two capacities in a firm is still connected to one.
-    const firms = [...new Map(elsewhere.map((one) => [one.cod_inmatriculare, one])).values()];
+    // Who has two capacities in a firm is connected to one, and a firm that moved is not struck off.
+    const firms = collapseRelocations(elsewhere);
     if (firms.length === 0) continue;
     for (const one of firms) others.add(one.cod_inmatriculare);
     persoane.push({
@@ -116,16 +118,19 @@ export async function getCompanyConnections(
     persoane: persoane.sort((a, b) => b.firme.length - a.firme.length),
     total_firme: others.size,
     total_persoane: persoane.length,
-    skipped_fara_dob: skipped,
+    skipped_fara_dob: skipped.fara_dob,
+    skipped_lichidatori: skipped.lichidatori,
   };
 }
 
 function representativesOf(codInm: string) {
-  return read<Pick<OnrcReprezentantLegal, 'persoana_imputernicita' | 'data_nastere' | 'calitate'>>(
-    `SELECT persoana_imputernicita, data_nastere, localitate_nastere, calitate FROM onrc_reprezentanti_legali
-     WHERE cod_inmatriculare = ? AND persoana_imputernicita <> ''
-     GROUP BY persoana_imputernicita, data_nastere, localitate_nastere, calitate ORDER BY MIN(id)`,
-    [codInm],
+  return readPeople<Pick<OnrcReprezentantLegal, 'persoana_imputernicita' | 'data_nastere' | 'calitate'>>(
+    ({ table, name }) => ({
+      sql: `SELECT ${name} AS persoana_imputernicita, data_nastere, calitate FROM ${table}
+      WHERE cod_inmatriculare = ? AND ${name} <> ''
+      GROUP BY ${name}, data_nastere, localitate_nastere, calitate ORDER BY MIN(id) LIMIT 500`,
+      values: [codInm],
+    }),
   );
 }
 
@@ -138,7 +143,7 @@ function connectedFirm(row: OnrcRepFirmRow): OnrcConnectedPerson['firme'][number
     judet: row.adr_judet,
     localitate: row.adr_localitate,
     data_inmatriculare,
-    stare: row.stare_denumire || (row.stare_cod === null ? null : `cod ${row.stare_cod}`),
+    stare: row.stare,
     is_active,
     is_negative,
   };

@@ -1,11 +1,22 @@
 import type { Value } from '../../../config/database.ts';
 import { getOnrcPool } from '../../../config/tradeRegister.ts';
+import { codeOf } from '../../../utils/errors.ts';
+import { Refusal } from '../../../utils/refusal.ts';
 
 /** Lists of codes differ in length at every call, so the statements are sent as text and none is kept prepared. */
 export async function read<T>(sql: string, parameters: Value[] = []): Promise<T[]> {
-  const [rows] = await getOnrcPool().query<T>(sql, parameters);
-  return rows;
+  try {
+    const [rows] = await getOnrcPool().query<T>(sql, parameters);
+    return rows;
+  } catch (error) {
+    if (!isBeforeFirstLoad(error)) throw error;
+    throw Object.assign(new Refusal(503, 'Registrul comerțului nu a fost încărcat încă.'), { cause: error });
+  }
 }
+
+/** Then the register has no tables, or no database. */
+export const isBeforeFirstLoad = (error: unknown) =>
+  ['ER_NO_SUCH_TABLE', 'ER_BAD_DB_ERROR'].includes(codeOf(error) ?? '');
 
 export function grouped<T, K>(rows: T[], keyOf: (row: T) => K): Map<K, T[]> {
   const groups = new Map<K, T[]>();

@@ -1,6 +1,5 @@
-import type { OnrcSearchRow, OnrcSearchType } from '../../../../contract/tradeRegister.ts';
+import type { OnrcSearchRow, OnrcSearchType, OnrcStates } from '../../../../contract/tradeRegister.ts';
 import { literally } from '../../../base/textSearch.ts';
-import type { Value } from '../../../config/database.ts';
 import {
   buildFulltextQuery,
   cuiDigits,
@@ -12,6 +11,7 @@ import {
 } from './folding.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { limitOf, read } from './reading.ts';
+import { readPeople, withWordsOf } from './representatives.ts';
 import { attachPrimaryStates, collapseRelocations, sortableDate } from './states.ts';
 
 export interface OnrcSearch {
@@ -22,7 +22,7 @@ export interface OnrcSearch {
   judet?: string;
 }
 
-type Found = Omit<OnrcSearchRow, 'stari' | 'stare_cod' | 'stare_denumire' | 'is_active' | 'is_negative'>;
+type Found = Omit<OnrcSearchRow, keyof OnrcStates>;
 
 const columns = `f.id, f.cui, f.cod_inmatriculare, f.denumire, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
   f.activa AS is_active_flag`;
@@ -103,15 +103,19 @@ async function byBeginning(q: string, limit: number): Promise<Found[]> {
 }
 
 async function byRepresentative(q: string, judet: string | undefined, limit: number): Promise<Found[]> {
-  const query = buildFulltextQuery(q);
-  const parameters: Value[] = [query ?? `${literally(q)}%`];
-  if (judet) parameters.push(`${literally(judet)}%`);
-  return read(
-    `SELECT DISTINCT ${columns}, r.persoana_imputernicita, r.calitate, r.data_nastere, r.localitate_nastere
-     FROM onrc_reprezentanti_legali r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
-     WHERE ${query ? 'MATCH (r.persoana_imputernicita) AGAINST (? IN BOOLEAN MODE)' : 'r.persoana_imputernicita LIKE ?'}
-       ${judet ? 'AND f.adr_judet LIKE ?' : ''}
-     ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
-    parameters,
-  );
+  return readPeople((people) => {
+    const { table, name } = people;
+    const { sql, values } = withWordsOf(q, people) ?? {
+      sql: `r.${name} LIKE ?`,
+      values: [`${literally(q)}%`],
+    };
+    return {
+      sql: `SELECT DISTINCT ${columns}, r.${name} AS persoana_imputernicita, r.calitate, r.data_nastere,
+          r.localitate_nastere
+        FROM ${table} r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
+        WHERE ${sql} ${judet ? 'AND f.adr_judet LIKE ?' : ''}
+        ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
+      values: judet ? [...values, `${literally(judet)}%`] : values,
+    };
+  }, `ORDER BY is_active_flag DESC, denumire LIMIT ${limit}`);
 }

@@ -1,16 +1,18 @@
-import type {
-  OnrcCaen,
-  OnrcFirmaDetail,
-  OnrcFirmaRecord,
-  OnrcFirmaRow,
-  OnrcReprezentantIf,
-  OnrcReprezentantLegal,
-  OnrcStates,
-  OnrcSucursala,
+import {
+  isTransferCode,
+  type OnrcCaen,
+  type OnrcFirmaDetail,
+  type OnrcFirmaRecord,
+  type OnrcFirmaRow,
+  type OnrcReprezentantIf,
+  type OnrcReprezentantLegal,
+  type OnrcStates,
+  type OnrcSucursala,
 } from '../../../../contract/tradeRegister.ts';
 import { cuiDigits, withoutZeros } from './folding.ts';
+import { getMeta } from './meta.ts';
 import { read } from './reading.ts';
-import { attachPrimaryStates, compareFirmaRecency, isNegativeCode, isTransferCode } from './states.ts';
+import { attachPrimaryStates, compareFirmaRecency } from './states.ts';
 
 const columns = `id, denumire, cui, cod_inmatriculare, data_inmatriculare, euid, forma_juridica, adr_tara, adr_judet,
   adr_localitate, adr_den_strada, adr_nr_strada, adr_bloc, adr_scara, adr_etaj, adr_apartament, adr_cod_postal,
@@ -48,6 +50,7 @@ async function buildFirmaDetail(
 ): Promise<OnrcFirmaDetail> {
   const number = [current.cod_inmatriculare];
   return {
+    data_export: (await getMeta())?.data_export ?? null,
     current: enrichRecord(current),
     history: registrations.map(enrichRecord),
     stari: current.stari,
@@ -81,11 +84,9 @@ async function buildFirmaDetail(
 export const caenNameSql = `(SELECT MIN(n.denumire) FROM onrc_nomenclator_caen n
   WHERE n.clasa = c.cod_caen AND n.versiune_caen = CAST(c.ver_caen AS UNSIGNED))`;
 
-/** Here the headline alone decides: a registration that moved away is a transfer, whatever else it holds. */
 function enrichRecord(row: OnrcFirmaRow & OnrcStates): OnrcFirmaRecord {
   return {
     ...row,
-    is_negative: isNegativeCode(row.stare_cod),
     is_transfer: isTransferCode(row.stare_cod),
     adresa_completa: officeAddress(row),
   };

@@ -1,8 +1,9 @@
 import { expect, it, test } from 'vitest';
+import { problemOfState } from '../../../../contract/tradeRegister.ts';
 import { stateNames } from '../../../../test/fixtures/registerFiles.ts';
 import { buildFulltextQuery } from './folding.ts';
 import { adrValoareKey, stradaKey } from './keys.ts';
-import { collapseRelocations, pickPrimaryStare, problemOfState, statesOf } from './states.ts';
+import { collapseRelocations, pickPrimaryStare, statesOf } from './states.ts';
 
 test.each<[number[], number | null, string | null]>([
   [[], null, null],

@@ -1,24 +1,17 @@
-import type {
-  OnrcBatchEntry,
-  OnrcFirmaRow,
-  OnrcHeadline,
-  OnrcState,
-  OnrcStates,
+import {
+  isActiveCode,
+  isNegativeState,
+  onrcStateText,
+  ownStates,
+  type OnrcFirmaRow,
+  type OnrcHeadline,
+  type OnrcState,
+  type OnrcStates,
 } from '../../../../contract/tradeRegister.ts';
 import { leadingWholeNumber } from '../../../utils/numbers.ts';
 import { cuiDigits } from './folding.ts';
 import { grouped, read } from './reading.ts';
 import { placeholders } from '../../../utils/lists.ts';
-
-export const ACTIVE_STATE_CODES = [1048];
-/** Moved its seat to another county; a newer registration goes on. */
-export const TRANSFER_STATE_CODES = [1053, 1097];
-/** Dissolved, struck off, bankrupt, insolvent and the like. */
-export const NEGATIVE_STATE_CODES = [1049, 1052, 1070, 1084, 1107, 2083];
-
-export const isActiveCode = (code: number | null) => code !== null && ACTIVE_STATE_CODES.includes(code);
-export const isTransferCode = (code: number | null) => code !== null && TRANSFER_STATE_CODES.includes(code);
-export const isNegativeCode = (code: number | null) => code !== null && NEGATIVE_STATE_CODES.includes(code);
 
 /** The state shown for a registration: "active" before all, mentions only where there is no state. */
 export function pickPrimaryStare(stari: OnrcState[] | null | undefined): OnrcHeadline {
@@ -33,18 +26,13 @@ export function pickPrimaryStare(stari: OnrcState[] | null | undefined): OnrcHea
   };
 }
 
-/** A seizure of shares and the like are mentions: they tell of a firm only where nothing else does. */
-function ownStates(stari: OnrcState[]): OnrcState[] {
-  const states = stari.filter(({ cod }) => cod >= 1000 && cod < 2000);
-  return states.length > 0 ? states : stari;
-}
-
 export function statesOf(stari: OnrcState[]): OnrcStates {
   return {
     stari,
     ...pickPrimaryStare(stari),
+    stare: onrcStateText(stari) || null,
     is_active: stari.some(({ cod }) => isActiveCode(cod)),
-    is_negative: stari.some(({ cod }) => isNegativeCode(cod)),
+    is_negative: isNegativeState({ stari }),
   };
 }
 
@@ -116,14 +104,3 @@ export function sortableDate(text: string | null): string {
 }
 
 const compareTexts = (a: string, b: string) => (a < b ? -1 : Number(a > b));
-
-/**
- * What is wrong with a registered firm, as its states themselves say: an insolvent one may go on trading, one that
- * is struck off may not. Either stands beside "funcțiune" too.
- */
-export function problemOfState({ stari, is_active }: Pick<OnrcBatchEntry, 'stari' | 'is_active'>) {
-  const names = ownStates(stari).map(({ denumire }) => denumire ?? '');
-  if (names.some((name) => /radi(at|er)|dizolv|lichid|faliment/i.test(name))) return 'struckOff';
-  if (names.some((name) => /insolven|reorganiz/i.test(name))) return 'insolvent';
-  return is_active ? null : 'idle';
-}

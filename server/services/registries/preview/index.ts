@@ -1,5 +1,5 @@
 import { isValidRoCui } from '../../../../contract/companyCodes.ts';
-import { onrcStateText } from '../../../../contract/tradeRegister.ts';
+import { problemOfState } from '../../../../contract/tradeRegister.ts';
 import { placesFor, singleRuns } from '../../../base/work/background.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { anafStareActiva } from '../anafApi.ts';
@@ -8,11 +8,13 @@ import { drawCard, type CompanyCard } from './card.ts';
 
 export interface Preview {
   png: Buffer;
-  /** The company is known, so that the picture may be kept for an hour. */
-  isKnown: boolean;
+  /** An hour for a company that is known; none while a register is away that would say more. */
+  keptSeconds: number;
 }
 
-const CACHE_TTL_MS = 3_600_000;
+const [anHour, fiveMinutes] = [3600, 300];
+
+const CACHE_TTL_MS = anHour * 1000;
 const mostPictures = 1000;
 /** The oldest first. */
 const pictures = new Map<string, { png: Buffer; until: number }>();
@@ -26,9 +28,9 @@ let atOnce = 0;
 /** The preview picture of a company, drawn once an hour; whoever is unknown has the same one. */
 export async function companyPreview(cui: string): Promise<Preview> {
   const kept = pictures.get(cui);
-  if (kept && kept.until > Date.now()) return { png: kept.png, isKnown: true };
+  if (kept && kept.until > Date.now()) return { png: kept.png, keptSeconds: anHour };
   // No company has such a code: nobody needs to be asked.
-  if (!isValidRoCui(cui)) return { png: await nobodysPicture(), isKnown: false };
+  if (!isValidRoCui(cui)) return { png: await nobodysPicture(), keptSeconds: fiveMinutes };
   if (atOnce >= mostAtOnce && !drawing.isRunning(cui)) {
     throw new Refusal(503, 'Prea multe imagini cerute deodată. Încercați din nou în câteva secunde.');
   }
@@ -43,11 +45,12 @@ export async function companyPreview(cui: string): Promise<Preview> {
 }
 
 async function draw(cui: string): Promise<Preview> {
-  const card = await fetchFirmaSummary(cui);
-  if (!card) return { png: await nobodysPicture(), isKnown: false };
+  const { card, isWhole } = await fetchFirmaSummary(cui);
+  if (!card) return { png: await nobodysPicture(), keptSeconds: isWhole ? fiveMinutes : 0 };
   const png = await drawCard(card);
+  if (!isWhole) return { png, keptSeconds: 0 };
   keep(cui, png);
-  return { png, isKnown: true };
+  return { png, keptSeconds: anHour };
 }
 
 function keep(cui: string, png: Buffer): void {
@@ -76,39 +79,37 @@ const nobody: CompanyCard = {
   sursa: 'ONRC',
 };
 
-async function fetchFirmaSummary(cui: string): Promise<CompanyCard | null> {
-  const { anaf, onrc } = await companyFacts(cui, 'og/firma');
+/** Not whole while the trade register is away: the tax authority calls an insolvent company registered, too. */
+async function fetchFirmaSummary(cui: string): Promise<{ card: CompanyCard | null; isWhole: boolean }> {
+  const { anaf, onrc, silent } = await companyFacts(cui, 'og/firma');
+  const isWhole = !silent.includes('ONRC');
   if (onrc) {
-    const { current, stari, has_negative_status, is_active } = onrc;
-    const stare = onrcStateText(current.stare_denumire, stari, has_negative_status) || stari[0]?.denumire;
-    return {
+    const { current } = onrc;
+    const problem = problemOfState(onrc);
+    const card: CompanyCard = {
       cui,
       denumire: current.denumire || `Firmă ${cui}`,
-      stare: stare || null,
-      inOrder: has_negative_status ? false : is_active || goodState(stare, false),
+      stare: current.stare,
+      inOrder: problem === 'idle' ? null : problem === null,
       sediu: placeOf(current.adr_localitate, current.adr_judet),
       sursa: 'ONRC',
     };
+    return { card, isWhole };
   }
-  if (!anaf) return null;
+  if (!anaf) return { card: null, isWhole };
   const { date_generale: general, adresa_sediu_social: office, adresa_domiciliu_fiscal: domicile } = anaf;
-  return {
+  const active = anafStareActiva(general?.stare_inregistrare);
+  const card: CompanyCard = {
     cui,
     denumire: general?.denumire || `Firmă ${cui}`,
     stare: general?.stare_inregistrare || null,
-    inOrder: goodState(general?.stare_inregistrare, true),
+    inOrder: active === 0 ? false : active === 1 && isWhole ? true : null,
     sediu:
       placeOf(office?.sdenumire_Localitate, office?.sdenumire_Judet) ??
       placeOf(domicile?.ddenumire_Localitate, domicile?.ddenumire_Judet),
     sursa: 'ANAF',
   };
-}
-
-/** A state without a bad word in it is a good one at the tax authority only. */
-function goodState(state: string | null | undefined, otherwise: boolean): boolean | null {
-  const active = anafStareActiva(state);
-  if (active === 0) return false;
-  return active === 1 && otherwise ? true : null;
+  return { card, isWhole };
 }
 
 function placeOf(...parts: (string | null | undefined)[]): string | null {

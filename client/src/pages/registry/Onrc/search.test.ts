@@ -38,11 +38,17 @@ it('shows a registration once, with every state of its rows', () => {
   const rows = mergeRegistryRows([
     found({ stare_cod: 1048, stare_denumire: 'funcțiune' }),
     found({ id: 2, cod_inmatriculare: 'J12/2/2000', stare_cod: 1048 }),
-    found({ id: 3, stari: [1048, 2083].map((cod) => ({ cod, denumire: null })) }),
+    found({
+      id: 3,
+      stari: [
+        { cod: 1048, denumire: null },
+        { cod: 1107, denumire: 'insolvenţă' },
+      ],
+    }),
     found({ id: 4, cod_inmatriculare: '', cui: null }),
   ]);
   expect(rows.map(({ id, stari }) => [id, ...stari.map(({ cod }) => cod)])).toEqual([
-    [1, 1048, 2083],
+    [1, 1048, 1107],
     [2, 1048],
     [4],
   ]);
@@ -66,7 +72,9 @@ it('finds a code at the tax authority when the register lacks it', async () => {
     '/api/public/onrc/search?q=RO+123&type=auto&limit=50',
     '/api/public/anaf/lookup/123',
   ]);
+  // No firm of the name: then whom somebody of this name represents.
   expect(await searchRegister('alfa', 'auto', '')).toEqual([]);
+  expect(asked.at(-1)).toBe('/api/public/onrc/search?q=alfa&type=reprezentant&limit=50');
   status = 400;
   expect(await searchRegister('12345678901', 'cui', '')).toEqual([]);
   status = 500;

@@ -46,10 +46,17 @@ export function isCuiQuery(query: string, mode: string): boolean {
   );
 }
 
-/** The firms found; a code that only the tax authority knows makes a row too. */
+/**
+ * The firms found, and where none has the name, those that somebody of this name represents. A code that only the tax
+ * authority knows makes a row too.
+ */
 export async function searchRegister(q: string, type: string, judet: string): Promise<RegistryRow[]> {
   const { results } = await publicRegistries.searchFirme({ q, type, limit: 50, judet });
   if (results.length > 0) return mergeRegistryRows(results);
+  if (type === 'auto' && !isCuiQuery(q, type) && !/^\d+$/.test(q)) {
+    const led = await publicRegistries.searchFirme({ q, type: 'reprezentant', limit: 50 });
+    return mergeRegistryRows(led.results);
+  }
   const code = isCuiQuery(q, type) ? typedCui(q) : null;
   if (!code) return [];
   const known = await publicRegistries.lookupAnaf(code).catch((failure: unknown) => {

@@ -1,4 +1,8 @@
-import type { OnrcRepFirmRow, OnrcReprezentantLegal } from '../../../../../contract/tradeRegister.ts';
+import {
+  isPractitioner,
+  type OnrcRepFirmRow,
+  type OnrcReprezentantLegal,
+} from '../../../../../contract/tradeRegister.ts';
 
 /* The other firms to which a firm is tied by those who represent it. */
 
@@ -19,6 +23,9 @@ export function representativeKey(person: OnrcReprezentantLegal): string {
     .join('|');
 }
 
+/** Whether the person leads the firms, rather than winding them up. */
+const leads = ({ calitate }: { calitate: string | null }) => !isPractitioner(calitate);
+
 /**
  * Each once, though somebody has two capacities in it or it moved to another county and was struck off where it was:
  * the active registrations stand first. `own` are those of the firm in view.
@@ -34,13 +41,13 @@ export function otherFirms(rows: OnrcRepFirmRow[], own: string[]): OnrcRepFirmRo
 
 export function networkSummary(people: OnrcReprezentantLegal[], lookups: Lookups) {
   const named = people
-    .filter((person) => person.persoana_imputernicita)
+    .filter((person) => person.persoana_imputernicita && leads(person))
     .map((person) => ({
       name: person.persoana_imputernicita,
       lookup: lookups[representativeKey(person)],
     }));
   const linked = named
-    .map(({ name, lookup }) => ({ name, firms: lookup?.results ?? [] }))
+    .map(({ name, lookup }) => ({ name, firms: (lookup?.results ?? []).filter(leads) }))
     .filter(({ firms }) => firms.length > 0);
   const firms = new Map<string, OnrcRepFirmRow>();
   for (const firm of linked.flatMap((person) => person.firms)) {

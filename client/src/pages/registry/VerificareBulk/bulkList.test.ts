@@ -91,9 +91,7 @@ it.each([
 
 it('says of a firm that trades on that it is insolvent', () => {
   const active = { cod: 1048, denumire: 'funcțiune' };
-  expect(onrcStateText('funcțiune', [active, { cod: 2001, denumire: 'mențiune' }], false)).toBe('funcțiune');
-  expect(onrcStateText('funcțiune', [active, { cod: 1107, denumire: null }], true)).toBe(
-    'funcțiune, cod 1107',
-  );
-  expect(onrcStateText(null, [], false)).toBe('');
+  expect(onrcStateText([active, { cod: 2001, denumire: 'mențiune' }])).toBe('funcțiune');
+  expect(onrcStateText([active, { cod: 1107, denumire: null }])).toBe('funcțiune, cod 1107');
+  expect(onrcStateText([])).toBe('');
 });

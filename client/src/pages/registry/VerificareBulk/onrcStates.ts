@@ -23,9 +23,7 @@ export async function enrichOnrcStates(
     const { results } = await publicRegistries.verifyCuiBatch(codes);
     for (const entry of results) {
       tell(entry.cui, {
-        onrc_stare: entry.found
-          ? onrcStateText(entry.stare_onrc, entry.stari, entry.has_negative_status)
-          : null,
+        onrc_stare: entry.found ? onrcStateText(entry.stari) : null,
         onrc_stare_cod: entry.stare_cod,
         onrc_is_active: entry.is_active,
         onrc_has_negative: entry.has_negative_status,
@@ -51,7 +49,7 @@ async function stateOf(cui: string): Promise<StateFields | null> {
     const { current } = await publicRegistries.getFirma(cui);
     if (!current) return unknown;
     return {
-      onrc_stare: onrcStateText(current.stare_denumire, current.stari, current.is_negative),
+      onrc_stare: onrcStateText(current.stari),
       onrc_stare_cod: current.stare_cod,
       onrc_is_active: current.is_active,
       onrc_has_negative: current.is_negative,

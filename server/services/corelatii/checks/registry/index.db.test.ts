@@ -269,6 +269,17 @@ describe('the trade register', () => {
     ]);
     const others = await said([verifyRelatedPartiesByAdministrator], dealing([sound], { cui }));
     expect(others.map(([rule, status]) => [rule, status])).toEqual([['AFIL-OK', 'ok']]);
+    // His own sole trade, and somebody whom the register does not know.
+    const apiary = firmNamed('Apicultura Blaj SRL').code;
+    const trade = await said(
+      [verifyRelatedPartiesByAdministrator],
+      dealing(['Crăciun Matei PFA', 'Necunoscut SRL'], { cui: apiary }),
+    );
+    expect(trade.map(([rule, , title]) => [rule, title])).toEqual([
+      ['AFIL-001', 'Tranzacții cu parte afiliată: CRACIUN MATEI PFA'],
+      ['AFIL-SUM', '1 partener afiliat detectat'],
+    ]);
+    expect(trade[1]?.[3]).toMatch(/^Verificat 1 partener\..* 1 partener neverificat: registrul comerțului/);
     // Some files write the company's code with zeros; of one that is not registered nobody knows who leads it.
     const leads = async (code: string) => {
       const file = dealing([holding], { cui: code });

@@ -146,7 +146,7 @@ function reportState(run: Run, partner: LegalPartner, entry: OnrcBatchEntry) {
       title: text`${title}: ${name}`,
       details:
         markup`CUI ${partner.cui} (${name}, ${rolesOf(partner)}) — ` +
-        markup`stare ONRC: "${onrcStateText(entry.stare_onrc, entry.stari, true) || 'necunoscută'}". ${advice}`,
+        markup`stare ONRC: "${onrcStateText(entry.stari) || 'necunoscută'}". ${advice}`,
       subject: subjectOf(partner),
     },
   });

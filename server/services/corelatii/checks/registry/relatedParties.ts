@@ -1,12 +1,12 @@
 import { extractCui } from '../../../../../contract/companyCodes.ts';
-import type { OnrcAdminMatch, OnrcBatchEntry } from '../../../../../contract/tradeRegister.ts';
 import { importPlaces } from '../../../../base/work/background.ts';
 import { round2 } from '../../../../utils/money.ts';
+import { canVerifyPartners } from '../../../registries/onrcDb.ts';
 import {
-  canVerifyPartners,
-  getPartnersSharingAdministrator,
-  verifyCuiBatch,
-} from '../../../registries/onrcDb.ts';
+  relatedPartners,
+  unverifiedText,
+  type RelatedPartners,
+} from '../../../registries/relatedPartners.ts';
 import {
   counted,
   groupedBy,
@@ -71,35 +71,35 @@ export async function verifyRelatedPartiesByAdministrator(run: Run): Promise<voi
   const partners = await legalPartners(run);
   if (!code || partners.size === 0) return;
   const own = codeText(code);
-  let matches: OnrcAdminMatch[];
-  let registered: OnrcBatchEntry | undefined;
+  let related: RelatedPartners;
   try {
-    [matches, [registered]] = await importPlaces.away(async () => [
-      await getPartnersSharingAdministrator(own, [...partners.keys()]),
-      await verifyCuiBatch([own]),
-    ]);
+    related = await importPlaces.away(() => relatedPartners(own, [...partners.keys()]));
   } catch (error) {
     const details = `Nu s-a putut interoga baza ONRC: ${failureOf('[Related admin]', error)}`;
     report(run, relatedPartyRules['AFIL-ERR'], { findings: { details } });
     return;
   }
-  if (!registered?.found || registered.reprezentanti.length === 0) {
+  const { matches, isKnown, unverified } = related;
+  const verified = partners.size - unverified.length;
+  if (!isKnown || verified === 0) {
+    const whose = isKnown ? 'partenerilor' : 'firmei';
     report(run, relatedPartyRules['AFIL-ERR'], {
       findings: {
         status: 'info',
-        title: 'Părți afiliate neverificate: administratorii firmei nu sunt cunoscuți',
+        title: `Părți afiliate neverificate: administratorii ${whose} nu sunt cunoscuți`,
         details:
-          `Registrul comerțului nu are administratori pentru CUI ${own}, deci nu se poate spune dacă partenerii au ` +
-          'administrator comun cu firma auditată.',
+          `Registrul comerțului nu are administratori pentru ${isKnown ? 'niciun partener' : `CUI ${own}`}, deci nu se ` +
+          'poate spune dacă partenerii au administrator comun cu firma auditată.',
       },
     });
     return;
   }
+  const left = unverifiedText(unverified.length);
   if (matches.length === 0) {
     const { title, law } = relatedPartyRules['AFIL-OK'];
     const details =
-      `Verificat ${counted(partners.size, 'partener', 'parteneri')} (furnizori + clienți). Niciunul nu are administrator comun cu firma ` +
-      'auditată (criteriu: nume + dată naștere, cu normalizare a diacriticelor și localității).';
+      `Verificat ${counted(verified, 'partener', 'parteneri')} (furnizori + clienți). Niciunul nu are administrator comun cu firma ` +
+      `auditată (criteriu: nume + dată naștere, cu normalizare a diacriticelor și localității).${left}`;
     report(run, relatedPartyRules['AFIL-OK'], { allClear: { title, law, details } });
     return;
   }
@@ -137,9 +137,10 @@ export async function verifyRelatedPartiesByAdministrator(run: Run): Promise<voi
   summarise(run, relatedPartyRules['AFIL-SUM'], total.count > 0 ? 'avertisment' : 'ok', {
     title: counted(total.count, 'partener afiliat detectat', 'parteneri afiliați detectați'),
     details:
-      `Verificat ${counted(partners.size, 'partener', 'parteneri')}. Cu administrator comun: ${total.count} (potrivire pe ` +
+      `Verificat ${counted(verified, 'partener', 'parteneri')}. Cu administrator comun: ${total.count} (potrivire pe ` +
       'nume + dată naștere, normalizate pentru diacritice/format). ' +
-      markup`Volum total tranzacții: bază ${base} RON, TVA ${total.vat} RON.`,
+      markup`Volum total tranzacții: bază ${base} RON, TVA ${total.vat} RON.` +
+      left,
     found: base,
   });
 }
