@@ -17,6 +17,8 @@ export default defineConfig({
   },
   build: {
     target: 'es2022',
+    // The notices of the packages that go out with the pages.
+    license: { fileName: 'licente.md' },
     rolldownOptions: {
       // A kit component then lands in the chunk of the pages that use it, not in the first load.
       treeshake: { moduleSideEffects: [{ test: /[\\/]src[\\/]ui[\\/].*\.(ts|vue)$/, sideEffects: false }] },
