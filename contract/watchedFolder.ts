@@ -43,6 +43,8 @@ export interface WatchScanSummary {
   processed: WatchedGroup[];
   pending: { tip: CompanionType; cui: string; perioada: string; file: string }[];
   errors: { file: string; error: string }[];
+  /** Files that are still being written: another scan, soon after, reads them. */
+  copying: string[];
 }
 
 /** One audit file with its companions, imported and verified. */

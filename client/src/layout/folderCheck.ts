@@ -1,4 +1,7 @@
+import { watch } from 'vue';
+import type { WatchScanSummary } from '../../../contract/watchedFolder.ts';
 import { apiClient } from '../api/client.ts';
+import { scanUnasked, unaskedScan } from '../parts/folderScan.ts';
 import { authStore } from '../stores/auth.ts';
 import { countRo } from '../ui/index.ts';
 
@@ -18,27 +21,22 @@ export function watchFolder(): void {
     Notification.requestPermission().catch(() => undefined);
   }
   const auth = authStore();
-  const check = () => (auth.isAuthenticated && !auth.isAdmin ? checkFolder() : undefined);
+  const check = () => auth.isAuthenticated && !auth.isAdmin && scanUnasked(apiClient.runWatchedFolder);
   setTimeout(check, firstAfter);
   setInterval(check, every);
+  watch(unaskedScan, (scan) => scan && notify(scan));
 }
 
 let latestErrors = '[]';
 
-async function checkFolder(): Promise<void> {
-  try {
-    const { data } = await apiClient.runWatchedFolder();
-    if ('skipped' in data) return;
-    // A file that cannot be opened is tried, and fails, at every run.
-    const errors = JSON.stringify(data.errors);
-    const isNews = data.processedCount > 0 || errors !== latestErrors;
-    latestErrors = errors;
-    const text = isNews && folderCheckText(data);
-    if (text && 'Notification' in globalThis && Notification.permission === 'granted') {
-      new Notification('Corvanta — verificare automată', { body: text });
-    }
-  } catch {
-    // Nobody asked for this run; the next one comes by itself.
+function notify({ errors, ...run }: WatchScanSummary): void {
+  // A file that cannot be opened is tried, and fails, at every run.
+  const errorsNow = JSON.stringify(errors);
+  const isNews = run.processedCount > 0 || errorsNow !== latestErrors;
+  latestErrors = errorsNow;
+  const text = isNews && folderCheckText(run);
+  if (text && 'Notification' in globalThis && Notification.permission === 'granted') {
+    new Notification('Corvanta — verificare automată', { body: text });
   }
 }
 

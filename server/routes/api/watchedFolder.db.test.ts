@@ -90,6 +90,7 @@ describe('a scan of the watched folder', () => {
         },
       ],
       pending: [{ tip: 'D394', cui: '12345674', perioada: '2025-04', file: 'd394.xml' }],
+      copying: ['în copiere.xml'],
     });
     expect(ledger).toMatchObject({
       'd406.xml': {
@@ -119,6 +120,34 @@ describe('a scan of the watched folder', () => {
     });
     expect((await ask('POST', 'run')).body).toMatchObject({ processedCount: 0, pendingCount: 1 });
     expect(await imports()).toBe(1);
+  });
+
+  it('names a file that may still be written, and reads it 15 s later, whatever time it bears', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    try {
+      const inAnHour = -3600;
+      put('d406.xml', march.xml().slice(0, 5000), inAnHour);
+      put('aprilie.xml', march.next().xml(), 5);
+      const scan = (seconds: number) => {
+        vi.setSystemTime(Date.now() + seconds * 1000);
+        return runFolderScan(userId);
+      };
+      const copying = expect.arrayContaining(['aprilie.xml', 'd406.xml']);
+      expect(await scan(0)).toMatchObject({ processedCount: 0, errorCount: 0, copying });
+      // It grows; the other has stayed as it was.
+      vi.setSystemTime(Date.now() + 14_000);
+      put('d406.xml', march.xml(), inAnHour);
+      expect(await scan(0)).toMatchObject({ processedCount: 1, errorCount: 0, copying: ['d406.xml'] });
+      expect(await scan(14)).toMatchObject({ processedCount: 0, copying: ['d406.xml'] });
+      expect(await scan(1)).toMatchObject({ processedCount: 1, copying: [] });
+      expect(await scan(1)).toMatchObject({ processedCount: 0, copying: [] });
+      // Nor does a time to come keep the corrected file out.
+      vi.setSystemTime(Date.now() + 60_000);
+      put('corectat.xml', march.xml().replace('</HeaderComment>', ' </HeaderComment>'), 20);
+      expect(await scan(0)).toMatchObject({ processed: [{ replaced: true }], errorCount: 0 });
+    } finally {
+      vi.useRealTimers();
+    }
   });
 
   it('imports a waiting declaration when its audit file comes', async () => {

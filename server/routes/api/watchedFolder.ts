@@ -86,7 +86,8 @@ async function readConfig(userId: number) {
 
 function parseSummary(text: string | null): WatchScanSummary | null {
   try {
-    return text === null ? null : (JSON.parse(text) as WatchScanSummary);
+    // One of an earlier version names none.
+    return text === null ? null : { copying: [], ...(JSON.parse(text) as Omit<WatchScanSummary, 'copying'>) };
   } catch {
     return null;
   }

@@ -25,7 +25,7 @@ import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
 import { clearFailedRuns, createImport, runImport } from './uploadPipeline.ts';
 
-/** A file that changed less than this before the scan may still be being copied. */
+/** A file that has not stayed as it is for this long may still be being copied. */
 const WATCH_STABLE_MS = 15_000;
 
 /**
@@ -95,7 +95,8 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
   if ('skipped' in names) return names;
 
   const errors: WatchScanSummary['errors'] = [];
-  const files = await withoutCopies(userId, await findNewFiles(userId, folder, names, errors));
+  const { written, copying } = await findNewFiles(userId, folder, names);
+  const files = await withoutCopies(userId, await readDeclarations(userId, written, errors));
   const companions = files.filter(isCompanion);
   const matched = new Set<WatchedFile>();
   const processed: WatchedGroup[] = [];
@@ -156,6 +157,7 @@ async function scan(userId: number, folder: string): Promise<WatchScanSummary | 
     processed,
     pending,
     errors,
+    copying,
   };
   await rememberScan(userId, summary);
   return summary;
@@ -193,33 +195,58 @@ async function namesIn(folder: string, patience: number): Promise<string[] | Wat
 
 const listings = singleRuns<string[]>();
 
-/** The declarations among the files that are new or changed and no longer being written, the newest last. */
-async function findNewFiles(
-  userId: number,
-  folder: string,
-  names: string[],
-  errors: WatchScanSummary['errors'],
-): Promise<WatchedFile[]> {
-  const stableBefore = Date.now() - WATCH_STABLE_MS;
+interface FoundFile extends Pick<WatchedFile, 'originalName' | 'path' | 'fingerprint'> {
+  changed: number;
+}
+
+/** The files that are new or changed, the newest last, and the names of those that are still being written. */
+async function findNewFiles(userId: number, folder: string, names: string[]) {
+  const now = Date.now();
   const ledger = await getDatabase().all<{ file_path: string; fingerprint: string }>(
     `SELECT file_path, fingerprint FROM watch_files
      WHERE user_id = ? AND status IN ('processed', 'ignored', 'error')`,
     [userId],
   );
   const settled = new Map(ledger.map((row) => [row.file_path, row.fingerprint]));
+  const seenBefore = recentFiles.get(`${userId} ${folder}`);
+  const seen: SeenFiles = new Map();
+  recentFiles.set(`${userId} ${folder}`, seen);
 
-  const found: { originalName: string; path: string; fingerprint: string; changed: number }[] = [];
+  const written: FoundFile[] = [];
+  const copying: string[] = [];
   for (const originalName of names.filter((name) => /\.(xml|pdf)$/i.test(name))) {
     const path = join(folder, originalName);
     const state = await stat(path).catch(() => null);
-    if (!state?.isFile() || state.mtimeMs > stableBefore) continue;
+    if (!state?.isFile()) continue;
     const fingerprint = `${state.size}:${Math.round(state.mtimeMs)}`;
-    if (settled.get(path) !== fingerprint)
-      found.push({ originalName, path, fingerprint, changed: state.mtimeMs });
+    if (settled.get(path) === fingerprint) continue;
+    let changed = state.mtimeMs;
+    if (changed > now - WATCH_STABLE_MS) {
+      const before = seenBefore?.get(path);
+      const since = before?.fingerprint === fingerprint ? before.since : now;
+      seen.set(path, { fingerprint, since });
+      // A time to come tells nothing of when the file was written.
+      changed = Math.min(changed, since);
+    }
+    if (changed > now - WATCH_STABLE_MS) copying.push(originalName);
+    else written.push({ originalName, path, fingerprint, changed });
   }
   // Of two files of a month the later import stands: it must be that of the corrected one.
-  found.sort((a, b) => a.changed - b.changed || a.originalName.localeCompare(b.originalName));
+  written.sort((a, b) => a.changed - b.changed || a.originalName.localeCompare(b.originalName));
+  return { written, copying };
+}
 
+type SeenFiles = Map<string, { fingerprint: string; since: number }>;
+
+/** By user and folder: since when each file that changed lately, or bears a time to come, has been as it is. */
+const recentFiles = new Map<string, SeenFiles>();
+
+/** The declarations among the files, in their order. */
+async function readDeclarations(
+  userId: number,
+  found: FoundFile[],
+  errors: WatchScanSummary['errors'],
+): Promise<WatchedFile[]> {
   const files: WatchedFile[] = [];
   for (const { originalName, path, fingerprint } of found) {
     const unknown = { path, originalName, fingerprint };
@@ -286,13 +313,21 @@ async function importInPlace(userId: number, saft: WatchedFile): Promise<ImportR
  * not made from this folder tells no such time: any file of the folder takes its place.
  */
 async function refuseOutdated(userId: number, saft: WatchedFile, standing: ImportRow): Promise<void> {
-  const source = await getDatabase().get<{ file_name: string; file_path: string; fingerprint: string }>(
-    "SELECT file_name, file_path, fingerprint FROM watch_files WHERE user_id = ? AND tip = 'SAF-T' AND import_id = ?",
+  const source = await getDatabase().get<{
+    file_name: string;
+    file_path: string;
+    fingerprint: string;
+    seen_at: string;
+  }>(
+    `SELECT file_name, file_path, fingerprint, seen_at FROM watch_files
+     WHERE user_id = ? AND tip = 'SAF-T' AND import_id = ?`,
     [userId, standing.id],
   );
   // Whoever saves over a file means the new one.
   if (!source || source.file_path === saft.path) return;
-  if (changedAt(source.fingerprint) <= changedAt(saft.fingerprint)) return;
+  // One with a time to come was written before it was read.
+  const changed = Math.min(changedAt(source.fingerprint), Date.parse(source.seen_at));
+  if (changed <= changedAt(saft.fingerprint)) return;
   throw new Error(
     `Pentru ${periodOf(standing)} s-a verificat deja ${source.file_name}, modificat mai târziu. Dacă fișierul mai vechi este ` +
       'cel bun, încărcați-l la „Verifică o declarație SAF-T”.',
