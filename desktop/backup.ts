@@ -9,6 +9,7 @@ import {
   rename,
   rm,
   rmdir,
+  stat,
   writeFile,
   type FileHandle,
 } from 'node:fs/promises';
@@ -122,6 +123,13 @@ async function copyDatabase({ database, databaseCopy }: DataFolder): Promise<voi
       code === 0 ? done() : reject(new Error('Baza de date nu a putut fi copiată.')),
     );
   });
+}
+
+/** In bytes. */
+export async function sizeOfFolder(folder: string): Promise<number> {
+  let size = 0;
+  for await (const file of filesBelow(folder)) size += (await stat(file)).size;
+  return size;
 }
 
 async function* filesBelow(folder: string): AsyncGenerator<string> {

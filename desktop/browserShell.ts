@@ -18,8 +18,8 @@ export interface WindowOptions {
   saveTo?: string;
   /** Opens what lies outside the window. */
   open?: (target: string) => void;
-  /** The local server; `answer` serves what its pages ask through the bridge. */
-  client: { origin: string; key: string; answer: Answer };
+  /** The local server, which may move; `answer` serves what its pages ask through the bridge. */
+  client: { origin: () => string; key: string; answer: Answer };
 }
 
 export type BrowserShell = Shell & { page: Page };
@@ -60,24 +60,21 @@ export async function openWindow(options: WindowOptions): Promise<BrowserShell> 
     if (hand) hand(path);
     else if (!path) tell('notice', nothingSaved).catch(ignore);
     // Only what the program itself has made is opened unasked.
-    else if (address.replace(/^blob:/, '').startsWith(`${origin}/`)) open(path);
+    else if (address.replace(/^blob:/, '').startsWith(`${origin()}/`)) open(path);
   });
 
-  await devtools.send('Browser.setPermission', {
-    origin,
-    permission: { name: 'notifications' },
-    setting: 'granted',
-  });
   await context.addCookies([
-    { name: 'corvanta_window', value: client.key, url: origin, httpOnly: true, sameSite: 'Strict' },
+    { name: 'corvanta_window', value: client.key, url: origin(), httpOnly: true, sameSite: 'Strict' },
   ]);
   await context.exposeBinding('askShell', ({ frame }, ...asked: Parameters<Answer>) => {
-    const isOurs = frame === page.mainFrame() && new URL(frame.url()).origin === origin;
+    const isOurs = frame === page.mainFrame() && new URL(frame.url()).origin === origin();
     if (!isOurs) throw new Error('Acces interzis');
     return client.answer(...asked);
   });
   await context.addInitScript({ path: join(appFolder, 'desktop', 'bridge.js') });
 
+  /** Where the window shows the client; the server of another user may listen there once it has moved. */
+  let shownAt = '';
   const run = <T>(expression: string) => page.evaluate<T>(expression);
   const tool = <T>(name: string, argument: unknown) =>
     run<T>(`shellTools.${name}(${JSON.stringify(argument)})`);
@@ -97,15 +94,25 @@ export async function openWindow(options: WindowOptions): Promise<BrowserShell> 
       const chosen = run<boolean>(`showFailure(...${JSON.stringify(failure)})`);
       return { chosen: chosen.catch(() => false) };
     },
+    showWork: (text) => run(`showWork(${JSON.stringify(text)})`),
     async showClient(path) {
-      if (page.url().startsWith(`${origin}/app`)) return;
+      if (page.url().startsWith(`${origin()}/app`)) return;
+      const isMoved = shownAt !== origin();
+      shownAt = origin();
+      await devtools.send('Browser.setPermission', {
+        origin: shownAt,
+        permission: { name: 'notifications' },
+        setting: 'granted',
+      });
       // The browser's own page, where the server was away when somebody asked for one of the client's.
-      if (page.url().startsWith('chrome-error:')) await page.reload();
-      else await page.goto(origin + path);
+      if (page.url().startsWith('chrome-error:') && !isMoved) await page.reload();
+      else await page.goto(shownAt + path);
       // "Back" leads to no page that was there before.
       await devtools.send('Page.resetNavigationHistory');
     },
-    reload: async () => void (await page.reload()),
+    async reload() {
+      if (shownAt === origin()) await page.reload();
+    },
     ask: (question) => tool('ask', question),
     async chooseFile(kinds) {
       const { result } = await devtools.send('Runtime.evaluate', {

@@ -69,6 +69,11 @@ export async function choosePort(folder: DataFolder): Promise<number> {
     // The server of a program that was ended by force may still be ending.
     await delay(300);
   }
+  return nextPort(folder);
+}
+
+/** The first free port, for this start and the next ones. */
+export async function nextPort(folder: DataFolder): Promise<number> {
   for (let port = firstPort; port < firstPort + 200; port += 1) {
     if (!(await isFree(port))) continue;
     writeFileSync(folder.port, String(port));

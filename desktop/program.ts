@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { turnsOfEach } from '../server/base/work/background.ts';
 import { appFolder } from '../server/config/folders.ts';
 import { messageOf, plainMessage } from '../server/utils/errors.ts';
-import { createBackup, restoreBackup, undoRestore, type RestoreAnswer } from './backup.ts';
+import { createBackup, restoreBackup, sizeOfFolder, undoRestore, type RestoreAnswer } from './backup.ts';
 import { openWindow, type BrowserShell, type WindowOptions } from './browserShell.ts';
 import { choosePort, clearLeftovers, openDataFolder } from './dataFolder.ts';
 import { answerCode } from './efacturaOauth.ts';
@@ -40,9 +40,7 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
   };
   const windowKey = randomBytes(32).toString('base64url');
   const port = await choosePort(folder);
-  // Another name of this computer may lead to the program of another user.
-  const origin = `http://127.0.0.1:${port}`;
-  const { startServerProcess, finishWork, stopServerProcess } = serverProcess(
+  const { origin, startServerProcess, finishWork, stopServerProcess } = serverProcess(
     folder,
     port,
     windowKey,
@@ -56,6 +54,8 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
   let saving: Promise<unknown> | null = null;
   const inTurn = turnsOfEach();
   const losses: number[] = [];
+  /** What the user hears as soon as there is a client that can tell it. */
+  const news: Notice[] = [];
   const operations: Record<string, (argument: unknown) => unknown> = {
     'dialog:openFile': (argument) => shell.chooseFile(kindsOf(argument)),
     'dialog:openFolder': () => shell.chooseFolder('Alege folderul monitorizat'),
@@ -66,12 +66,15 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
     'backup:restore': async () => {
       const answer = await restore(() => suspendSignIn(shell, origin, windowKey));
       // The server may not have come up again, as on a full disk: then the window says why.
-      if ('error' in answer) void present();
+      if (!('canceled' in answer)) void present();
       return answer;
     },
     'efactura:oauth-get-code': (argument) =>
       answerCode(argument, server?.efacturaLogin ?? '', () => shell.openPrivateWindow()),
-    'updater:check': () => (updater ? updater.check() : shell.tell('updater:not-available')),
+    'updater:check': (argument) => {
+      const { isAsked } = (argument ?? {}) as { isAsked?: boolean };
+      return updater ? updater.check(isAsked) : shell.tell('updater:not-available');
+    },
     'updater:download': () => void updater?.download(),
     'updater:install': install,
     open: (argument) => openOutside(String(argument)),
@@ -129,18 +132,20 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
     return inTurn('window', async () => {
       // A restore brings the server up by itself.
       await saving?.catch(() => undefined);
+      // The next window asks for it anew.
+      if (shell.page.isClosed()) return;
       try {
-        const wasUndone = await undoRestore(folder);
+        if (await undoRestore(folder)) news.push(interruptedRestore);
         server = await startServerProcess();
         await shell.showClient('/app');
-        if (wasUndone) await shell.tell('notice', interruptedRestore);
+        for (; news[0]; news.shift()) await shell.tell('notice', news[0]);
       } catch (error) {
         await showFailure(error);
         return;
       }
       if (updater !== undefined) return;
       updater = await findUpdater(server.webService);
-      if (updater) setTimeout(() => void updater?.check(), 3000).unref();
+      if (updater) setTimeout(() => void updater?.check(false), 3000).unref();
     });
   }
 
@@ -184,28 +189,31 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
   }
 
   function restore(suspendSignIn: () => Promise<(isSameData: boolean) => Promise<void>>) {
-    return alone<RestoreAnswer>(() =>
-      restoreBackup({
+    return alone<RestoreAnswer>(async () => {
+      const answer = await restoreBackup({
         folder,
         shell,
         stopServer: stopServerProcess,
         startServer: startServerProcess,
         suspendSignIn,
-      }),
-    );
+      });
+      if (answer.ok) news.push(await finishedRestore(answer.safetyDir));
+      return answer;
+    });
   }
 
   /** Where the data are damaged, the client that has the button for it cannot be shown. */
   async function restoreAtStart(): Promise<void> {
-    const answer = await restore(() =>
-      Promise.resolve(async (isSameData) => {
+    const answer = await restore(async () => {
+      await shell.showWork('Se restaurează…');
+      return async (isSameData) => {
         if (isSameData) return;
         // A page that reads nothing, before the client signs in with what the window remembers.
         await shell.showClient('/api/auth/me');
         const resumeSignIn = await suspendSignIn(shell, origin, windowKey);
         await resumeSignIn(false);
-      }),
-    );
+      };
+    });
     if (answer.ok || 'canceled' in answer) await present();
     else await showFailure(new StartFailure({ message: answer.error, isDamaged: true }));
   }
@@ -244,7 +252,7 @@ export async function startProgram({ folder: path, ...options }: ProgramOptions 
   function openOutside(target: string): void {
     const address = new URL(target);
     if (!/^https?:$/.test(address.protocol)) return;
-    const isOwn = address.origin === origin;
+    const isOwn = address.origin === origin();
     const path = `${address.pathname}${address.search}${address.hash}`;
     shell.open(isOwn ? `${server?.webService}${path}` : address.href);
   }
@@ -255,7 +263,29 @@ const logFailure = (error: unknown) => console.error('[Start]', messageOf(error)
 const keptData =
   'Un backup le înlocuiește. Cele de acum rămân în același dosar, ca și cele dinaintea altor restaurări: în „pre-restore-…”.';
 
-const interruptedRestore = {
+interface Notice {
+  title: string;
+  text: string;
+  isDone?: boolean;
+}
+
+/** The copy stays until its user deletes it, and takes its room. */
+async function finishedRestore(safetyDir: string): Promise<Notice> {
+  const size = megabytes.format((await sizeOfFolder(safetyDir)) / 1024 ** 2);
+  return {
+    title: 'Restaurarea s-a încheiat',
+    text: `Datele dinainte de restaurare sunt păstrate în ${safetyDir} (${size}). Ștergeți dosarul când nu vă mai trebuie.`,
+    isDone: true,
+  };
+}
+
+const megabytes = new Intl.NumberFormat('ro-RO', {
+  style: 'unit',
+  unit: 'megabyte',
+  maximumFractionDigits: 1,
+});
+
+const interruptedRestore: Notice = {
   title: 'Restaurarea nu s-a încheiat',
   text: 'Datele dinainte de restaurare sunt la loc.',
 };

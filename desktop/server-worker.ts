@@ -22,7 +22,8 @@ try {
 } catch (error) {
   console.error('[Error]', messageOf(error));
   const isDamaged = /^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error) ?? '');
-  tell({ type: 'error', message: plainMessage(error), isDamaged }, () => process.exit(1));
+  const isPortTaken = codeOf(error) === 'EADDRINUSE';
+  tell({ type: 'error', message: plainMessage(error), isDamaged, isPortTaken }, () => process.exit(1));
 }
 
 function tell(message: ServerMessage, then?: () => void): void {

@@ -4,7 +4,7 @@ import { closeSync, openSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { installationSecret, type DataFolder } from './dataFolder.ts';
+import { installationSecret, nextPort, type DataFolder } from './dataFolder.ts';
 
 /** What the server tells once it listens. */
 export interface Ready {
@@ -20,6 +20,8 @@ interface Failed {
   message: string;
   /** Nothing but another database helps. */
   isDamaged: boolean;
+  /** Somebody else's program was quicker to listen. */
+  isPortTaken?: boolean;
 }
 
 export type ServerMessage = Ready | Failed | { type: 'idle' };
@@ -27,25 +29,40 @@ export type ServerMessage = Ready | Failed | { type: 'idle' };
 /** Why the local server did not start. */
 export class StartFailure extends Error {
   isDamaged: boolean;
+  isPortTaken: boolean;
 
-  constructor({ message, isDamaged }: Omit<Failed, 'type'>) {
+  constructor({ message, isDamaged, isPortTaken = false }: Omit<Failed, 'type'>) {
     super(message);
     this.isDamaged = isDamaged;
+    this.isPortTaken = isPortTaken;
   }
 }
 
 /**
  * The local server, in a process of its own, so that its work never holds the window up. `onLost` hears of one that
- * ended although nobody had stopped it.
+ * ended although nobody had stopped it. It moves to another port where somebody else has taken its own.
  */
 export function serverProcess(folder: DataFolder, port: number, windowKey: string, onLost: () => void) {
   let running: { server: ChildProcess; ready: Promise<Ready> } | null = null;
-  return { startServerProcess, finishWork, stopServerProcess };
+  return {
+    // Another name of this computer may lead to the program of another user.
+    origin: () => `http://127.0.0.1:${port}`,
+    startServerProcess,
+    finishWork,
+    stopServerProcess,
+  };
 
   /** The server that runs, or else a new one. */
-  function startServerProcess(): Promise<Ready> {
-    running ??= launch();
-    return running.ready;
+  async function startServerProcess(): Promise<Ready> {
+    for (;;) {
+      try {
+        running ??= launch();
+        return await running.ready;
+      } catch (error) {
+        if (!(error instanceof StartFailure && error.isPortTaken)) throw error;
+        port = await nextPort(folder);
+      }
+    }
   }
 
   function launch() {
@@ -68,7 +85,7 @@ export function serverProcess(folder: DataFolder, port: number, windowKey: strin
     closeSync(log);
     const ready = new Promise<Ready>((resolve, reject) => {
       let isReady = false;
-      let failure = {
+      let failure: Omit<Failed, 'type'> = {
         message: `Serverul s-a oprit înainte de a fi gata. Detalii: ${folder.serverLog}`,
         isDamaged: false,
       };

@@ -9,9 +9,11 @@ export interface Shell {
   toFront(): Promise<void>;
   /** Tells on the splash page what went wrong. `chosen` is whether the user took the offer, a button beside it. */
   showFailure(title: string, text: string, offer: string | null): Promise<{ chosen: Promise<boolean> }>;
+  /** Tells on the splash page what takes its time, in place of a failure. */
+  showWork(text: string): Promise<void>;
   /** Shows a page of the local server; a page of the client that is there already stays. */
   showClient(path: string): Promise<void>;
-  /** Has the page fetch everything again. */
+  /** Has the client fetch everything again, unless its server has moved: then `showClient` does. */
   reload(): Promise<void>;
   /** The value of an expression in the window's page. */
   run<T>(expression: string): Promise<T>;

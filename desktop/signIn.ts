@@ -5,7 +5,7 @@ import type { Shell } from './shell.ts';
  * Takes the sign-in out of the window while its data are replaced: in those of another computer, the account with the
  * same number may be somebody else's. The returned function gives it back where it still belongs.
  */
-export async function suspendSignIn(shell: Shell, origin: string, windowKey: string) {
+export async function suspendSignIn(shell: Shell, origin: () => string, windowKey: string) {
   const { token, email } = await shell.run<{ token: string | null; email?: string }>(`(() => {
     const token = localStorage.getItem('token');
     localStorage.removeItem('token');
@@ -21,7 +21,7 @@ export async function suspendSignIn(shell: Shell, origin: string, windowKey: str
 
   async function isAccountOf(): Promise<boolean> {
     const headers = { Authorization: `Bearer ${token}`, Cookie: `corvanta_window=${windowKey}` };
-    const reply = await fetch(`${origin}/api/auth/me`, { headers }).catch(() => null);
+    const reply = await fetch(`${origin()}/api/auth/me`, { headers }).catch(() => null);
     return reply?.ok === true && ((await reply.json()) as { email?: string }).email === email;
   }
 }

@@ -37,7 +37,8 @@ export function openUpdater({ feed, key, version, installer, tell }: UpdaterOpti
   discard();
 
   return {
-    async check(): Promise<void> {
+    /** A program that starts without the internet is no failure: only who has asked hears of one. */
+    async check(isAsked = true): Promise<void> {
       if (fetching) return;
       try {
         const release = readRelease(await (await ask('latest.json', 30_000)).text(), key);
@@ -49,7 +50,8 @@ export function openUpdater({ feed, key, version, installer, tell }: UpdaterOpti
           tell('updater:available', { version: offered.version, releaseDate: date, releaseNotes: notes });
         }
       } catch (error) {
-        tell('updater:error', messageOf(error));
+        if (isAsked) tell('updater:error', messageOf(error));
+        else console.error('[Actualizare]', messageOf(error));
       }
     },
 

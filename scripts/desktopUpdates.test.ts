@@ -98,6 +98,15 @@ it('keeps nothing of an installer that was tampered with', async () => {
   expect(await updater.ready()).toBeNull();
 });
 
+it('tells of a check that failed only who has asked for it', async () => {
+  files = {};
+  const { updater, told } = open('1.9.0');
+  await updater.check(false);
+  expect(told).toEqual([]);
+  await updater.check();
+  expect(told).toEqual([['updater:error', 'Serverul de actualizări a răspuns cu 404.']]);
+});
+
 it('offers neither the same version, nor an older one, nor a forged one', async () => {
   for (const version of ['1.10.0', '1.11.0']) {
     const { updater, told } = open(version);

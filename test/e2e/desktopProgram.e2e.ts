@@ -70,6 +70,9 @@ test('the data of one computer are opened on another; a damaged archive changes 
   await signIn(home, ion);
   await restore(home, archive);
   await home.waitForURL(/\/login/);
+  const [copy] = safetyCopies('home');
+  await home.getByText(new RegExp(`${copy} \\([\\d,]+ MB\\)`)).waitFor();
+  await lookAt(home, 'desktop-restaurat');
   await signIn(home, ana, false);
   expect(await importsOf(home)).toEqual(expect.arrayContaining(figures));
 
@@ -81,14 +84,15 @@ test('the data of one computer are opened on another; a damaged archive changes 
   await restore(home, damaged);
   await home.getByText('Arhiva este deteriorată: data/kelvaro.db').waitFor();
   expect(await importsOf(home)).toEqual(expect.arrayContaining(figures));
-  expect(
-    readdirSync(join(testFolder, 'home')).filter((name) => name.startsWith('pre-restore-')),
-  ).toHaveLength(1);
+  expect(safetyCopies('home')).toEqual([copy]);
 
   writeFileSync(damaged, 'no archive');
   await restore(home, damaged, false);
   await home.getByText('Arhivă invalidă: ').waitFor();
 });
+
+const safetyCopies = (name: string) =>
+  readdirSync(join(testFolder, name)).filter((entry) => entry.startsWith('pre-restore-'));
 
 test('declarations in the watched folder are verified', async () => {
   const folder = join(testFolder, 'declarații');
@@ -105,7 +109,15 @@ test('declarations in the watched folder are verified', async () => {
   await page.getByText('Folderul nu există.').waitFor();
   await page.getByLabel('Folder monitorizat').fill(folder);
   await scan.click();
-  await page.getByText('Scanare completă: 1 verificată, 0 în așteptare, 0 erori.').waitFor();
+  const verified = page.getByText('Scanare completă: 1 verificată, 0 în așteptare, 0 erori.');
+  await verified.waitFor();
+  writeFileSync(join(folder, 'aprilie.xml'), auditFile().next().xml());
+  await scan.click();
+  await page.getByText('aprilie.xml: încă se copiază, se verifică la scanarea următoare').waitFor();
+  await scan.scrollIntoViewIfNeeded();
+  await lookAt(page, 'desktop-folder-copiere');
+  // Nobody asks again.
+  await verified.waitFor();
   await scan.scrollIntoViewIfNeeded();
   await lookAt(page, 'desktop-folder');
 });

@@ -99,6 +99,22 @@ test('a certificate of this computer connects a signature', async () => {
   await efactura.close();
 });
 
+test('who signs in is offered the version that the program had found before', async () => {
+  const { page } = await visit();
+  // The shell's bridge, whose events the test raises by their names.
+  await page.addInitScript(`isDesktopShell = true; ${knowsProgram(userId)}
+    desktopBridge = new Proxy({ getVersion: async () => '1.9.0' }, {
+      get: (own, name) => own[name] ?? ((told) => void (globalThis[name] = told)),
+    });`);
+  await page.goto(`${app}/login`);
+  await page.evaluate("onUpdateAvailable({ version: '2.0.0', releaseNotes: '' })");
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await signInAs(page, email, web.accounts[0]?.password ?? '');
+  await page.getByRole('dialog', { name: 'Versiune nouă disponibilă' }).getByText('v2.0.0').waitFor();
+  // One that has come out since is found as well, and the internet may be away.
+  expect(await page.evaluate('checkForUpdates')).toEqual({ isAsked: false });
+});
+
 /** A window of the program, signed in with the account of the web service, whose owner knows the tour. */
 async function openProgram(password: string): Promise<Page> {
   const { page } = await visit();

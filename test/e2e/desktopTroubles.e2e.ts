@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import SqliteConnection from 'better-sqlite3';
@@ -64,6 +64,7 @@ test('a restore comes to its end without its window, which a new start brings ba
   expect(await startProgram(places('office'))).toBeNull();
   await expect.poll(() => pageOf('office')).not.toBe(page);
   await pageOf('office').waitForURL(/\/login/);
+  await pageOf('office').getByText('Restaurarea s-a încheiat').waitFor();
   await signIn(pageOf('office'), ana, false);
   expect(await importsOf(pageOf('office'))).toEqual(figures);
 });
@@ -117,20 +118,42 @@ test('where a failed restore leaves no server, the window says so, and a new sta
   const page = pageOf('office');
   const figures = await importsOf(page);
   const { folder } = places('office');
-  // Somebody else takes the port as soon as the server has left it.
-  const port = Number(readFileSync(join(folder, 'port'), 'utf8'));
-  const other = createServer();
-  const take = () => other.listen(port, '127.0.0.1');
-  other.on('error', () => setTimeout(take, 5));
-  const isTaken = new Promise<void>((done) => other.once('listening', done));
-  take();
+  // Where the next server cannot write its log, it does not start.
+  const log = join(folder, 'server.log');
+  rmSync(log);
+  mkdirSync(log);
   await restore(page, join(saved, 'damaged.zip'));
-  await isTaken;
   await page.getByText('Serverul local nu a putut fi pornit').waitFor();
-  other.close();
+  rmdirSync(log);
   expect(await startProgram(places('office'))).toBeNull();
   await page.getByRole('link', { name: 'Setări' }).first().waitFor();
   expect(await importsOf(page)).toEqual(figures);
+});
+
+test('a server whose port another program has taken moves to the next one', async () => {
+  const page = pageOf('office');
+  const figures = await importsOf(page);
+  const { origin, port } = new URL(page.url());
+  // Right after the server has left it.
+  const other = createServer();
+  const take = () => other.listen(Number(port), '127.0.0.1');
+  other.on('error', () => setTimeout(take, 5));
+  take();
+  await restore(page, archive);
+  await page.getByText('Restaurarea s-a încheiat').waitFor();
+  expect(new URL(page.url()).origin).not.toBe(origin);
+  other.close();
+  await signIn(page, ana, false);
+  expect(await importsOf(page)).toEqual(figures);
+});
+
+test('two people who start at once get a server each', async () => {
+  for (const name of ['hers', 'his']) writeFileSync(join(places(name).folder, 'port'), '3290');
+  const [hers, his] = await Promise.all([openProgram('hers'), openProgram('his')]);
+  await Promise.all([hers.waitForURL(/\/login/), his.waitForURL(/\/login/)]);
+  expect(new URL(hers.url()).port).not.toBe(new URL(his.url()).port);
+  await closeProgram('hers');
+  await closeProgram('his');
 });
 
 test('damaged data are named, and a back-up replaces them', async () => {
@@ -143,7 +166,10 @@ test('damaged data are named, and a back-up replaces them', async () => {
   page.once('filechooser', (chooser) => void chooser.setFiles(archive));
   await page.getByRole('button', { name: 'Restaurează din backup' }).click();
   await confirmRestore(page);
+  await page.getByText('Se restaurează…').waitFor();
+  await lookAt(page, 'desktop-se-restaureaza');
   await page.waitForURL(/\/login/);
+  await page.getByText('Restaurarea s-a încheiat').waitFor();
   await signIn(page, ana, false);
   expect(await importsOf(page)).toHaveLength(1);
 });

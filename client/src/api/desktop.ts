@@ -8,7 +8,8 @@ export interface DesktopBridge {
   /** Both ask the user where the archive is, and tell when he has changed his mind. */
   createBackup(): Promise<{ ok: true; filePath: string } | ShellRefusal>;
   restoreBackup(): Promise<{ ok: true; safetyDir: string } | ShellRefusal>;
-  checkForUpdates(): Promise<void>;
+  /** Only who has asked hears of a check that failed. */
+  checkForUpdates(options?: { isAsked: boolean }): Promise<void>;
   downloadUpdate(): Promise<void>;
   installUpdate(): Promise<void>;
   onUpdateAvailable(callback: (update: AvailableUpdate) => void): void;
@@ -19,7 +20,7 @@ export interface DesktopBridge {
   onUpdateDownloaded(callback: (update: { version: string }) => void): void;
   onUpdateError(callback: (message: string) => void): void;
   /** What the program itself has to say. */
-  onNotice(callback: (notice: { title: string; text: string }) => void): void;
+  onNotice(callback: (notice: ProgramNotice) => void): void;
   /** Signs in at the tax authority with a certificate of this computer. */
   efacturaOauthGetCode(options: {
     authorizeUrl: string;
@@ -31,6 +32,13 @@ export interface ShellRefusal {
   ok: false;
   canceled?: true;
   error?: string;
+}
+
+export interface ProgramNotice {
+  title: string;
+  text: string;
+  /** What its user was waiting for; anything else is a warning. */
+  isDone?: boolean;
 }
 
 export interface AvailableUpdate {

@@ -1,4 +1,6 @@
-import type { AvailableUpdate } from '../api/desktop.ts';
+import { shallowRef, watch } from 'vue';
+import type { AvailableUpdate, DesktopBridge } from '../api/desktop.ts';
+import { authStore } from '../stores/auth.ts';
 
 /** What the desktop shell has told of updates, and whether the user has put the dialog away. */
 export interface UpdateState {
@@ -16,6 +18,24 @@ export const noUpdate: UpdateState = {
   percent: 0,
   dismissed: false,
 };
+
+/** Also what the shell told while nobody was signed in. */
+export const updateState = shallowRef(noUpdate);
+
+/** The shell looks for a new version when it starts, and whenever somebody signs in. */
+export function followUpdates(bridge: DesktopBridge): void {
+  const auth = authStore();
+  const state = updateState;
+  bridge.onUpdateAvailable((update) => (state.value = updateEvents.available(state.value, update)));
+  bridge.onUpdateNotAvailable(() => (state.value = updateEvents.notAvailable(state.value)));
+  bridge.onUpdateProgress((progress) => (state.value = updateEvents.progress(state.value, progress)));
+  bridge.onUpdateDownloaded((update) => (state.value = updateEvents.downloaded(state.value, update)));
+  bridge.onUpdateError(() => (state.value = updateEvents.error(state.value)));
+  watch(
+    () => auth.isAuthenticated,
+    (isSignedIn) => isSignedIn && bridge.checkForUpdates({ isAsked: false }),
+  );
+}
 
 export const updateEvents = {
   available: (state: UpdateState, { version, releaseNotes }: AvailableUpdate): UpdateState => ({

@@ -6,6 +6,8 @@ export interface Toast {
   status: ResultStatus;
   title: string;
   text?: string;
+  /** Until it is closed: its reader may be away, or needs what it says. */
+  stays?: boolean;
 }
 
 /** The messages in view, oldest first; `Overlays` draws them. */
@@ -15,7 +17,7 @@ let lastId = 0;
 /** The result of an action, said in passing: `toast.ok('Raport salvat', 'Îl găsiți în Contul Meu.')`. */
 export function useToast() {
   return {
-    ok: (title: string, text?: string) => show('ok', title, text),
+    ok: (title: string, text?: string, { stays = false } = {}) => show('ok', title, text, stays),
     error: (title: string, text?: string) => show('eroare', title, text),
     warning: (title: string, text?: string) => show('avertisment', title, text),
     info: (title: string, text?: string) => show('info', title, text),
@@ -29,9 +31,11 @@ export function dismissToast(id: number): void {
 
 /** Good news has been read by whoever opens something: it must not lie upon that. */
 export function clearGoodNews(): void {
-  for (const { id, status } of [...toasts]) if (status === 'ok' || status === 'info') dismissToast(id);
+  for (const { id, status, stays } of [...toasts]) {
+    if (!stays && (status === 'ok' || status === 'info')) dismissToast(id);
+  }
 }
 
-function show(status: ResultStatus, title: string, text?: string): void {
-  toasts.push({ id: ++lastId, status, title, text });
+function show(status: ResultStatus, title: string, text?: string, stays = false): void {
+  toasts.push({ id: ++lastId, status, title, text, stays });
 }
