@@ -45,7 +45,8 @@ export async function measureTools(
   const toolHold = await longestHoldDuring(async () => {
     for (const [name, input] of calls) {
       const start = performance.now();
-      const { isError, content } = await client.callTool({ name, arguments: { cui: companyCode, ...input } });
+      const ofFirm = name === 'lista_firme' ? {} : { cui: companyCode };
+      const { isError, content } = await client.callTool({ name, arguments: { ...ofFirm, ...input } });
       if (isError) throw new Error(`${name}: ${JSON.stringify(content)}`);
       const time = performance.now() - start;
       if (time > 1000) console.error(`${name} ${JSON.stringify(input)}: ${Math.round(time)} ms`);

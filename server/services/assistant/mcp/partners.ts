@@ -305,9 +305,12 @@ async function compared(
   const isPerfect =
     isWhole && matches.missingInSaft.length + matches.missingInEfactura.length + differences.length === 0;
   // Of days that the archive does not hold nobody knows what was sent.
+  const isHeld = new Map<string, boolean>();
   const missing = matches.missingInEfactura.filter((place) => {
     const day = (booked.invoice_date[place] ?? '').slice(0, 10);
-    return archive !== null && standingOf(archive, day) === 'certain';
+    const known = isHeld.get(day) ?? (archive !== null && standingOf(archive, day) === 'certain');
+    isHeld.set(day, known);
+    return known;
   });
   return {
     import_id_saft: importId,
