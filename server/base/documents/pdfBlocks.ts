@@ -292,10 +292,17 @@ export async function drawList(
   }
 }
 
-/** What a report says of itself at its end. It begins no sheet: a full one has room beside its footer's rule, or below. */
-export function closingNote(pdf: Pdf, text: string): void {
-  const { doc, left, width, end } = pdf;
-  const style: TextStyle = { face: 'Italic', size: 7, colour: pdfPalette.gray400, align: 'center', width };
+/** What a report says of itself at its end. It begins no sheet: a full one has room right above its footer, or below. */
+export function closingNote(pdf: Pdf, text: string, look: TextStyle = {}): void {
+  const { doc, left, width, end, footer } = pdf;
+  const style: TextStyle = {
+    face: 'Italic',
+    size: 7,
+    colour: pdfPalette.gray400,
+    align: 'center',
+    width,
+    ...look,
+  };
   const lines = linesOf(pdf, text, style);
   const height = lines.length * lineHeight(pdf, style);
   if (doc.y + 14 + height <= end) {
@@ -304,16 +311,13 @@ export function closingNote(pdf: Pdf, text: string): void {
     paragraph(pdf, text, style);
     return;
   }
-  const lowest = end + 7 - height;
-  const top = doc.y <= lowest ? lowest : end + footerHeight;
+  const lowest = footer.top - 1 - height;
+  const top = doc.y <= lowest ? lowest : footer.end + 4;
   for (const [place, line] of lines.entries()) {
     write(pdf, line, left, top + place * lineHeight(pdf, style), style);
   }
   doc.y = end;
 }
-
-/** With two lines on its left. */
-const footerHeight = 32;
 
 export function roundRect(
   pdf: Pdf,

@@ -58,6 +58,7 @@ export function drawFooter(pdf: Pdf, footer: string | Footer): void {
       .stroke()
       .restore();
   }
+  pdf.footer = { top, end: top };
   for (const { text, align = 'left', share = 1 / 3 } of cells(pdf.page)) {
     const width = pdf.width * share;
     const x = pdf.left + { left: 0, center: (pdf.width - width) / 2, right: pdf.width - width }[align];
@@ -65,9 +66,9 @@ export function drawFooter(pdf: Pdf, footer: string | Footer): void {
     // A long company name goes on below, and makes room for the period or the code that stands behind it.
     const [ending = ''] = /(?: — | · )(?:[\d/.]+ — )?[^—·]*$/.exec(text) ?? [];
     const lines = align === 'left' ? shortenedLines(pdf, text, 2, ending, look) : [text];
-    for (const [place, line] of lines.entries()) {
-      write(pdf, line, x, top + gap + place * lineHeight(pdf, look), look);
-    }
+    const height = lineHeight(pdf, look);
+    for (const [place, line] of lines.entries()) write(pdf, line, x, top + gap + place * height, look);
+    pdf.footer.end = Math.max(pdf.footer.end, top + gap + lines.length * height);
   }
 
   doc.page.margins.bottom = bottom;

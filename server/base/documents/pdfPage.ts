@@ -16,6 +16,8 @@ export interface Pdf {
   top: number;
   /** Where the content of a page ends; the footer lies below. */
   end: number;
+  /** Between which heights its footer stands. */
+  footer: { top: number; end: number };
   /** The number of the current page. */
   page: number;
 }
@@ -67,12 +69,14 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
     doc.widthOfString('a');
     await turnOfEventLoop();
   }
+  const end = options.end ?? (landscape ? 530 : 740);
   const pdf: Pdf = {
     doc,
     left: side,
     width: doc.page.width - 2 * side,
     top: margins.top ?? 40,
-    end: options.end ?? (landscape ? 530 : 740),
+    end,
+    footer: { top: end, end },
     page: options.cover ? 0 : 1,
   };
   if (!options.cover) drawFooter(pdf, options.footer);
@@ -80,10 +84,10 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
     pdf.page += 1;
     drawFooter(pdf, options.footer);
   });
-  const end = doc.end.bind(doc);
+  const endAsItIs = doc.end.bind(doc);
   doc.end = () => {
     drawTitles(pdf);
-    end();
+    endAsItIs();
   };
   doc.fillColor(pdfPalette.gray900);
   return pdf;

@@ -4,6 +4,7 @@ import { holds } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultStatus, RiskLevel } from '../../../contract/results.ts';
 import {
+  closingNote,
   drawCards,
   drawList,
   drawTable,
@@ -11,7 +12,6 @@ import {
   fmt,
   type Footer,
   heading,
-  hLine,
   keepText,
   moveDown,
   newPage,
@@ -237,13 +237,11 @@ async function drawConclusions(pdf: Pdf, groups: ResultGroup[], note: string | n
       body,
     );
   }
-  moveDown(pdf, 24);
-  ensureSpace(pdf, 40);
-  hLine(pdf);
-  paragraph(
+  moveDown(pdf, 18);
+  closingNote(
     pdf,
     'Acest raport a fost generat automat de platforma Corvanta și nu constituie un audit financiar sau o opinie de audit. Verificările sunt bazate pe reguli predefinite aplicate datelor din fișierul SAF-T importat.',
-    { face: 'Italic', size: 8, colour: pdfPalette.gray400 },
+    { size: 8, align: 'left' },
   );
 }
 

@@ -1,13 +1,5 @@
 import type PDFDocument from 'pdfkit';
-import {
-  ensureSpace,
-  hLine,
-  openPdf,
-  paragraph,
-  type Pdf,
-  pdfPalette,
-  write,
-} from '../../base/documents/pdf.ts';
+import { closingNote, openPdf, paragraph, type Pdf, pdfPalette, write } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { companyReport } from './cifPdf/companyReport.ts';
@@ -63,10 +55,8 @@ const closing =
 
 /** What could not be asked is named: its sections would else seem to have nothing to say. */
 function drawClosing(pdf: Pdf, unanswered: string[]): void {
-  ensureSpace(pdf, 40);
-  pdf.doc.y += 10;
-  hLine(pdf);
-  const style = { face: 'Italic', size: 7, colour: pdfPalette.gray500 } as const;
-  for (const told of unanswered) paragraph(pdf, told, { ...style, colour: pdfPalette.warning, after: 2 });
-  paragraph(pdf, closing, style);
+  pdf.doc.y += 4;
+  const style = { face: 'Italic', size: 7, colour: pdfPalette.warning, after: 2 } as const;
+  for (const told of unanswered) paragraph(pdf, told, style);
+  closingNote(pdf, closing, { colour: pdfPalette.gray500, align: 'left' });
 }
