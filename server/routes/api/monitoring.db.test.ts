@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { usualAutoWatch, type MonitoredPartner } from '../../../contract/monitoring.ts';
-import { auditFile, companyCode } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, companyCode, emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf, type AnafFirm } from '../../../test/peers/anaf.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
@@ -28,11 +28,12 @@ const allAlerts =
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
 let ana: Ask & { id: number };
 let dan: Ask;
+let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
 
 beforeAll(async () => {
   anaf = await startAnaf();
   settings.outside.anaf = anaf.url;
-  const { ask } = await startTestServer();
+  ({ ask } = await startTestServer());
   const signIn = async (email: string) => {
     const id = await createUser(db, email);
     const token = generateToken({ id, email, role: 'user' });
@@ -189,5 +190,36 @@ it('adds the partners of audit files and declarations', async () => {
     added: 2,
     message:
       'Am scanat 3 parteneri din importuri. 2 parteneri noi adăugați la monitorizare. ANAF nu a răspuns pentru 2: statusul lor nu se știe încă.',
+  });
+});
+
+it('measures a partner by his invoices of all months, also when he was always paid on time', async () => {
+  const own = await createUser(db, 'eva@exemplu.ro');
+  const months = [
+    ['2025-02-01', '2025-02-28'],
+    ['2025-03-01', '2025-03-31'],
+    // A second time: each month counts once.
+    ['2025-03-01', '2025-03-31'],
+  ];
+  for (const [start_date, end_date] of months) {
+    const file = emptyBooks({ start_date, end_date });
+    const registration_number = `00${sound.code}`;
+    file.supplier('Sănătoasa SRL', { registration_number, supplier_id: registration_number });
+    const lines = [{ account_id: '628', amount: 5000 }];
+    file.purchase({ supplier: 'Sănătoasa SRL', invoice_date: start_date, lines });
+    await importFixture(db, file, { userId: own });
+  }
+  const token = generateToken({ id: own, email: 'eva@exemplu.ro', role: 'user' });
+  const add = async (threshold_amount: number) =>
+    (
+      await ask('POST', '/api/monitorizare/auto-add', {
+        token,
+        body: { ...usualAutoWatch, threshold_amount },
+      })
+    ).body;
+  expect(await add(12_000)).toMatchObject({ added: 0, scanned: 1 });
+  expect(await add(11_900)).toMatchObject({ added: 1, scanned: 1 });
+  expect(await db.get('SELECT nota FROM monitorizare_parteneri WHERE user_id = ?', [own])).toEqual({
+    nota: '[Auto] SAF-T Furnizor — 11.900 RON',
   });
 });

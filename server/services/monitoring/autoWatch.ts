@@ -12,6 +12,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
+import { companiesOf, invoiceTables, openBooks } from '../books/index.ts';
 import { registerOfNew } from './registerState.ts';
 import { standingsOf } from './standing.ts';
 import { addPartner, columnsOfNew, watchedCodes } from './watchlist.ts';
@@ -125,19 +126,22 @@ interface FilePartner {
   amount: number;
 }
 
-/** Each company once, with the largest amount under which it stands anywhere. */
+/** Each company once, with the largest amount that any source knows of it. */
 async function partnersOfFiles(
   userId: number,
   { source_saft, source_d394 }: Pick<AutoWatchSettings, 'source_saft' | 'source_d394'>,
 ): Promise<FilePartner[]> {
   const partners = new Map<number, FilePartner>();
+  const invoiced = source_saft ? await invoicedInAuditFiles(userId) : new Map<string, number>();
   for (const { source, sql } of [...(source_saft ? ofAuditFiles : []), ...(source_d394 ? ofD394 : [])]) {
     const rows = await getDatabase().all<{ code: string; name: string | null; amount: number }>(sql, [
       userId,
     ]);
-    for (const { code, name, amount } of withShownTexts(rows, 'name')) {
+    for (const { code, name, ...row } of withShownTexts(rows, 'name')) {
       const cui = romanianCode(code);
       if (cui === null) continue;
+      // Who was paid on time has no balance left.
+      const amount = Math.abs(invoiced.get(`${source} ${Number(cui)}`) ?? row.amount);
       const known = partners.get(Number(cui));
       if (!known || amount > known.amount) partners.set(Number(cui), { cui, name, source, amount });
     }
@@ -145,10 +149,39 @@ async function partnersOfFiles(
   return [...partners.values()];
 }
 
-const ofAuditFiles = [
-  { source: 'SAF-T Furnizor', table: 'suppliers' },
-  { source: 'SAF-T Client', table: 'customers' },
-].map(({ source, table }) => ({
+const auditFileSources = [
+  { source: 'SAF-T Furnizor', table: 'suppliers', kind: 'purchase', invoices: 'purchases' },
+  { source: 'SAF-T Client', table: 'customers', kind: 'sales', invoices: 'sales' },
+] as const;
+
+/** What a partner's invoices of all months come to with VAT, by source and code; each month counts once. */
+async function invoicedInAuditFiles(userId: number): Promise<Map<string, number>> {
+  const totals = new Map<string, number>();
+  const files = (await companiesOf(userId)).flatMap(({ periods }) =>
+    periods.flatMap(({ imports }) => imports),
+  );
+  for (const { id } of files) {
+    const books = openBooks(id);
+    for (const { source, table, kind, invoices } of auditFileSources) {
+      const codes = await books[table].codes();
+      const partner = `invoice.${invoiceTables[kind].partner}`;
+      for await (const rows of books[invoices].slices<{ partner: string | null; total: number }>({
+        select: `${partner} AS partner, SUM(line.base + line.vat) AS total`,
+        groupBy: partner,
+      })) {
+        for (const { partner: id, total } of rows) {
+          const cui = romanianCode(codes.get(id ?? '') ?? '');
+          if (cui === null) continue;
+          const key = `${source} ${Number(cui)}`;
+          totals.set(key, (totals.get(key) ?? 0) + total);
+        }
+      }
+    }
+  }
+  return totals;
+}
+
+const ofAuditFiles = auditFileSources.map(({ source, table }) => ({
   source,
   sql: `SELECT registration_number AS code, name,
       MAX(ABS(COALESCE(closing_debit_balance, 0)) + ABS(COALESCE(closing_credit_balance, 0))) AS amount
