@@ -72,9 +72,7 @@ it('finds a code at the tax authority when the register lacks it', async () => {
     '/api/public/onrc/search?q=RO+123&type=auto&limit=50',
     '/api/public/anaf/lookup/123',
   ]);
-  // No firm of the name: then whom somebody of this name represents.
   expect(await searchRegister('alfa', 'auto', '')).toEqual([]);
-  expect(asked.at(-1)).toBe('/api/public/onrc/search?q=alfa&type=reprezentant&limit=50');
   status = 400;
   expect(await searchRegister('12345678901', 'cui', '')).toEqual([]);
   status = 500;
@@ -82,6 +80,22 @@ it('finds a code at the tax authority when the register lacks it', async () => {
   // Our own limit says nothing of the tax authority.
   status = 429;
   await expect(searchRegister('123', 'cui', '')).rejects.toThrow('Prea multe cereri.');
+});
+
+it('finds the firms of a person, too, when a name may be his', async () => {
+  const asked: string[] = [];
+  const trade = found({ cod_inmatriculare: 'F01/1/2020', denumire: 'POP ION PFA' });
+  const company = found({ id: 2, denumire: 'ALFA SRL', persoana_imputernicita: 'POP ION' });
+  vi.stubGlobal('fetch', (address: string) => {
+    asked.push(address);
+    const results = address.includes('type=reprezentant') ? [{ ...trade, id: 3 }, company] : [trade];
+    return Promise.resolve(Response.json({ results }));
+  });
+  const rows = await searchRegister('pop ion', 'auto', '');
+  expect(rows.map(({ denumire }) => denumire)).toEqual(['POP ION PFA', 'ALFA SRL']);
+  await searchRegister('pop ion', 'nume', '');
+  await searchRegister('alfa', 'auto', '');
+  expect(asked).toHaveLength(4);
 });
 
 it('asks the tax authority about five firms at a time, and about none once the list is gone', async () => {

@@ -46,17 +46,16 @@ export function isCuiQuery(query: string, mode: string): boolean {
   );
 }
 
-/**
- * The firms found, and where none has the name, those that somebody of this name represents. A code that only the tax
- * authority knows makes a row too.
- */
+/** The firms found; a code that only the tax authority knows makes a row too. */
 export async function searchRegister(q: string, type: string, judet: string): Promise<RegistryRow[]> {
-  const { results } = await publicRegistries.searchFirme({ q, type, limit: 50, judet });
-  if (results.length > 0) return mergeRegistryRows(results);
-  if (type === 'auto' && !isCuiQuery(q, type) && !/^\d+$/.test(q)) {
-    const led = await publicRegistries.searchFirme({ q, type: 'reprezentant', limit: 50 });
-    return mergeRegistryRows(led.results);
-  }
+  const [{ results }, led] = await Promise.all([
+    publicRegistries.searchFirme({ q, type, limit: 50, judet }),
+    type === 'auto' && canBePerson(q) ? firmsLedBy(q) : [],
+  ]);
+  const found = mergeRegistryRows(results);
+  const named = new Set(found.map((row) => row.cod_inmatriculare));
+  found.push(...led.filter((row) => !named.has(row.cod_inmatriculare)));
+  if (found.length > 0) return found;
   const code = isCuiQuery(q, type) ? typedCui(q) : null;
   if (!code) return [];
   const known = await publicRegistries.lookupAnaf(code).catch((failure: unknown) => {
@@ -85,6 +84,14 @@ export async function searchRegister(q: string, type: string, judet: string): Pr
       _anafOnly: true,
     },
   ];
+}
+
+/** A first name and a family name. */
+const canBePerson = (q: string) => /^[^\d]+\s[^\d]+$/.test(q.trim());
+
+async function firmsLedBy(name: string): Promise<RegistryRow[]> {
+  const { results } = await publicRegistries.searchFirme({ q: name, type: 'reprezentant', limit: 50 });
+  return mergeRegistryRows(results);
 }
 
 /** The rows of one registration become one, with the states of all. */
