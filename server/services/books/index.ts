@@ -136,8 +136,8 @@ function invoices(importId: number, kind: InvoiceKind) {
     totals,
     /** Whether taxed lines are there and all of them are silent about their VAT. */
     lackVat: once(() => lackVat(importId, kind)),
-    /** The same of some of them. */
-    totalsOf: (ids: readonly number[]) => totalsOfInvoices(importId, kind, ids),
+    /** The same of some of them, or of those of their lines that a condition over `line` names. */
+    totalsOf: (ids: readonly number[], lines?: string) => totalsOfInvoices(importId, kind, ids, lines),
     /** The same under the partner's code, "" for invoices without one. */
     totalsByPartner: once(async () => partnerTotals(importId, kind, await totals())),
     /** Base and VAT per partner, in parts that `partOf` tells by the tax code; what has none stays out. */
@@ -210,13 +210,19 @@ async function lackVat(importId: number, kind: InvoiceKind): Promise<boolean> {
   return (await anyWhere('vat <> 0')) === null && (await anyWhere('base <> 0')) !== null;
 }
 
-async function totalsOfInvoices(importId: number, kind: InvoiceKind, ids: readonly number[]) {
+async function totalsOfInvoices(
+  importId: number,
+  kind: InvoiceKind,
+  ids: readonly number[],
+  lines = '1 = 1',
+) {
   await ensureDocumentSums(importId);
   const totals = new Map<number, InvoiceTotal>();
   for (const some of slicesOf(ids, 500)) {
     const rows = await getDatabase().all<InvoiceTotal & { invoice: number }>(
       `SELECT ${invoiceTotal} FROM ${invoiceTables[kind].sums} line
-       WHERE line.import_id = ? AND line.invoice_id IN (${placeholders(some)}) GROUP BY line.invoice_id`,
+       WHERE line.import_id = ? AND line.invoice_id IN (${placeholders(some)}) AND (${lines})
+       GROUP BY line.invoice_id`,
       [importId, ...some],
     );
     for (const { invoice, ...total } of rows) totals.set(invoice, total);

@@ -4,6 +4,7 @@ import { asRow } from '../../../../../test/fixtures/checkResults.ts';
 import { firmNamed, firms } from '../../../../../test/fixtures/firms.ts';
 import { importFixture } from '../../../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../../../test/fixtures/soundBooks/index.ts';
+import { waysToWrite } from '../../../../../test/fixtures/waysToWrite.ts';
 import { startAnaf } from '../../../../../test/peers/anaf.ts';
 import { startVies } from '../../../../../test/peers/vies.ts';
 import { startTradeRegister } from '../../../../../test/setup/tradeRegister.ts';
@@ -120,6 +121,17 @@ describe('the tax authority about suppliers', () => {
       expect((await said(check, file)).map(([rule]) => rule)).toEqual(['ANAF-SUM']);
     }
   });
+
+  test.each(['VAT as a line of its own', 'VAT beside the lines and as one, which repeats it as its tax'])(
+    'counts the VAT that was deducted once: %s',
+    async (way) => {
+      const file = dealing(['Delta Trade Consult SRL']);
+      const plain = await said(check, file);
+      expect(plain[0]?.[3]).toContain('cu TVA total 190,00 RON');
+      waysToWrite[way]?.(file);
+      expect(await said(check, file)).toEqual(plain);
+    },
+  );
 
   test('asks as of today while the period goes on', async () => {
     const file = dealing(['Metal Global Impex SRL']);
@@ -362,8 +374,8 @@ describe('VIES about suppliers from the Union', () => {
     expect(rows.at(-1)?.[3]).toContain('<li><strong>DE999999999</strong> — Falsch &amp; Söhne</li>');
   });
 
-  test('finds no fault with VAT that the buyer worked out himself', async () => {
-    const [first] = await said([verifyViesSuppliers], abroad([['DE999999999', 'Falsch', 19, '300701']]));
+  test.each([19, 0])('finds no fault with VAT that the buyer worked out himself (%d)', async (stated) => {
+    const [first] = await said([verifyViesSuppliers], abroad([['DE999999999', 'Falsch', stated, '300701']]));
     expect(first).toEqual([
       'VIES-001',
       'avertisment',

@@ -104,25 +104,31 @@ interface Invoice {
 
 /** The invoices of suppliers, from a day on where one is given, with the VAT of the lines that count. */
 export async function invoicesOf(
-  { db, importId }: Run,
+  { db, importId, books }: Run,
   suppliers: readonly Listed[],
-  { from = '', lines = '1 = 1' } = {},
+  { from = '', lines = undefined as string | undefined } = {},
 ): Promise<Invoice[]> {
-  const invoices: Invoice[] = [];
+  const invoices = new Map<string, Invoice>();
   const ids = suppliers.map(({ supplier_id }) => supplier_id);
   for (const part of slicesOf(ids, 500)) {
-    const rows = await db.all<Invoice>(
-      `SELECT invoice.invoice_no, invoice.invoice_date, COALESCE(SUM(line.tax_amount), 0) AS vat
-       FROM purchase_invoices AS invoice
-       LEFT JOIN purchase_invoice_lines AS line ON line.invoice_id = invoice.id AND ${lines}
-       WHERE invoice.import_id = ? AND invoice.supplier_id IN (${placeholders(part)})
-         AND SUBSTR(COALESCE(invoice.invoice_date, ''), 1, 10) >= ?
-       GROUP BY invoice.invoice_no, invoice.invoice_date ORDER BY invoice.invoice_date, MIN(invoice.id)`,
+    const rows = await db.all<Omit<Invoice, 'vat'> & { id: number }>(
+      `SELECT id, invoice_no, invoice_date FROM purchase_invoices
+       WHERE import_id = ? AND supplier_id IN (${placeholders(part)})
+         AND SUBSTR(COALESCE(invoice_date, ''), 1, 10) >= ?
+       ORDER BY invoice_date, id`,
       [importId, ...part, from],
     );
-    invoices.push(...rows.map((row) => ({ ...row, vat: round2(row.vat) })));
+    const totals = await books.purchases.totalsOf(
+      rows.map(({ id }) => id),
+      lines,
+    );
+    for (const { id, invoice_no, invoice_date } of rows) {
+      const key = `${invoice_no}\0${invoice_date}`;
+      const vat = (invoices.get(key)?.vat ?? 0) + (totals.get(id)?.vat ?? 0);
+      invoices.set(key, { invoice_no, invoice_date, vat: round2(vat) });
+    }
   }
-  return invoices;
+  return [...invoices.values()];
 }
 
 /** "Factura F-12", or how many there are. */
