@@ -1,7 +1,7 @@
 import { importPlaces } from '../../../../base/work/background.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { checkEuSuppliers } from '../../../registries/viesApi.ts';
-import { markup, placeholders, report, rulesOf, text, type Run } from '../shared.ts';
+import { markup, named, placeholders, report, rulesOf, text, type Run } from '../shared.ts';
 
 export const exemptSupplyRules = rulesOf({
   'VCL-001': {
@@ -28,7 +28,7 @@ export async function verifyViesClientiScutiti(run: Run): Promise<void> {
       return {
         title: text`Livrări IC scutite către client cu cod de TVA INVALID în VIES: ${name || fullVat}`,
         details:
-          markup`Ați aplicat scutirea pentru livrări/prestări intracomunitare către ${name} (${fullVat}), ` +
+          markup`Ați aplicat scutirea pentru livrări/prestări intracomunitare către ${named(name, fullVat)}, ` +
           markup`în valoare de ${total} RON, dar codul de TVA al clientului NU este valid în VIES. ` +
           'Scutirea cere codul valabil de TVA al beneficiarului — fără el, TVA-ul devine datorat în România. ' +
           'Verificați codul (poate fi invalidat recent) și păstrați dovada verificării.',

@@ -635,6 +635,13 @@ describe('VCL-001: exempt supplies go to valid VAT numbers', () => {
     ]);
   });
 
+  test('who stands in no list goes by his number', async () => {
+    const file = supplies(['Falsch GmbH', '01DE999999999', 100]);
+    file.customers = [];
+    const [row] = await rowsOf({ check: verifyViesClientiScutiti }, file);
+    expect(row?.[3]).toContain('către DE999999999, în valoare');
+  });
+
   test('a service without a verdict accuses nobody', async () => {
     vies.away = { DE: 'MS_UNAVAILABLE' };
     expect(await rowsOf({ check: verifyViesClientiScutiti }, supplies(['X', '01DE999999999', 1]))).toEqual(
