@@ -37,6 +37,11 @@ test.each<[string, string[], string[][]]>([
     ['1: 10', '1: -4', '2: 3 -3'],
     [['2: 3 -3'], ['1: 10'], ['1: -4']],
   ],
+  [
+    'a wrong entry takes nothing from those after it that have its id',
+    ['1: 10', '1: -9', '1: 7', '1: -5', '1: -2', '1: 4', '1: -4'],
+    [['1: 10'], ['1: -9'], ['1: 7', '1: -5', '1: -2'], ['1: 4', '1: -4']],
+  ],
   ['off the balance sheet there is no other side', ['1: off10', '1: off-10'], [['1: off10'], ['1: off-10']]],
 ])('%s', (_name, pieces, entries) => {
   expect(entriesOf(...pieces)).toEqual(entries);

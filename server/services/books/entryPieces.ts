@@ -1,3 +1,4 @@
+import { round2 } from '../../utils/money.ts';
 import { isDoubleEntry, type JournalLine } from './figures.ts';
 
 /** What a file holds as one entry: perhaps only a piece of it. */
@@ -52,9 +53,21 @@ export class EntryPieces<One extends Piece> {
     for (const [key, { pieces }] of this.waiting) this.giveUp(key, pieces);
   }
 
+  /** One that is wrong keeps its id from coming out even: those after it that have the same are still whole. */
   private giveUp(key: string, pieces: One[]): void {
     this.forget(key, pieces);
-    for (const piece of pieces) this.found([piece]);
+    const nets = [0];
+    for (const { lines } of pieces) nets.push(round2((nets.at(-1) ?? 0) + netOf(lines)));
+    const next = new Map<number, number>();
+    const ends = nets.map(() => 0);
+    for (let place = nets.length - 1; place >= 0; place -= 1) {
+      const net = nets[place] ?? 0;
+      ends[place] = next.get(net) ?? place + 1;
+      next.set(net, place);
+    }
+    for (let start = 0; start < pieces.length; start = ends[start] ?? pieces.length) {
+      this.found(pieces.slice(start, ends[start]));
+    }
   }
 
   private forget(key: string, pieces: One[]): void {
