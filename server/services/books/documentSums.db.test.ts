@@ -73,20 +73,32 @@ test('what is owed leaves out the VAT of the state, and packaging is no base', a
   ]);
 });
 
+const tookBack = [{ account_id: '707', amount: -100 }];
+
 test.each([
-  ['in red', undefined],
-  ['on the other side', [debit('707', 100), debit('4427', 19), credit('4111', 119)]],
-])(
-  'what a month only takes back, posted %s, stays below zero beside what the till sells',
-  async (_how, entry) => {
-    const file = emptyBooks();
-    file.post([debit('5311', 1190), credit('707', 1000), credit('4427', 190)]);
-    file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: -100 }], entry });
-    const { importId } = await importFixture(db, file);
-    const [total] = [...(await openBooks(importId).sales.totals()).values()];
-    expect([total?.base, total?.vat]).toEqual([-100, -19]);
-  },
-);
+  ['a credit note in red', tookBack, undefined],
+  ['a credit note on the other side', tookBack, [debit('707', 100), debit('4427', 19), credit('4111', 119)]],
+  [
+    'a credit note in one entry with the till',
+    tookBack,
+    [debit('4111', -119), credit('707', -100), credit('4427', -19), debit('5311', 1190), credit('707', 1190)],
+  ],
+  [
+    'a last invoice that is lower than its advance',
+    [
+      { account_id: '704', amount: 300 },
+      { account_id: '419', amount: -400 },
+    ],
+    [credit('704', 300), debit('419', 400), debit('4427', 19), credit('4111', 119)],
+  ],
+])('where a month has no other sale, %s stays below zero', async (_what, lines, entry) => {
+  const file = emptyBooks();
+  file.post([debit('5311', 1190), credit('707', 1000), credit('4427', 190)]);
+  file.sale({ customer: 'Atelier Nord SRL', lines, entry });
+  const { importId } = await importFixture(db, file);
+  const [total] = [...(await openBooks(importId).sales.totals()).values()];
+  expect([total?.base, total?.vat]).toEqual([-100, -19]);
+});
 
 test.each<{ name: string; plant: (file: AuditFile) => void; amounts: number[] }>([
   {

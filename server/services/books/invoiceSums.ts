@@ -42,7 +42,7 @@ export async function usageOf(importId: number, kind: InvoiceKind): Promise<Usag
       kind === 'sales' &&
       total < 0 &&
       !(await anySaleAboveZero(importId)) &&
-      (await entriesCreditRevenue(importId)),
+      (await entriesPostSales(importId)),
   };
 }
 
@@ -62,20 +62,26 @@ async function anySaleAboveZero(importId: number): Promise<boolean> {
   return false;
 }
 
-/** A month may have nothing but credit notes under the type of an invoice: those take revenue back. */
-async function entriesCreditRevenue(importId: number): Promise<boolean> {
-  let credited = 0;
-  for await (const rows of slices<{ credited: number }>(importId, {
-    select: 'SUM(booked.credit_amount) AS credited',
+/**
+ * A month may have nothing but credit notes under the type of an invoice, or a last invoice that is lower than its advance:
+ * those charge no customer, whatever their entry holds beside them.
+ */
+async function entriesPostSales(importId: number): Promise<boolean> {
+  const sums = { credited: 0, charged: 0, customers: 0 };
+  const isCustomer = prefixCondition('booked.account_id', ['411', '461']);
+  for await (const [row] of slices<typeof sums>(importId, {
+    select: `SUM(CASE WHEN ${isCustomer} THEN 0 ELSE booked.credit_amount END) AS credited,
+      SUM(CASE WHEN ${isCustomer} AND booked.debit_amount > 0 THEN booked.debit_amount ELSE 0 END) AS charged,
+      SUM(CASE WHEN ${isCustomer} THEN 1 ELSE 0 END) AS customers`,
     from: invoiceTables.sales.entries,
     key: 'invoice_id',
     join: 'JOIN transaction_lines booked ON booked.tranzactie_id = line.entry_group',
-    where: prefixCondition('booked.account_id', ['70', '75']),
+    where: `${prefixCondition('booked.account_id', ['70', '75'])} OR ${isCustomer}`,
     groupBy: 'line.import_id',
   })) {
-    for (const row of rows) credited += row.credited;
+    for (const name of Object.keys(sums) as (keyof typeof sums)[]) sums[name] += row?.[name] ?? 0;
   }
-  return credited > 0;
+  return sums.credited > 0 && (sums.customers === 0 || sums.charged > 0);
 }
 
 export const account = "COALESCE(line.account_id, '')";
