@@ -335,6 +335,13 @@ describe('a sound case is no finding, its wrong twin is one', () => {
     },
     {
       rule: 'CHV-001',
+      name: 'a shop takes back what was bought there',
+      sound: (file) => file.post([debit('5311', 119), credit('604', 100), credit('4426', 19)]),
+      wrong: (file) =>
+        file.post([debit('5311', 19), debit('4551', 100), credit('604', 100), credit('4426', 19)]),
+    },
+    {
+      rule: 'CHV-001',
       name: 'the month is closed in one entry, of which only the result reaches 121',
       sound: (file) => file.post([debit('704', 900), credit('628', 500), credit('121', 400)]),
       wrong: (file) => file.post([debit('704', 900), credit('628', 500), credit('117', 400)]),

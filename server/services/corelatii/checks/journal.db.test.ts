@@ -103,8 +103,8 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
     const file = emptyBooks();
     file.closesMonths = false;
     const note = { description: 'Stornare <chirie>' };
-    file.post([credit('612', 50), debit('5311', 50)], note);
-    file.post([credit('612', 50), debit('5311', 50)], note);
+    file.post([credit('612', 50), debit('4551', 50)], note);
+    file.post([credit('612', 50), debit('4551', 50)], note);
     file.post([debit('704', 80), credit('1171', 80)], { transaction_id: '9', journal_id: 'VANZ' });
     file.post([credit('121', 80), debit('5121', 80)], { transaction_id: '9', journal_id: 'NOTE' });
     // Paid back by the bank, staff and others; held back from salaries it is no expense of the company.
@@ -123,7 +123,7 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'Cheltuială pe credit fără cont 121: 612',
         'Contul 612 (Stornare &lt;chirie&gt;) este pe credit cu 50,00 RON, dar nota nici nu îl închide prin 121, ' +
           'nici nu corectează o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc ' +
-          '(3), nici nu recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46), nici nu scoate din ea TVA de dedus (4426).',
+          '(3), nici nu recuperează suma prin bancă (512) sau casă (531), de la salariați (4282) sau de la alți debitori (46), nici nu scoate din ea TVA de dedus (4426).',
         null,
         50,
       ],

@@ -221,11 +221,11 @@ const closings = [
     accounts: '6',
     except: ['609'],
     corrections: ['40', '471', '3', '512', '4282', '46'],
-    upTo: [['4426']],
+    upTo: [['4426'], ['531']],
     corrects:
       'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3), nici nu ' +
-      'recuperează suma de la bancă (512), de la salariați (4282) sau de la alți debitori (46), nici nu scoate din ' +
-      'ea TVA de dedus (4426)',
+      'recuperează suma prin bancă (512) sau casă (531), de la salariați (4282) sau de la alți debitori (46), nici ' +
+      'nu scoate din ea TVA de dedus (4426)',
   },
   {
     rule: journalRules['CHV-002'],
