@@ -19,6 +19,7 @@ export const ownBodyReaders = [
   '/api/public/pageview',
   '/api/public/verify-saft',
   '/api/verificare-bulk/export',
+  '/api/ai/chat',
 ];
 
 /** The application with the stages that every request passes. */

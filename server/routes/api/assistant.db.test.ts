@@ -183,14 +183,14 @@ it('answers with the server’s key only what the operator offers', async () => 
     ['2 ', 'Da', '3 '],
   ]);
 
-  const book = { messages: [{ role: 'user', content: 'x'.repeat(960_000) }] };
+  const book = { messages: [{ role: 'user', content: 'x'.repeat(9_600_000) }] };
   expect((await chat(costly.ask, book)).end).toEqual([
     { type: 'error', message: expect.stringContaining('prea lungă pentru cheia comună') },
   ]);
   expect(ai.asked.length).toBe(1);
   // Messages without a word are paid for too.
   await chat(costly.ask, {
-    messages: Array.from({ length: 30_000 }, () => ({ role: 'user', content: '' })),
+    messages: Array.from({ length: 200_000 }, () => ({ role: 'user', content: '' })),
   });
   expect(ai.asked.pop()?.json.messages).toHaveLength(3001);
   // Whoever pays for it decides.
@@ -198,6 +198,7 @@ it('answers with the server’s key only what the operator offers', async () => 
   await chat(costly.ask, { messages });
   expect(ai.asked[1]?.json.model).toBe('o1-pro');
   expect(ai.asked[1]?.json.messages).toHaveLength(6);
+  expect((await chat(costly.ask, book)).text).toBe(wholeAnswer);
 });
 
 it('knows the day, and the rules whose codes stand in the conversation', async () => {

@@ -1,6 +1,7 @@
 import type { AiStreamFrame, AssistantRoutes, ChatMessage } from '../../../contract/assistant.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { readJson } from '../../middleware/jsonBodies.ts';
 import { readAiAccount } from '../../services/accounts/aiSettings.ts';
 import { streamChat, type ChatRequest } from '../../services/assistant/aiAssistant.ts';
 import { narrativeQuestion } from '../../services/assistant/narrative.ts';
@@ -14,7 +15,8 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** Answers of the user's AI provider, written while they arrive. */
 export const assistantRoutes = routesOf<AssistantRoutes>({
-  'POST /ai/chat': answerQuestion,
+  // Some models read millions of signs, and whoever brings the key decides how many.
+  'POST /ai/chat': [readJson('10mb'), answerQuestion],
   'POST /imports/:id/raport-narativ-ai': ofImport(writeNarrative),
 });
 
