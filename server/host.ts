@@ -54,7 +54,7 @@ export function createHost() {
  * to nobody whose body is still on its way.
  */
 export function offerTo(router: express.RequestHandler, app: Express, { path, guard }: Mount): void {
-  const stages = guard ? [guard, readBody('1mb')] : [readBody('100kb')];
+  const stages = guard ? [guard, readBody(1_000_000)] : [readBody(100_000)];
   app.use(path, ...stages, letOthersGiveWay, router);
 }
 
@@ -116,7 +116,7 @@ function keepTokensPrivate(request: Request, response: Response, next: NextFunct
   next();
 }
 
-function readBody(limit: string) {
+function readBody(limit: number) {
   const read = readJson(limit);
   return (request: Request, response: Response, next: NextFunction) => {
     // Routes match in any letter case.

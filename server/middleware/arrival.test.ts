@@ -57,8 +57,8 @@ it('lets no long work wait for whoever keeps back the end of a request', async (
   expect(asked()).toContain('/api/auth/login');
 });
 
-it('takes bodies that come at once apart one after the other, and answers in between', async () => {
-  const start = `{"email":1${' '.repeat(20_000)}`;
+it('takes few large bodies apart at a time, and none of whoever has left', async () => {
+  const start = `{"email":"nobody@exemplu.ro","password":"parola"${' '.repeat(20_000)}`;
   const steps: string[] = [];
   const parse = JSON.parse.bind(JSON);
   const read = vi.spyOn(JSON, 'parse').mockImplementation((text, reviver) => {
@@ -73,25 +73,27 @@ it('takes bodies that come at once apart one after the other, and answers in bet
     steps.push('answered');
     return finish.apply(this, of as Parameters<typeof finish>);
   });
-  const headers = ['POST /api/auth/reset-password HTTP/1.1', 'Host: localhost', 'Connection: close'];
-  const sockets = Array.from({ length: 20 }, () => connect(Number(new URL(base).port), 'localhost'));
-  for (const socket of sockets) {
-    socket.write(
-      [...headers, 'Content-Type: application/json', `Content-Length: ${start.length + 1}`, '', ''].join(
-        '\r\n',
-      ),
-    );
-    socket.write(start);
-  }
-  await delay(100);
-  for (const socket of sockets) socket.write('}');
-  await Promise.all(sockets.map((socket) => text(socket)));
+  const headers = ['POST /api/auth/login HTTP/1.1', 'Host: localhost', 'Connection: close'];
+  const length = ['Content-Type: application/json', `Content-Length: ${start.length + 1}`];
+  const signIns = async (count: number) => {
+    const sockets = Array.from({ length: count }, () => connect(Number(new URL(base).port), 'localhost'));
+    for (const socket of sockets) socket.write([...headers, ...length, '', start].join('\r\n'));
+    await delay(100);
+    for (const socket of sockets) socket.write('}');
+    return sockets;
+  };
+
+  const leaving = await signIns(12);
+  await expect.poll(() => steps.length, { interval: 1 }).toBeGreaterThan(0);
+  for (const socket of leaving) socket.destroy();
+  const staying = await signIns(12);
+  await Promise.all(staying.map((socket) => text(socket)));
   read.mockRestore();
   answer.mockRestore();
   let waiting = 0;
   const most = Math.max(...steps.map((step) => (waiting += step === 'read' ? 1 : -1)));
-  expect([steps.length, waiting]).toEqual([2 * sockets.length, 0]);
-  expect(most).toBeLessThan(4);
+  expect(most).toBeLessThan(6);
+  expect(steps.filter((step) => step === 'read').length).toBeLessThan(20);
 });
 
 it('waits for the rest of a refused file only as long as bodies have', async () => {

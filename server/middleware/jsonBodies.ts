@@ -1,13 +1,16 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import express, { type NextFunction, type Request, type RequestHandler, type Response } from 'express';
+import { placesFor } from '../base/work/background.ts';
 import { Refusal } from '../utils/refusal.ts';
 
 /**
- * Reads a JSON body up to this size. Nothing packed is read: a few kilobytes can be packed into gigabytes. Unpacked,
- * a large one can still take twenty times its size in memory, so one is taken apart after the other: those that come at
- * once would otherwise all be there before the first is answered.
+ * Reads a JSON body of at most so many bytes. Nothing packed is read: a few kilobytes can be packed into gigabytes.
+ * Taken apart, a large one can still need twenty times its size in memory, and keeps it until it is answered. So only
+ * two are at a time; the others wait as the text that they are.
  */
-export function readJson(limit: string): RequestHandler {
+export function readJson(limit: number): RequestHandler {
   const readText = express.text({ type: 'application/json', limit, inflate: false });
+  const places = placesFor(2);
   return (request: Request, response: Response, next: NextFunction) => {
     void readText(request, response, (error?: unknown) => {
       const text: unknown = request.body;
@@ -17,15 +20,21 @@ export function readJson(limit: string): RequestHandler {
         request.body = body;
         next(body === undefined ? new Refusal(400, 'Cerere cu JSON invalid') : undefined);
       };
-      // Nobody who signs in waits for them.
-      if (text.length < 10_000) return take();
-      latest = latest.then(nextTurn);
-      void latest.then(take);
+      // What people type waits for nobody.
+      if (text.length < limit / 10) return take();
+      void places.use(async () => {
+        // Whoever has left meanwhile would never be seen to leave.
+        if (response.closed) return;
+        const answered = new Promise((resolve) => response.once('close', resolve));
+        take();
+        // A long answer, such as an assistant's, keeps nobody waiting.
+        await Promise.race([answered, delay(5000, undefined, { ref: false })]);
+        await nextTurn();
+      });
     });
   };
 }
 
-let latest = Promise.resolve();
 const nextTurn = () => new Promise<void>((resolve) => void setImmediate(resolve));
 
 /** An object or a list; undefined for all else. What cannot be read is quoted nowhere: it may be a password. */

@@ -16,7 +16,7 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 /** Answers of the user's AI provider, written while they arrive. */
 export const assistantRoutes = routesOf<AssistantRoutes>({
   // Some models read millions of signs, and whoever brings the key decides how many.
-  'POST /ai/chat': [readJson('10mb'), answerQuestion],
+  'POST /ai/chat': [readJson(10_000_000), answerQuestion],
   'POST /imports/:id/raport-narativ-ai': ofImport(writeNarrative),
 });
 

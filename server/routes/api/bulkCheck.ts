@@ -20,7 +20,7 @@ export const bulkCheckRoutes = routesOf<BulkCheckRoutes>({
   'POST /verificare-bulk': failingAs('Verificare Bulk Error', check),
   'POST /verificare-bulk/export': [
     // All that the page was told of 500 companies comes back.
-    readJson('10mb'),
+    readJson(10_000_000),
     failingAs('Verificare Bulk Export Error', exportRows),
   ],
 });
