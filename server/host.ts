@@ -60,6 +60,8 @@ export function offerTo(router: express.RequestHandler, app: Express, { path, gu
 
 /** The last stage: answers every refusal, and what else went wrong in a route or stage. */
 export function answerError(error: unknown, _request: Request, response: Response, next: NextFunction): void {
+  // A connection that is kept open keeps it, and its trace whatever list of the body it was found in.
+  if (error instanceof Error) error.stack = '';
   const refusal = refusalOf(error);
   if (refusal && !response.headersSent) {
     // They tell of another limit, of which much may remain.

@@ -6,6 +6,8 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { gzipSync } from 'node:zlib';
 import { Router, type Request } from 'express';
 import jwt from 'jsonwebtoken';
@@ -23,6 +25,8 @@ let base: string;
 let token: string;
 /** What the server still knows of the latest request to "/failing/kept". */
 let kept: Request | undefined;
+/** The latest body of "/failing/wrong-list". */
+let list: WeakRef<object> | undefined;
 
 beforeAll(async () => {
   arrival.limit = 1500;
@@ -55,6 +59,12 @@ beforeAll(async () => {
   failing.post('/kept', (request, response) => {
     kept = request;
     response.json(request.body);
+  });
+  failing.post('/wrong-list', ({ body }: Request<unknown, unknown, object[]>) => {
+    list = new WeakRef(body);
+    body.forEach(() => {
+      throw new Refusal(400, 'Listă greșită');
+    });
   });
   mounts.unshift({ path: '/failing', router: async () => failing });
 
@@ -150,6 +160,11 @@ it('lets go of a body once it has answered, though the connection stays open', a
   expect(await (await fetch(`${base}/failing/kept`, json('{"a":1}'))).json()).toEqual({ a: 1 });
   await expect.poll(() => kept?.body as unknown).toBeUndefined();
   expect(kept?.socket.destroyed).toBe(false);
+
+  expect((await fetch(`${base}/failing/wrong-list`, json('[{}]'))).status).toBe(400);
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  await expect.poll(() => (collect(), list?.deref())).toBeUndefined();
 });
 
 it('goes on after a rejection that nobody awaits', async () => {

@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import express, { type NextFunction, type Request, type RequestHandler, type Response } from 'express';
 import { placesFor } from '../base/work/background.ts';
 import { Refusal } from '../utils/refusal.ts';
@@ -21,14 +20,20 @@ export function readJson(limit: number): RequestHandler {
         next(body === undefined ? new Refusal(400, 'Cerere cu JSON invalid') : undefined);
       };
       // What people type waits for nobody.
-      if (text.length < limit / 10) return take();
+      if (text.length < Math.min(limit / 10, 100_000)) return take();
       void places.use(async () => {
         // Whoever has left meanwhile would never be seen to leave.
         if (response.closed) return;
-        const answered = new Promise((resolve) => response.once('close', resolve));
+        const answered = new Promise<void>((resolve) => {
+          // A long answer, such as an assistant's, keeps nobody waiting.
+          const patience = setTimeout(resolve, 5000).unref();
+          response.once('close', () => {
+            clearTimeout(patience);
+            resolve();
+          });
+        });
         take();
-        // A long answer, such as an assistant's, keeps nobody waiting.
-        await Promise.race([answered, delay(5000, undefined, { ref: false })]);
+        await answered;
         await nextTurn();
       });
     });
