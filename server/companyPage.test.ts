@@ -40,6 +40,7 @@ it('writes a company into the search page, whatever its name holds', () => {
   expect(whole).not.toContain('Cine este firma?');
   expect(whole).toContain(`<h1>${shown}</h1>`);
   expect(whole).toContain('<td>funcţiune, insolvenţă (date ONRC din 2026.06)</td>');
+  expect(whole).toContain('<td>01.02.2020</td>');
   expect(whole).toContain('<h2>Reprezentanți legali</h2><p>POP ANA</p>');
   expect(whole).toContain('<h2>Coduri CAEN autorizate</h2><p>4711</p>');
   const [, facts] = /ld\+json">(.*?)<\/script>/.exec(whole) ?? [];

@@ -6,6 +6,7 @@ import { callLimit } from './middleware/callLimit.ts';
 import { getCached, hasMirror } from './services/registries/anafCache/index.ts';
 import { askAnaf } from './services/registries/firmSheets.ts';
 import { getFirmaByCui, sortableDate } from './services/registries/onrcDb.ts';
+import { withShownDays } from './utils/clock.ts';
 import { messageOf } from './utils/errors.ts';
 import { escHtml } from './utils/html.ts';
 
@@ -166,7 +167,7 @@ function summary({ name, cui, firm }: Company): string {
     ['Sediu social', firm?.current.adresa_completa],
     ['Stare', firm?.current.stare && firm.current.stare + monthOf(firm)],
     ['Formă juridică', firm?.current.forma_juridica],
-    ['Înmatriculată', firm?.current.data_inmatriculare],
+    ['Înmatriculată', withShownDays(sortableDate(firm?.current.data_inmatriculare ?? ''))],
   ];
   const people = (firm ? leadersOf(firm) : [])
     .slice(0, 8)

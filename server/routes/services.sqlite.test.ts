@@ -261,6 +261,20 @@ test('a preview picture is drawn for every company, and for none', async () => {
   expect(unknown?.equals(wrong ?? Buffer.alloc(0))).toBe(true);
 });
 
+test('a preview picture that the trade register has not seen calls nobody sound, and is kept by nobody', async () => {
+  const picture = async () => {
+    const reply = await fetch(`${base}/og/firma/${firmNamed('Brutăria Spicul Câmpiei SRL').code}.png`);
+    return [reply.headers.get('cache-control'), Buffer.from(await reply.arrayBuffer()).toString('base64')];
+  };
+  settings.onrc.configured = false;
+  const [kept, without] = await picture();
+  settings.onrc.configured = true;
+  expect(kept).toBe('no-store');
+  const [keptWith, withRegister] = await picture();
+  expect(keptWith).toContain('max-age=3600');
+  expect(withRegister).not.toBe(without);
+});
+
 test('whoever asks for a hundred preview pictures at once gets a few, and holds nobody up', async () => {
   const replies = await Promise.all(
     Array.from({ length: 100 }, async (_, i) => {

@@ -2,11 +2,13 @@ import { read, utils } from '@e965/xlsx';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FirmSynthesis, PortfolioClient } from '../../../contract/portfolio.ts';
 import { auditFile, companyCode, credit, debit, emptyBooks } from '../../../test/fixtures/auditFile.ts';
+import { firmNamed } from '../../../test/fixtures/firms.ts';
 import { fileKinds } from '../../../test/fixtures/fileKinds.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
 import { person } from '../../../test/setup/person.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
+import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { buildSintezaFirme } from '../../services/firms/sintezaFirme.ts';
@@ -277,4 +279,21 @@ test('with every registry silent the books still speak', async () => {
   await ask('sinteza-firme');
   expect(anaf.asked.length).toBe(asked);
   anaf.fault = null;
+});
+
+test('a firm that trades on while it is insolvent is called so', async () => {
+  const register = await startTradeRegister();
+  try {
+    const { add, firms } = await accountant();
+    for (const name of ['Brutăria Spicul Câmpiei SRL', 'Apicultura Blaj SRL']) {
+      await add(auditFile({ cui: firmNamed(name).code, company_name: name }));
+    }
+    expect(await firms()).toMatchObject([
+      { stare_onrc_label: 'Funcțiune', stare_onrc_negative: false },
+      { stare_onrc_label: 'funcţiune, procedura insolvenţei', stare_onrc_negative: true },
+    ]);
+  } finally {
+    await register.close();
+    settings.onrc.configured = false;
+  }
 });
