@@ -109,6 +109,15 @@ test('a visitor reads the same without being sent to sign in, also on a phone', 
   expect(faults).toEqual([]);
 });
 
+test('while the trade register is away, a sheet shows what the tax authority knows', async () => {
+  const { page } = await visit({ extraHTTPHeaders: { 'X-Forwarded-For': '10.1.0.2' } });
+  await page.route('**/api/public/onrc/firma/cui/**', (route) => route.fulfill({ status: 500, json: {} }));
+  await page.goto(`${base}/app/onrc/firma/cui/${metal}`);
+  await page.getByText('Registrul comerțului nu răspunde acum; datele de mai jos sunt de la ANAF.').waitFor();
+  await page.getByText('Inactiv fiscal').first().waitFor();
+  expect(await page.getByText('neînregistrată la ONRC').count()).toBe(0);
+});
+
 test('a seat is shown on a map among its neighbours, or on a map site when it cannot be placed', async () => {
   const { page, faults } = await visit();
   const showMap = async (name: string) => {
