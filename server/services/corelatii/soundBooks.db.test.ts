@@ -320,6 +320,8 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound(file) {
         file.post([debit('5311', 1210), credit('707', 1210)]);
         file.post([debit('707', 210), credit('4427', 210)]);
+        // The same of what was sold to persons in Germany.
+        file.post([debit('707', 190), credit('446', 190)]);
       },
       wrong: (file) => file.post([debit('707', 300), credit('4427', 57), credit('5311', 243)]),
     },

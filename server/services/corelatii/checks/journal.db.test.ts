@@ -134,7 +134,7 @@ describe('CHV-001 and CHV-002: expenses and revenues are closed through 121', ()
         'Venit pe debit fără cont 121: 704',
         'Contul 704 (Notă contabilă) este pe debit cu 80,00 RON, dar nota nici nu îl închide prin 121, ' +
           'nici nu corectează o factură către client (41) sau un venit în avans (472), nici nu dă bani înapoi din bancă (512) ' +
-          'sau din casă (531), nici nu scoate din el TVA colectată (4427).',
+          'sau din casă (531), nici nu scoate din el TVA colectată (4427) sau datorată altui stat (446).',
         null,
         80,
       ],

@@ -235,10 +235,13 @@ const closings = [
     accounts: '7',
     except: ['709', '71', '72'],
     corrections: ['41', '472'],
-    upTo: [['4427'], ['512', '531']],
+    upTo: [
+      ['4427', '446'],
+      ['512', '531'],
+    ],
     corrects:
       'o factură către client (41) sau un venit în avans (472), nici nu dă bani înapoi din bancă (512) sau din ' +
-      'casă (531), nici nu scoate din el TVA colectată (4427)',
+      'casă (531), nici nu scoate din el TVA colectată (4427) sau datorată altui stat (446)',
   },
 ] as const;
 
