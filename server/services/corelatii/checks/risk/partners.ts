@@ -113,7 +113,8 @@ async function sharesOf({ books }: Run, kind: InvoiceKind): Promise<Shares> {
       id,
       name: names.get(id) ?? id,
       amount: round2(supplied - (once.get(id) ?? 0)),
-    }));
+    }))
+    .filter(({ amount }) => amount > 0);
   partners.sort((one, other) => other.amount - one.amount);
   return {
     kind: kind === 'purchase' ? 'supplier' : 'customer',

@@ -402,6 +402,13 @@ describe('partners', () => {
     expect(await rules()).toEqual(['CNP-001']);
   });
 
+  test('CNP-002: who issues meal tickets is none of the largest suppliers', async () => {
+    const file = emptyBooks();
+    for (const [i, amount] of [4900, 4600].entries()) buys(file, `Furnizor ${i}`, amount);
+    file.purchase({ supplier: 'Tichete SA', lines: [{ account_id: '5328', amount: 500 }] });
+    expect(await rowsOf({ check: verifyConcentrareParteneri }, file)).toEqual([]);
+  });
+
   test('CNP-003: what a shop sells without invoices counts among its sales', async () => {
     const file = emptyBooks();
     file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '707', amount: 20_000 }] });
