@@ -20,6 +20,10 @@ export type FilePeriod = Record<
 /** L a month, T a quarter, S half a year, A a year: how many months each kind of period has. */
 const periodLengths: Record<string, number | undefined> = { L: 1, T: 3, S: 6, A: 12 };
 
+/** Who buys in the Union in the second month of a quarter declares two months as a T, and then each by itself. */
+const periodLength = (kind: string, last: number) =>
+  kind === 'T' && last % 3 === 2 ? 2 : periodLengths[kind];
+
 /**
  * The months of a declaration; null where it names none. One that does not tell its kind of period covers all of an
  * import of the quarter that it closes, since most small firms file by quarter; a D390 is always monthly.
@@ -32,7 +36,7 @@ export function declaredMonths(type: string, declared: DeclaredPeriod, file?: Fi
   const kind = String(declared.tip_D394 ?? declared.tip_decont ?? '')
     .trim()
     .toUpperCase();
-  const length = type === 'D390' ? 1 : (periodLengths[kind] ?? (isQuarter ? 3 : 1));
+  const length = type === 'D390' ? 1 : (periodLength(kind, last) ?? (isQuarter ? 3 : 1));
   return { first: last - length + 1, last };
 }
 
@@ -68,9 +72,10 @@ export const lengthOf = ({ first, last }: Months): number => last - first + 1;
 /** The kind of period under which all of an import is declared at once; "L" where none fits. */
 export function periodKindOf(file: FilePeriod): string {
   const months = monthsOfFile(file);
-  const length = months && lengthOf(months);
-  const [kind = 'L'] = Object.entries(periodLengths).find(([, one]) => one === length) ?? [];
-  return months && length && months.last % length === 0 ? kind : 'L';
+  if (!months) return 'L';
+  const [length, { last }] = [lengthOf(months), months];
+  const kind = Object.keys(periodLengths).find((one) => periodLength(one, last) === length);
+  return kind && (length === 2 || last % length === 0) ? kind : 'L';
 }
 
 function monthNumber(year: unknown, month: unknown): number | null {

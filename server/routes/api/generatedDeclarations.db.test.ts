@@ -289,6 +289,9 @@ test('of months that an import lacks nothing is declared', async () => {
     expect([status, text]).toEqual([409, expect.stringContaining(`se întocmește pentru ${wanted}. Alegeți`)]);
   }
   expect((await ask(`${quarter.importId}/d394gen/xml`, { luna: 3, tip_D394: 'T' })).status).toBe(200);
+  // Purchases from the Union in February end the quarter early.
+  const { text } = await ask(`${quarter.importId}/d394gen/xml`, { luna: 2, tip_D394: 'T' });
+  expect(text).toContain('facturiL="4"');
 });
 
 test('the activity that a declarant leaves out comes from the registers, or the file is refused', async () => {
@@ -328,9 +331,12 @@ test('the previews as PDFs', async () => {
     );
     writeFileSync(join(pictures, `${name}.pdf`), content);
   }
+  const quarter = await importFixture(db, auditFile({ start_date: '2025-01-01' }), { userId });
+  expect((await ask(`${quarter.importId}/d394gen/pdf`, {})).status).toBe(200);
   const texts = drawn.texts.map(({ text }) => text);
   expect(texts).toEqual(
     expect.arrayContaining([
+      'Exemplu SRL — 1/2025 – 3/2025',
       '1. Date declarant',
       '3. Detaliu operațiuni (2 parteneri)',
       'U77192547 — Baustudio Linz GmbH',

@@ -36,6 +36,7 @@ it.each([
   ['a month: its own books, the newest first, then the quarter', { tip: 'D394', luna: 12 }, [3, 2, 1]],
   ['a return of VAT needs the journal alone', { tip: 'D300', luna: 12 }, [8, 3, 2, 1]],
   ['a quarter', { tip: 'D394', luna: 12, tip_D394: 'T' }, [1]],
+  ['two months of it, after purchases from the Union', { tip: 'D394', luna: 11, tip_D394: 'T' }, [1]],
   ['a non-resident has invoices', { tip: 'D394', luna: 9 }, [9]],
   ['but no journal', { tip: 'D300', luna: 9 }, []],
   ['a month in the middle of a quarter', { tip: 'D390', luna: 11 }, [1]],

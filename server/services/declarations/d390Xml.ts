@@ -69,7 +69,7 @@ const mostPages = 9;
 
 function noTrade(month: string, { posibilT }: DerivedD390): string {
   return posibilT.length === 0
-    ? `În ${month} firma nu are operațiuni cu parteneri din alte state UE, deci nu se depune D390.`
+    ? `În ${month} firma nu are operațiuni intracomunitare de declarat, deci nu se depune D390.`
     : `În ${month} firma are numai livrări care pot fi triunghiulare, iar dumneavoastră nu ați ales niciuna. Dacă nu sunt, ` +
         'nu se depune D390.';
 }

@@ -454,6 +454,19 @@ test('a D390 agrees with sound books, whatever the case of its root', async () =
   ]);
 });
 
+test('a D390 of credit notes alone is compared, and counts suppliers without a code', async () => {
+  const file = auditFile();
+  [file.purchases, file.sales] = [[], []];
+  file.supplier('Liten SIA', { address_country: 'LV', registration_number: '05LV00001' });
+  file.purchase({ supplier: 'Liten SIA', lines: [{ account_id: '628', amount: -700, tax_code: '300701' }] });
+  const declared = d390({ operations: [{ tip: 'S', tara: 'LV', codO: '', denO: 'Liten SIA', baza: -500 }] });
+  const { comparatii } = await compare(declared, file);
+  expect(comparatii.map((row) => [row.valoare_declaratie, row.valoare_saft, row.status])).toEqual([
+    [-500, -700, 'eroare'],
+    [1, 1, 'info'],
+  ]);
+});
+
 test('the root tells the type, and what cannot be compared comes back as a result', async () => {
   expect([d300(), d394({ den: 'Un decont SRL' }), d390(), '<a/>'].map(detectDeclarationType)).toEqual([
     'D300',

@@ -254,7 +254,8 @@ async function besideUnionTrade({ root, operations }: ComparedDeclaration, impor
     ['Achiziții intracomunitare', declared('ASR'), bazaA + bazaS],
     ['Livrări intracomunitare', declared('LPT'), bazaL + bazaP + triangular],
   ];
-  const countOf = (codes: string[]) => new Set(codes.filter(Boolean)).size;
+  // Suppliers may be declared without a code: each is a row of his own.
+  const countOf = (codes: string[]) => new Set(codes.map((code, row) => code || row)).size;
   const partners = makeCheck(
     'Parteneri UE declarați în D390',
     countOf(operations.map(({ cui_partener }) => cui_partener)),
@@ -262,7 +263,7 @@ async function besideUnionTrade({ root, operations }: ComparedDeclaration, impor
   );
   const comparatii: ComparisonCheck[] = [
     ...sides
-      .filter(([, ofDeclaration, ofImport]) => ofDeclaration > 0 || ofImport > 0)
+      .filter(([, ofDeclaration, ofImport]) => ofDeclaration !== 0 || ofImport !== 0)
       .map(([name, ...amounts]) => makeCheck(`${name} — D390 vs SAF-T`, ...amounts)),
     { ...partners, status: 'info' },
   ];

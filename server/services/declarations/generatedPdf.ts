@@ -2,6 +2,7 @@ import { counted } from '../../../contract/counts.ts';
 import type PDFDocument from 'pdfkit';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { d394Types, TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
+import { declaredMonths, lengthOf, monthsText, type DeclaredPeriod } from '../../../contract/declaredMonths.ts';
 import {
   d390Types,
   leftOutLabels,
@@ -171,7 +172,7 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
 async function drawLeftOut(pdf: Pdf, { leftOut, neverificati }: DerivedD394): Promise<void> {
   if (leftOut.length > 0) {
     const invoices = sumOf(leftOut, 'nrFact');
-    heading(pdf, `4. În afara formularului (${counted(invoices, 'factură', 'facturi')})`, 12);
+    heading(pdf, `4. În afara formularului (${counted(invoices, 'factură', 'facturi')}, în întregime sau în parte)`, 12);
     await drawTable(pdf, {
       columns: [
         { header: 'PARTENER' },
@@ -205,11 +206,13 @@ async function openPreview(
   type: 'D390' | 'D394',
   title: string,
   file: ImportRow,
-  form: Pick<D390FormData, 'luna' | 'an'>,
+  form: DeclaredPeriod,
 ): Promise<Pdf> {
   const company = file.company_name;
   const month = String(form.luna || file.period_end || 1).padStart(2, '0');
-  const period = `${month}/${form.an || file.period_end_year || romanianDate().slice(0, 4)}`;
+  const closing = `${month}/${form.an || file.period_end_year || romanianDate().slice(0, 4)}`;
+  const months = declaredMonths(type, form);
+  const period = months && lengthOf(months) > 1 ? monthsText(months) : closing;
   const pdf = await openPdf({
     title: `${type} — ${company || 'N/A'}`,
     author: 'Delmaro',

@@ -38,7 +38,7 @@ export type ComparisonRow = Omit<
 };
 
 /** Raised whenever a comparison comes to say something else of the same files. */
-const currentRules = 1;
+const currentRules = 2;
 
 export interface ComparedFile {
   userId: number;
