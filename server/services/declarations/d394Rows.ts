@@ -245,6 +245,8 @@ function leftOutOf([key, trade]: [string, Traded[]]): D394LeftOut {
 }
 
 function reasonOf({ kind, code, who }: Traded): D394LeftOut['motiv'] {
+  // Services that are exempt where they are taxed have no place in the D390 either.
+  if (/^(3\d8303|310306)$/.test(code)) return 'scutite';
   if (foreignVatCodes.includes(code) || /^31030[45]$/.test(code)) return 'altStat';
   if (isSoldToUnion(code)) return 'ue';
   if (code === '310313') return 'import';
