@@ -2,7 +2,12 @@ import { counted } from '../../../contract/counts.ts';
 import type PDFDocument from 'pdfkit';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { d394Types, TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
-import { declaredMonths, lengthOf, monthsText, type DeclaredPeriod } from '../../../contract/declaredMonths.ts';
+import {
+  declaredMonths,
+  lengthOf,
+  monthsText,
+  type DeclaredPeriod,
+} from '../../../contract/declaredMonths.ts';
 import {
   d390Types,
   leftOutLabels,
@@ -172,7 +177,11 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
 async function drawLeftOut(pdf: Pdf, { leftOut, neverificati }: DerivedD394): Promise<void> {
   if (leftOut.length > 0) {
     const invoices = sumOf(leftOut, 'nrFact');
-    heading(pdf, `4. În afara formularului (${counted(invoices, 'factură', 'facturi')}, în întregime sau în parte)`, 12);
+    heading(
+      pdf,
+      `4. În afara formularului (${counted(invoices, 'factură', 'facturi')}, în întregime sau în parte)`,
+      12,
+    );
     await drawTable(pdf, {
       columns: [
         { header: 'PARTENER' },
