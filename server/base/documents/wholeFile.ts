@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { rm, stat } from 'node:fs/promises';
+import { open, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -18,7 +18,7 @@ export type Document = InstanceType<typeof PDFDocument> | Workbook | Readable | 
  */
 export async function withWholeFile<T>(
   make: () => Document | Promise<Document>,
-  use: (file: Pick<WholeFile, 'size' | 'read'>) => Promise<T>,
+  use: (file: Omit<WholeFile, 'remove'>) => Promise<T>,
   signal?: AbortSignal,
 ): Promise<T> {
   const file = await wholeFile(make, signal);
@@ -32,6 +32,8 @@ export async function withWholeFile<T>(
 export interface WholeFile {
   size: number;
   read: () => Readable;
+  /** The same piece by piece, in a buffer that the next piece overwrites: new ones would fill the memory for a while. */
+  pieces: () => AsyncGenerator<Uint8Array>;
   remove: () => Promise<void>;
 }
 
@@ -45,10 +47,29 @@ export async function wholeFile(
   try {
     const document = await stoppable.run(signal, async () => make());
     await pipeline(bytesOf(document), createWriteStream(path, { mode: 0o600 }), { signal });
-    return { size: (await stat(path)).size, read: () => createReadStream(path), remove };
+    return {
+      size: (await stat(path)).size,
+      read: () => createReadStream(path),
+      pieces: () => piecesOf(path),
+      remove,
+    };
   } catch (error) {
     await remove();
     throw error;
+  }
+}
+
+async function* piecesOf(path: string): AsyncGenerator<Uint8Array> {
+  const buffer = Buffer.allocUnsafe(256 * 1024);
+  const file = await open(path);
+  try {
+    for (;;) {
+      const { bytesRead } = await file.read(buffer);
+      if (bytesRead === 0) return;
+      yield buffer.subarray(0, bytesRead);
+    }
+  } finally {
+    await file.close();
   }
 }
 

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { pipeline } from 'node:stream/promises';
+import { finished, pipeline } from 'node:stream/promises';
 import type { Request, Response } from 'express';
 import type { Download } from '../../../contract/replies.ts';
 import { type Document, withWholeFile } from '../../base/documents/wholeFile.ts';
@@ -30,14 +30,25 @@ export function download(
     whileWanted(response, sent, (gone) =>
       withWholeFile(
         make,
-        async ({ size, read }) => {
+        async ({ size, pieces }) => {
           setFileHeaders(response, name, inline);
           response.set('Content-Length', String(size));
-          await pipeline(read(), response);
+          await sendPieces(pieces(), response);
         },
         gone,
       ),
     );
+}
+
+/** Each is on its way before the next is asked for. */
+async function sendPieces(pieces: AsyncIterable<Uint8Array>, response: Response): Promise<void> {
+  const ended = finished(response);
+  for await (const piece of pieces) {
+    const written = new Promise<void>((resolve) => response.write(piece, () => resolve()));
+    await Promise.race([written, ended]);
+  }
+  response.end();
+  await ended;
 }
 
 type ZipEntries = AsyncIterable<ZipEntry> | Iterable<ZipEntry>;
