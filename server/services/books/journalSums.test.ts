@@ -43,3 +43,21 @@ test.each<{ name: string; notes: Note[]; left: Record<string, [debit: number, cr
     left,
   );
 });
+
+test.each([
+  ['each by itself', false],
+  ['all as one entry', true],
+])('a day that is reversed in red and written again is closed once, %s', (_how, isOne) => {
+  const sums = new JournalSums();
+  const notes: Note[] = [['4111', '707', 1000], ['607', '371', 600], ['641', '421', 300], ...closed];
+  const entries = [1, -1, 1].map((sign) =>
+    notes.flatMap(([debit, credit, amount]) => [
+      { account: debit, debit: sign * amount, credit: 0 },
+      { account: credit, debit: 0, credit: sign * amount },
+    ]),
+  );
+  for (const entry of isOne ? [entries.flat()] : entries) sums.add(entry, '2025-08-31');
+  const { withoutClosing } = sums.turnovers();
+  expect(withoutClosing.get('707')).toEqual({ debit: 0, credit: 1000 });
+  expect(withoutClosing.get('607')).toEqual({ debit: 600, credit: 0 });
+});

@@ -72,6 +72,16 @@ function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | 
   // Some programs write all notes of a day as one entry.
   const isMixed = has(closesResult ? /^(?!121|6|7)/ : /^(?!442)/);
   if (!isMixed) return () => true;
+  if (entry.some(isTakenBack)) {
+    const lasting = withoutReversed(entry);
+    if (!lasting.some(isTakenBack)) return closingLines(lasting);
+  }
+  if (isReversal(entry)) {
+    const reversed = entry.map(turned);
+    const closes = closingLines(reversed);
+    const closed = new Set(entry.filter((_, place) => closes?.(reversed[place] as JournalLine)));
+    return (line) => closed.has(line);
+  }
   const closed = new Set([
     ...(closesResult ? takenOver(entry, /^[67]/, takesResult, closesAccount) : []),
     ...(settlesVat && entry.some(settlesAccount)
@@ -79,6 +89,38 @@ function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | 
       : []),
   ]);
   return (line) => closed.has(line);
+}
+
+const isBelowZero = ({ debit, credit }: JournalLine) => debit + credit < 0;
+const isTakenBack = (line: JournalLine) => /^(121|442[34])/.test(line.account) && isBelowZero(line);
+const turned = (line: JournalLine) => ({ ...line, debit: -line.debit, credit: -line.credit });
+
+/** What was closed may be taken back in red and written again, on the same day: what cancels out is left out. */
+function withoutReversed(entry: JournalLine[]): JournalLine[] {
+  const keyOf = ({ account, debit, credit }: JournalLine) => `${account} ${round2(debit)} ${round2(credit)}`;
+  const others = groupedBy(
+    entry.filter((line) => !isBelowZero(line)),
+    keyOf,
+  );
+  const reversed = new Set<JournalLine>();
+  for (const line of entry) {
+    const other = isBelowZero(line) && others.get(keyOf(turned(line)))?.pop();
+    if (other) reversed.add(line).add(other);
+  }
+  return entry.filter((line) => !reversed.has(line));
+}
+
+/** Whether an entry takes back in red all that another has closed. */
+function isReversal(entry: JournalLine[]): boolean {
+  return (
+    entry.some(isTakenBack) &&
+    entry.every((line) => !/^(121|442[34])/.test(line.account) || !isBelowZero(turned(line))) &&
+    entry.some(
+      ({ account, debit, credit }) =>
+        /^(6|7|442[67])/.test(account) &&
+        (isDebited(account) || account.startsWith('4426') ? credit : debit) < 0,
+    )
+  );
 }
 
 /**
