@@ -173,6 +173,10 @@ describe('turnover without the entries that close a period', () => {
     const books = openBooks(importId);
     expect(rounded(await books.turnoverWithoutClosing.byAccount())).toEqual(expected);
     expect(await db.all(`SELECT id ${ofImport} ORDER BY id`, [importId])).toEqual(whole);
+    const counted = await db.get('SELECT total_journal_entries AS count FROM imports WHERE id = ?', [
+      importId,
+    ]);
+    expect(counted).toEqual({ count: whole.length });
   });
 
   test('keeps lines of no known journal', async () => {

@@ -136,12 +136,12 @@ async function sumStored(importId: number): Promise<JournalSums> {
   }
   add();
   entries.end();
-  await joinPieces(inPieces);
+  if (inPieces.length > 0) await joinPieces(importId, inPieces);
   return sums;
 }
 
 /** The importer stores such an entry as one; in older imports each piece is one by itself. */
-async function joinPieces(entries: number[][]): Promise<void> {
+async function joinPieces(importId: number, entries: number[][]): Promise<void> {
   for (const some of slicesOf(entries, 100)) {
     await getDatabase().runTransaction(async (transaction) => {
       for (const [first = 0, ...others] of some) {
@@ -157,6 +157,11 @@ async function joinPieces(entries: number[][]): Promise<void> {
     });
     await turnOfEventLoop();
   }
+  await getDatabase().run(
+    `UPDATE imports SET total_journal_entries = (SELECT COUNT(*) FROM tranzactii WHERE import_id = imports.id)
+     WHERE id = ?`,
+    [importId],
+  );
 }
 
 export type TurnoverTable = 'rulaje' | 'rulaje_fara_inchidere';

@@ -2,6 +2,7 @@ import { beforeAll, describe, expect, it } from 'vitest';
 import { auditFile, emptyBooks } from '../../../../test/fixtures/auditFile.ts';
 import { pdfForm } from '../../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../../test/fixtures/importFixture.ts';
+import { waysToWrite } from '../../../../test/fixtures/waysToWrite.ts';
 import { getDatabase, type Row } from '../../../config/database.ts';
 import { importTables } from '../importDeletion.ts';
 import { migrate } from '../../../migrate/index.ts';
@@ -225,6 +226,13 @@ describe('every column takes its element', () => {
       expect(await stored(table, importId), table).toEqual(rows);
     expect(stats).toEqual({ totalAccounts: 1, totalJournalEntries: 1, totalInvoices: 2, totalPayments: 1 });
   });
+});
+
+it('counts an entry in pieces once', async () => {
+  const { stats } = await importFixture(db, auditFile());
+  const file = auditFile();
+  waysToWrite['each line of an entry by itself']?.(file);
+  expect((await importFixture(db, file)).stats).toEqual(stats);
 });
 
 describe('the header', () => {

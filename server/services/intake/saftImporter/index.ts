@@ -108,11 +108,18 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
   let company = absentRow(header);
   let toldCompany = company;
 
+  const store = (mapping: Mapping, row: Row, lines: Row[]) => {
+    rows.add(mapping, row, lines);
+    const count = countOf(counts, mapping);
+    counts.set(mapping, count);
+    count.records += 1;
+    count.lines += lines.length;
+  };
   const entries = new EntryPieces<StoredPiece>((pieces) => {
     const [first] = pieces;
     if (!first || !journal.entries) return;
     const isWhole = pieces.length === 1;
-    rows.add(journal.entries, first.row, isWhole ? first.rows : pieces.flatMap((piece) => piece.rows));
+    store(journal.entries, first.row, isWhole ? first.rows : pieces.flatMap((piece) => piece.rows));
     sums.add(isWhole ? first.lines : pieces.flatMap(({ lines }) => lines), first.date);
   });
 
@@ -135,11 +142,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
       }
       if (mapping.beside) noteCountry(countries, mapping, row);
       if (mapping === journal.entries) entries.add(pieceOf(row, lines));
-      else rows.add(mapping, row, lines);
-      const count = countOf(counts, mapping);
-      counts.set(mapping, count);
-      count.records += 1;
-      count.lines += lines.length;
+      else store(mapping, row, lines);
     },
   });
   const elements = new ElementReader(reader);
