@@ -234,6 +234,7 @@ test('what the form would not take is refused by name', async () => {
       one.sale({ customer: 'Prea Devreme SRL', ...lineOf(100, '310344') });
     }),
   ).toMatch(/nu are cota de 21%.*„Prea Devreme SRL”/);
+  expect(await refusalOf((one) => (one.header.cui = '12345675'))).toContain('„12345675”, este greșit');
   expect(await refusalOf(sell)).toContain('„Județul partenerilor fără adresă”');
   expect(await refusalOf(sell, { judP: 12, telefon: '', intocmit: 'persoana' })).toMatch(
     /„Telefon”.*„Codul celui care întocmește”/,

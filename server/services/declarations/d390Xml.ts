@@ -1,4 +1,4 @@
-import { firmCode, isValidRoCui } from '../../../contract/companyCodes.ts';
+import { firmCode } from '../../../contract/companyCodes.ts';
 import { declaredMonths, monthsText } from '../../../contract/declaredMonths.ts';
 import {
   d390Fields,
@@ -8,7 +8,7 @@ import {
 } from '../../../contract/generatedDeclarations.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { closingMonth } from './coveredMonths.ts';
-import { document, element } from './declarationXml.ts';
+import { document, element, wrongCodeOf } from './declarationXml.ts';
 
 /** The D390 as the tax authority takes it; refused where it would not. */
 export function generateD390Xml(declaration: DerivedD390, form: D390FormData): string {
@@ -86,9 +86,9 @@ function lacksOf({ import: file }: DerivedD390, form: D390FormData): string[] {
   return [
     missing.length > 0 && `Completați la „Date declarant”: ${named(missing)}.`,
     long.length > 0 && `Scrieți mai scurt la „Date declarant”: ${named(long)}.`,
-    !isValidRoCui(file.cui) && `Codul fiscal al firmei din fișierul SAF-T, „${file.cui ?? ''}”, este greșit.`,
+    wrongCodeOf(file),
     !file.company_name && 'Fișierul SAF-T nu are denumirea firmei.',
-  ].filter((sentence) => sentence !== false);
+  ].filter((sentence) => typeof sentence === 'string');
 }
 
 /** Without blanks around it; undefined where there is nothing, since the form refuses an empty text. */

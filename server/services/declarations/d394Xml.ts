@@ -17,7 +17,7 @@ import type {
 } from '../../../contract/generatedDeclarations.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { isFirmOnCashVat } from './d394Generator.ts';
-import { document, element } from './declarationXml.ts';
+import { document, element, wrongCodeOf } from './declarationXml.ts';
 import { isoCountry } from './formPartners.ts';
 
 /** The D394 as the tax authority takes it; refused where it would not. */
@@ -30,7 +30,9 @@ export function generateD394Xml(declaration: DerivedD394, typed: D394FormData): 
     functie_reprez: typed.functie_reprez || typed.functie_declar || propuneri.functie_reprez,
   };
   const version = d394VersionOf(perioada.an, perioada.luna);
-  const obstacles = [...lacksOf(form, operations), ...declaration.piedici];
+  const obstacles = [...lacksOf(form, operations), wrongCodeOf(file), ...declaration.piedici].filter(
+    (sentence) => sentence !== null,
+  );
   if (!version || obstacles.length > 0) throw new Refusal(409, obstacles.join(' '));
 
   const [cui, den] = [cleanCui(file.cui), (file.company_name || `CUI ${cleanCui(file.cui)}`).slice(0, 200)];

@@ -1,4 +1,4 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { cuiCanonic, isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { D390FormData } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { round2 } from '../../../contract/money.ts';
@@ -13,6 +13,11 @@ export function xmlFilename(
   const code = cuiCanonic(file.cui).replace(/[^A-Za-z0-9]/g, '');
   const numberOf = (written: string | number | undefined) => Number(written) || null;
   return `${prefix}_${code}_${numberOf(an) ?? file.period_end_year ?? ''}_${numberOf(luna) ?? file.period_end ?? ''}.xml`;
+}
+
+/** No declaration is taken under a wrong code: what to say of an import that has one, else null. */
+export function wrongCodeOf({ cui }: ImportRow): string | null {
+  return isValidRoCui(cui) ? null : `Codul fiscal al firmei din fișierul SAF-T, „${cui ?? ''}”, este greșit.`;
 }
 
 /** What is undefined is left out. */
