@@ -146,7 +146,7 @@ export interface DerivedD394 {
   neverificati: { cuiP: string; denP: string }[];
   /** The journal has sales to firms, and the file none of their invoices: the declaration lacks them. */
   faraFacturiEmise: boolean;
-  /** Why no XML can be made of these operations, each a sentence that names the partner; empty where it can. */
+  /** Why no XML can be made of these operations: sentences that name partners, and what to do. Empty where it can. */
   piedici: string[];
   /** What the registers know of the firm, for fields that are still empty. */
   propuneri: Partial<Record<'caen' | 'adresa' | 'telefon' | 'taraP' | 'judP' | 'functie_reprez', string>>;

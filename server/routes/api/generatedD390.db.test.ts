@@ -175,7 +175,8 @@ test('goods are told from services, and what is not declared stays out', async (
         ['Bank AG', '01DE888888889', '666', 700, '308303'],
       ],
       sold: [
-        ['Kunde GmbH', '01DE 444 444 444', '707', 70],
+        ['Kunde GmbH', '01DE 444 444 444', '707', 69.6],
+        ['Kunde GmbH Filiale', '01DE444444444', '707', 0.8],
         ['Auftrag GmbH', '01DE555555555', '704', 60],
         ['Schule GmbH', '01DE888888887', '704', 600, '310306'],
       ],

@@ -68,7 +68,9 @@ function obstacleOf({ tip, tara, codO, denO }: D390Operation): string[] {
     : [`Codul de TVA ${tara} ${codO} al partenerului „${denO}” este greșit.`];
 }
 
-const mendPartners = 'Corectați codurile în programul de contabilitate și importați din nou fișierul SAF-T.';
+/** Said once, whomever the sentences before it name. */
+export const mendPartners =
+  'Corectați codurile în programul de contabilitate și importați din nou fișierul SAF-T.';
 
 async function operationsOf(
   books: Books,
@@ -85,7 +87,7 @@ async function operationsOf(
     const usual = typeOfAccount(kind, ofPartner[0]?.account ?? '');
     const types = groupedBy(ofPartner, ({ code }) => typeOfCode(code) ?? usual);
     return Array.from(types, ([tip, ofType]): D390Operation => {
-      return { tip, tara, codO: vatNumberOf(identity), denO, baza: wholeLei(sumOf(ofType, 'base')) };
+      return { tip, tara, codO: vatNumberOf(identity), denO, baza: sumOf(ofType, 'base') };
     });
   });
 }
@@ -171,6 +173,8 @@ function merged(operations: D390Operation[]): D390Possible[] {
     if (known) known.baza += operation.baza;
     else byPartner.set(key, { ...operation, key });
   }
-  // One partner's records may cancel each other out.
-  return [...byPartner.values()].filter(({ baza }) => baza !== 0);
+  // Added first and rounded then. One partner's records may cancel each other out.
+  return [...byPartner.values()]
+    .map((operation) => ({ ...operation, baza: wholeLei(operation.baza) }))
+    .filter(({ baza }) => baza !== 0);
 }

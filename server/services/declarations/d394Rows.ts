@@ -5,6 +5,7 @@ import { foreignVatCodes, isFromAbroad, isSoldToUnion, taxCodes } from '../../da
 import { addTo } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import type { Books, InvoiceKind } from '../books/index.ts';
+import { mendPartners } from './d390Generator.ts';
 import { goodsOf } from './d394Goods.ts';
 import { invoiceCounts, type InvoicedPart } from './d394InvoiceCounts.ts';
 import { lei } from './declarationXml.ts';
@@ -18,7 +19,7 @@ export interface D394Rows {
   operations: D394Operation[];
   leftOut: D394LeftOut[];
   neverificati: { cuiP: string; denP: string }[];
-  /** Partners who cannot be declared as the import knows them: whole sentences. */
+  /** Partners who cannot be declared as the import knows them, and what to do: whole sentences. */
   piedici: string[];
 }
 
@@ -47,7 +48,7 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
       addTo(leftOut, keyOfLeftOut(one), one);
       continue;
     }
-    if (place.piedica) piedici.add(`„${one.who.name}” ${place.piedica} ${inTheProgram}`);
+    if (place.piedica) piedici.add(`„${one.who.name}” ${place.piedica}`);
     const row = rowOf(one, place);
     const known = rows.get(row.key);
     if (known) {
@@ -66,7 +67,7 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
       .filter(({ baza }) => baza !== 0)
       .sort(byName),
     neverificati: standing.silent.sort(byName),
-    piedici: [...piedici],
+    piedici: piedici.size > 0 ? [...piedici, mendPartners] : [],
   };
 }
 
@@ -148,8 +149,6 @@ function placeOf(one: Traded, standing: Standing, choices: Wanted['choices']): P
   if (cota > 0) return { tip: purchase, partner };
   return choices[keyOfLeftOut(one)] === 'AS' ? { tip: 'AS', partner } : null;
 }
-
-const inTheProgram = 'Corectați codul în programul de contabilitate și importați din nou fișierul SAF-T.';
 
 /** 1 registered here, 2 not registered or without a code, 3 from another member state, 4 from outside the Union. */
 function detectTipPartener(one: Traded, { isRegistered }: Standing): D394PartnerKind {
