@@ -32,6 +32,19 @@ export async function lockDatabase(onLost: (error: Error) => void, patience?: nu
   return true;
 }
 
+/** For a script that changes what a server may be writing just now: it works without one, or ends with the reason. */
+export async function requireNoServer(): Promise<void> {
+  const onLost = (error: Error) => {
+    console.error(error.message);
+    process.exit(1);
+  };
+  if (await lockDatabase(onLost, 0)) return;
+  throw new Error(
+    'Un server sau o lucrare folosește acum această bază de date. Opriți serverul sau așteptați sfârșitul lucrării, ' +
+      'apoi dați din nou comanda.',
+  );
+}
+
 /** Whoever goes on after the database was closed would open it anew. */
 export const holdsDatabase = () => lock !== null && handle !== null;
 

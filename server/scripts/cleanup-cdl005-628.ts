@@ -1,9 +1,10 @@
-import { closeDatabase } from '../config/database.ts';
+import { closeDatabase, requireNoServer } from '../config/database.ts';
 import { cleanUpConsultancyOn628 } from '../services/corelatii/resultCleanups.ts';
 import { messageOf } from '../utils/errors.ts';
 
 // npx tsx server/scripts/cleanup-cdl005-628.ts
 try {
+  await requireNoServer();
   await cleanUpConsultancyOn628();
 } catch (error) {
   console.error(messageOf(error));

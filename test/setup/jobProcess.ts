@@ -4,8 +4,12 @@ import { join } from 'node:path';
 import { appFolder } from '../../server/config/folders.ts';
 
 /** A job as an operator runs it, on the test's database: what it has said so far, and how it ends. */
-export function startJobProcess(name: string, settings: NodeJS.ProcessEnv = {}) {
-  const program = ['--import', 'tsx', join(appFolder, 'server/scripts/job.ts'), name];
+export const startJobProcess = (name: string, settings?: NodeJS.ProcessEnv) =>
+  startScript('job.ts', [name], settings);
+
+/** The same for any script. */
+export function startScript(script: string, options: string[] = [], settings: NodeJS.ProcessEnv = {}) {
+  const program = ['--import', 'tsx', join(appFolder, 'server/scripts', script), ...options];
   const job = spawn(process.execPath, program, {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: { ...process.env, ...settings },

@@ -2,7 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { type AnafFirm, startAnaf } from '../../../test/peers/anaf.ts';
-import { getDatabase } from '../../config/database.ts';
+import { startScript } from '../../../test/setup/jobProcess.ts';
+import { getDatabase, lockDatabase, unlockDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
 import { cleanUpConsultancyOn628, cleanUpUnregisteredSuppliers } from './resultCleanups.ts';
@@ -67,4 +68,18 @@ test('alerts that the mended rules would not raise go, and the import counts tho
   await cleanUpConsultancyOn628();
   expect(await stored()).toEqual([...kept, '617, 618', 'fine', { e: 4, w: 1, o: 1 }]);
   await cleanUpConsultancyOn628();
+});
+
+test('beside a server, which may be writing results, nothing is removed', async () => {
+  expect(await lockDatabase(() => undefined)).toBe(true);
+  const before = await stored();
+  for (const name of ['anaf002', 'cdl005-628']) {
+    expect(await startScript(`cleanup-${name}.ts`).ended).toEqual({
+      code: 1,
+      text: expect.stringContaining('Opriți serverul'),
+    });
+  }
+  expect(await stored()).toEqual(before);
+  unlockDatabase();
+  expect(await startScript('cleanup-cdl005-628.ts').ended).toMatchObject({ code: 0 });
 });
