@@ -56,6 +56,9 @@ test('the D394 carries the activity that the tax authority knows of the firm, wh
 
 test('what only the declarant knows of a D394 is chosen beside its operations, and can be taken back', async () => {
   const [file = expect.fail()] = smallFiles('carrier');
+  const nobody = { registration_number: '0400000017', tax_registration_number: '', address_region: '' };
+  file.customer('Rusu Dan', nobody);
+  file.sale({ customer: 'Rusu Dan', lines: [{ account_id: '704', amount: 100, tax_code: '310344' }] });
   const { page, faults } = await open('generare-d394', {}, file);
   const operations = page.getByRole('region', { name: 'Operațiuni', exact: true });
   const insurer = operations.getByText('Asigurări Timiș SA');
@@ -67,6 +70,9 @@ test('what only the declarant knows of a D394 is chosen beside its operations, a
   await choice.selectOption('');
   await insurer.waitFor({ state: 'detached' });
 
+  // His address names the country alone: the county is asked for, wherever the others live.
+  await page.getByLabel('Țara partenerilor fără adresă').fill('DE');
+  await page.getByLabel('Județul partenerilor fără adresă').selectOption('Cluj');
   await page.getByLabel('Întocmită de').selectOption('Persoană');
   await page.getByRole('button', { name: 'Descarcă XML' }).click();
   await page.getByText(/Completați la „Date declarant”: .*„Codul celui care întocmește”/).waitFor();
