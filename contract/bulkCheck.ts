@@ -1,4 +1,5 @@
 import type { Download } from './replies.ts';
+import { isActiveCode, isNegativeState, onrcStateText, type OnrcState } from './tradeRegister.ts';
 
 /** The most codes that are checked at once. */
 export const mostBulkEntries = 500;
@@ -94,6 +95,25 @@ export interface BulkTradeRegister {
   onrc_data_inmatriculare: string;
   onrc_judet: string;
   onrc_localitate: string;
+}
+
+export type RegisterState = Pick<
+  BulkTradeRegister,
+  'onrc_stare' | 'onrc_stare_cod' | 'onrc_is_active' | 'onrc_has_negative'
+>;
+
+/** The state of a firm as its row has it; null for a code that the trade register does not know. */
+export function registerStateOf(
+  firm: { stari: OnrcState[]; stare_cod: number | null } | null,
+): RegisterState {
+  const { stari, stare_cod } = firm ?? { stari: [], stare_cod: null };
+  return {
+    // The register may hold a firm without saying how it stands.
+    onrc_stare: firm && (onrcStateText(stari) || 'stare necunoscută'),
+    onrc_stare_cod: stare_cod,
+    onrc_is_active: stari.some(({ cod }) => isActiveCode(cod)),
+    onrc_has_negative: firm !== null && isNegativeState(firm),
+  };
 }
 
 /** Of the latest statement filed; amounts in lei. */

@@ -146,6 +146,10 @@ each_file() {
 # A further column would shift all that follow it, and a download that broke off ends in the middle of a line.
 is_whole_file() {
   local commas separators
+  if [ ! -f "$work/$1" ]; then
+    echo "  ✗ $1 lipsește" >&2
+    return 1
+  fi
   commas=$(tr -cd , <<<"$3") separators=$(head -n 1 -- "$work/$1" | tr -cd "${4:-^}")
   if [ ${#separators} != ${#commas} ]; then
     echo "  ✗ $1 are $((${#separators} + 1)) coloane în loc de $((${#commas} + 1))" >&2

@@ -1,12 +1,12 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import {
+  registerStateOf,
   type BulkCheckReply,
   type BulkCheckRow,
   type BulkEntry,
   type BulkTradeRegister,
 } from '../../../contract/bulkCheck.ts';
 import { isValidRoCui, typedCui } from '../../../contract/companyCodes.ts';
-import { onrcStateText } from '../../../contract/tradeRegister.ts';
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';
@@ -148,10 +148,7 @@ function registered(entry: OnrcBatchEntry | undefined): BulkTradeRegister {
   const { caen = [], reprezentanti = [] } = firm ?? {};
   const joined = (texts: string[]) => texts.filter(Boolean).join(', ');
   return {
-    onrc_stare: firm && onrcStateText(firm.stari),
-    onrc_stare_cod: firm?.stare_cod ?? null,
-    onrc_is_active: firm?.is_active ?? false,
-    onrc_has_negative: firm?.has_negative_status ?? false,
+    ...registerStateOf(firm),
     onrc_sediu: firm?.sediu ?? '',
     caen_autorizate: joined(caen.map(({ cod }) => cod)),
     caen_autorizate_list: caen,

@@ -136,6 +136,9 @@ it('hears of every state that the checks of an import warn of, and of no other',
   await watch(2005, 1048, null);
   await watch(2006, 1107, 'Stare ONRC: insolvenţă');
   await watch(2007, 1107, 'Stare ONRC: insolvenţă');
+  await watch(2008, 1107, 'Stare ONRC: insolvenţă');
+  // Their names are longer than an alert, which so doesn't come to the one that decides.
+  const many = [...Array.from({ length: 25 }, (_, i) => 1200 + i), 1107];
   const firms = (...states: number[][]) => states.map((list, i) => firm(2001 + i, { states: list }));
   const own = async () => {
     const rows = await db.all<{ alerta: string }>(
@@ -146,7 +149,7 @@ it('hears of every state that the checks of an import warn of, and of no other',
   };
   const news = async () => (await told()).filter(([cui]) => Number(cui) >= Number(companyCode(2001)));
 
-  await load('2026.09', ...firms([1083], [1048, 2083], [1083], [1053], [1051], [], [1083, 1107]));
+  await load('2026.09', ...firms([1083], [1048, 2083], [1083], [1053], [1051], [], [1083, 1107], many));
   await checkOnrcPartnerEvents();
   expect(await news()).toEqual([
     [companyCode(2001), 'Stare ONRC negativă: procedura insolvenţei'],
@@ -163,9 +166,10 @@ it('hears of every state that the checks of an import warn of, and of no other',
     // The file names no state of it.
     'Stare ONRC: insolvenţă',
     'Stare ONRC: procedura insolvenţei, insolvenţă',
+    expect.stringContaining('cod 1200'),
   ]);
 
-  await load('2026.10', ...firms([1083], [1048], [1083, 1070], [1048], [1048], [1107], [1107]));
+  await load('2026.10', ...firms([1083], [1048], [1083, 1070], [1048], [1048], [1107], [1107], many));
   await checkOnrcPartnerEvents();
   expect(await news()).toEqual([
     [companyCode(2003), 'Stare ONRC modificată: procedura insolvenţei, faliment'],

@@ -113,8 +113,9 @@ function eventsBetween(before: WatchedPartner, now: OnrcSnapshot): string[] {
 
 function changeOfState(before: WatchedPartner, stari: OnrcState[]): string | null {
   const [was, is] = [storedTrouble(before), troubleOf(stari)];
+  // By its code: the stored names may have been cut before the one that decides.
+  if (was && codesOf(stari).includes(before.onrc_stare_cod ?? 0)) return null;
   if (isNegativeState({ stari }) && (was === null || was === 'idle')) return 'negativă';
   if (was && problemOfState({ stari }) === null) return 'revenită la normal';
-  const isSame = was === is && codesOf(stari).includes(before.onrc_stare_cod ?? 0);
-  return (was || is) && !isSame ? 'modificată' : null;
+  return was || is ? 'modificată' : null;
 }

@@ -165,6 +165,7 @@ describe('a list of firms', () => {
       '12345678901',
       moved,
       codeOf('Nova Agro Cereale SRL'),
+      codeOf('Brutăria Spicul Câmpiei SRL'),
       '99999999',
     ];
     const entries = await verifyCuiBatch(codes);
@@ -176,7 +177,8 @@ describe('a list of firms', () => {
       },
       { cui: '0057120345', found: true, denumire: 'BACANIA DEALUL VERDE SRL' },
       { cui: moved, cod_inmatriculare: 'J40/5210/2021', is_active: true, caen: [{ cod: '4673' }] },
-      { stare_cod: 1107, stare_onrc: 'insolvenţă, procedura insolvenţei', has_negative_status: true },
+      { stare_cod: 1107, stare_onrc: 'procedura insolvenţei, insolvenţă', has_negative_status: true },
+      { stare_cod: 1048, stare_onrc: 'funcţiune, procedura insolvenţei', has_negative_status: true },
       { cui: '99999999', found: false, denumire: null, stari: [] },
     ]);
     expect(await verifyCuiBatch(['55667788'])).toMatchObject([

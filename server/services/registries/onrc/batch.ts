@@ -28,7 +28,7 @@ export async function verifyCuiBatch(cuiList: (string | number)[]): Promise<Onrc
       .map((code) => current.get(code))
       .find(Boolean);
     if (!firm) return missing(cui);
-    const { stari, stare_cod, stare_denumire, is_active, is_negative } = firm;
+    const { stari, stare_cod, stare, is_active, is_negative } = firm;
     return {
       cui,
       found: true,
@@ -38,7 +38,7 @@ export async function verifyCuiBatch(cuiList: (string | number)[]): Promise<Onrc
       sediu: officeAddress(firm),
       judet: firm.adr_judet || null,
       localitate: firm.adr_localitate || null,
-      stare_onrc: stare_denumire,
+      stare_onrc: stare,
       stare_cod,
       stari,
       is_active,

@@ -1,6 +1,6 @@
 import { utils, write } from '@e965/xlsx';
 import { expect, it } from 'vitest';
-import type { BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
+import { registerStateOf, type BulkCheckRow } from '../../../../../contract/bulkCheck.ts';
 import { onrcStateText } from '../../../../../contract/tradeRegister.ts';
 import { parseBulkEntries, readBulkListFile, unreadDates } from './bulkList.ts';
 import { filterBulkResults, isSameAddress, noFilters, type BulkFilters } from './filters.ts';
@@ -93,5 +93,7 @@ it('says of a firm that trades on that it is insolvent', () => {
   const active = { cod: 1048, denumire: 'funcțiune' };
   expect(onrcStateText([active, { cod: 2001, denumire: 'mențiune' }])).toBe('funcțiune');
   expect(onrcStateText([active, { cod: 1107, denumire: null }])).toBe('funcțiune, cod 1107');
-  expect(onrcStateText([])).toBe('');
+  // The register holds it, and only leaves its state out.
+  expect(registerStateOf({ stari: [], stare_cod: null }).onrc_stare).toBe('stare necunoscută');
+  expect(registerStateOf(null).onrc_stare).toBeNull();
 });
