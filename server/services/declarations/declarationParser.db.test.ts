@@ -153,6 +153,11 @@ it.each([
     `<declaratie394 cui="1">${'<op1/>'.repeat(1_000_001)}</declaratie394>`,
     'Declarația are prea multe operațiuni',
   ],
+  [
+    'an endless comment',
+    `<declaratie394 cui="1"><!--${'- '.repeat(2_000_000)}--></declaratie394>`,
+    'Fișierul nu conține un element declaratie394 valid',
+  ],
 ])('refuses %s', async (_case, xml, message) => {
   await expect(parseD394(saved(xml), importId)).rejects.toThrow(message);
   expect(await storedOperations()).toEqual([]);

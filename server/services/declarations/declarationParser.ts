@@ -116,8 +116,10 @@ export async function readDeclaration(text: AsyncIterable<string> | Iterable<str
   const partners = new Set<string>();
   let root: Attributes | null = null;
   let level = 0;
+  let sinceTag = 0;
   const start = (name: string, attributes: Attributes) => {
     level += 1;
+    sinceTag = 0;
     if (level === 1 && name === form.root) root = attributes;
     if (level === 1 && name !== form.root) throw invalid(form);
     if (level !== 2 || name !== form.operation) return;
@@ -126,9 +128,14 @@ export async function readDeclaration(text: AsyncIterable<string> | Iterable<str
     operations.push(row);
     if (row.cui_partener !== '') partners.add(row.cui_partener);
   };
-  const parser = xmlEvents(start, () => (level -= 1));
+  const parser = xmlEvents(start, () => {
+    level -= 1;
+    sinceTag = 0;
+  });
   let pieces = 0;
   for await (const piece of text) {
+    sinceTag += piece.length;
+    if (sinceTag > longestPause) throw invalid(form);
     parser.write(piece);
     pieces += 1;
     if (pieces % piecesInOneGo === 0) await turnOfEventLoop();
@@ -142,6 +149,12 @@ const piecesInOneGo = 16;
 
 /** More than a real declaration of the size of an upload holds; empty ones would fill the memory. */
 const mostOperations = 1_000_000;
+
+/**
+ * All that a declaration says stands in its tags. The parser puts comments and the like between them together sign by
+ * sign, which takes thirty times their size.
+ */
+const longestPause = 2_000_000;
 
 function invalid({ root }: DeclarationForm): Error {
   return new Error(`Fișierul nu conține un element ${root} valid`);
