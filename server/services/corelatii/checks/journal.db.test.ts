@@ -33,7 +33,7 @@ describe('JRN-001: every transaction is even', () => {
     ]);
   });
 
-  test('an id that several transactions share has the sums of all its lines, once per description', async () => {
+  test('of several transactions that share an id the uneven one is named, with its own sums', async () => {
     const file = emptyBooks();
     const shared = (amount: number, description: string, journal_id: string) =>
       file.post([debit('5311', amount), credit('5121', 10)], {
@@ -46,8 +46,7 @@ describe('JRN-001: every transaction is even', () => {
     shared(10, 'Avans', 'NOTE');
 
     expect(await rowsOf(family, file)).toEqual([
-      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Plată: Debit=32,00, Credit=30,00', 32, 30],
-      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Avans: Debit=32,00, Credit=30,00', 32, 30],
+      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Plată: Debit=12,00, Credit=10,00', 12, 10],
     ]);
   });
 

@@ -1,12 +1,13 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { round2 } from '../../../utils/money.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
   exceeds,
   firstOf,
+  groupedBy,
+  addTurnover,
   isDoubleEntry,
   markup,
-  noTurnover,
   optional,
   placeholders,
   prefixCondition,
@@ -72,18 +73,16 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
   const rule = journalRules['JRN-001'];
   let isEven = true;
   // A program that exports one side wrong does so in every transaction, so they are reported as they come.
-  for (const ids of slicesOf(await doubtfulIds(run), 500)) {
-    const sums = await sumsOf(run, ids);
-    const uneven = (await postingsOf(run, ids))
-      .map((posting) => ({ ...posting, ...(sums.get(posting.transaction_id) ?? noTurnover) }))
-      .filter(({ debit, credit }) => exceeds(debit - credit, run.tolerance));
-    const findings = uneven.map(({ transaction_id, description, debit, credit }): Notice => ({
-      title: text`Debit ≠ Credit: tranzacția ${transaction_id}`,
-      details: markup`${optional('', description, ': ')}Debit=${debit}, Credit=${credit}`,
-      expected: debit,
-      found: credit,
-      subject: { kind: 'transaction', code: transaction_id },
-    }));
+  for (const entries of slicesOf(await unevenEntries(run), 500)) {
+    const findings = (await unevenPostings(run, entries)).map(
+      ({ transaction_id, description, debit, credit }): Notice => ({
+        title: text`Debit ≠ Credit: tranzacția ${transaction_id}`,
+        details: markup`${optional('', description, ': ')}Debit=${debit}, Credit=${credit}`,
+        expected: debit,
+        found: credit,
+        subject: { kind: 'transaction', code: transaction_id },
+      }),
+    );
     report(run, rule, { findings });
     isEven &&= findings.length === 0;
   }
@@ -96,30 +95,56 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
   });
 }
 
-/** The ids that are uneven within a slice of the journal: few, so only these are summed whole. */
-async function doubtfulIds({ books }: Run): Promise<string[]> {
-  const ids = new Set<string>();
-  for await (const rows of books.slices<{ transaction_id: string }>({
-    select: 'transaction_id',
-    from: 'transaction_lines',
-    where: isDoubleEntryLine,
-    groupBy: 'transaction_id',
-    having: 'ABS(SUM(debit_amount) - SUM(credit_amount)) > 0.000001',
-  })) {
-    for (const { transaction_id } of rows) ids.add(transaction_id);
-  }
-  return [...ids];
+interface Entry extends Turnover {
+  transaction_id: string;
+  entry: number | null;
 }
 
-/** Debit and credit of all lines under an id, in whatever journal. */
-async function sumsOf({ db, importId }: Run, ids: string[]): Promise<Map<string, Turnover>> {
-  const sums = await db.all<Turnover & { transaction_id: string }>(
-    `SELECT transaction_id, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit FROM transaction_lines
-     WHERE import_id = ? AND transaction_id IN (${placeholders(ids)}) AND ${isDoubleEntryLine}
-     GROUP BY transaction_id`,
-    [importId, ...ids],
+/**
+ * Of an id that many transactions share only the uneven ones, and none where they are even together: an entry may have
+ * a piece in each of several journals.
+ */
+async function unevenEntries({ books, tolerance }: Run): Promise<Entry[]> {
+  const entries = new Map<string | number, Entry>();
+  // One that goes on in the next slice is uneven in both.
+  for await (const rows of books.slices<Entry>({
+    select:
+      'transaction_id, tranzactie_id AS entry, SUM(debit_amount) AS debit, SUM(credit_amount) AS credit',
+    from: 'transaction_lines',
+    where: isDoubleEntryLine,
+    groupBy: 'transaction_id, tranzactie_id',
+    having: 'ABS(SUM(debit_amount) - SUM(credit_amount)) > 0.000001',
+  })) {
+    for (const row of rows) {
+      const key = row.entry ?? row.transaction_id;
+      const known = entries.get(key);
+      if (known) addTurnover(known, row);
+      else entries.set(key, row);
+    }
+  }
+  const ofId = groupedBy([...entries.values()], ({ transaction_id }) => transaction_id);
+  return [...ofId.values()].flatMap((pieces) =>
+    exceeds(sumOf(pieces, 'debit') - sumOf(pieces, 'credit'), tolerance) ? pieces : [],
   );
-  return new Map(sums.map((sum) => [sum.transaction_id, sum]));
+}
+
+/** Entries under one id are one posting, unless they are described differently. */
+async function unevenPostings({ db, tolerance }: Run, entries: Entry[]): Promise<(Posting & Turnover)[]> {
+  const ids = entries.flatMap(({ entry }) => entry ?? []);
+  const named = await db.all<{ id: number; description: string | null }>(
+    `SELECT id, description FROM tranzactii WHERE id IN (${placeholders(ids)})`,
+    ids,
+  );
+  const descriptions = new Map(named.map(({ id, description }) => [id, description]));
+  const postings = new Map<string, Posting & Turnover>();
+  for (const { transaction_id, entry, debit, credit } of entries) {
+    const description = descriptions.get(entry ?? 0) ?? null;
+    const key = JSON.stringify([transaction_id, description]);
+    const known = postings.get(key);
+    if (known) addTurnover(known, { debit, credit });
+    else postings.set(key, { transaction_id, description, debit, credit });
+  }
+  return [...postings.values()].filter(({ debit, credit }) => exceeds(debit - credit, tolerance));
 }
 
 async function countPostings(run: Run): Promise<number> {
