@@ -113,6 +113,7 @@ export interface D394Goods {
 export const leftOutLabels = {
   scutite: 'Scutite sau neimpozabile',
   ue: 'Comerț intracomunitar, pentru D390',
+  codUe: 'Cod intracomunitar, partener din afara UE',
   import: 'Importuri și exporturi',
   altStat: 'Impozitate în afara României',
 } as const;

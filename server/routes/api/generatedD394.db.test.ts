@@ -158,12 +158,14 @@ test('what is done decides about the rest, and what has no place is named', asyn
     supplier('Dachbau GmbH', '01DE129273398', 'DE');
     supplier('Hotel am Markt GmbH', '01DE811204573', 'DE');
     supplier('Moeder BV', '01NL862417909B01', 'NL');
+    supplier('Cloud Inc', '02US99', 'US');
     one.purchase({ supplier: 'Atelier Mic PFA', ...lineOf(200, '308302') });
     one.purchase({ supplier: 'Anticariat Alt SRL', ...lineOf(300, '308302', 'Scrin vechi') });
     one.purchase({ supplier: 'Pop Ion', ...lineOf(400, '308302', 'Porumb boabe') });
     one.purchase({ supplier: 'Dachbau GmbH', ...lineOf(5000, '300501', 'Acoperiș') });
     one.purchase({ supplier: 'Hotel am Markt GmbH', ...lineOf(600, '308302', 'Cazare') });
     one.purchase({ supplier: 'Moeder BV', ...lineOf(900, '308303', 'Dobândă') });
+    one.purchase({ supplier: 'Cloud Inc', ...lineOf(90, '300701', 'Abonament') });
     one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
     one.sale({ customer: 'Client Plătitor SRL', ...lineOf(700, '310327', 'Scrin restaurat') });
     one.sale({ customer: 'Client Plătitor SRL', ...lineOf(800, '310326', 'Chirie') });
@@ -183,6 +185,7 @@ test('what is done decides about the rest, and what has no place is named', asyn
     [
       ['Anticariat Alt SRL', 'scutite', 'achizitii', 300, true],
       ['Client Plătitor SRL', 'scutite', 'vanzari', 800, false],
+      ['Cloud Inc', 'codUe', 'achizitii', 90, false],
       ['Hotel am Markt GmbH', 'scutite', 'achizitii', 600, false],
       ['Moeder BV', 'scutite', 'achizitii', 900, false],
     ],

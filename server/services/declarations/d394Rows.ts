@@ -247,9 +247,11 @@ function reasonOf({ kind, code, who }: Traded): D394LeftOut['motiv'] {
   // Services that are exempt where they are taxed have no place in the D390 either.
   if (/^(3\d8303|310306)$/.test(code)) return 'scutite';
   if (foreignVatCodes.includes(code) || /^31030[45]$/.test(code)) return 'altStat';
-  if (isSoldToUnion(code)) return 'ue';
-  if (code === '310313') return 'import';
-  if (kind === 'purchase' && isFromAbroad(code)) return /^3.(12|06)/.test(code) ? 'import' : 'ue';
+  if (code === '310313' || (kind === 'purchase' && /^3.(12|06)/.test(code))) return 'import';
+  // The D390 goes by the partner's country, too.
+  if (isSoldToUnion(code) || (kind === 'purchase' && isFromAbroad(code))) {
+    return who.isFromUnion ? 'ue' : 'codUe';
+  }
   return who.isFromUnion && !taxCodes.has(code) ? 'ue' : 'scutite';
 }
 
