@@ -89,9 +89,11 @@ describe('a workbook says what the database holds', () => {
     expect([rows.length, sum(rows, 'Debit'), sum(rows, 'Credit')]).toEqual(
       await stored('COUNT(*) AS a, SUM(debit_amount) AS b, SUM(credit_amount) AS c', 'transaction_lines'),
     );
-    const dates = rows.map(({ Data }) => String(Data));
-    expect(dates).toEqual([...dates].sort());
-    expect(rows[0]).toMatchObject({ Data: '2025-08-01', Cont: expect.any(String) });
+    const dates = rows.map(({ Data }) => Number(Data));
+    expect(dates).toEqual(dates.toSorted((a, b) => a - b));
+    // A date, which workbooks keep as the days since the end of 1899.
+    const firstDay = (Date.UTC(2025, 7, 1) - Date.UTC(1899, 11, 30)) / 86_400_000;
+    expect(rows[0]).toMatchObject({ Data: firstDay, Cont: expect.any(String) });
   });
 
   // A credit note to a customer is marked so and lessens the sales.
