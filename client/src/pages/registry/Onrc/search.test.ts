@@ -88,7 +88,8 @@ it('finds the firms of a person, too, when a name may be his', async () => {
   const company = found({ id: 2, denumire: 'ALFA SRL', persoana_imputernicita: 'POP ION' });
   vi.stubGlobal('fetch', (address: string) => {
     asked.push(address);
-    const results = address.includes('type=reprezentant') ? [{ ...trade, id: 3 }, company] : [trade];
+    const named = address.includes('ionescu') ? [] : [trade];
+    const results = address.includes('type=reprezentant') ? [{ ...trade, id: 3 }, company] : named;
     return Promise.resolve(Response.json({ results }));
   });
   const rows = await searchRegister('pop ion', 'auto', '');
@@ -96,6 +97,8 @@ it('finds the firms of a person, too, when a name may be his', async () => {
   await searchRegister('pop ion', 'nume', '');
   await searchRegister('alfa', 'auto', '');
   expect(asked).toHaveLength(4);
+  // A family name alone, which no firm has.
+  expect(await searchRegister('ionescu', 'auto', '')).toHaveLength(2);
 });
 
 it('asks the tax authority about five firms at a time, and about none once the list is gone', async () => {

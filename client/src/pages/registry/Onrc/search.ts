@@ -48,9 +48,12 @@ export function isCuiQuery(query: string, mode: string): boolean {
 
 /** The firms found; a code that only the tax authority knows makes a row too. */
 export async function searchRegister(q: string, type: string, judet: string): Promise<RegistryRow[]> {
+  const firms = publicRegistries.searchFirme({ q, type, limit: 50, judet });
+  const canBePerson = type === 'auto' && !/\d/.test(q);
   const [{ results }, led] = await Promise.all([
-    publicRegistries.searchFirme({ q, type, limit: 50, judet }),
-    type === 'auto' && canBePerson(q) ? firmsLedBy(q) : [],
+    firms,
+    // One word alone is taken for a person's name where no firm has it.
+    canBePerson && (/\S\s+\S/.test(q) || (await firms).results.length === 0) ? firmsLedBy(q) : [],
   ]);
   const found = mergeRegistryRows(results);
   const named = new Set(found.map((row) => row.cod_inmatriculare));
@@ -85,9 +88,6 @@ export async function searchRegister(q: string, type: string, judet: string): Pr
     },
   ];
 }
-
-/** A first name and a family name. */
-const canBePerson = (q: string) => /^[^\d]+\s[^\d]+$/.test(q.trim());
 
 async function firmsLedBy(name: string): Promise<RegistryRow[]> {
   const { results } = await publicRegistries.searchFirme({ q: name, type: 'reprezentant', limit: 50 });
