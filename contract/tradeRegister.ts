@@ -232,6 +232,8 @@ interface OnrcBatchState {
 export interface OnrcPersoana {
   nume: string;
   calitate: Text;
+  /** Set where the register leaves it out: nobody can tell the person from namesakes. */
+  fara_data_nasterii?: true;
 }
 
 /** A person who represents both a company and one of its partners. */

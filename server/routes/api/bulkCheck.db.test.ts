@@ -167,6 +167,11 @@ it('writes the rows into a workbook with the chosen fields', async () => {
       results[0],
       { ...results[1], stare_inregistrare: 'RADIERE din data 05.06.2019' },
       { ...results[1], inactiv_fiscal: false },
+      {
+        ...results[1],
+        inactiv_fiscal: false,
+        stare_inregistrare: 'SUSPENDARE ACTIVITATE din data 2025-05-05',
+      },
     ],
     fields: ['grad_indatorare', 'inactivitate'],
   });
@@ -190,7 +195,7 @@ it('writes the rows into a workbook with the chosen fields', async () => {
   ]);
   expect(rows[1]).toEqual(expect.arrayContaining([poor.code, 'Inactiv', 'negăsită ONRC', 'Da', 'Risc']));
   expect(rows[2]?.slice(0, 6)).toEqual(['A1', 'CIF incorect', '', '', '—', '—']);
-  expect(rows.slice(3).map((row) => row[1])).toEqual(['Radiat', 'OK']);
+  expect(rows.slice(3).map((row) => row[1])).toEqual(['Radiat', 'OK', 'Suspendat']);
   expect((await sheetFor({ results: [] }))[0]).toHaveLength(43);
 
   const silent = { batch: `${poor.code},${sound.code}`, error: 'ANAF nu răspunde.' };

@@ -98,7 +98,7 @@ export async function verifyRelatedPartiesByAdminD394(
         cod_regula: 'D394-AFIL-ERR',
         status: 'info',
         detalii:
-          `Registrul comerțului nu are administratori pentru ${isKnown ? 'niciun partener' : `CUI ${own}`}, deci nu se ` +
+          `Registrul comerțului nu are administratori cu dată de naștere pentru ${isKnown ? 'niciun partener' : `CUI ${own}`}, deci nu se ` +
           'poate spune dacă partenerii au administrator comun cu firma declarantă.',
       },
     ];

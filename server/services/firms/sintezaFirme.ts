@@ -7,7 +7,7 @@ import {
   type OnrcBatchEntry,
 } from '../../../contract/tradeRegister.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
-import { romanianDate } from '../../utils/clock.ts';
+import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import {
   hasFigures,
@@ -227,7 +227,7 @@ function taxLabel(written: string, isInactive: boolean): string {
   if (isInactive) return 'Inactivă';
   // "RADIERE din data ..."
   if (state.includes('RADI')) return 'Radiată';
-  return anafStareActiva(written) === 1 ? 'Activă' : written || '—';
+  return anafStareActiva(written) === 1 ? 'Activă' : withShownDays(written) || '—';
 }
 
 function registerState(entry: OnrcBatchEntry | null | undefined) {

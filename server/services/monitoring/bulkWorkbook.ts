@@ -69,6 +69,7 @@ function statusOf({ _status: status, inactiv_fiscal: isInactive, stare_inregistr
   const state = String(stare_inregistrare ?? '');
   if (status !== 'ok') return String(status ?? '');
   if (/RADI/i.test(state)) return 'Radiat';
+  if (/SUSPEND/i.test(state)) return 'Suspendat';
   return isInactive || anafStareActiva(state) === 0 ? 'Inactiv' : 'OK';
 }
 

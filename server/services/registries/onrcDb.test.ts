@@ -26,6 +26,7 @@ import {
   searchFirmeByAdresa,
   verifyCuiBatch,
 } from './onrcDb.ts';
+import { relatedPartners } from './relatedPartners.ts';
 
 /** A village of firms that are written in odd ways. */
 const village = (number: string, name: string, changes: Partial<Registration> = {}): Registration => ({
@@ -57,6 +58,7 @@ const odd = [
     led: [{ name: 'Popa Ána Maria', born, localitate: 'Loc. Horezu' }, { name: 'Fara Zi' }],
     states: [],
   }),
+  village('J38/41/2015', 'Nascut Candva SRL', { code: '90000033', led: [{ name: 'Fara Zi' }] }),
   ...['lichidator', 'administrator judiciar'].map((role, i) =>
     village(`J38/3${i + 1}/2015`, `In Lichidare ${i} SRL`, {
       code: ['90000011', '90000022'][i],
@@ -200,6 +202,12 @@ describe('a list of firms', () => {
         calitate_partner: 'administrator',
       },
     ]);
+    // Of whom only a name is known, or a liquidator, nobody can say that he shares none.
+    expect(await relatedPartners('44556677', ['90000033', '90000011', moved])).toEqual({
+      matches: [],
+      isKnown: true,
+      unverified: ['90000033', '90000011'],
+    });
   });
 });
 

@@ -118,24 +118,26 @@ async function readRepresentatives(numbers: string[]): Promise<Map<string, OnrcP
 /** Legal representatives by name, then those of sole traders; each name once. */
 export async function readPersons(numbers: string[]): Promise<Map<string, OnrcPersoana[]>> {
   if (numbers.length === 0) return new Map();
-  type Person = OnrcPersoana & { cod_inmatriculare: string };
+  type Person = OnrcPersoana & { cod_inmatriculare: string; data_nastere: string | null };
   const of = `WHERE cod_inmatriculare IN (${placeholders(numbers)})`;
   const lists = await Promise.all([
     read<Person>(
-      `SELECT cod_inmatriculare, persoana_imputernicita AS nume, calitate FROM onrc_reprezentanti_legali ${of}
+      `SELECT cod_inmatriculare, persoana_imputernicita AS nume, calitate, data_nastere FROM onrc_reprezentanti_legali ${of}
        ORDER BY persoana_imputernicita, id`,
       numbers,
     ),
     read<Person>(
-      `SELECT cod_inmatriculare, nume, calitate FROM onrc_reprezentanti_if ${of} ORDER BY nume, id`,
+      `SELECT cod_inmatriculare, nume, calitate, data_nastere FROM onrc_reprezentanti_if ${of} ORDER BY nume, id`,
       numbers,
     ),
   ]);
   const people = new Map<string, OnrcPersoana[]>();
   for (const [number, own] of grouped(lists.flat(), (row) => row.cod_inmatriculare)) {
     const byName = new Map<string, OnrcPersoana>();
-    for (const { nume, calitate } of own) {
-      if (nume && !byName.has(nume)) byName.set(nume, { nume, calitate: calitate || null });
+    for (const { nume, calitate, data_nastere: born } of own) {
+      const person = { nume, calitate: calitate || null };
+      if (nume && !byName.has(nume))
+        byName.set(nume, born ? person : { ...person, fara_data_nasterii: true });
     }
     people.set(number, [...byName.values()]);
   }

@@ -88,7 +88,7 @@ export async function verifyRelatedPartiesByAdministrator(run: Run): Promise<voi
         status: 'info',
         title: `Părți afiliate neverificate: administratorii ${whose} nu sunt cunoscuți`,
         details:
-          `Registrul comerțului nu are administratori pentru ${isKnown ? 'niciun partener' : `CUI ${own}`}, deci nu se ` +
+          `Registrul comerțului nu are administratori cu dată de naștere pentru ${isKnown ? 'niciun partener' : `CUI ${own}`}, deci nu se ` +
           'poate spune dacă partenerii au administrator comun cu firma auditată.',
       },
     });
