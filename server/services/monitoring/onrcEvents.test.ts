@@ -6,6 +6,7 @@ import { writeRegisterFiles, type Registration } from '../../../test/fixtures/re
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { getOnrcPool } from '../../config/tradeRegister.ts';
 import { migrate } from '../../migrate/index.ts';
 import { checkNewRegister, checkOnrcPartnerEvents } from './onrcEvents.ts';
 import { listWatched, watchPartner } from './watchlist.ts';
@@ -117,6 +118,23 @@ it('compares a partner when he comes onto the list, or when the register is back
   settings.onrc.configured = true;
   expect(await checkNewRegister()).toEqual({ checked: 1, changed: 0 });
   expect(await listWatched(eva)).toMatchObject([{ alerta: insolvent }, { alerta: insolvent }]);
+  expect(await checkNewRegister()).toBeNull();
+});
+
+it('asks again about partners of whom the register told nothing', async () => {
+  const ina = await createUser(db, 'ina@exemplu.ro');
+  await watchPartner(ina, companyCode(1001), '');
+  await db.run("UPDATE monitorizare_parteneri SET onrc_last_check = '2026-08-05 10:00:00'");
+  await load('2026.11', firm(1001, { states: [1107] }), firm(1003, { states: [1048, 1107] }), firm(1005));
+  await told();
+  // It answers which month it is, and then falls silent.
+  const people = 'corvanta_onrc.onrc_reprezentanti_legali';
+  await getOnrcPool().query(`RENAME TABLE ${people} TO ${people}_away`);
+  await checkNewRegister();
+  expect(await told()).toEqual([]);
+  await getOnrcPool().query(`RENAME TABLE ${people}_away TO ${people}`);
+  await checkNewRegister();
+  expect(await told()).toContainEqual([companyCode(1001), 'Stare ONRC negativă: insolvenţă']);
   expect(await checkNewRegister()).toBeNull();
 });
 

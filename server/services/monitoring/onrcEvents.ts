@@ -7,6 +7,7 @@ import {
 } from '../../../contract/tradeRegister.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { databaseTime } from '../../utils/clock.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { getMeta } from '../registries/onrcDb.ts';
 import {
@@ -61,8 +62,11 @@ export async function checkNewRegister(): Promise<{ checked: number; changed: nu
     const waiting = partners.filter(({ onrc_last_check }) => onrc_last_check === null);
     return waiting.length > 0 ? compare(waiting) : null;
   }
+  const begun = databaseTime();
   const outcome = await checkOnrcPartnerEvents();
-  // Only now: a check that was cut off is made again.
+  // Only once everybody is compared: a check that was cut off, or in which the register fell silent, is made again.
+  const partners = await partnersOfActiveUsers();
+  if (partners.some(({ onrc_last_check }) => (onrc_last_check ?? '') < begun)) return outcome;
   const { changes } = await db.run('UPDATE setari SET value = ? WHERE `key` = ?', [loaded, lastCompared]);
   if (changes === 0) {
     await db.run('INSERT INTO setari (`key`, value, description) VALUES (?, ?, ?)', [
