@@ -259,6 +259,8 @@ test('a preview picture is drawn for every company, and for none', async () => {
     readFileSync(join(pictures, `previzualizare-${name}.png`)),
   );
   expect(unknown?.equals(wrong ?? Buffer.alloc(0))).toBe(true);
+  // Or whoever asks for the first one while many are connected would hold them all up for seconds.
+  expect(process.report).toMatchObject({ excludeNetwork: true });
 });
 
 test('a preview picture that the trade register has not seen calls nobody sound, and is kept by nobody', async () => {

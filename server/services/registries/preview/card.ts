@@ -23,6 +23,9 @@ const [left, right] = [60, 1140];
 /** A picture of 1200 × 630 points for links to a company's page, as PNG; drawn beside the event loop. */
 export async function drawCard(card: CompanyCard): Promise<Buffer> {
   const { normal, bold } = getFontPaths();
+  // The library has the process report about itself as it loads, which would ask by what name each caller's address is
+  // known, while everybody waits.
+  Object.assign(process.report, { excludeNetwork: true });
   // Only public servers draw these.
   const { renderAsync } = await import('@resvg/resvg-js');
   const picture = await renderAsync(buildSvg(card, await logo()), {
