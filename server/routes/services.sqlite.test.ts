@@ -275,6 +275,12 @@ test('a preview picture that the trade register has not seen calls nobody sound,
   const [keptWith, withRegister] = await picture();
   expect(keptWith).toContain('max-age=3600');
   expect(withRegister).not.toBe(without);
+
+  // Nor is "unknown" kept of a code about which the tax authority was silent.
+  anaf.fault = 'closed';
+  const reply = await fetch(`${base}/og/firma/${companyCode(9999998)}.png`);
+  anaf.fault = null;
+  expect(reply.headers.get('cache-control')).toBe('no-store');
 });
 
 test('whoever asks for a hundred preview pictures at once gets a few, and holds nobody up', async () => {

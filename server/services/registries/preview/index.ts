@@ -96,7 +96,7 @@ async function fetchFirmaSummary(cui: string): Promise<{ card: CompanyCard | nul
     };
     return { card, isWhole };
   }
-  if (!anaf) return { card: null, isWhole };
+  if (!anaf) return { card: null, isWhole: silent.length === 0 };
   const { date_generale: general, adresa_sediu_social: office, adresa_domiciliu_fiscal: domicile } = anaf;
   const active = anafStareActiva(general?.stare_inregistrare);
   const card: CompanyCard = {
