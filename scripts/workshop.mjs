@@ -1,8 +1,17 @@
 // What the npm commands share: nothing here needs an installed package.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
+import { parseEnv } from 'node:util';
 
 export const home = dirname(import.meta.dirname);
 const windows = process.platform === 'win32';
@@ -62,14 +71,20 @@ export function build(names = Object.keys(builds)) {
   }
 }
 
-/** The settings of a new checkout: an SQLite file, and a secret of its own. */
-export function writeFirstSettings() {
-  const file = join(home, '.env');
-  if (existsSync(file)) return;
-  const secret = randomBytes(48).toString('base64url');
-  const lines = ['DB_TYPE=sqlite', `JWT_SECRET=${secret}`, 'APP_URL=http://localhost:3000', ''];
-  writeFileSync(file, lines.join('\n'), { mode: 0o600 });
-  console.log('Am scris .env (bază de date SQLite, secret nou).');
+/** The settings of a new checkout: an SQLite file, and a secret of its own. What somebody has written there stays. */
+export function writeFirstSettings(folder = home) {
+  const file = join(folder, '.env');
+  const written = read(file) ?? '';
+  const { JWT_SECRET, PORT = '3000', ...settings } = { ...parseEnv(written), ...process.env };
+  if (existsSync(file) && JWT_SECRET) return;
+  const lines = [`JWT_SECRET=${randomBytes(48).toString('base64url')}`, ''];
+  if (!settings.APP_URL) lines.unshift(`APP_URL=http://localhost:${PORT}`);
+  const namesDatabase = /^\s*DB_/m.test(written);
+  if (!namesDatabase) lines.unshift('DB_TYPE=sqlite');
+  const separator = written === '' || written.endsWith('\n') ? '' : '\n';
+  writeFileSync(file, written + separator + lines.join('\n'), { mode: 0o600 });
+  chmodSync(file, 0o600);
+  console.log(`Am scris .env (${namesDatabase ? '' : 'bază de date SQLite, '}secret nou).`);
 }
 
 /** Runs a command to its end; its failure ends this program with its code. */
