@@ -324,10 +324,10 @@ test('every sheet of paper holds something, and those of a table name its column
   const { importId } = await importFixture(getDatabase(), file, { userId });
   await runAllVerifications(importId);
   const { page } = await visit(browser);
-  for (const [path, ready, head] of [
-    [`import/${importId}/verificari`, 'Toate (', 'Detalii'],
-    [`import/${importId}/raport-furnizori`, 'Furnizorul 9 SRL', 'SF Credit'],
-    ['', 'Evoluția ultimelor verificări', ''],
+  for (const [path, ready, head, end] of [
+    [`import/${importId}/verificari`, 'Toate (', 'Detalii', 'Pagina 1 din 2 · '],
+    [`import/${importId}/raport-furnizori`, 'Furnizorul 9 SRL', 'SF Credit', ''],
+    ['', 'Evoluția ultimelor verificări', '', ''],
   ] as const) {
     await page.goto(`${base}/app/${path}`);
     await page.getByText(ready).first().waitFor();
@@ -335,6 +335,7 @@ test('every sheet of paper holds something, and those of a table name its column
     const sheets = execFileSync('pdftotext', ['-', '-'], { input }).toString().split('\f').slice(0, -1);
     expect(sheets.length).toBeGreaterThan(1);
     expect(sheets.filter((text) => !text.trim() || !text.includes(head))).toEqual([]);
+    expect(sheets.at(-1)).toContain(end);
   }
 });
 

@@ -178,6 +178,10 @@ test('on paper stand all accounts with all their figures, and nothing that only 
   expect(sheets).toContain('Total Clasa 5');
   expect(sheets).not.toMatch(/Meniu|Contul Meu|Analiză What-if|Manual/);
   expect(await table.getByText(/^401\.\d+$/).count()).toBeLessThan(100);
+
+  // Firefox copies the page as soon as it has told of it.
+  const copied = "dispatchEvent(new Event('beforeprint')); document.querySelectorAll('main tbody tr').length";
+  expect(await page.evaluate(copied)).toBeGreaterThan(300);
 });
 
 test('a busy account is printed whole, although nobody has scrolled to its end', async () => {
