@@ -167,7 +167,7 @@ it('hears of every state that the checks of an import warn of, and of no other',
   };
   const news = async () => (await told()).filter(([cui]) => Number(cui) >= Number(companyCode(2001)));
 
-  await load('2026.09', ...firms([1083], [1048, 2083], [1083], [1053], [1051], [], [1083, 1107], many));
+  await load('2026.09', ...firms([1083], [1048, 2083], [1083], [1053, 1084], [1051], [], [1083, 1107], many));
   await checkOnrcPartnerEvents();
   expect(await news()).toEqual([
     [companyCode(2001), 'Stare ONRC negativă: procedura insolvenţei'],

@@ -106,17 +106,22 @@ export async function getOnrcSnapshot(
   return snapshot;
 }
 
+/** Also the state of a registration that a company has left for one in another county. */
+const struckOff = 1084;
+
 async function readSnapshot(cui: string): Promise<OnrcSnapshot | null> {
   // The register writes codes without zeros before them.
   const firm = await getFirmaByCui(Number(cui));
   if (!firm) return null;
   const { cod_inmatriculare, adresa_completa } = firm.current;
+  const states = companyStates(firm.stari);
+  const hasMoved = states.some(({ cod }) => isTransferCode(cod));
   const names = firm.reprezentanti_legali
     .map(({ persoana_imputernicita: name }) => (name ?? '').trim().toLowerCase())
     .filter(Boolean)
     .sort();
   return {
-    stari: companyStates(firm.stari),
+    stari: hasMoved ? states.filter(({ cod }) => cod !== struckOff) : states,
     cod_inmatriculare: cod_inmatriculare?.slice(0, 40) || null,
     sediu: adresa_completa.slice(0, 500) || null,
     admini_hash: createHash('md5').update(names.join('|')).digest('hex'),
