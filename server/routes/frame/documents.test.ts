@@ -9,6 +9,7 @@ import { sheetOf, type Workbook } from '../../base/documents/workbook.ts';
 import { zipEntries } from '../../base/documents/zip.ts';
 import { answerError } from '../../host.ts';
 import { download, zipDownload } from './documents.ts';
+import { longList } from './lists.ts';
 import { routesOf } from './routes.ts';
 
 interface Routes {
@@ -17,6 +18,7 @@ interface Routes {
   'GET /broken': Download;
   'GET /endless': Download;
   'GET /counted': Download;
+  'GET /counted/list': number[];
   'GET /zip': Download;
   'GET /zip/refused': Download;
   'GET /zip/broken': Download;
@@ -49,17 +51,30 @@ const routes = routesOf<Routes>({
   'GET /counted': () => {
     asked += 1;
     return download('Raport.pdf', async () => {
-      making += 1;
-      mostMade = Math.max(mostMade, making);
-      await vi.waitUntil(() => asked === 10);
-      making -= 1;
+      await makeCounted();
       return Buffer.from('%PDF');
     });
+  },
+  'GET /counted/list': () => {
+    asked += 1;
+    return longList(countedList());
   },
   'GET /zip': () => zipDownload('Arhivă.zip', [{ name: 'a.txt', content: 'a' }]),
   'GET /zip/refused': () => zipDownload('Arhivă.zip', fail(0)),
   'GET /zip/broken': () => zipDownload('Arhivă.zip', [{ name: 'a.bin', content: noise(50) }]),
 });
+
+async function makeCounted(): Promise<void> {
+  making += 1;
+  mostMade = Math.max(mostMade, making);
+  await vi.waitUntil(() => asked === 10);
+  making -= 1;
+}
+
+async function* countedList() {
+  await makeCounted();
+  yield [1];
+}
 
 const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
 let base = '';
@@ -153,8 +168,12 @@ async function listOf<T>(items: AsyncIterable<T>): Promise<T[]> {
   return list;
 }
 
-test('one caller has as many documents made at once as a browser asks for', async () => {
-  const replies = await Promise.all(Array.from({ length: 10 }, () => fetch(`${base}/counted`)));
-  expect(await Promise.all(replies.map((reply) => reply.text()))).toEqual(replies.map(() => '%PDF'));
+test.each([
+  ['documents', '/counted', '%PDF'],
+  ['lists', '/counted/list', '[1]'],
+])('one caller has as many %s made at once as a browser asks for', async (_what, path, content) => {
+  asked = mostMade = 0;
+  const replies = await Promise.all(Array.from({ length: 10 }, () => fetch(base + path)));
+  expect(await Promise.all(replies.map((reply) => reply.text()))).toEqual(replies.map(() => content));
   expect(mostMade).toBe(6);
 });

@@ -99,23 +99,28 @@ async function whileWanted(
   await sent?.();
 }
 
-/** Each document takes memory while it is made, which all callers share. A browser asks for no more at once. */
+/** What takes memory while it is made, which all callers share. A browser asks for no more at once. */
 const mostAtOnce = 6;
-const callers = new Map<string | number, { places: ReturnType<typeof placesFor>; documents: number }>();
+
+/** Lets each caller have so many things made at a time; the others wait in their caller's line. */
+export function placesOfCallers() {
+  const callers = new Map<string | number, { places: ReturnType<typeof placesFor>; asked: number }>();
+  return async <T>(request: Request, work: () => Promise<T>): Promise<T> => {
+    const caller = request.user?.id ?? callerAddress(request);
+    const own = callers.get(caller) ?? { places: placesFor(mostAtOnce), asked: 0 };
+    callers.set(caller, own);
+    own.asked += 1;
+    try {
+      return await own.places.use(work);
+    } finally {
+      own.asked -= 1;
+      if (own.asked === 0) callers.delete(caller);
+    }
+  };
+}
 
 /** Makes a document in one of the caller's places; `download` and `zipDownload` do so by themselves. */
-export async function inPlaceOf<T>(request: Request, work: () => Promise<T>): Promise<T> {
-  const caller = request.user?.id ?? callerAddress(request);
-  const own = callers.get(caller) ?? { places: placesFor(mostAtOnce), documents: 0 };
-  callers.set(caller, own);
-  own.documents += 1;
-  try {
-    return await own.places.use(work);
-  } finally {
-    own.documents -= 1;
-    if (own.documents === 0) callers.delete(caller);
-  }
-}
+export const inPlaceOf = placesOfCallers();
 
 const types: Record<string, string> = {
   pdf: 'application/pdf',

@@ -3,6 +3,7 @@ import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
 import { codeOf } from '../../utils/errors.ts';
 import { replyValue } from '../../utils/replies.ts';
+import { placesOfCallers } from './documents.ts';
 import type { ReplyWriter } from './routes.ts';
 
 /** One JSON list that is read slice by slice, and no faster than the client takes it. */
@@ -34,7 +35,15 @@ export function withLongRecords<
 
 type RowsOf<Slices> = Slices extends AsyncIterable<infer Rows> ? Rows : never;
 
-async function send(response: Response, text: AsyncGenerator<string>): Promise<void> {
+/** Nobody's documents wait for lists, nor the other way round. */
+const inPlaceOf = placesOfCallers();
+
+const send = (response: Response, text: AsyncGenerator<string>) =>
+  inPlaceOf(response.req, async () => {
+    if (!response.closed) await write(response, text);
+  });
+
+async function write(response: Response, text: AsyncGenerator<string>): Promise<void> {
   // What fails at once is answered like any failure; later ones can only break the reply off.
   const first = await text.next();
   response.type('json');
