@@ -25,7 +25,7 @@ import * as declarations from '../../services/declarations/uploadedDeclarations.
 import { generateVerifyPdf } from '../../services/declarations/verifyPdfGenerator.ts';
 import { exportD394 } from '../../services/exports/excelExporter.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { download } from '../frame/documents.ts';
+import { download, inPlaceOf } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
 import { longList } from '../frame/lists.ts';
@@ -53,7 +53,9 @@ export const declarationsRoutes = routesOf<DeclarationRoutes & DeclarationReport
   'GET /d394/imports/:id/export': ofDeclaration(sendWorkbook),
   'GET /d394/imports/:id/verificari/pdf': failingAs('VerifyPDF Error', ofDeclaration(sendChecks)),
   'POST /d394/rapoarte/multi': reportSeveral,
-  'GET /d394/imports/:id/rapoarte': ofDeclaration((id) => getReportData(id)),
+  'GET /d394/imports/:id/rapoarte': ofDeclaration((id, request) =>
+    inPlaceOf(request, () => getReportData(id)),
+  ),
   'GET /d394/imports/:id/rapoarte/evolutie': ofDeclaration(showEvolution),
   'GET /d394/imports/:id/rapoarte/pdf': failingAs('PDF Error', ofDeclaration(sendReport)),
 });
@@ -114,17 +116,17 @@ async function reportSeveral(request: RequestTo<'POST /d394/rapoarte/multi'>) {
   const own = await declarations.declarationsOf(signedInUser(request).id);
   const kept = own.flatMap(({ id }) => (wanted.has(id) ? [id] : []));
   if (kept.length === 0) throw new Refusal(404, 'Import negăsit');
-  return getReportDataMulti(kept);
+  return inPlaceOf(request, () => getReportDataMulti(kept));
 }
 
 async function showEvolution(id: number, request: Request<{ id: string }>) {
   const userId = signedInUser(request).id;
   const row = await declarations.findDeclaration(id, userId);
   const series = { cui: row?.cui ?? null, userId, type: row?.tip_declaratie ?? null };
-  return {
+  return inPlaceOf(request, async () => ({
     evolutie: await getEvolutieData(series),
     parteneriNouRecurenti: await getParteneriNouRecurenti(series),
-  };
+  }));
 }
 
 async function sendReport(id: number, request: Request<{ id: string }>) {

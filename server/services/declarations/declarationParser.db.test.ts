@@ -163,6 +163,21 @@ it.each([
   expect(await storedOperations()).toEqual([]);
 });
 
+it('reads the next one only when the one before is stored, or large ones would fill the memory', async () => {
+  const { lastInsertRowid: next } = await db.run(
+    `INSERT INTO d394_imports (user_id, filename, data_import, tip_declaratie) VALUES (?, 'd.xml', '', 'D394')`,
+    [userId],
+  );
+  const ended: string[] = [];
+  await Promise.all([
+    parseD394(saved(d394({ operations: Array.from({ length: 20_000 }, () => ({})) })), importId).then(() =>
+      ended.push('large'),
+    ),
+    parseD394(saved(d394()), next).then(() => ended.push('small')),
+  ]);
+  expect(ended).toEqual(['large', 'small']);
+});
+
 function storedOperations() {
   return db.all('SELECT * FROM d394_operatiuni WHERE import_id = ? ORDER BY id', [importId]);
 }

@@ -3,6 +3,7 @@ import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { readingFile } from '../../utils/refusal.ts';
 import { slicesOf } from '../../utils/lists.ts';
+import { placesFor } from '../../base/work/background.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
 import { addFirmOfFile } from '../firms/firms.ts';
@@ -63,8 +64,16 @@ export interface FiledDeclaration {
   an: number | null;
 }
 
-/** Stores the declaration whole, or fails and leaves its row as it was. */
-export async function storeDeclaration(
+/**
+ * Stores the declaration whole, or fails and leaves its row as it was. One after the other: a large one takes several
+ * times its size in memory until it is stored.
+ */
+export const storeDeclaration = (filePath: string, importId: number, form: DeclarationForm) =>
+  storing.use(() => readAndStore(filePath, importId, form));
+
+const storing = placesFor(1);
+
+async function readAndStore(
   filePath: string,
   importId: number,
   form: DeclarationForm,

@@ -6,6 +6,7 @@ import {
 } from '../../../contract/declarations.ts';
 import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
 import { xmlFileParts } from '../../base/files/xmlFile.ts';
+import { placesFor } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
@@ -81,16 +82,21 @@ export function verifyDeclaration(declarationId: number): Promise<DeclarationChe
 }
 
 async function verify(declarationId: number): Promise<DeclarationCheckResult[]> {
-  const row = await getDatabase().get<Pick<DeclarationImport, 'tip_declaratie' | 'status'>>(
-    'SELECT tip_declaratie, status FROM d394_imports WHERE id = ?',
-    [declarationId],
-  );
+  const row = await getDatabase().get<
+    Pick<DeclarationImport, 'tip_declaratie' | 'status'> & { total_parteneri: number | null }
+  >('SELECT tip_declaratie, status, total_parteneri FROM d394_imports WHERE id = ?', [declarationId]);
   // Else it would be told that it has no operations.
   if (row && !wasRead(row) && row.status !== 'deletion') {
     throw new Refusal(409, 'Fișierul declarației nu a putut fi citit. Încărcați-l din nou.');
   }
-  return row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
+  const check = () =>
+    row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
+  return (row?.total_parteneri ?? 0) > manyPartners ? largeOnes.use(check) : check();
 }
+
+/** All partners are in memory until each is answered for: of lists that are so long, one is checked at a time. */
+const manyPartners = 20_000;
+const largeOnes = placesFor(1);
 
 /** The same for programs that keep every upload: older ones of the month stay. One that fails is marked so. */
 export async function addDeclaration(file: {
