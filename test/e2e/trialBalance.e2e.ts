@@ -128,6 +128,13 @@ test('other closing balances are tried out by keyboard, and explained', async ()
   await page.getByLabel('SF Credit').fill('21.0,5');
   await page.getByText('Scrieți un număr, de exemplu 1.500,50.').waitFor();
   await page.getByText('▼ 189,50').waitFor();
+  // Fast fingers are ahead of what the page has read.
+  await page.evaluate(`for (const text of ['9,5', '9,50.']) {
+    document.activeElement.value = text;
+    document.activeElement.dispatchEvent(new Event('input'));
+  }`);
+  await page.getByText('▼ 21.180,50').waitFor();
+  expect(await page.getByLabel('SF Credit').inputValue()).toBe('9,50.');
   await page.getByLabel('SF Credit').fill('21.190');
   await hint.waitFor();
   expect(faults).toEqual([]);
