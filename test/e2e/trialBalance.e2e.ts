@@ -212,6 +212,12 @@ test('a busy account is printed whole, although nobody has scrolled to its end',
   const whole = await printed();
   expect(whole).toMatch(/ 700,00 +- +245\.350,00 +D/);
   expect(whole).not.toContain('Aici sunt doar');
+
+  // Firefox would lose rows of a table that stands in a grid.
+  await page.emulateMedia({ media: 'print' });
+  const around =
+    "[...document.querySelectorAll('.modal div:has(table)')].map((box) => getComputedStyle(box).display)";
+  expect(new Set(await page.evaluate<string[]>(around))).toEqual(new Set(['block']));
 });
 
 test('what could not be loaded says why, and comes with the next try', async () => {
