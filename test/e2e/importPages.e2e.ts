@@ -337,6 +337,12 @@ test('every sheet of paper holds something, and those of a table name its column
     expect(sheets.filter((text) => !text.trim() || !text.includes(head))).toEqual([]);
     expect(sheets.at(-1)).toContain(end);
   }
+
+  // Firefox copies the page as soon as it has told of it: by then its tables must fit the sheet.
+  await page.goto(`${base}/app/dashboard-saft`);
+  await page.locator('main tbody').getByText('Exemplu SRL').waitFor();
+  const columns = "dispatchEvent(new Event('beforeprint')); document.querySelectorAll('main th').length";
+  expect(await page.evaluate(columns)).toBe(1);
 });
 
 test('whoever walks back by keyboard sees where they are', async () => {
