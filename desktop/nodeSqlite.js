@@ -38,21 +38,24 @@ export default class SqliteConnection {
 
   /** Inside another transaction, a part of it that can be undone by itself. */
   transaction(work) {
-    return (...parameters) => {
-      const [begin, commit, undo] = this.inTransaction
-        ? ['SAVEPOINT inner_part', 'RELEASE inner_part', 'ROLLBACK TO inner_part; RELEASE inner_part']
-        : ['BEGIN', 'COMMIT', 'ROLLBACK'];
-      this.exec(begin);
-      try {
-        const result = work(...parameters);
-        this.exec(commit);
-        return result;
-      } catch (error) {
-        // Some failures (a full disk, for one) have already ended the transaction.
-        if (this.inTransaction) this.exec(undo);
-        throw error;
-      }
-    };
+    const beginningWith =
+      (first) =>
+      (...parameters) => {
+        const [begin, commit, undo] = this.inTransaction
+          ? ['SAVEPOINT inner_part', 'RELEASE inner_part', 'ROLLBACK TO inner_part; RELEASE inner_part']
+          : [first, 'COMMIT', 'ROLLBACK'];
+        this.exec(begin);
+        try {
+          const result = work(...parameters);
+          this.exec(commit);
+          return result;
+        } catch (error) {
+          // Some failures (a full disk, for one) have already ended the transaction.
+          if (this.inTransaction) this.exec(undo);
+          throw error;
+        }
+      };
+    return Object.assign(beginningWith('BEGIN'), { immediate: beginningWith('BEGIN IMMEDIATE') });
   }
 
   close() {
