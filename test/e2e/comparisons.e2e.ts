@@ -170,7 +170,7 @@ test('errors of comparisons are named wherever those of the import are, and outl
   ] as const) {
     const { page, faults } = await visit({ ...browser, ...size });
     await page.goto(`${base}/app/dashboard-saft`);
-    const errors = page.getByRole('link', { name: /^Erori față de declarații: / });
+    const errors = page.getByRole('link', { name: /^Erori (față de declarații|decl\.): / });
     await errors.waitFor();
     await lookAt(page, name);
     await errors.click();
