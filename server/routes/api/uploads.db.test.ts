@@ -370,7 +370,7 @@ describe('a newer file of the same company and period', () => {
     const failed = uploads.run('/api/upload', 'saftFile', march);
     await reached;
     await db.exec('ALTER TABLE imports RENAME TO imports_away');
-    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {
       release();
       expect((await failed).step).toBe('error');
@@ -405,7 +405,7 @@ describe('a newer file of the same company and period', () => {
       if (sql.startsWith('DELETE FROM suppliers')) throw new Error('away');
       return run(sql, parameters);
     });
-    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {
       const newer = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
       expect(await importsOf(userId)).toEqual([older, newer]);
@@ -562,7 +562,7 @@ describe('an audit file with its declarations', () => {
       if (sql.startsWith('DELETE FROM d394_imports')) throw new Error('away');
       return run(sql, parameters);
     });
-    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {
       const [newer] = resultOf(await upload()).declaratii ?? [];
       broken.mockRestore();

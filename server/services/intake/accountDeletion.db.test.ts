@@ -47,7 +47,7 @@ it('is not for administrators', async () => {
 
 it('goes on by itself when it fails once the account is closed, and says so', async () => {
   await fillAccount(3);
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { run } = db;
   // From here on the database is away.
   const away = vi.spyOn(db, 'run').mockImplementation((sql, parameters) => {
