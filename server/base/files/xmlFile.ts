@@ -72,7 +72,7 @@ export async function* fileParts(filePath: string): AsyncGenerator<Uint8Array> {
 }
 
 /** Bytes in one part: what is worked through in one go. Twice as many would hold pages up twice as long. */
-export const partSize = 1024 * 1024;
+export const partSize = 2 * 1024 * 1024;
 /** Longer strings leave the engine's quick memory, and everything done with them takes ten times as long. */
 const pieceSize = 32 * 1024;
 

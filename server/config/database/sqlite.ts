@@ -118,7 +118,7 @@ interface ColumnKind {
   type: string;
 }
 
-const heavy = 'PRAGMA cache_size = -131072; PRAGMA wal_autocheckpoint = 4000';
+const heavy = 'PRAGMA cache_size = -131072; PRAGMA wal_autocheckpoint = 16000';
 const usual = 'PRAGMA cache_size = -16000; PRAGMA wal_autocheckpoint = 1000; PRAGMA shrink_memory';
 
 /**
