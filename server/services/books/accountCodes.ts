@@ -9,11 +9,15 @@ export function isDebited(account: string): boolean {
 
 /** `startsWithAny` as a condition of a statement: ranges, which can use an index. For codes written in the source. */
 export function prefixCondition(column: string, prefixes: readonly string[]): string {
-  const ranges = prefixes.map((prefix) => {
+  const ranges: { from: string; to: string }[] = [];
+  for (const prefix of prefixes) {
     const next = prefix.slice(0, -1) + String.fromCharCode(prefix.charCodeAt(prefix.length - 1) + 1);
-    return `${column} >= '${prefix}' AND ${column} < '${next}'`;
-  });
-  return `(${ranges.join(' OR ')})`;
+    const last = ranges.at(-1);
+    // Neighbours are one range: each takes its time on every line of a journal.
+    if (last?.to === prefix) last.to = next;
+    else ranges.push({ from: prefix, to: next });
+  }
+  return `(${ranges.map(({ from, to }) => `${column} >= '${from}' AND ${column} < '${to}'`).join(' OR ')})`;
 }
 
 /**

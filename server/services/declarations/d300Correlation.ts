@@ -412,18 +412,32 @@ async function* entriesUnder(
   codes: string[],
   months: Months | null,
 ): AsyncGenerator<EntrySum[]> {
-  const onVat = isOn(['4426', '4427']);
   const counted = (sums: CodedSum[]) =>
     sums.map((sum) => ({ code: sum.code, entry: sum.entry, ...countedSums(sum) }));
   // The last entry of a slice may go on in the next.
   let open: CodedSum[] = [];
-  for await (const sums of books.slices<CodedSum>({
-    select: `line.tax_code AS code, line.tranzactie_id AS entry, ${outside(settled, earned)} AS base,
-      ${outside(settled, signedVat(earned))} AS vat, SUM(CASE WHEN ${onVat} THEN ${earned} ELSE 0 END) AS onVat,
-      SUM(CASE WHEN ${isOn(settled)} AND NOT ${onVat} THEN ${signedVat(earned)} ELSE 0 END) AS onPartner`,
-    ...journalOf(months, `line.tax_code IN (${placeholders(codes)})`, codes),
+  const names = ['code', 'entry', 'base', 'vat', 'onVat', 'onPartner'] as const;
+  for await (const columns of books.columnSlices<CodedSum>(names, {
+    select: `line.tax_code AS code, line.tranzactie_id AS entry,
+      SUM(CASE WHEN ${isOnVat} OR ${isOnPartner} THEN 0 ELSE ${earned} END) AS base,
+      SUM(CASE WHEN ${isOnVat} OR ${isOnPartner} THEN 0 ELSE ${signedVat(earned)} END) AS vat,
+      SUM(CASE WHEN ${isOnVat} THEN ${earned} ELSE 0 END) AS onVat,
+      SUM(CASE WHEN ${isOnPartner} THEN ${signedVat(earned)} ELSE 0 END) AS onPartner`,
+    ...journalOf(
+      months,
+      `line.tax_code IN (${placeholders(codes)}) AND (NOT ${isOn(settled)} OR ${isOnVat} OR ${isCorrection})`,
+      codes,
+    ),
     groupBy: 'line.tax_code, line.tranzactie_id',
   })) {
+    const sums = columns.code.map((code, place) => ({
+      code,
+      entry: columns.entry[place] ?? 0,
+      base: columns.base[place] ?? 0,
+      vat: columns.vat[place] ?? 0,
+      onVat: columns.onVat[place] ?? 0,
+      onPartner: columns.onPartner[place] ?? 0,
+    }));
     for (const begun of open) {
       const rest = sums.find(({ code, entry }) => code === begun.code && entry === begun.entry);
       if (!rest) sums.push(begun);
@@ -444,6 +458,11 @@ interface CodedSum extends EntrySum {
 
 /** Accounts that only repeat what stands on the others. Advances are none of them. */
 const settled = ['401', '403', '404', '405', '408', '411', '413', '418', '42', '43', '44', '45', '46', '5'];
+
+const isOnVat = isOn(['4426', '4427']);
+/** Of other codes the lines on accounts of partners and money tell nothing. They are half of a journal, and stay unread. */
+const isCorrection = `line.tax_code IN (${correctionCodes.map((code) => `'${code}'`).join(', ')})`;
+const isOnPartner = `(${isCorrection} AND NOT ${isOnVat} AND ${isOn(settled)})`;
 
 function countedSums({ code, base, vat, onVat, onPartner }: CodedSum): Amounts {
   // VAT that may not be deducted after all is an expense, and lessens what was deducted.

@@ -211,13 +211,15 @@ export async function paymentDetails(importId: number, supplierId: string): Prom
   // Some programs write payments on the account of the bank alone.
   const accounts = new Set(paid.flatMap(({ account_id }) => account_id || []));
   const isOnBank = [...accounts].every((account) => account.startsWith('5'));
+  // As a bare column it would have SQLite read all lines on these accounts, and not the few of the supplier.
+  const account = "COALESCE(line.account_id, '')";
   const booked = await db.all<PaymentDetails['gleLines'][number]>(
     `SELECT line.transaction_id, entry.transaction_date, line.account_id, line.description,
        line.debit_amount, line.credit_amount
      FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
      WHERE line.import_id = ? AND line.supplier_id = ?
-       AND ${isOnBank ? prefixCondition('line.account_id', ['40']) : `line.account_id IN (${placeholders([...accounts])})`}
-     ORDER BY line.account_id, entry.transaction_date, entry.transaction_id, line.id`,
+       AND ${isOnBank ? prefixCondition(account, ['40']) : `${account} IN (${placeholders([...accounts])})`}
+     ORDER BY ${account}, entry.transaction_date, entry.transaction_id, line.id`,
     [importId, supplierId, ...(isOnBank ? [] : accounts)],
   );
   await ensureDocumentSums(importId);
