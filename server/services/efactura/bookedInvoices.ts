@@ -1,6 +1,7 @@
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
-import type { Columns } from '../../config/database/columns.ts';
+import { readColumns, type Columns } from '../../config/database/columns.ts';
+import { placeholders } from '../../utils/lists.ts';
 import {
   ensureDocumentSums,
   invoiceTables,
@@ -71,46 +72,68 @@ export async function addInvoices(
   await ensureDocumentSums(books.importId);
   // One text for each day, not one for each invoice.
   const knownDates = new Map<string, string>();
-  const { invoices: table, sums, partner } = invoiceTables[kind];
+  const { invoices: table, partner } = invoiceTables[kind];
   const repeats = await getDatabase().get(
     `SELECT invoice_no FROM ${table} WHERE import_id = ? GROUP BY invoice_no HAVING COUNT(*) > 1 LIMIT 1`,
     [books.importId],
   );
   const ofMonth = { where: 'line.invoice_date BETWEEN ? AND ?', parameters: [`${month}-01`, `${month}-31~`] };
   for await (const rows of books.columnSlices<InvoiceRow>(rowColumns, {
-    // Grouped by more than its key, MariaDB would copy and sort them all.
-    select: `line.id, COALESCE(MIN(line.invoice_no), '') AS code, COALESCE(MIN(line.invoice_date), '') AS date,
-      COALESCE(MIN(line.${partner}), '') AS partner, SUM(part.base) AS total, ${chargedVat} AS tax`,
+    select: `line.id, COALESCE(line.invoice_no, '') AS code, COALESCE(line.invoice_date, '') AS date,
+      COALESCE(line.${partner}, '') AS partner`,
     from: table,
-    join: `LEFT JOIN ${sums} part ON part.import_id = line.import_id AND part.invoice_id = line.id`,
     ...(month && ofMonth),
-    groupBy: 'line.id',
     length: sliceLength,
   })) {
-    addRows(found, rows, { partnerOf, knownDates, mayRepeat: repeats !== null });
+    if (rows.id.length === 0) continue;
+    const sums = await sumsOf(books, kind, rows.id);
+    addRows(found, rows, sums, { partnerOf, knownDates, mayRepeat: repeats !== null });
   }
+}
+
+/** In the order of the ids, which ascend. Joined to the invoices, they would take twice as long. */
+function sumsOf(books: Books, kind: InvoiceKind, ids: number[]): Promise<Columns<InvoiceSum>> {
+  // Of a later import, few are of the month that is asked for.
+  const [these, values] =
+    ids.length < 500
+      ? [`IN (${placeholders(ids)})`, ids]
+      : ['BETWEEN ? AND ?', [ids[0] ?? 0, ids.at(-1) ?? 0]];
+  return readColumns<InvoiceSum>(
+    getDatabase(),
+    ['invoice', 'total', 'tax'],
+    `SELECT part.invoice_id AS invoice, SUM(part.base) AS total, ${chargedVat} AS tax
+     FROM ${invoiceTables[kind].sums} part WHERE part.import_id = ? AND part.invoice_id ${these}
+     GROUP BY part.invoice_id ORDER BY part.invoice_id`,
+    [books.importId, ...values],
+  );
 }
 
 /** A function of its own, which the engine compiles after the first slices. */
 function addRows(
   found: InvoiceColumns,
   rows: Columns<InvoiceRow>,
+  sums: Columns<InvoiceSum>,
   { partnerOf, knownDates, mayRepeat }: Known,
 ): void {
+  let sum = 0;
   for (let row = 0; row < rows.id.length; row += 1) {
+    const id = rows.id[row] ?? 0;
+    while ((sums.invoice[sum] ?? id) < id) sum += 1;
+    // One without lines has none.
+    const hasSum = sums.invoice[sum] === id;
     const code = rows.code[row] ?? '';
     const written = rows.date[row] ?? '';
     const partner = partnerOf(rows.partner[row] ?? '');
     let date = knownDates.get(written);
     if (date === undefined) knownDates.set(written, (date = written));
     if (mayRepeat && isKnown(partner.seen, code, date || '?')) continue;
-    found.id.push(rows.id[row] ?? 0);
+    found.id.push(id);
     found.code.push(code);
     found.invoice_no.push(decodeXmlReferences(code));
     found.invoice_date.push(date);
     found.partner.push(partner);
-    found.total.push(rows.total[row] ?? 0);
-    found.tax.push(rows.tax[row] ?? 0);
+    found.total.push(hasSum ? (sums.total[sum] ?? 0) : 0);
+    found.tax.push(hasSum ? (sums.tax[sum] ?? 0) : 0);
   }
 }
 
@@ -160,8 +183,12 @@ interface InvoiceRow {
   code: string;
   date: string;
   partner: string;
-  total: number | null;
-  tax: number | null;
 }
 
-const rowColumns = ['id', 'code', 'date', 'partner', 'total', 'tax'] as const;
+const rowColumns = ['id', 'code', 'date', 'partner'] as const;
+
+interface InvoiceSum {
+  invoice: number;
+  total: number;
+  tax: number;
+}

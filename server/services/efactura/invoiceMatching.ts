@@ -163,8 +163,8 @@ function* pairing<E extends EInvoice>(
       found.differences.push({ eInvoice, place, ...differenceOf(eInvoice, amounts) });
     }
   }
-  for (const [place, { isRomanian }] of booked.partner.entries()) {
-    if (isRomanian && !isTaken[place]) found.missingInEfactura.push(place);
+  for (let place = 0; place < count; place += 1) {
+    if (!isTaken[place] && booked.partner[place]?.isRomanian) found.missingInEfactura.push(place);
   }
   return found;
 }
@@ -230,7 +230,11 @@ interface Step {
 
 const written = (number: string) => number.trim().toUpperCase();
 /** Its letters and digits. */
-const full = (number: string) => written(number).replace(/[^A-Z\d]+/g, '');
+const full = (number: string) => {
+  const text = written(number);
+  // Most have nothing else, which is sooner seen than replaced.
+  return /[^A-Z\d]/.test(text) ? text.replace(/[^A-Z\d]+/g, '') : text;
+};
 const digits = (number: string) => {
   const found = number.replace(/\D+/g, '').replace(/^0+/, '');
   return found.length < 3 ? null : found;

@@ -149,7 +149,8 @@ const journalsOf = keptOfImports(20, async (importId, prefix: string, from: stri
   // Faster than CASE, by a tenth of the whole question.
   const isOwn = '(account_id BETWEEN ? AND ?)';
   const own = (value: string) => (prefix ? `SUM(${value} * ${isOwn})` : '0');
-  const day = "SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10)";
+  // A tenth, too, is what a condition costs that all notes meet.
+  const days = from || to ? "WHERE SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10) BETWEEN ? AND ?" : '';
   const journals = new Map<string, JournalSums>();
   for await (const [first, last] of wholeNotes(importId)) {
     const rows = await getDatabase().all<JournalSums & { journal: string }>(
@@ -161,8 +162,8 @@ const journalsOf = keptOfImports(20, async (importId, prefix: string, from: stri
          FROM transaction_lines WHERE id BETWEEN ? AND ? AND import_id + 0 = ?
          GROUP BY tranzactie_id ${prefix && `HAVING MAX(${isOwn}) = 1`}) note
        JOIN tranzactii entry ON entry.id = note.tranzactie_id
-       WHERE ${day} >= ? AND ${day} <= ? GROUP BY entry.journal_id`,
-      [...accounts, ...accounts, first, last, importId, ...accounts, from, to || '9999'],
+       ${days} GROUP BY entry.journal_id`,
+      [...accounts, ...accounts, first, last, importId, ...accounts, ...(days && [from, to || '9999'])],
     );
     for (const { journal, ...sums } of rows) addSums(journals, journal, sums);
     await turnOfEventLoop();
