@@ -1,10 +1,11 @@
 import { getDatabase } from '../../config/database.ts';
+import type { Columns } from '../../config/database/columns.ts';
 import { isOwedByBuyer, taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { ensureDocumentSums } from './documentSums.ts';
 import { account, readingOf, usageOf } from './invoiceSums.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-import { slices } from './slices.ts';
+import { columnSlices } from './slices.ts';
 
 /** What an invoice line sells, below zero where it takes something back. */
 export interface SoldLine {
@@ -30,6 +31,11 @@ interface StoredLine extends SoldLine {
   isVat: number;
 }
 
+const names = [
+  ...(['id', 'invoice', 'description', 'account', 'tax_code'] as const),
+  ...(['amount', 'vat', 'quantity', 'price', 'isVat'] as const),
+];
+
 /** Every line that sells something, in file order; those of VAT are left out. */
 export async function* soldLines(
   importId: number,
@@ -48,7 +54,7 @@ export async function* soldLines(
   const isTurned = new Set(turned.map(({ id }) => id));
   /** Of the invoice that the next slice may go on with. */
   let open: StoredLine[] = [];
-  for await (const rows of slices<StoredLine>(importId, {
+  for await (const columns of columnSlices<StoredLine>(importId, names, {
     select: `id, invoice_id AS invoice, description, ${account} AS account,
       COALESCE(tax_code, '') AS tax_code, ${amount} AS amount, CASE WHEN ${isOtherTax} THEN 0 ELSE ${tax} END AS vat,
       ${plain('quantity')} AS quantity, ${plain('unit_price')} AS price, ${isVat} AS isVat`,
@@ -58,14 +64,15 @@ export async function* soldLines(
     length,
   })) {
     const sold: SoldLine[] = [];
-    for (const line of rows) {
+    for (let row = 0; row < columns.id.length; row += 1) {
+      const line = lineAt(columns, row);
       if (open[0] && open[0].invoice !== line.invoice) {
         addSold(sold, open);
         open = [];
       }
       open.push(line);
     }
-    yield sold;
+    if (sold.length > 0) yield sold;
   }
   const last: SoldLine[] = [];
   addSold(last, open);
@@ -86,4 +93,20 @@ export async function* soldLines(
       sold.push(line);
     }
   }
+}
+
+/** Written out, since a large import has millions of them. */
+function lineAt(columns: Columns<StoredLine>, row: number): StoredLine {
+  return {
+    id: columns.id[row] ?? 0,
+    invoice: columns.invoice[row] ?? null,
+    description: columns.description[row] ?? null,
+    account: columns.account[row] ?? '',
+    tax_code: columns.tax_code[row] ?? '',
+    amount: columns.amount[row] ?? 0,
+    vat: columns.vat[row] ?? 0,
+    quantity: columns.quantity[row] ?? null,
+    price: columns.price[row] ?? null,
+    isVat: columns.isVat[row] ?? 0,
+  };
 }
