@@ -14,10 +14,13 @@ export const stops: (() => unknown)[] = [() => rmSync(folder, { recursive: true,
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
-/** The server in its own process, and its users, who upload nothing larger than `file`. */
+/**
+ * The server in its own process, built as its operators run it, and its users, who upload nothing larger than `file`.
+ */
 export async function startApplication(environment: Record<string, string>, file?: string) {
-  const server = fork(join(import.meta.dirname, 'server.ts'), {
-    execArgv: ['--import', 'tsx'],
+  const server = fork(join(import.meta.dirname, '../build/bench/server.js'), {
+    // Else it would have this process's loader.
+    execArgv: [],
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     env: {
       ...process.env,

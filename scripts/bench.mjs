@@ -3,6 +3,8 @@ import { home, installPackages, run } from './workshop.mjs';
 
 process.chdir(home);
 installPackages();
+// The loader that compiles on the way would count among the server's memory.
+run('node', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.bench.json']);
 run('node', ['--import', 'tsx', 'bench/index.ts', ...process.argv.slice(2)]);
 // Who asks for less means the parts of that one; these have commands of their own.
 const isWhole = !process.argv.some((option) => ['--only', '--on'].includes(option));
