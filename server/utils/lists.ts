@@ -3,9 +3,9 @@ export function* slicesOf<T>(list: readonly T[], length: number): Generator<T[]>
   for (let start = 0; start < list.length; start += length) yield list.slice(start, start + length);
 }
 
-/** "?, ?, ?" for such a condition. */
+/** "?, ?, ?" for such a condition. An empty list, which MariaDB takes for a mistake, holds NULL, which equals nothing. */
 export function placeholders(values: readonly unknown[]): string {
-  return values.map(() => '?').join(', ');
+  return values.map(() => '?').join(', ') || 'NULL';
 }
 
 /** The items under what they have in common, in their order. */

@@ -1,7 +1,9 @@
 import { singleRuns } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
+import { taxCodes } from '../../data/taxCodes.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { versionOf } from '../../utils/versions.ts';
 import { tieInvoicesToEntries } from './invoiceEntries.ts';
 import { storeInvoiceSums } from './invoiceSums.ts';
 import { ensureJournalTotals } from './journalTotals.ts';
@@ -14,8 +16,14 @@ import { storeByDocument } from './storeByDocument.ts';
  * to tell. So it is settled once, and everybody reads the outcome.
  */
 
-/** Raised whenever the same file comes to be understood otherwise: imports are read anew when they are next asked for. */
-const currentSums = 6;
+/**
+ * Raised whenever the code comes to understand the same file otherwise: imports are read anew when they are next asked for.
+ * A new tax code or rate does so by itself.
+ */
+const currentSums = versionOf(
+  7,
+  [...taxCodes.values()].map(({ code, kind, rate }) => [code, kind, rate]),
+);
 
 /** For all who read the sums of invoices and payments, or their entries. */
 export async function ensureDocumentSums(...importIds: number[]): Promise<void> {

@@ -2,16 +2,17 @@ import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { versionOf } from '../../utils/versions.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import { EntryPieces, type Piece } from './entryPieces.ts';
 import type { JournalLine, Turnover } from './figures.ts';
 import { storeGoodsVat } from './goodsVat.ts';
 import { JournalSums, type JournalDay } from './journalSums.ts';
 import { slices } from './slices.ts';
-import { storedFlows, storeFlows, type TreasuryFlow } from './treasury.ts';
+import { storedFlows, storeFlows, TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';
 
 /** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
-const currentTotals = 7;
+const currentTotals = versionOf(8, TREASURY_PREFIXES);
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal

@@ -11,12 +11,16 @@ import type {
 import { wasRead, type DeclarationImport } from '../../../contract/declarations.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
+import { d300Rows } from '../../data/d300Rows.ts';
+import { vatRates } from '../../data/legalLimits.ts';
+import { taxCodes } from '../../data/taxCodes.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { Refusal } from '../../utils/refusal.ts';
+import { versionOf } from '../../utils/versions.ts';
 import { findImport } from '../books/views/record.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import { foreignTo } from './coveredMonths.ts';
@@ -37,8 +41,8 @@ export type ComparisonRow = Omit<
   compared_by: number;
 };
 
-/** Raised whenever a comparison comes to say something else of the same files. */
-const currentRules = 2;
+/** Raised whenever the code comes to say something else of the same files; codes, rows and rates do so by themselves. */
+const currentRules = versionOf(3, [...taxCodes.values()], d300Rows, vatRates);
 
 export interface ComparedFile {
   userId: number;

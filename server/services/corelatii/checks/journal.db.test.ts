@@ -1,6 +1,8 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { auditFile, credit, debit, emptyBooks } from '../../../../test/fixtures/auditFile.ts';
-import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { asRow, resultsOf, rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { importFixture } from '../../../../test/fixtures/importFixture.ts';
+import { getDatabase } from '../../../config/database.ts';
 import { migrate } from '../../../migrate/index.ts';
 import {
   verifyCheltuieliVenituriCorespondenta,
@@ -58,6 +60,19 @@ describe('JRN-001: every transaction is even', () => {
 
     expect(await rowsOf(family, file)).toEqual([
       ['JRN-001', 'ok', 'Debit = Credit pe fiecare tranzacție', 'Verificat 3 tranzacții - toate echilibrate'],
+    ]);
+  });
+
+  test('lines of older imports, which name no entry, are told by their id', async () => {
+    const file = emptyBooks();
+    file.post([debit('5311', 12), credit('5121', 10)], { transaction_id: '5' });
+    const { importId } = await importFixture(getDatabase(), file);
+    await getDatabase().run('UPDATE transaction_lines SET tranzactie_id = NULL WHERE import_id = ?', [
+      importId,
+    ]);
+
+    expect((await resultsOf(family, importId)).map(asRow)).toEqual([
+      ['JRN-001', 'eroare', 'Debit ≠ Credit: tranzacția 5', 'Debit=12,00, Credit=10,00', 12, 10],
     ]);
   });
 
