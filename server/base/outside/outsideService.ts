@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { settings } from '../../config/settings.ts';
-import { fairLine } from '../work/fairLine.ts';
+import { fairLine, type Rank } from '../work/fairLine.ts';
 import {
   callOutside,
   downloadOutside,
@@ -66,7 +66,7 @@ export function outsideService(options: OutsideServiceOptions) {
     const caller = callers.getStore() ?? {};
     const patience = caller.patience && patienceOf(caller.patience, name);
     const signal = anyOf(request.signal, caller.signal);
-    await turns.next(patience ? 'long run' : 'single', caller.account, anyOf(signal, patience?.over.signal));
+    await turns.next(patience ? 'late' : 'usual', caller.account, anyOf(signal, patience?.over.signal));
     try {
       const url = /^https?:\/\//i.test(path) ? path : address() + path;
       const body = typeof request.body === 'function' ? (request.body() as object) : request.body;
@@ -163,16 +163,15 @@ function patienceOf(services: Map<string, Patience>, service: string): Patience 
 
 /** The one queue of a service: single lookups first, then the calls of long runs; in both, accounts take turns. */
 function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
-  const waiting = { single: fairLine<() => void>(), 'long run': fairLine<() => void>() };
+  const line = fairLine<() => void>();
   let underWay = 0;
   let earliest = 0;
   let timer: NodeJS.Timeout | undefined;
 
   return {
     /** Fulfilled when the call may start; whoever got a turn says when it is `done`. */
-    async next(kind: keyof typeof waiting, account?: number, signal?: AbortSignal): Promise<void> {
+    async next(rank: Rank, account?: number, signal?: AbortSignal): Promise<void> {
       signal?.throwIfAborted();
-      const line = waiting[kind];
       let leave = () => {};
       try {
         await new Promise<void>((start, stop) => {
@@ -181,7 +180,7 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
             if (line.leave(start)) stop(signal?.reason);
           };
           signal?.addEventListener('abort', leave);
-          line.join(start, account);
+          line.join(start, account, rank);
           serve();
         });
       } finally {
@@ -195,7 +194,7 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
   };
 
   function serve(): void {
-    while (!timer && underWay < atOnce && waiting.single.length + waiting['long run'].length > 0) {
+    while (!timer && underWay < atOnce && line.length > 0) {
       const early = earliest - performance.now();
       if (early > 0) {
         timer = setTimeout(() => {
@@ -206,7 +205,7 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
       }
       underWay += 1;
       earliest = performance.now() + pace * settings.outside.timeScale;
-      (waiting.single.next() ?? waiting['long run'].next())?.();
+      line.next()?.();
     }
   }
 }

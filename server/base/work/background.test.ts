@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { Refusal } from '../../utils/refusal.ts';
 import { placesFor, singleRuns } from './background.ts';
 
 describe('the queue with a few places', () => {
@@ -14,7 +15,7 @@ describe('the queue with a few places', () => {
           if (name === 'b') throw new Error('b failed');
           return name;
         },
-        (position) => log.push(`${name} waits ${position}`),
+        { onWait: (position) => log.push(`${name} waits ${position}`) },
       );
       return { gate, done };
     });
@@ -67,8 +68,7 @@ describe('the queue with a few places', () => {
           await gate.opened;
           await settled();
         },
-        (position) => positions.set(name, position),
-        name.charCodeAt(0),
+        { onWait: (position) => positions.set(name, position), caller: name.charCodeAt(0) },
       );
     const all = ['a1', 'a2', 'a3', 'a4', 'b1', 'c1', 'b2'].map(work);
     await settled();
@@ -76,6 +76,54 @@ describe('the queue with a few places', () => {
     gate.open();
     await Promise.all(all);
     expect(log).toEqual(['a1', 'a2', 'b1', 'c1', 'a3', 'b2', 'a4']);
+  });
+
+  it('lets in first who may go before others, and no caller more often than he may', async () => {
+    const places = placesFor(3, { each: 2 });
+    const log: string[] = [];
+    const gate = new Gate();
+    const work = (name: string) => {
+      const rank = name.endsWith('!') ? 'early' : 'usual';
+      const own = () => gate.opened.then(settled);
+      return places.use(() => (log.push(name), own()), { caller: name.slice(0, 1), rank });
+    };
+    const all = ['a1', 'a2', 'a3', 'b1', 'b2', 'c1', 'a4!', 'd1!'].map(work);
+    await settled();
+    expect(log).toEqual(['a1', 'a2', 'b1']);
+    gate.open();
+    await Promise.all(all);
+    expect(log.slice(3)).toEqual(['a4!', 'd1!', 'c1', 'a3', 'b2']);
+  });
+
+  it('refuses the one who has the most waiting when too many wait, and forgets who has left', async () => {
+    const places = placesFor(1, { waiting: 4 });
+    const log: string[] = [];
+    const gate = new Gate();
+    const left = new AbortController();
+    const work = (name: string) => {
+      const turn = { caller: name.slice(0, 1), gone: name === 'b1' ? left.signal : undefined };
+      const told = places.use(async () => (await gate.opened, 'served'), turn);
+      return told.then(
+        (end) => log.push(`${name} ${end}`),
+        (error: unknown) => log.push(`${name} ${error instanceof Refusal ? error.status : String(error)}`),
+      );
+    };
+    const all = ['x1', 'a1', 'a2', 'a3', 'b1', 'c1', 'a4'].map(work);
+    await settled();
+    expect(log).toEqual(['a3 503', 'a4 503']);
+    left.abort('left');
+    await settled();
+    all.push(work('d1'));
+    gate.open();
+    await Promise.all(all);
+    expect(log.slice(2)).toEqual([
+      'b1 left',
+      'x1 served',
+      'a1 served',
+      'c1 served',
+      'd1 served',
+      'a2 served',
+    ]);
   });
 
   it('loses no place when the work ends before what it waited for', async () => {

@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
-import { fairLine } from './fairLine.ts';
+import { Refusal } from '../../utils/refusal.ts';
+import { fairLine, type Caller, type Rank } from './fairLine.ts';
 
 /** Work that a request starts and does not wait for. A failure is logged under the tag, never lost. */
 export function runInBackground(tag: string, work: () => Promise<unknown>): void {
@@ -71,26 +72,45 @@ export function turnsOfEach() {
 
 const nothing = () => undefined;
 
+interface Turn {
+  /** Whose work it is: callers take turns. */
+  caller?: Caller;
+  /** Whether it goes before others' work. */
+  rank?: Rank;
+  /** Hears the work's position in the queue (1 is next), again whenever that changes. */
+  onWait?: (position: number) => void;
+  /** Aborted when nobody waits for the work any more: it gives up its place in the queue. */
+  gone?: AbortSignal;
+}
+
+interface Limits {
+  /** How many places one caller may hold. */
+  each?: number;
+  /** How much work may wait: when there is more, the caller who has the most waiting is refused. */
+  waiting?: number;
+}
+
 /** A queue with a few places, whose users take turns (see `fairLine`). */
-export function placesFor(places: number) {
-  interface Waiting {
+export function placesFor(places: number, { each = Infinity, waiting = Infinity }: Limits = {}) {
+  interface Waiting extends Turn {
     enter: () => void;
-    onWait?: (position: number) => void;
+    refuse: (reason: unknown) => void;
     told?: number;
   }
   interface Holder {
+    caller?: Caller;
     inside: boolean;
     finished: boolean;
   }
   const line = fairLine<Waiting>();
   const holders = new AsyncLocalStorage<Holder | undefined>();
+  const held = new Map<Caller | undefined, number>();
   let free = places;
 
   return {
-    /** `onWait` hears the work's position in the queue (1 is next), again whenever that changes. */
-    async use<T>(work: () => Promise<T>, onWait?: (position: number) => void, userId?: number): Promise<T> {
-      await enter({ userId, onWait });
-      const holder = { inside: true, finished: false };
+    async use<T>(work: () => Promise<T>, turn: Turn = {}): Promise<T> {
+      await enter(turn);
+      const holder = { caller: turn.caller, inside: true, finished: false };
       try {
         return await holders.run(holder, work);
       } finally {
@@ -111,7 +131,7 @@ export function placesFor(places: number) {
         return await wait();
       } finally {
         if (!holder.finished) {
-          await enter({ first: true });
+          await enter({ caller: holder.caller, rank: 'back' });
           holder.inside = true;
           // The work may have ended without waiting for this.
           if (holder.finished) leave(holder);
@@ -125,37 +145,56 @@ export function placesFor(places: number) {
     },
   };
 
-  function enter({
-    userId,
-    first,
-    onWait,
-  }: {
-    userId?: number;
-    first?: boolean;
-    onWait?: Waiting['onWait'];
-  }): Promise<void> {
-    return new Promise((resolve) => {
-      line.join({ enter: resolve, onWait }, userId, { first });
-      if (free > 0) {
-        free -= 1;
-        line.next()?.enter();
-      } else {
-        tellPositions();
-      }
-    });
+  async function enter(turn: Turn): Promise<void> {
+    const { caller, rank, gone } = turn;
+    gone?.throwIfAborted();
+    let giveUp = () => {};
+    try {
+      await new Promise<void>((enter, refuse) => {
+        const entry = { ...turn, enter, refuse };
+        giveUp = () => {
+          // Its turn may have come in this very moment.
+          if (!line.leave(entry)) return;
+          refuse(gone?.reason);
+          tellPositions();
+        };
+        gone?.addEventListener('abort', giveUp);
+        line.join(entry, caller, rank);
+        letIn();
+        if (line.length > waiting) line.crowdOut(caller)?.refuse(new Refusal(503, tooMany));
+      });
+    } finally {
+      gone?.removeEventListener('abort', giveUp);
+    }
   }
 
-  /** The place goes straight to the next in line, so nobody can slip in between. */
   function leave(holder: Holder): void {
     if (!holder.inside) return;
     holder.inside = false;
-    const next = line.next();
+    count(holder.caller, -1);
+    letIn();
+  }
+
+  /** A place goes straight to the next in line, so nobody can slip in between. */
+  function letIn(): void {
+    const next = free > 0 ? line.next(mayEnter) : undefined;
     if (next) {
+      count(next.caller, 1);
       next.enter();
-      tellPositions();
-    } else {
-      free += 1;
     }
+    tellPositions();
+  }
+
+  /** Who only comes back has had a place already: others may wait for what that work holds. */
+  function mayEnter({ caller, rank }: Waiting): boolean {
+    return rank === 'back' || caller === undefined || (held.get(caller) ?? 0) < each;
+  }
+
+  function count(caller: Caller | undefined, change: 1 | -1): void {
+    free -= change;
+    const now = (held.get(caller) ?? 0) + change;
+    if (now > 0) held.set(caller, now);
+    else held.delete(caller);
   }
 
   function tellPositions(): void {
@@ -164,3 +203,5 @@ export function placesFor(places: number) {
     });
   }
 }
+
+const tooMany = 'Serverul are prea multe cereri deodată. Încercați din nou în câteva secunde.';

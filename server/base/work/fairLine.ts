@@ -1,12 +1,25 @@
+/** Whoever takes turns: an account, or the address of a stranger. */
+export type Caller = number | string;
+
+/** First who has had a turn already and only comes back; last what nobody is waiting for. */
+const ranks = ['back', 'early', 'usual', 'late'] as const;
+export type Rank = (typeof ranks)[number];
+
+interface Waiting<Entry> {
+  entry: Entry;
+  caller?: Caller;
+  rank: number;
+  turn: number;
+}
+
 /**
- * Who waits, in the order in which they are served. Accounts take turns, so that nobody waits for all that
- * somebody else has sent; within a turn, and without an account, it is first come, first served.
+ * Who waits, in the order in which they are served: by rank, and in each callers take turns, so that nobody waits for
+ * all that somebody else has sent. Within a turn, and without a caller, it is first come, first served.
  */
 export function fairLine<Entry>() {
-  const waiting: { turn: number; entry: Entry }[] = [];
-  /** The turn that was served last, and the last one that each account has taken. */
-  let current = 0;
-  const turns = new Map<number, number>();
+  const waiting: Waiting<Entry>[] = [];
+  /** Of each rank the turn that was served last, and the last one that each caller has taken. */
+  const turns = ranks.map(() => ({ current: 0, taken: new Map<Caller, number>() }));
 
   return {
     get length() {
@@ -14,11 +27,11 @@ export function fairLine<Entry>() {
     },
     entries: (): Entry[] => waiting.map(({ entry }) => entry),
 
-    /** `first` is for who has had a turn already and only comes back. */
-    join(entry: Entry, account?: number, { first = false } = {}): void {
-      const turn = first ? -1 : nextTurnOf(account);
-      const behind = waiting.findIndex((other) => other.turn > turn);
-      waiting.splice(behind < 0 ? waiting.length : behind, 0, { turn, entry });
+    join(entry: Entry, caller?: Caller, rank: Rank = 'usual'): void {
+      const own = { entry, caller, rank: ranks.indexOf(rank), turn: 0 };
+      own.turn = nextTurnOf(own);
+      const behind = waiting.findIndex((other) => (other.rank - own.rank || other.turn - own.turn) > 0);
+      waiting.splice(behind < 0 ? waiting.length : behind, 0, own);
     },
 
     /** False when the entry has been served meanwhile. */
@@ -28,19 +41,38 @@ export function fairLine<Entry>() {
       return place >= 0;
     },
 
-    /** Nobody waits any more: everybody begins anew. */
-    next(): Entry | undefined {
-      const next = waiting.shift();
-      if (next) current = Math.max(current, next.turn);
-      else turns.clear();
-      return next?.entry;
+    /** The first whom `mayEnter` lets in. */
+    next(mayEnter: (entry: Entry) => boolean = () => true): Entry | undefined {
+      // Nobody waits any more: everybody begins anew.
+      if (waiting.length === 0) for (const { taken } of turns) taken.clear();
+      const place = waiting.findIndex(({ entry }) => mayEnter(entry));
+      const [next] = place < 0 ? [] : waiting.splice(place, 1);
+      const ofRank = next && turns[next.rank];
+      if (!ofRank) return undefined;
+      ofRank.current = Math.max(ofRank.current, next.turn);
+      if (next.caller !== undefined) ofRank.taken.set(next.caller, next.turn);
+      return next.entry;
+    },
+
+    /** Takes out the latest of whoever has the most in the last rank; among equals it is the newcomer's. */
+    crowdOut(newcomer?: Caller): Entry | undefined {
+      const last = waiting.at(-1);
+      if (!last || last.rank === ranks.indexOf('back')) return undefined;
+      const counts = new Map<Caller | undefined, number>();
+      for (const { caller, rank } of waiting) {
+        if (rank === last.rank) counts.set(caller, (counts.get(caller) ?? 0) + 1);
+      }
+      let busiest = counts.has(newcomer) ? newcomer : last.caller;
+      for (const [caller, count] of counts) if (count > (counts.get(busiest) ?? 0)) busiest = caller;
+      const place = waiting.findLastIndex(({ caller, rank }) => rank === last.rank && caller === busiest);
+      return waiting.splice(place, 1)[0]?.entry;
     },
   };
 
-  function nextTurnOf(account: number | undefined): number {
-    if (account === undefined) return current;
-    const turn = Math.max(current, (turns.get(account) ?? 0) + 1);
-    turns.set(account, turn);
-    return turn;
+  function nextTurnOf({ caller, rank }: Waiting<Entry>): number {
+    const { current = 0, taken } = turns[rank] ?? {};
+    if (caller === undefined) return current;
+    const latest = waiting.findLast((other) => other.caller === caller && other.rank === rank);
+    return Math.max(current, (latest?.turn ?? taken?.get(caller) ?? 0) + 1);
   }
 }

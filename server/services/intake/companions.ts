@@ -49,7 +49,7 @@ export async function processCompanion(
 /** What an upload does with its declarations, for one that comes when the import has long been there. */
 export function compareWithImport(companion: Companion, owner: CompanionOwner): Promise<CompanionResult> {
   const work = () => asAccount(owner.userId, () => processCompanion(companion, owner));
-  return importPlaces.use(work, undefined, owner.userId);
+  return importPlaces.use(work, { caller: owner.userId });
 }
 
 /** A comparison that fails, or is with other months, is stored as one that says so, and counts nothing. */

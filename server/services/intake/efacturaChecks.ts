@@ -105,7 +105,7 @@ export async function compareWhatIsDue(): Promise<void> {
 async function compareDue(userId: number, findDue: () => Promise<{ id: number }[]>): Promise<void> {
   try {
     for (const { id } of await findDue()) {
-      await importPlaces.use(() => addEInvoices(userId, id, { syncFirst: false }), undefined, userId);
+      await importPlaces.use(() => addEInvoices(userId, id, { syncFirst: false }), { caller: userId });
     }
   } catch (error) {
     console.error(`[eFactura reverify] user ${userId}:`, messageOf(error));

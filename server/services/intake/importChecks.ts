@@ -41,8 +41,7 @@ export async function checkAgain(importId: number, userId: number): Promise<Resu
         await wholeImport(importId);
         return checkImport(importId);
       },
-      undefined,
-      userId,
+      { caller: userId },
     ),
   );
 }

@@ -93,7 +93,7 @@ export function runImport(job: ImportJob, progress: JobProgress): Promise<Import
     try {
       // The request that brought the file may have ended, or its sender have gone: the registries are asked all the same.
       const work = () => asOwnRun(job.userId, () => importAndVerify(job, progress));
-      return await importPlaces.use(work, progress.onWait, job.userId);
+      return await importPlaces.use(work, { caller: job.userId, onWait: progress.onWait });
     } catch (error) {
       throw (await discard(job.importId)) ? error : deleted();
     }

@@ -76,7 +76,7 @@ export async function runMoDaily(): Promise<MoRun[]> {
 export function runMoCheck(date: string, options: MoRunOptions = {}): Promise<MoRun> {
   const { force = false, limit = 0, userId } = options;
   return runs.run(`${date} ${force} ${limit}`, () =>
-    places.use(() => checkDay(date, options), undefined, userId),
+    places.use(() => checkDay(date, options), { caller: userId }),
   );
 }
 

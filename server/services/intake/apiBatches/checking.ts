@@ -98,7 +98,7 @@ function checkDeclaration(userId: number, file: Declaration, imported: ImportRow
     }
     return { verificari: addedUp([...own.counts, ...counts]), document };
   };
-  return importPlaces.use(() => asAccount(userId, work), undefined, userId);
+  return importPlaces.use(() => asAccount(userId, work), { caller: userId });
 }
 
 interface Step {
