@@ -104,6 +104,7 @@ export interface D394Goods {
   codPR: CodPR | '';
   /** What one of the invoices says of it. */
   text: string;
+  /** Without those that stand with other goods of the same `codPR` already. */
   nrFact: number;
   baza: number;
   tva: number;

@@ -201,6 +201,64 @@ test('what is done decides about the rest, and what has no place is named', asyn
   expect(chosen).toContain('document_N="3"');
 });
 
+test('purchase slips: waste of who trades in it, and a slip counts once for each code', async () => {
+  const slips = (goods: string[][]) =>
+    invoices((one) => {
+      one.supplier('Pop Ion', { registration_number: '031900101123457', tax_registration_number: '' });
+      for (const texts of goods) {
+        const lines = texts.flatMap((text) => lineOf(100, '308302', text).lines);
+        one.purchase({ supplier: 'Pop Ion', lines });
+      }
+    });
+  const goodsOf = async (importId: number, form?: D394FormData) =>
+    (await previewOf(importId, form)).operations[0]?.bunuri?.map(
+      ({ codPR, nrFact }) => `${codPR} × ${nrFact}`,
+    );
+
+  const metal = await importFixture(db, slips([['Cupru', 'Porumb'], ['Inox'], ['Teren']]), { userId });
+  expect(await goodsOf(metal.importId, { caen: '5610' })).toEqual(['34 × 2', '1005 × 1', '32 × 1']);
+  expect(await goodsOf(metal.importId, { caen: '4677' })).toEqual(['22 × 2', '1005 × 1', '32 × 1']);
+  const named = await importFixture(db, slips([['Deșeuri fier', 'Cupru'], ['Deșeuri carton'], ['Inox']]), {
+    userId,
+  });
+  expect(await goodsOf(named.importId)).toEqual(['22 × 3']);
+
+  const { operations } = await previewOf(metal.importId);
+  const alegeri = Object.fromEntries((operations[0]?.bunuri ?? []).map(({ key }) => [key, '34']));
+  const xml = await xmlOf(metal.importId, { alegeri });
+  expect(xml).toContain('<op11 nrFactPR="3" codPR="34" bazaPR="400"/>');
+  expect(xml).toContain('<detaliu bun="34" nrN="3" valN="400"/>');
+});
+
+test('numbers are filed as people mean them', async () => {
+  const file = invoices((one) => {
+    one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+    for (const invoice_no of [
+      'SIR & Co 41',
+      'SIR & Co 40',
+      '123/03.03.2025',
+      '124 din 4.3.2025',
+      '12/2025',
+    ]) {
+      one.sale({ customer: 'Client Plătitor SRL', invoice_no, ...lineOf(100, '310309') });
+    }
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { serieFacturi } = await previewOf(importId);
+  expect(serieFacturi.map(({ serieI, nrI, nrF }) => [serieI, nrI, nrF].join('|'))).toEqual([
+    '|123|124',
+    '/2025|12|12',
+    'SIR & Co|40|41',
+  ]);
+  for (const [written, filed] of [
+    ['0264/123.456', '0264123456'],
+    ['0264 123456 / 0722 111 222', '0264123456'],
+    ['+40 21/3112233; 0722111222', '+40213112233'],
+  ] as const) {
+    expect(await xmlOf(importId, { telefon: written })).toContain(` telefon="${filed}"`);
+  }
+});
+
 test('the tax authority’s silence makes nobody unregistered, and is told', async () => {
   const file = invoices((one) => {
     one.customer('Tăcere SRL', { registration_number: `00${companyCode(7009)}` });

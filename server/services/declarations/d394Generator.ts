@@ -36,11 +36,9 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
   const covered = declaredMonths('D394', perioada, file);
   const day = covered ? daysOf(covered).last : romanianDate();
   const onCashVat = isFirmOnCashVat(file, form);
-  const [rows, issued, propuneri] = await Promise.all([
-    rowsOfForm(books, { months, day, onCashVat, choices: form.alegeri ?? {} }),
-    issuedSeries(books, months),
-    firmOnForm(file),
-  ]);
+  const [propuneri, issued] = await Promise.all([firmOnForm(file), issuedSeries(books, months)]);
+  const activity = String(form.caen || propuneri.caen || '');
+  const rows = await rowsOfForm(books, { months, day, onCashVat, activity, choices: form.alegeri ?? {} });
   const { operations, leftOut, neverificati } = rows;
   const version = d394VersionOf(perioada.an, perioada.luna);
   const hasTrade = operations.length > 0;

@@ -1,6 +1,7 @@
 import { codPRsOf, type CodPR, type D394PartnerKind } from '../../../contract/d394Form.ts';
 import type { D394Goods, D394Operation } from '../../../contract/generatedDeclarations.ts';
 import { plainText } from '../../../contract/searchText.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { sumOf } from '../../utils/money.ts';
 import { soldLines, type Books, type InvoiceKind } from '../books/index.ts';
@@ -11,12 +12,18 @@ type Row = Pick<D394Operation, 'key' | 'tip' | 'tip_partener' | 'cota'> & {
   parts: InvoicedPart[];
 };
 
+interface Known {
+  /** The class of the firm's own activity. */
+  activity?: string;
+  choices: Readonly<Record<string, string>>;
+}
+
 /** What rows are about, by their key: as the text of the invoices tells it, or the user has chosen. */
 export async function goodsOf(
   books: Books,
   kind: InvoiceKind,
   rows: readonly Row[],
-  choices: Readonly<Record<string, string>>,
+  { activity = '', choices }: Known,
 ): Promise<Map<string, D394Goods[]>> {
   if (rows.length === 0) return new Map();
   const rowOf = new Map<string, Row>();
@@ -33,8 +40,11 @@ export async function goodsOf(
       const row = rowOf.get(`${invoice} ${tax_code}`);
       if (!row) continue;
       const codPR = proposedGoods(row.tip_partener, { description, account });
-      found.push({ row, codPR, invoice, text: description ?? '', amount, vat });
+      found.push({ row, codPR, invoice, text: decodeXmlReferences(description ?? ''), amount, vat });
     }
+  }
+  if (collectsWaste(activity, found)) {
+    for (const line of found) if (line.codPR === '34') line.codPR = '22';
   }
   return new Map(
     Array.from(
@@ -42,6 +52,17 @@ export async function goodsOf(
       ([row, lines]) => [row.key, partsOf(row, lines, choices)],
     ),
   );
+}
+
+/** A scrap yard's slips say "Cupru" or "Carton". Where its activity doesn't tell, most of them do. */
+function collectsWaste(activity: string, lines: (Line & { row: Row })[]): boolean {
+  if (/^(38[12]\d|383[012]|46[78]7)$/.test(activity)) return true;
+  const slips = groupedBy(
+    lines.filter(({ row }) => row.tip === 'N'),
+    ({ invoice }) => invoice,
+  );
+  const ofWaste = [...slips.values()].filter((slip) => slip.some(({ codPR }) => codPR === '22'));
+  return ofWaste.length > slips.size / 2;
 }
 
 interface Line {
@@ -57,15 +78,19 @@ function partsOf(row: Row, lines: Line[], choices: Readonly<Record<string, strin
   // An advance that is taken off, or the transport, goes with what the partner's other lines name.
   const [only] = named.size === 1 ? named : [];
   const parts = groupedBy(lines, ({ codPR }) => codPR ?? only ?? '');
+  const counted = new Set<string>();
   return Array.from(parts, ([proposed, ofPart]) => {
     const key = `${row.key} ${proposed || '?'}`;
     const chosen = codPRsOf(row.tip_partener).find((code) => code === choices[key]);
+    const codPR = chosen ?? proposed;
     const [base, vat] = [sumOf(ofPart, 'amount'), sumOf(ofPart, 'vat')];
+    const before = counted.size;
+    for (const { invoice } of ofPart) counted.add(`${codPR} ${invoice}`);
     return {
       key,
-      codPR: chosen ?? proposed,
+      codPR,
       text: (ofPart.find(({ codPR }) => codPR === proposed) ?? ofPart[0])?.text ?? '',
-      nrFact: new Set(ofPart.map(({ invoice }) => invoice)).size,
+      nrFact: counted.size - before,
       baza: lei(base),
       tva: row.tip === 'C' ? lei(vat || (base * row.cota) / 100) : 0,
     };

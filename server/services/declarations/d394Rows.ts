@@ -29,6 +29,8 @@ interface Wanted {
   day: string;
   /** Whether the firm is on cash VAT itself: then the codes of its purchases say nothing of the supplier. */
   onCashVat: boolean;
+  /** The class of the firm's own activity. */
+  activity?: string;
   /** What the user has chosen, by the keys of rows. */
   choices: NonNullable<D394FormData['alegeri']>;
 }
@@ -60,8 +62,8 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
   const all = [...rows.values()];
   return {
     operations: [
-      ...(await finished(books, 'purchase', all, wanted.choices)),
-      ...(await finished(books, 'sales', all, wanted.choices)),
+      ...(await finished(books, 'purchase', all, wanted)),
+      ...(await finished(books, 'sales', all, wanted)),
     ],
     leftOut: Array.from(leftOut, leftOutOf)
       .filter(({ baza }) => baza !== 0)
@@ -192,11 +194,11 @@ async function finished(
   books: Books,
   kind: InvoiceKind,
   all: Row[],
-  choices: Wanted['choices'],
+  { activity, choices }: Wanted,
 ): Promise<D394Operation[]> {
   const rows = all.filter((row) => row.kind === kind);
   const counts = await invoiceCounts(books, kind, rows);
-  const goods = await goodsOf(books, kind, rows.filter(hasGoods), choices);
+  const goods = await goodsOf(books, kind, rows.filter(hasGoods), { activity, choices });
   return (
     rows
       // Added first and rounded then: the other way round the declaration would leave the books leu by leu.

@@ -1,5 +1,6 @@
 import type { D394Series } from '../../../contract/generatedDeclarations.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { ofMonths, type Books } from '../books/index.ts';
 
 /** The invoices that a firm issued in these months, as ranges of numbers that share a series. */
@@ -15,7 +16,7 @@ export async function issuedSeries(books: Books, months: Months | null) {
     parameters: ofPeriod?.parameters,
   })) {
     for (const { number } of rows) {
-      const written = number.trim();
+      const written = decodeXmlReferences(number).trim();
       if (!written || numbers.has(written)) continue;
       numbers.add(written);
       const { serieI, digits } = partsOf(written);
@@ -31,14 +32,18 @@ export async function issuedSeries(books: Books, months: Months | null) {
   return { count: numbers.size, series };
 }
 
-/** "BDV 0412" is number 0412 of the series BDV; of "12/2025" the year belongs to the series. */
-export function partsOf(number: string): { serieI: string; digits: string } {
+/** "BDV 0412" is number 0412 of the series BDV; of "12/2025" the year belongs to the series, of "12/03.03.2025" nothing. */
+export function partsOf(written: string): { serieI: string; digits: string } {
+  const number = written.replace(dateBehind, '');
   const [, before = '', digits = number, year = ''] =
     /^(.*?\D)??(?!20\d\d\D)(\d+)([/.-]20\d\d)$/.exec(number) ?? /^(.*?)(\d+)\D*$/.exec(number) ?? [];
   const series = (before.replace(/[\s/.-]+$/, '') + year).trim();
   // The form has room for twenty characters of each.
   return { serieI: series.slice(0, 20), digits: digits.slice(-20) };
 }
+
+/** "/03.03.2025", " din 03.03.2025": with what ties it to the number. */
+const dateBehind = /(?<=\d)[\s/.-]+(din\s+)?(\d{1,2}[./-]\d{1,2}[./-]20\d\d|20\d\d-\d\d-\d\d)$/;
 
 function isBelow(one: string, other: string): boolean {
   const [a, b] = [one.replace(/^0+/, ''), other.replace(/^0+/, '')];

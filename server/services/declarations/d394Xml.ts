@@ -80,9 +80,13 @@ export function generateD394Xml(declaration: DerivedD394, typed: D394FormData): 
 
 const isYes = (value: D394FormData['optiune']) => Number(value) === 1;
 
-/** Registers write several numbers, and people blanks between the digits. */
-const phoneOf = (written: string | number) =>
-  (String(written).split(/[;,/]/)[0] ?? '').replace(/[\s.-]/g, '');
+/** Registers write several numbers, and people blanks between the digits, or a slash behind the area code. */
+function phoneOf(written: string | number): string {
+  const [first = '', next = ''] = String(written)
+    .replace(/[\s.-]/g, '')
+    .split(/[;,/]/);
+  return /^((\+|00)?40)?0?\d{2,3}$/.test(first) ? first + next : first;
+}
 
 /** What the declarant still has to fill in or to choose, in a sentence for each. */
 function lacksOf(form: D394FormData, operations: D394Operation[]): string[] {
