@@ -10,6 +10,7 @@ import { d300, d394 } from '../test/fixtures/declarations.ts';
 import { firmNamed } from '../test/fixtures/firms.ts';
 import { createUser } from '../test/fixtures/importFixture.ts';
 import { startAnaf } from '../test/peers/anaf.ts';
+import { startPeer } from '../test/peers/peer.ts';
 import { testFolder } from '../test/setup/environment.ts';
 import { programOf } from '../test/setup/program.ts';
 import { startTestServer } from '../test/setup/server.ts';
@@ -44,22 +45,7 @@ beforeAll(async () => {
 afterAll(() => Promise.all([anaf.close(), register.close(), closeDatabase()]));
 
 it('has examples that run as they stand', { timeout: 180_000 }, async () => {
-  const page = await (await fetch(`${base}/documentatie-api`)).text();
-  const examples = [...page.matchAll(/<pre data-example="(\w+)"[^>]*>([^]*?)<\/pre>/g)];
-  const outputs: string[] = [];
-  for (const [, language = '', html = ''] of examples) {
-    const code = decodeXmlReferences(html)
-      .replaceAll('https://corvanta.ro', base)
-      .replaceAll('CHEIA_DVS', program.key);
-    const [command, file] = {
-      curl: ['bash', 'example.sh'],
-      js: [process.execPath, 'example.mjs'],
-      python: ['python3', 'example.py'],
-      php: ['php', 'example.php'],
-    }[language]!;
-    writeFileSync(join(testFolder, file!), code);
-    outputs.push((await promisify(execFile)(command!, [file!], { cwd: testFolder })).stdout);
-  }
+  const outputs = (await runExamples(base, program.key)).map(({ stdout }) => stdout);
   expect(outputs).toEqual([
     '{"total":0,"imports":[]}',
     expect.stringMatching(/^\{"job_id".*"rapoarte":.*"sursa":"D300 ↔ SAF-T"/) as string,
@@ -70,6 +56,50 @@ it('has examples that run as they stand', { timeout: 180_000 }, async () => {
     expect.stringMatching(/^\d+ erori: http.*\/pdf\?token=/) as string,
   ]);
 });
+
+it('has examples that tell of a refusal, and wait after too many requests', { timeout: 60_000 }, async () => {
+  const tooMany = { status: 429, json: { error: 'Prea devreme' } };
+  const refusal = { status: 403, json: { error: 'Contul este dezactivat' } };
+  let asked = 0;
+  const answer = () => (asked++ % 2 === 0 ? tooMany : refusal);
+  const peer = await startPeer({
+    'POST /api/v1/upload/declaratii': answer,
+    'POST /api/public/verify-saft': answer,
+  });
+  const [, ...batches] = await runExamples(peer.url, 'X');
+  await peer.close();
+  for (const { stdout, stderr } of batches) {
+    expect(stdout + stderr).toMatch(/^.*Prea devreme[^]*Contul este dezactivat[^\n]*\n?$/);
+  }
+  expect([batches.length, asked]).toEqual([4, 8]);
+});
+
+/** One after the other; a minute takes a second. */
+async function runExamples(address: string, key: string) {
+  const page = await (await fetch(`${base}/documentatie-api`)).text();
+  const examples = [...page.matchAll(/<pre data-example="(\w+)"[^>]*>([^]*?)<\/pre>/g)];
+  const outputs: { stdout: string; stderr: string }[] = [];
+  for (const [, language = '', html = ''] of examples) {
+    const code = decodeXmlReferences(html)
+      .replaceAll('https://corvanta.ro', address)
+      .replaceAll('CHEIA_DVS', key)
+      .replace(/(?<=sleep[ (])60|(?<=setTimeout\()60(?=_000)/, '1');
+    const [command, file] = {
+      curl: ['bash', 'example.sh'],
+      js: [process.execPath, 'example.mjs'],
+      python: ['python3', 'example.py'],
+      php: ['php', 'example.php'],
+    }[language]!;
+    writeFileSync(join(testFolder, file!), code);
+    // Whoever was refused ends with a code of its own, and has said why.
+    outputs.push(
+      await promisify(execFile)(command!, [file!], { cwd: testFolder }).catch(
+        (ended: { stdout: string; stderr: string }) => ended,
+      ),
+    );
+  }
+  return outputs;
+}
 
 /** Its replies are real ones, cut short. Where the file holds nothing but `{}`, this test writes it anew. */
 it('shows every route as it answers', { timeout: 180_000 }, async () => {
