@@ -130,7 +130,8 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
   ],
   association: [[]],
   shop: [['CNP-002 Top 3 furnizori depășesc 90% din achiziții']],
-  landlord: [[]],
+  // Five cleanings in a month: the text asks whether they are separate ones.
+  landlord: [['SRD-002 Sumă identică rotundă repetată: 400,00 RON']],
   importer: [
     [
       'CNP-001 Dependență critică de furnizor: Formosa Cycle Works Co',
@@ -233,6 +234,17 @@ describe('of small firms nothing untrue is said, though registries are asked', (
     expect(said).toEqual(told);
   });
 });
+
+/** The last line of a purchase. */
+function invoiceWith(file: AuditFile, line: { account_id: string; amount: number }) {
+  const lines = [{ account_id: '604', amount: 250 }, line];
+  return file.purchase({ supplier: 'Papetărie SRL', lines }).lines[1]!;
+}
+
+function withoutCapital(file: AuditFile, company_name: string): void {
+  Object.assign(file.header, { company_name });
+  file.account('1012', { opening_credit_balance: 0 });
+}
 
 const paidInCash = (file: AuditFile, amount: number) =>
   file.pay({ supplier: 'Papetărie SRL', amount, from: '5311' });
@@ -349,6 +361,21 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       wrong: (file) => file.post([debit('704', 900), credit('628', 500), credit('117', 400)]),
     },
     {
+      rule: 'CHV-001',
+      name: 'a tax was charged too high and is taken back',
+      sound(file) {
+        file.post([debit('4411', 500), credit('691', 500)]);
+        file.post([debit('4418', 90), credit('698', 90)]);
+      },
+      wrong: (file) => file.post([debit('4411', 500), credit('628', 500)]),
+    },
+    {
+      rule: 'ALR-004',
+      name: 'an authority has no capital, a company that calls itself an agency has one',
+      sound: (file) => withoutCapital(file, 'Agenția Locală pentru Turism'),
+      wrong: (file) => withoutCapital(file, 'Agenția Locală pentru Turism S.R.L.'),
+    },
+    {
       rule: 'ALR-004',
       name: 'the capital was paid back just now',
       sound(file) {
@@ -403,7 +430,21 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound(file) {
         for (const amount of [5000, -5000, 5]) file.post([debit('627', amount), credit('5121', amount)]);
       },
-      wrong: (file) => file.post([debit('627', 5000), credit('5121', 5000)]),
+      wrong(file) {
+        for (const amount of [5000, -5000, 5000]) file.post([debit('627', amount), credit('5121', amount)]);
+      },
+    },
+    {
+      rule: 'CNT-019',
+      name: 'an invoice is rounded to whole bani',
+      sound: (file) => invoiceWith(file, { account_id: '758', amount: -0.03 }),
+      wrong: (file) => invoiceWith(file, { account_id: '758', amount: -1 }),
+    },
+    {
+      rule: 'CNT-001',
+      name: 'a line of 0 lei is posted nowhere',
+      sound: (file) => (invoiceWith(file, { account_id: '604', amount: 0 }).account_id = '6049'),
+      wrong: (file) => (invoiceWith(file, { account_id: '604', amount: 1 }).account_id = '6049'),
     },
     {
       rule: 'AFR-003',

@@ -22,7 +22,9 @@ test('a code that two families use has the tips of its category', () => {
 
 test.each([
   ['BAL-002', '371', 'recepție neînregistrată', 'extrasul de cont'],
-  ['BAL-002', '5121', 'extrasul de cont', 'recepție'],
+  ['BAL-002', '5121', 'încasări neînregistrate', 'recepție'],
+  ['BAL-002', '5124', 'descoperit de cont', 'recepție'],
+  ['BAL-002', '5311', 'registrul de casă', 'descoperit de cont'],
   ['SNC-001', '4427', '4427 = 4426', '121'],
   ['SNC-001', '607', '121', '4427'],
 ])('the tips of %s fit account %s', (cod_regula, code, advice, notThis) => {

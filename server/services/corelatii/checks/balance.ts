@@ -61,8 +61,12 @@ export const balanceRules = rulesOf({
         tip: 'S-a plătit mai mult decât s-a datorat sau lipsește nota datoriei: comparați soldul cu <strong>fișa pe plătitor</strong> din SPV. Un plus real se compensează cu datoria următoare.',
       },
       {
+        accounts: ['5121', '5124'],
+        tip: 'Un cont la bancă are sold creditor din două cauze: banca a acordat un <strong>descoperit de cont</strong> (overdraft), și atunci extrasul arată același sold, sau există <strong>încasări neînregistrate</strong>.',
+      },
+      {
         accounts: ['5'],
-        tip: 'Confruntați soldul cu <strong>extrasul de cont</strong> și cu <strong>registrul de casă</strong>: de regulă lipsește o încasare sau o plată este înregistrată de două ori.',
+        tip: 'Confruntați soldul cu <strong>extrasul de cont</strong> și cu <strong>registrul de casă</strong>: dacă diferă, lipsește o încasare sau o plată este înregistrată de două ori.',
       },
     ],
   },

@@ -19,6 +19,7 @@ import {
   totalTurnover,
   transactionKey,
   type Notice,
+  type Rule,
   type Turnover,
   type Run,
 } from './shared.ts';
@@ -207,7 +208,7 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
  * same transaction of the same journal, which may post no more than their difference there; or to correct an
  * invoice, to leave them to later months, because something comes back to the stock, because somebody gets his
- * money back, or to take out the VAT that they were booked with.
+ * money back, to take out the VAT that they were booked with, or because less tax is due.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
   const { lines, closed } = await closingLines(run);
@@ -237,21 +238,47 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
   }
 }
 
-const closings = [
-  {
-    rule: journalRules['CHV-001'],
-    title: 'Cheltuială pe credit',
-    side: 'credit',
-    opposite: 'debit',
-    accounts: '6',
-    except: ['609'],
-    corrections: ['40', '471', '3', '512', '4282', '46'],
-    upTo: [['4426'], ['531']],
-    corrects:
-      'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3), nici nu ' +
-      'recuperează suma prin bancă (512) sau casă (531), de la salariați (4282) sau de la alți debitori (46), nici ' +
-      'nu scoate din ea TVA de dedus (4426)',
-  },
+interface Closing {
+  rule: Rule;
+  title: string;
+  side: keyof Turnover;
+  opposite: keyof Turnover;
+  accounts: string;
+  except: string[];
+  /** Accounts on the other side that explain a line, and those that do so up to their own sum. */
+  corrections: string[];
+  upTo: string[][];
+  corrects: string;
+}
+
+const credited: Closing = {
+  rule: journalRules['CHV-001'],
+  title: 'Cheltuială pe credit',
+  side: 'credit',
+  opposite: 'debit',
+  accounts: '6',
+  except: ['609', '691', '698'],
+  corrections: ['40', '471', '3', '512', '4282', '46'],
+  upTo: [['4426'], ['531']],
+  corrects:
+    'o factură de la furnizor (40), o cheltuială în avans (471) sau un consum din stoc (3), nici nu ' +
+    'recuperează suma prin bancă (512) sau casă (531), de la salariați (4282) sau de la alți debitori (46), nici ' +
+    'nu scoate din ea TVA de dedus (4426)',
+};
+
+/** A tax that was charged too high is taken back where it is owed. */
+const taxCredited = (accounts: string, owed: string): Closing => ({
+  ...credited,
+  accounts,
+  except: [],
+  upTo: [...credited.upTo, [owed]],
+  corrects: `${credited.corrects}, nici nu micșorează impozitul datorat (${owed})`,
+});
+
+const closings: Closing[] = [
+  credited,
+  taxCredited('691', '4411'),
+  taxCredited('698', '4418'),
   {
     rule: journalRules['CHV-002'],
     title: 'Venit pe debit',
@@ -268,7 +295,7 @@ const closings = [
       'o factură către client (41) sau un venit în avans (472), nici nu dă bani înapoi din bancă (512) sau din ' +
       'casă (531), nici nu scoate din el TVA colectată (4427) sau datorată altui stat (446)',
   },
-] as const;
+];
 
 interface ClosingLine extends Turnover {
   journal_id: string | null;
@@ -305,7 +332,7 @@ async function closingLines({ books }: Run) {
 async function explainedEntries(
   { db, importId }: Run,
   lines: ClosingLine[],
-  { opposite, corrections, upTo }: (typeof closings)[number],
+  { opposite, corrections, upTo }: Closing,
 ): Promise<Map<string, number>> {
   const explained = new Map<string, number>();
   const sums = upTo.map(

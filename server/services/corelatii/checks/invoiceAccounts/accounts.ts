@@ -38,7 +38,7 @@ export function accountInChart(importId: number): LineRule {
   return {
     rule: invoiceAccountRules['CNT-001'],
     ...toInvoices({
-      where: `line.account_id <> ''
+      where: `line.account_id <> '' AND line.amount <> 0
         AND line.account_id NOT IN (SELECT account_id FROM conturi WHERE import_id = ?)`,
       parameters: [importId],
       once: ['account_id', 'invoice_no', 'invoice_date'],
@@ -50,7 +50,7 @@ export function accountInChart(importId: number): LineRule {
           'Nu veți putea corela facturile cu jurnalul.',
       }),
     }),
-    allClear: { details: 'Verificat conturile din facturile de cumpărare și vânzare' },
+    allClear: { details: 'Verificat conturile din facturile de cumpărare și vânzare, fără liniile de 0 lei' },
   };
 }
 
@@ -93,7 +93,7 @@ export const noRevenueDebited: LineRule = {
   allClear: { details: 'Nicio linie de factură cumpărare nu folosește cont de venit (cls 7) pe debit' },
 };
 
-/** Purchases are no revenues and sales no expenses; discounts may be. */
+/** Purchases are no revenues and sales no expenses; discounts may be, and what an invoice is rounded by. */
 export const revenueOrExpense: LineRule = {
   rule: invoiceAccountRules['CNT-019'],
   purchases: noItems({
@@ -112,8 +112,8 @@ export const revenueOrExpense: LineRule = {
   }),
   allClear: {
     details:
-      'În afara reducerilor, nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare ' +
-      'nu folosește conturi de cheltuieli.',
+      'În afara reducerilor și a rotunjirilor sub un leu, nicio factură de achiziție nu folosește conturi de ' +
+      'venituri și nicio factură de vânzare nu folosește conturi de cheltuieli.',
   },
 };
 
@@ -128,7 +128,8 @@ interface Items {
 
 function noItems({ prefix, except, kind, document, right }: Items): Objection<InvoiceLine> {
   return {
-    where: `${prefixCondition('line.account_id', [prefix])} AND NOT ${prefixCondition('line.account_id', except)}`,
+    where: `ABS(line.amount) >= 1 AND ${prefixCondition('line.account_id', [prefix])}
+      AND NOT ${prefixCondition('line.account_id', except)}`,
     once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
     finding: (line) => ({
       title: text`Cont ${kind} pe factură ${document}: ${invoiceOf(line)}`,

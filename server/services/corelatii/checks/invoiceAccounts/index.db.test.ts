@@ -25,7 +25,7 @@ describe('the rows of a file', () => {
     [
       'CNT-001',
       'Toate conturile din facturi există în planul de conturi',
-      'Verificat conturile din facturile de cumpărare și vânzare',
+      'Verificat conturile din facturile de cumpărare și vânzare, fără liniile de 0 lei',
     ],
     [
       'CNT-002',
@@ -105,7 +105,7 @@ describe('the rows of a file', () => {
     [
       'CNT-019',
       'Conturi corecte pe facturi (venituri/cheltuieli)',
-      'În afara reducerilor, nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare nu folosește conturi de cheltuieli.',
+      'În afara reducerilor și a rotunjirilor sub un leu, nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare nu folosește conturi de cheltuieli.',
     ],
     [
       'CNT-015',

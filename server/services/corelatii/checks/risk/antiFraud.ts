@@ -244,6 +244,7 @@ function verifyInterimDividends(run: Run, { sumSold, netCredit, subjectOf }: Acc
 }
 
 interface Fee {
+  account_id: string;
   tranzactie_id: number;
   transaction_id: string;
   date: string | null;
@@ -255,18 +256,19 @@ interface Fee {
 async function verifyBankFees(run: Run): Promise<void> {
   const { turnover } = run.books;
   const [income, byCard] = [(await turnover.of('512')).debit, (await turnover.of('5125')).debit];
+  const least = Math.max(500, 0.003 * income + 0.02 * byCard);
+  const isTakenBack = await feesTakenBack(run, least);
   for await (const fees of run.books.slices<Fee>({
-    select: `line.tranzactie_id, line.transaction_id, entry.transaction_date AS date,
+    select: `line.account_id, line.tranzactie_id, line.transaction_id, entry.transaction_date AS date,
       COALESCE(NULLIF(line.description, ''), entry.description) AS description, line.debit_amount AS amount`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
-    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ? AND NOT EXISTS (
-      SELECT 1 FROM transaction_lines back WHERE back.import_id = line.import_id AND back.account_id = line.account_id
-        AND back.debit_amount = -line.debit_amount)`,
-    parameters: [Math.max(500, 0.003 * income + 0.02 * byCard)],
+    where: `${prefixCondition('line.account_id', ['627'])} AND line.debit_amount >= ?`,
+    parameters: [least],
   })) {
+    const kept = fees.filter((fee) => !isTakenBack(fee));
     report(run, antiFraudRules['AFR-009'], {
-      findings: fees.map(({ tranzactie_id, transaction_id, date, description, amount }) => ({
+      findings: kept.map(({ tranzactie_id, transaction_id, date, description, amount }) => ({
         title: text`Comision bancar suspect de mare: ${amount} RON`,
         details:
           markup`Tranzacția ${transaction_id}${optional(' din ', date && text`${date}`)}: ` +
@@ -277,6 +279,28 @@ async function verifyBankFees(run: Run): Promise<void> {
       })),
     });
   }
+}
+
+/** Each fee in red cancels one of its size: the earliest that is asked for. */
+async function feesTakenBack(
+  { books }: Run,
+  least: number,
+): Promise<(fee: Pick<Fee, 'account_id' | 'amount'>) => boolean> {
+  const left = new Map<string, number>();
+  const keyOf = ({ account_id, amount }: Pick<Fee, 'account_id' | 'amount'>) => `${account_id} ${amount}`;
+  for await (const fees of books.slices<Fee>({
+    select: 'account_id, -debit_amount AS amount',
+    from: 'transaction_lines',
+    where: `${prefixCondition('account_id', ['627'])} AND debit_amount <= ?`,
+    parameters: [-least],
+  })) {
+    for (const fee of fees) left.set(keyOf(fee), (left.get(keyOf(fee)) ?? 0) + 1);
+  }
+  return (fee) => {
+    const count = left.get(keyOf(fee)) ?? 0;
+    left.set(keyOf(fee), count - 1);
+    return count > 0;
+  };
 }
 
 /** AFR-013: sponsorship is deductible up to a part of the turnover and of the profit tax. */

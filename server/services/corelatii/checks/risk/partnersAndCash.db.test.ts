@@ -263,7 +263,7 @@ describe('entries on weekends', () => {
   test.each([
     { usual: 57, others: times(3, '2025-05-10'), says: undefined },
     { usual: 56, others: times(3, '2025-05-10'), says: '5,08%' },
-    { usual: 3, others: times(2, '2025-05-10'), says: undefined },
+    { usual: 18, others: times(1, '2025-05-10'), says: '5,26%' },
     { usual: 226, others: times(12, '2025-05-11'), says: '5,04%' },
     {
       usual: 5,
@@ -275,7 +275,7 @@ describe('entries on weekends', () => {
       says: undefined,
     },
     { usual: 5, others: [...times(2, '2025-05-10'), ['2025-05-24', 'Stat de salarii']], says: '37,5%' },
-    { usual: 5, others: [...times(2, '2025-05-10'), ['2025-05-24', 'Raport Z 114']], says: undefined },
+    { usual: 5, others: [['2025-05-24', 'Raport Z 114']], says: undefined },
     { usual: 5, others: times(3, '2025-02-31'), says: undefined },
   ] as { usual: number; others: [string, string?][]; says?: string }[])(
     '$usual others and $others.length such: $says',
@@ -468,7 +468,7 @@ describe('partners', () => {
       ],
     ]);
     // The same rent again is no further sum.
-    for (let i = 0; i < 5; i += 1) buys(file, supplier, 400);
+    buys(file, supplier, 400);
     expect((await rows()).map(([code, status]) => [code, status])).toContainEqual(['SRD-001', 'ok']);
     buys(file, supplier, 5000, 'F <6>');
     expect(await rows()).toEqual([
@@ -487,28 +487,28 @@ describe('partners', () => {
 
   test('SRD-002: the same round amount three times, with lines and entries of these invoices alone', async () => {
     const file = emptyBooks();
-    for (const number of ['5', '6', '6', 'A-7']) buys(file, supplier, 1000, number);
-    for (const number of ['B-1', 'B-2', 'B-3']) buys(file, supplier, 900, number);
+    for (const number of ['5', '6', '6', 'A-7']) buys(file, supplier, 100, number);
+    for (const number of ['B-1', 'B-2', 'B-3']) buys(file, supplier, 950, number);
     buys(file, 'Altul SRL', 33, '5');
     file.post([debit('604', 1), credit('401', 1)], { description: 'Bonuri 15 și 5B' });
     const [, row] = await rowsOf({ check: verifySumeRotunde }, file);
     expect(row?.slice(0, 3)).toEqual([
       'SRD-002',
       'avertisment',
-      'Sumă identică rotundă repetată: 1.000,00 RON',
+      'Sumă identică rotundă repetată: 100,00 RON',
     ]);
     const [{ supplier_id } = { supplier_id: '' }] = file.suppliers;
     expect(String(row?.[3]).split('\n').slice(0, 9)).toEqual([
-      `3 facturi primite de la Papetărie SRL (${supplier_id}) cu exact aceeași sumă rotundă de 1.000,00 RON. ` +
+      `3 facturi primite de la Papetărie SRL (${supplier_id}) cu exact aceeași sumă rotundă de 100,00 RON. ` +
         'Sunt livrări sau prestări separate, sau aceeași factură înregistrată de mai multe ori?',
       '',
-      '📄 Factura 5 din 01.03.2025 — Total: 1.000,00 RON',
+      '📄 Factura 5 din 01.03.2025 — Total: 100,00 RON',
       '   Conturi facturare:',
-      '     604: 1.000,00 RON (TVA: 190,00) — Servicii',
+      '     604: 100,00 RON (TVA: 19,00) — Servicii',
       '   Note contabile (GLE):',
-      '     401 C: 1.190,00 (01.03.2025) — Factura 5',
-      '     4426 D: 190,00 (01.03.2025) — Factura 5',
-      '     604 D: 1.000,00 (01.03.2025) — Factura 5',
+      '     401 C: 119,00 (01.03.2025) — Factura 5',
+      '     4426 D: 19,00 (01.03.2025) — Factura 5',
+      '     604 D: 100,00 (01.03.2025) — Factura 5',
     ]);
     expect(row?.[3]).toContain('Factura A-7');
     // A number that everybody uses.

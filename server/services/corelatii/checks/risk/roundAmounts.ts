@@ -60,7 +60,7 @@ async function analyzeRound(run: Run, kind: InvoiceKind, many: string): Promise<
         if (total % 1000 === 0 && examples.length < 5) examples.push(markup`${invoice_no} (${total} RON)`);
         if (total > (largest?.total ?? 0)) largest = invoice;
       }
-      if (total < leastRepeated || !isOnePartner(partner)) continue;
+      if (!isOnePartner(partner)) continue;
       const key = `${partner}\0${total}`;
       const group = repeated.get(key) ?? new Map<string, Invoice>();
       // The same invoice may stand in the file twice.
@@ -113,9 +113,6 @@ function partnerSums() {
   };
   return sums;
 }
-
-/** Lei: what costs less is often the same. */
-const leastRepeated = 1000;
 
 /** Rents and subscriptions cost the same every month. */
 function isMonthly(invoices: Invoice[]): boolean {

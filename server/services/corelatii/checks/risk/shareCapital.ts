@@ -3,7 +3,8 @@ import type { Run } from '../shared.ts';
 
 /**
  * Whether owners share a capital in the firm of these books, as its name tells. Associations have none, nor have
- * branches of foreign firms or a person's own business, whose earnings are his to take out.
+ * branches of foreign firms or a person's own business, whose earnings are his to take out. A company may call itself an
+ * agency or a medic: its form tells.
  */
 export async function hasShareCapital({ db, importId }: Pick<Run, 'db' | 'importId'>): Promise<boolean> {
   const file = await db.get<{ name: string | null }>(
@@ -11,10 +12,11 @@ export async function hasShareCapital({ db, importId }: Pick<Run, 'db' | 'import
     [importId],
   );
   const name = file?.name ?? '';
-  const isOnePersons = soleTrader.test(name) && !company.test(name);
-  return !isOnePersons && !isNonOnrcRequiredEntity(name) && !/\bsucursal/i.test(name);
+  if (/\bsucursal/i.test(name)) return false;
+  return company.test(name) || (!soleTrader.test(name) && !isNonOnrcRequiredEntity(name));
 }
 
 const soleTrader =
   /(?<!\p{L})(?:persoan[aă] fizic[aă]|p\.?\s?f\.?\s?[ai]|[iî]ntreprindere(?:a)? (?:individual|familial)[aă]|[iî]\.?\s?[if])(?!\p{L})/iu;
-const company = /(?<!\p{L})s\.?\s?(?:r\.?\s?l|a)(?!\p{L})/iu;
+/** Associations go by letters, too, such as A.S.A. and S.A.L.T. */
+const company = /(?<!\p{L}|\b\p{L}\.)s\.?\s?(?:r\.?\s?l|a)(?!\p{L}|\.\p{L}\b)/iu;

@@ -44,7 +44,7 @@ export async function verifyTranzactiiWeekend(run: Run): Promise<void> {
       if (isSuspect(day) && !tillReport.test(folded(description))) onWeekends.push({ id, date: day });
     }
   }
-  const isMuch = (count: number) => count >= 3 && (count > 10 || count / total > 0.05);
+  const isMuch = (count: number) => count > 10 || count / total > 0.05;
   if (!isMuch(onWeekends.length)) return;
 
   const sales = await overTheCounter(run, onWeekends);
