@@ -6,7 +6,7 @@ import { describe, expect, it } from 'vitest';
 import { d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
-import { extractXmlFromPdf, isPdf } from './pdfXmlExtractor.ts';
+import { attachedXmlParts, isPdf } from './pdfXmlExtractor.ts';
 
 const declaration = d394();
 const other = '<AuditFile><Header/></AuditFile>';
@@ -46,7 +46,7 @@ describe('the XML attached to a PDF form', () => {
     ['the longest of XML files that are no declarations', [{ content: other }, { content: longer }], longer],
     ['beside files that are no XML', ['text', { content: other, name: 'b.txt' }], other],
   ])('is found %s', async (_case, files, expected) => {
-    expect(await extractXmlFromPdf(saved(pdfForm(...files)))).toBe(expected);
+    expect(await attachedXml(saved(pdfForm(...files)))).toBe(expected);
   });
 
   it('is found in a PDF of another maker', async () => {
@@ -56,7 +56,7 @@ describe('the XML attached to a PDF form', () => {
     document.file(Buffer.from(declaration), { name: 'declaratie.xml', type: 'application/octet-stream' });
     document.end();
     await new Promise((resolve) => document.on('end', resolve));
-    expect(await extractXmlFromPdf(saved(Buffer.concat(parts)))).toBe(declaration);
+    expect(await attachedXml(saved(Buffer.concat(parts)))).toBe(declaration);
   });
 
   it('is the last one of a form that was corrected and saved again', async () => {
@@ -65,7 +65,7 @@ describe('the XML attached to a PDF form', () => {
     const renumbered = again.replace(/\b([345]) 0 (?=obj|R)/g, '1$1 0 ');
     for (const added of [again, renumbered]) {
       const form = Buffer.concat([first, Buffer.from(added, 'latin1')]);
-      expect(await extractXmlFromPdf(saved(form))).toBe(declaration);
+      expect(await attachedXml(saved(form))).toBe(declaration);
     }
   });
 
@@ -75,15 +75,15 @@ describe('the XML attached to a PDF form', () => {
   ])('is dropped when it inflates beyond %s', async (_limit, size) => {
     const bomb = Buffer.alloc(size, ' ');
     bomb.write(declaration);
-    expect(await extractXmlFromPdf(saved(pdfForm(bomb, { content: other })))).toBe(other);
-    await expect(extractXmlFromPdf(saved(pdfForm(bomb)))).rejects.toThrow('niciunul nu este XML valid');
+    expect(await attachedXml(saved(pdfForm(bomb, { content: other })))).toBe(other);
+    await expect(attachedXml(saved(pdfForm(bomb)))).rejects.toThrow('niciunul nu este XML valid');
   });
 
   it('is told to be too large when it is the declaration itself', async () => {
     const content = Buffer.alloc(MAX_UPLOAD_SIZE + 1, ' ');
     content.write(declaration);
     const form = pdfForm({ content, name: 'declaratie.xml', packed: 'stored' }, { content: other });
-    await expect(extractXmlFromPdf(saved(form))).rejects.toThrow(
+    await expect(attachedXml(saved(form))).rejects.toThrow(
       'Fișierul XML atașat în PDF depășește limita de 100 MB',
     );
   });
@@ -92,7 +92,7 @@ describe('the XML attached to a PDF form', () => {
     let turns = 0;
     const counting = setInterval(() => (turns += 1), 1);
     const accounts = Array.from({ length: 1_500_000 }, (_, i) => `<Account>${i}</Account>`);
-    await extractXmlFromPdf(saved(pdfForm(`<AuditFile>${accounts.join('')}</AuditFile>`)));
+    await attachedXml(saved(pdfForm(`<AuditFile>${accounts.join('')}</AuditFile>`)));
     clearInterval(counting);
     expect(turns).toBeGreaterThan(10);
   });
@@ -107,7 +107,7 @@ describe('the XML attached to a PDF form', () => {
     ],
     [pdfForm('doar text'), 'PDF-ul conține fișiere atașate, dar niciunul nu este XML valid'],
   ])('that is missing answers why', async (content, message) => {
-    await expect(extractXmlFromPdf(saved(content))).rejects.toThrow(message);
+    await expect(attachedXml(saved(content))).rejects.toThrow(message);
   });
 });
 
@@ -121,7 +121,7 @@ it('searches a hostile file in a moment', async () => {
   ];
   // A search that goes back again and again takes minutes: the test would run out of time.
   for (const content of contents) {
-    await expect(extractXmlFromPdf(saved(Buffer.from(`%PDF${content}`)))).rejects.toThrow();
+    await expect(attachedXml(saved(Buffer.from(`%PDF${content}`)))).rejects.toThrow();
   }
 });
 
@@ -131,6 +131,12 @@ it('tells a PDF by its name or by its first bytes', () => {
   expect(isPdf(saved(pdfForm()))).toBe(true);
   expect(isPdf(saved(Buffer.from('<a/>')))).toBe(false);
 });
+
+async function attachedXml(path: string): Promise<string> {
+  let xml = '';
+  for await (const pieces of attachedXmlParts(path)) for (const piece of pieces) xml += piece;
+  return xml;
+}
 
 function saved(content: Buffer): string {
   const path = join(testFolder, randomUUID());

@@ -11,14 +11,10 @@ import { decodedParts, fileParts, partSize, utf8Parts } from './xmlFile.ts';
  * can hold an audit file of hundreds, so attachments are read in parts.
  */
 
-/** The text of the attached XML file: a declaration before any other XML, a named one before others. */
-export async function extractXmlFromPdf(filePath: string): Promise<string> {
-  let xml = '';
-  for await (const pieces of attachedXmlParts(filePath)) for (const piece of pieces) xml += piece;
-  return xml;
-}
-
-/** The same in parts whose pieces come without waiting. */
+/**
+ * The text of the attached XML file, in parts whose pieces come without waiting: a declaration before any other XML, a
+ * named one before others.
+ */
 export function attachedXmlParts(filePath: string): AsyncGenerator<Iterable<string>> {
   return decodedParts(attachedParts(filePath));
 }

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { testFolder } from '../../../test/setup/environment.ts';
-import { fileParts, readXmlFile, utf8Parts, xmlFileParts } from './xmlFile.ts';
+import { fileParts, utf8Parts, xmlFileParts } from './xmlFile.ts';
 
 const text = '<?xml version="1.0" encoding="windows-1250"?><a>Ștefan 🧾 și „Fiii”</a>';
 const bigEndian = (content: string) => Buffer.from(content, 'utf16le').swap16();
@@ -26,7 +26,6 @@ describe('the bytes decide the encoding, not the declaration', () => {
   ])('%s', async (_name, bytes, expected) => {
     const path = join(testFolder, 'text.xml');
     writeFileSync(path, bytes);
-    expect(await readXmlFile(path)).toBe(expected);
     expect((await piecesOf(path)).join('')).toBe(expected);
     expect(await utf8Of(path)).toBe(expected);
   });
@@ -34,7 +33,7 @@ describe('the bytes decide the encoding, not the declaration', () => {
   it('refuses UTF-16 BE that ends in half a character', async () => {
     const path = join(testFolder, 'half.xml');
     writeFileSync(path, Buffer.concat([bigEndian('\ufeffab'), Buffer.of(0)]));
-    await expect(readXmlFile(path)).rejects.toThrow('incomplet');
+    await expect(piecesOf(path)).rejects.toThrow('incomplet');
   });
 });
 

@@ -2,27 +2,14 @@ import { open, type FileHandle } from 'node:fs/promises';
 import { TextDecoder } from 'node:util';
 import { declaredCodePage } from '../../../contract/xmlCodePage.ts';
 
-/**
- * The text of an XML file that fits into memory; others have their turn while it is read. A byte-order mark
- * decides the encoding, then the zero bytes of UTF-16, else it is UTF-8; what the XML declaration claims is often
- * wrong and never asked.
- */
-export async function readXmlFile(filePath: string): Promise<string> {
-  const decoder = xmlDecoder();
-  let text = '';
-  for await (const part of fileParts(filePath))
-    for (const piece of decodedPieces(decoder, part)) text += piece;
-  return text + decoder.end();
-}
-
-/** The text of a file of any size, in parts that are read as they are asked for; their pieces come without waiting. */
+/** The text of an XML file of any size, in parts that are read as they are asked for; their pieces come without waiting. */
 export function xmlFileParts(filePath: string): AsyncGenerator<Iterable<string>> {
   return decodedParts(fileParts(filePath));
 }
 
 /**
- * The text of bytes that come in parts; the first must hold four bytes, since it decides the encoding.
- * Audit files are read so, and unlike the authority's forms some are in an 8-bit code page.
+ * The text of bytes that come in parts; the first must hold four bytes, since it decides the encoding: a byte-order
+ * mark, then the zero bytes of UTF-16, else it is UTF-8, or the 8-bit code page in which some programs write.
  */
 export async function* decodedParts(parts: AsyncIterable<Uint8Array>): AsyncGenerator<Iterable<string>> {
   let decoder: ReturnType<typeof xmlDecoder> | null = null;

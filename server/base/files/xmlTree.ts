@@ -12,7 +12,7 @@ export interface XmlElement {
 
 /** The root element of a document that is small enough to be held as a tree. */
 export function parseXmlTree(text: string): XmlElement {
-  if (text.length > longest) throw new Error('Fișierul XML este prea mare pentru o declarație');
+  if (text.length > longest) throw tooLong();
   const tree = growingTree(most);
   tree.write(text);
   return tree.root();
@@ -26,6 +26,16 @@ export async function parseLongXmlTree(text: string): Promise<XmlElement> {
     await turnOfEventLoop();
   }
   return tree.root();
+}
+
+/** The text of such a document: of one that is too long, no more is read than what it may hold. */
+export async function smallXml(pieces: AsyncIterable<string>): Promise<string> {
+  let text = '';
+  for await (const piece of pieces) {
+    text += piece;
+    if (text.length > longest) throw tooLong();
+  }
+  return text;
 }
 
 function growingTree(mostElements: number) {
@@ -138,6 +148,7 @@ const longestReference = 12;
 /** Each takes time and memory: a file of nothing else would hold everybody up for minutes. */
 const mostForgiven = 100_000;
 
+const tooLong = () => new Error('Fișierul XML este prea mare pentru o declarație');
 const noElements = 'Fișierul nu conține date XML';
 
 /**

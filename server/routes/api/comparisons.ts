@@ -89,14 +89,14 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const importId = await ownImport(request, fields.importId);
     const audit = await wholeImport(importId);
     if (!file) throw new Refusal(400, 'Fișierul declarației este obligatoriu');
-    const { tip, xmlContent } = await readingFile(() => readDeclaration(file));
+    const { tip, xmlContent } = await readingFile(() => classify(file));
     const type = textOf(fields.declarationType) || (tip === 'SAF-T' ? null : tip);
     if (!type) throw new Refusal(400, unknownType);
     const other = otherType(type, tip);
     if (other) throw new Refusal(400, `${other} Alegeți tipul potrivit sau „Auto-detect”.`);
     const lack = lackBeside(type, audit);
     if (lack) throw new Refusal(409, lack);
-    const result = await compareDeclarationWithSaft(await xmlContent(), importId, type);
+    const result = await compareDeclarationWithSaft(xmlContent, importId, type);
     const compared = { userId: signedInUser(request).id, importId, type, filename: file.originalname };
     await storeComparison(compared, result);
     await removeUploads([file]);
@@ -104,11 +104,10 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
   });
 }
 
-/** Whatever is no PDF is read as XML; the whole text only when it is asked for. */
-async function readDeclaration(file: Express.Multer.File) {
-  const isPdf = extname(file.originalname).toLowerCase() === '.pdf';
-  const declaration = await classifyDeclaration(file.path, isPdf ? file.originalname : 'declaratie.xml');
-  return { tip: declaration.tip, xmlContent: () => declaration.xmlContent };
+/** Whatever is no PDF is read as XML. */
+function classify({ path, originalname }: Express.Multer.File) {
+  const isPdf = extname(originalname).toLowerCase() === '.pdf';
+  return classifyDeclaration(path, isPdf ? originalname : 'declaratie.xml');
 }
 
 async function listComparisons(request: RequestTo<'GET /declaratii/comparisons/:importId'>) {

@@ -1,7 +1,7 @@
 import { d300Rows } from '../../data/d300Rows.ts';
 import { round2 } from '../../utils/money.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
-import { parseXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
+import { parseXmlTree, smallXml, type XmlElement } from '../../base/files/xmlTree.ts';
 
 /** One VAT return (D300), flat, as it is stored with its comparison. */
 export interface D300Record {
@@ -42,6 +42,11 @@ export interface D300Row {
   baza?: number;
   c2?: number;
   tva?: number;
+}
+
+/** A D300 whose text comes in pieces. */
+export async function readD300Xml(xmlContent: AsyncIterable<string>): Promise<D300Record> {
+  return parseD300Xml(await smallXml(xmlContent));
 }
 
 /**

@@ -79,7 +79,7 @@ describe('company, period and name', () => {
   });
 });
 
-it('reads every encoding, PDF forms, and the whole text when it is asked for', async () => {
+it('reads every encoding, PDF forms, and the text as often as it is asked for', async () => {
   const utf16 = Buffer.from(`\ufeff${d394()}`, 'utf16le').swap16();
   for (const [content, name] of [
     [utf16, 'd394.XML'],
@@ -87,7 +87,9 @@ it('reads every encoding, PDF forms, and the whole text when it is asked for', a
   ] as const) {
     const classified = await classify(content, name);
     expect(classified).toMatchObject({ tip: 'D394', originalName: name });
-    expect(await classified.xmlContent).toBe(d394());
+    let text = '';
+    for await (const piece of classified.xmlContent) text += piece;
+    expect(text).toBe(d394());
   }
 });
 

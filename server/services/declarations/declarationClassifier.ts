@@ -1,12 +1,12 @@
 import { extname } from 'node:path';
 import { readDeclarationHead, type DeclarationHead } from '../../../contract/declarationHead.ts';
-import { readXmlFile, xmlFileParts } from '../../base/files/xmlFile.ts';
-import { attachedXmlParts, extractXmlFromPdf, isPdf } from '../../base/files/pdfXmlExtractor.ts';
+import { xmlFileParts } from '../../base/files/xmlFile.ts';
+import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
 
 export interface ClassifiedDeclaration extends DeclarationHead {
   originalName: string;
-  /** The whole XML text, read from the file whenever it is asked for. */
-  readonly xmlContent: Promise<string>;
+  /** The XML text in pieces, read from the file whenever somebody goes through it: it may be as long as an audit file. */
+  readonly xmlContent: AsyncIterable<string>;
 }
 
 /** Tells from the first page of a file's XML what it is, whose, and of which period. */
@@ -14,29 +14,26 @@ export async function classifyDeclaration(
   filePath: string,
   originalName: string,
 ): Promise<ClassifiedDeclaration> {
-  const { head, read } = await openXml(filePath, originalName);
+  const open = () => openXml(filePath, originalName);
   return {
     originalName,
-    ...readDeclarationHead(head),
-    get xmlContent() {
-      return read();
-    },
+    ...readDeclarationHead(await headOf(open())),
+    xmlContent: { [Symbol.asyncIterator]: () => piecesOf(open()) },
   };
 }
 
 const headLength = 16_384;
 
-async function openXml(filePath: string, name: string) {
+function openXml(filePath: string, name: string): AsyncGenerator<Iterable<string>> {
   const extension = extname(name).toLowerCase();
-  if (extension === '.xml') {
-    return { head: await headOf(xmlFileParts(filePath)), read: () => readXmlFile(filePath) };
-  }
+  if (extension === '.xml') return xmlFileParts(filePath);
   if (extension !== '.pdf') throw new Error(`Format neacceptat: ${name}`);
-
   if (!isPdf(filePath)) throw new Error(`Fișierul ${name} nu este un PDF valid`);
-  const head = await headOf(attachedXmlParts(filePath));
-  if (head === '') throw new Error(`Nu s-a putut extrage XML din PDF-ul ${name}`);
-  return { head, read: () => extractXmlFromPdf(filePath) };
+  return attachedXmlParts(filePath);
+}
+
+async function* piecesOf(parts: AsyncIterable<Iterable<string>>): AsyncGenerator<string> {
+  for await (const pieces of parts) yield* pieces;
 }
 
 /** The beginning of a text that comes in parts. */

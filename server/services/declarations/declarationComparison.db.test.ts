@@ -1,4 +1,6 @@
-import { beforeAll, expect, test } from 'vitest';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394 } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
@@ -498,4 +500,37 @@ test('the root tells the type, and what cannot be compared comes back as a resul
   expect(error).toMatch(
     /^Eroare structură bază de date — coloana inexistentă: .*tax_percentage.* Reimportați/,
   );
+});
+
+describe('a large declaration', () => {
+  const piece =
+    '<op1 tip="L" tip_partener="1" cota="21" cuiP="12345674" denP="Client" baza="1" tva="0.21"/>\n'.repeat(
+      360,
+    );
+  /** Endless, unless it is told how many pieces there are. */
+  async function* written(root: string, pieces = Infinity, onEnd = () => {}) {
+    yield `<${root} cui="12345674" luna="8" an="2025">`;
+    for (let written = 0; written < pieces; written += 1) yield `${piece}<!--${written}-->`;
+    onEnd();
+    yield `</${root}>`;
+  }
+
+  test('is added up while it is read, and none of it is kept', async () => {
+    const { importId } = await importFixture(getDatabase(), emptyBooks());
+    setFlagsFromString('--expose-gc');
+    const collect = runInNewContext('gc') as () => void;
+    const held = () => (collect(), process.memoryUsage().heapUsed);
+    const before = held();
+    let added = 0;
+    const declaration = written('declaratie394', 1000, () => (added = held() - before));
+    const { comparatii } = await compareDeclarationWithSaft(declaration, importId);
+    expect(comparatii.map((row) => row.valoare_declaratie)).toEqual([360_000, 75_600]);
+    // The text alone is 34 MB long.
+    expect(added).toBeLessThan(8e6);
+  });
+
+  test('is refused as a VAT return as soon as it is too long for one', async () => {
+    const { error } = await compareDeclarationWithSaft(written('declaratie300'), 1);
+    expect(error).toBe('Eroare la comparare: Fișierul XML este prea mare pentru o declarație');
+  });
 });

@@ -14,32 +14,43 @@ import { lackBeside } from './auditFiles.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { correlateD300WithSaft } from './d300Correlation.ts';
-import { parseD300Xml, withKnownRows, type D300Record } from './d300Parser.ts';
+import { readD300Xml, withKnownRows, type D300Record } from './d300Parser.ts';
 import { borneOut, generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
-import { filedBy, readDeclaration, type Attributes, type OperationRow } from './declarationParser.ts';
-import { bookedTypes, domesticTrade, scopeOf } from './domesticTrade.ts';
+import { filedBy, readDeclaration, type Attributes, type DeclarationForm } from './declarationParser.ts';
+import { declaredSums, type ComparedOperation } from './declaredSums.ts';
+import { bookedTypes, domesticTrade, growingScope, type Scope } from './domesticTrade.ts';
 
 /**
  * Sets a declaration beside an import. What goes wrong comes back as a result of its own, which is stored and
  * shown like any other; whose files they are is the caller's business.
  */
 export async function compareDeclarationWithSaft(
-  xmlContent: string,
+  xmlContent: XmlText,
   importId: number,
   declType?: string | null,
 ): Promise<DeclarationComparisonResult> {
-  const tip = declType || detectDeclarationType(xmlContent);
-  if (!tip) throw new Error(unknownType);
-  return orFailure(tip, () => {
-    const compare = comparisons.get(tip);
-    if (!compare) throw new Error(`Tip declarație nesuportat: ${tip}`);
-    const other = otherType(tip, detectDeclarationType(xmlContent));
-    if (other) throw new Error(other);
-    return compare(xmlContent, importId);
-  });
+  const pieces = piecesOf(xmlContent);
+  try {
+    const head = await headOf(pieces);
+    const found = detectDeclarationType(head);
+    const tip = declType || found;
+    if (!tip) throw new Error(unknownType);
+    return await orFailure(tip, () => {
+      const compare = comparisons.get(tip);
+      if (!compare) throw new Error(`Tip declarație nesuportat: ${tip}`);
+      const other = otherType(tip, found);
+      if (other) throw new Error(other);
+      return compare(joined(head, pieces), importId);
+    });
+  } finally {
+    await pieces.return(undefined);
+  }
 }
+
+/** Whole, or in pieces where it may be long. */
+type XmlText = string | AsyncIterable<string>;
 
 /** The same for a D394 or D390 that its user has uploaded. */
 export async function compareUploadedDeclaration(
@@ -57,15 +68,17 @@ export async function compareUploadedDeclaration(
   };
   const isD390 = declaration.tip_declaratie === 'D390';
   return orFailure(isD390 ? 'D390' : 'D394', async () => {
-    const operations: ComparedOperation[] = [];
-    for await (const rows of slices<ComparedOperation>(declaration.id, {
-      select: `tip, COALESCE(tip_partener, '') AS tip_partener, COALESCE(cota, 0) AS cota, COALESCE(cui_partener, '') AS cui_partener,
-        COALESCE(baza, 0) AS baza, COALESCE(tva, 0) AS tva`,
-      from: 'd394_operatiuni',
-    })) {
-      for (const row of rows) operations.push(row);
-    }
-    return (isD390 ? compareD390 : compareD394)({ root, operations }, importId);
+    const readInto = async (add: (operation: ComparedOperation) => void) => {
+      for await (const rows of slices<ComparedOperation>(declaration.id, {
+        select: `tip, COALESCE(tip_partener, '') AS tip_partener, COALESCE(cota, 0) AS cota, COALESCE(cui_partener, '') AS cui_partener,
+          COALESCE(baza, 0) AS baza, COALESCE(tva, 0) AS tva`,
+        from: 'd394_operatiuni',
+      })) {
+        rows.forEach(add);
+      }
+      return root;
+    };
+    return (isD390 ? compareD390 : compareD394)(readInto, importId);
   });
 }
 
@@ -77,15 +90,8 @@ export function compareStoredReturn(
   return compareD300(withKnownRows(record), importId);
 }
 
-type ComparedOperation = Pick<
-  OperationRow,
-  'tip' | 'tip_partener' | 'cota' | 'cui_partener' | 'baza' | 'tva'
->;
-
-interface ComparedDeclaration {
-  root: Attributes;
-  operations: ComparedOperation[];
-}
+/** Gives the operations one by one, then the root's attributes. */
+type ReadInto = (add: (operation: ComparedOperation) => void) => Promise<Attributes>;
 
 /** What to do about a declaration that is compared as one of another type; null where it is none. */
 export function otherType(wanted: string, found: string | null): string | null {
@@ -125,6 +131,21 @@ function failureText(error: unknown): string {
 
 export const unknownType = 'Nu s-a putut detecta tipul declarației. Tipuri suportate: D300, D390, D394.';
 
+async function headOf(pieces: AsyncGenerator<string>): Promise<string> {
+  let head = '';
+  while (head.length < headLength) {
+    const { value, done } = await pieces.next();
+    if (done) break;
+    head += value;
+  }
+  return head;
+}
+
+async function* joined(head: string, rest: AsyncIterable<string>): AsyncGenerator<string> {
+  yield head;
+  yield* rest;
+}
+
 export function detectDeclarationType(xmlContent: string): CompanionType | null {
   const { tip } = readDeclarationHead(xmlContent.slice(0, headLength));
   return tip === 'SAF-T' ? null : tip;
@@ -134,15 +155,15 @@ const headLength = 65_536;
 
 const comparisons = new Map<
   string,
-  (xmlContent: string, importId: number) => Promise<DeclarationComparisonResult>
+  (xmlContent: AsyncIterable<string>, importId: number) => Promise<DeclarationComparisonResult>
 >([
   ['D300', compareD300WithSaft],
   ['D394', compareD394WithSaft],
   ['D390', compareD390WithSaft],
 ]);
 
-export async function compareD300WithSaft(xmlContent: string, importId: number) {
-  return compareD300(parseD300Xml(xmlContent), importId);
+async function compareD300WithSaft(xmlContent: AsyncIterable<string>, importId: number) {
+  return compareD300(await readD300Xml(xmlContent), importId);
 }
 
 async function compareD300(record: D300Record, importId: number) {
@@ -162,21 +183,32 @@ export const comparedRates = vatRatesSince('2017')
   .filter((rate) => rate !== 5)
   .reverse();
 
-export async function compareD394WithSaft(xmlContent: string, importId: number) {
-  return compareD394(await readDeclaration(piecesOf(xmlContent), d394), importId);
+function compareD394WithSaft(xmlContent: AsyncIterable<string>, importId: number) {
+  return compareD394((add) => readDeclaration(xmlContent, d394, add), importId);
 }
 
-async function compareD394(declaration: ComparedDeclaration, importId: number) {
-  const { root } = declaration;
+async function compareD394(readInto: ReadInto, importId: number) {
+  const sums = declaredSums(['L', 'A', 'AI'], comparedRates);
+  const { scope, add } = growingScope();
+  const root = await readInto((operation) => {
+    sums.add(operation);
+    add(operation);
+  });
   const d394_data = { ...headerOf(root), tip_D394: root.tip_D394 };
-  return orFailure('D394', () => besideDomesticTrade(declaration, importId), { d394_data });
+  return orFailure('D394', () => besideDomesticTrade({ root, sums, scope }, importId), { d394_data });
 }
 
-async function besideDomesticTrade({ root, operations }: ComparedDeclaration, importId: number) {
+interface DeclaredTrade {
+  root: Attributes;
+  sums: ReturnType<typeof declaredSums>;
+  scope: Omit<Scope, 'months'>;
+}
+
+async function besideDomesticTrade({ root, sums, scope: named }: DeclaredTrade, importId: number) {
   const file = await comparedImport(importId, 'D394');
   const books = openBooks(importId);
   const header = { ...headerOf(root), tip_D394: root.tip_D394 };
-  const scope = await scopeOf(operations, monthsWithin(file, 'D394', header));
+  const scope = { ...named, months: monthsWithin(file, 'D394', header) };
   const sides = [domesticTrade(books, 'sales', scope), domesticTrade(books, 'purchase', scope)];
   const booked = (await Promise.all(sides)).flat();
 
@@ -188,16 +220,15 @@ async function besideDomesticTrade({ root, operations }: ComparedDeclaration, im
   const comparatii: ComparisonCheck[] = [];
   for (const cota of comparedRates) {
     const ofRate = kinds.flatMap(([name, tips]) => {
-      const declared = operations.filter((one) => tips.includes(one.tip) && Math.round(one.cota) === cota);
+      const declared = sums.of(tips, cota);
       const types = bookedTypes(tips, scope);
       const found = booked.filter((one) => types.includes(one.tip) && one.cota === cota);
-      const [base, vat] = [total(declared, 'baza'), total(declared, 'tva')];
       const [saftBase, saftVat] = [total(found, 'base'), total(found, 'vat')];
-      if (Math.abs(base) < 1 && Math.abs(saftBase) < 1) return [];
-      const tolerance = roundingOf(declared.length);
+      if (Math.abs(declared.baza) < 1 && Math.abs(saftBase) < 1) return [];
+      const tolerance = roundingOf(declared.count);
       return [
-        makeCheck(`${name} cota ${cota}% — Bază`, base, saftBase, tolerance),
-        makeCheck(`${name} cota ${cota}% — TVA`, vat, saftVat, tolerance),
+        makeCheck(`${name} cota ${cota}% — Bază`, declared.baza, saftBase, tolerance),
+        makeCheck(`${name} cota ${cota}% — TVA`, declared.tva, saftVat, tolerance),
       ];
     });
     comparatii.push(...ofRate);
@@ -222,50 +253,59 @@ const purchasesApart: [string, string[]][] = [
   ['Achiziții (AI, cu TVA la încasare)', ['AI']],
 ];
 
-export async function compareD390WithSaft(xmlContent: string, importId: number) {
-  const declaration = await readDeclaration(piecesOf(xmlContent), {
-    ...d390,
-    root: /<Declaratie390\b/.test(xmlContent) ? 'Declaratie390' : d390.root,
-    row: (operation) => ({
-      ...d390.row(operation),
-      tip: (operation.tip ?? '').trim().toUpperCase(),
-      baza: leadingNumber(operation.baza) || leadingNumber(operation.valoare),
-    }),
+function compareD390WithSaft(xmlContent: AsyncIterable<string>, importId: number) {
+  return compareD390((add) => readDeclaration(xmlContent, comparedD390, add), importId);
+}
+
+const comparedD390: DeclarationForm = {
+  ...d390,
+  otherRoot: 'Declaratie390',
+  row: (operation) => ({
+    ...d390.row(operation),
+    tip: (operation.tip ?? '').trim().toUpperCase(),
+    baza: leadingNumber(operation.baza) || leadingNumber(operation.valoare),
+  }),
+};
+
+async function compareD390(readInto: ReadInto, importId: number) {
+  const sums = declaredSums([...acquisitions, ...supplies], [0]);
+  const codes = new Set<string>();
+  let nameless = 0;
+  const root = await readInto((operation) => {
+    sums.add(operation);
+    if (operation.cui_partener === '') nameless += 1;
+    else codes.add(operation.cui_partener);
   });
-  return compareD390(declaration, importId);
+  const declared = { root, sums, partners: codes.size + nameless };
+  return orFailure('D390', () => besideUnionTrade(declared, importId), { d390_data: headerOf(root) });
 }
 
-async function compareD390(declaration: ComparedDeclaration, importId: number) {
-  const d390_data = headerOf(declaration.root);
-  return orFailure('D390', () => besideUnionTrade(declaration, importId), { d390_data });
+const acquisitions = ['A', 'S', 'R'];
+const supplies = ['L', 'P', 'T'];
+
+interface DeclaredUnionTrade {
+  root: Attributes;
+  sums: ReturnType<typeof declaredSums>;
+  /** Suppliers may be declared without a code: each is a row of his own. */
+  partners: number;
 }
 
-async function besideUnionTrade({ root, operations }: ComparedDeclaration, importId: number) {
+async function besideUnionTrade({ root, sums, partners }: DeclaredUnionTrade, importId: number) {
   const file = await comparedImport(importId, 'D390');
   const derived = await generateD390FromSaft(importId, headerOf(root));
   const { bazaA, bazaS, bazaL, bazaP } = derived.rezumat;
-  const declared = (tips: string) =>
-    total(
-      operations.filter(({ tip }) => tip && tips.includes(tip)),
-      'baza',
-    );
-  const triangular = borneOut(declared('T'), total(derived.posibilT, 'baza'));
+  const declared = (tips: string[]) => sums.of(tips, 0).baza;
+  const triangular = borneOut(declared(['T']), total(derived.posibilT, 'baza'));
   const sides: [name: string, declared: number, ofImport: number][] = [
-    ['Achiziții intracomunitare', declared('ASR'), bazaA + bazaS],
-    ['Livrări intracomunitare', declared('LPT'), bazaL + bazaP + triangular],
+    ['Achiziții intracomunitare', declared(acquisitions), bazaA + bazaS],
+    ['Livrări intracomunitare', declared(supplies), bazaL + bazaP + triangular],
   ];
-  // Suppliers may be declared without a code: each is a row of his own.
-  const countOf = (codes: string[]) => new Set(codes.map((code, row) => code || row)).size;
-  const partners = makeCheck(
-    'Parteneri UE declarați în D390',
-    countOf(operations.map(({ cui_partener }) => cui_partener)),
-    countOf(derived.operations.map(({ codO }) => codO)),
-  );
+  const ofImport = new Set(derived.operations.map(({ codO }, row) => codO || row)).size;
   const comparatii: ComparisonCheck[] = [
     ...sides
       .filter(([, ofDeclaration, ofImport]) => ofDeclaration !== 0 || ofImport !== 0)
       .map(([name, ...amounts]) => makeCheck(`${name} — D390 vs SAF-T`, ...amounts)),
-    { ...partners, status: 'info' },
+    { ...makeCheck('Parteneri UE declarați în D390', partners, ofImport), status: 'info' },
   ];
   return {
     tip: 'D390',
@@ -299,7 +339,8 @@ function total<Key extends string>(rows: readonly Record<Key, number>[], key: Ke
   return rows.reduce((sum, row) => sum + row[key], 0);
 }
 
-function* piecesOf(text: string): Generator<string> {
+async function* piecesOf(text: XmlText): AsyncGenerator<string> {
+  if (typeof text !== 'string') return yield* text;
   for (let start = 0; start < text.length; start += pieceLength) yield text.slice(start, start + pieceLength);
 }
 

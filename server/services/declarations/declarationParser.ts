@@ -15,6 +15,8 @@ import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
  */
 export interface DeclarationForm {
   root: string;
+  /** Where the root may be written in another way, too. */
+  otherRoot?: string;
   operation: string;
   /** The header columns that differ. */
   header: (root: Attributes) => Record<string, Value>;
@@ -78,7 +80,13 @@ async function readAndStore(
   importId: number,
   form: DeclarationForm,
 ): Promise<DeclarationParseSummary> {
-  const { root, operations, partners } = await readingFile(() => readDeclaration(xmlPieces(filePath), form));
+  const operations: OperationRow[] = [];
+  const partners = new Set<string>();
+  const take = (operation: OperationRow) => {
+    operations.push(operation);
+    if (operation.cui_partener !== '') partners.add(operation.cui_partener);
+  };
+  const root = await readingFile(() => readDeclaration(xmlPieces(filePath), form, take));
   const parteneri = partners.size;
   const { cui, an } = filedBy(root);
   const header = {
@@ -119,23 +127,27 @@ export function filedBy(root: Attributes) {
   return { cui: root.cui ?? root.cui_piF, an: root.an ?? root.an_r };
 }
 
-/** The root's attributes and the operations of a declaration whose text comes in pieces. */
-export async function readDeclaration(text: AsyncIterable<string> | Iterable<string>, form: DeclarationForm) {
-  const operations: OperationRow[] = [];
-  const partners = new Set<string>();
+/** The root's attributes of a declaration whose text comes in pieces; `take` gets its operations one by one. */
+export async function readDeclaration(
+  text: AsyncIterable<string>,
+  form: DeclarationForm,
+  take: (operation: OperationRow) => void,
+): Promise<Attributes> {
   let root: Attributes | null = null;
+  let operations = 0;
   let level = 0;
   let sinceTag = 0;
   const start = (name: string, attributes: Attributes) => {
     level += 1;
     sinceTag = 0;
-    if (level === 1 && name === form.root) root = attributes;
-    if (level === 1 && name !== form.root) throw invalid(form);
+    if (level === 1) {
+      if (name !== form.root && name !== form.otherRoot) throw invalid(form);
+      root = attributes;
+    }
     if (level !== 2 || name !== form.operation) return;
-    if (operations.length === mostOperations) throw new Error('Declarația are prea multe operațiuni');
-    const row = form.row(attributes);
-    operations.push(row);
-    if (row.cui_partener !== '') partners.add(row.cui_partener);
+    if (operations === mostOperations) throw new Error('Declarația are prea multe operațiuni');
+    operations += 1;
+    take(form.row(attributes));
   };
   const parser = xmlEvents(start, () => {
     level -= 1;
@@ -151,7 +163,7 @@ export async function readDeclaration(text: AsyncIterable<string> | Iterable<str
   }
   parser.close();
   if (root === null || Object.keys(root).length === 0) throw invalid(form);
-  return { root: root as Attributes, operations, partners };
+  return root;
 }
 
 const piecesInOneGo = 16;

@@ -12,8 +12,6 @@ import {
   marginCodes,
   taxCodes,
 } from '../../data/taxCodes.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import {
   addTurnover,
@@ -56,31 +54,30 @@ interface Declared {
   cui_partener: string | null;
 }
 
-export function scopeOf(operations: readonly Declared[], months: Months | null): Promise<Scope> {
-  return scopeIn(slicesOf(operations, 20_000), months);
-}
-
 /** The scope of an uploaded declaration. */
-export function scopeOfDeclaration(declarationId: number | null, months: Months | null): Promise<Scope> {
-  const operations = { select: 'tip, tip_partener, cui_partener', from: 'd394_operatiuni' };
-  return scopeIn(declarationId === null ? [] : slices<Declared>(declarationId, operations), months);
-}
-
-async function scopeIn(
-  parts: Iterable<Declared[]> | AsyncIterable<Declared[]>,
+export async function scopeOfDeclaration(
+  declarationId: number | null,
   months: Months | null,
 ): Promise<Scope> {
-  const scope = { partners: new Set<string>(), hasNameless: false, tellsReverseCharge: false, months };
-  for await (const operations of parts) {
-    for (const { tip, tip_partener, cui_partener } of operations) {
-      scope.partners.add(normCif(cui_partener));
-      scope.hasNameless ||= tip === 'L' && tip_partener === '2' && !cui_partener;
-      scope.tellsReverseCharge ||= tip === 'C';
-    }
-    await turnOfEventLoop();
+  const { scope, add } = growingScope();
+  const operations = { select: 'tip, tip_partener, cui_partener', from: 'd394_operatiuni' };
+  if (declarationId !== null) {
+    for await (const rows of slices<Declared>(declarationId, operations)) rows.forEach(add);
   }
-  scope.partners.delete('');
-  return scope;
+  return { ...scope, months };
+}
+
+/** The scope of a declaration whose operations come one by one. */
+export function growingScope() {
+  const partners = new Set<string>();
+  const scope = { partners, hasNameless: false, tellsReverseCharge: false };
+  const add = ({ tip, tip_partener, cui_partener }: Declared) => {
+    const code = normCif(cui_partener);
+    if (code !== '') partners.add(code);
+    scope.hasNameless ||= tip === 'L' && tip_partener === '2' && !cui_partener;
+    scope.tellsReverseCharge ||= tip === 'C';
+  };
+  return { scope, add };
 }
 
 /**

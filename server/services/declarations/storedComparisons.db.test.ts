@@ -4,7 +4,7 @@ import { d300 } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { compareD300WithSaft } from './declarationComparison.ts';
+import { compareDeclarationWithSaft } from './declarationComparison.ts';
 import { comparisonsOf, renewComparisons, storeComparison } from './storedComparisons.ts';
 
 beforeAll(migrate);
@@ -15,7 +15,7 @@ test('a return that was compared by earlier rules is compared again at the next 
   // The usual sales have 19 %, which October's return shows in the row of the earlier rate.
   const rows = { R9_1: 0, R9_2: 0, R69_1: 5000, R69_2: 950 };
   const { importId, userId } = await importFixture(db, file);
-  const result = await compareD300WithSaft(d300({ luna: 10, root: rows }), importId);
+  const result = await compareDeclarationWithSaft(d300({ luna: 10, root: rows }), importId);
   expect(result.summary).toMatchObject({ total: 4, ok: 4 });
   const compared = { userId, importId, type: 'D300', filename: 'd300.xml' };
   const id = await storeComparison(compared, result);

@@ -7,7 +7,7 @@ import { getDatabase } from '../../config/database.ts';
 import { isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
 import { compareDeclarationWithSaft } from '../declarations/declarationComparison.ts';
 import { comparisonsOf, storeComparison } from '../declarations/storedComparisons.ts';
-import { parseD300Xml } from '../declarations/d300Parser.ts';
+import { readD300Xml } from '../declarations/d300Parser.ts';
 import { parseD390 } from '../declarations/d390Parser.ts';
 import { parseD394 } from '../declarations/d394Parser.ts';
 import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
@@ -55,7 +55,7 @@ export function compareWithImport(companion: Companion, owner: CompanionOwner): 
 /** A comparison that fails, or is with other months, is stored as one that says so, and counts nothing. */
 async function compareCompanion(companion: Companion, { importId, userId }: CompanionOwner) {
   const { tip: type, originalName: filename } = companion;
-  const result = await compareDeclarationWithSaft(await companion.xmlContent, importId, type);
+  const result = await compareDeclarationWithSaft(companion.xmlContent, importId, type);
   const comparison_id = await storeComparison({ userId, importId, type, filename }, result);
   const stored = (await comparisonsOf(importId)).find(({ id }) => id === comparison_id);
   const reason = result.error ?? stored?.foreign;
@@ -64,7 +64,7 @@ async function compareCompanion(companion: Companion, { importId, userId }: Comp
 
 /** A D300 has no row of its own: it is stored with its comparison. */
 async function checkD300(companion: Companion): Promise<null> {
-  parseD300Xml(await companion.xmlContent);
+  await readD300Xml(companion.xmlContent);
   return null;
 }
 

@@ -8,7 +8,7 @@ import { importPlaces } from '../../../base/work/background.ts';
 import { isoTime } from '../../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { auditFileFor, auditFilesFor, lackOfAuditFile } from '../../declarations/auditFiles.ts';
-import { parseD300Xml } from '../../declarations/d300Parser.ts';
+import { readD300Xml } from '../../declarations/d300Parser.ts';
 import { compareDeclarationWithSaft } from '../../declarations/declarationComparison.ts';
 import { countsOf } from '../../declarations/storedChecks.ts';
 import { storeComparison } from '../../declarations/storedComparisons.ts';
@@ -108,7 +108,7 @@ interface Step {
 
 /** It is stored with its comparison alone. */
 async function readD300(file: Declaration): Promise<Step> {
-  parseD300Xml(await file.xmlContent);
+  await readD300Xml(file.xmlContent);
   return { counts: [], document: {} };
 }
 
@@ -134,7 +134,7 @@ async function compare(
   { id: importId }: ImportRow,
 ): Promise<{ counts: ResultCounts[] } & Partial<JobDocument>> {
   const type: CompanionType = file.tip;
-  const result = await compareDeclarationWithSaft(await file.xmlContent, importId, type);
+  const result = await compareDeclarationWithSaft(file.xmlContent, importId, type);
   if (result.error) {
     const cause = result.error.replace(/^Eroare la comparare: /, '');
     return { counts: [], corelare_omisa: `Corelarea cu SAF-T a eșuat: ${cause}` };
