@@ -29,7 +29,7 @@ vi.mock('../../services/declarations/declarationClassifier.ts', async (original)
       if (held.has(name)) return isHeld();
       const declaration = await module.classifyDeclaration(path, name);
       return heldLater.has(name)
-        ? Object.defineProperty(declaration, 'xmlContent', { get: isHeld })
+        ? { ...declaration, xmlContent: { [Symbol.asyncIterator]: () => ({ next: isHeld }) } }
         : declaration;
     },
   };

@@ -51,8 +51,7 @@ export async function selectBatch(
       perioada: head?.tip ? periodText(head) : null,
       ...(motiv ? { status: 'respins', motiv } : { status: 'acceptat' }),
     });
-    // Its text stands behind a getter, which a copy of the fields would read at once.
-    if (!motiv && head?.tip) accepted.push(Object.assign(head, { tip: head.tip, path, place }));
+    if (!motiv && head?.tip) accepted.push({ ...head, tip: head.tip, path, place });
   }
   return { fisiere, accepted };
 
