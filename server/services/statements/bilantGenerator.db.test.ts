@@ -16,8 +16,9 @@ import { openBooks } from '../books/index.ts';
 import { importRecord } from '../books/views/record.ts';
 import { amountOf, balanceSheetOf } from './balanceSheet.ts';
 import { determineEntityType, generateBilant } from './bilantGenerator.ts';
+import { fixedAssetsOf } from './fixedAssets.ts';
 import { gatherReportData } from './report/reportData.ts';
-import { movementsOf, statementsOf, formData } from './statementData.ts';
+import { statementsOf, formData } from './statementData.ts';
 import { wholeLei } from './statementRows.ts';
 
 beforeAll(migrate);
@@ -147,8 +148,8 @@ describe('the statements of a year', () => {
       sales: 900_000,
       headings: ['01.01.2025', '31.03.2025', '01-03.2025'],
     });
-    const assets = movementsOf(await formData(importOf(12)), ['2131'], 'debit');
-    expect(assets).toEqual({ opening: 0, debit: 14_400, credit: 0, closing: 14_400 });
+    const machines = fixedAssetsOf(await formData(importOf(12))).find(({ start }) => start === '213');
+    expect(machines).toMatchObject({ opening: 0, increases: 14_400, decreases: 0, closing: 14_400 });
     // The report for the company tells of its month.
     const { forms } = await gatherReportData(importOf(12));
     expect(forms.f20.get(2)?.closing).toBe(300_000);

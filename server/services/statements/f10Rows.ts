@@ -11,7 +11,7 @@ export const F10_ROWS: StatementRow[] = [
   {
     rd: 3,
     label: 'Concesiuni, brevete, licențe (ct. 205 + 208 - 2805 - 2808 - 2905 - 2908)',
-    accounts: '20 280 290',
+    accounts: '20 205 280 2805 290',
   },
   { rd: 4, label: 'Fond comercial (ct. 2071 - 2807 - 2907)', accounts: '207 2807 2907' },
   { rd: 5, label: 'Active necorporale de explorare (ct. 206 - 2806 - 2906)', accounts: '206 2806 2906' },
@@ -30,7 +30,7 @@ export const F10_ROWS: StatementRow[] = [
   {
     rd: 10,
     label: 'Alte instalații, utilaje, mobilier (ct. 214 + 224 - 2814 - 2914)',
-    accounts: '2',
+    accounts: '2 224 28 29',
   },
   { rd: 11, label: 'Investiții imobiliare (ct. 215 - 2815 - 2915)', accounts: '215 2815 2915' },
   { rd: 12, label: 'Active corporale de explorare (ct. 216 - 2816 - 2916)', accounts: '216 2816 2916' },
@@ -290,8 +290,9 @@ export const F10_ROWS: StatementRow[] = [
 /** Materials, production and goods, without what was paid for them in advance. */
 export const F10_STOCKS = [26, 27, 28];
 
-export const F10_SIDES: Sides = {
+export const F10_SIDES = {
   left: [25, 41, 42],
   right: [51, 62, 63, 64, 65, 68, 86],
   results: [80, 81],
-};
+  explained: [25],
+} satisfies Sides;

@@ -1,6 +1,7 @@
 import { sumOf } from '../../utils/money.ts';
 import { startsWithAny } from '../books/index.ts';
-import { movementsOf, type StatementData } from './statementData.ts';
+import { fixedAssetsOf, together, type AssetGroup, type Movement } from './fixedAssets.ts';
+import type { StatementData } from './statementData.ts';
 import { type BalanceType, type Statement, wholeLei } from './statementRows.ts';
 import type { RowValues } from './xmlPacket.ts';
 
@@ -15,8 +16,9 @@ export interface FormRows {
 }
 
 /** Forms whose balance sheet ends before row 103 number their rows as the system does. */
-export function formRows(data: StatementData, isOfficial: boolean): FormRows {
+export function formRows(data: Pick<StatementData, 'forms' | 'rulaje'>, isOfficial: boolean): FormRows {
   const { f10, f20 } = data.forms;
+  const assets = fixedAssetsOf(data);
   const [balanceSheet, result, shortResult] = isOfficial
     ? [officialRows(f10, balanceSheetRows), officialRows(f20, resultRows), computed(f20, shortResultRows)]
     : [ownRows(f10), ownRows(f20), computed(f20, olderShortResultRows)];
@@ -24,14 +26,8 @@ export function formRows(data: StatementData, isOfficial: boolean): FormRows {
     balanceSheet,
     result,
     shortResult,
-    grossValues: withTotals(isOfficial ? grossRows : olderGrossRows, (prefixes) => {
-      const { opening, debit, credit, closing } = movementsOf(data, prefixes, 'debit');
-      return { C1: opening, C2: debit, C3: credit, C5: closing };
-    }),
-    depreciation: withTotals(depreciationRows, (prefixes) => {
-      const { opening, debit, credit, closing } = movementsOf(data, prefixes, 'credit');
-      return { C6: opening, C7: credit, C8: debit, C9: closing };
-    }),
+    grossValues: assetRows(assets, isOfficial ? grossRows : olderGrossRows, ['C1', 'C2', 'C3', 'C5']),
+    depreciation: assetRows(assets, depreciationRows, ['C6', 'C7', 'C8', 'C9']),
   };
 }
 
@@ -123,23 +119,25 @@ const olderShortResultRows: ComputedRows = Object.fromEntries(
   [1, 11, 34, 35, 36, 44, 51, 61, 62].map((rd, index) => [index + 1, ({ sum }: Column) => sum(rd)]),
 );
 
-/** The accounts of a row, or the rows before it that a total adds. */
+/** How the accounts of a row begin, or the rows before it that a total adds. */
 type AssetRows = Record<string, { accounts: string[] } | { total: string[] }>;
 
-/** Rows of accounts are rounded, and totals add what stands in them. */
-function withTotals(rows: AssetRows, valuesOf: (prefixes: string[]) => RowValues['columns']): RowValues[] {
-  const done = new Map<string, RowValues['columns']>();
+/** The columns are those of what a row opens with, what comes, what goes and what is left. */
+function assetRows(assets: AssetGroup[], rows: AssetRows, columns: string[]): RowValues[] {
+  const done = new Map<string, Movement>();
   for (const [row, content] of Object.entries(rows)) {
-    const parts = 'total' in content ? content.total.map((part) => done.get(part) ?? {}) : [];
-    const columns = 'accounts' in content ? valuesOf(content.accounts) : (parts[0] ?? {});
-    const valueIn = (column: string, own: number) =>
-      'accounts' in content ? wholeLei(own) : parts.reduce((sum, part) => sum + (part[column] ?? 0), 0);
-    done.set(
-      row,
-      Object.fromEntries(Object.entries(columns).map(([column, own]) => [column, valueIn(column, own)])),
-    );
+    const parts =
+      'accounts' in content
+        ? assets.filter(({ start }) => content.accounts.includes(start))
+        : content.total.flatMap((part) => done.get(part) ?? []);
+    done.set(row, together(parts));
   }
-  return [...done].map(([row, columns]) => ({ row, columns }));
+  return Array.from(done, ([row, { opening, increases, decreases, closing }]) => ({
+    row,
+    columns: Object.fromEntries(
+      [opening, increases, decreases, closing].map((value, place) => [columns[place], value]),
+    ),
+  }));
 }
 
 const accounts = (...prefixes: string[]) => ({ accounts: prefixes });
@@ -151,23 +149,23 @@ const intangibleRows: AssetRows = {
   R01: accounts('201'),
   R02: accounts('203'),
   R03: accounts('205', '206'),
-  R04: accounts('2071'),
-  R05: accounts('208'),
+  R04: accounts('207'),
+  R05: accounts('20'),
   R06: accounts('4094'),
   R07: totalOf(1, 6),
 };
-const financialAccounts = ['261', '262', '263', '265', '267'];
+const financialAccounts = ['26', '261', '262', '263', '264', '267', '2671', '2672', '2673', '2674'];
 
 const grossRows: AssetRows = {
   ...intangibleRows,
   R08: accounts('211'),
   R09: accounts('212'),
   R10: accounts('213', '223'),
-  R11: accounts('214', '224'),
+  R11: accounts('2', '224'),
   R12: accounts('215'),
   R13: accounts('216'),
   R14: accounts('217', '227'),
-  R15: accounts('231'),
+  R15: accounts('23'),
   R16: accounts('235'),
   R17: accounts('4093'),
   R18: totalOf(8, 17),
@@ -180,12 +178,12 @@ const olderGrossRows: AssetRows = {
   R08: accounts('211'),
   R09: accounts('212'),
   R10: accounts('213'),
-  R11: accounts('214'),
+  R11: accounts('2'),
   R12: accounts('215'),
   R13: accounts('216'),
   R14: accounts('217'),
   R15: accounts('223', '224'),
-  R16: accounts('231', '235'),
+  R16: accounts('23', '235'),
   R17: accounts('227'),
   R18: accounts('4093'),
   R19: totalOf(8, 18),
@@ -197,15 +195,15 @@ const depreciationRows: AssetRows = {
   R22: accounts('2803'),
   R23: accounts('2805', '2806'),
   R24: accounts('2807'),
-  R25: accounts('2808'),
+  R25: accounts('280'),
   R26: totalOf(21, 25),
   R27: accounts('2811'),
   R28: accounts('2812'),
   R29: accounts('2813'),
-  R30: accounts('2814'),
+  R30: accounts('28'),
   R31: accounts('2815'),
   R32: accounts('2816'),
-  R33: accounts('2817'),
+  R33: accounts('2817', '2827'),
   R34: totalOf(27, 33),
   R35: { total: ['R26', 'R34'] },
 };

@@ -211,7 +211,9 @@ test('a table that shows the largest amounts tells what the others come to', asy
 });
 
 test('fixed assets come to the same in the balance sheet and in their own form', async () => {
-  const file = ledgerFile({ closing: { 2133: 1000, 2813: -300, 4093: 50, 205: 20, 264: 30, 1012: -800 } });
+  const file = ledgerFile({
+    closing: { 2133: 1000.4, 2813: -300.1, 4093: 50.4, 205: 20.4, 264: 30.4, 1012: -801.5 },
+  });
   const { texts, after } = await report(file, 'ro', 'imobilizari');
   expect(after('ACTIVE IMOBILIZATE - TOTAL (rd. 01 + 02 + 03)', 2)).toBe('800');
   const last = texts.findLastIndex(({ text }) => text === 'TOTAL');

@@ -1,6 +1,5 @@
 import type { ImportRow } from '../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { sumOf } from '../../utils/money.ts';
 import {
   addTurnover,
   chartOfPeriod,
@@ -145,24 +144,6 @@ async function evaluated(
   await turnOfEventLoop();
   const f20 = evaluateStatement(F20_ROWS, buildProfitAndLossMap(accounts, turnovers), F20_SIDES);
   return { f10, f20, loans: loansIn(f10, accounts) };
-}
-
-/** How accounts went over the period: their balances of one side, and what the journal brought to either. */
-export function movementsOf(
-  { allAccounts, rulaje }: Pick<StatementData, 'allAccounts' | 'rulaje'>,
-  prefixes: string[],
-  side: 'debit' | 'credit',
-) {
-  const accounts = allAccounts.filter(({ account_id }) => startsWithAny(account_id, prefixes));
-  const turnovers = [...rulaje]
-    .filter(([accountId]) => startsWithAny(accountId, prefixes))
-    .map(([, turnover]) => turnover);
-  return {
-    opening: sumOf(accounts, side === 'debit' ? 'sid' : 'sic'),
-    debit: sumOf(turnovers, 'debit'),
-    credit: sumOf(turnovers, 'credit'),
-    closing: sumOf(accounts, side === 'debit' ? 'sfd' : 'sfc'),
-  };
 }
 
 /** At cost, whatever price they are kept at. */

@@ -246,7 +246,7 @@ describe('the balance sheet balances', () => {
   });
 
   it.each([7, 31, 101, 499, 997])(
-    'for any balanced books, and no row is a leu away from them: those of %d',
+    'for any balanced books, and only fixed assets are rounded by more than a leu: those of %d',
     (step) => {
       const balances = Object.fromEntries(
         [...chart, '607', '704', '401.02'].map((account, place) => [
@@ -259,7 +259,7 @@ describe('the balance sheet balances', () => {
       expect(excess(sheet)).toBe(0);
       const far = [...sheet.values()].filter(({ row, closing, accounts }) => {
         const booked = [...accounts.values()].reduce((all, amounts) => all + amounts.closing, 0);
-        return !row.total && Math.abs(closing - booked) >= 1;
+        return !row.total && row.rd > 25 && Math.abs(closing - booked) >= 1;
       });
       expect(far).toEqual([]);
       expect(values(sheet, 87)).toEqual({ 87: sheet.get(86)?.closing });

@@ -43,6 +43,11 @@ export interface Sides {
   right: number[];
   /** Rows that tell the result, which no rounding may change. */
   results?: number[];
+  /**
+   * What another table of the form explains, group by group: there each beginning of account codes is rounded by
+   * itself, and no leu is moved to make the sides equal.
+   */
+  explained?: number[];
 }
 
 /** A row in whole lei, and what each account brings to it, with its bani: below zero if it lowers the row. */
@@ -101,29 +106,66 @@ export function wholeLei(amount: number): number {
   return Math.round(round2(amount)) + 0;
 }
 
+/** What each group of a row's accounts brings to it, with its bani, by the beginning that they have in common. */
+function groupSums({ row, accounts }: EvaluatedRow, column: BalanceType): Map<string, number> {
+  const sums = new Map<string, number>();
+  for (const [accountId, { [column]: amount }] of accounts) {
+    const start = startIn(row, accountId);
+    sums.set(start, (sums.get(start) ?? 0) + amount);
+  }
+  return sums;
+}
+
+/** Of a row's beginnings of account codes, the longest that this one has. */
+export function startIn({ accounts = '' }: StatementRow, accountId: string): string {
+  return accounts
+    .split(' ')
+    .reduce((longest, start) => (accountId.startsWith(start) && start > longest ? start : longest), '');
+}
+
+/** The nearest whole number, a half away from zero: what lowers a row is rounded as if it stood alone. */
+export const wholeEitherWay = (amount: number) => Math.sign(amount) * wholeLei(Math.abs(amount)) + 0;
+
 /**
  * Where roundings bring one side more than the other, a leu at a time goes to the row whose bani are nearest to a half,
- * of equals to the largest: no row is further than a leu from what stands in the books.
+ * of equals to the largest. When that isn't enough, the largest get one more. A share capital is known to the leu: rows
+ * without bani give only where there are no others.
  */
-function roundRows(statement: Statement, column: BalanceType, { left, right, results = [] }: Sides): void {
+function roundRows(
+  statement: Statement,
+  column: BalanceType,
+  { left, right, results = [], explained = [] }: Sides,
+): void {
   const weights = new Map([...rowsWithin(statement, left), ...rowsWithin(statement, right, -1)]);
   const excess = () => [...weights].reduce((sum, [row, weight]) => sum + weight * row[column], 0);
-  const wanted = wholeLei(excess());
+  // A loss of so many and a half lei is the same in both statements.
+  const wanted = wholeEitherWay(excess());
   const exact = new Map([...statement.values()].map((row) => [row, row[column]]));
-  for (const row of statement.values()) row[column] = wholeLei(row[column]);
+  const inGroups = rowsWithin(statement, explained);
+  for (const row of statement.values()) {
+    row[column] = inGroups.has(row)
+      ? [...groupSums(row, column).values()].reduce((sum, amount) => sum + wholeEitherWay(amount), 0)
+      : wholeLei(row[column]);
+  }
 
   const missing = wanted - excess();
   const step = Math.sign(missing);
-  // How much further from the books a leu would bring each row: below zero where it was rounded the other way.
-  const costs = [...weights]
-    .filter(([{ row }]) => !results.includes(row.rd))
+  const rows = [...weights]
+    .filter(([row]) => row.accounts.size > 0 && !inGroups.has(row) && !results.includes(row.row.rd))
     .map(([row, weight]) => {
       const change = step * weight;
-      return { row, change, cost: round2(change * (row[column] - (exact.get(row) ?? 0))) };
-    })
-    .filter(({ cost }) => cost < 0)
-    .sort((one, other) => one.cost - other.cost || Math.abs(other.row[column]) - Math.abs(one.row[column]));
-  for (const { row, change } of costs.slice(0, Math.abs(missing))) row[column] += change;
+      const booked = exact.get(row) ?? 0;
+      // How much further from the books a leu would bring the row: below zero where it was rounded the other way.
+      return { row, change, cost: round2(change * (row[column] - booked)), size: Math.abs(booked) };
+    });
+  const withBani = rows.filter(({ cost }) => cost !== 0);
+  const takers = (withBani.length > 0 ? withBani : rows).sort(
+    (one, other) => Math.min(one.cost, 0) - Math.min(other.cost, 0) || other.size - one.size,
+  );
+  for (let moved = 0; moved < Math.abs(missing); moved += 1) {
+    const taker = takers[moved % takers.length];
+    if (taker) taker.row[column] += taker.change;
+  }
 }
 
 /** The rows of accounts that totals are made of, each with the sign that it has there. */
@@ -153,7 +195,7 @@ function computeTotal(
 }
 
 /** Finds the row of an account with that balance; nothing takes an account without one. */
-function rowFinder(rows: readonly StatementRow[]) {
+export function rowFinder(rows: readonly StatementRow[]) {
   const takers = new Map<string, StatementRow[]>();
   for (const row of rows) {
     for (const start of row.accounts?.split(' ') ?? [])

@@ -9,9 +9,9 @@ import {
 } from '../../../../base/documents/pdf.ts';
 import { currentYear } from '../../../../utils/clock.ts';
 import { figure } from '../../../corelatii/texts.ts';
+import { fixedAssetsOf, together } from '../../fixedAssets.ts';
 import { firstDayOf, lastDayOf, resultHeadings } from '../../period.ts';
 import type { BalanceType, Statement } from '../../statementRows.ts';
-import { movementsOf } from '../../statementData.ts';
 import type { SaftReportData } from '../reportData.ts';
 import {
   drawFormHeader,
@@ -99,23 +99,11 @@ export async function drawF30(pdf: Pdf, data: SaftReportData): Promise<void> {
   );
 }
 
-/** What stands on the fixed assets' accounts, and on those that lower them: their net values are the balance sheet's. */
-const fixedAssets: { name: string; gross: string[]; lowered: string[] }[] = [
-  {
-    name: 'Imobilizări necorporale',
-    gross: ['201', '203', '205', '206', '207', '208', '4094'],
-    lowered: ['280', '290', '4904'],
-  },
-  {
-    name: 'Imobilizări corporale',
-    gross: ['211', '212', '213', '214', '215', '216', '217', '223', '224', '227', '231', '235', '4093'],
-    lowered: ['281', '291', '293', '4903'],
-  },
-  {
-    name: 'Imobilizări financiare',
-    gross: ['261', '262', '263', '264', '265', '266', '267'],
-    lowered: ['296'],
-  },
+/** By their rows of the balance sheet, whose values are what is left of them. */
+const fixedAssets: [name: string, firstRow: number, lastRow: number][] = [
+  ['Imobilizări necorporale', 1, 6],
+  ['Imobilizări corporale', 8, 16],
+  ['Imobilizări financiare', 18, 23],
 ];
 
 /** How the fixed assets and their depreciation went over the period. */
@@ -124,13 +112,16 @@ export async function drawF40(pdf: Pdf, data: SaftReportData): Promise<void> {
     title: 'F40 — SITUAȚIA ACTIVELOR IMOBILIZATE',
     subtitle: subtitleOf(data),
   });
-  const rows = fixedAssets.map(({ name, gross, lowered }) => {
-    const [value, wear] = [movementsOf(data, gross, 'debit'), movementsOf(data, lowered, 'credit')];
-    return {
-      name,
-      gross: [value.opening, value.debit, value.credit, value.closing],
-      lowered: [wear.opening, wear.credit, wear.debit, wear.closing],
-    };
+  const groups = fixedAssetsOf(data);
+  const rows = fixedAssets.map(([name, first, last]) => {
+    const [gross, lowered] = [false, true].map((lowers) => {
+      const ofKind = groups.filter(
+        (group) => group.lowers === lowers && group.rd >= first && group.rd <= last,
+      );
+      const { opening, increases, decreases, closing } = together(ofKind);
+      return [opening, increases, decreases, closing];
+    });
+    return { name, gross: gross ?? [], lowered: lowered ?? [] };
   });
   const netOf = ({ gross, lowered }: (typeof rows)[number]) =>
     [0, 3].map((place) => (gross[place] ?? 0) - (lowered[place] ?? 0));
