@@ -272,6 +272,9 @@ export interface InvoiceLine {
   tax_type: string | null;
   tax_code: string | null;
   tax_amount: number;
+  /** What the line adds to the sums of its invoice, whatever its mark: below zero where something is taken off. */
+  base: number;
+  vat: number;
 }
 
 /** What comes in and what goes out, by the side on which the lines stand; without lines it is neither. */

@@ -5,8 +5,10 @@ import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { waysToWrite } from '../../../test/fixtures/waysToWrite.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { round2 } from '../../utils/money.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 import { openBooks } from './index.ts';
+import { allInvoices } from './views/documents.ts';
+import { linesOfInvoices } from './views/invoiceLines.ts';
 
 const db = getDatabase();
 beforeAll(migrate);
@@ -32,6 +34,22 @@ async function understood(importId: number) {
   };
 }
 
+/** What the lines of its invoices come to, where the list has another sum. */
+async function unlikeTheirLines(importId: number) {
+  const unlike: unknown[] = [];
+  for (const kind of ['purchase', 'sales'] as const) {
+    for await (const invoices of allInvoices(importId, kind)) {
+      for (const { id, invoice_no, total_amount, total_tax } of invoices) {
+        const lines = await linesOfInvoices(importId, kind, 'invoice_id = ?', [id]);
+        const sold = lines.filter(({ account_id }) => account_id !== '4482');
+        const sums = [round2(sumOf(sold, 'base')), round2(sumOf(lines, 'vat'))];
+        if (sums.join() !== [total_amount, total_tax].map(round2).join()) unlike.push([invoice_no, sums]);
+      }
+    }
+  }
+  return unlike;
+}
+
 test('every way to write the documents is understood alike, in older imports too', async () => {
   const { importId } = await importFixture(db, soundFile('trading', '2025-08'));
   const expected = await understood(importId);
@@ -40,6 +58,7 @@ test('every way to write the documents is understood alike, in older imports too
     const file = soundFile('trading', '2025-08');
     const written = await importFixture(db, write(file) ?? file);
     expect(await understood(written.importId), way).toEqual(expected);
+    expect(await unlikeTheirLines(written.importId), way).toEqual([]);
   }
 
   // As an import from before the sums, whose dates still had their times.

@@ -16,6 +16,7 @@ import { prefixCondition } from '../accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { ensureDocumentSums } from '../documentSums.ts';
 import { movedByPayment } from '../paymentSlices.ts';
+import { linesOfInvoices } from './invoiceLines.ts';
 import { keptOfImports } from './kept.ts';
 import { idsByDate, inSlices } from './slices.ts';
 import { containing } from './search.ts';
@@ -89,12 +90,11 @@ export async function invoiceLines(
   invoiceNo: string,
   invoiceId: number | null,
 ): Promise<InvoiceLine[]> {
-  const lines = await getDatabase().all<InvoiceLine>(
-    `SELECT * FROM ${invoiceTables[kind].lines}
-     WHERE import_id = ? AND invoice_no = ? ${invoiceId === null ? '' : 'AND invoice_id = ?'} ORDER BY id`,
-    invoiceId === null ? [importId, invoiceNo] : [importId, invoiceNo, invoiceId],
-  );
-  return withShownTexts(lines, 'description');
+  const [where, values] =
+    invoiceId === null
+      ? ['invoice_no = ?', [invoiceNo]]
+      : ['invoice_no = ? AND invoice_id = ?', [invoiceNo, invoiceId]];
+  return withShownTexts(await linesOfInvoices(importId, kind, where, values), 'description');
 }
 
 /** By date, in slices: a large file has tens of thousands. */
