@@ -297,6 +297,10 @@ test('what the form would not take is refused by name', async () => {
   ).toMatch(/nu are cota de 21%.*„Prea Devreme SRL”/);
   expect(await refusalOf((one) => (one.header.cui = '12345675'))).toContain('„12345675”, este greșit');
   expect(await refusalOf(sell)).toContain('„Județul partenerilor fără adresă”');
+  // A class of the newer nomenclature, in a month whose form has the older one.
+  expect(await refusalOf(sell, { judP: 12, caen: '6210' })).toContain(
+    'Corectați la „Date declarant”: „CAEN principal”',
+  );
   expect(await refusalOf(sell, { judP: 12, telefon: '', intocmit: 'persoana' })).toMatch(
     /„Telefon”.*„Codul celui care întocmește”/,
   );

@@ -1,3 +1,4 @@
+import { codesIn } from '../../data/codeRanges.ts';
 import { d300Rows, rowNotCertain, type D300FormRow } from '../../data/d300Rows.ts';
 import {
   foreignVatCodes,
@@ -143,14 +144,6 @@ function entriesOf({ element }: D300FormRow, lists: (string | undefined)[], sinc
     .flatMap((list) => (list ? codesIn(list) : []))
     .flatMap(sheetsOf)
     .map(({ sheet, taxCode }) => ({ sheet, d300Row: element, taxCode, since }));
-}
-
-/** "300101-300103 300201" as single codes. */
-function codesIn(list: string): string[] {
-  return list.split(' ').flatMap((part) => {
-    const [first = 0, last = first] = part.split('-').map(Number);
-    return Array.from({ length: last - first + 1 }, (_, i) => String(first + i));
-  });
 }
 
 /** A purchase stands in every series but the one whose deduction is not known yet. */

@@ -7,6 +7,7 @@ import type {
   DerivedD394,
 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { classInRev2 } from '../../data/caen.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { openBooks, type Books } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
@@ -36,11 +37,11 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
   const covered = declaredMonths('D394', perioada, file);
   const day = covered ? daysOf(covered).last : romanianDate();
   const onCashVat = isFirmOnCashVat(file, form);
-  const [propuneri, issued] = await Promise.all([firmOnForm(file), issuedSeries(books, months)]);
-  const activity = String(form.caen || propuneri.caen || '');
+  const version = d394VersionOf(perioada.an, perioada.luna);
+  const [firm, issued] = await Promise.all([firmOnForm(file), issuedSeries(books, months)]);
+  const activity = String(form.caen || firm.caen || '');
   const rows = await rowsOfForm(books, { months, day, onCashVat, activity, choices: form.alegeri ?? {} });
   const { operations, leftOut, neverificati } = rows;
-  const version = d394VersionOf(perioada.an, perioada.luna);
   const hasTrade = operations.length > 0;
   return {
     import: file,
@@ -59,7 +60,7 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     neverificati,
     faraFacturiEmise: (await books.missingSales()) !== null,
     piedici: [...rows.piedici, ...outsideForm(operations, perioada, version)],
-    propuneri,
+    propuneri: firm.caen && version?.isCaenRev2 ? { ...firm, caen: classInRev2(firm.caen) } : firm,
   };
 }
 

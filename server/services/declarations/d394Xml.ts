@@ -15,6 +15,7 @@ import type {
   D394RateSummary,
   DerivedD394,
 } from '../../../contract/generatedDeclarations.ts';
+import { caenRev2 } from '../../data/caen.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { isFirmOnCashVat } from './d394Generator.ts';
 import { document, element, wrongCodeOf } from './declarationXml.ts';
@@ -30,7 +31,7 @@ export function generateD394Xml(declaration: DerivedD394, typed: D394FormData): 
     functie_reprez: typed.functie_reprez || typed.functie_declar || propuneri.functie_reprez,
   };
   const version = d394VersionOf(perioada.an, perioada.luna);
-  const obstacles = [...lacksOf(form, operations), wrongCodeOf(file), ...declaration.piedici].filter(
+  const obstacles = [...lacksOf(form, operations, version), wrongCodeOf(file), ...declaration.piedici].filter(
     (sentence) => sentence !== null,
   );
   if (!version || obstacles.length > 0) throw new Refusal(409, obstacles.join(' '));
@@ -89,7 +90,8 @@ function phoneOf(written: string | number): string {
 }
 
 /** What the declarant still has to fill in or to choose, in a sentence for each. */
-function lacksOf(form: D394FormData, operations: D394Operation[]): string[] {
+function lacksOf(form: D394FormData, operations: D394Operation[], version: D394Version | null): string[] {
+  const caen = String(form.caen || '');
   const missing = requiredFields(form).filter((name) => !String(form[name] ?? '').trim());
   const places = operations.filter(({ tip_partener, cuiP }) => tip_partener === 2 && cuiP === '');
   const open = [
@@ -98,7 +100,7 @@ function lacksOf(form: D394FormData, operations: D394Operation[]): string[] {
   ].filter((name) => name !== false);
   const fields = [...missing, ...open].map((name) => `„${d394Fields[name]}”`);
   const wrong = [
-    !/^\d{4}$/.test(String(form.caen || '0000')) && 'caen',
+    caen && !(version?.isCaenRev2 ? caenRev2.has(caen) : /^\d{4}$/.test(caen)) && 'caen',
     phoneOf(form.telefon ?? '').length > 15 && 'telefon',
     form.intocmit === 'contabilitate' && form.cif_intocmit && !companyOf(form) && 'cif_intocmit',
     form.intocmit === 'persoana' && form.cif_intocmit && !personOf(form) && 'cif_intocmit',
