@@ -71,7 +71,7 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
   },
   landlord: {
     ideas: [],
-    inspection: [],
+    inspection: ['Analiză sume rotunde'],
     prediction: ['🔴 Marja de profit — prioritate urgentă'],
     report: [
       'Pierdere netă',
