@@ -3,7 +3,7 @@ import { getDatabase } from '../../config/database.ts';
 import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
-import { cashBook } from './cashBook.ts';
+import { cashBook, type CashWithPartner } from './cashBook.ts';
 import { chartOfAccounts } from './chartOfAccounts.ts';
 import { totalTurnover, type Turnover } from './figures.ts';
 import { ensureDocumentSums } from './documentSums.ts';
@@ -19,6 +19,7 @@ import {
   type TurnoverTable,
 } from './journalTotals.ts';
 import { missingSales } from './missingSales.ts';
+import { paidAtTill } from './paidAtTill.ts';
 import { partnerIdentities } from './partnerIdentity.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { paymentSlices, type PaymentQuery } from './paymentSlices.ts';
@@ -56,6 +57,12 @@ export type Books = ReturnType<typeof openBooks>;
 export function openBooks(importId: number) {
   const [suppliers, customers] = [partners(importId, 'suppliers'), partners(importId, 'customers')];
   const posted = once(() => postedInvoices(importId));
+  const cash = once(async () =>
+    cashBook(importId, {
+      supplier: await suppliers.identities(),
+      customer: await customers.identities(),
+    }),
+  );
   return {
     importId,
     /** In file order; a file may list an account twice. */
@@ -80,12 +87,10 @@ export function openBooks(importId: number) {
     payments: once(() => paymentTotals(importId)),
     /** The same of each payment: see `PaymentQuery`. */
     paymentSlices: <T>(query: PaymentQuery) => paymentSlices<T>(importId, query),
-    cash: once(async () =>
-      cashBook(importId, {
-        supplier: await suppliers.identities(),
-        customer: await customers.identities(),
-      }),
-    ),
+    cash,
+    /** What customers brought, without what they paid by card: the file's payments tell. */
+    paidAtTill: async <One extends CashWithPartner>(receipts: One[]) =>
+      paidAtTill(importId, await cash(), receipts),
     /** What the journal debits day by day without closing entries, in order; days without any are missing. */
     days: once(() => journalDays(importId)),
     /** What moved money, by the account that tells what it was for. */

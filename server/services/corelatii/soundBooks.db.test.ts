@@ -254,6 +254,27 @@ const dayInOneEntry = (...note: Parameters<AuditFile['post']>[0]) => {
   return [debit('628', 100, tax), debit('4426', 19), credit('401', 119), ...note];
 };
 
+/** One entry of a day, with a supplier and a customer. */
+function dayAtBank(
+  file: AuditFile,
+  order: 'in pairs' | 'debits first',
+  ...postings: [debited: string, credited: string, amount: number][]
+): void {
+  file.account('5311', { opening_debit_balance: 9000 });
+  const lines = postings.map(([debited, credited, amount]) => [
+    debit(debited, amount),
+    credit(credited, amount),
+  ]);
+  const ids = {
+    supplier_id: file.supplier('Papetărie SRL').supplier_id,
+    customer_id: file.customer('Atelier Nord SRL').customer_id,
+  };
+  file.post(
+    order === 'in pairs' ? lines.flat() : [0, 1].flatMap((i) => lines.flatMap((pair) => pair[i] ?? [])),
+    ids,
+  );
+}
+
 /** A till's report of the month, by tax code. */
 function tillIn(file: AuditFile, month: string, sold: Record<string, number>): void {
   Object.assign(file.header, { start_date: `${month}-01`, end_date: `${month}-31` });
@@ -423,6 +444,27 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         file.account('5311', { opening_debit_balance: 9000 });
         for (const amount of [6000, 600]) paidInCash(file, amount);
       },
+    },
+    ...(['in pairs', 'debits first'] as const).map((order) => ({
+      rule: 'PCL-001',
+      name: `one entry holds a day, ${order}: cash goes to the bank, which pays a supplier and takes its fee`,
+      sound: (file: AuditFile) =>
+        dayAtBank(file, order, ['5121', '5311', 7000], ['401', '5121', 7000], ['627', '5121', 5]),
+      wrong: (file: AuditFile) =>
+        dayAtBank(file, order, ['5121', '4111', 9000], ['401', '5311', 7000], ['627', '5121', 5]),
+    })),
+    {
+      rule: 'PCL-001',
+      name: 'a debt is set off beside a deposit',
+      sound: (file) => dayAtBank(file, 'in pairs', ['401', '4111', 7000], ['5121', '5311', 7000]),
+      wrong: (file) => dayAtBank(file, 'debits first', ['401', '4111', 7000], ['5121', '5311', 7000]),
+    },
+    {
+      rule: 'PCL-002',
+      name: 'a customer pays at the till by card',
+      sound: (file) =>
+        file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311', payment_method: '48' }),
+      wrong: (file) => file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311' }),
     },
     {
       rule: 'AFR-009',

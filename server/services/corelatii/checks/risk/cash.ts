@@ -143,48 +143,50 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
   const { partners } = await books.cash();
   const { end } = await periodOf(run);
   const names = { supplier: await books.suppliers.names(), customer: await books.customers.names() };
-  const excessive = partners.flatMap((one) => {
+  const isExcessive = ({ amount, most }: { amount: number; most: number }) => amount > most + 0.001;
+  const suspects = partners.flatMap((one) => {
     const name = one.kind === 'supplier' ? names.supplier.get(one.partner) : undefined;
     const isMarket = cashAndCarry.test(decodeXmlReferences(name ?? ''));
     const limit = isMarket ? legalLimits.cashAndCarry : cashPerPartner;
     const day = isDate(one.day) ? one.day : end;
     const most = inForce(limit, day);
-    if (most === undefined || one.amount <= most + 0.001) return [];
+    if (most === undefined || !isExcessive({ ...one, most })) return [];
     // Who is paid at once has no balance, and many programs leave him out of their lists.
     const mostAtMarkets = inForce(legalLimits.cashAndCarry, day) ?? most;
     const mayBeMarket = one.kind === 'supplier' && !name && one.amount <= mostAtMarkets + 0.001;
     const law = newerLaw(limit, day) ?? (isMarket ? limit.law : undefined);
-    // The file does not tell whether staff paid in cash or by card.
-    const mayBeByCard = one.amount - one.byStaff <= most + 0.001;
-    return [{ ...one, most, law, mayBeByCard, mostAtMarkets: mayBeMarket ? mostAtMarkets : undefined }];
+    return [{ ...one, most, law, mostAtMarkets: mayBeMarket ? mostAtMarkets : undefined }];
   });
-  excessive.sort((one, other) => other.amount - one.amount);
+  const excessive = [
+    ...suspects.filter(({ kind }) => kind === 'supplier'),
+    ...(await books.paidAtTill(suspects.filter(({ kind }) => kind === 'customer'))),
+  ]
+    .filter(isExcessive)
+    .sort((one, other) => other.amount - one.amount);
 
   for (const { kind, rule, act, many, preposition, also } of directions) {
     const found = excessive.filter((one) => one.kind === kind);
     report(run, rule, {
-      findings: found.map(
-        ({ day, partner, accounts, amount, byStaff, most, law, mayBeByCard, mostAtMarkets }) => {
-          const sum = round2(amount);
-          return {
-            title: text`${act} cash ${sum} RON la ${day}`,
-            details:
-              markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${accounts.join(', ')}) ` +
-              markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
-              (round2(byStaff) > 0
-                ? markup` Din sumă, ${byStaff} RON au fost plătiți din avansuri de trezorerie (542): ce s-a plătit cu cardul nu intră în limită.`
-                : '') +
-              (mostAtMarkets === undefined
-                ? ''
-                : ` Fișierul nu dă numele furnizorului: dacă este un magazin cash and carry, limita este ${figure(mostAtMarkets)} RON.`),
-            status: mostAtMarkets !== undefined ? 'info' : mayBeByCard ? 'avertisment' : undefined,
-            law,
-            expected: most,
-            found: sum,
-            subject: { kind, code: partner },
-          };
-        },
-      ),
+      findings: found.map((one) => {
+        const { day, partner, accounts, amount, byStaff, unsure, mayBeCard, most, mostAtMarkets } = one;
+        const sum = round2(amount);
+        const isSure = isExcessive({ amount: amount - byStaff - unsure - mayBeCard, most });
+        return {
+          title: text`${act} cash ${sum} RON la ${day}`,
+          details:
+            markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${accounts.join(', ')}) ` +
+            markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
+            doubts.map(([about, doubt]) => (round2(one[about]) > 0 ? doubt(one[about]) : '')).join('') +
+            (mostAtMarkets === undefined
+              ? ''
+              : ` Fișierul nu dă numele furnizorului: dacă este un magazin cash and carry, limita este ${figure(mostAtMarkets)} RON.`),
+          status: mostAtMarkets !== undefined ? 'info' : isSure ? undefined : 'avertisment',
+          law: one.law,
+          expected: most,
+          found: sum,
+          subject: { kind, code: partner },
+        };
+      }),
     });
   }
   const most = inForce(cashPerPartner, end);
@@ -202,6 +204,27 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
       },
   });
 }
+
+/** What the books don't tell of a sum. */
+const doubts = [
+  [
+    'byStaff',
+    (sum) =>
+      markup` Din sumă, ${sum} RON au fost plătiți din avansuri de trezorerie (542): ce s-a plătit cu cardul nu intră în limită.`,
+  ],
+  [
+    'unsure',
+    (sum) =>
+      markup` Din sumă, ${sum} RON pot fi la fel de bine o plată prin bancă sau o compensare: articolul contabil cuprinde ` +
+      'mai multe operațiuni și nu arată care dintre ele a fost în numerar.',
+  ],
+  [
+    'mayBeCard',
+    (sum) =>
+      markup` Din sumă, ${sum} RON poate fi card: în aceeași zi, cel puțin atât a trecut din casă în 5125, iar fișierul nu ` +
+      'arată cum s-a plătit.',
+  ],
+] as const satisfies [keyof CashBook['partners'][number], (sum: number) => string][];
 
 /** Markets whose very name says how they sell. */
 const cashAndCarry = /\bcash\s*(&|\+|and|n|și|si)?\s*-?\s*carry\b|\bC\s*&\s*C\b/i;

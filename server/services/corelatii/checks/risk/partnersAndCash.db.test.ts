@@ -244,6 +244,36 @@ describe('the cash desk', () => {
       5000,
       6000,
     ]);
+
+    // An entry that can be read in two ways says so.
+    const dayInOne = [debit('401', 7000), debit('421', 7000), credit('5311', 7000), credit('5121', 7000)];
+    expect((await rows([dayInOne])).map(([code, status, , details]) => [code, status, details])).toEqual([
+      [
+        'PCL-001',
+        'avertisment',
+        expect.stringContaining(
+          'Din sumă, 7.000,00 RON pot fi la fel de bine o plată prin bancă sau o compensare',
+        ),
+      ],
+    ]);
+  });
+
+  test.each<[method: string, cards: number, says: string]>([
+    ['10', 9000, 'PCL-002 eroare'],
+    ['48', 0, 'PCL-001 ok'],
+    ['98', 0, 'PCL-002 eroare'],
+    ['98', 8999, 'PCL-002 eroare'],
+    ['98', 9000, 'PCL-002 avertisment'],
+    ['', 9000, 'PCL-002 avertisment'],
+  ])('9.000 lei at the till, method "%s", %d lei on to 5125: %s', async (payment_method, cards, says) => {
+    const file = emptyBooks();
+    file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311', payment_method });
+    // What the same customer pays by the bank is another payment.
+    file.receive({ customer: 'Atelier Nord SRL', amount: 700 });
+    if (cards > 0) file.post([debit('5125', cards), credit('5311', cards)]);
+    const rows = await rowsOf({ check: verifyPlatiCashPesteLimit }, file);
+    expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual([says]);
+    expect(String(rows[0]?.[3]).includes('poate fi card')).toBe(says.endsWith('avertisment'));
   });
 });
 
