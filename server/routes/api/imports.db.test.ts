@@ -294,6 +294,29 @@ describe('the documents', () => {
     expect(await numbers('tip=sales&search=atelier')).toEqual(['EX-1007']);
   });
 
+  it('find names with quotes and other signs of XML, however the file writes them', async () => {
+    const file = emptyBooks();
+    const [plain, referenced] = [
+      `O'Neil "ALFA" &lt;SRL> &amp; Co`,
+      'O&apos;Neil &quot;ALFA&quot; &lt;SRL&gt; &amp; Co',
+    ];
+    file.purchase({
+      supplier: 'Papetărie SRL',
+      invoice_no: 'A&B 7',
+      lines: [{ account_id: '604', amount: 10 }],
+    });
+    const { importId: other } = await importFixture(db, file, { userId: ownerId });
+    for (const name of [plain, referenced]) {
+      await db.run('UPDATE suppliers SET name = ? WHERE import_id = ?', [name, other]);
+      for (const search of [`o'neil "alfa" <srl> & co`, 'a&b', 'a&amp;b']) {
+        const path = `/api/imports/${other}/facturi?search=${encodeURIComponent(search)}`;
+        expect((await ask('GET', path, { token: owner })).body, `${search} in ${name}`).toMatchObject({
+          total: 1,
+        });
+      }
+    }
+  });
+
   it('list payments with the partner of their lines', async () => {
     await db.run(
       "INSERT INTO payments (import_id, payment_ref_no, transaction_date) VALUES (?, 'gol', '2025-03-30')",

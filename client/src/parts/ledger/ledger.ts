@@ -1,6 +1,7 @@
 import { nextTick, onScopeDispose, shallowRef } from 'vue';
 import type { AccountLedger, TrialBalanceAccount } from '../../../../contract/importViews.ts';
 import { round2 } from '../../../../contract/money.ts';
+import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { apiClient } from '../../api/client.ts';
 import { formatAmountRo, useLoad } from '../../ui/index.ts';
 
@@ -111,7 +112,7 @@ export function withPage(
     all[key] = {
       key,
       date: line.transaction_date,
-      document: line.source_document_id || line.transaction_id,
+      document: decodeXmlReferences(line.source_document_id || line.transaction_id),
       description: line.description,
       debit: line.debit_amount,
       credit: line.credit_amount,

@@ -232,6 +232,6 @@ export async function paymentDetails(importId: number, supplierId: string): Prom
     supplierName: named?.name ?? supplierId,
     paid: 0 - (sum?.amount ?? 0),
     payments: withShownTexts(paid, 'payment_ref_no', 'description', 'payment_description'),
-    gleLines: withShownTexts(booked, 'description'),
+    gleLines: withShownTexts(booked, 'transaction_id', 'description'),
   };
 }
