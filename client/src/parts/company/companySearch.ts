@@ -13,8 +13,11 @@ export function cleanedSearch(text: string): string {
 }
 
 export function isCompanyName(text: string): boolean {
-  return /^[a-zăâîșț]/i.test(text.trim());
+  return /^[a-zăâîșț]/i.test(text.trim()) && !isCode(text);
 }
+
+/** Companies write theirs with RO before it, and with spaces or points in it. */
+const isCode = (text: string) => /^\s*(RO)?[\s.]*\d[\d\s.]*$/i.test(text);
 
 /** The companies searched before, newest first, each once. */
 export function searchedCompanies(history: CompanySearch[]): Company[] {
@@ -26,7 +29,7 @@ export function searchedCompanies(history: CompanySearch[]): Company[] {
 }
 
 export function suggestedCompanies(text: string, companies: Company[]): Company[] {
-  const wanted = text.trim();
+  const wanted = isCode(text) ? digitsOfCode(text) : text.trim();
   return companies.filter(({ cui, denumire }) => holdsText(wanted, [cui, denumire])).slice(0, 8);
 }
 

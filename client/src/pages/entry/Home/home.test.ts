@@ -78,7 +78,8 @@ it('finds a company by its code or among those searched before', () => {
   expect(submit(' 12.345.674 ')).toEqual({ company: { cui: '12345674', denumire: '' } });
   expect(submit('șoimii')).toMatchObject({ company: { cui: '12345674', denumire: 'Alfa Șoimii SRL' } });
   expect(submit('alfa')).toEqual({ choose: true });
-  expect(submit('RO 12345674')).toEqual(unknown);
+  expect(submit('RO 12.345.674')).toEqual({ company: { cui: '12345674', denumire: '' } });
+  expect(submit('RO 2000 Impex')).toEqual(unknown);
   expect(submit('7')).toEqual(malformed);
   expect(submit('')).toEqual(malformed);
   expect(submit('1234')).toEqual({
