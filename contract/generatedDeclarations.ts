@@ -117,6 +117,8 @@ export const leftOutLabels = {
   codUe: 'Cod intracomunitar, partener din afara UE',
   import: 'Importuri și exporturi',
   altStat: 'Impozitate în afara României',
+  neinregistrat: 'Din zile fără înregistrare în scopuri de TVA',
+  faraCota: 'TVA care nu corespunde niciunei cote',
 } as const;
 
 /** Invoices of one partner that stay out of the form. */
@@ -133,6 +135,12 @@ export interface D394LeftOut {
   poateFiAS: boolean;
 }
 
+/** From the first to the last, "YYYY-MM-DD". */
+export interface RegisteredDays {
+  prima: string;
+  ultima: string;
+}
+
 export interface DerivedD394 {
   import: ImportRow;
   /** What is declared: the form's period, or all of the import. */
@@ -144,12 +152,16 @@ export interface DerivedD394 {
   informatii: D394Information;
   totals: D394Totals;
   leftOut: D394LeftOut[];
+  /** Purchases that may be imported goods under a wrong tax code: the choice "import" leaves them out. */
+  posibilImport: D394LeftOut[];
   /** Of whom the tax authority did not answer whether they are registered: they count as if they were. */
   neverificati: { cuiP: string; denP: string }[];
   /** The journal has sales to firms, and the file none of their invoices: the declaration lacks them. */
   faraFacturiEmise: boolean;
   /** Why no XML can be made of these operations: sentences that name partners, and what to do. Empty where it can. */
   piedici: string[];
+  /** Where the firm joined or left VAT within the period: on which days it was registered. Those of other days are left out. */
+  zileInregistrate: RegisteredDays[] | null;
   /** What the registers know of the firm, for fields that are still empty. */
   propuneri: Partial<Record<'caen' | 'adresa' | 'telefon' | 'taraP' | 'judP' | 'functie_reprez', string>>;
 }
@@ -243,7 +255,7 @@ export interface D394FormData extends Partial<
 > {
   /**
    * What only the user knows, by the `key` of what it is about: the `codPR` of goods, the `tip_document` of an operation,
-   * "AS" for what is left out.
+   * "AS" for what is left out, "import" for what may be imported.
    */
   alegeri?: Record<string, string>;
 }

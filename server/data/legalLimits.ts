@@ -86,6 +86,11 @@ export function vatRatesSince(day: string, { standard = false } = {}): number[] 
     .map(({ rate }) => rate);
 }
 
+/** Those of new sales on that very day. */
+export function vatRatesOn(day: string): number[] {
+  return vatRates.flatMap(({ rate, from = '', until = '9999' }) => (from <= day && day <= until ? rate : []));
+}
+
 /** Companies that existed before have until then for the new share capital. */
 export const SHARE_CAPITAL_DEADLINE = '2027-12-18';
 

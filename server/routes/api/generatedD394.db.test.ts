@@ -22,6 +22,14 @@ const known = [
   { name: 'Client Plătitor SRL', code: companyCode(7001), vat: since },
   { name: 'Atelier Mic PFA', code: companyCode(7002), vat: null },
   { name: 'Anticariat Alt SRL', code: companyCode(7003), vat: since },
+  { name: 'Nou Plătitor SRL', code: companyCode(7004), vat: { from: '2025-03-15' } },
+  {
+    name: 'Fost Plătitor SRL',
+    code: companyCode(7005),
+    vat: { from: '2025-04-01' },
+    vatBefore: [{ from: '2012-01-01', to: '2025-03-15' }],
+  },
+  { name: 'Zece Zile SRL', code: companyCode(7006), vat: { from: '2025-03-11', to: '2025-03-21' } },
 ];
 let base: string;
 let userId: number;
@@ -118,6 +126,8 @@ test('who a partner is decides about his rows', async () => {
       ['Alpen Handel GmbH', '01DE129273398', 'DE'],
       ['Bergbahn AG', '02CHE123456789', 'CH'],
       ['Müller Hans', '0400000017', 'DE'],
+      ['Smith Jane', '06US0000000018', 'US'],
+      ['Weber Anna', '05DE0000000019', 'DE'],
     ];
     for (const [name, code, address_country = 'RO', address_region = 'RO-IS'] of customers) {
       one.customer(name, {
@@ -142,6 +152,8 @@ test('who a partner is decides about his rows', async () => {
     ['Pop Ion', 2, '1900101123457', undefined, undefined],
     ['Pop Vasile', 2, '', 'RO', '12'],
     ['Rusu Dan', 2, '', 'RO', '04'],
+    ['Smith Jane', 2, '', 'US', undefined],
+    ['Weber Anna', 2, '', 'DE', undefined],
   ]);
   expect(neverificati).toEqual([]);
   // Romanian VAT charged to a private person abroad is declared without a code, and found again.
@@ -259,6 +271,118 @@ test('numbers are filed as people mean them', async () => {
   }
 });
 
+test('who joins or leaves VAT within the month is judged by the day of each invoice', async () => {
+  const file = invoices((one) => {
+    one.customer('Nou Plătitor SRL', { registration_number: `00${companyCode(7004)}` });
+    one.supplier('Fost Plătitor SRL', { registration_number: `00${companyCode(7005)}` });
+    const sell = (day: number, amount: number) =>
+      one.sale({
+        customer: 'Nou Plătitor SRL',
+        invoice_date: `2025-03-${day}`,
+        ...lineOf(amount, '310309'),
+      });
+    const buy = (day: number, amount: number, code: string) =>
+      one.purchase({
+        supplier: 'Fost Plătitor SRL',
+        invoice_date: `2025-03-${day}`,
+        ...lineOf(amount, code),
+      });
+    sell(14, 100);
+    sell(15, 200);
+    buy(14, 300, '301101');
+    buy(15, 400, '308302');
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { operations } = await previewOf(importId);
+  expect(
+    operations.map(({ tip, tip_partener, cota, baza }) => [tip, tip_partener, cota, baza].join(' ')),
+  ).toEqual(['A 1 19 300', 'N 2 0 400', 'L 2 19 100', 'L 1 19 200']);
+  expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+});
+
+test('a firm that was registered for some days declares their invoices alone', async () => {
+  const file = invoices((one) => {
+    one.header.cui = companyCode(7006);
+    one.header.company_tax_type = '100020';
+    one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+    one.supplier('Anticariat Alt SRL', { registration_number: `00${companyCode(7003)}` });
+    for (const [day, amount] of [
+      [10, 100],
+      [11, 200],
+      [20, 300],
+      [21, 400],
+    ] as const) {
+      const invoice_date = `2025-03-${day}`;
+      const isPayer = amount === 200 || amount === 300;
+      one.sale({
+        customer: 'Client Plătitor SRL',
+        invoice_date,
+        ...lineOf(amount, isPayer ? '310309' : '310324'),
+      });
+      one.purchase({ supplier: 'Anticariat Alt SRL', invoice_date, ...lineOf(amount * 10, '301101') });
+    }
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { operations, leftOut, zileInregistrate, informatii } = await previewOf(importId);
+  expect(operations.map(({ tip, baza }) => [tip, baza])).toEqual([
+    ['A', 5000],
+    ['L', 500],
+  ]);
+  expect(leftOut.map(({ motiv, baza }) => [motiv, baza])).toEqual([
+    ['neinregistrat', 5000],
+    ['neinregistrat', 500],
+  ]);
+  expect(informatii.nrFacturi).toBe(2);
+  expect(zileInregistrate).toEqual([{ prima: '2025-03-11', ultima: '2025-03-20' }]);
+  expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+});
+
+test('VAT without a tax code counts at the rate that it shows', async () => {
+  const invoiced = (...sums: [account: string, amount: number, vat: number][]) => ({
+    lines: sums.map(([account_id, amount, tax_amount]) => {
+      return { account_id, amount, tax_amount, tax_code: '000000', description: 'Marfă' };
+    }),
+  });
+  const file = invoices((one) => {
+    one.supplier('Anticariat Alt SRL', { registration_number: `00${companyCode(7003)}` });
+    one.supplier('Hotel am Markt GmbH', {
+      registration_number: '01DE811204573',
+      tax_registration_number: '',
+      address_country: 'DE',
+    });
+    one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+    one.customer('Alpen Handel GmbH', {
+      registration_number: '01DE129273398',
+      tax_registration_number: '',
+      address_country: 'DE',
+    });
+    const supplier = 'Anticariat Alt SRL';
+    // Two rates on one account, and a deposit without any.
+    one.purchase({ supplier, ...invoiced(['371', 100, 19], ['371', 200, 18], ['371', 5, 0]) });
+    // The VAT of both lines stands in the second, or in one of its own.
+    one.purchase({ supplier, ...invoiced(['371', 1000, 0], ['371', 1000, 380]) });
+    one.purchase({ supplier, ...invoiced(['371', 4000, 0], ['4426', 360, 0]) });
+    one.purchase({ supplier: 'Hotel am Markt GmbH', ...invoiced(['625', 600, 42]) });
+    one.sale({ customer: 'Client Plătitor SRL', ...invoiced(['704', -50, -12]) });
+    one.sale({ customer: 'Alpen Handel GmbH', ...invoiced(['704', 700, 133]) });
+    one.sale({ customer: 'Alpen Handel GmbH', ...invoiced(['707', 800, 0]) });
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { operations, leftOut } = await previewOf(importId);
+  expect(operations.map(({ denP, cota, nrFact, baza, tva }) => [denP, cota, nrFact, baza, tva])).toEqual([
+    ['Anticariat Alt SRL', 19, 2, 2100, 399],
+    ['Anticariat Alt SRL', 9, 1, 4200, 378],
+    ['Alpen Handel GmbH', 19, 1, 700, 133],
+    ['Client Plătitor SRL', 24, 1, -50, -12],
+  ]);
+  expect(leftOut.map(({ denP, baza }) => [denP, baza])).toEqual([
+    ['Alpen Handel GmbH', 800],
+    ['Anticariat Alt SRL', 5],
+    ['Hotel am Markt GmbH', 600],
+  ]);
+  expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+});
+
 test('the tax authority’s silence makes nobody unregistered, and is told', async () => {
   const file = invoices((one) => {
     one.customer('Tăcere SRL', { registration_number: `00${companyCode(7009)}` });
@@ -295,6 +419,13 @@ test('what the form would not take is refused by name', async () => {
       one.sale({ customer: 'Prea Devreme SRL', ...lineOf(100, '310344') });
     }),
   ).toMatch(/nu are cota de 21%.*„Prea Devreme SRL”/);
+  expect(
+    await refusalOf((one) => {
+      one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+      const lines = [{ account_id: '704', amount: 100, tax_amount: 15, tax_code: '000000' }];
+      one.sale({ customer: 'Client Plătitor SRL', invoice_no: 'EX 77', lines });
+    }),
+  ).toContain('Factura „EX 77” către „Client Plătitor SRL” are TVA fără cod de taxă');
   expect(await refusalOf((one) => (one.header.cui = '12345675'))).toContain('„12345675”, este greșit');
   expect(await refusalOf(sell)).toContain('„Județul partenerilor fără adresă”');
   // A class of the newer nomenclature, in a month whose form has the older one.
@@ -315,4 +446,28 @@ test('what the form would not take is refused by name', async () => {
   const xml = await xmlOf(importId, { judP: 12, ...byOthers, cif_intocmit: 'RO12345674', prsAfiliat: 1 });
   expect(xml).toContain('tip_intocmit="0" den_intocmit="Conta SRL" cif_intocmit="12345674"');
   expect(xml).toContain('prsAfiliat="1"');
+});
+
+test('goods from outside the Union under the code of an ordinary purchase may be left out', async () => {
+  const supplier = 'Formosa Cycle Works Co';
+  const file = invoices((one) => {
+    one.supplier(supplier, {
+      registration_number: '02TW80214467',
+      tax_registration_number: '',
+      address_country: 'TW',
+    });
+    one.purchase({ supplier, ...lineOf(1000, '301101') });
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { piedici, posibilImport } = await previewOf(importId);
+  expect(piedici[0]).toMatch(/nu are un cod fiscal românesc valid.*3012xx.*3005xx/);
+  const alegeri = Object.fromEntries(posibilImport.map(({ key }) => [key, 'import']));
+  const chosen = await previewOf(importId, { alegeri });
+  expect(chosen).toMatchObject({ operations: [], piedici: [], leftOut: [{ motiv: 'import', baza: 1000 }] });
+  await xmlOf(importId, { alegeri });
+
+  // Of services the buyer owes the VAT, whatever he would like.
+  file.purchases[0]!.lines[0]!.account_id = '628';
+  const services = await importFixture(db, file, { userId });
+  expect((await previewOf(services.importId)).posibilImport).toEqual([]);
 });

@@ -182,9 +182,11 @@ test('VAT that stands as a line of its own is no base', async () => {
     ],
   });
   const { importId, operations } = await preview<DerivedD394>(file, 'd394');
-  expect(operations).toMatchObject([{ tip: 'L', nrFact: 1, baza: 100, tva: 19 }]);
+  const sold = { tip: 'L', cota: 19, nrFact: 1, baza: 100, tva: 19 };
+  expect(operations).toMatchObject([sold, sold]);
+  // What bears Romanian VAT is no trade within the Union, although no code says so.
   const { text } = await ask(`${importId}/d390/preview`);
-  expect((JSON.parse(text) as DerivedD390).operations).toMatchObject([{ tip: 'L', baza: 100 }]);
+  expect((JSON.parse(text) as DerivedD390).operations).toEqual([]);
 });
 
 test('what bears Romanian VAT stands in the D394, although the partner is abroad', async () => {

@@ -1,4 +1,3 @@
-import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -8,7 +7,6 @@ import { chartOfAccounts } from './chartOfAccounts.ts';
 import { totalTurnover, type Turnover } from './figures.ts';
 import { ensureDocumentSums } from './documentSums.ts';
 import { foreignVat } from './foreignVat.ts';
-import { invoicedByPartner } from './invoicedByPartner.ts';
 import { invoiceColumns, invoiceSlices, type InvoiceQuery } from './invoiceSlices.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import {
@@ -34,7 +32,6 @@ export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { ensureDocumentSums } from './documentSums.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-export type { InvoicedSum } from './invoicedByPartner.ts';
 export { ofMonths } from './invoiceSlices.ts';
 export { isRomanian, type PartnerIdentity } from './partnerIdentity.ts';
 export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodFigures.ts';
@@ -145,9 +142,6 @@ function invoices(importId: number, kind: InvoiceKind) {
     totalsOf: (ids: readonly number[], lines?: string) => totalsOfInvoices(importId, kind, ids, lines),
     /** The same under the partner's code, "" for invoices without one. */
     totalsByPartner: once(async () => partnerTotals(importId, kind, await totals())),
-    /** Base and VAT per partner, in parts that `partOf` tells by the tax code; what has none stays out. */
-    byPartner: (partOf: (taxCode: string) => string | null, months?: Months | null) =>
-      invoicedByPartner(importId, kind, partOf, months),
     /** What they come to by account and tax code: see `InvoiceQuery`. */
     slices: <T>(query: InvoiceQuery) => invoiceSlices<T>(importId, kind, query),
     columnSlices: <T>(names: readonly (keyof T & string)[], query: InvoiceQuery) =>

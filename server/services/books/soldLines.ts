@@ -59,7 +59,7 @@ export async function* soldLines(
       COALESCE(tax_code, '') AS tax_code, ${amount} AS amount, CASE WHEN ${isOtherTax} THEN 0 ELSE ${tax} END AS vat,
       ${plain('quantity')} AS quantity, ${plain('unit_price')} AS price, ${isVat} AS isVat`,
     from: lines,
-    where: `NOT ${isBeside} ${wanted.length > 0 ? `AND line.tax_code IN (${placeholders(wanted)})` : ''}`,
+    where: `NOT ${isBeside} ${wanted.length > 0 ? `AND COALESCE(line.tax_code, '') IN (${placeholders(wanted)})` : ''}`,
     parameters: [...wanted],
     length,
   })) {

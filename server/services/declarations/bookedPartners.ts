@@ -4,9 +4,9 @@ import {
   extractValidRoCui,
   normCif,
   numberOfCode,
+  unionCountries,
 } from '../../../contract/companyCodes.ts';
 import { isRomanian, type Books, type InvoiceKind, type PartnerIdentity } from '../books/index.ts';
-import { isFromUnion } from './d390Generator.ts';
 
 /** How an import names and numbers its partners, for whoever looks for them in a declaration. */
 export async function partnersOf(books: Books, kind: InvoiceKind) {
@@ -23,12 +23,17 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
       /** Whether one of his codes is among these, as `normCif` has them. */
       isNamedIn: (codes: ReadonlySet<string>) =>
         written.some((code) => codes.has(normCif(numberOfCode(code)))),
-      filedCode: () => filedCode(identity),
+      filedCode: () => filedCode(identity, kind),
     };
   };
 }
 
 export const unknownPartner = '(necunoscut)';
+
+/** Trade with the other member states, by the country as `countryCode` has it. */
+export function isFromUnion(country: string): boolean {
+  return country !== 'RO' && unionCountries.includes(country);
+}
 
 /** By what a partner is known outside the import. */
 export interface FiledCode {
@@ -41,7 +46,7 @@ export interface FiledCode {
  * The first of a partner's codes that can be a company's or a person's; null where there is none: programs number such
  * partners by themselves, and those numbers are nobody's outside.
  */
-function filedCode(identity: PartnerIdentity): FiledCode | null {
+function filedCode(identity: PartnerIdentity, kind: InvoiceKind): FiledCode | null {
   const written = identity.written.map((code) => code.toUpperCase().replace(/[\s.-]/g, ''));
   const isMarked = written.some((code) => /^0[3-9]/.test(code));
   // Firms from abroad may be registered here, but then a code must say so.
@@ -52,7 +57,9 @@ function filedCode(identity: PartnerIdentity): FiledCode | null {
   if (company) return { of: 'company', code: cleanCui(extractValidRoCui(company)) };
   const person = written.find((code) => extractCnp(code));
   if (person) return { of: 'person', code: extractCnp(person) ?? '' };
-  const abroad = isRomanian(identity) ? undefined : written.map(numberAbroad(identity.country)).find(Boolean);
+  // Behind 05 and 06 stand persons from abroad: whoever sells to them numbers them by himself.
+  const numbers = kind === 'sales' ? written.filter((code) => !/^0[56]/.test(code)) : written;
+  const abroad = isRomanian(identity) ? undefined : numbers.map(numberAbroad(identity.country)).find(Boolean);
   return abroad ? { of: 'abroad', code: abroad } : null;
 }
 

@@ -1,4 +1,4 @@
-import { countryOfCode, numberOfCode, unionCountries } from '../../../contract/companyCodes.ts';
+import { countryOfCode, numberOfCode } from '../../../contract/companyCodes.ts';
 import {
   d390Types,
   TIP_LABELS,
@@ -11,18 +11,15 @@ import {
 import type { DeclaredPeriod, Months } from '../../../contract/declaredMonths.ts';
 import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { isVatNumber } from '../../data/vatNumbers.ts';
-import {
-  invoiceTables,
-  openBooks,
-  type Books,
-  type InvoiceKind,
-  type PartnerIdentity,
-} from '../books/index.ts';
+import { openBooks, type Books, type InvoiceKind, type PartnerIdentity } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { wholeLei } from '../statements/statementRows.ts';
+import { isFromUnion } from './bookedPartners.ts';
 import { closingMonth, monthsWithin } from './coveredMonths.ts';
+import { invoicedSums, type InvoicedLine } from './invoicedSums.ts';
+import { rateInPlaceOf } from './uncodedVat.ts';
 
 export { TIP_LABELS };
 
@@ -78,11 +75,11 @@ async function operationsOf(
   months: Months | null,
 ): Promise<D390Operation[]> {
   const identityOf = await books[kind === 'purchase' ? 'suppliers' : 'customers'].identities();
-  const sums = groupedBy(await invoicedSums(books, kind, months), ({ partner }) => partner);
+  const isWanted = (partner: string) => partner !== '' && isFromUnion(identityOf(partner).country);
+  const sums = groupedBy(await unionTrade(books, kind, isWanted, months), ({ partner }) => partner);
   return [...sums].flatMap(([partner, ofPartner]) => {
     const identity = identityOf(partner);
     const { country: tara, name } = identity;
-    if (!isFromUnion(tara)) return [];
     const denO = (name || partner).slice(0, 200);
     const usual = typeOfAccount(kind, ofPartner[0]?.account ?? '');
     const types = groupedBy(ofPartner, ({ code }) => typeOfCode(code) ?? usual);
@@ -102,33 +99,25 @@ function vatNumberOf({ country, written }: PartnerIdentity): string {
   return numberOfCode(known ?? codes.find((code) => countryOfCode(code) === country));
 }
 
-interface InvoicedSum {
-  partner: string;
-  account: string;
-  code: string;
-  /** The first invoice, in the order of the file. */
-  first: number;
-  base: number;
-  vat: number;
-}
-
-/** In parts, in the order of the file: the same partner, account and code may stand there more than once. */
-async function invoicedSums(books: Books, kind: InvoiceKind, months: Months | null) {
-  const { partner } = invoiceTables[kind];
-  const all: InvoicedSum[] = [];
-  for await (const sums of books[kind === 'purchase' ? 'purchases' : 'sales'].slices<InvoicedSum>({
-    select: `invoice.${partner} AS partner, line.account_id AS account, line.tax_code AS code,
-      MIN(line.invoice_id) AS first, SUM(line.base) AS base, SUM(line.vat) AS vat`,
-    months,
-    groupBy: `invoice.${partner}, line.account_id, line.tax_code`,
-  })) {
-    for (const sum of sums) if (sum.partner) all.push(sum);
-  }
+/** By partner, account and tax code, in the order of the file. */
+async function unionTrade(
+  books: Books,
+  kind: InvoiceKind,
+  isWanted: (partner: string) => boolean,
+  months: Months | null,
+) {
+  const partOf = ({ partner, account, code }: InvoicedLine) =>
+    isWanted(partner) ? `${account}\0${code}` : null;
+  const all = (await invoicedSums(books, kind, partOf, months)).map(({ part, invoices, ...sum }) => {
+    const [account = '', code = ''] = part.split('\0');
+    const [first = 0] = invoices;
+    return { ...sum, account, code, first };
+  });
   const ofCodes = groupedBy(all, ({ partner, code }) => `${partner} ${code}`);
   return [...ofCodes.values()]
     .filter((sums) => isUnionTrade(sums[0]?.code ?? '', sumOf(sums, 'vat')))
     .flatMap((sums) => sums.filter(({ base }) => base !== 0))
-    .sort((one, other) => one.first - other.first);
+    .sort((one, other) => one.first - other.first || one.account.localeCompare(other.account));
 }
 
 /**
@@ -136,7 +125,7 @@ async function invoicedSums(books: Books, kind: InvoiceKind, months: Months | nu
  * trade, wherever he lives; a known code of other trade keeps it out, one that says nothing does not.
  */
 export function isUnionTrade(taxCode: string, vat: number): boolean {
-  if (round2(vat) !== 0 && isTaxedHere(taxCode)) return false;
+  if (round2(vat) !== 0 && (isTaxedHere(taxCode) || rateInPlaceOf(taxCode) !== null)) return false;
   return typeOfCode(taxCode) !== null || !taxCodes.has(taxCode);
 }
 
@@ -156,11 +145,6 @@ export function typeOfCode(code: string): D390Type | null {
 function typeOfAccount(kind: InvoiceKind, account: string): D390Type {
   if (kind === 'purchase') return /^(3|2[12])/.test(account) ? 'A' : 'S';
   return /^(3|7(?!0[4568]))/.test(account) ? 'L' : 'P';
-}
-
-/** Trade with the other member states, by the country as `countryCode` has it. */
-export function isFromUnion(country: string): boolean {
-  return country !== 'RO' && unionCountries.includes(country);
 }
 
 /** A partner is known by his number, and without one by his name. */

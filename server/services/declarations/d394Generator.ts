@@ -20,6 +20,7 @@ import { byPartnerAndRate, byRate, partnersByKind, totalsOf } from './d394Summar
 import { isOnCashVat } from './declarationComparison.ts';
 import { lei } from './declarationXml.ts';
 import { firmOnForm } from './firmOnForm.ts';
+import { ownRegistration } from './ownRegistration.ts';
 import { registrationsOn } from './registeredPartners.ts';
 
 export { TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
@@ -38,10 +39,11 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
   const day = covered ? daysOf(covered).last : romanianDate();
   const onCashVat = isFirmOnCashVat(file, form);
   const version = d394VersionOf(perioada.an, perioada.luna);
-  const [firm, issued] = await Promise.all([firmOnForm(file), issuedSeries(books, months)]);
+  const [firm, registration] = await Promise.all([firmOnForm(file), ownRegistration(books, months)]);
+  const issued = await issuedSeries(books, months, registration?.isRegistered);
   const activity = String(form.caen || firm.caen || '');
   const rows = await rowsOfForm(books, { months, day, onCashVat, activity, choices: form.alegeri ?? {} });
-  const { operations, leftOut, neverificati } = rows;
+  const { operations, leftOut, posibilImport, neverificati } = rows;
   const hasTrade = operations.length > 0;
   return {
     import: file,
@@ -57,9 +59,11 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     },
     totals: totalsOf(operations),
     leftOut,
+    posibilImport,
     neverificati,
     faraFacturiEmise: (await books.missingSales()) !== null,
     piedici: [...rows.piedici, ...outsideForm(operations, perioada, version)],
+    zileInregistrate: registration?.days ?? null,
     propuneri: firm.caen && version?.isCaenRev2 ? { ...firm, caen: classInRev2(firm.caen) } : firm,
   };
 }

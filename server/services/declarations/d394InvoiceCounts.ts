@@ -1,5 +1,6 @@
 import { addTo, groupedBy } from '../../utils/lists.ts';
 import type { Books, InvoiceKind } from '../books/index.ts';
+import { withRates, type CodedSum } from './uncodedVat.ts';
 
 /** The invoices of a row that stand under one tax code. */
 export interface InvoicedPart {
@@ -56,21 +57,26 @@ async function weightsOf(books: Books, kind: InvoiceKind, shared: ReadonlyMap<nu
   if (shared.size === 0) return found;
   const invoices = kind === 'sales' ? books.sales : books.purchases;
   const names = ['invoice', 'code', 'base', 'vat'] as const;
-  for await (const sums of invoices.columnSlices<Weight & { invoice: number; code: string }>(names, {
+  const rated = await withRates(books, kind);
+  for await (const sums of invoices.columnSlices<CodedSum>(names, {
     select: 'line.invoice_id AS invoice, line.tax_code AS code, line.base, line.vat',
   })) {
     for (const [place, invoice] of sums.invoice.entries()) {
-      const code = sums.code[place];
-      const row = shared
-        .get(invoice)
-        ?.find(({ parts }) => parts.some((part) => part.code === code && part.invoices.has(invoice)));
-      if (!row) continue;
-      let weights = found.get(invoice);
-      if (!weights) found.set(invoice, (weights = new Map()));
-      const weight = weights.get(row) ?? { base: 0, vat: 0 };
-      weight.base += sums.base[place] ?? 0;
-      weight.vat += sums.vat[place] ?? 0;
-      weights.set(row, weight);
+      const rows = shared.get(invoice);
+      if (!rows) continue;
+      const [base, vat] = [sums.base[place] ?? 0, sums.vat[place] ?? 0];
+      for (const sum of rated({ invoice, code: sums.code[place] ?? '', base, vat })) {
+        const row = rows.find(({ parts }) =>
+          parts.some((part) => part.code === sum.code && part.invoices.has(invoice)),
+        );
+        if (!row) continue;
+        let weights = found.get(invoice);
+        if (!weights) found.set(invoice, (weights = new Map()));
+        const weight = weights.get(row) ?? { base: 0, vat: 0 };
+        weight.base += sum.base;
+        weight.vat += sum.vat;
+        weights.set(row, weight);
+      }
     }
   }
   return found;

@@ -1,23 +1,27 @@
 import { hasVat, type D394PartnerKind, type D394Type } from '../../../contract/d394Form.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import type { D394FormData, D394LeftOut, D394Operation } from '../../../contract/generatedDeclarations.ts';
-import { foreignVatCodes, isFromAbroad, isSoldToUnion, taxCodes } from '../../data/taxCodes.ts';
-import { addTo } from '../../utils/lists.ts';
+import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { getDatabase } from '../../config/database.ts';
+import { foreignVatCodes, isFromAbroad, isSoldToUnion, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
+import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
-import type { Books, InvoiceKind } from '../books/index.ts';
+import { invoiceTables, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { mendPartners } from './d390Generator.ts';
 import { goodsOf } from './d394Goods.ts';
 import { invoiceCounts, type InvoicedPart } from './d394InvoiceCounts.ts';
 import { lei } from './declarationXml.ts';
 import { invoicedTrade, type InvoicedTrade } from './domesticTrade.ts';
 import { formPartnersOf, type FormPartner } from './formPartners.ts';
-import { registrationsOn } from './registeredPartners.ts';
+import { paysVatOn, registrationsOn } from './registeredPartners.ts';
+import { unknownRate } from './uncodedVat.ts';
 
 /** Turns an import's trade into the rows of a D394: who the partners are, and what has a place in the form. */
 
 export interface D394Rows {
   operations: D394Operation[];
   leftOut: D394LeftOut[];
+  posibilImport: D394LeftOut[];
   neverificati: { cuiP: string; denP: string }[];
   /** Partners who cannot be declared as the import knows them, and what to do: whole sentences. */
   piedici: string[];
@@ -25,7 +29,7 @@ export interface D394Rows {
 
 interface Wanted {
   months: Months | null;
-  /** On which partners are registered or not. */
+  /** The period's last, about which the tax authority is asked. */
   day: string;
   /** Whether the firm is on cash VAT itself: then the codes of its purchases say nothing of the supplier. */
   onCashVat: boolean;
@@ -41,13 +45,15 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
     ...(await tradeOf(books, 'sales', wanted.months)),
   ];
   const standing = await standingOf(trade, wanted);
+  const imported = await importedGoods(books, trade);
   const rows = new Map<string, Row>();
   const leftOut = new Map<string, Traded[]>();
   const piedici = new Set<string>();
   for (const one of trade) {
-    const place = placeOf(one, standing, wanted.choices);
+    const isImport = imported.has(one) && wanted.choices[keyOfImport(one)] === 'import';
+    const place = isImport ? null : placeOf(one, standing, wanted.choices);
     if (!place) {
-      addTo(leftOut, keyOfLeftOut(one), one);
+      addTo(leftOut, isImport ? keyOfImport(one) : keyOfLeftOut(one), one);
       continue;
     }
     if (place.piedica) piedici.add(`„${one.who.name}” ${place.piedica}`);
@@ -59,6 +65,7 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
       known.parts.push(...row.parts);
     } else rows.set(row.key, row);
   }
+  for (const sentence of await withoutRate(books, trade)) piedici.add(sentence);
   const all = [...rows.values()];
   return {
     operations: [
@@ -68,6 +75,7 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
     leftOut: Array.from(leftOut, leftOutOf)
       .filter(({ baza }) => baza !== 0)
       .sort(byName),
+    posibilImport: Array.from(groupedBy([...imported], keyOfImport), leftOutOf).sort(byName),
     neverificati: standing.silent.sort(byName),
     piedici: piedici.size > 0 ? [...piedici, mendPartners] : [],
   };
@@ -84,7 +92,7 @@ async function tradeOf(books: Books, kind: InvoiceKind, months: Months | null): 
 
 /** Who is registered, and who is on cash VAT. */
 interface Standing {
-  hasChargedVat: (who: FormPartner) => boolean;
+  hasChargedVat: (one: Traded) => boolean;
   isRegistered: (one: Traded) => boolean;
   isFromCashVat: (one: Traded) => boolean;
   /** Of whom the tax authority told nothing, although it mattered. */
@@ -92,12 +100,16 @@ interface Standing {
 }
 
 async function standingOf(trade: Traded[], { day, onCashVat }: Wanted): Promise<Standing> {
+  const dayOf = ({ who, day }: Traded) => `${day} ${who.id}`;
   const charging = new Set(
-    trade.flatMap(({ tip, vat, who }) => ((tip === 'A' || tip === 'AI') && round2(vat) !== 0 ? who.id : [])),
+    trade.flatMap((one) =>
+      (one.tip === 'A' || one.tip === 'AI') && round2(one.vat) !== 0 ? dayOf(one) : [],
+    ),
   );
-  // Nobody else charges VAT, or leaves it to the buyer.
-  const isProved = ({ kind, tip, who }: Traded) =>
-    tip === 'V' || tip === 'C' || (kind === 'purchase' && charging.has(who.id));
+  const hasChargedVat = (one: Traded) => charging.has(dayOf(one));
+  // Nobody else charges VAT, or leaves it to the buyer; who does so today may have joined yesterday.
+  const isProved = (one: Traded) =>
+    one.tip === 'V' || one.tip === 'C' || (one.kind === 'purchase' && hasChargedVat(one));
   const companies = trade.filter(({ isDomestic, who }) => isDomestic && who.filed?.of === 'company');
   const doubtful = companies.filter((one) => !isProved(one));
   const asked = onCashVat ? companies.filter((one) => one.kind === 'purchase' || !isProved(one)) : doubtful;
@@ -109,8 +121,11 @@ async function standingOf(trade: Traded[], { day, onCashVat }: Wanted): Promise<
     ),
   );
   return {
-    hasChargedVat: (who) => charging.has(who.id),
-    isRegistered: (one) => isProved(one) || registrations.get(one.who.id)?.paysVat !== false,
+    hasChargedVat,
+    isRegistered: (one) => {
+      const registration = registrations.get(one.who.id);
+      return isProved(one) || !registration || paysVatOn(one.day, registration);
+    },
     isFromCashVat: ({ tip, who }) =>
       onCashVat ? registrations.get(who.id)?.isOnCashVat === true : tip === 'AI',
     silent: [...silent.values()],
@@ -127,7 +142,7 @@ interface Place {
 /** Under which type and for which kind of partner something is declared; null for what has no place in the form. */
 function placeOf(one: Traded, standing: Standing, choices: Wanted['choices']): Place | null {
   const { kind, tip, cota, who, isDomestic } = one;
-  if (!tip || !isDomestic) return null;
+  if (!tip || !isDomestic || one.code === unknownRate) return null;
   const partner = detectTipPartener(one, standing);
   const asRegistered = (type: D394Type, deed: string): Place => ({
     tip: type,
@@ -145,12 +160,22 @@ function placeOf(one: Traded, standing: Standing, choices: Wanted['choices']): P
   }
   if (tip === 'N') return { tip, partner: 2 };
   const purchase = standing.isFromCashVat(one) ? 'AI' : 'A';
-  if (cota > 0 && standing.hasChargedVat(who)) return asRegistered(purchase, 'v-a facturat TVA');
+  if (cota > 0 && standing.hasChargedVat(one)) {
+    const place = asRegistered(purchase, 'v-a facturat TVA');
+    return place.piedica && isFromOutside(who)
+      ? { ...place, piedica: `${place.piedica} ${codesOfImports}` }
+      : place;
+  }
   if (!who.isRomanian) return null;
   if (partner === 2) return { tip: 'N', partner };
   if (cota > 0) return { tip: purchase, partner };
   return choices[keyOfLeftOut(one)] === 'AS' ? { tip: 'AS', partner } : null;
 }
+
+const isFromOutside = ({ isRomanian, isFromUnion }: FormPartner) => !isRomanian && !isFromUnion;
+
+const codesOfImports =
+  'Bunurile importate au codul de taxă 3012xx, iar serviciile pentru care datorați TVA, 3005xx.';
 
 /** 1 registered here, 2 not registered or without a code, 3 from another member state, 4 from outside the Union. */
 function detectTipPartener(one: Traded, { isRegistered }: Standing): D394PartnerKind {
@@ -223,6 +248,54 @@ const isPerson = ({ cuiP }: Pick<Row, 'cuiP'>) => cuiP === '' || cuiP.length ===
 const hasGoods = (row: Row) =>
   (row.tip_partener === 1 && (row.tip === 'C' || row.tip === 'V')) || (row.tip === 'N' && isPerson(row));
 
+/** Goods from outside the Union whose VAT is booked as if the supplier had charged it: the customs did. */
+async function importedGoods(books: Books, trade: Traded[]): Promise<ReadonlySet<Traded>> {
+  const doubtful = trade.filter(
+    ({ kind, tip, cota, vat, who, isDomestic }) =>
+      kind === 'purchase' &&
+      isDomestic &&
+      (tip === 'A' || tip === 'AI') &&
+      cota > 0 &&
+      round2(vat) !== 0 &&
+      isFromOutside(who) &&
+      who.filed?.of !== 'company',
+  );
+  const ofGoods = new Set<number>();
+  if (doubtful.length > 0) {
+    for await (const rows of books.purchases.slices<{ invoice: number }>({
+      select: 'line.invoice_id AS invoice',
+      where: prefixCondition('line.account_id', ['21', '22', '3']),
+      groupBy: 'line.invoice_id',
+    })) {
+      for (const { invoice } of rows) ofGoods.add(invoice);
+    }
+  }
+  return new Set(doubtful.filter(({ invoices }) => [...invoices].some((invoice) => ofGoods.has(invoice))));
+}
+
+const keyOfImport = ({ who }: Traded) => `purchase import? ${who.id}`;
+
+/** Invoices that have VAT without a code, at no rate that there is: a sentence for each. */
+async function withoutRate(books: Books, trade: Traded[]): Promise<string[]> {
+  const sentences: string[] = [];
+  for (const { kind, who, code, invoices, isDomestic } of trade) {
+    if (code !== unknownRate || !isDomestic) continue;
+    for (const ids of slicesOf([...invoices], 500)) {
+      const rows = await getDatabase().all<{ number: string }>(
+        `SELECT invoice_no AS number FROM ${invoiceTables[kind].invoices} WHERE id IN (${placeholders(ids)}) ORDER BY id`,
+        ids,
+      );
+      const partner = `${kind === 'sales' ? 'către' : 'de la'} „${who.name}”`;
+      for (const { number } of rows) {
+        sentences.push(
+          `Factura „${decodeXmlReferences(number)}” ${partner} are TVA fără cod de taxă, la nicio cotă cunoscută.`,
+        );
+      }
+    }
+  }
+  return sentences;
+}
+
 const keyOfLeftOut = (one: Traded) => [one.kind, reasonOf(one), one.who.id].join(' ');
 
 function leftOutOf([key, trade]: [string, Traded[]]): D394LeftOut {
@@ -245,11 +318,18 @@ function leftOutOf([key, trade]: [string, Traded[]]): D394LeftOut {
   };
 }
 
-function reasonOf({ kind, code, who }: Traded): D394LeftOut['motiv'] {
+function reasonOf(one: Traded): D394LeftOut['motiv'] {
+  const { kind, code, who } = one;
+  if (!one.isRegistered) return 'neinregistrat';
+  if (code === unknownRate) return 'faraCota';
   // Services that are exempt where they are taxed have no place in the D390 either.
   if (/^(3\d8303|310306)$/.test(code)) return 'scutite';
   if (foreignVatCodes.includes(code) || /^31030[45]$/.test(code)) return 'altStat';
   if (code === '310313' || (kind === 'purchase' && /^3.(12|06)/.test(code))) return 'import';
+  if (kind === 'purchase' && isFromOutside(who)) {
+    if (isTaxedHere(code)) return 'import';
+    if (!taxCodes.has(code) && round2(one.vat) !== 0) return 'altStat';
+  }
   // The D390 goes by the partner's country, too.
   if (isSoldToUnion(code) || (kind === 'purchase' && isFromAbroad(code))) {
     return who.isFromUnion ? 'ue' : 'codUe';

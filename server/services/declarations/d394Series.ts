@@ -3,21 +3,25 @@ import type { Months } from '../../../contract/declaredMonths.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { ofMonths, type Books } from '../books/index.ts';
 
-/** The invoices that a firm issued in these months, as ranges of numbers that share a series. */
-export async function issuedSeries(books: Books, months: Months | null) {
+/** The invoices that a firm issued in these months, or on some of their days, as ranges of numbers that share a series. */
+export async function issuedSeries(
+  books: Books,
+  months: Months | null,
+  isDeclared: (day: string) => boolean = () => true,
+) {
   const ranges = new Map<string, { serieI: string; first: string; last: string }>();
   const numbers = new Set<string>();
   const ofPeriod = months && ofMonths('invoice', months);
-  for await (const rows of books.slices<{ number: string }>({
-    select: 'line.invoice_no AS number',
+  for await (const rows of books.slices<{ number: string; day: string }>({
+    select: `line.invoice_no AS number, COALESCE(line.invoice_date, '') AS day`,
     from: 'sales_invoices',
     join: ofPeriod ? 'JOIN sales_invoices invoice ON invoice.id = line.id' : '',
     where: ofPeriod?.where,
     parameters: ofPeriod?.parameters,
   })) {
-    for (const { number } of rows) {
+    for (const { number, day } of rows) {
       const written = decodeXmlReferences(number).trim();
-      if (!written || numbers.has(written)) continue;
+      if (!written || numbers.has(written) || !isDeclared(day)) continue;
       numbers.add(written);
       const { serieI, digits } = partsOf(written);
       const range = ranges.get(serieI);

@@ -21,12 +21,14 @@ import {
   settlesVat,
   startsWithAny,
   type Books,
-  type InvoicedSum,
   type InvoiceKind,
   type Turnover,
 } from '../books/index.ts';
 import { slices } from '../books/slices.ts';
 import { partnersOf } from './bookedPartners.ts';
+import { invoicedSums, type InvoicedLine, type InvoicedSum } from './invoicedSums.ts';
+import { ownRegistration } from './ownRegistration.ts';
+import { rateInPlaceOf } from './uncodedVat.ts';
 
 /** An import's domestic trade as a D394 declares it, for whoever sets one beside the other. */
 
@@ -86,38 +88,56 @@ export function growingScope() {
  * names them.
  */
 export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<DomesticSum[]> {
-  const sums = await sortedTrade(books, kind, scope, (code) => d394TypeOf(kind, code) && '');
-  return sums.flatMap(({ tip, isDomestic, code: _, ...sum }) => (tip && isDomestic ? [{ ...sum, tip }] : []));
+  const sums = await sortedTrade(books, kind, scope, () => '');
+  return sums.flatMap(({ tip, isDomestic, isRegistered: _, code: __, day: ___, ...sum }) =>
+    tip && isDomestic ? [{ ...sum, tip }] : [],
+  );
 }
 
-/** All that is invoiced, code by code, and whether it counts as such trade. */
+/** All that is invoiced, by code and day, and whether it counts as such trade. */
 export interface InvoicedTrade extends Omit<DomesticSum, 'tip'> {
   code: string;
+  day: string;
   tip: D394Type | null;
   isDomestic: boolean;
+  /** Whether the firm itself was registered for VAT on that day: other invoices are never declared. */
+  isRegistered: boolean;
 }
 
 export function invoicedTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<InvoicedTrade[]> {
-  return sortedTrade(books, kind, scope, (code) => code);
+  return sortedTrade(books, kind, scope, ({ code, day }) => `${code}\0${day}`);
 }
 
-/** In parts that `partOf` tells apart beside type and rate; what has none stays out. */
+/** In parts that `partOf` tells apart beside type and rate. */
 async function sortedTrade(
   books: Books,
   kind: InvoiceKind,
   scope: Scope,
-  partOf: (code: string) => string | null,
+  partOf: (line: InvoicedLine) => string,
 ): Promise<InvoicedTrade[]> {
   const rateOf = await ratesOfCodes(books);
   const partnerOf = await partnersOf(books, kind);
-  const invoices = kind === 'sales' ? books.sales : books.purchases;
-  const sums = await invoices.byPartner((code) => {
-    const [tip, part] = [d394TypeOf(kind, code), partOf(code)];
-    const cota = tip && hasVat(tip) ? rateOf(code) : 0;
-    return part === null ? null : [tip ?? '', cota, isTaxedHere(code) ? 'taxed' : '', part].join('\0');
-  }, scope.months);
+  const registration = await ownRegistration(books, scope.months);
+  const sorts = new Map<string, string>();
+  const sortOf = (code: string) => {
+    const tip = d394TypeOf(kind, code);
+    const isTaxed = isTaxedHere(code) || rateInPlaceOf(code) !== null;
+    return [tip ?? '', tip && hasVat(tip) ? rateOf(code) : 0, isTaxed ? 'taxed' : ''].join('\0');
+  };
+  const sums = await invoicedSums(
+    books,
+    kind,
+    (line) => {
+      let sort = sorts.get(line.code);
+      if (sort === undefined) sorts.set(line.code, (sort = sortOf(line.code)));
+      const isRegistered = registration?.isRegistered(line.day) ?? true;
+      return `${sort}\0${isRegistered ? 'registered' : ''}\0${partOf(line)}`;
+    },
+    scope.months,
+  );
   return sums.map(({ part, ...sum }) => {
-    const [tip = '', cota, taxed, code = ''] = part.split('\0');
+    const [tip = '', cota, taxed, registered = '', code = '', day = ''] = part.split('\0');
+    const isRegistered = registered !== '';
     const { isRomanian, isFromUnion, isNamedIn, filedCode } = partnerOf(sum.partner);
     const isNamed = () =>
       scope.partners === null ||
@@ -125,8 +145,16 @@ async function sortedTrade(
       (kind === 'sales' && scope.hasNameless && filedCode() === null);
     const isDueHere = () =>
       (taxed && round2(sum.vat) !== 0) || tip === 'C' || (kind === 'purchase' && !isFromUnion());
-    const isDomestic = tip !== '' && (isRomanian() || (isNamed() && isDueHere()));
-    return { ...sum, code, tip: (tip || null) as D394Type | null, cota: Number(cota), isDomestic };
+    const isDomestic = isRegistered && tip !== '' && (isRomanian() || (isNamed() && isDueHere()));
+    return {
+      ...sum,
+      code,
+      day,
+      tip: (tip || null) as D394Type | null,
+      cota: Number(cota),
+      isDomestic,
+      isRegistered,
+    };
   });
 }
 
@@ -158,7 +186,7 @@ export async function ratesOfCodes(books: Books): Promise<(code: string) => numb
   })) {
     for (const { code, rate } of rows) rates.set(code, Math.max(rate ?? 0, rates.get(code) ?? 0));
   }
-  return (code) => normCota(rates.get(code) || (taxCodes.get(code)?.rate ?? 0));
+  return (code) => rateInPlaceOf(code) ?? normCota(rates.get(code) || (taxCodes.get(code)?.rate ?? 0));
 }
 
 /** The rates of the form. Of two that are equally near the first counts. */

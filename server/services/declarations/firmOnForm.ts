@@ -1,3 +1,4 @@
+import type { AnafEntry } from '../../../contract/anaf.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { countyIn } from '../../../contract/d394Form.ts';
 import type { DerivedD394 } from '../../../contract/generatedDeclarations.ts';
@@ -10,8 +11,7 @@ import { filedActivities } from '../registries/situatii/ofFirms.ts';
 /** What a declaration says of the firm itself, as far as registers know it. */
 export async function firmOnForm(file: ImportRow): Promise<DerivedD394['propuneri']> {
   const cui = cuiCanonic(file.cui);
-  const { answers } = await sheets([cui]);
-  const { date_generale: general, adresa_sediu_social: seat } = answers.get(cui) ?? {};
+  const { date_generale: general, adresa_sediu_social: seat } = await ownSheet(file);
   // The trade register marks none of the activities that it lists: the latest statements do.
   const caen = general?.cod_CAEN || (await filedActivities([{ cui }])).get(Number(cui))?.cod;
   const county = countyIn(seat?.sdenumire_Judet || general?.adresa?.split(',')[0]);
@@ -24,6 +24,12 @@ export async function firmOnForm(file: ImportRow): Promise<DerivedD394['propuner
     judP: county?.judP,
   };
   return Object.fromEntries(Object.entries(known).filter(([, value]) => value));
+}
+
+/** What the tax authority knows of the firm today; nothing while it is silent. */
+export async function ownSheet(file: ImportRow): Promise<AnafEntry> {
+  const cui = cuiCanonic(file.cui);
+  return (await sheets([cui])).answers.get(cui) ?? {};
 }
 
 const sheets = answersOfToday(async (codes) => {

@@ -12,7 +12,7 @@ import { vatRatesSince } from '../../data/legalLimits.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
-import { openBooks, type Books, type InvoicedSum, type InvoiceKind } from '../books/index.ts';
+import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
@@ -24,6 +24,7 @@ import {
   vatOfInvoices,
   type Scope,
 } from './domesticTrade.ts';
+import { invoicedSums, type InvoicedSum } from './invoicedSums.ts';
 
 /** A declaration carries whole lei: a partner's difference below this is what rounding leaves. */
 export const PARTNER_TOLERANCE = 5;
@@ -197,8 +198,7 @@ async function unionTrade(
   }: { partnerOf: Partners; months: Months | null; declarationId: number | null },
 ): Promise<PartnerEntry[]> {
   const triangular = declarationId ? await d394PartnersByCif(declarationId, ['T'], null) : [];
-  const invoices = kind === 'sales' ? books.sales : books.purchases;
-  return (await invoices.byPartner((code) => code, months))
+  return (await invoicedSums(books, kind, ({ code }) => code, months))
     .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && isUnionTrade(code, vat))
     .map(({ part: code, ...sum }) => {
       const entry = entryOf(partnerOf, { ...sum, vat: 0 });

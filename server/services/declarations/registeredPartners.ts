@@ -1,10 +1,35 @@
+import type { AnafVatRegistration } from '../../../contract/anaf.ts';
 import { checkSuppliers } from '../registries/anafApi.ts';
 import { answersOfToday } from '../registries/answersOfToday.ts';
 
-/** What the tax authority says of a company on one day. */
-export interface Registration {
-  paysVat: boolean;
+/** What the tax authority says of a company when it is asked about one day. */
+export interface Registration extends VatPeriods {
   isOnCashVat: boolean;
+}
+
+export interface VatPeriods {
+  paysVat: boolean;
+  /** All of its registrations, as far as they agree with the day that was asked for; "" where one has no end. */
+  periods: { from: string; to: string }[];
+}
+
+export function vatPeriodsOf({ scpTVA, perioade_TVA = [] }: AnafVatRegistration, asked: string): VatPeriods {
+  const paysVat = scpTVA === true;
+  const dateOf = (text = '') => text.trim().slice(0, 10);
+  const periods = perioade_TVA.map(({ data_inceput_ScpTVA: from, data_sfarsit_ScpTVA: to }) => {
+    return { from: dateOf(from), to: dateOf(to) };
+  });
+  return { paysVat, periods: isWithin(periods, asked) === paysVat ? periods : [] };
+}
+
+/** Whether it pays VAT on any day, asked for or not. */
+export function paysVatOn(day: string, { paysVat, periods }: VatPeriods): boolean {
+  return periods.length > 0 && day !== '' ? isWithin(periods, day) : paysVat;
+}
+
+/** The day on which a registration ends is already without it. */
+function isWithin(periods: VatPeriods['periods'], day: string): boolean {
+  return periods.some(({ from, to }) => from <= day && (to === '' || day < to));
 }
 
 /** By company code; whom it was silent about is missing. */
@@ -31,11 +56,12 @@ const registrations = answersOfToday(async (questions) => {
       if (silent.has(Number(cui))) return;
       for (const { question } of partners) answers.set(question, registration);
     };
-    for (const { cui, suppliers, scpTVA, statusTvaIncasare } of found) {
-      answer(cui, suppliers, { paysVat: scpTVA === true, isOnCashVat: statusTvaIncasare === true });
+    for (const { cui, suppliers, scpTVA, perioadeTVA, statusTvaIncasare } of found) {
+      const vat = vatPeriodsOf({ scpTVA, perioade_TVA: perioadeTVA }, day);
+      answer(cui, suppliers, { ...vat, isOnCashVat: statusTvaIncasare === true });
     }
     for (const { cui, suppliers } of notFound) {
-      answer(cui, suppliers, { paysVat: false, isOnCashVat: false });
+      answer(cui, suppliers, { paysVat: false, isOnCashVat: false, periods: [] });
     }
   }
   return answers;

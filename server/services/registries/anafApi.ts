@@ -5,6 +5,7 @@ import type {
   AnafEntry,
   AnafInactivity,
   AnafStatusText,
+  AnafVatPeriod,
   AnafVatRegistration,
 } from '../../../contract/anaf.ts';
 import { extractValidRoCui } from '../../../contract/companyCodes.ts';
@@ -42,6 +43,8 @@ export interface AnafSupplierStatus<Partner> {
   dataInceputTVA?: string;
   dataSfarsitTVA?: string;
   mesajTVA?: string;
+  /** All registrations for VAT, of which the three lines before tell the newest. */
+  perioadeTVA?: AnafVatPeriod[];
   statusTvaIncasare?: boolean;
   dataInceputTvaInc?: string;
   dataSfarsitTvaInc?: string;
@@ -187,6 +190,7 @@ function flatStatus(entry: AnafEntry): Omit<AnafSupplierStatus<unknown>, 'cui' |
     dataInceputTVA: period?.data_inceput_ScpTVA,
     dataSfarsitTVA: period?.data_sfarsit_ScpTVA,
     mesajTVA: period?.mesaj_ScpTVA,
+    perioadeTVA: vat?.perioade_TVA,
     statusTvaIncasare: cashVat?.statusTvaIncasare,
     dataInceputTvaInc: cashVat?.dataInceputTvaInc,
     dataSfarsitTvaInc: cashVat?.dataSfarsitTvaInc,
