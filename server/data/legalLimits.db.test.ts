@@ -15,7 +15,7 @@ vi.mock('./legalLimits.ts', async (original) => {
   table.legalLimits.cashPerPartner.since.push(['2027', 4000, 'Legea 8/2027']);
   const standard = table.vatRates.find(({ rate }) => rate === 21);
   if (standard) standard.until = '2026-12-31';
-  table.vatRates.push({ rate: 23, isStandard: true, from: '2027-01-01' });
+  table.vatRates.push({ rate: 23, isStandard: true, from: '2027-01-01' }, { rate: 9, from: '2027-01-01' });
   return table;
 });
 
@@ -27,11 +27,13 @@ test('next year is a line in these tables, and the checks say what it says', asy
   const supplier = file.supplier('Utilaje SRL');
   file.purchase({ supplier: 'Utilaje SRL', invoice_no: 'U 1', lines });
   file.post([debit('401', 4500), credit('5311', 4500)], { supplier_id: supplier.supplier_id });
-  for (const [invoice_no, day] of [
-    ['A 1', '15'],
-    ['A 2', '16'],
+  for (const [invoice_no, day, tax_code] of [
+    ['A 1', '15', '310344'],
+    ['A 2', '16', '310344'],
+    // Of the rate that has come back.
+    ['A 3', '16', '310310'],
   ]) {
-    const sold = [{ account_id: '704', amount: 100, tax_code: '310344' }];
+    const sold = [{ account_id: '704', amount: 100, tax_code }];
     file.sale({ customer: 'Atelier SRL', invoice_no, invoice_date: `2027-01-${day}`, lines: sold });
   }
   const { importId } = await importFixture(getDatabase(), file);
@@ -58,7 +60,7 @@ test('next year is a line in these tables, and the checks say what it says', asy
     ],
   ]);
   expect(tipsFor({ cod_regula: 'TVA-003' })).toContain(
-    'Din 1 ianuarie 2027 cota standard este 23%, iar cea redusă 11%; înainte a fost 21%.',
+    'Din 1 ianuarie 2027 cota standard este 23%, iar cea redusă 11% și 9%; înainte a fost 21%.',
   );
   expect(tipsFor({ cod_regula: 'TVA-003' })).toContain('O cotă veche (5%, 9%, 19%, 20%, 21%, 24%)');
 });

@@ -65,9 +65,9 @@ export interface VatRate {
 }
 
 /**
- * VAT in percent, in the order in which the rates came. Until its last day a rate was that of new sales; later it
- * stands on corrections of them. A new one also needs codes, rows of the return and a form: `newRates.test.ts` names those that
- * it lacks.
+ * VAT in percent, in the order in which the rates came; one that comes back has a second line. Until its last day a rate was
+ * that of new sales; later it stands on corrections of them. A new one also needs codes, rows of the return and a form:
+ * `newRates.test.ts` names those that it lacks.
  */
 export const vatRates: VatRate[] = [
   { rate: 5, until: '2025-07-31' },
@@ -81,9 +81,10 @@ export const vatRates: VatRate[] = [
 
 /** Those of new sales on a day, "YYYY-MM-DD", or later; the standard ones alone where asked. */
 export function vatRatesSince(day: string, { standard = false } = {}): number[] {
-  return vatRates
-    .filter(({ until, isStandard }) => (!until || until >= day) && (!standard || isStandard))
-    .map(({ rate }) => rate);
+  const rates = vatRates.flatMap(({ rate, until, isStandard }) =>
+    (!until || until >= day) && (!standard || isStandard) ? rate : [],
+  );
+  return [...new Set(rates)];
 }
 
 /** Those of new sales on that very day. */

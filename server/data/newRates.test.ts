@@ -3,7 +3,7 @@ import { d394VersionOf } from '../../contract/d394Form.ts';
 import { getRowsForTaxCode } from '../services/declarations/d300SaftMapping.ts';
 import { d300Rows } from './d300Rows.ts';
 import { vatRates, type VatRate } from './legalLimits.ts';
-import { ordinaryVatCodes, taxCodes, type TaxCode } from './taxCodes.ts';
+import { taxCodes, type TaxCode } from './taxCodes.ts';
 
 /**
  * A new rate is a line of `vatRates`; its codes and rows are the tax authority's, and nobody can work them out. These are
@@ -18,9 +18,6 @@ function lacking({ rate, isStandard, from = '' }: VatRate, before: number): stri
     ...expected
       .filter((code) => !own.has(operationOf(code)))
       .map(({ code, name }) => `taxCodes.ts: ${rate}% for ${code}, ${name}`),
-    ...['purchase', 'sales']
-      .filter((wanted) => !ordinaryVatCodes.some((code) => code.kind === wanted && code.rate === rate))
-      .map((wanted) => `taxCodes.ts: ${rate}% among the ordinary codes (${wanted})`),
     ...expected.flatMap((code) => {
       const successor = own.get(operationOf(code));
       const rows = getRowsForTaxCode(code.code);
@@ -54,7 +51,7 @@ test('what a new rate still lacks is named', () => {
   expect(lacks).toEqual(
     expect.arrayContaining([
       'taxCodes.ts: 23% for 310344, Livrări de bunuri și servicii taxabile, 21%',
-      'taxCodes.ts: 23% among the ordinary codes (sales)',
+      'taxCodes.ts: 23% for 301305, Achiziții cu TVA la încasare, 21%',
       'd300Rows.ts: 23% in the captions of the standard rate',
       'd394Form.ts: 23% since 2027-01-01',
     ]),

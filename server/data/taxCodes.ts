@@ -185,11 +185,10 @@ function codesNamed(name: RegExp): string[] {
   return [...taxCodes.values()].flatMap((one) => (name.test(one.name) ? one.code : []));
 }
 
-/** Those of ordinary taxable purchases and sales, today's rates first. */
-export const ordinaryVatCodes: readonly TaxCode[] = [
-  ...['301104', '301105', '301101', '301102', '301103'],
-  ...['310344', '310351', '310309', '310310', '310311'],
-].flatMap((code) => taxCodes.get(code) ?? []);
+/** Those of ordinary taxable purchases, deductible in full, and sales. */
+export const ordinaryVatCodes: readonly TaxCode[] = [...taxCodes.values()].filter(({ name }) =>
+  /^(Achiziții|Livrări) de bunuri și servicii taxabile, \d+%$/.test(name),
+);
 
 /** Those of new sales, whatever their rate: corrections and special cases have others. */
 export const newSaleCodes: readonly TaxCode[] = [...taxCodes.values()].filter(
@@ -223,9 +222,7 @@ export const adjustedVatCodes: readonly string[] = codesNamed(/^Ajustări/);
 export const correctionCodes: readonly string[] = codesNamed(/^(Ajustări|Regularizări)/);
 
 /** Purchases from firms on cash VAT: the VAT is deductible once the invoice is paid. */
-export const CASH_VAT_CODES: ReadonlySet<string> = new Set(
-  [...taxCodes.keys()].filter((code) => /^3[0-79]13(01|02|03|05|06)$/.test(code)),
-);
+export const CASH_VAT_CODES: ReadonlySet<string> = new Set(codesNamed(/^Achiziții cu TVA la încasare/));
 
 /** Domestic trade, and purchases from abroad but for the Union's, on which the buyer owes the VAT. */
 export function isReverseCharge(code: string): boolean {

@@ -209,11 +209,15 @@ async function codesListedWithoutRate(run: Run): Promise<{ code: string; rate: n
   return [...silent].flatMap(([code, rate]) => (used.has(code) ? { code, rate } : []));
 }
 
-/** Those of these codes whose rate has ended, the last day of it, and the first on which no new sale may have it. */
-const endedOf = (codes: readonly TaxCode[]): EndedCode[] =>
+/**
+ * Those of these codes whose rate had ended by a day and not come back, the last day of it, and the first on which no new
+ * sale may have it.
+ */
+const endedBy = (day: string, codes: readonly TaxCode[]): EndedCode[] =>
   codes.flatMap(({ code, rate }) => {
-    const until = vatRates.find((one) => one.rate === rate)?.until;
-    return until ? [{ code, rate, until, since: `${addDays(until, 1).slice(0, 8)}16` }] : [];
+    const until = vatRates.findLast((one) => one.rate === rate && (one.from ?? '') <= day)?.until;
+    const since = until && `${addDays(until, 1).slice(0, 8)}16`;
+    return since && since <= day ? [{ code, rate, until, since }] : [];
   });
 
 interface EndedCode {
@@ -233,9 +237,7 @@ interface OldSale {
 /** What was delivered under an ended rate is invoiced by the 15th of the next month; later it is corrected alone. */
 async function salesAtEndedRates(run: Run): Promise<Notice | null> {
   const { end } = await periodOf(run);
-  const [invoiced, receipts] = [newSaleCodes, receiptCodes].map((codes) =>
-    endedOf(codes).filter(({ since }) => since <= end),
-  ) as [EndedCode[], EndedCode[]];
+  const [invoiced, receipts] = [endedBy(end, newSaleCodes), endedBy(end, receiptCodes)];
   const found = [...(await invoicesUnder(run, invoiced)), ...(await receiptsUnder(run, receipts))];
   const [first] = found;
   if (!first) return null;

@@ -11,7 +11,8 @@ export function lawfulRates(): string {
 
 /** Those that corrections of older invoices alone have: "5%, 9%, 19%, 20%, 24%". */
 export function ratesOfOldInvoices(): string {
-  const old = vatRates.flatMap(({ rate, until }) => (until ? rate : []));
+  const today = vatRatesSince('9999');
+  const old = vatRatesSince('').filter((rate) => !today.includes(rate));
   return listed(old.sort((one, other) => one - other));
 }
 
