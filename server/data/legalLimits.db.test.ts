@@ -62,5 +62,5 @@ test('next year is a line in these tables, and the checks say what it says', asy
   expect(tipsFor({ cod_regula: 'TVA-003' })).toContain(
     'Din 1 ianuarie 2027 cota standard este 23%, iar cea redusă 11% și 9%; înainte a fost 21%.',
   );
-  expect(tipsFor({ cod_regula: 'TVA-003' })).toContain('O cotă veche (5%, 9%, 19%, 20%, 21%, 24%)');
+  expect(tipsFor({ cod_regula: 'TVA-003' })).toContain('O cotă veche (5%, 19%, 20%, 21%, 24%)');
 });
