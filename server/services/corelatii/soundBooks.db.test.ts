@@ -235,6 +235,12 @@ describe('of small firms nothing untrue is said, though registries are asked', (
   });
 });
 
+const euro = (currency_amount: number, exchange_rate: number) => ({
+  currency_code: 'EUR',
+  currency_amount,
+  exchange_rate,
+});
+
 /** The last line of a purchase. */
 function invoiceWith(file: AuditFile, line: { account_id: string; amount: number }) {
   const lines = [{ account_id: '604', amount: 250 }, line];
@@ -289,6 +295,16 @@ function tillIn(file: AuditFile, month: string, sold: Record<string, number>): v
       { transaction_date: `${month}-20` },
     );
   }
+}
+
+/** What account 418 has waited for, and how much of its 19 lei of VAT falls due. */
+function invoiceDelivered(file: AuditFile, due: number, inItsEntry: boolean): void {
+  const { transaction_id, customer_id } = file.sale({
+    customer: 'Atelier Nord SRL',
+    lines: [{ account_id: '418', amount: 100 }],
+    entry: [debit('4111', 119), credit('418', 119)],
+  });
+  file.post([debit('4428', due), credit('4427', due)], inItsEntry ? { transaction_id, customer_id } : {});
 }
 
 /** Toys for a person in Germany, with German VAT if the code says so. */
@@ -483,6 +499,32 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       wrong: (file) => invoiceWith(file, { account_id: '758', amount: -1 }),
     },
     {
+      rule: 'CNT-013',
+      name: 'a debt in euro is settled at the rate of the day',
+      sound(file) {
+        for (const difference of [
+          debit('665', 30),
+          debit('665', 30, euro(0, 5)),
+          debit('665', 30, euro(6, 5)),
+        ]) {
+          file.post([debit('401', 4970, euro(1000, 5)), difference, credit('5124', 5000, euro(1000, 5))]);
+        }
+        file.post([
+          debit('1621', 5000, euro(1000, 4.97)),
+          credit('5124', 4970, euro(1000, 4.97)),
+          credit('765', 30),
+        ]);
+        for (const account of ['401', '4111', '5124'])
+          file.post([debit(account, 30, euro(0, 5)), credit('765', 30)]);
+      },
+      wrong: (file) =>
+        file.post([
+          debit('401', 4970, euro(1000, 5.3)),
+          debit('665', 30),
+          credit('5124', 5000, euro(1000, 5)),
+        ]),
+    },
+    {
       rule: 'CNT-001',
       name: 'a line of 0 lei is posted nowhere',
       sound: (file) => (invoiceWith(file, { account_id: '604', amount: 0 }).account_id = '6049'),
@@ -531,6 +573,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       name: `a web shop owes German VAT on ${account}`,
       sound: (file: AuditFile) => sellAbroad(file, credit(account, 19)),
       wrong: (file: AuditFile) => sellAbroad(file, credit(account, 12), '310309'),
+    })),
+    ...(['in an entry of its own', 'in a second entry of the invoice'] as const).map((name, isSecond) => ({
+      rule: 'TVA-002',
+      name: `the VAT of what was delivered last month falls due ${name}`,
+      sound: (file: AuditFile) => invoiceDelivered(file, 19, isSecond === 1),
+      wrong: (file: AuditFile) => invoiceDelivered(file, 9, isSecond === 1),
     })),
     {
       rule: 'ANAF-008',

@@ -33,13 +33,20 @@ interface Sale {
  */
 export async function compareSales(run: Run): Promise<ComparedSales> {
   const compared: ComparedSales = { invoiced: 0, posted: 0, count: 0, worst: [] };
-  const { groups, groupOf } = await run.books.postedInvoices();
-  const { posted, entries } = await postedVat(run, groupOf);
+  const { groups, groupOf, postsInvoice } = await run.books.postedInvoices();
+  const { posted, entries, awaitedIn, fallenDue } = await postedVat(run, groupOf, postsInvoice);
   const { byGroup, unposted } = await invoicedVat(run, groups.sales);
   const isTold = groups.sales.size > unposted.size;
   const differing = new Map<number, Omit<PostedSales, 'sales'>>();
   const isEqual = ({ amount, line_count }: InvoicedVat, inJournal: number) =>
     isRounding(amount - inJournal, line_count, run);
+  let left = fallenDue;
+  for (const group of awaitedIn) {
+    const missing = round2((byGroup.get(group)?.amount ?? 0) - (posted.get(group) ?? 0));
+    if (missing <= 0 || round2(missing - left) > run.tolerance) continue;
+    posted.set(group, (posted.get(group) ?? 0) + missing);
+    left -= missing;
+  }
   const owedByBuyer = await run.books.vatOwedByBuyer();
   const postedFor = (group: number, sum: InvoicedVat) => {
     const all = posted.get(group) ?? 0;
@@ -158,11 +165,14 @@ interface PostedSums {
   deferred_credit: number;
   others_debit: number;
   others_credit: number;
+  /** Of sales that waited for their invoice. */
+  awaited_credit: number;
 }
 
 const collected = prefixCondition('account_id', ['4427']);
 const deferred = prefixCondition('account_id', ['4428']);
 const others = prefixCondition('account_id', ['371', '418']);
+const awaited = prefixCondition('account_id', ['418']);
 
 const postedSums = Object.entries({
   collected_debit: [collected, 'debit_amount'],
@@ -172,21 +182,23 @@ const postedSums = Object.entries({
   deferred_credit: [deferred, 'credit_amount'],
   others_debit: [others, 'ABS(debit_amount)'],
   others_credit: [others, 'ABS(credit_amount)'],
+  awaited_credit: [awaited, 'ABS(credit_amount)'],
 } satisfies Record<keyof PostedSums, [condition: string, amount: string]>)
   .map(([name, [condition, amount]]) => `SUM(CASE WHEN ${condition} THEN ${amount} ELSE 0 END) AS ${name}`)
   .join(', ');
 
 /**
  * The VAT of the sale itself. 4428 also holds that of a shop's stock, which leaves with the goods (371), and
- * that of sales that had to wait for their invoice (418): it stands opposite to them.
+ * that of sales that had to wait for their invoice (418): it stands opposite to them, or in an entry of its own beside
+ * the one that invoices them.
  */
-function vatOfSale(sums: PostedSums): number {
+function vatOfSale(sums: PostedSums, isAwaited: boolean): number {
   const ofSale = (amount: number, opposite: number) => (opposite === 0 ? amount : 0);
   return (
     sums.collected_credit -
     (sums.settling > 0 ? 0 : sums.collected_debit) +
     ofSale(sums.deferred_credit, sums.others_debit) -
-    ofSale(sums.deferred_debit, sums.others_credit)
+    (isAwaited ? 0 : ofSale(sums.deferred_debit, sums.others_credit))
   );
 }
 
@@ -198,6 +210,7 @@ function addSums(to: PostedSums, sums: PostedSums): void {
   to.deferred_credit += sums.deferred_credit;
   to.others_debit += sums.others_debit;
   to.others_credit += sums.others_credit;
+  to.awaited_credit += sums.awaited_credit;
 }
 
 /**
@@ -222,8 +235,15 @@ async function holdingOtherVat(
   return groups;
 }
 
-/** What the entries of each group post, and those that do. */
-async function postedVat({ books }: Run, groupOf: (entry: number) => number) {
+/**
+ * What the entries of each group post, and those that do; the groups that invoice what waited for it, and the VAT that
+ * falls due in entries that name no invoice.
+ */
+async function postedVat(
+  { books }: Run,
+  groupOf: (entry: number) => number,
+  postsInvoice: (entry: number) => boolean,
+) {
   const entries = new Map<number, PostedSums>();
   for await (const rows of books.slices<PostedSums & { entry: number }>({
     select: `tranzactie_id AS entry, ${postedSums}`,
@@ -237,10 +257,16 @@ async function postedVat({ books }: Run, groupOf: (entry: number) => number) {
       else entries.set(entry, sums);
     }
   }
+  const awaitedIn = new Set<number>();
+  let fallenDue = 0;
+  for (const [entry, sums] of entries) {
+    if (sums.awaited_credit !== 0) awaitedIn.add(groupOf(entry));
+    else if (!postsInvoice(entry)) fallenDue += Math.min(sums.deferred_debit, sums.collected_credit);
+  }
   const posted = new Map<number, number>();
   for (const [entry, sums] of entries) {
     const group = groupOf(entry);
-    posted.set(group, (posted.get(group) ?? 0) + vatOfSale(sums));
+    posted.set(group, (posted.get(group) ?? 0) + vatOfSale(sums, awaitedIn.has(group)));
   }
-  return { posted, entries: [...entries.keys()] };
+  return { posted, entries: [...entries.keys()], awaitedIn, fallenDue };
 }

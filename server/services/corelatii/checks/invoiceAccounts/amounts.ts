@@ -6,10 +6,14 @@ import {
   figure,
   markup,
   optional,
+  placeholders,
   prefixCondition,
   rulesOf,
+  slicesOf,
+  startsWithAny,
   text,
   type Notice,
+  type Run,
 } from '../shared.ts';
 import { entryOf, invoiceOf, nameOfInvoice, numberOf, sections } from './naming.ts';
 
@@ -159,13 +163,14 @@ export function pasPret(price: number): number {
  * The lei of a debit in foreign currency follow from its rate. A program that declares another rate than
  * it computes with does so on every line, so lines are summed by account and currency.
  */
-export function debitRate(): LineRule {
+export function debitRate(run: Run): LineRule {
   const sums = new Map<string, WrongDebits>();
   return {
     rule: invoiceAmountRules['CNT-013'],
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
         AND ${exceedsCondition('debit_amount - currency_amount * exchange_rate', rounding)}`,
+      explained: (lines) => withExchangeDifference(run, lines),
       finding(line) {
         const difference = line.debit_amount - line.currency_amount * line.exchange_rate;
         const key = JSON.stringify([line.account_id, line.currency_code]);
@@ -181,6 +186,39 @@ export function debitRate(): LineRule {
         'lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
     },
   };
+}
+
+/** Debts, which are booked at one rate and settled at another, and where the difference goes. */
+const debts = ['16', '4'];
+const differences = ['665', '765'];
+
+/**
+ * A debt that is settled at the rate of the day has its lei together with the difference, in the same entry; one that is
+ * valued anew has no other.
+ */
+async function withExchangeDifference(
+  { db }: Run,
+  lines: JournalLine[],
+): Promise<(line: JournalLine) => boolean> {
+  const even = new Set<number>();
+  const isOne = ({ account_id, currency_amount }: JournalLine) =>
+    currency_amount === 0 || startsWithAny(account_id, [...debts, ...differences]);
+  const atRate = `CASE WHEN ${prefixCondition('account_id', differences)} THEN 0
+    WHEN ${hasRate} THEN currency_amount * exchange_rate * CASE WHEN credit_amount <> 0 THEN -1 ELSE 1 END
+    ELSE debit_amount - credit_amount END`;
+  for (const part of slicesOf([...new Set(lines.filter(isOne).map((line) => line.tranzactie_id))], 500)) {
+    const entries = await db.all<{ id: number }>(
+      `SELECT tranzactie_id AS id FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(part)})
+         AND (currency_amount = 0 OR ${prefixCondition('account_id', [...debts, ...differences])})
+       GROUP BY tranzactie_id
+       HAVING NOT ${exceedsCondition(`SUM(debit_amount - credit_amount - (${atRate}))`, rounding)}
+         AND SUM(CASE WHEN ${prefixCondition('account_id', differences)} THEN 1 ELSE 0 END) > 0`,
+      part,
+    );
+    for (const { id } of entries) even.add(id);
+  }
+  return (line) => isOne(line) && even.has(line.tranzactie_id);
 }
 
 interface WrongDebits {

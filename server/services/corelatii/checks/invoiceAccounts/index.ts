@@ -29,7 +29,7 @@ export async function verifyConturiEronateInFacturi(run: Run): Promise<void> {
     partnerNamed,
     ...partnerIsAnother(company?.cui ?? ''),
     ...revenueTaxStated,
-    debitRate(),
+    debitRate(run),
     debtWithoutTax(run),
     postedWithTax(run, registration),
     invoicedWithTax(registration),
