@@ -301,6 +301,12 @@ describe('ideas', () => {
       says: ['medie Evaluare leasing financiar vs operațional'],
     },
     {
+      name: 'a lease with instalments',
+      ledger: { entries: [['167', '404', 900]], closing: { 167: -20_000 } },
+      says: ['informativă Evaluare optimizare leasing financiar'],
+    },
+    { name: 'a deposit is none', ledger: { closing: { 167: -20_000 } }, says: [] },
+    {
       name: 'not where there is no profit to deduct it from',
       ledger: { entries: [['612', '401', 20_000]], closing: { 4418: -10 } },
       says: [],

@@ -1,10 +1,12 @@
 import type { OptimisationIdea, OptimisationIdeas } from '../../../contract/analyses/figures.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
+import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { fmtNum, round2 } from '../../utils/money.ts';
 import { chartOfPeriod, figuresOfPeriod, isGuarantee, openBooks, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
+import { leaseInstalments } from '../corelatii/checks/risk/leasing.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
 import { figure, percent } from '../corelatii/texts.ts';
 import { balanceSheetOf, profitToShare } from '../statements/balanceSheet.ts';
@@ -54,6 +56,7 @@ async function situationOf(file: ImportRow) {
         balances['167'].sfd -
         guarantees.reduce((sum, { sfc, sfd }) => sum + sfc - sfd, 0),
     ),
+    instalments: await leaseInstalments({ db: getDatabase(), importId: file.id, books }),
     toShare: profitToShare(await balanceSheetOf(period), lastDay),
     profitTax: await paysProfitTax({ books }),
     purpose: purposeOf(file.company_name, balances['101']),
@@ -133,7 +136,7 @@ function interimDividends({ profit, held, toShare, lastDay }: Situation): Optimi
   };
 }
 
-function leasing({ spent, leased, profitTax }: Situation): OptimisationIdea | undefined {
+function leasing({ spent, leased, instalments, profitTax }: Situation): OptimisationIdea | undefined {
   // All that it brings is taken off the profit.
   if (profitTax === 'no') return;
   const rents = spent('612');
@@ -150,13 +153,13 @@ function leasing({ spent, leased, profitTax }: Situation): OptimisationIdea | un
         'Analizați cu consultantul fiscal dacă trecerea la leasing financiar oferă economii pentru contractele curente.',
     };
   }
-  if (leased > 10_000 && rents === 0) {
+  if (leased > 10_000 && instalments > 0 && rents === 0) {
     return {
       ...about,
       titlu: 'Evaluare optimizare leasing financiar',
       prioritate: 'informativă',
       impact: `Sold leasing financiar: ${lei(leased)} RON`,
-      detalii: `Aveți leasing financiar activ (167: ${lei(leased)} RON). Asigurați-vă că beneficiați de deducerea integrală a amortizării și a dobânzilor aferente. Pentru autoturisme, verificați dacă amortizarea nu depășește plafonul deductibil de 1.500 lei/lună.`,
+      detalii: `Contul 167 are sold ${lei(leased)} RON, cu rate plătite în perioadă: dacă este leasing financiar activ, asigurați-vă că beneficiați de deducerea integrală a amortizării și a dobânzilor aferente. Pentru autoturisme, verificați dacă amortizarea nu depășește plafonul deductibil de 1.500 lei/lună.`,
       referinta: 'Cod Fiscal art.25 alin.(3) lit.m); OMFP 1802/2014',
       actiune: 'Verificați cu consultantul fiscal deductibilitatea integrală a ratelor de leasing.',
     };

@@ -438,6 +438,29 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       wrong: (file) => file.account('471', { opening_debit_balance: 20_000 }),
     },
     {
+      rule: 'ALR-011',
+      name: 'a lease begins, or is valued anew',
+      sound(file) {
+        file.post([debit('2133', 90_000), credit('167', 90_000)]);
+        file.post([debit('167', 120), credit('765', 120)]);
+      },
+      wrong: (file) => file.post([debit('167', 1500), credit('5121', 1500)]),
+    },
+    {
+      rule: 'AFR-014',
+      name: 'dividends are paid beside an old debt of another tax',
+      sound(file) {
+        file.account('446', { opening_credit_balance: 384 });
+        file.post([debit('1171', 900), credit('457', 900)]);
+        file.post([debit('457', 900), credit('446', 90), credit('5121', 810)]);
+      },
+      wrong(file) {
+        file.account('446', { opening_credit_balance: 384 });
+        file.post([debit('1171', 900), credit('457', 900)]);
+        file.post([debit('457', 900), credit('5121', 900)]);
+      },
+    },
+    {
       rule: 'AFR-014',
       name: 'interim dividends are paid with their tax',
       sound(file) {

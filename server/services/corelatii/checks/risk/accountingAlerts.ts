@@ -2,7 +2,6 @@ import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   exceeds,
-  isGuarantee,
   markup,
   placeholders,
   prefixCondition,
@@ -14,6 +13,7 @@ import {
   type Run,
 } from '../shared.ts';
 import { accountSums, common, periodOf, type AccountSums, type Period } from '../figures.ts';
+import { leaseInstalments } from './leasing.ts';
 import { hasShareCapital } from './shareCapital.ts';
 
 const alert = {
@@ -101,7 +101,7 @@ export async function verifyAlerteContabile(run: Run): Promise<void> {
   await verifyDepreciation(run, sums, period);
   verifyUnpaidCapital(run, sums);
   await verifyRevaluation(run, sums);
-  verifyLeasing(run, sums);
+  await verifyLeasing(run, sums);
 }
 
 function verifySalaries(run: Run, { sumSold, debited, subjectOf }: AccountSums): void {
@@ -300,20 +300,18 @@ async function accountsInForeignCurrency({ books }: Run): Promise<Set<string>> {
 }
 
 /** ALR-011: leasing costs interest. */
-function verifyLeasing(run: Run, { accountsOn, credited, debited, subjectOf }: AccountSums): void {
-  const leasing = accountsOn('167').filter((account) => !isGuarantee(account));
-  const codes = [...new Set(leasing.map(({ account_id }) => account_id))];
-  const rates = round2(codes.reduce((sum, account) => sum + credited(account), 0));
-  const owed = round2(leasing.reduce((sum, { sfc }) => sum + sfc, 0));
+async function verifyLeasing(run: Run, { debited, subjectOf }: AccountSums): Promise<void> {
+  if (debited('167') === 0 || debited('666') !== 0) return;
+  const instalments = await leaseInstalments(run);
   report(run, accountingAlertRules['ALR-011'], {
-    findings: (rates > 0 || owed > 0) &&
-      debited('666') === 0 && {
-        details:
-          markup`RC 167 (rate leasing): ${rates} RON, sold 167: ${owed} RON, dar RD 666 (cheltuieli dobânzi) = 0. ` +
-          'Contractele de leasing financiar trebuie să genereze cheltuieli cu dobânzile.',
-        found: rates || owed,
-        subject: subjectOf('167'),
-      },
+    findings: instalments > 0 && {
+      details:
+        markup`RD 167 (rate): ${instalments} RON, dar RD 666 (cheltuieli dobânzi) = 0. ` +
+        'Contul 167 ține și alte datorii; dacă este leasing financiar, contractul trebuie să genereze cheltuieli cu ' +
+        'dobânzile.',
+      found: instalments,
+      subject: subjectOf('167'),
+    },
   });
 }
 

@@ -33,13 +33,12 @@ export async function verifyDividendTax(run: Run, sums: AccountSums, period: Per
   const { paid, taxed, accounts } = await dividendsIn(run);
   const opening = Math.max(round2(sums.sumSold('457', 'sic') - sums.sumSold('457', 'sid')), 0);
   const fresh = round2(paid - opening);
-  // The tax of others may stand on this account too.
-  const isTaxThere = await isInUse(run.books, '446');
   const finding =
     fresh > 0
-      ? decidedNow(sums, period, { paid: fresh, accounts, isTaxThere })
+      ? decidedNow(sums, period, { paid: fresh, accounts })
       : paid > 0
-        ? !isTaxThere && decidedBefore(paid)
+        ? // The tax may have been withheld when they were decided, and that of others may stand there too.
+          !(await isInUse(run.books, '446')) && decidedBefore(paid)
         : unpaid(sums, period, { opening, taxed });
   report(run, dividendTaxRules['AFR-014'], {
     findings: finding && { subject: sums.subjectOf('457', '456', '463'), ...finding },
@@ -53,13 +52,13 @@ const exempt =
 function decidedNow(
   { credited }: AccountSums,
   { year, end }: Period,
-  { paid, accounts, isTaxThere }: { paid: number; accounts: string[]; isTaxThere: boolean },
+  { paid, accounts }: { paid: number; accounts: string[] },
 ): Notice | false {
   const withheld = credited('446');
   const rate = inForce(dividendTax, end) ?? 0;
   const law = lawOf(newerLaw(dividendTax, end) ?? dividendTax.law);
   const common = { law: `${law} ${percent(rate)} (${year})`, found: withheld };
-  if (!isTaxThere) {
+  if (withheld <= 0) {
     const due = round2((paid * rate) / 100);
     return {
       ...common,
@@ -67,14 +66,13 @@ function decidedNow(
       details:
         `Dividende distribuite și plătite în perioada raportată (${accounts.length > 1 ? 'conturile' : 'cont'} ` +
         markup`${accounts.join(', ')}): ${paid} RON, dar nu s-a reținut ` +
-        markup`impozit (446 = 0). ${exempt} Pentru celelalte, impozitul așteptat (${percent(rate)}) este ${due} RON: ` +
+        markup`impozit (RC 446 = 0). ${exempt} Pentru celelalte, impozitul așteptat (${percent(rate)}) este ${due} RON: ` +
         'se reține cel târziu la plată și se virează la buget până pe 25 ale lunii următoare plății.',
       expected: due,
     };
   }
   const due = round2(((paid + withheld) * rate) / 100);
   return (
-    withheld > 0 &&
     withheld < round2(0.8 * due) && {
       ...common,
       status: 'avertisment',

@@ -113,9 +113,15 @@ const families: { check: Check; cases: Case[] }[] = [
       },
       {
         rule: 'ALR-011',
-        of: { closing: { '167': -900 } },
-        says: ['avertisment', null, 900],
-        notOf: { closing: { '167': -900 }, entries: [['666', '5121', 4]] },
+        of: { opening: { '167': -900 }, entries: [['167', '404', 40]] },
+        says: ['avertisment', null, 40],
+        notOf: {
+          opening: { '167': -900 },
+          entries: [
+            ['167', '404', 40],
+            ['666', '404', 4],
+          ],
+        },
       },
     ],
   },
@@ -804,7 +810,7 @@ describe('sound books are not suspected', () => {
   });
 
   test('ALR-011: guarantees bear no interest', async () => {
-    const file = ledgerFile({ closing: { '167.2': -900 } });
+    const file = ledgerFile({ opening: { '167.2': -900 }, entries: [['167.2', '5121', 900]] });
     file.account('167.2').account_description = 'Garanții de bună execuție';
     expect(await said(verifyAlerteContabile, 'ALR-011', file)).toEqual([]);
   });
