@@ -35,6 +35,8 @@ export async function accountSums({ chartOfAccounts, turnover, turnoverWithoutCl
     sumSoldInitial: (prefix: string) => ({ sid: sumSold(prefix, 'sid'), sic: sumSold(prefix, 'sic') }),
     /** The closing balance, above zero on the credit side. */
     netCredit: (prefix: string) => round2(sumSold(prefix, 'sfc') - sumSold(prefix, 'sfd')),
+    /** The same when the file begins. */
+    netOpening: (prefix: string) => round2(sumSold(prefix, 'sic') - sumSold(prefix, 'sid')),
     /** Turnover; that of expenses and revenues without closing entries, that of goods without moves among shelves. */
     debited: (prefix: string) => sumRulaj(prefix, 'debit'),
     credited: (prefix: string) => sumRulaj(prefix, 'credit'),

@@ -35,6 +35,7 @@ import { completenessRules } from '../checks/risk/completeness.ts';
 import { deductibilityRules } from '../checks/risk/deductibility.ts';
 import { dividendTaxRules } from '../checks/risk/dividendTax.ts';
 import { exemptSupplyRules } from '../checks/risk/exemptSupplies.ts';
+import { interimDividendRules } from '../checks/risk/interimDividends.ts';
 import { partnerRiskRules } from '../checks/risk/partners.ts';
 import { personalExpenseRules } from '../checks/risk/personalExpenses.ts';
 import { roundAmountRules } from '../checks/risk/roundAmounts.ts';
@@ -75,6 +76,7 @@ export const ruleBook: readonly Rule[] = [
   antiFraudRules,
   companyLawRules,
   dividendTaxRules,
+  interimDividendRules,
   zeroBalanceRules,
   exemptSupplyRules,
   weekendRules,

@@ -14,6 +14,7 @@ import {
 import { accountSums, periodOf, untilYearEnds, type AccountSums, type Period } from '../figures.ts';
 import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
 import { verifyDividendTax } from './dividendTax.ts';
+import { verifyInterimDividends } from './interimDividends.ts';
 import { ifItIsPaid, paysProfitTax, sponsorshipLimit } from './profitTax.ts';
 
 const ofWhole = { needs: 'whole ledger' } as const;
@@ -61,13 +62,6 @@ export const antiFraudRules = rulesOf({
     title: 'Venituri din vânzarea mărfurilor fără descărcare gestiune',
     law: 'OMFP 1802/2014 - Contabilitatea stocurilor',
   },
-  'AFR-008': {
-    finds: 'Dividende interimare mai mari decât profitul existent.',
-    ...ofWhole,
-    category: 'Alerte Legea 31/1990',
-    title: 'Dividende interimare peste profitul existent',
-    law: 'Legea 31/1990 art.67^1 - Dividende interimare',
-  },
   'AFR-009': {
     finds: 'Comisioane bancare neobișnuit de mari față de încasări.',
     category: 'Tranzacții suspecte',
@@ -93,7 +87,7 @@ export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
   verifyUnclear(run, sums);
   verifyReserve(run, sums, period);
   verifyDischarge(run, sums);
-  verifyInterimDividends(run, sums);
+  await verifyInterimDividends(run, sums);
   await verifyBankFees(run);
   verifyCompanyLaw(run, sums, period);
   await verifySponsorship(run, sums, period);
@@ -222,23 +216,6 @@ function verifyDischarge(run: Run, { debited, credited, subjectOf }: AccountSums
           'Profitul ar fi eronat (mai mare decât cel real).',
         found: sold,
         subject: subjectOf('707'),
-      },
-  });
-}
-
-/** AFR-008: owners get no more during the year than was earned. */
-function verifyInterimDividends(run: Run, { sumSold, netCredit, subjectOf }: AccountSums): void {
-  const [dividends, profit] = [sumSold('463', 'sfd'), round2(netCredit('121') + netCredit('117'))];
-  report(run, antiFraudRules['AFR-008'], {
-    findings: dividends > 0 &&
-      profit < dividends && {
-        details:
-          markup`Sold debitor 463 (dividende): ${dividends} RON, profit disponibil (121+117): ${profit} RON. ` +
-          'Atenție: acordarea de dividende din profituri fictive sau care nu puteau fi distribuite poate constitui ' +
-          'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).',
-        expected: profit,
-        found: dividends,
-        subject: subjectOf('463'),
       },
   });
 }

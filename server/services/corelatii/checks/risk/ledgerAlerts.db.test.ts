@@ -212,12 +212,6 @@ const families: { check: Check; cases: Case[] }[] = [
         },
       },
       {
-        rule: 'AFR-008',
-        of: { closing: { '463': 50, '121': -49 } },
-        says: ['eroare', 49, 50],
-        notOf: { closing: { '463': 50, '121': -49, '1171': -1 } },
-      },
-      {
         rule: 'AFR-009',
         of: { entries: [['627', '5121', 500]] },
         says: ['avertisment', null, 500],
