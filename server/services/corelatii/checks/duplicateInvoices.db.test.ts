@@ -21,11 +21,24 @@ test('an invoice is recorded once', async () => {
       'DUB-001',
       'ok',
       'Nu s-au detectat facturi dublate',
-      'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori',
+      'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori cu același număr, partener și dată',
     ],
   ]);
 
+  // An invoice may be entered in parts.
   buy('Unu SRL', 100.2);
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'DUB-001',
+      'info',
+      'Factura cumpărare A&1 - același număr la 2 documente diferite',
+      `Numărul A&amp;1 de la furnizor Unu SRL (${supplier_id}) din data 05.03.2025 stă pe 2 documente cu linii și sume ` +
+        'diferite. Poate fi o factură înregistrată pe părți; dacă e aceeași factură, introdusă încă o dată cu altă ' +
+        'valoare, ștergeți copia.',
+    ],
+  ]);
+
+  buy('Unu SRL', 100.1);
   expect(await rowsOf(family, file)).toEqual([
     [
       'DUB-001',
@@ -33,15 +46,28 @@ test('an invoice is recorded once', async () => {
       'Factura cumpărare A&1 - 2 apariții',
       `Factura A&amp;1 de la furnizor Unu SRL (${supplier_id}) din data 05.03.2025 apare de 2 ori ` +
         '(același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ' +
-        'Valoare estimată: 200,30 RON.',
+        'Valoare estimată: 200,20 RON.',
       null,
-      200.3,
+      200.2,
     ],
   ]);
 
-  // The second copy is taken back.
+  // What is taken back is no copy.
+  buy('Unu SRL', -100.1);
   buy('Unu SRL', -100.2);
   expect((await rowsOf(family, file)).map(([, status]) => status)).toEqual(['ok']);
+});
+
+test('an invoice in euro is the same at another rate', async () => {
+  const file = emptyBooks();
+  for (const exchange_rate of [4.97, 4.98]) {
+    const euro = { currency_code: 'EUR', currency_amount: 1000, exchange_rate };
+    const line = { account_id: '628', amount: 1000 * exchange_rate, unit_price: 1000, ...euro };
+    file.purchase({ supplier: 'Unu SRL', invoice_no: '7', lines: [line] });
+  }
+  expect((await rowsOf(family, file)).map(([code, status]) => `${code} ${status}`)).toEqual([
+    'DUB-001 eroare',
+  ]);
 });
 
 test('sales too; an invoice without lines or date counts as any other', async () => {

@@ -1,7 +1,8 @@
 import { groupedBy } from '../../../utils/lists.ts';
-import { sumOf } from '../../../utils/money.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
+  figure,
   invoiceKinds,
   markup,
   named,
@@ -10,6 +11,7 @@ import {
   rulesOf,
   slicesOf,
   text,
+  type Notice,
   type Run,
 } from './shared.ts';
 
@@ -33,39 +35,61 @@ export const duplicateRules = rulesOf({
 
 /** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */
 export async function verifyFacturiDublate(run: Run): Promise<void> {
-  const purchases = await repeatedInvoices(run, 'purchase');
-  const sales = await repeatedInvoices(run, 'sales');
-  const suppliers = purchases.length > 0 ? await run.books.suppliers.names() : noNames;
-  const customers = sales.length > 0 ? await run.books.customers.names() : noNames;
+  const purchases = await findingsAmong(run, 'purchase');
+  const sales = await findingsAmong(run, 'sales');
   report(run, duplicateRules['DUB-001'], {
-    findings: purchases.map(({ invoice_no, partner_id, invoice_date, count, value }) => {
-      return {
-        title: text`Factura cumpărare ${invoice_no} - ${counted(count, 'apariție', 'apariții')}`,
-        details:
-          markup`Factura ${invoice_no} de la furnizor ${named(suppliers.get(partner_id ?? ''), partner_id || '?')} din data ${invoice_date || '?'} apare ` +
-          markup`de ${counted(count, 'dată', 'ori')} (același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ` +
-          markup`Valoare estimată: ${value} RON.`,
-        found: value,
-        subject: { kind: 'purchase', code: invoice_no },
-      };
-    }),
+    findings: purchases,
     allClear: sales.length === 0 && {
-      details: 'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori',
+      details:
+        'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori cu același număr, partener și dată',
     },
   });
-  report(run, duplicateRules['DUB-002'], {
-    findings: sales.map(({ invoice_no, partner_id, invoice_date, count }) => ({
-      title: text`Factura vânzare ${invoice_no} - ${counted(count, 'apariție', 'apariții')}`,
-      details:
-        markup`Factura ${invoice_no} de la client ${named(customers.get(partner_id ?? ''), partner_id || '?')} din data ${invoice_date || '?'} apare ` +
-        markup`de ${counted(count, 'dată', 'ori')} (același număr, client și dată). ` +
-        'Risc de declarare dublă a veniturilor și TVA colectată.',
-      subject: { kind: 'sales', code: invoice_no },
-    })),
-  });
+  report(run, duplicateRules['DUB-002'], { findings: sales });
 }
 
-const noNames = new Map<string, string>();
+type Kind = keyof typeof invoiceKinds;
+
+const risks = {
+  purchase: 'Risc de deducere dublă TVA și cheltuieli.',
+  sales: 'Risc de declarare dublă a veniturilor și TVA colectată.',
+};
+const otherReasons = {
+  purchase: 'Poate fi o factură înregistrată pe părți',
+  sales: 'Pot fi rapoarte de la case de marcat diferite sau o factură înregistrată pe părți',
+};
+
+async function findingsAmong(run: Run, kind: Kind): Promise<Notice[]> {
+  const repeated = await repeatedInvoices(run, kind);
+  const { words, partners } = invoiceKinds[kind];
+  const names = repeated.length > 0 ? await run.books[partners].names() : new Map<string, string>();
+  return repeated.map(({ invoice_no, partner_id, invoice_date, count, value, isSame }) => {
+    const partner = named(names.get(partner_id ?? ''), partner_id || '?');
+    const from = markup`de la ${words.partner} ${partner} din data ${invoice_date || '?'}`;
+    const subject = { kind, code: invoice_no };
+    if (!isSame) {
+      return {
+        status: 'info',
+        title: text`Factura ${words.invoice} ${invoice_no} - același număr la ${figure(count)} documente diferite`,
+        details:
+          markup`Numărul ${invoice_no} ` +
+          from +
+          markup` stă pe ${counted(count, 'document', 'documente')} cu linii și sume diferite. ` +
+          `${otherReasons[kind]}; dacă e aceeași factură, introdusă încă o dată cu altă valoare, ștergeți copia.`,
+        subject,
+      };
+    }
+    return {
+      title: text`Factura ${words.invoice} ${invoice_no} - ${counted(count, 'apariție', 'apariții')}`,
+      details:
+        markup`Factura ${invoice_no} ` +
+        from +
+        markup` apare de ${counted(count, 'dată', 'ori')} (același număr, ${words.partner} și dată). ${risks[kind]}` +
+        (kind === 'purchase' ? markup` Valoare estimată: ${value} RON.` : ''),
+      found: kind === 'purchase' ? value : undefined,
+      subject,
+    };
+  });
+}
 
 interface Invoice {
   invoice_no: string;
@@ -73,12 +97,19 @@ interface Invoice {
   invoice_date: string | null;
 }
 
-/** Those of which several copies are left: one below zero takes another back. */
-async function repeatedInvoices(run: Run, kind: keyof typeof invoiceKinds) {
+interface Copy extends Invoice {
+  id: number;
+  /** Below zero it takes another one back. */
+  base: number;
+  owed: number;
+}
+
+/** Numbers that several documents share: copies of one invoice hold the same sum, or the same lines. */
+async function repeatedInvoices(run: Run, kind: Kind) {
   const { invoices, partner } = invoiceKinds[kind];
   // Most numbers occur once, which the index on numbers tells without reading an invoice.
-  const repeated = await run.db.all<Invoice & { count: number }>(
-    `SELECT invoice_no, ${partner} AS partner_id, invoice_date, COUNT(*) AS count
+  const repeated = await run.db.all<Invoice>(
+    `SELECT invoice_no, ${partner} AS partner_id, invoice_date
      FROM ${invoices}
      JOIN (
        SELECT invoice_no AS repeated FROM ${invoices}
@@ -89,19 +120,49 @@ async function repeatedInvoices(run: Run, kind: keyof typeof invoiceKinds) {
     [run.importId, run.importId],
   );
   const copies = groupedBy(await copiesOf(run, kind, repeated), keyOf);
-  return repeated
-    .map((invoice) => {
-      const own = copies.get(keyOf(invoice)) ?? [];
-      const reversals = own.filter(({ value }) => value < 0).length;
-      return { ...invoice, count: invoice.count - 2 * reversals, value: sumOf(own, 'value') };
-    })
-    .filter(({ count }) => count > 1);
+  const shared = repeated.flatMap((invoice) => {
+    const documents = withoutReversed(copies.get(keyOf(invoice)) ?? []);
+    const same = alike(documents, 'base') ?? alike(documents, 'owed');
+    return documents.length > 1 ? { ...invoice, documents, same } : [];
+  });
+  // At another rate, an invoice in euro comes to another sum.
+  const lines = await linesOf(
+    run,
+    kind,
+    shared.flatMap(({ documents, same }) => (same ? [] : documents.map(({ id }) => id))),
+  );
+  return shared.map(({ documents, ...invoice }) => {
+    const withLines = documents.map((one) => ({ ...one, lines: lines.get(one.id) ?? one.id }));
+    const same = invoice.same ?? alike(withLines, 'lines');
+    return {
+      ...invoice,
+      isSame: !!same,
+      count: (same ?? documents).length,
+      value: sumOf(same ?? documents, 'base'),
+    };
+  });
 }
 
-/** Each copy with what its lines come to; one without lines is none. */
-async function copiesOf({ db, importId, books }: Run, kind: keyof typeof invoiceKinds, repeated: Invoice[]) {
+/** The most that are equal in something. */
+function alike<One extends Copy>(copies: One[], by: keyof One): One[] | undefined {
+  const groups = [...groupedBy(copies, (one) => one[by]).values()].filter(({ length }) => length > 1);
+  return groups.sort((one, other) => other.length - one.length)[0];
+}
+
+/** What is below zero takes back a copy of its sum. */
+function withoutReversed(copies: Copy[]): Copy[] {
+  const left = copies.filter(({ base }) => base >= 0);
+  for (const { base } of copies.filter((one) => one.base < 0)) {
+    const taken = left.findIndex((one) => one.base === -base);
+    if (taken >= 0) left.splice(taken, 1);
+  }
+  return left;
+}
+
+/** Each with what its lines come to. */
+async function copiesOf({ db, importId, books }: Run, kind: Kind, repeated: Invoice[]): Promise<Copy[]> {
   const { invoices, partner } = invoiceKinds[kind];
-  const copies: (Invoice & { value: number })[] = [];
+  const copies: Copy[] = [];
   for (const part of slicesOf([...new Set(repeated.map(({ invoice_no }) => invoice_no))], 500)) {
     const found = await db.all<Invoice & { id: number }>(
       `SELECT id, invoice_no, ${partner} AS partner_id, invoice_date FROM ${invoices}
@@ -109,12 +170,28 @@ async function copiesOf({ db, importId, books }: Run, kind: keyof typeof invoice
       [importId, ...part],
     );
     const totals = await books[kind === 'sales' ? 'sales' : 'purchases'].totalsOf(found.map(({ id }) => id));
-    for (const { id, ...copy } of found) {
-      const total = totals.get(id);
-      if (total) copies.push({ ...copy, value: total.base });
+    for (const copy of found) {
+      const { base, owed } = totals.get(copy.id) ?? { base: 0, owed: 0 };
+      copies.push({ ...copy, base: round2(base), owed: round2(owed) });
     }
   }
   return copies;
+}
+
+/** What is on each invoice, in its currency. */
+async function linesOf({ db }: Run, kind: Kind, ids: number[]): Promise<Map<number, string>> {
+  const lines = new Map<number, string>();
+  for (const part of slicesOf(ids, 500)) {
+    const found = await db.all<{ id: number; line: string }>(
+      `SELECT invoice_id AS id, account_id, quantity, description, currency_code,
+         COALESCE(NULLIF(currency_amount, 0), amount) AS amount
+       FROM ${invoiceKinds[kind].lines} WHERE invoice_id IN (${placeholders(part)})
+       ORDER BY account_id, quantity, description, currency_code, amount`,
+      part,
+    );
+    for (const { id, ...line } of found) lines.set(id, (lines.get(id) ?? '') + JSON.stringify(line));
+  }
+  return lines;
 }
 
 function keyOf({ invoice_no, partner_id, invoice_date }: Invoice): string {

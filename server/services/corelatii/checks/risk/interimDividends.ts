@@ -1,14 +1,15 @@
 import { addDays, isDate } from '../../../../../contract/calendar.ts';
 import type { ImportRow } from '../../../../../contract/imports.ts';
-import { round2, sumOf } from '../../../../utils/money.ts';
+import { round2 } from '../../../../utils/money.ts';
 import {
   figuresOfPeriod,
   hasFigures,
   importAsPeriod,
   markup,
+  optional,
   periodsBeside,
   prefixCondition,
-  report,
+  reportFinding,
   rulesOf,
   type Run,
 } from '../shared.ts';
@@ -32,88 +33,94 @@ export async function verifyInterimDividends(
   run: Run,
   { netOpening, subjectOf }: AccountSums,
 ): Promise<void> {
-  const moves = await movesIn(run);
-  const decided = new Map<string, number>();
-  let shared = -netOpening('463');
-  for (const move of moves) {
-    shared = round2(shared + move.shared);
-    if (move.shared > 0) decided.set(move.day, Math.max(shared, decided.get(move.day) ?? 0));
-  }
-  const opening = netOpening('121') + netOpening('117');
-  const profitUntil = (day: string) =>
-    round2(
-      opening +
-        sumOf(
-          moves.filter((move) => move.day <= day),
-          'profit',
-        ),
-    );
-  for (const [day, total] of decided) {
+  const decided = await decidedIn(run, -netOpening('463'));
+  if (decided.size === 0) return;
+  const earned = await earnedIn(run);
+  const opening = sumOfAll(profitAccounts.map(netOpening));
+  const profitUntil = (end: string) =>
+    sumOfAll([opening, ...[...earned].flatMap(([day, profit]) => (day <= end ? profit : []))]);
+  for (const [day, shared] of decided) {
     const onDay = profitUntil(day);
-    if (total <= onDay) continue;
+    if (shared <= onDay) continue;
     const quarter = lastQuarterEnd(day);
     const then = await profitAt(run, quarter, profitUntil);
     const most = Math.max(then ?? onDay, onDay);
-    if (total <= most) continue;
+    if (shared <= most) continue;
     const isKnown = then !== undefined;
-    report(run, interimDividendRules['AFR-008'], {
-      findings: {
-        title: isKnown
-          ? undefined
-          : 'Dividende interimare: profitul de la sfârșitul trimestrului nu se cunoaște',
-        details:
-          markup`La ${day}, soldul debitor 463 (dividende interimare) a ajuns la ${total} RON. ` +
-          markup`Profitul disponibil (121+117) era în acea zi ${onDay} RON` +
-          (isKnown
-            ? markup`, iar la sfârșitul trimestrului dinainte (${quarter}) ${then} RON. ` +
-              'Atenție: acordarea de dividende din profituri fictive sau care nu puteau fi distribuite poate constitui ' +
-              'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).'
-            : markup`. Dividendele interimare se repartizează din profitul de la sfârșitul trimestrului dinainte (${quarter}), ` +
-              'pe care niciun fișier importat nu îl arată: comparați-le cu situațiile financiare interimare sau importați ' +
-              'fișierul acelei luni și rulați din nou verificările.'),
-        status: isKnown ? undefined : 'avertisment',
-        expected: most,
-        found: total,
-        subject: subjectOf('463'),
-      },
+    reportFinding(run, interimDividendRules['AFR-008'], {
+      title: isKnown
+        ? undefined
+        : 'Dividende interimare: profitul de la sfârșitul trimestrului nu se cunoaște',
+      details:
+        markup`La ${day}, soldul debitor 463 (dividende interimare) a ajuns la ${shared} RON. Profitul disponibil ` +
+        markup`(121+117, cu veniturile și cheltuielile încă neînchise) era în acea zi ${onDay} RON` +
+        (isKnown
+          ? markup`, iar la sfârșitul trimestrului dinainte (${quarter}) ${then} RON. ` +
+            'Atenție: acordarea de dividende din profituri fictive sau care nu puteau fi distribuite poate constitui ' +
+            'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).'
+          : markup`. Dividendele interimare se repartizează din profitul de la sfârșitul trimestrului dinainte` +
+            `${optional(' (', quarter && markup`${quarter}`, ')')}, pe care niciun fișier importat nu îl arată: ` +
+            'comparați-le cu situațiile financiare interimare sau importați fișierul acelei luni și rulați din nou ' +
+            'verificările.'),
+      status: isKnown ? undefined : 'avertisment',
+      expected: most,
+      found: shared,
+      subject: subjectOf('463'),
     });
   }
 }
 
-interface Move {
-  day: string;
-  /** What it adds to the balance of 463. */
-  shared: number;
-  /** What it adds to those of 121 and 117. */
-  profit: number;
-}
+/** What is earned and not shared out for good; of a month that isn't closed yet it stands on classes 6 and 7. */
+const profitAccounts = ['117', '121', '6', '7'] as const;
 
-/** The entries on these accounts, in order. */
-async function movesIn({ books }: Run): Promise<Move[]> {
-  const moves = new Map<number, Move>();
-  const isShared = prefixCondition('line.account_id', ['463']);
-  const net = 'line.credit_amount - line.debit_amount';
-  for await (const entries of books.slices<Move & { entry: number }>({
-    select: `line.tranzactie_id AS entry, MIN(entry.transaction_date) AS day,
-      SUM(CASE WHEN ${isShared} THEN -(${net}) ELSE 0 END) AS shared,
-      SUM(CASE WHEN ${isShared} THEN 0 ELSE ${net} END) AS profit`,
+const sumOfAll = (amounts: number[]) => round2(amounts.reduce((sum, amount) => sum + amount, 0));
+
+/** The balance of 463 on each day on which an entry debits it. */
+async function decidedIn({ books }: Run, opening: number): Promise<Map<string, number>> {
+  const entries = new Map<number, { day: string; net: number }>();
+  for await (const lines of books.slices<{ entry: number; day: string | null; net: number }>({
+    select: `line.tranzactie_id AS entry, entry.transaction_date AS day,
+      line.debit_amount - line.credit_amount AS net`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
-    where: prefixCondition('line.account_id', ['117', '121', '463']),
-    groupBy: 'line.tranzactie_id',
+    where: prefixCondition('line.account_id', ['463']),
   })) {
-    for (const { entry, day, shared, profit } of entries) {
-      const known = moves.get(entry) ?? { day: (day ?? '').slice(0, 10), shared: 0, profit: 0 };
-      moves.set(entry, { ...known, shared: known.shared + shared, profit: known.profit + profit });
+    for (const { entry, day, net } of lines) {
+      entries.set(entry, { day: (day ?? '').slice(0, 10), net: net + (entries.get(entry)?.net ?? 0) });
     }
   }
-  return [...moves.values()].sort((one, other) => (one.day < other.day ? -1 : one.day > other.day ? 1 : 0));
+  const decided = new Map<string, number>();
+  let balance = opening;
+  for (const { day, net } of [...entries.values()].sort((one, other) => one.day.localeCompare(other.day))) {
+    balance = round2(balance + net);
+    if (net > 0) decided.set(day, Math.max(balance, decided.get(day) ?? 0));
+  }
+  return decided;
+}
+
+/** What each day adds to the profit. */
+async function earnedIn({ books }: Run): Promise<Map<string, number>> {
+  const earned = new Map<string, number>();
+  for await (const days of books.slices<{ day: string | null; profit: number }>({
+    select: 'entry.transaction_date AS day, SUM(line.credit_amount - line.debit_amount) AS profit',
+    from: 'transaction_lines',
+    join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
+    where: prefixCondition('line.account_id', profitAccounts),
+    groupBy: 'entry.transaction_date',
+  })) {
+    for (const { day, profit } of days) {
+      const key = (day ?? '').slice(0, 10);
+      earned.set(key, profit + (earned.get(key) ?? 0));
+    }
+  }
+  return earned;
 }
 
 /** The end of the last quarter that was over on a day. */
 function lastQuarterEnd(day: string): string {
-  const month = Math.floor((Number(day.slice(5, 7)) - 1) / 3) * 3 + 1;
-  return isDate(day) ? addDays(`${day.slice(0, 4)}-${String(month).padStart(2, '0')}-01`, -1) : '';
+  if (!isDate(day)) return '';
+  const first = Math.floor((Number(day.slice(5, 7)) - 1) / 3) * 3 + 1;
+  return addDays(`${day.slice(0, 4)}-${String(first).padStart(2, '0')}-01`, -1);
 }
 
 /** By this file, which opens with the balances of the day before it, or by the firm's file that ends then. */
@@ -128,6 +135,6 @@ async function profitAt(
   if (day >= addDays(firstDay, -1)) return profitUntil(day);
   const period = (await periodsBeside(file, hasFigures)).find(({ lastDay }) => lastDay === day);
   if (!period) return;
-  const { balances } = await figuresOfPeriod(period, { balances: ['117', '121'] });
-  return round2(balances['117'].sfc - balances['117'].sfd + balances['121'].sfc - balances['121'].sfd);
+  const { balances } = await figuresOfPeriod(period, { balances: profitAccounts });
+  return sumOfAll(profitAccounts.map((prefix) => balances[prefix].sfc - balances[prefix].sfd));
 }
