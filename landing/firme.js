@@ -32,9 +32,13 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
   async function present(make) {
     latest += 1;
     const own = latest;
+    // The page of a company comes with what the register says of it: it stays until there is more.
+    const delivered = output.querySelector('article');
     output.setAttribute('aria-busy', 'true');
-    output.replaceChildren(note('Se caută…'));
-    const shown = await make().catch((error) => [note(error.told ?? unavailable, 'failed')]);
+    if (!delivered) output.replaceChildren(note('Se caută…'));
+    const shown = await make().catch(({ told = unavailable }) =>
+      delivered ? [delivered, note(`Restul datelor nu a putut fi încărcat. ${told}`, 'failed')] : [note(told, 'failed')],
+    );
     if (own !== latest) return;
     output.removeAttribute('aria-busy');
     output.replaceChildren(element('div', { className: 'firme' }, ...shown));

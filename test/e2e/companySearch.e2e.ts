@@ -82,8 +82,17 @@ test('a sheet can be read in the dark and on a phone, also while the trade regis
     await lookAt(page, name);
     expect(await page.evaluate('document.documentElement.scrollWidth <= innerWidth')).toBe(true);
   }
-  settings.onrc.configured = false;
   const { page } = await visit(narrow);
+  // Somebody who opens one sheet after the other.
+  const refused = '**/api/public/onrc/firma/**';
+  await page.route(refused, (route) => route.fulfill({ status: 429, json: { error: 'Prea multe cereri.' } }));
+  await page.goto(`${base}/cautare-firma/RO${metal}`);
+  await page.getByText('Restul datelor nu a putut fi încărcat. Prea multe cereri.').waitFor();
+  await page.getByText('GHITA LAURENTIU').waitFor();
+  await lookAt(page, 'fisa-firma-livrata');
+  await page.unroute(refused);
+
+  settings.onrc.configured = false;
   await page.goto(`${base}/cautare-firma?q=${metal}`);
   await page.getByText('Registrul Comerțului nu răspunde acum').waitFor();
   await page.getByText('Inactiv fiscal').waitFor();
@@ -133,7 +142,7 @@ test('whoever is signed in looks a firm up beside their work, and finds it again
   for (const [text, answer] of [
     ['1', 'Introduceți un CUI valid (2-10 cifre).'],
     ['12345678', 'CUI invalid: 12345678 nu este un cod fiscal valid'],
-    ['Metal', 'Firma nu există în căutările tale anterioare.'],
+    ['Metal', 'Firma nu există în căutările tale anterioare. Căutați „Metal” la Verificare CUI'],
     ['12345674', 'CUI-ul 12345674 nu a fost găsit în baza ANAF.'],
   ] as const) {
     await field.fill(text);
