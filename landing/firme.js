@@ -36,12 +36,15 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     const delivered = output.querySelector('article');
     output.setAttribute('aria-busy', 'true');
     if (!delivered) output.replaceChildren(note('Se caută…'));
-    const shown = await make().catch(({ told = unavailable }) =>
-      delivered ? [delivered, note(`Restul datelor nu a putut fi încărcat. ${told}`, 'failed')] : [note(told, 'failed')],
-    );
+    const kept = [];
+    const shown = await make().catch(({ told = unavailable }) => {
+      if (!delivered) return [note(told, 'failed')];
+      kept.push(delivered);
+      return [note(`Restul datelor nu a putut fi încărcat. ${told}`, 'failed')];
+    });
     if (own !== latest) return;
     output.removeAttribute('aria-busy');
-    output.replaceChildren(element('div', { className: 'firme' }, ...shown));
+    output.replaceChildren(...kept, element('div', { className: 'firme' }, ...shown));
   }
 
   async function ask(path) {

@@ -6,10 +6,12 @@ import type { SignedIn, TwoStepSetup } from '../../contract/account.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { signLink } from '../../server/base/tokens.ts';
+import { readSafeUser } from '../../server/services/accounts/accounts.ts';
 import { makeApiKey } from '../../server/services/accounts/apiKeys.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { startSmtpServer } from '../peers/smtpServer.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person, signIn as signedIn } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
 
 const visit = useBrowser();
@@ -76,6 +78,27 @@ test('a visitor opens an account, confirms the address from the mail and signs i
   await signIn(page, email, password);
   await page.getByRole('dialog', { name: 'Bine ai venit în program' }).waitFor();
   expect(page.url()).toBe(`${app}/`);
+});
+
+test('when somebody else signs in in another window, no page goes on under the old name', async () => {
+  const [ana, dan] = [await person(base), await person(base)];
+  const { page, context } = await visit(ana.browser);
+  await page.goto(`${app}/setari`);
+  await page.evaluate('window.isAsBefore = true');
+  const other = await context.newPage();
+  await other.goto(`${base}/`);
+  const signInAs = async (userId: number) => {
+    const [user, { token }] = [await readSafeUser(userId), await signedIn(base, userId)];
+    const stored = JSON.stringify({ token, user: JSON.stringify(user) });
+    await other.evaluate(`Object.assign(localStorage, ${stored})`);
+    return user?.email ?? '';
+  };
+  await signInAs(ana.userId);
+  await setTimeout(300);
+  expect(await page.evaluate('window.isAsBefore')).toBe(true);
+  const email = await signInAs(dan.userId);
+  await page.waitForFunction('!window.isAsBefore');
+  await page.getByText(email).first().waitFor();
 });
 
 test('after both steps of the sign-in a visitor is on the page that was asked for', async () => {

@@ -1,5 +1,5 @@
 import type { AiStreamFrame, AssistantRoutes, ChatMessage } from '../../../contract/assistant.ts';
-import { storedToken } from '../stores/session.ts';
+import { tokenToSend } from '../stores/session.ts';
 import { endpointOf, type Id } from './endpoints.ts';
 import { bearer, serverSilent } from './http.ts';
 
@@ -48,7 +48,7 @@ async function readAnswer(
   const { method, path } = endpointOf(route, values);
   const reply = await fetch(`/api${path}`, {
     method,
-    headers: { 'Content-Type': 'application/json', Authorization: bearer(storedToken()) },
+    headers: { 'Content-Type': 'application/json', Authorization: bearer(tokenToSend()) },
     body: body && JSON.stringify(body),
     signal,
   }).catch(() => {

@@ -2,12 +2,16 @@ import { AxiosError, type InternalAxiosRequestConfig } from 'axios';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Download } from '../../../contract/replies.ts';
 import { withBrowserStorage } from '../../../test/setup/browserStorage.ts';
+import { followOtherWindows, storeUser } from '../stores/session.ts';
 import { apiClient } from './client.ts';
 import { apiHttp } from './http.ts';
 import { requestsTo } from './requests.ts';
 
 withBrowserStorage();
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  storeUser(null);
+  vi.unstubAllGlobals();
+});
 
 let requests: InternalAxiosRequestConfig[];
 let answer: { status: number; data: unknown } | 'none';
@@ -76,6 +80,29 @@ it('keeps the sign-in when only a password was refused, or a token that is no lo
   meanwhile = () => localStorage.removeItem('token');
   await expect(apiClient.getImports()).rejects.toThrow();
   expect(assign).not.toHaveBeenCalled();
+});
+
+it('sends nothing in the name of somebody who has signed in in another window', async () => {
+  const reload = vi.fn();
+  let hear = (_change: { key: string }) => {};
+  const addEventListener = (_name: string, listener: typeof hear) => (hear = listener);
+  vi.stubGlobal('window', { location: { reload }, addEventListener });
+  const change = (id: number, token: string) => {
+    localStorage.setItem('token', token);
+    localStorage.setItem('user', JSON.stringify({ id, name: token }));
+    hear({ key: 'user' });
+  };
+  const sent = async () => {
+    await apiClient.getImports();
+    return [requests.at(-1)?.headers.Authorization, reload.mock.calls.length];
+  };
+  localStorage.setItem('user', '{"id":1}');
+  followOtherWindows();
+  change(1, 'a new token of the same person');
+  expect(await sent()).toEqual(['Bearer a new token of the same person', 0]);
+  change(2, 'of another');
+  expect(reload).toHaveBeenCalledOnce();
+  expect(await sent()).toEqual([undefined, 2]);
 });
 
 it('speaks Romanian about a failure that the server did not explain', async () => {

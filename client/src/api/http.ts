@@ -1,6 +1,6 @@
 import axios, { type AxiosError, type InternalAxiosRequestConfig } from 'axios';
 import { rememberPlace } from '../stores/place.ts';
-import { forgetSignIn, storedToken } from '../stores/session.ts';
+import { forgetSignIn, storedToken, tokenToSend } from '../stores/session.ts';
 
 declare module 'axios' {
   interface AxiosRequestConfig {
@@ -19,7 +19,7 @@ export const apiHttp = axios.create({ baseURL: '/api', timeout: 120_000 });
 export const noTimeout = { timeout: 0 };
 
 apiHttp.interceptors.request.use((request) => {
-  const token = storedToken();
+  const token = tokenToSend();
   if (token) request.headers.set('Authorization', bearer(token));
   return request;
 });

@@ -1,6 +1,6 @@
 import type { AxiosRequestConfig, AxiosResponse } from 'axios';
 import type { Download, EventStream } from '../../../contract/replies.ts';
-import { storedToken } from '../stores/session.ts';
+import { tokenToSend } from '../stores/session.ts';
 import { saveDocument, showDocument } from './download.ts';
 import { endpointOf, type DataRoute, type Query, type RouteTo, type Sent } from './endpoints.ts';
 import { apiHttp } from './http.ts';
@@ -22,7 +22,7 @@ export function requestsTo<Contract extends object>({ http = apiHttp, mount = ''
     request: (route: string, options: AnyOptions = {}) => http.request(configOf(route, options)),
     signedUrl: (route: string, options: AnyOptions = {}) => {
       const { url, params } = configOf(route, options);
-      return `/api${url}?${new URLSearchParams({ ...params, token: storedToken() ?? '' })}`;
+      return `/api${url}?${new URLSearchParams({ ...params, token: tokenToSend() ?? '' })}`;
     },
     saveDocument: (route: string, options: AnyOptions = {}) => saveDocument(configOf(route, options)),
     showDocument: (route: string, options: AnyOptions = {}) => showDocument(configOf(route, options)),

@@ -18,6 +18,7 @@ export function storedUser(): StoredUser | null {
 }
 
 export function storeUser(user: StoredUser | null): void {
+  shown = user?.id;
   if (user) localStorage.setItem('user', JSON.stringify(user));
   else localStorage.removeItem('user');
 }
@@ -32,6 +33,29 @@ export function forgetSignIn(): void {
   storeUser(null);
   storeToken(null);
   keepSearches([]);
+}
+
+/** The person whose pages this window shows. */
+let shown: number | undefined;
+
+/** All windows of a browser share one sign-in: when another changes it to somebody else's, this one begins anew. */
+export function followOtherWindows(): void {
+  shown = storedUser()?.id;
+  window.addEventListener('storage', ({ key }) => {
+    if (key === 'user') isStillShown();
+  });
+}
+
+/** For what is sent to the server: nothing goes there in the name of somebody who has signed in elsewhere meanwhile. */
+export function tokenToSend(): string | null {
+  return isStillShown() ? storedToken() : null;
+}
+
+function isStillShown(): boolean {
+  const signedIn = storedUser()?.id;
+  if (shown === undefined || signedIn === undefined || signedIn === shown) return true;
+  window.location.reload();
+  return false;
 }
 
 /** A value that is missing or does not parse counts as absent. */
