@@ -125,6 +125,19 @@ it('searches a hostile file in a moment', async () => {
   }
 });
 
+it('lets others have their turn while a file is searched that names attachments without end', async () => {
+  const file = saved(Buffer.from(`%PDF${'/Type/EmbeddedFile '.repeat(500_000)}`));
+  let turns = 0;
+  const count = () => {
+    turns += 1;
+    counting = setImmediate(count);
+  };
+  let counting = setImmediate(count);
+  await expect(attachedXml(file)).rejects.toThrow('Nu s-a găsit niciun fișier XML');
+  clearImmediate(counting);
+  expect(turns).toBeGreaterThan(300);
+});
+
 it('tells a PDF by its name or by its first bytes', () => {
   expect(isPdf('/nowhere/FORM.PDF')).toBe(true);
   expect(isPdf('/nowhere/form')).toBe(false);

@@ -20,13 +20,14 @@ export function attachedXmlParts(filePath: string): AsyncGenerator<Iterable<stri
 }
 
 async function* attachedParts(filePath: string): AsyncGenerator<Uint8Array> {
-  const pdf = openPdf(await readFile(filePath));
-  if (!pdf.text.startsWith('%PDF')) throw new Error('Fișierul nu este un PDF valid');
-  if (!pdf.text.includes('/EmbeddedFile') && !pdf.text.includes('/Filespec')) {
-    throw new Error('PDF-ul nu conține fișiere atașate (XML)');
+  const pdf = await openPdf(await readFile(filePath));
+  const attachments = newestFirst(pdf, await findAttachments(pdf));
+  if (attachments.length === 0) {
+    const names = pdf.bytes.includes('/EmbeddedFile') || pdf.bytes.includes('/Filespec');
+    throw new Error(
+      names ? 'Nu s-a găsit niciun fișier XML atașat în PDF' : 'PDF-ul nu conține fișiere atașate (XML)',
+    );
   }
-  const attachments = newestFirst(pdf, findAttachments(pdf));
-  if (attachments.length === 0) throw new Error('Nu s-a găsit niciun fișier XML atașat în PDF');
   const xml = await chooseXml(attachments);
   if (xml === null) throw new Error('PDF-ul conține fișiere atașate, dar niciunul nu este XML valid');
   if (xml.length === beyondLimit) {
@@ -77,8 +78,6 @@ function beginsLikePdf(filePath: string): boolean {
 
 interface Pdf {
   bytes: Buffer;
-  /** One character per byte, so that positions in the text are positions in the file. */
-  text: string;
   /** Where each object is defined, by its number; a later definition replaces an earlier one. */
   objects: Map<number, number>;
 }
@@ -91,25 +90,70 @@ interface Attachment {
   name: string;
 }
 
-function openPdf(bytes: Buffer): Pdf {
-  const text = bytes.toString('latin1');
+async function openPdf(bytes: Buffer): Promise<Pdf> {
+  if (textIn(bytes, 0, 4) !== '%PDF') throw new Error('Fișierul nu este un PDF valid');
   const objects = new Map<number, number>();
-  for (const match of text.matchAll(/(?<!\d)(\d{1,10})\s{1,9}0\s{1,9}obj\b/g)) {
-    objects.set(Number(match[1]), match.index + match[0].length);
-    if (objects.size === mostObjects) break;
+  for await (const headers of occurrences(bytes, /(?<!\d)(\d{1,10})\s{1,9}0\s{1,9}obj\b/g)) {
+    for (const { end, match } of headers) objects.set(Number(match[1]), end);
+    if (objects.size >= mostObjects) break;
   }
-  return { bytes, text, objects };
+  return { bytes, objects };
 }
 
 /** Forms have hundreds; a file made to fill the memory stops here. */
 const mostObjects = 1_000_000;
 
+/** One character per byte, so that positions in the text are positions in the file. */
+function textIn(bytes: Buffer, start: number, end: number): string {
+  return bytes.toString('latin1', Math.max(0, start), end);
+}
+
+/**
+ * Where a pattern occurs. A large file may hold nothing else: it is searched in parts, and others have their turn
+ * between them.
+ */
+async function* occurrences(bytes: Buffer, pattern: RegExp): AsyncGenerator<Iterable<Occurrence>> {
+  for (let from = 0; from < bytes.length; from += searchedInOneGo) {
+    yield occurrencesIn(bytes, pattern, from);
+    await turnOfEventLoop();
+  }
+}
+
+function* occurrencesIn(bytes: Buffer, pattern: RegExp, from: number): Generator<Occurrence> {
+  const to = from + searchedInOneGo;
+  const reach = Math.max(0, from - surroundings);
+  for (const match of textIn(bytes, reach, to + surroundings).matchAll(pattern)) {
+    const start = reach + match.index;
+    if (start >= from && start < to) yield { start, end: start + match[0].length, match };
+  }
+}
+
+interface Occurrence {
+  start: number;
+  end: number;
+  match: RegExpExecArray;
+}
+
+function before({ match }: Occurrence, length: number): string {
+  return match.input.slice(Math.max(0, match.index - length), match.index);
+}
+
+function after({ match }: Occurrence, length: number): string {
+  const end = match.index + match[0].length;
+  return match.input.slice(end, end + length);
+}
+
+const searchedInOneGo = 250_000;
+const longestDictionary = 1000;
+/** The longest pattern and a dictionary beside it. */
+const surroundings = longestDictionary + 200;
+
 /** Files that a Filespec names first, then the embedded ones that none does. */
-function findAttachments(pdf: Pdf): Attachment[] {
+async function findAttachments(pdf: Pdf): Promise<Attachment[]> {
   const attachments: Attachment[] = [];
   const taken = new Set<number>();
 
-  for (const filespec of filespecs(pdf.text)) {
+  for await (const filespec of filespecs(pdf)) {
     if (taken.size === mostAttachments) break;
     const files = /\/EF\s*<<([^<>]*)>>/.exec(filespec)?.[1] ?? '';
     const reference = /\/F\s+(\d+)\s+0\s+R/.exec(files) ?? /\/UF\s+(\d+)\s+0\s+R/.exec(files);
@@ -119,19 +163,21 @@ function findAttachments(pdf: Pdf): Attachment[] {
     const name = /\/UF\s*\(([^)]*)\)/.exec(filespec) ?? /\/F\s*\(([^)]*)\)/.exec(filespec);
     const stream = readObjStream(pdf, number);
     if (stream) attachments.push({ ...stream, name: name?.[1] ?? '' });
+    await turnOfEventLoop();
   }
 
-  for (const { start, end } of embeddedFiles(pdf.text)) {
+  for await (const { start, end } of embeddedFiles(pdf)) {
     if (taken.size === mostAttachments) break;
-    const header = /(?<!\d)(\d+)\s+0\s+obj\s*$/.exec(pdf.text.slice(Math.max(0, start - 200), start));
+    const header = /(?<!\d)(\d+)\s+0\s+obj\s*$/.exec(textIn(pdf.bytes, start - 200, start));
     // Without a header before it, the stream counts by its place.
     const number = header ? Number(header[1]) : -start;
     if (taken.has(number) || (pdf.objects.get(number) ?? 0) > start) continue;
     taken.add(number);
-    const keyword = pdf.text.slice(end, end + 16 + 'stream'.length).indexOf('stream');
+    const keyword = textIn(pdf.bytes, end, end + 16 + 'stream'.length).indexOf('stream');
     if (keyword === -1) continue;
-    const stream = readStream(pdf, pdf.text.slice(start, end), end + keyword);
+    const stream = readStream(pdf, textIn(pdf.bytes, start, end), end + keyword);
     if (stream) attachments.push({ ...stream, name: '' });
+    await turnOfEventLoop();
   }
   return attachments;
 }
@@ -140,84 +186,85 @@ function findAttachments(pdf: Pdf): Attachment[] {
  * A form that is corrected and saved again grows at its end and still holds the older attachment. Those
  * that were saved together stay in their order.
  */
-function newestFirst({ text }: Pdf, attachments: Attachment[]): Attachment[] {
+function newestFirst({ bytes }: Pdf, attachments: Attachment[]): Attachment[] {
   const saves = new Map<Attachment, number>();
   let save = 0;
   let from = 0;
   for (const attachment of attachments.toSorted((a, b) => a.start - b.start)) {
-    if (text.slice(from, attachment.start).includes('%%EOF')) save += 1;
+    if (bytes.subarray(from, attachment.start).includes('%%EOF')) save += 1;
     saves.set(attachment, save);
     from = attachment.start;
   }
   return attachments.toSorted((a, b) => (saves.get(b) ?? 0) - (saves.get(a) ?? 0));
 }
 
-/** Forms have one to five. Each may cost a search through the whole file, for which everybody waits. */
+/** Forms have one to five. Each may cost a search through the whole file, and others have their turn only after it. */
 const mostAttachments = 100;
 
 /** Dictionaries of the type Filespec that begin and end within 800 characters around their type. */
-function* filespecs(text: string): Generator<string> {
+async function* filespecs({ bytes }: Pdf): AsyncGenerator<string> {
   let from = 0;
-  for (const type of text.matchAll(/\/Type\s{0,99}\/Filespec/g)) {
-    const reach = Math.max(from, type.index - 802);
-    const start = text.slice(reach, type.index).indexOf('<<');
-    const after = type.index + type[0].length;
-    const end = text.slice(after, after + 802).indexOf('>>');
-    if (start === -1 || end === -1) continue;
-    from = after + end + 2;
-    yield text.slice(reach + start, from);
+  for await (const types of occurrences(bytes, /\/Type\s{0,99}\/Filespec/g)) {
+    for (const type of types) {
+      const [head, rest] = [before(type, Math.min(802, type.start - from)), after(type, 802)];
+      const [start, end] = [head.indexOf('<<'), rest.indexOf('>>')];
+      if (start === -1 || end === -1) continue;
+      from = type.end + end + 2;
+      yield head.slice(start) + type.match[0] + rest.slice(0, end + 2);
+    }
   }
 }
 
 /** Dictionaries of the type EmbeddedFile that hold no other dictionary. */
-function* embeddedFiles(text: string): Generator<{ start: number; end: number }> {
-  for (const type of text.matchAll(/\/Type\s{0,99}\/EmbeddedFile/g)) {
-    const before = text.slice(Math.max(0, type.index - longestDictionary), type.index);
-    const after = text.slice(type.index, type.index + longestDictionary);
-    const start = before.lastIndexOf('<');
-    const end = after.search(/[<>]/);
-    if (start < 1 || before[start - 1] !== '<' || before.includes('>', start)) continue;
-    if (end === -1 || !after.startsWith('>>', end)) continue;
-    yield { start: type.index - before.length + start - 1, end: type.index + end + 2 };
+async function* embeddedFiles({ bytes }: Pdf): AsyncGenerator<{ start: number; end: number }> {
+  for await (const types of occurrences(bytes, /\/Type\s{0,99}\/EmbeddedFile/g)) {
+    for (const type of types) {
+      const head = before(type, longestDictionary);
+      const start = head.lastIndexOf('<');
+      if (start < 1 || head[start - 1] !== '<' || head.includes('>', start)) continue;
+      const rest = after(type, longestDictionary);
+      const end = rest.search(/[<>]/);
+      if (end === -1 || !rest.startsWith('>>', end)) continue;
+      yield { start: type.start - head.length + start - 1, end: type.end + end + 2 };
+    }
   }
 }
-
-const longestDictionary = 1000;
 
 /** The stream data of an indirect object, as stored. */
 function readObjStream(pdf: Pdf, number: number): Omit<Attachment, 'name'> | null {
   const start = pdf.objects.get(number);
   if (start === undefined) return null;
-  const dictionary = pdf.text.slice(start, start + longestDictionary);
+  const dictionary = textIn(pdf.bytes, start, start + longestDictionary);
   // The type of the attached file may be "application/octet-stream".
   const length = dictionary.search(/(?<![-\w])stream/);
   return length === -1 ? null : readStream(pdf, dictionary.slice(0, length), start + length);
 }
 
 function readStream(pdf: Pdf, dictionary: string, keyword: number): Omit<Attachment, 'name'> | null {
-  const { bytes, text } = pdf;
+  const { bytes } = pdf;
   let start = keyword + 'stream'.length;
-  if (text.startsWith('\r\n', start)) start += 2;
-  else if (text[start] === '\n') start += 1;
+  const [first, second] = textIn(bytes, start, start + 2);
+  if (first === '\r' && second === '\n') start += 2;
+  else if (first === '\n') start += 1;
 
   const hasFlate = /\/Filter\s*(?:\/FlateDecode|\[[^[\]]*\/FlateDecode)/.test(dictionary);
   const length = streamLength(pdf, dictionary);
   if (length > 0 && start + length <= bytes.length) {
     return { start, payload: bytes.subarray(start, start + length), hasFlate };
   }
-  let end = text.indexOf('endstream', start);
+  let end = bytes.indexOf('endstream', start);
   if (end === -1) return null;
-  if (end > start && text[end - 1] === '\n') end -= 1;
-  if (end > start && text[end - 1] === '\r') end -= 1;
+  if (end > start && bytes[end - 1] === 10) end -= 1;
+  if (end > start && bytes[end - 1] === 13) end -= 1;
   return { start, payload: bytes.subarray(start, end), hasFlate };
 }
 
 /** 0 when the dictionary does not say. */
-function streamLength({ text, objects }: Pdf, dictionary: string): number {
+function streamLength({ bytes, objects }: Pdf, dictionary: string): number {
   const [, digits, reference] = /\/Length\s+(\d+)(\s+\d+\s+R)?/.exec(dictionary) ?? [];
   if (reference === undefined) return Number(digits ?? 0);
   const start = objects.get(Number(digits));
-  const held = start === undefined ? null : /^\s*(\d+)\s*endobj/.exec(text.slice(start, start + 100));
+  const held = start === undefined ? null : /^\s*(\d+)\s*endobj/.exec(textIn(bytes, start, start + 100));
   return Number(held?.[1] ?? 0);
 }
 
