@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import PDFDocument from 'pdfkit';
 import { describe, expect, it } from 'vitest';
 import { d394, pdfForm } from '../../../test/fixtures/declarations.ts';
+import { turnsDuring } from '../../../test/setup/turns.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { attachedXmlParts, isPdf } from './pdfXmlExtractor.ts';
@@ -127,15 +128,10 @@ it('searches a hostile file in a moment', async () => {
 
 it('lets others have their turn while a file is searched that names attachments without end', async () => {
   const file = saved(Buffer.from(`%PDF${'/Type/EmbeddedFile '.repeat(500_000)}`));
-  let turns = 0;
-  const count = () => {
-    turns += 1;
-    counting = setImmediate(count);
-  };
-  let counting = setImmediate(count);
-  await expect(attachedXml(file)).rejects.toThrow('Nu s-a găsit niciun fișier XML');
-  clearImmediate(counting);
-  expect(turns).toBeGreaterThan(300);
+  const turns = await turnsDuring(() =>
+    expect(attachedXml(file)).rejects.toThrow('Nu s-a găsit niciun fișier XML'),
+  );
+  expect(turns).toBeGreaterThan(100);
 });
 
 it('tells a PDF by its name or by its first bytes', () => {

@@ -5,8 +5,8 @@ import { Worker } from 'node:worker_threads';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { zipEntries } from '../documents/zip.ts';
 import { placesFor } from '../work/background.ts';
+import type { Caller } from '../work/fairLine.ts';
 
 /** A cell as it is stored: a number stays one, an empty cell is null. */
 export type TableCell = string | number | null;
@@ -16,8 +16,8 @@ export type TableCell = string | number | null;
  * The content says what a file is: many programs call a page or a text ".xls". A workbook takes many times its
  * size: one file is read at a time, and only then comes into memory.
  */
-export function readTable(path: string): Promise<TableCell[][] | null> {
-  return reading.use(async () => tableOf(await readFile(path)));
+export function readTable(path: string, caller: Caller): Promise<TableCell[][] | null> {
+  return reading.use(async () => tableOf(await readFile(path)), { caller });
 }
 
 const reading = placesFor(1);
@@ -29,10 +29,9 @@ async function tableOf(bytes: Uint8Array): Promise<TableCell[][] | null> {
   const isWorkbook = /^(?:PK|\xd0\xcf)/.test(start) || (bytes[0] === 9 && Number(bytes[1]) < 9);
   try {
     if (!isPage && !isWorkbook) return await separatedRows(decoded(bytes));
-    if (start.startsWith('PK')) await expectOrdinarySize(Buffer.from(bytes));
     const rows = await firstSheet(isPage ? decoded(bytes) : bytes);
     if (rows && rows.length > mostRows) throw tooManyRows();
-    return rows && rows.map((row) => row.map(valueOf));
+    return rows;
   } catch (error) {
     if (error instanceof Refusal) throw error;
     console.error('[Table]', messageOf(error));
@@ -47,56 +46,124 @@ const mostCells = 16_384;
 /** Nor has a cell of one more signs; whoever looks for its name would read it again and again. */
 const longestText = 32_767;
 const tooManyRows = () => new Refusal(413, 'Lista are mai mult de 100.000 de rânduri.');
+const tooLarge = () =>
+  new Refusal(413, 'Fișierul despachetat depășește 100 MB. Salvați numai lista, ca .csv.');
 const tooManyCells = () => new Refusal(413, 'Lista are un rând cu mai mult de 16.384 de celule.');
 
-/** A small archive can unpack to more than the server has room for. */
-async function expectOrdinarySize(archive: Buffer): Promise<void> {
-  const tooLarge = () =>
-    new Refusal(413, 'Fișierul despachetat depășește 100 MB. Salvați numai lista, ca .csv.');
-  let room = 100 * 1024 ** 2;
-  for await (const { content } of zipEntries(archive, room, tooLarge)) {
-    room -= content.length;
-    if (room < 0) throw tooLarge();
-  }
-}
-
-/** In a thread of its own: a large workbook takes seconds, in which nobody else would be answered. */
-async function firstSheet(content: Uint8Array | string): Promise<unknown[][] | null> {
+/**
+ * In a thread of its own: a large workbook takes seconds, in which nobody else would be answered. Its rows come in
+ * parts, since they are copied.
+ */
+async function firstSheet(content: Uint8Array | string): Promise<TableCell[][] | null> {
   const worker = new Worker(reader, {
     eval: true,
-    workerData: { content, mostRows, library: createRequire(import.meta.url).resolve('@e965/xlsx') },
-    resourceLimits: { maxOldGenerationSizeMb: 1024 },
+    workerData: {
+      content,
+      mostRows,
+      longestText,
+      mostBytes: 100 * 1024 ** 2,
+      cellsInOneGo,
+      library: createRequire(import.meta.url).resolve('@e965/xlsx'),
+    },
+    resourceLimits: { maxOldGenerationSizeMb: 640 },
   });
   const ended = new AbortController();
   worker.once('exit', () => ended.abort());
   const tooLong = setTimeout(() => void worker.terminate(), 50_000);
+  const rows: TableCell[][] = [];
   try {
-    const [rows] = (await once(worker, 'message', ended)) as [unknown[][] | null];
-    return rows;
+    for (;;) {
+      const [part] = (await once(worker, 'message', ended)) as [
+        TableCell[][] | 'end' | 'no sheet' | 'too large',
+      ];
+      if (part === 'no sheet') return null;
+      if (part === 'too large') throw tooLarge();
+      if (part === 'end') return rows;
+      rows.push(...part);
+      await turnOfEventLoop();
+      worker.postMessage('next');
+    }
   } finally {
     clearTimeout(tooLong);
     void worker.terminate();
   }
 }
 
-// Amounts of a page stay as it writes them (raw).
+/**
+ * Amounts of a page stay as it writes them (raw). A small archive can unpack to more than the server has room for, and
+ * a short text can stand in every cell: both are counted where they come into being.
+ */
 const reader = `
   const { parentPort, workerData } = require('node:worker_threads');
-  const { content, mostRows, library } = workerData;
+  const zlib = require('node:zlib');
+  const { content, mostRows, longestText, mostBytes, cellsInOneGo, library } = workerData;
+  const { CFB, read } = require(library);
   const isPage = typeof content === 'string';
-  const { Sheets, SheetNames } = require(library).read(isPage ? content : Buffer.from(content), {
-    type: isPage ? 'string' : 'buffer', raw: isPage, dense: true, sheets: 0,
-  });
-  const sheet = Sheets[SheetNames[0]];
-  const valueIn = (cell) => (cell && cell.t !== 'e' ? cell.v : null);
-  const rowOf = (row) => Array.from(row ?? [], valueIn);
-  parentPort.postMessage(sheet ? Array.from((sheet['!data'] ?? []).slice(0, mostRows + 1), rowOf) : null);
-`;
 
-function valueOf(value: unknown): TableCell {
-  if (typeof value === 'number') return value;
-  return value === null || value === undefined ? null : String(value).slice(0, longestText);
-}
+  let room = mostBytes;
+  const take = (size) => {
+    room -= size;
+    if (room < 0) throw new Error('too large');
+  };
+  class InflateRaw extends zlib.InflateRaw {
+    constructor() {
+      super({ maxOutputLength: Math.max(1, room) });
+    }
+    get bytesRead() {
+      return this.bytesWritten;
+    }
+    _processChunk(...input) {
+      try {
+        const unpacked = super._processChunk(...input);
+        take(unpacked.length);
+        return unpacked;
+      } catch (error) {
+        if (error.code === 'ERR_BUFFER_TOO_LARGE') room = -1;
+        throw error;
+      }
+    }
+  }
+  CFB.utils.use_zlib({ ...zlib, InflateRaw });
+
+  const valueOf = (cell) => {
+    const value = cell && cell.t !== 'e' ? cell.v : null;
+    const kept = typeof value === 'number' ? value : value == null ? null : String(value).slice(0, longestText);
+    take(typeof kept === 'string' ? 8 + kept.length : 8);
+    return kept;
+  };
+  function* parts() {
+    const { Sheets, SheetNames } = read(isPage ? content : Buffer.from(content), {
+      type: isPage ? 'string' : 'buffer', raw: isPage, dense: true, sheets: 0,
+      cellText: false, cellHTML: false, cellFormula: false,
+    });
+    if (room < 0) throw new Error('too large');
+    const sheet = Sheets[SheetNames[0]];
+    if (!sheet) return yield 'no sheet';
+    room = mostBytes;
+    let part = [];
+    let cells = 0;
+    for (const row of (sheet['!data'] ?? []).slice(0, mostRows + 1)) {
+      part.push(Array.from(row ?? [], valueOf));
+      cells += 1 + part.at(-1).length;
+      if (cells < cellsInOneGo) continue;
+      yield part;
+      [part, cells] = [[], 0];
+    }
+    yield part;
+    yield 'end';
+  }
+  const next = parts();
+  const send = () => {
+    try {
+      parentPort.postMessage(next.next().value);
+    } catch (error) {
+      if (room >= 0) throw error;
+      parentPort.postMessage('too large');
+    }
+  };
+  parentPort.on('message', send);
+  send();
+`;
 
 /** Without a byte-order mark it is UTF-8, or else the code page of Romanian Windows. */
 function decoded(bytes: Uint8Array): string {

@@ -219,7 +219,8 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
     [400, 'Nu am detectat coloanele. ', compare('b.csv', '')],
     [400, 'Nu am găsit date valide în fișier. ', compare('b.csv', `${header};;\n`)],
     [400, 'Fișierul nu poate fi citit. ', compare('b.xlsx', 'PK\x03\x04 nothing')],
-    [413, 'Fișierul despachetat depășește 100 MB. ', compare('b.xlsx', await buffer(hugeWorkbook()))],
+    [413, 'Fișierul despachetat depășește 100 MB. ', compare('b.xlsx', await hugeWorkbook())],
+    [413, 'Fișierul despachetat depășește 100 MB. ', compare('b.xlsx', repeatedText())],
     [413, 'Lista are mai mult de 100.000 de rânduri.', compare('b.csv', header + '1;A\n'.repeat(100_000))],
     [413, 'Lista are un rând cu mai mult de 16.384 de celule.', compare('b.csv', 'a;'.repeat(20_000))],
   ];
@@ -231,10 +232,19 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
   expect(readdirSync(settings.uploadsDir)).toHaveLength(1);
 });
 
-/** Some 100 KB that unpack to 102 MB. */
-function hugeWorkbook() {
+/** Some 100 KB that unpack to 102 MB; half of them call themselves a folder. */
+async function hugeWorkbook() {
   const blanks = Buffer.alloc(51 * 1024 ** 2, ' ');
-  return zipArchive(['a', 'b'].map((name) => ({ name: `xl/worksheets/${name}.xml`, content: blanks })));
+  const archive = await buffer(zipArchive(['a.xml', 'b.xml'].map((name) => ({ name, content: blanks }))));
+  return Buffer.from(archive.toString('latin1').replaceAll('b.xml', 'b.xm/'), 'latin1');
+}
+
+/** The one text that it stores stands in each of its cells. */
+function repeatedText() {
+  const book = utils.book_new();
+  const rows = Array.from({ length: 4000 }, () => ['A'.repeat(30_000)]);
+  utils.book_append_sheet(book, utils.aoa_to_sheet(rows), 'Balanta');
+  return write(book, { bookType: 'xlsx', type: 'buffer', bookSST: true }) as Uint8Array;
 }
 
 it('reads no more of a name than a cell can hold', async () => {

@@ -87,3 +87,24 @@ it('heads every page of a long invoice, and names a credit note', async () => {
     expect(page).toEqual(expect.arrayContaining(['NOTĂ DE CREDIT (STORNO)', 'Denumire produs / serviciu']));
   }
 });
+
+it('writes the lines of a long invoice as the document gets to them, and lets others have their turn', async () => {
+  const invoice = await parseUblInvoiceFull(eInvoiceFile('discounts'));
+  const [line] = invoice?.linii ?? [];
+  if (!invoice || !line) throw new Error('No invoice');
+  let written = 0;
+  const counted = () => ({
+    ...line,
+    get valoare() {
+      written += 1;
+      return 1;
+    },
+  });
+  const seen = new Set<number>();
+  const watch = setInterval(() => seen.add(written), 1);
+  const document = await generateInvoicePdf({ ...invoice, linii: Array.from({ length: 2000 }, counted) });
+  clearInterval(watch);
+  document.end();
+  expect(seen.size).toBeGreaterThan(5);
+  expect(written).toBe(2000);
+});

@@ -12,6 +12,7 @@ import {
   paragraph,
   type Pdf,
   pdfPalette,
+  type TableCell,
   type TableColumn,
   trunc,
   write,
@@ -160,9 +161,14 @@ const lineColumns: TableColumn[] = [
 ];
 
 async function drawLines(pdf: Pdf, { linii }: InvoiceContent): Promise<void> {
-  await drawTable(pdf, {
-    columns: lineColumns,
-    rows: linii.map(({ denumire, descriere, cantitate, um, pret_unitar, cota_tva, valoare }, index) => [
+  await drawTable(pdf, { columns: lineColumns, rows: rowsOf(linii), size: 8.5, padding: [4, 4] });
+}
+
+/** Each is written when the table gets to it: an invoice may have tens of thousands. */
+function* rowsOf(lines: InvoiceContent['linii']): Generator<TableCell[]> {
+  for (const [index, line] of lines.entries()) {
+    const { denumire, descriere, cantitate, um, pret_unitar, cota_tva, valoare } = line;
+    yield [
       index + 1,
       {
         text: denumire || '—',
@@ -173,13 +179,11 @@ async function drawLines(pdf: Pdf, { linii }: InvoiceContent): Promise<void> {
       },
       decimals(cantitate),
       um,
-      decimals(pret_unitar, 2),
+      prices.format(pret_unitar),
       cota_tva === null ? '—' : decimals(cota_tva),
       fmt(valoare),
-    ]),
-    size: 8.5,
-    padding: [4, 4],
-  });
+    ];
+  }
 }
 
 /** The VAT by rate on the left, beside the box with the totals. */
@@ -250,11 +254,7 @@ function totalLines({ totaluri }: InvoiceContent): [string, number][] {
   return lines.filter(([label, value]) => value !== 0 || always.includes(label));
 }
 
-/** As many as the invoice has. */
-function decimals(number: number, least = 0): string {
-  return number.toLocaleString('ro-RO', {
-    minimumFractionDigits: least,
-    maximumFractionDigits: 8,
-    useGrouping: 'always',
-  });
-}
+/** With as many decimals as the invoice has. */
+const written = { maximumFractionDigits: 8, useGrouping: 'always' } as const;
+const prices = new Intl.NumberFormat('ro-RO', { ...written, minimumFractionDigits: 2 });
+const { format: decimals } = new Intl.NumberFormat('ro-RO', written);

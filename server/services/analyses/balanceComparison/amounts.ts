@@ -1,20 +1,29 @@
 import type { TableCell } from '../../../base/files/tableFile.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 
 /**
  * The amounts of a column; what begins with no number is 0. Texts may use the point or the comma for
  * decimals: "1.234" alone does not tell, and is read as the other cells show.
  */
-export function amountsOf(cells: TableCell[]): number[] {
-  const texts = cells.map((cell) => (typeof cell === 'string' ? numberIn(cell) : ''));
-  const usual = texts.map(decimalSignOf).find((sign) => sign !== null) ?? null;
-  return cells.map((cell, index) => {
-    if (typeof cell === 'number') return cell;
-    const text = texts[index] ?? '';
-    const decimalSign = decimalSignOf(text) ?? usual;
-    const plain = [...text].filter((sign) => sign === decimalSign || !'.,'.includes(sign)).join('');
-    return Number(plain.replace(',', '.')) || 0;
+export async function amountsOf(cells: TableCell[]): Promise<number[]> {
+  let usual: DecimalSign = null;
+  await inTurns(cells, (cell) => {
+    if (typeof cell === 'string') usual ??= decimalSignOf(numberIn(cell));
   });
+  const amounts: number[] = [];
+  await inTurns(cells, (cell) => {
+    amounts.push(typeof cell === 'string' ? amountIn(numberIn(cell), usual) : (cell ?? 0));
+  });
+  return amounts;
 }
+
+function amountIn(text: string, usual: DecimalSign): number {
+  const decimalSign = decimalSignOf(text) ?? usual;
+  const plain = [...text].filter((sign) => sign === decimalSign || !'.,'.includes(sign)).join('');
+  return Number(plain.replace(',', '.')) || 0;
+}
+
+type DecimalSign = '.' | ',' | null;
 
 /** The number with which a text begins, without blanks. */
 function numberIn(text: string): string {
@@ -22,7 +31,7 @@ function numberIn(text: string): string {
 }
 
 /** The last of point and comma; null where thousands may be meant as well, or nothing at all. */
-function decimalSignOf(text: string): '.' | ',' | null {
+function decimalSignOf(text: string): DecimalSign {
   const last = text.lastIndexOf(',') > text.lastIndexOf('.') ? ',' : '.';
   const other = last === ',' ? '.' : ',';
   const times = text.split(last).length - 1;

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { turnsDuring } from '../../../../test/setup/turns.ts';
 import type { TableCell } from '../../../base/files/tableFile.ts';
 import { amountsOf } from './amounts.ts';
 import { readAnalyticBalance } from './analyticBalance.ts';
@@ -22,13 +23,13 @@ it.each<[string, TableCell[], number[]]>([
     [1234.5, 1234.5, -3],
   ],
   ['numbers stay as they are, all else is nothing', [1.234, null, 'lei 5', ''], [1.234, 0, 0, 0]],
-])('amounts: %s', (_rule, cells, amounts) => {
-  expect(amountsOf(cells)).toEqual(amounts);
+])('amounts: %s', async (_rule, cells, amounts) => {
+  expect(await amountsOf(cells)).toEqual(amounts);
 });
 
 describe('an analytic balance', () => {
-  const read = (...table: TableCell[][]) =>
-    readAnalyticBalance(table, '401', true).map(({ cif, denumire, cod, si, sf }) => [
+  const read = async (...table: TableCell[][]) =>
+    (await readAnalyticBalance(table, '401', true)).map(({ cif, denumire, cod, si, sf }) => [
       cif,
       denumire,
       cod,
@@ -51,22 +52,22 @@ describe('an analytic balance', () => {
     ['the side of one column alone says nothing', ['CUI', 'Sold final C'], ['1', 5], ['1', '', '', 0, 5]],
     ['a partner code is no name', ['Cod partener', 'Denumire', 'SF'], ['P1', 'X', 1], ['', 'X', 'P1', 0, 1]],
     ['a contractor is no account', ['CUI', 'Contractor'], ['1', '4111'], ['1', '', '', 0, 0]],
-  ])('%s', (_rule, header, row, partner) => {
-    expect(read(header, row)).toEqual([partner]);
+  ])('%s', async (_rule, header, row, partner) => {
+    expect(await read(header, row)).toEqual([partner]);
   });
 
-  it('keeps the first partner apart from a second row of headers', () => {
+  it('keeps the first partner apart from a second row of headers', async () => {
     const header = ['CUI', 'Denumire', 'Sold final'];
-    expect(read(header, ['RO12', 'Fără sold', null])).toHaveLength(1);
-    expect(read(header, [null, 'Fără cod', '0,00'])).toHaveLength(1);
-    expect(read(header, [null, 'Fără cod', '1.200,00 lei'])).toHaveLength(1);
-    expect(read(header, [null, null, 'lei'], ['RO12', 'Cu sold', '7'])).toEqual([
+    expect(await read(header, ['RO12', 'Fără sold', null])).toHaveLength(1);
+    expect(await read(header, [null, 'Fără cod', '0,00'])).toHaveLength(1);
+    expect(await read(header, [null, 'Fără cod', '1.200,00 lei'])).toHaveLength(1);
+    expect(await read(header, [null, null, 'lei'], ['RO12', 'Cu sold', '7'])).toEqual([
       ['RO12', 'Cu sold', '', 0, 7],
     ]);
   });
 
-  it('leaves out other accounts and totals, but no firm called Total', () => {
-    const partners = read(
+  it('leaves out other accounts and totals, but no firm called Total', async () => {
+    const partners = await read(
       ['Cont', 'CUI', 'Denumire', 'SF'],
       [401, '1', 'Total Distribuție SRL', 1],
       ['4111', '2', 'Client', 2],
@@ -80,13 +81,20 @@ describe('an analytic balance', () => {
     expect(partners.map(([, denumire]) => denumire)).toEqual(['Total Distribuție SRL', 'Total Energie SRL']);
   });
 
-  it('takes the accounts of single partners, not the one that sums them', () => {
-    const partners = read(
+  it('takes the accounts of single partners, not the one that sums them', async () => {
+    const partners = await read(
       ['Cont', 'Denumire', 'SF'],
       ['401', 'Furnizori', 5],
       ['401.1', 'X', 2],
       ['401.2', 'Y', 3],
     );
     expect(partners.map(([, denumire]) => denumire)).toEqual(['X', 'Y']);
+  });
+
+  it('of many partners lets others have their turn', async () => {
+    const rows = Array.from({ length: 25_000 }, (_, i) => [i, `Partener ${i}`, '1.234,56']);
+    const turns = await turnsDuring(() => read(['CUI', 'Nume', 'Sold final'], ...rows));
+    // Rows are looked through four times, 5,000 in one go.
+    expect(turns).toBeGreaterThanOrEqual(20);
   });
 });

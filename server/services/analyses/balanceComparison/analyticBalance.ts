@@ -1,5 +1,6 @@
 import type { TableCell } from '../../../base/files/tableFile.ts';
 import { plainText } from '../../../../contract/searchText.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { amountsOf } from './amounts.ts';
@@ -18,35 +19,33 @@ export interface ListedPartner {
  * The partners of one account in a user's list, whatever the order of its columns. Balances in two columns
  * count on the side on which the account usually closes.
  */
-export function readAnalyticBalance(
+export async function readAnalyticBalance(
   table: TableCell[][],
   accountId: string,
   isOwed: boolean,
-): ListedPartner[] {
+): Promise<ListedPartner[]> {
   const { columns, from, dataFrom } = findColumns(table);
   // Printed lists have their header on every page.
   const headers = new Set(table.slice(from, dataFrom).map(String));
-  const rows = table.slice(dataFrom).filter((row) => !headers.has(String(row)));
-  const textsOf = (column = -1) => rows.map((row) => textOf(row[column]));
-  const balancesOf = ({ single, debit, credit }: BalanceColumns) => {
+  const rows: TableCell[][] = [];
+  await inTurns(table.slice(dataFrom), (row) => {
+    if (!headers.has(String(row))) rows.push(row);
+  });
+  const balancesOf = async ({ single, debit, credit }: BalanceColumns) => {
     const read = (column = -1) => amountsOf(rows.map((row) => row[column] ?? null));
     if (debit === undefined || credit === undefined) return read(single);
-    const [debits, credits] = [read(debit), read(credit)];
+    const [debits, credits] = [await read(debit), await read(credit)];
     return debits.map((amount, index) => round2((isOwed ? -1 : 1) * (amount - (credits[index] ?? 0))));
   };
-  const [cif, denumire, cod] = [textsOf(columns.cif), textsOf(columns.denumire), textsOf(columns.cod)];
-  const [si, sf, accounts] = [balancesOf(columns.si), balancesOf(columns.sf), textsOf(columns.cont)];
+  const [si, sf] = [await balancesOf(columns.si), await balancesOf(columns.sf)];
 
-  const listed = rows.flatMap((_, index) => {
-    const partner: ListedPartner & { account: string } = {
-      cif: cif[index] ?? '',
-      denumire: denumire[index] ?? '',
-      cod: cod[index] ?? '',
-      si: si[index] ?? 0,
-      sf: sf[index] ?? 0,
-      account: accounts[index] ?? '',
-    };
-    return (partner.cif === '' && partner.denumire === '') || isTotal(partner) ? [] : [partner];
+  const listed: (ListedPartner & { account: string })[] = [];
+  await inTurns(rows.entries(), ([index, row]) => {
+    const text = (column = -1) => textOf(row[column]);
+    const [cif, denumire, cod] = [text(columns.cif), text(columns.denumire), text(columns.cod)];
+    const [opening = 0, closing = 0] = [si[index], sf[index]];
+    const partner = { cif, denumire, cod, si: opening, sf: closing, account: text(columns.cont) };
+    if ((cif !== '' || denumire !== '') && !isTotal(partner)) listed.push(partner);
   });
   const ofAccount = listed.filter(({ account }) => account === '' || account === accountId);
   if (ofAccount.some(({ cif, cod }) => cif !== '' || cod !== '')) return ofAccount;

@@ -3,7 +3,7 @@ import { canon } from '../../../../contract/companyCodes.ts';
 import { plainText } from '../../../../contract/searchText.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import type { TableCell } from '../../../base/files/tableFile.ts';
-import { groupedBy } from '../../../utils/lists.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { isOwed, openBooks, type Balances, type PartnerKind } from '../../books/index.ts';
@@ -17,7 +17,7 @@ export async function compareAnalyticBalance(
   accountId: string,
   table: TableCell[][],
 ): Promise<BalanceComparison> {
-  const listed = readAnalyticBalance(table, accountId, isOwed(kind, accountId));
+  const listed = await readAnalyticBalance(table, accountId, isOwed(kind, accountId));
   if (listed.length === 0) {
     throw new Refusal(
       400,
@@ -31,19 +31,17 @@ export async function compareAnalyticBalance(
     si: round2(sign * (sid - sic)),
     sf: round2(sign * (sfd - sfc)),
   });
-  const stored = [...(await books[kind].balances()).values()]
-    .filter((partner) => partner.account_id === accountId)
-    .map((partner, place) => ({
-      place,
-      code: partner.partner_id,
-      name: decodeXmlReferences(names.get(partner.partner_id) ?? '').trim(),
-      ...signed(partner),
-    }));
+  const stored: StoredPartner[] = [];
+  await inTurns((await books[kind].balances()).values(), (partner) => {
+    if (partner.account_id !== accountId) return;
+    const name = decodeXmlReferences(names.get(partner.partner_id) ?? '').trim();
+    stored.push({ place: stored.length, code: partner.partner_id, name, ...signed(partner) });
+  });
   // As the check that found the balances unequal: of an account listed twice the last counts.
   const account = (await books.chartOfAccounts()).findLast((one) => one.account_id === accountId);
   const own = account ? signed(account) : { si: null, sf: null };
 
-  const differences = differencesOf(listed, stored);
+  const differences = await differencesOf(listed, stored);
   const totals = {
     excelTotalSI: total(listed, 'si'),
     excelTotalSF: total(listed, 'sf'),
@@ -78,18 +76,18 @@ function total(partners: { si: number; sf: number }[], balance: 'si' | 'sf'): nu
 }
 
 /** Those on both sides come first, then those of the list alone, then those of the import alone. */
-function differencesOf(listed: ListedPartner[], stored: StoredPartner[]): BalanceDifference[] {
-  const { take, rest } = pairing(stored);
+async function differencesOf(listed: ListedPartner[], stored: StoredPartner[]): Promise<BalanceDifference[]> {
+  const { take, rest } = await pairing(stored);
   const both: BalanceDifference[] = [];
   const onlyListed: BalanceDifference[] = [];
-  for (const partner of listed) {
+  await inTurns(listed, (partner) => {
     const found = take(partner);
     const cif = partner.cif || found?.code || '';
     const denumire = partner.denumire || found?.name || '';
     const difference = differenceOf({ cif, denumire }, partner, found ?? nothing);
     if (!found) onlyListed.push({ ...difference, _type: 'only_excel' });
     else both.push({ ...difference, _type: 'diff' });
-  }
+  });
   const onlyStored = rest().map((partner) => ({
     ...differenceOf({ cif: partner.code, denumire: partner.name }, nothing, partner),
     _type: 'only_saft' as const,
@@ -118,16 +116,32 @@ function differenceOf(
 }
 
 /** Gives each listed partner the one of the import with the same company code, else code, else name; each once. */
-function pairing(stored: StoredPartner[]) {
+async function pairing(stored: StoredPartner[]) {
   const free = new Set(stored);
-  const byCif = groupedBy(stored, ({ code }) => codeKey(code));
-  const byCode = groupedBy(stored, ({ code }) => code);
-  const byName = groupedBy(stored, ({ name }) => nameKey(name));
+  const [byCif, byCode, byName] = [
+    new Map<string, Queue>(),
+    new Map<string, Queue>(),
+    new Map<string, Queue>(),
+  ];
+  await inTurns(stored, (partner) => {
+    const { code, name } = partner;
+    for (const [queues, key] of [
+      [byCif, codeKey(code)],
+      [byCode, code],
+      [byName, nameKey(name)],
+    ] as const) {
+      const queue = queues.get(key);
+      if (queue) queue.partners.push(partner);
+      else queues.set(key, { partners: [partner], next: 0 });
+    }
+  });
 
-  function firstFree(queues: (StoredPartner[] | undefined)[]): StoredPartner | undefined {
+  function firstFree(queues: (Queue | undefined)[]): StoredPartner | undefined {
     const heads = queues.flatMap((queue) => {
-      while (queue?.[0] && !free.has(queue[0])) queue.shift();
-      return queue?.[0] ?? [];
+      if (!queue) return [];
+      const { partners } = queue;
+      while (queue.next < partners.length && !free.has(partners[queue.next]!)) queue.next += 1;
+      return partners[queue.next] ?? [];
     });
     return heads.sort((a, b) => a.place - b.place)[0];
   }
@@ -146,6 +160,12 @@ function pairing(stored: StoredPartner[]) {
     },
     rest: () => [...free],
   };
+}
+
+/** Thousands may share a name: nobody moves up when the first is taken. */
+interface Queue {
+  partners: StoredPartner[];
+  next: number;
 }
 
 function codeKey(code: string): string {
