@@ -149,6 +149,7 @@ test('whoever comes back after the sign-in has expired goes on where they were',
   await page.evaluate("localStorage.setItem('token', 'of last week')");
   await page.goto(`${app}/dashboard-saft`);
   await page.waitForURL(`${app}/login`);
+  await page.getByText('Sesiunea s-a încheiat').waitFor();
   await signIn(page, user.email, password);
   await page.waitForURL(`${app}/dashboard-saft`);
 

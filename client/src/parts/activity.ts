@@ -38,6 +38,25 @@ export function toldEntity(type: string | null): string {
   return type ? (entities[type] ?? type) : '-';
 }
 
+/** What was taken along, by the name that the journal keeps. */
+const exports: Record<string, string> = {
+  balanta: 'Balanța',
+  jurnal: 'Jurnalul',
+  facturi_purchase: 'Facturile de achiziție',
+  facturi_sales: 'Facturile de vânzare',
+  verificari: 'Verificările',
+  taxe: 'Taxele',
+  operatiuni: 'Operațiunile declarației',
+  'Bulk export ZIP': 'Toate documentele',
+};
+
+/** Of which firm and month, and what. */
+export function toldDetails({ action, details }: Pick<ActivityEntry, 'action' | 'details'>): string | null {
+  if (!details || !action.startsWith('export_')) return details;
+  const [what = '', ...about] = details.split(' — ');
+  return [exports[what] ?? what, ...about].join(' — ');
+}
+
 const colours: [RegExp, ResultStatus][] = [
   [/^delete/, 'eroare'],
   [/^export/, 'info'],

@@ -12,3 +12,6 @@ export function takePlace(): string | null {
   sessionStorage.removeItem(key);
   return place;
 }
+
+/** Whether the sign-in page was reached because the server ended one. */
+export const hasLeftPlace = (): boolean => sessionStorage.getItem(key) !== null;

@@ -239,10 +239,12 @@ async function aboutChecks(file: ImportRow, kinds: CountedKind[]): Promise<strin
   const { total } = countsOf(kinds);
   if (total === 0) return '';
   const declared = file.comparison_errors ?? 0;
-  return sentences(
+  return [
     await aboutFindings(file, kinds),
     declared > 0 && `❌ Comparația cu declarațiile depuse are ${counted(declared, 'eroare', 'erori')}.`,
-  );
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 async function aboutFindings({ id, comparison_errors }: ImportRow, kinds: CountedKind[]): Promise<string> {

@@ -1,3 +1,4 @@
+import { withShownDays } from '../../../contract/calendar.ts';
 import { escHtml } from '../../utils/html.ts';
 import { sendMail } from '../../base/mail/emailService.ts';
 import { appPage, button, wrapTemplate, type Mail } from '../../base/mail/frame.ts';
@@ -36,7 +37,7 @@ export function verificationSummary(data: VerificationSummary): Mail {
     subject: `Verificare SAF-T: ${data.companyName || data.cui} — ${status}`,
     html: wrapTemplate(`<h2>Raport verificare SAF-T</h2>
       ${companyLine(data)}
-      <p>Perioada: ${escHtml(data.perioada || 'N/A')}</p>
+      <p>Perioada: ${escHtml(withShownDays(data.perioada || 'N/A'))}</p>
       <hr>
       <div class="alert-box ${errors === 0 ? 'alert-ok' : 'alert-err'}"><strong>${escHtml(status)}</strong></div>
       <table class="rows counts" width="100%">

@@ -1,3 +1,4 @@
+import { withShownDays } from '../../../contract/calendar.ts';
 import { counted } from '../../../contract/counts.ts';
 import { courtName } from '../../../contract/courts.ts';
 import type { DigestFrequency } from '../../../contract/monitoring.ts';
@@ -93,7 +94,11 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
           ? `<h3>Modificări ${period}</h3>
       ${table(
         'Modificare',
-        changes.map((change) => [change.company_name || change.cui, change.cui, escHtml(change.change_type)]),
+        changes.map((change) => [
+          change.company_name || change.cui,
+          change.cui,
+          escHtml(withShownDays(change.change_type)),
+        ]),
       )}${andMore(moreChanges, counted(moreChanges, 'modificare', 'modificări'))}`
           : `<p class="note">${nothing}</p>`
       }
@@ -105,7 +110,7 @@ export function monitoringDigest(userName: string | null | undefined, data: Moni
         partners.map((partner) => [
           partner.company_name || '—',
           partner.cui,
-          `<span style="color:#991B1B">${escHtml(partner.alerta)}</span>`,
+          `<span style="color:#991B1B">${escHtml(withShownDays(partner.alerta))}</span>`,
         ]),
       )}${andMore(moreAlerts, `${alerted(moreAlerts)}, în pagina de monitorizare`)}`
           : ''
@@ -129,7 +134,7 @@ function andMore(count: number, what: string): string {
 const alerted = (partners: number) => `${counted(partners, 'partener', 'parteneri')} cu alerte`;
 
 function bullets(items: string[]): string {
-  return `<ul>${items.map((item) => `<li>${escHtml(item)}</li>`).join('')}</ul>`;
+  return `<ul>${items.map((item) => `<li>${escHtml(withShownDays(item))}</li>`).join('')}</ul>`;
 }
 
 const gap = '<td width="2%"></td>';
