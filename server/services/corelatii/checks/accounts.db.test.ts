@@ -103,7 +103,12 @@ test('SNE-001: no balance is negative by more than 1', async () => {
   const details = 'Cont 401 (Furnizori): SID=-0,20 SFC=-1,50';
   expect(await rowsOf(family, file)).toEqual([['SNE-001', 'eroare', 'Sold negativ: cont 401', details]]);
   expect(await rowsOf(family, emptyBooks())).toEqual([
-    ['SNE-001', 'ok', 'Niciun cont cu sold negativ', 'Toate soldurile sunt pozitive'],
+    [
+      'SNE-001',
+      'ok',
+      'Niciun sold scris cu minus în balanță',
+      'Soldurile inițiale și finale sunt scrise fără minus, în afara rotunjirilor de cel mult 1 leu',
+    ],
   ]);
 });
 
@@ -153,7 +158,7 @@ test('SNC-001: VAT, expenses and revenues are closed', async () => {
       'SNC-001',
       'ok',
       'Conturile 4426/4427/clasa 6/7 sunt închise',
-      'Toate conturile care trebuie închise la final de lună au sold zero',
+      'Conturile 4426 și 4427 și cele din clasele 6 și 7 au sold final zero',
     ],
   ]);
 });

@@ -55,7 +55,7 @@ export const accountRules = rulesOf({
     needs: 'balances',
     category: 'Erori contabile',
     law: accountingRules,
-    allClear: { title: 'Niciun cont cu sold negativ', law: accountingRules },
+    allClear: { title: 'Niciun sold scris cu minus în balanță', law: accountingRules },
   },
   'SNC-001': {
     finds: 'Conturi de TVA, cheltuieli sau venituri rămase cu sold, deși se închid la sfârșitul lunii.',
@@ -81,18 +81,18 @@ export const accountRules = rulesOf({
 /** BAL-005: the closing balance follows from opening balance and turnover, seen from the side of the account. */
 export async function verifyBalanceByAccountType(run: Run): Promise<void> {
   const { tolerance, books } = run;
-  const accounts = (await books.chartOfAccounts()).filter(hasBalance);
   const turnovers = await books.turnover.byAccount();
+  const accounts = (await books.chartOfAccounts()).flatMap((account) => {
+    if (!hasBalance(account) || !isOnBalance(account.account_id)) return [];
+    const balance = closingBalance(account, turnovers.get(account.account_id) ?? noTurnover);
+    return balance ? { ...account, ...balance } : [];
+  });
   await reportEach(
     run,
     accountRules['BAL-005'],
     accounts,
-    (account) => {
-      const { account_id, description } = account;
-      const balance =
-        isOnBalance(account_id) && closingBalance(account, turnovers.get(account_id) ?? noTurnover);
-      if (!balance || !exceeds(balance.computed - balance.stated, tolerance)) return null;
-      const { kind, formula, closing, computed, stated } = balance;
+    ({ account_id, description, kind, formula, closing, computed, stated }) => {
+      if (!exceeds(computed - stated, tolerance)) return null;
       return {
         title: text`Sold final eronat cont ${kind} ${account_id}`,
         details: markup`Cont ${account_id} (${description}): ${formula()} = ${computed} ≠ ${closing()} = ${stated}`,
@@ -172,7 +172,9 @@ export async function verifySolduriNegative(run: Run): Promise<void> {
             subject: { kind: 'account', code: account_id },
           }
         : null,
-    { details: 'Toate soldurile sunt pozitive' },
+    {
+      details: 'Soldurile inițiale și finale sunt scrise fără minus, în afara rotunjirilor de cel mult 1 leu',
+    },
   );
 }
 
@@ -211,6 +213,6 @@ export async function verifyConturiNeInchise(run: Run): Promise<void> {
         subject: { kind: 'account', code: account_id },
       };
     },
-    { details: 'Toate conturile care trebuie închise la final de lună au sold zero' },
+    { details: 'Conturile 4426 și 4427 și cele din clasele 6 și 7 au sold final zero' },
   );
 }

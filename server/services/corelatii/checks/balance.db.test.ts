@@ -33,7 +33,7 @@ describe('BAL-001: opening balance plus turnover gives the closing balance', () 
   });
 
   test('sound books give the all-clear row, books without balances none', async () => {
-    const title = 'Sold inițial + Rulaj = Sold final (toate conturile)';
+    const title = 'Sold inițial + Rulaj = Sold final (conturile cu sold)';
     expect(await rowsOf(family, auditFile())).toEqual([
       ['BAL-001', 'ok', title, 'Verificat pe 6 conturi cu sold'],
     ]);
@@ -61,8 +61,8 @@ test('BAL-002: a balance stands on the side of the account', async () => {
     [
       'BAL-002',
       'ok',
-      'Natura soldurilor corespunde tipului contului',
-      'Toate conturile au solduri conforme cu natura lor',
+      'Solduri finale pe partea cerută de tipul contului',
+      'Niciun cont de activ nu are soldul final pe credit și niciun cont de pasiv pe debit',
     ],
   ]);
 });

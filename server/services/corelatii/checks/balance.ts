@@ -27,7 +27,7 @@ export const balanceRules = rulesOf({
     inLei: false,
     category: 'Balanță',
     law: 'Legea 82/1991 art.20 - Registrele de contabilitate; OMFP 1802/2014',
-    allClear: { title: 'Sold inițial + Rulaj = Sold final (toate conturile)', law: accountingAct },
+    allClear: { title: 'Sold inițial + Rulaj = Sold final (conturile cu sold)', law: accountingAct },
     tips: [
       'Verificarea urmează ecuația <strong>SI + Rulaj D − Rulaj C = SF</strong> pe fiecare cont.',
       'Cauze frecvente: note contabile neechilibrate, tranzacții importate parțial, erori de paginare la exportul din programul de contabilitate.',
@@ -45,7 +45,7 @@ export const balanceRules = rulesOf({
     category: 'Balanță',
     status: 'avertisment',
     law: 'OMFP 1802/2014 - Plan de conturi general',
-    allClear: { title: 'Natura soldurilor corespunde tipului contului', law: 'OMFP 1802/2014' },
+    allClear: { title: 'Solduri finale pe partea cerută de tipul contului', law: 'OMFP 1802/2014' },
     tips: [
       'Deschideți fișa contului și căutați nota care i-a întors soldul: o sumă pe partea greșită sau înregistrată de două ori.',
       {
@@ -104,10 +104,11 @@ export const balanceRules = rulesOf({
 /** BAL-001: opening balance plus turnover gives the closing balance, account by account. */
 export async function verifyBalanceEquation(run: Run): Promise<void> {
   const { tolerance, books } = run;
-  const accounts = (await books.chartOfAccounts()).filter(hasBalance);
+  const accounts = (await books.chartOfAccounts()).filter(
+    (account) => isOnBalance(account.account_id) && hasBalance(account),
+  );
   const turnovers = await books.turnover.byAccount();
   const broken = accounts
-    .filter(({ account_id }) => isOnBalance(account_id))
     .map((account) => balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover))
     .filter(({ diff }) => exceeds(diff, tolerance));
 
@@ -159,7 +160,7 @@ export async function verifyAccountNature(run: Run): Promise<void> {
         subject: { kind: 'account', code: account_id },
       };
     },
-    { details: 'Toate conturile au solduri conforme cu natura lor' },
+    { details: 'Niciun cont de activ nu are soldul final pe credit și niciun cont de pasiv pe debit' },
   );
 }
 

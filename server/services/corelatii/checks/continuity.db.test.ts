@@ -24,9 +24,9 @@ async function rowsOf(importId: number) {
 
 const allClear = (closed: string, opened: string, [accounts, suppliers, customers]: number[]) =>
   [
-    ['CSI-001', 'Toate conturile GLA', accounts, 'conturi din planul de conturi'],
-    ['CSI-002', 'Toți furnizorii', suppliers, suppliers === 1 ? 'furnizor' : 'furnizori'],
-    ['CSI-003', 'Toți clienții', customers, 'clienți'],
+    ['CSI-001', 'Conturile GLA din ambele fișiere', accounts, 'conturi din planul de conturi'],
+    ['CSI-002', 'Furnizorii din ambele fișiere', suppliers, suppliers === 1 ? 'furnizor' : 'furnizori'],
+    ['CSI-003', 'Clienții din ambele fișiere', customers, 'clienți'],
   ]
     .filter(([, , count]) => count !== undefined)
     .map(([code, everyone, count, compared]) => [
@@ -98,8 +98,8 @@ describe('the month before', () => {
       month.importId,
     ]);
     expect((await rowsOf(importId)).map(([, , title]) => title)).toEqual([
-      'Toate conturile GLA (0) au SF(3/2025) = SI(4/2025)',
-      'Toți furnizorii (0) au SF(3/2025) = SI(4/2025)',
+      'Conturile GLA din ambele fișiere (0) au SF(3/2025) = SI(4/2025)',
+      'Furnizorii din ambele fișiere (0) au SF(3/2025) = SI(4/2025)',
     ]);
   });
 

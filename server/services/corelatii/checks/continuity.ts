@@ -156,7 +156,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
 const families = [
   {
     rule: continuityRules['CSI-001'],
-    everyone: 'Toate conturile GLA',
+    everyone: 'Conturile GLA din ambele fișiere',
     one: 'cont',
     many: 'conturi',
     inBoth: ' din planul de conturi',
@@ -166,7 +166,7 @@ const families = [
   },
   {
     rule: continuityRules['CSI-002'],
-    everyone: 'Toți furnizorii',
+    everyone: 'Furnizorii din ambele fișiere',
     one: 'furnizor',
     many: 'furnizori',
     inBoth: '',
@@ -176,7 +176,7 @@ const families = [
   },
   {
     rule: continuityRules['CSI-003'],
-    everyone: 'Toți clienții',
+    everyone: 'Clienții din ambele fișiere',
     one: 'client',
     many: 'clienți',
     inBoth: '',

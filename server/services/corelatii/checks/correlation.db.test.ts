@@ -15,7 +15,7 @@ const evenInAll = [
   0,
   0,
 ];
-const evenPerAccount = 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont';
+const evenPerAccount = 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont cu rulaj';
 
 test('balances that moved otherwise than the journal are reported, in all and per account', async () => {
   const file = auditFile();
@@ -67,10 +67,10 @@ test('classes 8 and 9 count per account only, and only with turnover', async () 
 test('sound and empty books give the all-clear rows', async () => {
   expect(await rowsOf(family, auditFile())).toEqual([
     evenInAll,
-    ['COR-002', 'ok', evenPerAccount, 'Verificat pe 11 conturi'],
+    ['COR-002', 'ok', evenPerAccount, 'Verificat pe 10 conturi cu rulaj'],
   ]);
   expect(await rowsOf(family, emptyBooks())).toEqual([
     evenInAll,
-    ['COR-002', 'ok', evenPerAccount, 'Verificat pe 0 conturi'],
+    ['COR-002', 'ok', evenPerAccount, 'Verificat pe 0 conturi cu rulaj'],
   ]);
 });

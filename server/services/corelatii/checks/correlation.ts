@@ -37,7 +37,7 @@ export const correlationRules = rulesOf({
     category: 'Corelație Balanță-Jurnal',
     law: 'OMFP 1802/2014; D.406',
     allClear: {
-      title: 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont',
+      title: 'Rulaje jurnal concordă cu modificările din balanță pe fiecare cont cu rulaj',
       law: accountingRules,
     },
     tips: [
@@ -70,9 +70,10 @@ export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
 
   const moved = accounts
     .map((account) => movementOf(account, turnovers.get(account.account_id) ?? noTurnover))
-    .filter(({ hasTurnover, change, movement }) => hasTurnover && exceeds(change - movement, tolerance));
+    .filter(({ hasTurnover }) => hasTurnover);
+  const differing = moved.filter(({ change, movement }) => exceeds(change - movement, tolerance));
   report(run, correlationRules['COR-002'], {
-    findings: moved.map(({ account_id, description, change, movement }) => ({
+    findings: differing.map(({ account_id, description, change, movement }) => ({
       title: text`Neconcordanță cont ${account_id}`,
       details:
         markup`Cont ${account_id} (${description}): Rulaj jurnal net=${movement}, ` +
@@ -81,7 +82,7 @@ export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
       found: movement,
       subject: { kind: 'account', code: account_id },
     })),
-    allClear: { details: `Verificat pe ${counted(accounts.length, 'cont', 'conturi')}` },
+    allClear: { details: `Verificat pe ${counted(moved.length, 'cont', 'conturi')} cu rulaj` },
   });
 }
 

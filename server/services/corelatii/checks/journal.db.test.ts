@@ -59,7 +59,12 @@ describe('JRN-001: every transaction is even', () => {
     file.post([], { transaction_id: '6' });
 
     expect(await rowsOf(family, file)).toEqual([
-      ['JRN-001', 'ok', 'Debit = Credit pe fiecare tranzacție', 'Verificat 3 tranzacții - toate echilibrate'],
+      [
+        'JRN-001',
+        'ok',
+        'Debit = Credit pe fiecare tranzacție',
+        'Verificat 3 tranzacții - toate echilibrate (fără conturile din clasele 8 și 9)',
+      ],
     ]);
   });
 
@@ -85,12 +90,26 @@ test('JRN-002: the whole journal is even', async () => {
   const family = { check: verifyJournalTotals };
   const even = 'Total general debit = Total general credit';
   expect(await rowsOf(family, emptyBooks())).toEqual([
-    ['JRN-002', 'ok', even, 'Total debit: 0,00, Total credit: 0,00', 0, 0],
+    [
+      'JRN-002',
+      'ok',
+      even,
+      'Total debit: 0,00, Total credit: 0,00 (fără conturile din clasele 8 și 9)',
+      0,
+      0,
+    ],
   ]);
   const file = emptyBooks();
   file.post([debit('5311', 0.02), credit('5121', 0.01)]);
   expect(await rowsOf(family, file)).toEqual([
-    ['JRN-002', 'ok', even, 'Total debit: 0,02, Total credit: 0,01', 0.02, 0.01],
+    [
+      'JRN-002',
+      'ok',
+      even,
+      'Total debit: 0,02, Total credit: 0,01 (fără conturile din clasele 8 și 9)',
+      0.02,
+      0.01,
+    ],
   ]);
   // Accounts that open and close the books have a counterpart, other off-balance ones have none.
   file.post([debit('891', 0.01), debit('8035', 7)]);

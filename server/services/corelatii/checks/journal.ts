@@ -91,7 +91,9 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
   const count = await countPostings(run);
   report(run, rule, {
     allClear: count > 0 && {
-      details: `Verificat ${counted(count, 'tranzacție', 'tranzacții')} - toate echilibrate`,
+      details:
+        `Verificat ${counted(count, 'tranzacție', 'tranzacții')} - toate echilibrate ` +
+        '(fără conturile din clasele 8 și 9)',
     },
   });
 }
@@ -198,7 +200,7 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
       ...totals,
     },
     allClear: {
-      details: markup`Total debit: ${debit}, Total credit: ${credit}`,
+      details: markup`Total debit: ${debit}, Total credit: ${credit} (fără conturile din clasele 8 și 9)`,
       ...totals,
     },
   });

@@ -17,15 +17,15 @@ async function rowOf(code: string, file: AuditFile) {
 test('sound books give the all-clear rows', async () => {
   const file = auditFile();
   expect(await rowsOf(family, file)).toEqual([
-    ['LEG-001', 'ok', 'CUI valid', `CUI: ${file.header.cui}`],
+    ['LEG-001', 'ok', 'CUI cu format valid', `CUI: ${file.header.cui}`],
     ['LEG-003', 'ok', 'Perioadă fiscală definită corect', 'Perioada: 3/2025'],
     [
       'LEG-004',
       'ok',
-      'Codificarea conturilor este conformă',
+      'Conturile încep cu cifra unei clase',
       'Toate conturile încep cu cifra unei clase din planul de conturi',
     ],
-    ['LEG-006', 'ok', 'Facturile de achiziție au câmpurile obligatorii completate', '2 facturi verificate'],
+    ['LEG-006', 'ok', 'Facturile de achiziție au număr și dată', '2 facturi verificate'],
   ]);
 });
 
@@ -40,7 +40,7 @@ test.each([
   ['', undefined],
 ])('LEG-001: company code "%s"', async (cui, status) => {
   const gives = {
-    ok: ['LEG-001', 'ok', 'CUI valid', `CUI: ${cui}`],
+    ok: ['LEG-001', 'ok', 'CUI cu format valid', `CUI: ${cui}`],
     eroare: ['LEG-001', 'eroare', 'CUI invalid', `CUI: ${cui} - format nevalid`],
   };
   expect(await rowOf('LEG-001', emptyBooks({ cui }))).toEqual(status && gives[status as 'ok']);

@@ -12,7 +12,7 @@ export const legalRules = rulesOf({
     category: 'Legislație',
     title: 'CUI invalid',
     law: 'OUG 44/2008; Legea 26/1990',
-    allClear: { title: 'CUI valid', law: 'OUG 44/2008' },
+    allClear: { title: 'CUI cu format valid', law: 'OUG 44/2008' },
   },
   'LEG-002': {
     finds: 'Denumirea firmei lipsește din antetul fișierului.',
@@ -36,7 +36,7 @@ export const legalRules = rulesOf({
     title: 'Conturi cu codificare neconformă',
     status: 'avertisment',
     law: 'OMFP 1802/2014 - Plan de conturi general',
-    allClear: { title: 'Codificarea conturilor este conformă', law: 'OMFP 1802/2014' },
+    allClear: { title: 'Conturile încep cu cifra unei clase', law: 'OMFP 1802/2014' },
   },
   'LEG-005': {
     finds: 'Contul 121 lipsește, deși există venituri sau cheltuieli.',
@@ -53,7 +53,7 @@ export const legalRules = rulesOf({
     title: 'Facturi de achiziție cu câmpuri obligatorii lipsă',
     law: 'Cod Fiscal art.319 - Conținutul facturii',
     allClear: {
-      title: 'Facturile de achiziție au câmpurile obligatorii completate',
+      title: 'Facturile de achiziție au număr și dată',
       law: 'Cod Fiscal art.319',
     },
   },

@@ -15,7 +15,7 @@ const customers = { check: verifyCustomerBalances };
 const suppliersClear = (count: number) => [
   'FRN-001',
   'ok',
-  'Solduri analitice furnizori concordă cu soldurile sintetice',
+  'Solduri finale analitice furnizori concordă cu soldurile sintetice',
   `Verificat pe ${count === 1 ? '1 cont' : `${count} conturi`}`,
 ];
 const customersClear = (count: number) => [
@@ -91,13 +91,13 @@ test.each<{ name: string; plant: (file: AuditFile) => void; gives: unknown[][] }
   expect(await rowsOf(suppliers, file)).toEqual(gives);
 });
 
-test('FRN-001: an account that the chart lacks is counted, not compared', async () => {
+test('FRN-001: an account that the chart lacks is not compared', async () => {
   const file = emptyBooks();
   closing('401', [600, 400], 1000)(file);
   file.supplier('Papetărie SRL', { account_id: '462', closing_credit_balance: 5 });
   const { importId } = await importFixture(getDatabase(), file);
   await getDatabase().run('DELETE FROM conturi WHERE import_id = ? AND account_id = ?', [importId, '462']);
-  expect((await resultsOf(suppliers, importId)).map(asRow)).toEqual([suppliersClear(2)]);
+  expect((await resultsOf(suppliers, importId)).map(asRow)).toEqual([suppliersClear(1)]);
 });
 
 test('CLI-001 and CLI-002: customers open and close with their account', async () => {

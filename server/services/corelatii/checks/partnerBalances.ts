@@ -27,7 +27,7 @@ export const partnerBalanceRules = rulesOf({
     status: 'avertisment',
     law: analyticAccounts,
     allClear: {
-      title: 'Solduri analitice furnizori concordă cu soldurile sintetice',
+      title: 'Solduri finale analitice furnizori concordă cu soldurile sintetice',
       law: 'OMFP 1802/2014',
     },
     tips: tipsOn('furnizorilor', 'furnizor', 'Suppliers'),
@@ -61,8 +61,9 @@ function tipsOn(all: string, one: string, section: string): string[] {
 export async function verifySupplierBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const suppliers = sumsByAccount(await books.suppliers.balances());
+  const compared = compare('suppliers', suppliers, await books.chartOfAccounts());
   report(run, partnerBalanceRules['FRN-001'], {
-    findings: compare('suppliers', suppliers, await books.chartOfAccounts())
+    findings: compared
       .filter(({ closing }) => exceeds(closing.difference, tolerance))
       .map(({ account, closing: { synthetic, analytic, difference } }) => ({
         title: text`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
@@ -74,7 +75,9 @@ export async function verifySupplierBalances(run: Run): Promise<void> {
         found: analytic,
         subject: { kind: 'account', code: account },
       })),
-    allClear: suppliers.size > 0 && { details: `Verificat pe ${counted(suppliers.size, 'cont', 'conturi')}` },
+    allClear: compared.length > 0 && {
+      details: `Verificat pe ${counted(compared.length, 'cont', 'conturi')}`,
+    },
   });
 }
 
@@ -82,7 +85,8 @@ export async function verifySupplierBalances(run: Run): Promise<void> {
 export async function verifyCustomerBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const customers = sumsByAccount(await books.customers.balances());
-  const differing = compare('customers', customers, await books.chartOfAccounts())
+  const compared = compare('customers', customers, await books.chartOfAccounts());
+  const differing = compared
     .flatMap(({ account, opening, closing }) => [
       { account, rule: partnerBalanceRules['CLI-001'], sign: 'SI', name: 'inițial', kind: 'si', ...opening },
       { account, rule: partnerBalanceRules['CLI-002'], sign: 'SF', name: 'final', kind: 'sf', ...closing },
@@ -102,9 +106,9 @@ export async function verifyCustomerBalances(run: Run): Promise<void> {
     };
     report(run, rule, { findings });
   }
-  if (differing.length > 0 || customers.size === 0) return;
+  if (differing.length > 0 || compared.length === 0) return;
   report(run, partnerBalanceRules['CLI-001'], {
-    allClear: { details: `Verificat pe ${counted(customers.size, 'cont', 'conturi')}` },
+    allClear: { details: `Verificat pe ${counted(compared.length, 'cont', 'conturi')}` },
   });
 }
 

@@ -244,8 +244,8 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
     expect(await rowOf('TVA-003', file)).toEqual([
       'TVA-003',
       'ok',
-      'Cotele TVA sunt conforme',
-      'Toate cotele TVA sunt standard (0%, 5%, 9%, 11%, 19%, 21%), iar vânzările noi au cotele în vigoare',
+      'Cotele TVA folosite există în lege',
+      'Cotele TVA folosite sunt standard (0%, 5%, 9%, 11%, 19%, 21%), iar vânzările noi au cotele în vigoare',
     ]);
     file.taxes.push(rate(8, '301501', 'Achiziții'));
     expect(await rowOf('TVA-003', file)).toEqual(unusual('8% (TaxCode=301501 "Achiziții")'));

@@ -57,7 +57,7 @@ export const vatRules = rulesOf({
     title: 'Cote TVA nestandard detectate',
     status: 'avertisment',
     law: `Cod Fiscal art.291 - Cotele de TVA (cote valide RO: ${lawfulRates()})`,
-    allClear: { title: 'Cotele TVA sunt conforme', law: 'Cod Fiscal art.291' },
+    allClear: { title: 'Cotele TVA folosite există în lege', law: 'Cod Fiscal art.291' },
     tips: [
       `${latestRates()} Verificați cota din <strong>nomenclatorul de taxe</strong> al programului.`,
       `O cotă veche (${ratesOfOldInvoices()}) se folosește numai la regularizarea facturilor de atunci: dacă nu aveți astfel de regularizări, înlocuiți codul de taxă în facturile semnalate.`,
@@ -183,7 +183,7 @@ async function verifyRates(run: Run): Promise<void> {
       ...(ended ? [ended] : []),
     ],
     allClear: {
-      details: `Toate cotele TVA sunt standard (${lawfulRates()}), iar vânzările noi au cotele în vigoare`,
+      details: `Cotele TVA folosite sunt standard (${lawfulRates()}), iar vânzările noi au cotele în vigoare`,
     },
   });
 }

@@ -40,7 +40,9 @@ export const currencyTests: LineRule[] = [
         found: amount,
       }),
     ),
-    allClear: { details: 'Toate tranzacțiile în RON au Amount = CurrencyAmount' },
+    allClear: {
+      details: 'Liniile în RON cu CurrencyAmount îl au egal cu Amount (cu o abatere de cel mult 1 leu)',
+    },
   },
   {
     rule: currencyTestRules['ANAF-019'],
@@ -51,7 +53,7 @@ export const currencyTests: LineRule[] = [
         details: markup`${name}: ${currency_code} dar Amount=${amount} ≈ CurrencyAmount=${currency_amount}${advice}`,
       }),
     ),
-    allClear: { details: 'Toate tranzacțiile în valută au Amount (RON) diferit de CurrencyAmount (valută)' },
+    allClear: { details: 'Liniile în valută cu CurrencyAmount îl au diferit de Amount, care este în RON' },
   },
 ];
 

@@ -66,7 +66,7 @@ test('sound books pass every test, empty ones too, in the order of the tests', a
       'ANAF-013',
       'ok',
       'Completitudine și consistență clienți',
-      'Toți clienții au câmpurile obligatorii completate și RegistrationNumber = CustomerID',
+      'Toți clienții au cod, nume, localitate și țară, iar RegistrationNumber, unde este completat, este egal cu CustomerID',
     ],
     expect.arrayContaining(['ANAF-014', 'Completitudine și consistență furnizori']),
     expect.arrayContaining(['ANAF-015', 'Câmpuri lipsă în Tax Table']),

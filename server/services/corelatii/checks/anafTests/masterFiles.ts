@@ -95,14 +95,18 @@ export async function completePartners(run: Run): Promise<LineRule[]> {
       rule: masterFileTestRules['ANAF-013'],
       findings: await incompletePartners(run, 'customer', 'CustomerID', 'Client'),
       allClear: {
-        details: 'Toți clienții au câmpurile obligatorii completate și RegistrationNumber = CustomerID',
+        details:
+          'Toți clienții au cod, nume, localitate și țară, iar RegistrationNumber, unde este completat, este egal cu ' +
+          'CustomerID',
       },
     },
     {
       rule: masterFileTestRules['ANAF-014'],
       findings: await incompletePartners(run, 'supplier', 'SupplierID', 'Furnizor'),
       allClear: {
-        details: 'Toți furnizorii au câmpurile obligatorii completate și RegistrationNumber = SupplierID',
+        details:
+          'Toți furnizorii au cod, nume, localitate și țară, iar RegistrationNumber, unde este completat, este egal cu ' +
+          'SupplierID',
       },
     },
   ];
@@ -163,7 +167,7 @@ export function completeTaxTable(entries: TaxEntry[]): LineRule {
       const details = markup`TaxType=${tax_type || '(gol)'}, TaxCode=${tax_code || '(gol)'}: lipsesc ${missing}`;
       return missing ? { details } : [];
     }),
-    allClear: { details: 'Toate intrările din Tax Table au câmpurile obligatorii completate' },
+    allClear: { details: 'Toate intrările din Tax Table au tip, cod, procent și țară' },
   };
 }
 

@@ -84,7 +84,11 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
         };
       },
     },
-    allClear: { details: 'Toate sumele de taxă corespund cu procentele din nomenclatorul fiscal' },
+    allClear: {
+      details:
+        'TVA de pe liniile de jurnal și impozitele cu baza declarată la plată corespund cu procentele din nomenclatorul ' +
+        'fiscal (cu o abatere de cel mult 1 leu)',
+    },
   };
 }
 
@@ -122,7 +126,9 @@ export async function invoicePercentageTests({ books }: Run, taxTable: TaxTable)
       status: 'avertisment' as const,
     },
     allClear: {
-      details: `Toate liniile de facturi ${kind} au TVA calculat corect conform procentului din nomenclator`,
+      details:
+        `Liniile de facturi ${kind} care au TVA îl au conform procentului din nomenclator ` +
+        '(cu o abatere de cel mult 1 leu)',
     },
   });
   return [

@@ -116,13 +116,19 @@ export function journalTaxTests(taxTable: TaxTable, declaredBases: DeclaredBases
     {
       rule: taxTestRules['ANAF-008'],
       journal: noTaxAtZero(taxTable, exemptSales, 'scutit/neimpozabil'),
-      allClear: { details: 'Nicio operațiune scutită/neimpozabilă nu are TaxAmount≠0' },
+      allClear: {
+        details:
+          'Nicio livrare scutită/neimpozabilă din jurnal nu are TaxAmount≠0, în afara TVA datorat altui stat',
+      },
     },
     reverseChargeHasTax(taxTable),
     {
       rule: taxTestRules['ANAF-010'],
       journal: noTaxAtZero(taxTable, exemptPurchases, 'achiziție scutită'),
-      allClear: { details: 'Nicio achiziție scutită/neimpozabilă nu are TaxAmount≠0' },
+      allClear: {
+        details:
+          'Nicio achiziție scutită/neimpozabilă din jurnal nu are TaxAmount≠0, în afara TVA datorat altui stat',
+      },
     },
     selfChargeHasTax,
   ];
@@ -210,7 +216,9 @@ function codeIsListed({ entries }: TaxTable): LineRule {
   };
 }
 
-const codesAreListed = { details: 'Toate codurile de taxă (TaxCode) sunt conforme cu nomenclatorul SAF-T' };
+const codesAreListed = {
+  details: 'Codurile de TVA (TaxCode) din jurnal există în nomenclatorul de taxe al fișierului',
+};
 
 /** A table without any tax is one fault, whatever the number of lines that miss theirs. */
 function tableIsFilled(): LineRule {
@@ -279,7 +287,9 @@ function reverseChargeHasTax(taxTable: TaxTable): LineRule {
         };
       },
     },
-    allClear: { details: 'Toate achizițiile cu taxare inversă au TaxAmount completat pe contul de bază' },
+    allClear: {
+      details: 'Toate achizițiile cu taxare inversă din jurnal au TaxAmount completat pe contul de bază',
+    },
   };
 }
 

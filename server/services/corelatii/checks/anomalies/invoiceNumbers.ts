@@ -10,7 +10,7 @@ export const invoiceNumberRules = rulesOf({
     ...numbering,
     needs: 'all documents',
     law: 'Cod Fiscal art.319; OMFP 2634/2015 — regimul intern de numerotare a facturilor',
-    allClear: { title: 'Serii de facturi continue' },
+    allClear: { title: 'Niciun număr lipsă în seriile de facturi urmărite' },
   },
   'CRN-001': {
     finds: 'Facturi emise ale căror numere nu urmează ordinea datelor.',
@@ -51,7 +51,9 @@ export async function verifyNumerotareFacturi(run: Run): Promise<void> {
       found: total,
     },
     allClear: {
-      details: 'Nu s-au găsit numere lipsă în seriile facturilor emise (seriile cu minim 10 facturi).',
+      details:
+        'Nu s-au găsit numere lipsă în seriile facturilor emise. S-au urmărit seriile cu minimum 10 facturi și cu numere ' +
+        'consecutive.',
     },
   });
 }

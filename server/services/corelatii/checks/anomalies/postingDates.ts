@@ -10,7 +10,7 @@ export const postingDateRules = rulesOf({
     finds: 'Înregistrări introduse în sistem înainte de data documentului.',
     ...dating,
     law: 'Legea 82/1991 art.6 — înregistrare cronologică; practică de audit ISA 240',
-    allClear: { title: 'Fără antedatări' },
+    allClear: { title: 'Nicio înregistrare introdusă înaintea documentului' },
   },
   'ANT-002': {
     finds: 'Înregistrări introduse cu o întârziere de peste 90 de zile.',
@@ -55,7 +55,9 @@ export async function verifyDatare(run: Run): Promise<void> {
       subject: early.first,
     },
     allClear: {
-      details: 'Nicio tranzacție cu data introducerii în sistem anterioară datei documentului.',
+      details:
+        'Nicio tranzacție cu data introducerii în sistem anterioară datei documentului, în afara notelor de închidere din ' +
+        'ultima zi a lunii.',
     },
   });
   const percent = Math.round((late.count / read) * 100);

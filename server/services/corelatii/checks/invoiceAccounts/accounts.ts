@@ -29,7 +29,7 @@ export const invoiceAccountRules = rulesOf({
     needs: 'posted documents',
     category: 'Conturi eronate',
     laws: sections,
-    allClear: { title: 'Conturi corecte pe facturi (venituri/cheltuieli)' },
+    allClear: { title: 'Fără venituri pe achiziții și fără cheltuieli pe vânzări' },
   },
 });
 
@@ -90,7 +90,9 @@ export const noRevenueDebited: LineRule = {
       found: line.amount,
     }),
   },
-  allClear: { details: 'Nicio linie de factură cumpărare nu folosește cont de venit (cls 7) pe debit' },
+  allClear: {
+    details: 'Nicio linie de factură cumpărare nu are o sumă peste 0 pe debitul unui cont de venit (cls 7)',
+  },
 };
 
 /** Purchases are no revenues and sales no expenses; discounts may be, and what an invoice is rounded by. */

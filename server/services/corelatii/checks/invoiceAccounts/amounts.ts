@@ -23,27 +23,27 @@ export const invoiceAmountRules = rulesOf({
     needs: 'documents',
     category: 'Conturi eronate',
     law: sections.purchase,
-    allClear: { title: 'Cursuri valutare corecte pe facturi cumpărare' },
+    allClear: { title: 'Sume în lei conform cursului pe facturi cumpărare' },
   },
   'CNT-005': {
     finds: 'Facturi în lei cu un curs valutar diferit de 1.',
     needs: 'documents',
     category: 'Conturi eronate',
     law: sections.purchase,
-    allClear: { title: 'Curs valutar corect pe facturi RON' },
+    allClear: { title: 'Fără curs valutar pe facturi cumpărare RON' },
   },
   'CNT-006': {
     finds: 'Linii de factură la care cantitatea înmulțită cu prețul nu dă valoarea.',
     needs: 'documents',
     category: 'Conturi eronate',
     laws: sections,
-    allClear: { title: 'Valori corecte pe facturi' },
+    allClear: { title: 'Valoare = cantitate × preț pe facturi' },
   },
   'CNT-013': {
     finds: 'Linii din jurnal în valută a căror valoare în lei nu corespunde cursului.',
     category: 'Conturi eronate',
     law: sections.journal,
-    allClear: { title: 'Cursuri valutare corecte pe debit în jurnal' },
+    allClear: { title: 'Sume în lei conform cursului pe debit în jurnal' },
   },
 });
 
@@ -137,8 +137,8 @@ export const lineValue: LineRule = {
   }),
   allClear: {
     details:
-      'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în ' +
-      'limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului)).',
+      'Liniile de factură (cumpărare și vânzare) cu valoare peste 0, cantitate și preț au valoarea consistentă cu ' +
+      'cantitate × preț unitar, în limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului)).',
   },
 };
 
@@ -182,8 +182,8 @@ export function debitRate(run: Run): LineRule {
     summary: () => [...sums.values()].map(wrongDebits),
     allClear: {
       details:
-        'Liniile de jurnal cu debit în valută și curs declarat au valoarea în lei corectă (diferențele sub 10 ' +
-        'lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+        'Liniile de jurnal cu debit în valută și curs declarat, în afara conturilor de TVA (442), au valoarea în lei ' +
+        'dată de curs, singure sau cu diferența de curs din aceeași notă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
     },
   };
 }

@@ -35,42 +35,42 @@ describe('the rows of a file', () => {
     [
       'CNT-003',
       'Niciun cont de venit pe facturi cumpărare (debit)',
-      'Nicio linie de factură cumpărare nu folosește cont de venit (cls 7) pe debit',
+      'Nicio linie de factură cumpărare nu are o sumă peste 0 pe debitul unui cont de venit (cls 7)',
     ],
     [
       'CNT-004',
-      'Cursuri valutare corecte pe facturi cumpărare',
+      'Sume în lei conform cursului pe facturi cumpărare',
       'Liniile de factură cumpărare în valută cu curs declarat au suma în lei corectă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
     ],
     [
       'CNT-005',
-      'Curs valutar corect pe facturi RON',
+      'Fără curs valutar pe facturi cumpărare RON',
       'Toate liniile de factură cumpărare în RON au cursul valutar 0 sau 1',
     ],
     [
       'CNT-006',
-      'Valori corecte pe facturi',
-      'Toate liniile de factură (cumpărare și vânzare) au valoarea consistentă cu cantitate × preț unitar, în limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului)).',
+      'Valoare = cantitate × preț pe facturi',
+      'Liniile de factură (cumpărare și vânzare) cu valoare peste 0, cantitate și preț au valoarea consistentă cu cantitate × preț unitar, în limita toleranței de rotunjire (max(10 RON, cantitate × pasul ultimei zecimale a prețului)).',
     ],
     [
       'CNT-007',
-      'ID furnizori corecte în jurnal',
+      'Niciun ID de furnizor cu prefix de client în jurnal',
       'Niciun SupplierID din jurnal nu începe cu prefixul 08 (prefix clienți)',
     ],
     [
       'CNT-008',
-      'ID furnizor/client corecte în jurnal',
+      'ID furnizor sau client completat în jurnal',
       'Nicio linie din jurnal nu are simultan SupplierID și CustomerID = 0',
     ],
     [
       'CNT-009',
-      'ID furnizor corect la plăți (cont 40x)',
-      'Nicio linie din jurnal pe cont 40x nu folosește ID-ul propriu ca SupplierID',
+      'Fără ID propriu la plăți către furnizori (cont 40x)',
+      'Niciun debit din jurnal pe cont 40x nu folosește ID-ul propriu ca SupplierID',
     ],
     [
       'CNT-010',
-      'ID client corect la încasări (cont 41x)',
-      'Nicio linie din jurnal pe cont 41x nu folosește ID-ul propriu ca CustomerID',
+      'Fără ID propriu la încasări de la clienți (cont 41x)',
+      'Niciun credit din jurnal pe cont 41x nu folosește ID-ul propriu ca CustomerID',
     ],
     [
       'CNT-011',
@@ -84,38 +84,38 @@ describe('the rows of a file', () => {
     ],
     [
       'CNT-013',
-      'Cursuri valutare corecte pe debit în jurnal',
-      'Liniile de jurnal cu debit în valută și curs declarat au valoarea în lei corectă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+      'Sume în lei conform cursului pe debit în jurnal',
+      'Liniile de jurnal cu debit în valută și curs declarat, în afara conturilor de TVA (442), au valoarea în lei dată de curs, singure sau cu diferența de curs din aceeași notă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
     ],
     [
       'CNT-014',
       'TaxCode corect pe conturi 401/4111',
-      'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0',
+      'Liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau repetă codul pe care îl are și linia de bază a notei (codurile 6xx, ale altor taxe, nu se verifică aici)',
     ],
     [
       'CNT-017',
-      'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
+      'TaxCode completat pe conturi venituri/cheltuieli (jurnal)',
       'Facturile înregistrate în jurnal au cod de taxă pe conturile de venituri (cls 7) și cheltuieli (cls 6) care cer unul.',
     ],
     [
       'CNT-018',
-      'TaxCode valid pe conturi venituri/cheltuieli (facturi)',
+      'TaxCode completat pe conturi venituri/cheltuieli (facturi)',
       'Liniile de factură pe conturi de venituri și cheltuieli au cod de taxă la operațiunile cu TVA.',
     ],
     [
       'CNT-019',
-      'Conturi corecte pe facturi (venituri/cheltuieli)',
+      'Fără venituri pe achiziții și fără cheltuieli pe vânzări',
       'În afara reducerilor și a rotunjirilor sub un leu, nicio factură de achiziție nu folosește conturi de venituri și nicio factură de vânzare nu folosește conturi de cheltuieli.',
     ],
     [
       'CNT-015',
       'TaxCode consistent cu TaxType 3xx',
-      'Toate liniile cu TaxType 3xx au TaxCode care începe cu 0 sau 3',
+      'Liniile de jurnal cu TaxType 3xx și TaxCode completat au un cod care începe cu 0 sau 3',
     ],
     [
       'CNT-016',
       'TaxType 301/302 corect asociat la 4423/4424',
-      'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424',
+      'Toate liniile de jurnal cu TaxType 301/302 sunt pe conturi 4423/4424',
     ],
   ].map(([code, ...texts]) => [code, 'ok', ...texts]);
 
@@ -631,7 +631,7 @@ describe('tax fields', () => {
       [
         'CNT-017',
         'ok',
-        'TaxCode valid pe conturi venituri/cheltuieli (jurnal)',
+        'TaxCode completat pe conturi venituri/cheltuieli (jurnal)',
         'Firma este scutită de TVA (TaxRegistration TaxType 100020) — codul de taxă 000000 pe conturile de ' +
           'venituri/cheltuieli este corect, verificarea nu se aplică.',
       ],

@@ -9,25 +9,25 @@ export const partnerCodeRules = rulesOf({
     finds: 'Linii din jurnal cu un cod de furnizor care are prefixul clienților (08).',
     category: 'Conturi eronate',
     law: sections.journal,
-    allClear: { title: 'ID furnizori corecte în jurnal' },
+    allClear: { title: 'Niciun ID de furnizor cu prefix de client în jurnal' },
   },
   'CNT-008': {
     finds: 'Linii din jurnal fără niciun partener: codul furnizorului și cel al clientului sunt goale sau 0.',
     category: 'Conturi eronate',
     law: sections.journal,
-    allClear: { title: 'ID furnizor/client corecte în jurnal' },
+    allClear: { title: 'ID furnizor sau client completat în jurnal' },
   },
   'CNT-009': {
     finds: 'Plăți către furnizori care poartă codul firmei în locul celui al furnizorului.',
     category: 'Conturi eronate',
     law: sections.journal,
-    allClear: { title: 'ID furnizor corect la plăți (cont 40x)' },
+    allClear: { title: 'Fără ID propriu la plăți către furnizori (cont 40x)' },
   },
   'CNT-010': {
     finds: 'Încasări de la clienți care poartă codul firmei în locul celui al clientului.',
     category: 'Conturi eronate',
     law: sections.journal,
-    allClear: { title: 'ID client corect la încasări (cont 41x)' },
+    allClear: { title: 'Fără ID propriu la încasări de la clienți (cont 41x)' },
   },
 });
 
@@ -84,7 +84,7 @@ export function partnerIsAnother(cui: string): LineRule[] {
       },
     },
     allClear: {
-      details: `Nicio linie din jurnal pe cont ${accounts}x nu folosește ID-ul propriu ca ${id}ID`,
+      details: `Niciun ${amountIs.toLowerCase()} din jurnal pe cont ${accounts}x nu folosește ID-ul propriu ca ${id}ID`,
     },
   }));
 }

@@ -55,14 +55,14 @@ export const invoiceTaxRules = rulesOf({
     finds: 'Cont de venituri/cheltuieli cu TaxCode 000000 (cod de taxă lipsă) în jurnal.',
     category: 'TaxCode eronat',
     law: sections.journal,
-    allClear: { title: 'TaxCode valid pe conturi venituri/cheltuieli (jurnal)' },
+    allClear: { title: 'TaxCode completat pe conturi venituri/cheltuieli (jurnal)' },
   },
   'CNT-018': {
     finds: 'Linii de factură pe conturi de venituri sau cheltuieli cu TaxCode 000000 (cod de taxă lipsă).',
     needs: 'posted documents',
     category: 'TaxCode eronat',
     laws: sections,
-    allClear: { title: 'TaxCode valid pe conturi venituri/cheltuieli (facturi)' },
+    allClear: { title: 'TaxCode completat pe conturi venituri/cheltuieli (facturi)' },
   },
 });
 
@@ -113,7 +113,11 @@ export function debtWithoutTax(run: Run): LineRule {
         facts: { account: line.account_id },
       }),
     },
-    allClear: { details: 'Toate liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau 0' },
+    allClear: {
+      details:
+        'Liniile de jurnal pe conturi 401/4111 au TaxCode = 000000 sau repetă codul pe care îl are și linia de bază a ' +
+        'notei (codurile 6xx, ale altor taxe, nu se verifică aici)',
+    },
   };
 }
 
@@ -249,7 +253,9 @@ export const codeFitsType: LineRule = {
       found: line.tax_amount,
     }),
   },
-  allClear: { details: 'Toate liniile cu TaxType 3xx au TaxCode care începe cu 0 sau 3' },
+  allClear: {
+    details: 'Liniile de jurnal cu TaxType 3xx și TaxCode completat au un cod care începe cu 0 sau 3',
+  },
 };
 
 /** Tax types 301 and 302 belong to the VAT to be paid or recovered. */
@@ -265,7 +271,7 @@ export const typeFitsAccount: LineRule = {
         'Veți avea erori de validare ANAF.',
     }),
   },
-  allClear: { details: 'Toate liniile cu TaxType 301/302 sunt pe conturi 4423/4424' },
+  allClear: { details: 'Toate liniile de jurnal cu TaxType 301/302 sunt pe conturi 4423/4424' },
 };
 
 /** Whether the line lessens its expense or revenue. */

@@ -178,8 +178,8 @@ async function reportAnswer(run: Run, { found, notFound, errors }: Answer, date:
         (problems || inactive.length > 0
           ? ''
           : found.length === 1
-            ? ' Este activ și fără probleme fiscale.'
-            : ' Toți sunt activi și fără probleme fiscale.') +
+            ? ' Este activ și nu a facturat TVA fără să fie înregistrat.'
+            : ' Toți sunt activi și niciunul nu a facturat TVA fără să fie înregistrat.') +
         (cashVat.length > 0 ? ` ${cashVat.length} cu TVA la încasare.` : ''),
     },
   );

@@ -49,7 +49,7 @@ export const relatedPartyRules = rulesOf({
     finds: 'Nicio tranzacție cu firme care au un administrator comun.',
     needs: 'documents',
     category: 'Părți afiliate (administrator comun)',
-    title: 'Nicio tranzacție cu părți afiliate prin administrator comun',
+    title: 'Nicio parte afiliată găsită prin administrator comun',
     law: 'Cod Fiscal art.7 pct.26 - Persoane afiliate',
   },
   'AFIL-SUM': {

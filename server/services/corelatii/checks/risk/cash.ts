@@ -197,7 +197,8 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
           `Nicio firmă nu a primit ca furnizor și nu a plătit ca client mai mult de ${figure(most)} RON în numerar într-o zi ` +
           `(${figure(inForce(legalLimits.cashAndCarry, end) ?? most)} RON la magazinele cash and carry). ` +
           'S-au adunat plățile și încasările prin casa în lei (5311) și în valută (5314) și plățile din avansuri de ' +
-          'trezorerie (542), pentru facturi și avansuri (conturile 40 și 41). ' +
+          'trezorerie (542), pentru facturi și avansuri (conturile 40 și 41), fără încasările pe care fișierul le arată ' +
+          'plătite altfel decât în numerar. ' +
           'Nu se verifică aici numerarul de la persoane fizice sau către ele (plafon ' +
           `${figure(inForce(legalLimits.cashPerPerson, end) ?? most)} RON pe zi) și nici facturile mai mari, plătite ` +
           'în tranșe în zile diferite, ceea ce legea interzice.',

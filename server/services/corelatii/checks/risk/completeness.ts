@@ -75,10 +75,10 @@ export async function verifyCompletitudineContabilitate(run: Run): Promise<void>
       found: signs.length,
     },
     allClear: {
-      title: 'Cheltuielile uzuale sunt prezente',
+      title: 'Nicio cheltuială așteptată nu lipsește',
       details:
-        'Nu există indicii de documente neînregistrate pe categoriile uzuale: comisioane bancare, contabilitate sau ' +
-        'personal, sediu și utilități.',
+        'S-au căutat comisioane bancare (627) lângă rulajul băncii, cheltuieli cu servicii sau personal (628, 622, 641) ' +
+        'și, la firmele fără clădiri, energie, apă sau chirii (605, 612).',
     },
   });
   await verifyEmployerContribution(run);

@@ -41,7 +41,7 @@ export const partnerRiskRules = rulesOf({
     finds: 'Furnizori cu sold pe partea neobișnuită.',
     ...balances,
     law: 'OMFP 1802/2014 - Furnizori',
-    allClear: { title: 'Solduri parteneri corecte' },
+    allClear: { title: 'Solduri parteneri pe partea obișnuită' },
   },
   'SPR-002': {
     finds: 'Clienți cu sold pe partea neobișnuită.',
@@ -207,7 +207,7 @@ export async function verifyParteneriSolduriNegative(run: Run): Promise<void> {
   report(run, partnerRiskRules['SPR-001'], {
     allClear: isSound && {
       details:
-        'Niciun furnizor cu sold debitor anormal și niciun client cu sold creditor anormal ' +
+        `Niciun furnizor cu sold debitor peste ${PRAG} RON și niciun client cu sold creditor peste ${PRAG} RON, în afara avansurilor ` +
         '(verificat pe soldurile inițiale și finale din secțiunile Suppliers/Customers).',
     },
   });

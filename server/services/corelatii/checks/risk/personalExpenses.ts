@@ -74,7 +74,9 @@ async function verifyIndicators(run: Run, total: number, { clears }: { clears: b
       found: signs.reduce((sum, { estimate }) => sum + estimate, 0),
     },
     allClear: clears && {
-      details: 'Nu s-au identificat pattern-uri de cheltuieli cu posibil scop personal.',
+      details:
+        'Combustibilul, reparațiile auto, telecomunicațiile, obiectele de inventar, chiriile, retragerile titularului și ' +
+        'alte cheltuieli de exploatare nu ating pragurile de la care pot avea scop personal.',
     },
   });
   const estimate = round2(signs.reduce((sum, one) => sum + one.estimate, 0));
@@ -220,7 +222,7 @@ function reportRetail(run: Run, hits: RetailHit[]): void {
     },
     allClear: {
       details:
-        'Nu s-au găsit linii de achiziție cu bunuri de natură personală (console, îmbrăcăminte damă/copii, ' +
+        'Nicio descriere din facturile de achiziție, în afara stocurilor, nu numește bunuri de natură personală (console, îmbrăcăminte damă/copii, ' +
         'electronice de divertisment, alcool, cosmetice etc.).',
     },
   });
