@@ -1,5 +1,6 @@
 import type { MailServerRoutes } from '../../../contract/account.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { turnsOfEach } from '../../base/work/background.ts';
 import { isDefaultSmtpAvailable, sendEmail, wrapTemplate } from '../../base/mail/emailService.ts';
 import {
   clearUserSmtpConfig,
@@ -20,7 +21,7 @@ export const mailServerRoutes = routesOf<MailServerRoutes>({
   'GET /smtp-config': showMailServer,
   'PUT /smtp-config': saveMailServer,
   'DELETE /smtp-config': forgetMailServer,
-  'POST /smtp-config/test': testMailServer,
+  'POST /smtp-config/test': (request) => testsOf(signedInUser(request).id, () => testMailServer(request)),
 });
 
 async function showMailServer(request: RequestTo<'GET /smtp-config'>) {
@@ -35,7 +36,7 @@ async function saveMailServer(request: RequestTo<'PUT /smtp-config'>) {
   if (rest.enabled) {
     if (rest.host === '' || rest.user === '') throw new Refusal(400, 'Host și Utilizator sunt obligatorii');
     if (!isPort) throw new Refusal(400, 'Port invalid');
-    if (pass === '' && !(await getStoredSmtpPassword(id, { ...rest, port }))) {
+    if (pass === '' && !(await getStoredSmtpPassword(id, rest))) {
       const { hasPassword } = await getUserSmtpConfigSafe(id);
       throw new Refusal(400, hasPassword ? passwordOfAnother : 'Parola SMTP este obligatorie');
     }
@@ -50,6 +51,9 @@ async function forgetMailServer(request: RequestTo<'DELETE /smtp-config'>) {
 }
 
 const passwordOfAnother = 'Parola salvată este a altui server sau utilizator. Introduceți parola celui nou.';
+
+/** One at a time: each may wait for a silent server. */
+const testsOf = turnsOfEach();
 
 /** Tries what the form says, unsaved changes included; an untyped password is the stored one of this server. */
 async function testMailServer(request: RequestTo<'POST /smtp-config/test'>) {

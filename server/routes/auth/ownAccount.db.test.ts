@@ -226,15 +226,16 @@ describe('the own mail server', () => {
   });
 
   it('gets its password typed again before any other server hears it', async () => {
-    const other = await startSmtpServer();
     const error = 'Parola salvată este a altui server sau utilizator. Introduceți parola celui nou.';
     const refused = { status: 400, body: { error } };
-    for (const change of [{ host: 'localhost' }, { port: other.port }, { user: 'altul' }]) {
+    for (const change of [{ host: 'localhost' }, { user: 'altul' }]) {
       const changed = { ...form, ...change, pass: '' };
       expect(await ask('POST', '/smtp-config/test', changed)).toEqual(refused);
       expect(await ask('PUT', '/smtp-config', changed)).toEqual(refused);
     }
-    await other.close();
+    // Another port is no other server.
+    expect(await ask('PUT', '/smtp-config', { ...form, port: 465, pass: '' })).toEqual(done);
+    expect(await ask('PUT', '/smtp-config', { ...form, pass: '' })).toEqual(done);
     // Saved switched off, it would be sent there once it is switched on.
     await ask('PUT', '/smtp-config', { ...form, host: 'localhost', pass: '', enabled: false });
     expect(await ask('GET', '/smtp-config')).toMatchObject({

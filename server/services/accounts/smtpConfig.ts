@@ -58,17 +58,13 @@ export async function getUserSmtpConfigSafe(userId: number): Promise<SmtpSetting
   };
 }
 
-type MailServer = Pick<SmtpChange, 'host' | 'port' | 'user'>;
-
-/** The stored password, encrypted, for the server that it belongs to and no other. */
+/** The stored password, encrypted, for the server that it belongs to and no other. It may listen on several ports. */
 export async function getStoredSmtpPassword(
   userId: number,
-  { host, port, user }: MailServer,
+  { host, user }: Pick<SmtpChange, 'host' | 'user'>,
 ): Promise<string | null> {
   const row = await readRow(userId);
-  const isItsServer =
-    row?.smtp_host === host && row.smtp_user === user && (row.smtp_port || 587) === (port || 587);
-  return isItsServer ? row.smtp_pass_enc : null;
+  return row?.smtp_host === host && row.smtp_user === user ? row.smtp_pass_enc : null;
 }
 
 /** An empty password keeps the stored one, as long as the server stays the same. */
