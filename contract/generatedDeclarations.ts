@@ -195,6 +195,29 @@ export interface D394Information extends Record<`nrCui${1 | 2 | 3 | 4}` | 'nrFac
   tvaCol: Record<number, number>;
 }
 
+/** Where the form tells what fell due because invoices were paid. */
+export const paidVatLabels = {
+  tvaDedAI: 'Dedusă, de la furnizori cu TVA la încasare',
+  tvaDed: 'Dedusă, de la ceilalți furnizori',
+  tvaCol: 'Colectată, de la clienți',
+} as const;
+
+export interface PaidVatRow {
+  fel: string;
+  cota: number;
+  tva: number;
+}
+
+/** Its sums, the highest rate first. */
+export function paidVatOf(informatii: D394Information): PaidVatRow[] {
+  return (Object.keys(paidVatLabels) as (keyof typeof paidVatLabels)[]).flatMap((name) =>
+    Object.entries(informatii[name])
+      .map(([cota, tva]) => ({ fel: paidVatLabels[name], cota: Number(cota), tva }))
+      .filter(({ tva }) => tva !== 0)
+      .sort((a, b) => b.cota - a.cota),
+  );
+}
+
 export interface D394Totals {
   totalOps: number;
   /** The control sum of the form: numbers of partners and bases together. */

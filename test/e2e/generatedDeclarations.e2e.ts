@@ -43,6 +43,7 @@ test('the D394 carries the activity that the tax authority knows of the firm, wh
   const { caen } = firmNamed('Someș Proiect SRL');
   await expect.poll(() => activity.inputValue()).toBe(caen?.[0]);
   await page.getByText('Cumpărări taxare inversă', { exact: true }).waitFor();
+  await page.getByText('Dedusă, de la furnizori cu TVA la încasare').waitFor();
   await lookAt(page, 'generare-d394');
   await activity.fill('');
   await page.getByLabel('Telefon').fill('0264 123 456');

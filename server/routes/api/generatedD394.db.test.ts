@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import type { DerivedD394, D394FormData } from '../../../contract/generatedDeclarations.ts';
-import { auditFile, companyCode, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, companyCode, credit, debit, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { faultsOfD394 } from '../../../test/fixtures/d394Rules.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundCompanies, soundFirmsAtAnaf } from '../../../test/fixtures/soundBooks/index.ts';
@@ -381,6 +381,92 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
     ['Hotel am Markt GmbH', 600],
   ]);
   expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+});
+
+test('VAT that falls due on payment goes by the invoices that are paid', async () => {
+  const dueIn = async (fill: (file: AuditFile) => void, form?: D394FormData) => {
+    const file = invoices((one) => {
+      one.supplier('Carne și Vin SRL', { registration_number: `00${companyCode(7001)}` });
+      fill(one);
+    });
+    const { importId } = await importFixture(db, file, { userId });
+    const { tvaDedAI, tvaDed, tvaCol } = (await previewOf(importId, form)).informatii;
+    return { tvaDedAI, tvaDed, tvaCol };
+  };
+  const bought = {
+    supplier: 'Carne și Vin SRL',
+    invoice_no: 'CV 7',
+    lines: [...lineOf(4000, '301302').lines, ...lineOf(1000, '301301').lines],
+  };
+  const deferred = [debit('371', 5000), debit('4428', 550), credit('401', 5550)];
+  const paid = [debit('401', 5550), credit('5121', 5550)];
+  const ofBoth = { tvaDedAI: { 9: 360, 19: 190 }, tvaDed: {}, tvaCol: {} };
+
+  // By the codes of either side.
+  expect(
+    await dueIn((one) => {
+      const moved = [
+        debit('4426', 550, { tax_code: '301302' }),
+        credit('4428', 360, { tax_code: '301302' }),
+        credit('4428', 190, { tax_code: '301301' }),
+      ];
+      one.pay({ supplier: 'Carne și Vin SRL', amount: 5550, entry: [...paid, ...moved] });
+    }),
+  ).toEqual(ofBoth);
+  // By the invoice that the payment names.
+  expect(
+    await dueIn((one) => {
+      one.purchase({ ...bought, entry: deferred });
+      const [settled = expect.fail(), ...others] = paid;
+      const entry = [
+        { ...settled, source_document_id: 'CV 7' },
+        ...others,
+        debit('4426', 550),
+        credit('4428', 550),
+      ];
+      one.pay({ supplier: 'Carne și Vin SRL', amount: 5550, entry });
+    }),
+  ).toEqual(ofBoth);
+  // By the share in each payment, where a bank's statement is one entry.
+  expect(
+    await dueIn((one) => {
+      const [first, second] = ['Carne și Vin SRL', 'Anticariat Alt SRL'].map((name) => one.supplier(name));
+      one.post([
+        debit('401', 4360, { supplier_id: first?.supplier_id }),
+        debit('401', 1190, { supplier_id: second?.supplier_id }),
+        credit('5121', 5550),
+        ...[debit('4426', 360), credit('4428', 360), debit('4426', 190), credit('4428', 190)],
+      ]);
+    }),
+  ).toEqual(ofBoth);
+  // Booked as due at once, and paid; what is still owed does not count.
+  const atOnce = (one: AuditFile) => {
+    one.purchase(bought);
+    one.pay({ supplier: 'Carne și Vin SRL', amount: 5550, transaction_date: '2025-03-20' });
+    one.purchase({ supplier: 'Carne și Vin SRL', invoice_date: '2025-03-25', ...lineOf(300, '301301') });
+    one.purchase({ supplier: 'Anticariat Alt SRL', invoice_date: '2025-03-05', ...lineOf(700, '301101') });
+    one.pay({ supplier: 'Anticariat Alt SRL', amount: 833, transaction_date: '2025-03-05' });
+    one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+    one.sale({ customer: 'Client Plătitor SRL', ...lineOf(200, '310309') });
+    one.receive({ customer: 'Client Plătitor SRL', amount: 238, transaction_date: '2025-03-09' });
+    one.closeMonths();
+  };
+  expect(await dueIn(atOnce)).toEqual(ofBoth);
+  // A firm that is on cash VAT itself has it on all its trade, but for what it owes in its suppliers' place.
+  expect(
+    await dueIn(
+      (one) => {
+        one.purchase({
+          supplier: 'Carne și Vin SRL',
+          ...lineOf(900, '300901', 'Laptop'),
+          entry: [debit('303', 900), debit('4426', 171), credit('4427', 171), credit('401', 900)],
+        });
+        one.pay({ supplier: 'Carne și Vin SRL', amount: 900 });
+        atOnce(one);
+      },
+      { sistemTVA: 1 },
+    ),
+  ).toEqual({ tvaDedAI: {}, tvaDed: { 9: 360, 19: 323 }, tvaCol: { 19: 38 } });
 });
 
 test('the tax authority’s silence makes nobody unregistered, and is told', async () => {

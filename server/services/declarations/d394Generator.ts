@@ -1,27 +1,19 @@
 import { d394VersionOf, type D394Version } from '../../../contract/d394Form.ts';
-import { declaredMonths, periodKindOf, type Months } from '../../../contract/declaredMonths.ts';
-import type {
-  D394FormData,
-  D394Information,
-  D394Operation,
-  DerivedD394,
-} from '../../../contract/generatedDeclarations.ts';
+import { declaredMonths, periodKindOf } from '../../../contract/declaredMonths.ts';
+import type { D394FormData, D394Operation, DerivedD394 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { classInRev2 } from '../../data/caen.ts';
 import { romanianDate } from '../../utils/clock.ts';
-import { openBooks, type Books } from '../books/index.ts';
+import { openBooks } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
-import { partnersOf } from './bookedPartners.ts';
 import { closingMonth, daysOf, monthsWithin } from './coveredMonths.ts';
-import { paidVat, type PaidVat } from './d394PaidVat.ts';
+import { vatOnPayment } from './d394PaidVat.ts';
 import { rowsOfForm } from './d394Rows.ts';
 import { issuedSeries } from './d394Series.ts';
 import { byPartnerAndRate, byRate, partnersByKind, totalsOf } from './d394Summaries.ts';
 import { isOnCashVat } from './declarationComparison.ts';
-import { lei } from './declarationXml.ts';
 import { firmOnForm } from './firmOnForm.ts';
 import { ownRegistration } from './ownRegistration.ts';
-import { registrationsOn } from './registeredPartners.ts';
 
 export { TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
 
@@ -55,7 +47,7 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     informatii: {
       ...partnersByKind(operations),
       nrFacturi: hasTrade ? issued.count : 0,
-      ...(await vatOnPayment(books, { version, months, day, onCashVat })),
+      ...(await vatOnPayment(books, { rates: version?.rates ?? [], months, day, onCashVat })),
     },
     totals: totalsOf(operations),
     leftOut,
@@ -119,36 +111,3 @@ function outsideForm(
 }
 
 const periodNames: Record<string, string> = { T: 'trimestrială', S: 'semestrială', A: 'anuală' };
-
-interface Paid {
-  version: D394Version | null;
-  months: Months | null;
-  day: string;
-  onCashVat: boolean;
-}
-
-/** What fell due in the period because an invoice was paid: of suppliers on cash VAT, and of a firm that is on it itself. */
-async function vatOnPayment(
-  books: Books,
-  { version, months, day, onCashVat }: Paid,
-): Promise<Pick<D394Information, 'tvaDedAI' | 'tvaDed' | 'tvaCol'>> {
-  const rates = version?.rates ?? [];
-  const paid = await paidVat(books, rates, months);
-  const partnerOf = await partnersOf(books, 'purchase');
-  const codeOf = ({ partner }: PaidVat) => partnerOf(partner).filedCode()?.code ?? '';
-  const suppliers = onCashVat ? paid.filter(({ kind }) => kind === 'purchase') : [];
-  const registrations = await registrationsOn(day, [...new Set(suppliers.map(codeOf).filter(Boolean))]);
-  const isFromCashVat = (one: PaidVat) =>
-    one.kind === 'purchase' && (!onCashVat || registrations.get(codeOf(one))?.isOnCashVat === true);
-  const usual = rates.find((rate) => rate === (rates.includes(21) ? 21 : 19)) ?? 0;
-  const byRateOf = (some: PaidVat[]) => {
-    const sums: Record<number, number> = {};
-    for (const { rate, vat } of some) sums[rate ?? usual] = (sums[rate ?? usual] ?? 0) + vat;
-    return Object.fromEntries(Object.entries(sums).map(([rate, vat]) => [rate, lei(vat)]));
-  };
-  return {
-    tvaDedAI: byRateOf(paid.filter(isFromCashVat)),
-    tvaDed: onCashVat ? byRateOf(paid.filter((one) => one.kind === 'purchase' && !isFromCashVat(one))) : {},
-    tvaCol: onCashVat ? byRateOf(paid.filter(({ kind }) => kind === 'sales')) : {},
-  };
-}

@@ -11,6 +11,7 @@ import {
 import {
   d390Types,
   leftOutLabels,
+  paidVatOf,
   TIP_LABELS,
   type D390FormData,
   type D394FormData,
@@ -138,6 +139,8 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
     size: 8,
   });
 
+  await drawPaidVat(pdf, declaration);
+
   heading(pdf, `3. Operațiuni detaliate (${counted(operations.length, 'înregistrare', 'înregistrări')})`, 12);
   if (operations.length === 0) {
     drawNone(pdf, 'Nu au fost identificate operațiuni cu factură în SAF-T.');
@@ -171,6 +174,22 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
   await drawLeftOut(pdf, declaration);
   closingNote(pdf, onlyAGuide);
   return pdf.doc;
+}
+
+/** What waited for its invoices to be paid. */
+async function drawPaidVat(pdf: Pdf, { informatii }: DerivedD394): Promise<void> {
+  const rows = paidVatOf(informatii);
+  if (rows.length === 0) return;
+  paragraph(pdf, 'TVA la încasare, din facturile plătite în perioadă', { face: 'Bold', size: 10, after: 4 });
+  await drawTable(pdf, {
+    columns: [
+      { header: 'TVA' },
+      { header: 'COTĂ', width: 65, align: 'right' },
+      { header: 'SUMĂ (RON)', width: 85, align: 'right' },
+    ],
+    rows: rows.map(({ fel, cota, tva }) => [fel, `${cota}%`, fmtWhole(tva)]),
+    size: 8,
+  });
 }
 
 /** Nothing is missing without a word: what the form has no place for, and of whom the tax authority said nothing. */
