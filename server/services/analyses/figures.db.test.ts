@@ -292,7 +292,7 @@ describe('ideas', () => {
     },
     {
       name: 'not where turnover is taxed',
-      ledger: { closing: { 121: 1000.01, 4418: -10 } },
+      ledger: { entries: [['698', '4418', 10]], closing: { 121: 1000.01 } },
       says: [],
     },
     {
@@ -308,7 +308,12 @@ describe('ideas', () => {
     { name: 'a deposit is none', ledger: { closing: { 167: -20_000 } }, says: [] },
     {
       name: 'not where there is no profit to deduct it from',
-      ledger: { entries: [['612', '401', 20_000]], closing: { 4418: -10 } },
+      ledger: {
+        entries: [
+          ['612', '401', 20_000],
+          ['698', '4418', 10],
+        ],
+      },
       says: [],
     },
     {
@@ -329,14 +334,17 @@ describe('ideas', () => {
   });
 
   test.each([
-    ['profit tax', { 4411: -10 }, 'cheltuială deductibilă suplimentară'],
-    ['tax on turnover', { 4418: -10 }, 'pentru angajați, fără CAS'],
-    ['neither, between two quarters', {}, 'pentru angajați, fără CAS'],
-  ])('tickets promise a deduction only to who pays profit tax: %s', async (_, closing, promise) => {
-    const ledger: Ledger = { entries: [['641', '421', 8000]], closing };
-    const [idea] = (await optimisationIdeas(await importOf(ledger))).idei;
-    expect(idea?.impact).toContain(promise);
-  });
+    ['profit tax', [['691', '4411', 10]], 'cheltuială deductibilă suplimentară'],
+    ['tax on turnover', [['698', '4418', 10]], 'pentru angajați, fără CAS'],
+    ['neither, between two quarters', [], 'pentru angajați, fără CAS'],
+  ] satisfies [string, Ledger['entries'], string][])(
+    'tickets promise a deduction only to who pays profit tax: %s',
+    async (_, taxes, promise) => {
+      const ledger: Ledger = { entries: [['641', '421', 8000], ...taxes] };
+      const [idea] = (await optimisationIdeas(await importOf(ledger))).idei;
+      expect(idea?.impact).toContain(promise);
+    },
+  );
 
   test.each([
     ['2024', 8],

@@ -70,7 +70,8 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
     report: ['Pierdere netă', 'EBITDA negativ în această perioadă', 'Lichiditate bună'],
   },
   landlord: {
-    ideas: [],
+    // October tells no tax: the text says "if you pay profit tax".
+    ideas: ['Recuperare pierdere fiscală pe 5 ani'],
     inspection: ['Analiză sume rotunde'],
     prediction: ['🔴 Marja de profit — prioritate urgentă'],
     report: [
@@ -104,7 +105,7 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
   },
   consultant: {
     ideas: [],
-    inspection: ['Cheltuieli deductibilitate limitată', 'Concentrare parteneri'],
+    inspection: ['Concentrare parteneri'],
     prediction: [],
     report: ['Profitabilitate excelentă', 'Lichiditate bună'],
   },
@@ -189,6 +190,12 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
   holding: {
     ideas: [],
     inspection: ['Completitudine contabilitate', 'Concentrare parteneri'],
+    prediction: [],
+    report: ['Profitabilitate excelentă', 'Lichiditate bună'],
+  },
+  salon: {
+    ideas: ['Acordare tichete de masă angajaților'],
+    inspection: [],
     prediction: [],
     report: ['Profitabilitate excelentă', 'Lichiditate bună'],
   },

@@ -151,10 +151,7 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
   consultant: [
     ['CNP-003 Concentrare ridicată client: Fabrica de Mobilă Pipera SRL'],
     [],
-    [
-      'CDL-003 Amenzi și penalități: 405,00 RON',
-      'CNP-003 Dependență critică de client: Fabrica de Mobilă Pipera SRL',
-    ],
+    ['CNP-003 Dependență critică de client: Fabrica de Mobilă Pipera SRL'],
   ],
   dentist: [[], [], []],
   subsidiary: [
@@ -198,6 +195,7 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
       'CNP-001 Dependență critică de furnizor: Avocați Cozla SPARL',
     ],
   ],
+  salon: [[]],
   mill: [['CDL-006 Alte servicii executate de terți: 71,29% din total cheltuieli']],
   glazier: [
     [
@@ -245,6 +243,15 @@ const euro = (currency_amount: number, exchange_rate: number) => ({
 function invoiceWith(file: AuditFile, line: { account_id: string; amount: number }) {
   const lines = [{ account_id: '604', amount: 250 }, line];
   return file.purchase({ supplier: 'Papetărie SRL', lines }).lines[1]!;
+}
+
+/** Each from a person, beside a salary of 5000 lei. */
+function rentFrom(file: AuditFile, rents: Record<string, number>): void {
+  file.post([debit('641', 5000), credit('421', 5000)]);
+  for (const [i, [name, amount]] of Object.entries(rents).entries()) {
+    const { supplier_id } = file.supplier(name, { registration_number: `03255031529008${i}` });
+    file.post([debit('612', amount), credit('401', amount)], { supplier_id });
+  }
 }
 
 function withoutCapital(file: AuditFile, company_name: string): void {
@@ -436,6 +443,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         file.post([debit('471', -1000), debit('613', 1000)]);
       },
       wrong: (file) => file.account('471', { opening_debit_balance: 20_000 }),
+    },
+    {
+      rule: 'CIP-001',
+      name: 'the shop is rented from a person',
+      sound: (file) => rentFrom(file, { 'Marin Ana': 3000 }),
+      wrong: (file) => rentFrom(file, { 'Marin Ana': 3000, 'Pop Ion': 2600 }),
     },
     {
       rule: 'ALR-011',

@@ -288,8 +288,9 @@ async function verifySponsorship(
 ): Promise<void> {
   const given = round2(debited('6582') + debited('6584'));
   const turnover = credited('70');
+  if (given <= 0 || turnover <= 0) return;
   const profitTax = await paysProfitTax(run);
-  if (profitTax === 'no' || given <= 0 || turnover <= 0) return;
+  if (profitTax === 'no') return;
   const { most, of, inWords } = await sponsorshipLimit(run, period);
   report(run, antiFraudRules['AFR-013'], {
     findings: given > most && {

@@ -1,16 +1,18 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { credit, debit, emptyBooks, type AuditFile } from '../../../../../test/fixtures/auditFile.ts';
 import { resultsOf, rowsOf } from '../../../../../test/fixtures/checkResults.ts';
-import { importFixture } from '../../../../../test/fixtures/importFixture.ts';
+import { createUser, importFixture } from '../../../../../test/fixtures/importFixture.ts';
 import { ledgerFile, type Ledger } from '../../../../../test/fixtures/ledgerFile.ts';
 import { getDatabase } from '../../../../config/database.ts';
 import { migrate } from '../../../../migrate/index.ts';
+import { openBooks } from '../../../books/index.ts';
 import type { Check } from '../../runOrder.ts';
 import { verifyAlerteContabile, verifyCorelatiiStocuri } from './accountingAlerts.ts';
 import { verifyAlerteAntifrauda } from './antiFraud.ts';
 import { verifyCompletitudineContabilitate } from './completeness.ts';
 import { verifyCheltuieliDeductibilitateLimitata } from './deductibility.ts';
 import { verifyCheltuieliInteresPersonal } from './personalExpenses.ts';
+import { paysProfitTax } from './profitTax.ts';
 
 beforeAll(migrate);
 
@@ -446,7 +448,7 @@ const families: { check: Check; cases: Case[] }[] = [
           entries: [
             ['628', '401', 10],
             ['6231', '401', 3],
-            ['4418', '5121', 90],
+            ['698', '4418', 90],
           ],
         },
       },
@@ -477,7 +479,12 @@ const families: { check: Check; cases: Case[] }[] = [
         of: { entries: [['6581', '4481', 1]] },
         says: ['avertisment', 0, 1],
         // A micro-enterprise pays its tax on what it earns, whatever it spends.
-        notOf: { opening: { '4418': -300 }, entries: [['6581', '4481', 1]] },
+        notOf: {
+          entries: [
+            ['6581', '4481', 1],
+            ['698', '4418', 300],
+          ],
+        },
       },
       {
         rule: 'CDL-004',
@@ -894,4 +901,26 @@ test('profit tax is spoken of as a condition where the books don’t show who pa
     'la rezultatul fiscal, dacă plătiți impozit pe profit. Penalitățile din contracte',
   );
   expect(await fine(['691', '4411', 5])).toContain('la rezultatul fiscal. Penalitățile din contracte');
+});
+
+test('the tax that a firm was charged last this year is the one it pays, not what it still owes', async () => {
+  const db = getDatabase();
+  const userId = await createUser(db);
+  const taxes: [month: string, charged: NonNullable<Ledger['entries']>[number], pays: string][] = [
+    ['2024-12', ['691', '4411', 900], 'yes'],
+    ['2025-01', ['4411', '5121', 900], 'unknown'],
+    ['2025-03', ['698', '4418', 70], 'no'],
+    ['2025-04', ['4418', '5121', 70], 'no'],
+    ['2025-06', ['691', '4411', 400], 'yes'],
+    ['2025-07', ['4411', '691', 10], 'yes'],
+    ['2025-02', ['628', '401', 10], 'unknown'],
+  ];
+  for (const [month, charged, pays] of taxes) {
+    const file = ledgerFile({
+      header: { start_date: `${month}-01`, end_date: `${month}-28` },
+      entries: [charged],
+    });
+    const { importId } = await importFixture(db, file, { userId });
+    expect([month, await paysProfitTax({ books: openBooks(importId) })]).toEqual([month, pays]);
+  }
 });

@@ -562,7 +562,7 @@ test('SRD-002: rents and subscriptions are the same every month', async () => {
   expect(await rows()).toEqual(['SRD-001', 'SRD-002']);
 });
 
-test('CIP-001: a rent with VAT is for no dwelling, nor what a company lets to a firm without VAT', async () => {
+test('CIP-001: a rent with VAT is for no dwelling, nor what a company lets to a firm without VAT, nor the only one', async () => {
   const rented = async (tax_code: string, header = {}, registration_number?: string) => {
     const file = emptyBooks(header);
     if (registration_number) file.supplier(supplier, { registration_number });
@@ -574,7 +574,7 @@ test('CIP-001: a rent with VAT is for no dwelling, nor what a company lets to a 
   expect(await rented('301104')).toEqual(['CIP-001', 'ok']);
   const small = { company_tax_type: '100020' };
   expect(await rented('000000', small)).toEqual(['CIP-001', 'ok']);
-  expect(await rented('000000', small, '032550315290081')).toEqual(['CIP-001', 'avertisment']);
+  expect(await rented('000000', small, '032550315290081')).toEqual(['CIP-001', 'ok']);
 });
 
 test('CIP-001: the figure of other expenses says what it leaves out', async () => {

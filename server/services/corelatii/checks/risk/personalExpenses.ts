@@ -1,13 +1,16 @@
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
+  groupedBy,
   invoiceKinds,
   markup,
   optional,
   percent,
+  placeholders,
   prefixCondition,
   report,
   rulesOf,
+  slicesOf,
   text,
   type Run,
 } from '../shared.ts';
@@ -111,6 +114,9 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
   const disposed = await debited('6583');
   const others = round2((await debited('658')) - disposed);
   const half = round2(fuel * 0.5);
+  const isMuch = (rents: number) => !isFarmer && salaries > 0 && salaries < 100_000 && rents > salaries * 0.5;
+  const premises = isMuch(rent) ? await rentOfPremises(run) : 0;
+  const otherRents = round2(rent - premises);
   const possible: (Sign & { applies: boolean })[] = [
     {
       account: '6022',
@@ -146,16 +152,12 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
     },
     {
       account: '612',
-      applies:
-        !isFarmer &&
-        salaries > 0 &&
-        salaries < 100_000 &&
-        rent > salaries * 0.5 &&
-        rent - (await rentOfPremises(run)) > salaries * 0.5,
+      applies: isMuch(otherRents),
       inWords:
-        markup`Chirii (612): ${rent} RON, cheltuieli salarii (641): ${salaries} RON. ` +
+        `Chirii (612${premises === 0 ? '' : ' fără spațiul de lucru'}): ` +
+        markup`${otherRents} RON, cheltuieli salarii (641): ${salaries} RON. ` +
         'Chiriile > 50% din salarii – posibil locuință personală.',
-      estimate: round2(rent * 0.3),
+      estimate: round2(otherRents * 0.3),
     },
     {
       account: '108',
@@ -177,10 +179,52 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
 }
 
 /**
+ * Somewhere a firm has to work: where it neither owns a building nor rents from a company, the most that one person gets is
+ * for its premises.
+ */
+async function rentOfPremises(run: Run): Promise<number> {
+  const identityOf = await run.books.suppliers.identities();
+  const rents = [...(await rentsByLandlord(run))];
+  const isLetByCompany = rents.some(([landlord]) => identityOf(landlord).isCompany);
+  if (isLetByCompany || (await isInUse(run.books, '212'))) return letByCompanies(run);
+  return Math.max(0, ...rents.map(([, amount]) => amount));
+}
+
+/** By the partner who is owed or paid as much in the same entry; "" where that may be one of several. */
+async function rentsByLandlord({ db, importId }: Run): Promise<Map<string, number>> {
+  const posted = await db.all<{ entry: number; amount: number }>(
+    `SELECT tranzactie_id AS entry, debit_amount AS amount FROM transaction_lines
+     WHERE import_id = ? AND ${prefixCondition('account_id', ['612'])} AND debit_amount <> 0
+       AND tranzactie_id IS NOT NULL`,
+    [importId],
+  );
+  const rents = new Map<string, number>();
+  for (const part of slicesOf(posted, 500)) {
+    const credits = await db.all<{ entry: number; partner: string | null; amount: number }>(
+      `SELECT tranzactie_id AS entry, supplier_id AS partner, credit_amount AS amount FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(part)}) AND credit_amount <> 0
+         AND ${prefixCondition('account_id', ['40', '46', '5'])}`,
+      part.map(({ entry }) => entry),
+    );
+    const byEntry = groupedBy(credits, ({ entry }) => entry);
+    for (const { entry, amount } of part) {
+      const [first, ...others] = byEntry.get(entry) ?? [];
+      // The month's closing in red owes nothing to anybody.
+      if (!first) continue;
+      const equal = [first, ...others].find((one) => one.amount === amount);
+      const isOnly = others.every(({ partner }) => partner === first.partner);
+      const landlord = (equal ?? (isOnly ? first : null))?.partner ?? '';
+      rents.set(landlord, (rents.get(landlord) ?? 0) + amount);
+    }
+  }
+  return rents;
+}
+
+/**
  * Nobody pays VAT on a dwelling. In the books of a firm that has none itself no rent bears any: there the premises are
  * those that companies let.
  */
-async function rentOfPremises({ books, db, importId }: Run): Promise<number> {
+async function letByCompanies({ books, db, importId }: Run): Promise<number> {
   const own = await db.get<{ type: string | null }>(
     'SELECT company_tax_type AS type FROM imports WHERE id = ?',
     [importId],

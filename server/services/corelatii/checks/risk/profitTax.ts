@@ -1,15 +1,42 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { markup, percent, type Run } from '../shared.ts';
-import { isInUse, resultTurnover, type Period } from '../figures.ts';
+import { findImport } from '../../../books/views/record.ts';
+import {
+  figuresOfPeriods,
+  importAsPeriod,
+  markup,
+  percent,
+  yearToDate,
+  type Run,
+  type Turnover,
+} from '../shared.ts';
+import { resultTurnover, type Period } from '../figures.ts';
 
 /**
  * Whether what profit tax leaves out or limits matters to the company: `no` where it pays a tax on its turnover
- * instead, `unknown` where the books show neither, as between two quarters.
+ * instead. What was charged last this year decides, for debts may be those of a year with the other tax: `unknown` where
+ * neither was charged yet.
  */
 export async function paysProfitTax({ books }: Pick<Run, 'books'>): Promise<'yes' | 'no' | 'unknown'> {
-  if (await isInUse(books, '691', '4411')) return 'yes';
-  return (await isInUse(books, '698', '4418')) ? 'no' : 'unknown';
+  const { of } = books.turnoverWithoutClosing;
+  const own = chargedTax({ 691: await of('691'), 698: await of('698') });
+  if (own) return own;
+  const file = await findImport(books.importId);
+  if (!file) return 'unknown';
+  const { firstDay } = importAsPeriod(file);
+  const earlier = (await yearToDate(file)).filter(({ lastDay }) => lastDay < firstDay);
+  const figures = await figuresOfPeriods(earlier, { turnover: ['691', '698'] });
+  return (
+    figures.reduceRight<Tax | null>((tax, { turnover }) => tax ?? chargedTax(turnover), null) ?? 'unknown'
+  );
+}
+
+type Tax = 'yes' | 'no';
+
+function chargedTax(charged: Record<'691' | '698', Turnover>): Tax | null {
+  const isCharged = ({ debit, credit }: Turnover) => round2(debit - credit) > 0;
+  if (isCharged(charged['691'])) return 'yes';
+  return isCharged(charged['698']) ? 'no' : null;
 }
 
 /** Ends a sentence on profit tax where the books don't show that it is paid. */
