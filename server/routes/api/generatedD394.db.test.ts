@@ -444,6 +444,8 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
     one.purchase(bought);
     one.pay({ supplier: 'Carne și Vin SRL', amount: 5550, transaction_date: '2025-03-20' });
     one.purchase({ supplier: 'Carne și Vin SRL', invoice_date: '2025-03-25', ...lineOf(300, '301301') });
+    const inCash = [debit('371', 100), debit('4426', 19), credit('5311', 119)];
+    one.purchase({ supplier: 'Carne și Vin SRL', ...lineOf(100, '301301'), entry: inCash });
     one.purchase({ supplier: 'Anticariat Alt SRL', invoice_date: '2025-03-05', ...lineOf(700, '301101') });
     one.pay({ supplier: 'Anticariat Alt SRL', amount: 833, transaction_date: '2025-03-05' });
     one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
@@ -451,7 +453,7 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
     one.receive({ customer: 'Client Plătitor SRL', amount: 238, transaction_date: '2025-03-09' });
     one.closeMonths();
   };
-  expect(await dueIn(atOnce)).toEqual(ofBoth);
+  expect(await dueIn(atOnce)).toEqual({ ...ofBoth, tvaDedAI: { 9: 360, 19: 209 } });
   // A firm that is on cash VAT itself has it on all its trade, but for what it owes in its suppliers' place.
   expect(
     await dueIn(
@@ -466,7 +468,7 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
       },
       { sistemTVA: 1 },
     ),
-  ).toEqual({ tvaDedAI: {}, tvaDed: { 9: 360, 19: 323 }, tvaCol: { 19: 38 } });
+  ).toEqual({ tvaDedAI: {}, tvaDed: { 9: 360, 19: 342 }, tvaCol: { 19: 38 } });
 });
 
 test('the tax authority’s silence makes nobody unregistered, and is told', async () => {

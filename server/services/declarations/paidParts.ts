@@ -59,7 +59,8 @@ export async function paidParts(
       }
     }
   }
-  return (entry, partner) => parts.get(`${entry} ${partner}`) ?? 0;
+  // What is paid in cash may stand on none of these accounts.
+  return (entry, partner) => parts.get(`${entry} ${partner}`) ?? 1;
 }
 
 interface Debt {
