@@ -121,6 +121,16 @@ const questions: Row[] = [
     { ultima_declaratie: { rezultat_an: { an: 2025, pana_la: '2025-09', profit: 43950 } } },
   ],
   [
+    'Ce cifră de afaceri avem anul acesta?',
+    'sumar_firma',
+    { cui: `CUI RO ${workshop.cui.replace(/(?=(\d{3})+$)/g, '.')}` },
+    {
+      ultima_declaratie: {
+        rezultat_an: { cifra_de_afaceri: 48500, venituri: 48500, cheltuieli: 4550 },
+      },
+    },
+  ],
+  [
     'Arată-mi balanța din martie.',
     'balanta_firma',
     { ...atWorkshop, perioada: '2025-03' },
@@ -238,7 +248,7 @@ const questions: Row[] = [
     'Cât am cheltuit cu materialele (604) tot anul?',
     'note_contabile',
     { ...atWorkshop, cont: '604', de_la: '2025-01-01' },
-    { declaratii: { length: 9 }, rulaj_cont: { cont: '604', debit: 4500, credit: 4500 } },
+    { declaratii: { length: 9 }, rulaj_cont: { cont: '604', debit: 4500, credit: 0 } },
   ],
   [
     'Ce note s-au făcut pe 15 aprilie, în declarația aceasta?',
@@ -264,6 +274,7 @@ const questions: Row[] = [
     { ...atWorkshop, trimestru: 3, an: 2025 },
     { total_achizitii_ue: 700, luni: [{ luna: '2025-08' }] },
   ],
+  ['Cât a cumpărat din UE firma aceea?', 'statistica_ue', { cui: stoppedMill.code }, /Firma nu există/],
   [
     'Cât am cumpărat din UE în trimestrul IV?',
     'statistica_ue',
@@ -278,6 +289,12 @@ const questions: Row[] = [
     'facturi_spv',
     { ...atWorkshop, luna: '2025-09' },
     /Nicio factură.*\n.*01.09.2025 – 30.09.2025 este anterioară/,
+  ],
+  [
+    'Ce facturi din SPV avem?',
+    'facturi_spv',
+    atWorkshop,
+    /^Nicio factură găsită\.\nCUI \d+: arhiva cuprinde facturile transmise în SPV din \d\d\.\d\d\.\d{4}\.$/,
   ],
   [
     'Ce facturi din SPV are brutăria în septembrie?',

@@ -191,6 +191,8 @@ test('money comes from the journal where payments name the partner alone, and tr
 });
 
 test('e-invoices are listed with the totals of all, shown and mailed', async () => {
+  // Sent twice.
+  await archived(cui, '710');
   expect(await ask('facturi_spv', { cui, limita: 1 })).toMatchObject({
     numar_facturi: 2,
     total_cu_tva: 111,
@@ -198,9 +200,9 @@ test('e-invoices are listed with the totals of all, shown and mailed', async () 
     facturi: [{ id: invoice, numar: 'FV 12/a', total: 111 }],
     facturi_omise: 1,
   });
-  expect(await ask('facturi_spv', { cui, partener: 'S.C. Prajitoria Turda' })).toMatchObject({
-    numar_facturi: 2,
-  });
+  for (const partener of ['S.C. Prajitoria Turda', 'RO 57.188.626']) {
+    expect(await ask('facturi_spv', { cui, partener })).toMatchObject({ numar_facturi: 2 });
+  }
   expect(await ask('detalii_factura', { id: invoice })).toMatchObject({
     linii: [{ denumire: 'Cafea', valoare: 100, cota_tva: 11 }],
   });

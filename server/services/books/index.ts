@@ -31,6 +31,7 @@ export { isDebited, prefixCondition, settlesVat, startsWithAny } from './account
 export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
 export { ensureDocumentSums } from './documentSums.ts';
+export { closingLines } from './journalSums.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 export { ofMonths } from './invoiceSlices.ts';
 export { isRomanian, type PartnerIdentity } from './partnerIdentity.ts';

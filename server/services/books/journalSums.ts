@@ -64,7 +64,7 @@ export class JournalSums {
  * A line on account 121 tells that an entry closes expenses and revenues; one on 4423 or 4424 that it settles
  * VAT, and so does an entry that only sets 4426 off against 4427.
  */
-function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | undefined {
+export function closingLines(entry: JournalLine[]): ((line: JournalLine) => boolean) | undefined {
   const has = (accounts: RegExp) => entry.some(({ account }) => accounts.test(account));
   const closesResult = has(/^121/);
   const settlesVat = has(/^442[34]/) || (entry.length > 0 && entry.every(settlesAccount));

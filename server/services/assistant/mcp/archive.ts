@@ -3,7 +3,7 @@ import { firmCode } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { plainText } from '../../corelatii/resultGroups.ts';
 import { counted, text } from '../../corelatii/texts.ts';
-import { allowanceDate, archiveOf, lackOf } from '../../efactura/archiveKnowledge.ts';
+import { allowanceDate, archiveOf, coverageStart, lackOf } from '../../efactura/archiveKnowledge.ts';
 import type { CoverageOfFirm } from '../../efactura/coverage.ts';
 
 /** A firm whose archive may lack invoices that were sent. */
@@ -22,6 +22,17 @@ export async function lacksOfArchive(userId: number, code: string | null, luna: 
     if (why) lacks.push({ cui: firmCode(firm.cif), why });
   }
   return lacks;
+}
+
+/** From which day on the archives hold messages; null for one that was never synchronised. */
+export async function reachOfArchives(
+  userId: number,
+  code: string | null,
+): Promise<{ cui: string; din: string | null }[]> {
+  return (await connectedFirms(userId, code)).map((firm) => {
+    const archive = archiveOf(firm);
+    return { cui: firmCode(firm.cif), din: archive && coverageStart(archive) };
+  });
 }
 
 interface ConnectedFirm extends CoverageOfFirm {

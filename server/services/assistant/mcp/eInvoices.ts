@@ -1,4 +1,5 @@
 import { buffer } from 'node:stream/consumers';
+import { withShownDays } from '../../../../contract/calendar.ts';
 import { typedCui } from '../../../../contract/companyCodes.ts';
 import type { EfacturaRow, InvoiceContent } from '../../../../contract/efactura.ts';
 import { withWholeFile } from '../../../base/documents/wholeFile.ts';
@@ -13,7 +14,7 @@ import { Refusal } from '../../../utils/refusal.ts';
 import { shareLink } from '../../accounts/activeAccounts.ts';
 import { generateInvoicePdf, loadInvoiceDetail } from '../../efactura/invoicePdf.ts';
 import { takeRoom } from '../../firms/reportMail.ts';
-import { lacksOfArchive } from './archive.ts';
+import { lacksOfArchive, reachOfArchives } from './archive.ts';
 import { nameWords } from './ledger.ts';
 import {
   asName,
@@ -36,25 +37,33 @@ export const facturiSpv = tool({
   name: 'facturi_spv',
   title: 'Facturile din e-Factura (SPV)',
   description:
-    'Facturile emise și primite prin e-Factura (SPV), arhivate pentru firmele conectate ale utilizatorului: partener, sume, TVA. Se filtrează după firmă, direcție sau lună ori se caută după numele partenerului. Folosește-l la „ce facturi am primit în martie?” și „cât am facturat către X?”; totalurile cuprind toate facturile găsite, nu doar pe cele listate. Id-ul unei facturi merge mai departe în detalii_factura, factura_pdf și trimite_factura_email.',
+    'Facturile emise și primite prin e-Factura (SPV), arhivate pentru firmele conectate ale utilizatorului: partener, sume, TVA. Se filtrează după firmă, direcție sau lună ori se caută după numele partenerului. Folosește-l la „ce facturi am primit în martie?” și „cât am facturat către X?”; totalurile cuprind toate facturile găsite, nu doar pe cele listate. Fără lună caută în toată arhiva, iar arhive_cuprind_facturi_din spune de când are ea facturi. Id-ul unei facturi merge mai departe în detalii_factura, factura_pdf și trimite_factura_email.',
   fields: {
     cui: optional(text('CUI-ul firmei (implicit: toate firmele conectate)')),
     directie: optional(oneOf('Doar emise sau doar primite', ['emisa', 'primita'])),
     luna: optional(text('Luna emiterii, format YYYY-MM', monthPattern)),
-    partener: optional(text('Caută în numele partenerului', asName)),
+    partener: optional(text('Caută în numele partenerului sau după CUI-ul lui', asName)),
     limita: optional(whole('Câte facturi (implicit 30)', 1, 100)),
   },
   run: async ({ cui, directie, luna, partener, limita = 30 }, { userId, scope }) => {
-    const firm = scope ?? typedCui(cui) ?? cui ?? '';
-    const names = nameWords(partener ?? '').map((word) => containsText('partner_name', word));
+    const firm = scope ?? cui ?? '';
+    const code = isCode(partener) ? typedCui(partener) : null;
+    const names = code ? [] : nameWords(partener ?? '').map((word) => containsText('partner_name', word));
     const asked: [condition: string, ...values: Value[]][] = [
       ['user_id = ?', userId],
       directie ? ['directie = ?', directie] : ["directie IN ('emisa', 'primita')"],
       ...(firm ? [['cif = ?', firm] as [string, string]] : []),
       ...(luna ? [['issue_date BETWEEN ? AND ?', `${luna}-01`, `${luna}-31~`] as [string, ...string[]]] : []),
+      ...(code ? [['partner_cif IN (?, ?)', code, `RO${code}`] as [string, ...string[]]] : []),
       ...names.map(({ condition, values }) => [condition, ...values] as [string, ...string[]]),
     ];
-    const found = `FROM efactura_invoices WHERE ${asked.map(([condition]) => condition).join(' AND ')}`;
+    // Some are sent twice; those that arrived without their content have no number.
+    const found = `FROM (
+        SELECT MIN(id) AS first FROM efactura_invoices
+        WHERE ${asked.map(([condition]) => condition).join(' AND ')}
+        GROUP BY cif, directie, partner_cif, invoice_number, issue_date, total,
+          CASE WHEN invoice_number IS NULL THEN id END
+      ) sent JOIN efactura_invoices invoice ON invoice.id = sent.first`;
     const values = asked.flatMap(([, ...of]) => of);
     const db = getDatabase();
     const sums = await db.all<{ unit: string | null; invoices: number; amount: number }>(
@@ -64,12 +73,21 @@ export const facturiSpv = tool({
     // An archive that holds no invoice of a month may never have covered it.
     const lacks = luna ? await lacksOfArchive(userId, firm || null, luna) : [];
     const lack = firm && lacks[0] ? { avertisment: lacks[0].why } : {};
+    // Without a month all are meant, and the archive holds those since some day.
+    const reach = luna ? [] : await reachOfArchives(userId, firm || null);
     if (sums.length === 0) {
-      if (lacks.length === 0) {
+      if (lacks.length + reach.length === 0) {
         return 'Nicio factură găsită (firma trebuie să fie conectată la e-Factura în aplicație).';
       }
+      const since = reach
+        .slice(0, 10)
+        .map(({ cui: own, din }) =>
+          din
+            ? `CUI ${own}: arhiva cuprinde facturile transmise în SPV din ${withShownDays(din)}.`
+            : `CUI ${own}: firma nu a fost încă sincronizată cu SPV.`,
+        );
       const reasons = lacks.slice(0, 10).map(({ cui: code, why }) => `CUI ${code}: ${why}`);
-      return ['Nicio factură găsită.', ...reasons].join('\n');
+      return ['Nicio factură găsită.', ...reasons, ...since].join('\n');
     }
     const rows = await db.all<EfacturaRow>(
       `SELECT id, cif, directie, invoice_number, issue_date, partner_name, partner_cif, total_fara_tva,
@@ -99,6 +117,7 @@ export const facturiSpv = tool({
         moneda: row.currency || 'RON',
       })),
       ...omittedOf('facturi_omise', count - rows.length),
+      ...(reach.length > 0 && listed('arhive_cuprind_facturi_din', reach, 50)),
       ...lack,
       ...(!firm &&
         lacks.length > 0 &&
@@ -110,6 +129,9 @@ export const facturiSpv = tool({
     };
   },
 });
+
+/** Digits alone, as people write codes; a name may have some in it. */
+const isCode = (text = '') => /^\W*(CUI|CIF)?\W*(RO)?[\s.]*\d[\d\s.]*$/i.test(text);
 
 const oneInvoice = {
   id: optional(whole('ID-ul intern al facturii (din facturi_spv)')),

@@ -4,6 +4,7 @@ import { round2, sumOf } from '../../../utils/money.ts';
 import { netDebit } from '../../analyses/periods.ts';
 import {
   figuresOfPeriod,
+  figuresOfPeriods,
   openBooks,
   yearToDate,
   type Books,
@@ -106,17 +107,24 @@ export async function standingOf(period: FirmPeriod) {
 
 /** From January on; a loss stands below zero. */
 async function yearOf({ imports, lastDay }: FirmPeriod) {
-  const year = await resultOfYear(await yearToDate(imports[0]));
+  const periods = await yearToDate(imports[0]);
+  const year = await resultOfYear(periods);
   if (!year) return {};
   const { luni_lipsa: missing, profit_pierdere: profit } = year;
+  const figures = await figuresOfPeriods(periods, { turnover: ['70'] });
+  const sold = figures.map(({ turnover }) => turnover['70']);
   return {
     rezultat_an: {
       an: Number(lastDay.slice(0, 4)),
       pana_la: lastDay.slice(0, 7),
+      cifra_de_afaceri: num(sumOf(sold, 'credit') - sumOf(sold, 'debit')),
+      venituri: num(sumOf(figures, 'revenue')),
+      cheltuieli: num(sumOf(figures, 'expenses')),
+      ...(missing.length > 0 && { luni_cuprinse: periods.flatMap(({ months }) => months) }),
       profit: num(profit),
       ...lackingMonths(missing),
       ...(missing.length > 0 && {
-        nota: 'Fiindcă lipsesc luni, rezultatul este soldul contului 121, în care poate sta și rezultatul anului trecut.',
+        nota: 'Fiindcă lipsesc luni, cifra de afaceri, veniturile și cheltuielile sunt doar ale lunilor din luni_cuprinse, iar profitul este soldul contului 121, în care poate sta și rezultatul anului trecut.',
       }),
     },
   };

@@ -33,6 +33,8 @@ import {
   periodsWithin,
   rezolvaImport,
   storedImports,
+  importsOfFirm,
+  unknownFirm,
 } from './imports.ts';
 import { accountPrefix, meantBy, nobodyOwes, owedByPartners } from './ledger.ts';
 import {
@@ -317,7 +319,8 @@ export const statisticaUe = tool({
     an: optional(whole('Anul (implicit: anul trimestrului anterior)', 2000)),
   },
   run: async ({ cui, trimestru, an }, { userId }) => {
-    const statistics = await computeStatisticaUe(userId, cui.trim(), trimestru, an);
+    if ((await importsOfFirm(userId, cui)).length === 0) throw new Refusal(404, unknownFirm);
+    const statistics = await computeStatisticaUe(userId, cui, trimestru, an);
     const [first = '', , last = ''] = statistics.months.map(({ month }) => month);
     const { missing } = periodsBetween(await periodsOf(userId, cui, hasDocuments), first, last);
     const months = statistics.months
@@ -404,8 +407,7 @@ export const solduriParteneri = tool({
     limita: optional(whole('Câți parteneri (implicit 20)', 1, 100)),
   },
   run: async ({ tip, partener = '', limita = 20, ...wanted }, caller) => {
-    const missing = 'Firma nu există pentru acest utilizator.';
-    const period = await rezolvaImport(caller, wanted, { missing, needs: 'balances' });
+    const period = await rezolvaImport(caller, wanted, { missing: unknownFirm, needs: 'balances' });
     const isMeant = meantBy(partener);
     const partners = (await owedByPartners(period, tip)).filter(({ name, cui }) => isMeant(`${name} ${cui}`));
     if (partener && partners.length === 0) return nobodyOwes(period, tip, partener);

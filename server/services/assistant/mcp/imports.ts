@@ -38,6 +38,7 @@ interface Options {
   needs?: Need;
 }
 
+export const unknownFirm = 'Firma nu există pentru acest utilizator.';
 const unknown = 'Firma sau declarația nu există pentru acest utilizator.';
 
 /**

@@ -6,7 +6,14 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
-import { addBalances, addTurnover, chartOfPeriod, openBooks } from '../../books/index.ts';
+import {
+  addBalances,
+  addTurnover,
+  chartOfPeriod,
+  closingLines,
+  openBooks,
+  type JournalLine,
+} from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
 import { headOf, headOfAll, periodsTouched, rezolvaImport, whereRead } from './imports.ts';
 import { accountPrefix } from './ledger.ts';
@@ -20,7 +27,7 @@ export const noteContabile = tool({
   name: 'note_contabile',
   title: 'Registrul jurnal (note contabile)',
   description:
-    'Notele contabile din registrul jurnal (GeneralLedgerEntries) al unei declarații SAF-T. Implicit întoarce doar totalurile și repartizarea pe jurnale, un răspuns scurt; cu sumar=false listează notele cu liniile lor de debit și credit. Fiecare notă vine întreagă, cu toate conturile ei; se filtrează după prefixul unui cont și după dată, și în sumar. Folosește-l la „cum s-a înregistrat achiziția utilajului (contul 213)?” și „ce note s-au făcut pe 15 martie?”; rulaj_cont spune cât s-a mișcat contul însuși, și pe mai multe luni: „cât am cheltuit cu combustibilul anul acesta?”. Pentru soldul și mișcările unui singur cont folosește fisa_cont.',
+    'Notele contabile din registrul jurnal (GeneralLedgerEntries) al unei declarații SAF-T. Implicit întoarce doar totalurile și repartizarea pe jurnale, un răspuns scurt; cu sumar=false listează notele cu liniile lor de debit și credit. Fiecare notă vine întreagă, cu toate conturile ei; se filtrează după prefixul unui cont și după dată, și în sumar. Folosește-l la „cum s-a înregistrat achiziția utilajului (contul 213)?” și „ce note s-au făcut pe 15 martie?”; rulaj_cont spune cât s-a mișcat contul însuși (la venituri și cheltuieli, fără notele de închidere), și pe mai multe luni: „cât am cheltuit cu combustibilul anul acesta?”. Pentru soldul și mișcările unui singur cont folosește fisa_cont.',
   fields: {
     ...ofImport,
     cont: optional(text('Prefix de cont — doar notele care ating contul (ex. 231, 4111)')),
@@ -70,12 +77,18 @@ export const noteContabile = tool({
       largest.map(([journal]) => journal),
     );
     const all = journals.map(([, sums]) => sums);
+    const own = { debit: sumOf(all, 'ownDebit'), credit: sumOf(all, 'ownCredit') };
+    // What expenses and revenues came to: their closing would double it.
+    for (const { id } of /^[67]/.test(filters[0]) ? files : []) {
+      const { debit, credit } = await closedOn(id, ...filters);
+      addTurnover(own, { debit: -debit, credit: -credit });
+    }
     return {
       ...head,
       numar_note: sumOf(all, 'notes'),
       numar_linii: sumOf(all, 'lines'),
       ...(filters[0] && {
-        rulaj_cont: { cont: filters[0], debit: sumOf(all, 'ownDebit'), credit: sumOf(all, 'ownCredit') },
+        rulaj_cont: { cont: filters[0], debit: num(own.debit), credit: num(own.credit) },
       }),
       total_debit: sumOf(all, 'debit'),
       total_credit: sumOf(all, 'credit'),
@@ -169,6 +182,32 @@ const journalsOf = keptOfImports(20, async (importId, prefix: string, from: stri
     await turnOfEventLoop();
   }
   return journals;
+});
+
+/** What the same notes post on the accounts as they close them into 121. */
+const closedOn = keptOfImports(20, async (importId, prefix: string, from: string, to: string) => {
+  const db = getDatabase();
+  const closed = { debit: 0, credit: 0 };
+  const closing = await db.all<{ id: number }>(
+    `SELECT DISTINCT line.tranzactie_id AS id FROM transaction_lines line
+     JOIN tranzactii entry ON entry.id = line.tranzactie_id
+     WHERE line.import_id = ? AND line.account_id BETWEEN '121' AND '121~'
+       AND SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10) BETWEEN ? AND ?`,
+    [importId, from, to || '9999'],
+  );
+  for (const { id } of closing) {
+    const lines = await db.all<JournalLine>(
+      `SELECT account_id AS account, debit_amount AS debit, credit_amount AS credit
+       FROM transaction_lines WHERE tranzactie_id = ? ORDER BY id`,
+      [id],
+    );
+    const closes = closingLines(lines);
+    for (const line of lines) {
+      if (line.account.startsWith(prefix) && closes?.(line)) addTurnover(closed, line);
+    }
+    await turnOfEventLoop();
+  }
+  return closed;
 });
 
 const noSums = (): JournalSums => ({ notes: 0, lines: 0, debit: 0, credit: 0, ownDebit: 0, ownCredit: 0 });

@@ -29,7 +29,15 @@ import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registrie
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
 import { archiveOf, standingOf, type Archive } from '../../efactura/archiveKnowledge.ts';
 import { connectedFirm, lacksOfArchive } from './archive.ts';
-import { headOf, importsOfFirm, lackingMonths, requireAnswer, rezolvaImport, whereRead } from './imports.ts';
+import {
+  headOf,
+  importsOfFirm,
+  lackingMonths,
+  requireAnswer,
+  rezolvaImport,
+  unknownFirm,
+  whereRead,
+} from './imports.ts';
 import { meantBy, nobodyOwes, owedByPartners } from './ledger.ts';
 import {
   flag,
@@ -197,7 +205,7 @@ export const reconciliereSpvSaft = tool({
   run: async ({ cui, luna, directie }, { userId }) => {
     const code = cuiCanonic(cui);
     if ((await importsOfFirm(userId, cui)).length === 0) {
-      throw new Refusal(404, 'Firma nu există pentru acest utilizator.');
+      throw new Refusal(404, unknownFirm);
     }
     const periods = await periodsOf(userId, cui);
     const period = periodWith(periods, luna);

@@ -18,6 +18,7 @@ import {
   rezolvaImport,
   whereRead,
   type Wanted,
+  unknownFirm,
 } from './imports.ts';
 import { bookedIn, movedIn, sumOfMoved, type Moved } from './payments.ts';
 import {
@@ -200,11 +201,10 @@ export const sumarFirma = tool({
   name: 'sumar_firma',
   title: 'Sumarul unei firme (dashboard)',
   description:
-    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: toate lunile declarate, cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu. Veniturile, cheltuielile și profitul din „rulaje” sunt doar ale ultimei declarații; „rezultat_an” este profitul de la începutul anului (sub zero: pierdere), pentru „ce profit avem anul acesta?”.',
+    'Privire de ansamblu asupra unei firme a utilizatorului, într-un singur apel: toate lunile declarate, cu import_id-ul fiecăreia, primele erori ale ultimei declarații, venituri, cheltuieli și profit, banii din bănci și casă, cele mai mari creanțe și datorii și numărul facturilor din e-Factura. Punctul de pornire potrivit la „cum stă firma X?” și „ce profit avem?”, înainte de întrebări de detaliu. Veniturile, cheltuielile și profitul din „rulaje” sunt doar ale ultimei declarații; „rezultat_an” are cifra de afaceri, veniturile, cheltuielile și profitul de la începutul anului (sub zero: pierdere), pentru „ce cifră de afaceri avem anul acesta?” și „ce profit avem anul acesta?”.',
   fields: ofFirm,
   run: async ({ cui }, caller) => {
-    const missing = 'Firma nu există pentru acest utilizator.';
-    const latest = await rezolvaImport(caller, { cui }, { missing });
+    const latest = await rezolvaImport(caller, { cui }, { missing: unknownFirm });
     const periods = await periodsOf(caller.userId, cui);
     const errors = [];
     for (const { id } of latest.imports) {

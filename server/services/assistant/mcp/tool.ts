@@ -3,7 +3,7 @@ import { cutText } from '../../../utils/cutText.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { replyValue } from '../../../utils/replies.ts';
-import { requireFirm, type Caller } from './caller.ts';
+import { firmMeant, requireFirm, type Caller } from './caller.ts';
 
 export { requireFirm, type Caller } from './caller.ts';
 export { listed, num, omittedOf } from './values.ts';
@@ -93,7 +93,12 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
         const input = Object.fromEntries(Object.keys(fields).map((field) => [field, given[field]]));
         try {
           refuseOthers(given, fields);
-          if (!isPublic && typeof input.cui === 'string') requireFirm(caller, input.cui);
+          if (!isPublic && typeof input.cui === 'string') {
+            const code = firmMeant(input.cui);
+            // Some clients send an empty text for what they leave out.
+            input.cui = code === '' && fields.cui?.isOptional ? undefined : code;
+            if (input.cui !== undefined) requireFirm(caller, code);
+          }
           return replyOf(await run(input as Input<Of>, caller));
         } catch (error) {
           if (error instanceof Refusal) return failure(`Eroare: ${error.message}`);
