@@ -1,3 +1,4 @@
+import bcrypt from 'bcrypt';
 import { once } from 'node:events';
 import { get } from 'node:http';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
@@ -5,7 +6,6 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { startWebService } from '../../../test/peers/webService.ts';
 import { closeDatabase, getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { passwordFits } from '../../services/accounts/passwords.ts';
 import { getRemoteToken } from '../../services/accounts/webAccount.ts';
 
 const db = getDatabase();
@@ -80,7 +80,7 @@ it('keeps one copy of an account that signs in there, however its address is typ
   expect(second.body.user).toMatchObject({ id, email: 'ana@exemplu.ro', name: 'Ana Popescu' });
   const copies = await db.all<{ password_hash: string; remote_token: string }>('SELECT * FROM users');
   expect(copies).toHaveLength(1);
-  expect(await passwordFits('parola nouă', copies[0]?.password_hash)).toBe(true);
+  expect(await bcrypt.compare('parola nouă', copies[0]?.password_hash ?? '')).toBe(true);
   expect(copies[0]?.remote_token).not.toContain('ana@exemplu.ro');
   expect(await getRemoteToken(id ?? 0)).toBe('token of ana@exemplu.ro');
 });
@@ -197,12 +197,12 @@ it('changes the password there first, then here, and goes on with the new sign-i
   expect(await change('alta')).toEqual({ status: 401, body: { error: 'Parola curentă este incorectă' } });
   web.fault = 'welcome page';
   expect(await change(password)).toEqual({ status: 500, body: { error: 'Răspuns invalid de la server' } });
-  expect(await passwordFits(password, await hash())).toBe(true);
+  expect(await bcrypt.compare(password, (await hash()) ?? '')).toBe(true);
 
   web.fault = null;
   const changed = (await change(password)).body as { token: string };
   expect(web.accounts[0]?.password).toBe('parola nouă');
-  expect(await passwordFits('parola nouă', await hash())).toBe(true);
+  expect(await bcrypt.compare('parola nouă', (await hash()) ?? '')).toBe(true);
   expect(await getRemoteToken(user?.id ?? 0)).toBe('token of ana@exemplu.ro after change 1');
   expect(await ask('GET', '/api/auth/me', { token: changed.token })).toMatchObject({ status: 200 });
   expect(await ask('GET', '/api/auth/me', { token: other })).toMatchObject({ status: 401 });

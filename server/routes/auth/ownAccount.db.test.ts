@@ -1,3 +1,4 @@
+import bcrypt from 'bcrypt';
 import { once } from 'node:events';
 import { createServer, type AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
@@ -5,7 +6,7 @@ import { startSmtpServer } from '../../../test/peers/smtpServer.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { hashPassword, passwordFits } from '../../services/accounts/passwords.ts';
+import { hashPassword } from '../../services/accounts/passwords.ts';
 import { getUserSmtpConfig } from '../../services/accounts/smtpConfig.ts';
 import { generateToken } from '../../base/tokens.ts';
 
@@ -144,7 +145,7 @@ it('changes the password, which ends every sign-in but the one that did it', asy
     const reply = await ask(method, '/change-password', change);
     expect(reply).toEqual({ status: 200, body: { success: true, token: expect.any(String) } });
     ({ token } = (reply as { body: { token: string } }).body);
-    expect(await passwordFits(change.newPassword, String((await account()).password_hash))).toBe(true);
+    expect(await bcrypt.compare(change.newPassword, String((await account()).password_hash))).toBe(true);
     expect(await server.ask('GET', '/api/auth/me', { token: old })).toMatchObject({ status: 401 });
     expect(await ask('GET', '/me')).toMatchObject({ status: 200 });
   }
@@ -157,7 +158,7 @@ it('tells only one of two changes at once that it has worked', async () => {
   const replies = (await Promise.all(wanted.map(change))) as { status: number; body: { token: string } }[];
   expect(replies.map(({ status }) => status).sort()).toEqual([200, 401]);
   const won = replies.findIndex(({ status }) => status === 200);
-  expect(await passwordFits(wanted[won] ?? '', String((await account()).password_hash))).toBe(true);
+  expect(await bcrypt.compare(wanted[won] ?? '', String((await account()).password_hash))).toBe(true);
   token = replies[won]?.body.token ?? '';
   const back = await ask('PUT', '/change-password', { currentPassword: wanted[won], newPassword: password });
   ({ token } = (back as { body: { token: string } }).body);

@@ -58,7 +58,7 @@ async function signIn(request: RequestTo<'POST /login'>) {
   const credentials = credentialsOf(request);
   // The web service answers as this very route does there.
   if (settings.desktop) return signInAtWebService(credentials) as Promise<DesktopSignedIn | SecondStepWanted>;
-  const signedIn = await login(credentials);
+  const signedIn = await login(credentials, callerAddress(request));
   if (signedIn.user.totp_enabled === 1) {
     if (credentials.totpCode === '') return { needs2FA: true, email: credentials.email } as const;
     await checkSignInCode(signedIn.user.id, credentials.totpCode);

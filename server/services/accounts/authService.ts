@@ -9,7 +9,7 @@ import { findAccount, findActiveAccount, readPasswordHash, readSafeUser } from '
 import { endingSessions, forgetAccount, openSession } from './activeAccounts.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { sendEmail } from '../../base/mail/emailService.ts';
-import { noteAddress } from './knownAddresses.ts';
+import { hasSignedInFrom, noteAddress } from './knownAddresses.ts';
 import { confirmationMail, resetMail } from './mails.ts';
 import { publicPage } from '../../base/mail/frame.ts';
 import { checkNewPassword, hashPassword, passwordFits } from './passwords.ts';
@@ -66,9 +66,13 @@ export async function register(account: Registration) {
 }
 
 /** The account and its sign-in token; the answer never tells whether an address is known. */
-export async function login({ email, password }: { email: string; password: string }): Promise<SignedIn> {
+export async function login(
+  { email, password }: { email: string; password: string },
+  address: string,
+): Promise<SignedIn> {
   const account = await findActiveAccount(email);
-  if (!(await passwordFits(password, account?.secrets.password_hash)) || !account) {
+  const guess = { by: address, isKnown: await hasSignedInFrom(email, address) };
+  if (!(await passwordFits(password, account?.secrets.password_hash, guess)) || !account) {
     throw new Refusal(401, 'Email sau parolă incorectă');
   }
   if (account.secrets.email_verified !== 1) {
@@ -181,7 +185,8 @@ export function changePassword(userId: number, current: string, wanted: string):
     const user = await readSafeUser(userId);
     const oldHash = await readPasswordHash(userId);
     if (!user) throw new Refusal(404, 'Utilizator negăsit');
-    if (!(await passwordFits(current, oldHash))) throw new Refusal(401, 'Parola curentă este incorectă');
+    if (!(await passwordFits(current, oldHash, { by: userId, isKnown: true })))
+      throw new Refusal(401, 'Parola curentă este incorectă');
     return storePassword(user, wanted);
   });
 }

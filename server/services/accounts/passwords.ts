@@ -1,5 +1,6 @@
 import bcrypt from 'bcrypt';
 import { placesFor } from '../../base/work/background.ts';
+import type { Caller } from '../../base/work/fairLine.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
 /** Only the first 72 bytes of a password are ever compared; whoever types more would believe that all of it protects. */
@@ -16,18 +17,43 @@ export function checkNewPassword(password: string, called = 'Parola'): void {
 }
 
 /** Salted and slow on purpose; the work happens beside the event loop. */
-export function hashPassword(password: string, workFactor = 12): Promise<string> {
+export function hashPassword(password: string, workFactor = usualWork): Promise<string> {
   return hashing.use(() => bcrypt.hash(password, workFactor));
 }
 
-/** Anybody can register: a flood of it leaves threads free for sign-ins and files. */
-const hashing = placesFor(2);
+/*
+ * Four threads read files and look names up, too, and anybody can register or guess: with so many places, one of them is
+ * always left.
+ */
+const hashing = placesFor(1);
+const comparing = placesFor(2);
 
-/** Without a hash the answer is no, after the time that a comparison takes. */
-export async function passwordFits(password: string, hash: string | null | undefined): Promise<boolean> {
-  const fits = await bcrypt.compare(password, hash || nobodysHash);
-  return fits && Boolean(hash);
+/** Whoever sends the password takes turns with others; one who is no stranger to the account goes first. */
+export interface Guess {
+  by: Caller;
+  isKnown: boolean;
 }
 
+/** A wrong password takes the same time whether or not there is a hash, and whatever work went into it. */
+export function passwordFits(
+  password: string,
+  hash: string | null | undefined,
+  { by, isKnown }: Guess,
+): Promise<boolean> {
+  const compare = async () => {
+    if (hash && (await bcrypt.compare(password, hash))) return true;
+    const work = Number(/^\$2\w\$(\d\d)\$/.exec(hash ?? '')?.[1]);
+    if (!work) await bcrypt.compare(password, nobodysHash(usualWork));
+    // Each step doubles the work: these add up to what the usual one is more.
+    for (let step = work; step < usualWork; step += 1) await bcrypt.compare(password, nobodysHash(step));
+    return false;
+  };
+  return comparing.use(compare, { caller: by, rank: isKnown ? 'early' : 'usual' });
+}
+
+const usualWork = 12;
+
 /** Well-formed, so that comparing with it costs as much as with a real one; no password is known to fit. */
-const nobodysHash = `$2b$12$${'.'.repeat(53)}`;
+function nobodysHash(work: number): string {
+  return `$2b$${String(work).padStart(2, '0')}$${'.'.repeat(53)}`;
+}
