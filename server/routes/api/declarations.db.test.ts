@@ -118,7 +118,7 @@ describe('the partners of a D394', () => {
       'D394-001 | eroare | Plătitor TVA | Inactiv din 05.10.2023, Neplătitor TVA din 05.10.2023',
       'D394-002 | eroare | Plătitor TVA | Inactiv din 05.10.2023, Neplătitor TVA din 05.10.2023',
       'D394-007 | avertisment | Plătitor TVA | Neplătitor TVA din 12.03.2025',
-      'D394-006 | eroare | Plătitor TVA | Neplătitor TVA din 12.03.2025',
+      'D394-006 | avertisment | Plătitor TVA | Neplătitor TVA din 12.03.2025',
       'D394-008 | avertisment | Plătitor TVA | Plătitor TVA la încasare din 10.03.2025',
       'D394-009 | avertisment | Plătitor TVA la încasare | Plătitor TVA, TVA la facturare',
       'D394-005 | eroare | Plătitor TVA | Radiat / Inexistent',
@@ -139,7 +139,8 @@ describe('the partners of a D394', () => {
     expect(results[1]?.detalii).toContain('1 operațiune, baza: 100,10 RON, TVA: 19,00 RON.');
     expect(results[3]?.detalii).toContain(
       'plătitor TVA la 01.03.2025, neplătitor la 31.03.2025. Apar vânzări cu taxare inversă (tip "V"): 1 operațiune, ' +
-        'baza: 1.000,00 RON, TVA: 0,00 RON. ATENȚIE, SCHIMBARE ÎN CURSUL LUNII: Ieșit din evidența TVA pe 12.03.2025.',
+        'baza: 1.000,00 RON, TVA: 0,00 RON. ATENȚIE, SCHIMBARE ÎN CURSUL LUNII: Ieșit din evidența TVA pe 12.03.2025. ' +
+        'Verificați dacă facturile sunt din perioada în care partenerul era plătitor de TVA.',
     );
     expect(results.at(-1)?.detalii).toBe(
       'Au fost verificați 5 parteneri la ANAF (din 5 cu CUI) la datele 01.03.2025 și 31.03.2025. 1 inactiv. ' +
@@ -160,6 +161,30 @@ describe('the partners of a D394', () => {
       today,
     ]);
     expect(result?.detalii).toContain('INACTIV la ambele date');
+  });
+
+  test.each([
+    // Struck off on 13 April 2022.
+    [3, []],
+    [4, ['D394-ONRC-001 avertisment Este în această stare din 13.04.2022, în cursul lunii']],
+    [5, ['D394-ONRC-001 eroare ']],
+    [0, ['D394-ONRC-001 avertisment Nu se știe de când este în această stare']],
+  ])('struck off are blamed for what they invoiced later: month %i', async (month, expected) => {
+    settings.onrc.configured = true;
+    const known = anaf.firms;
+    const { code } = firmNamed('Rapid Construct Sud SRL');
+    if (month === 0) anaf.firms = known.filter((firm) => firm.code !== code);
+    const operations = [{ tip: 'L', cuiP: code, baza: 10, tva: 1.9 }];
+    const results = await resultsOf(d394({ an: 2022, luna: month || 5, operations }));
+    anaf.firms = known;
+    const found = results.filter(({ cod_regula }) => cod_regula?.includes('ONRC'));
+    expect(
+      found.map(({ cod_regula, status, detalii }) => {
+        const [, doubt = ''] =
+          /(Este în această stare din.*|Nu se știe.*): verificați/.exec(detalii ?? '') ?? [];
+        return `${cod_regula} ${status} ${doubt}`;
+      }),
+    ).toEqual(expected);
   });
 
   it('are looked up in the trade register, with those who lead them', async () => {

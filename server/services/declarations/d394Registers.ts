@@ -1,3 +1,4 @@
+import { withShownDays } from '../../../contract/calendar.ts';
 import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
 import { onrcStateText, type OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
@@ -8,9 +9,17 @@ import { relatedPartners, unverifiedText, type RelatedPartners } from '../regist
 import { counted, text } from '../corelatii/texts.ts';
 import { checkedText } from './checkTexts.ts';
 import type { DeclaredPartner } from './d394Partners.ts';
+import type { Month } from './d394Standing.ts';
 
-/** What the trade register says of the partners of a D394. Whoever it does not know is left to the tax authority. */
-export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promise<DeclarationCheckResult[]> {
+/**
+ * What the trade register says of the partners of a D394. Whoever it does not know is left to the tax authority, which
+ * also tells since when a firm is struck off or at rest: the register has today's states alone.
+ */
+export async function verifyOnrcPartnersD394(
+  partners: DeclaredPartner[],
+  month: Month,
+  stateAtAuthority: (partner: DeclaredPartner) => string | undefined,
+): Promise<DeclarationCheckResult[]> {
   if (!canVerifyPartners()) return [];
   const entries: OnrcBatchEntry[] = [];
   try {
@@ -25,7 +34,16 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
     const partner = partnerOf(entry.cui);
     const problem = entry.found ? problemOfState(entry) : null;
     if (!partner || !problem) return [];
-    const { cod_regula, title, status, advice, referinta_legala } = registerProblems[problem];
+    const since = problem === 'insolvent' ? null : dayOf(stateAtAuthority(partner));
+    if (since && since > month.last) return [];
+    const { cod_regula, title, advice, referinta_legala } = registerProblems[problem];
+    const doubt =
+      problem === 'insolvent' || (since && since < month.first)
+        ? ''
+        : since
+          ? text` Este în această stare din ${since}, ${month.during}: verificați dacă facturile sunt emise înainte.`
+          : ' Nu se știe de când este în această stare: verificați dacă era așa și la data facturilor.';
+    const status = doubt ? 'avertisment' : registerProblems[problem].status;
     const name = entry.denumire || partner.name;
     const state = onrcStateText(entry.stari) || 'necunoscută';
     return {
@@ -33,7 +51,7 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
       regula: text`${title}: ${name}`,
       cod_regula,
       status,
-      detalii: text`CUI ${partner.cui} (${name}) — stare ONRC: "${state}". ${advice}`,
+      detalii: text`CUI ${partner.cui} (${name}) — stare ONRC: "${state}". ${advice}` + doubt,
       referinta_legala,
       cui_partener: partner.cui,
       den_partener: name,
@@ -44,6 +62,13 @@ export async function verifyOnrcPartnersD394(partners: DeclaredPartner[]): Promi
       stare_onrc: entry.stare_onrc,
     };
   });
+}
+
+/** Of "RADIERE din data 05.06.2019" the day, as it sorts; a firm in good order has none. */
+function dayOf(state = ''): string | null {
+  const [, day, month, year] =
+    /(?:RADI|DIZOLV|LICHID|SUSPEND).*\bdin data (\d\d)\.(\d\d)\.(\d{4})/i.exec(withShownDays(state)) ?? [];
+  return day ? `${year}-${month}-${day}` : null;
 }
 
 const registerProblems = {

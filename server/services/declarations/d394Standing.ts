@@ -109,7 +109,7 @@ function deductedWithoutPayer(standing: Shown): Finding | null {
     partner.tallies,
     ({ type, vat }) => (type === 'A' || type === 'AI') && round2(vat) !== 0,
   );
-  if (count === 0 || !isUnregistered(first) || !isUnregistered(last) || changesOf(standing)) return null;
+  if (count === 0 || !isUnregistered(first) || !isUnregistered(last) || vatChangeOf(standing)) return null;
   return {
     cod_regula: 'D394-002',
     regula: text`TVA dedus de la neplătitor TVA: ${partner.name}`,
@@ -166,6 +166,7 @@ function reverseCharge(
 ): Finding | null {
   if (count === 0 || !some(standing, isUnregistered)) return null;
   const { partner, month, name } = standing;
+  const hasChanged = vatChangeOf(standing) !== '';
   const period = onDays(standing, isUnregistered, {
     both: `neplătitor TVA ${month.whole}`,
     first: text`neplătitor TVA la ${month.first}, plătitor la ${month.last}`,
@@ -175,10 +176,14 @@ function reverseCharge(
   return {
     cod_regula,
     regula: text`${title}: ${partner.name}`,
-    status: 'eroare',
+    // The declaration does not tell when he invoiced: he may have been registered that day.
+    status: hasChanged ? 'avertisment' : 'eroare',
     detalii:
       text`CUI ${partner.cui} (${name}) — ${period}. ${what}: ` +
-      text`${operations(count)}, baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}`,
+      text`${operations(count)}, baza: ${base} RON, TVA: ${vat} RON.${noteOf(standing)}` +
+      (hasChanged
+        ? ' Verificați dacă facturile sunt din perioada în care partenerul era plătitor de TVA.'
+        : ''),
   };
 }
 
@@ -227,16 +232,20 @@ function usualDeclaredAsCashVat(standing: Shown): Finding | null {
 }
 
 /** What changed between the two days, in words; empty when nothing did or one of them is not known. */
-function changesOf({ first, last, month }: Standing): string {
+function changesOf(standing: Standing): string {
+  return [activityChangeOf(standing), vatChangeOf(standing)].filter(Boolean).join('; ');
+}
+
+function activityChangeOf({ first, last, month }: Standing): string {
+  if (!first || !last || isInactive(first) === isInactive(last)) return '';
+  const field = isInactive(first) ? 'dataReactivare' : 'dataInactivare';
+  const date = last[field] || first[field];
+  return date === month.first ? '' : dated(isInactive(first) ? 'Reactivat' : 'Inactivat', 'din', date);
+}
+
+/** Whether he joined or left VAT. */
+function vatChangeOf({ first, last, month }: Standing): string {
   if (!first || !last) return '';
-  const changes: string[] = [];
-  if (isInactive(first) !== isInactive(last)) {
-    const field = isInactive(first) ? 'dataReactivare' : 'dataInactivare';
-    const date = last[field] || first[field];
-    if (date !== month.first) {
-      changes.push(dated(isInactive(first) ? 'Reactivat' : 'Inactivat', 'din', date));
-    }
-  }
   const start = last.dataInceputTVA || first.dataInceputTVA;
   const end = last.dataSfarsitTVA || first.dataSfarsitTVA;
   const isInMonth = (date?: string) => !!date && date >= month.first && date <= month.last;
@@ -244,13 +253,11 @@ function changesOf({ first, last, month }: Standing): string {
   const wasOff = end === month.first && isUnregistered(first);
   const [left, entered] = ['Ieșit din evidența TVA', 'Intrat în evidența TVA'];
   if (isInMonth(end) && !wasOff && (isUnregistered(first) || isUnregistered(last))) {
-    changes.push(dated(left, 'pe', end));
-  } else if (isInMonth(start) && (isRegistered(last) || isUnregistered(first))) {
-    changes.push(dated(entered, 'pe', start));
-  } else if (isRegistered(first) !== isRegistered(last)) {
-    changes.push(isRegistered(first) ? dated(left, 'pe', end) : dated(entered, 'pe', start));
+    return dated(left, 'pe', end);
   }
-  return changes.join('; ');
+  if (isInMonth(start) && (isRegistered(last) || isUnregistered(first))) return dated(entered, 'pe', start);
+  if (isRegistered(first) === isRegistered(last)) return '';
+  return isRegistered(first) ? dated(left, 'pe', end) : dated(entered, 'pe', start);
 }
 
 function noteOf(standing: Standing): string {

@@ -94,7 +94,11 @@ async function checkPartners(
     results.push(failed(`${verb} verifica ${counted(codes, 'CUI', 'CUI-uri')}: ${error}`));
   }
   const ofRegisters = [
-    ...(await verifyOnrcPartnersD394(partners)),
+    ...(await verifyOnrcPartnersD394(
+      partners,
+      month,
+      (partner) => (last.get(partner) ?? first.get(partner))?.stare,
+    )),
     ...(await verifyRelatedPartiesByAdminD394(cui, partners)),
   ];
   const answered = new Set(
