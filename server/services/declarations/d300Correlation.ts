@@ -8,7 +8,14 @@ import { vatRatesSince } from '../../data/legalLimits.ts';
 import { adjustedVatCodes, correctionCodes, marginCodes, taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { fmtNum, round2, sumOf } from '../../utils/money.ts';
-import { ofMonths, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
+import {
+  ofMonths,
+  openBooks,
+  prefixCondition,
+  type Books,
+  type InvoiceKind,
+  type Turnover,
+} from '../books/index.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
 import {
@@ -267,7 +274,7 @@ interface TaxedAmounts {
   withoutInvoice: () => Promise<LeftOut>;
   isCashVat: (code: string) => boolean;
   /**
-   * The VAT of these codes that was moved to the account in the month in which it comes closest to what is
+   * The VAT of these codes that was debited to the account in the month in which it comes closest to what is
    * declared.
    */
   closestPeriod: (codes: string[], account: string, vat: number) => Promise<(Amounts & Due) | null>;
@@ -303,7 +310,7 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
     amounts.set(code, { base: 0, vat: vat || (amounts.get(code)?.vat ?? 0) });
   }
 
-  let moved: Promise<MovedVat[]> | undefined;
+  let debited: Promise<DebitedVat[]> | undefined;
   let leftOut: Promise<LeftOut> | undefined;
   return {
     amounts,
@@ -313,7 +320,7 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
       /la\s+incasare/.test(plainText(`${nameOf(code)} ${table.get(code)?.text ?? ''}`)),
     async closestPeriod(codes, account, vat) {
       const periods = new Map<number, number>();
-      for (const line of await (moved ??= movedVat(books, months))) {
+      for (const line of await (debited ??= debitedVat(books, months))) {
         if (line.account !== account || !codes.includes(line.code)) continue;
         periods.set(line.period, (periods.get(line.period) ?? 0) + line.vat);
       }
@@ -570,29 +577,36 @@ function signedVat(amount: string): string {
   return `CASE WHEN ${amount} < 0 THEN -ABS(line.tax_amount) ELSE ABS(line.tax_amount) END`;
 }
 
-interface MovedVat {
+interface DebitedVat {
   code: string;
   account: string;
   period: number;
   vat: number;
 }
 
-async function movedVat(books: Books, months: Months | null): Promise<MovedVat[]> {
-  const moved: MovedVat[] = [];
+/** What was debited. A credit lessens it where a credit note is posted; others only move the VAT on. */
+async function debitedVat(books: Books, months: Months | null): Promise<DebitedVat[]> {
+  const debited = new Map<string, DebitedVat>();
   const ofPeriod = months && ofMonths('entry', months);
-  for await (const sums of books.slices<MovedVat>({
-    select: `line.tax_code AS code, SUBSTR(line.account_id, 1, 4) AS account, entry.period AS period,
-      SUM(ABS(line.debit_amount)) AS vat`,
+  const { postsInvoice } = await books.postedInvoices();
+  for await (const lines of books.slices<Omit<DebitedVat, 'vat'> & Turnover & { entry: number }>({
+    select: `line.tax_code AS code, SUBSTR(line.account_id, 1, 4) AS account, entry.period AS period, entry.id AS entry,
+      line.debit_amount AS debit, line.credit_amount AS credit`,
     from: 'transaction_lines',
     join: 'JOIN tranzactii entry ON entry.id = line.tranzactie_id',
-    where: `${prefixCondition('line.account_id', ['4426', '4428'])} AND line.debit_amount <> 0
-      AND line.tax_code <> '' AND entry.period IS NOT NULL ${ofPeriod ? `AND ${ofPeriod.where}` : ''}`,
+    where: `${prefixCondition('line.account_id', ['4426', '4428'])} AND line.tax_code <> ''
+      AND entry.period IS NOT NULL ${ofPeriod ? `AND ${ofPeriod.where}` : ''}`,
     parameters: ofPeriod?.parameters ?? [],
-    groupBy: 'line.tax_code, SUBSTR(line.account_id, 1, 4), entry.period',
   })) {
-    moved.push(...sums);
+    for (const { code, account, period, entry, debit, credit } of lines) {
+      const isTakenBack = credit !== 0 && account === '4426' && postsInvoice(entry);
+      const key = [code, account, period].join(' ');
+      let sum = debited.get(key);
+      if (!sum) debited.set(key, (sum = { code, account, period, vat: 0 }));
+      sum.vat += isTakenBack ? debit - credit : debit;
+    }
   }
-  return moved;
+  return [...debited.values()];
 }
 
 interface ListedTax {

@@ -325,6 +325,32 @@ test('a row with purchases on cash VAT informs, one whose cash codes are only li
   expect(await statusOf('trading', '100040')).toEqual(['info', true]);
 });
 
+test('beside purchases on cash VAT, credit notes lessen the others, and settling the VAT does not', async () => {
+  const file = emptyBooks();
+  const buy = (amount: number, tax_code: string, isCredited = false) => {
+    const vat = amount * 0.19;
+    const code = { tax_type: '300', tax_code };
+    file.purchase({
+      supplier: 'Ana SRL',
+      lines: [{ account_id: '628', amount, tax_amount: vat, tax_code }],
+      entry: isCredited
+        ? [debit('401', -amount - vat), credit('628', -amount, code), credit('4426', -vat, code)]
+        : [debit('628', amount, code), debit('4426', vat, code), credit('401', amount + vat)],
+    });
+  };
+  buy(1000, '301101');
+  buy(-100, '301101');
+  buy(-200, '301101', true);
+  buy(50, '301301');
+  const code = { tax_type: '300', tax_code: '301101' };
+  file.post([debit('4423', 133), credit('4426', 133, code)]);
+  const { comparatii } = await compare(returnOf({ 9: [0, 0], 22: [700, 133] }, 3), file);
+  expect(comparatii.map(({ valoare_saft, status }) => [valoare_saft, status])).toEqual([
+    [700, 'info'],
+    [133, 'info'],
+  ]);
+});
+
 test('a reversed sale reduces its row, and a code without a certain row is named', async () => {
   const file = emptyBooks();
   const lines = (amount: number, tax_code: string, mark?: string) => [
