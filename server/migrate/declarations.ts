@@ -77,6 +77,15 @@ export const declarationComparisons = `CREATE TABLE IF NOT EXISTS declaration_co
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
+/** What the compared D394 or D390 declares, in packed parts: see `declarations/declaredOperations`. */
+export const comparedOperations = `CREATE TABLE IF NOT EXISTS compared_operations (
+  comparison_id INT NOT NULL,
+  place INT NOT NULL,
+  operations MEDIUMBLOB NOT NULL,
+  PRIMARY KEY (comparison_id, place),
+  FOREIGN KEY (comparison_id) REFERENCES declaration_comparisons(id) ON DELETE CASCADE
+)`;
+
 export const d390ViesIstoric = `CREATE TABLE IF NOT EXISTS d390_vies_istoric (
   id INT AUTO_INCREMENT PRIMARY KEY,
   import_id INT NOT NULL,

@@ -48,7 +48,7 @@ describe('an empty database', () => {
   });
 
   it('gets every table, and the columns added later behind those of the first definition', async () => {
-    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(70);
+    expect(new Set(fresh.map((column) => column.table_name)).size).toBe(71);
     const columns = fresh.filter(({ table_name }) => table_name === 'imports').map(({ name }) => name);
     expect(columns.slice(21, 27)).toEqual([
       'ok_count',

@@ -277,6 +277,8 @@ const steps: Step[] = [
 
   columns('rulaje', file.vatOfGoods),
   tables(file.billingCountries),
+
+  tables(declarations.comparedOperations),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

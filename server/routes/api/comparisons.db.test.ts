@@ -284,15 +284,47 @@ describe('the partners behind a difference', () => {
     await db.run("UPDATE d394_imports SET data_import = '2025-09-20' WHERE user_id = ?", [userId]);
   });
 
-  it('are told to be missing on the side of a declaration that is not uploaded', async () => {
-    const declaration = d394({ cui: '57618731', luna: 7, operations });
-    await compare({ importId: String(importId) }, 'd394.xml', declaration);
+  it('are those of the compared file; where none are kept, of an upload with its sums alone', async () => {
+    const cui = '57618731';
+    const { lastInsertRowid: upload } = await db.run(
+      `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie, cui, luna, an)
+       VALUES ('d394.xml', '2025-08-20', 'imported', ?, 'D394', ?, 7, 2025)`,
+      [userId, cui],
+    );
+    const uploadHas = async (baza: number, tva: number) => {
+      await db.run('DELETE FROM d394_operatiuni WHERE import_id = ?', [upload]);
+      await db.run(
+        `INSERT INTO d394_operatiuni (import_id, tip, cota, cui_partener, den_partener, nr_fact, baza, tva)
+         VALUES (?, 'AI', 21, '57133450', 'DIN CEA VECHE', 1, ?, ?)`,
+        [upload, baza, tva],
+      );
+    };
+    await uploadHas(900, 189);
+    const corrected = { ...landlord, tip: 'A', nrFact: 1 };
+    await compare(
+      { importId: String(importId) },
+      'd394.xml',
+      d394({ cui, luna: 7, operations: [corrected] }),
+    );
     const [newest] = (await ask('GET', `/comparisons/${importId}`)).body as ComparisonSummary[];
     const path = `/comparison/${newest?.id}`;
-    const { note, totals } = (await ask('GET', `${path}/partners?rowIndex=0`)).body as ComparisonPartners;
-    expect([note, totals?.nr_decl]).toEqual([expect.stringContaining('nu este încărcată'), 0]);
-    const report = (await ask('GET', `${path}/ai-mismatch?mismatchOnly=1`)).body as AiMismatchResult;
-    expect([report.note, report.items]).toEqual([note, []]);
+    const { results } = (await ask('GET', path)).body as ComparisonDetail;
+    const purchases = results.find(({ valoare_declaratie }) => valoare_declaratie === 3500);
+    const shown = async () => {
+      const rows = (await ask('GET', `${path}/partners?rowIndex=${purchases?.rowIndex}`))
+        .body as ComparisonPartners;
+      const report = (await ask('GET', `${path}/ai-mismatch`)).body as AiMismatchResult;
+      const item = report.items.find(({ cif }) => cif === corrected.cuiP);
+      expect(report.note ?? null).toBe(rows.note);
+      return [rows.note, rows.totals?.baza_decl, item?.d394.A_baza ?? 0];
+    };
+    expect(await shown()).toEqual([null, 3500, 3500]);
+
+    await db.run('DELETE FROM compared_operations WHERE comparison_id = ?', [newest?.id ?? 0]);
+    expect(await shown()).toEqual([expect.stringContaining('nu este încărcată'), 0, 0]);
+    await uploadHas(3500, 735);
+    await db.run("UPDATE d394_operatiuni SET tip = 'A' WHERE import_id = ?", [upload]);
+    expect(await shown()).toEqual([null, 3500, 3500]);
   });
 
   it('are found by their personal codes, before which the import writes what kind of partner it is', async () => {

@@ -22,6 +22,7 @@ import {
   findComparison,
   headerOf,
   isImportOnCashVat,
+  operationsOf,
   replacementOf,
   shownChecks,
   storeComparison,
@@ -100,7 +101,8 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const compared = { userId: signedInUser(request).id, importId, type, filename: file.originalname };
     await storeComparison(compared, result);
     await removeUploads([file]);
-    return result;
+    const { operations: _, ...shown } = result;
+    return shown;
   });
 }
 
@@ -127,8 +129,7 @@ async function compareAgain(comparison: ComparisonRow) {
   return { id };
 }
 
-const replaced =
-  'Declarația a fost înlocuită după această comparație, iar partenerii de aici sunt ai celei noi. Comparați din nou.';
+const replaced = 'Declarația a fost înlocuită după această comparație. Comparați din nou.';
 
 async function showPartners(
   comparison: ComparisonRow,
@@ -136,22 +137,24 @@ async function showPartners(
 ) {
   const rowIndex = wholeNumberOf(query.rowIndex);
   if (rowIndex === null) throw new Refusal(400, 'rowIndex lipsă');
-  const { declaration_type: declType, import_id: importId, user_id: userId } = comparison;
+  const { declaration_type: declType, import_id: importId } = comparison;
   const rows = shownChecks(comparison, await isImportOnCashVat(importId));
   const row = rows.find((one) => one.rowIndex === rowIndex);
   if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
-  const header = headerOf(comparison);
-  const breakdown = await partnerBreakdownForRow({ declType, row, importId, userId, header });
-  const note = breakdown.note ?? ((await replacementOf(comparison)) ? replaced : null);
+  const [header, operations] = [headerOf(comparison), await operationsOf(comparison)];
+  const breakdown = await partnerBreakdownForRow({ declType, row, importId, header, operations });
+  const isReplaced = !comparison.of_earlier_file && (await replacementOf(comparison)) !== null;
+  const note = isReplaced ? replaced : breakdown.note;
   return { ...breakdown, note, row };
 }
 
-function showAiMismatch(
+async function showAiMismatch(
   comparison: ComparisonRow,
   { query }: RequestTo<'GET /declaratii/comparison/:id/ai-mismatch'>,
 ) {
-  const { declaration_type, import_id, user_id } = comparison;
+  const { declaration_type, import_id } = comparison;
   if (declaration_type !== 'D394') throw new Refusal(400, 'Raport disponibil doar pentru D394.');
   const mismatchOnly = query.mismatchOnly === '1' || query.mismatchOnly === 'true';
-  return aiMismatchReport(import_id ?? 0, user_id, headerOf(comparison), { mismatchOnly });
+  const declared = { header: headerOf(comparison), operations: await operationsOf(comparison) };
+  return aiMismatchReport(import_id ?? 0, declared, { mismatchOnly });
 }

@@ -16,6 +16,7 @@ import { isVatNumber } from '../../data/vatNumbers.ts';
 import { parseD390 } from '../../services/declarations/d390Parser.ts';
 import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
 import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
+import { uploadedOperations } from '../../services/declarations/declaredOperations.ts';
 import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
 
 const db = getDatabase();
@@ -263,7 +264,8 @@ test('the user says which sales are triangular trade, and no comparison does', a
     const [row] = comparatii;
     expect(row).toMatchObject({ valoare_declaratie: total, valoare_saft: total, status: 'ok' });
     const id = await stored(text);
-    const compared = { declType: 'D390', row: row as ComparisonCheck, importId, userId, header };
+    const operations = uploadedOperations(id);
+    const compared = { declType: 'D390', row: row as ComparisonCheck, importId, header, operations };
     const { totals } = await partnerBreakdownForRow(compared);
     expect(totals).toMatchObject({ baza_decl: total, baza_saft: total, diff_total_raw: 0 });
     const [sales] = (await correlateD394Saft(id, importId)).comparatie;
@@ -318,7 +320,8 @@ test('of a quarter the month that is declared', async () => {
     const { comparatii, d390_data: header = {} } = await compareDeclarationWithSaft(text, importId);
     const [row] = comparatii;
     expect(row).toMatchObject({ valoare_declaratie: total, valoare_saft: total, status: 'ok' });
-    const compared = { declType: 'D390', row: row as ComparisonCheck, importId, userId, header };
+    const operations = uploadedOperations(id);
+    const compared = { declType: 'D390', row: row as ComparisonCheck, importId, header, operations };
     expect((await partnerBreakdownForRow(compared)).totals).toMatchObject({
       baza_decl: total,
       baza_saft: total,

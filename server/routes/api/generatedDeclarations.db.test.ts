@@ -25,6 +25,7 @@ import { parseD390 } from '../../services/declarations/d390Parser.ts';
 import { parseD394 } from '../../services/declarations/d394Parser.ts';
 import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
 import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
+import { uploadedOperations } from '../../services/declarations/declaredOperations.ts';
 import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
 
 const db = getDatabase();
@@ -271,10 +272,10 @@ test('numbers that a program gave its partners are filed for nobody, and the par
   ]);
   const { text } = await ask(`${importId}/d394gen/xml`, {});
   expect(text).not.toMatch(/C0045|8000006/);
-  await readBack(text, parseD394);
+  const { id } = await readBack(text, parseD394);
   const { comparatii, d394_data: header = {} } = await compareDeclarationWithSaft(text, importId);
-  const compared = { declType: 'D394', row: comparatii[0] as ComparisonCheck, importId, userId, header };
-  const { partners } = await partnerBreakdownForRow(compared);
+  const compared = { declType: 'D394', row: comparatii[0] as ComparisonCheck, importId, header };
+  const { partners } = await partnerBreakdownForRow({ ...compared, operations: uploadedOperations(id) });
   expect(partners.map(({ diff_raw }) => diff_raw)).toEqual([0, 0, 0]);
 });
 

@@ -280,7 +280,9 @@ describe('a newer file of the same company and period', () => {
       db.get('SELECT comparison_errors AS errors FROM imports WHERE id = ?', [id]);
     expect(await errorsOf(first.id)).toEqual({ errors: 5 });
 
+    // Older comparisons kept nothing of what they had compared.
     await db.run("DELETE FROM d394_imports WHERE tip_declaratie = 'D390' AND user_id = ?", [userId]);
+    await db.run('DELETE FROM compared_operations');
     const corrected = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import;
     const again = await comparisonsOf(corrected.id);
     expect(again.sort()).toEqual([

@@ -5,15 +5,15 @@ import type {
   DeclarationHeader,
   VatClass,
 } from '../../../contract/comparisons.ts';
-import { getDatabase } from '../../config/database.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { partnersOf } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { comparedRates } from './declarationComparison.ts';
+import type { Operations } from './declaredOperations.ts';
 import { bookedTypes, domesticTrade, scopeOfDeclaration } from './domesticTrade.ts';
-import { findD394ImportId, notUploaded } from './partnerBreakdown.ts';
+import { notUploaded } from './partnerBreakdown.ts';
 import { isImportOnCashVat } from './storedComparisons.ts';
 
 /**
@@ -22,8 +22,7 @@ import { isImportOnCashVat } from './storedComparisons.ts';
  */
 export async function aiMismatchReport(
   importId: number,
-  userId: number,
-  header: DeclarationHeader,
+  { header, operations }: { header: DeclarationHeader; operations: Operations | null },
   { mismatchOnly = false } = {},
 ): Promise<AiMismatchResult> {
   if (await isImportOnCashVat(importId)) {
@@ -33,19 +32,15 @@ export async function aiMismatchReport(
     return { items: [], summary: summaryOf([]), company_on_cash_vat: true, note };
   }
   const suppliers = new Map<string, AiMismatchItem>();
-  const declarationId = await findD394ImportId(userId, 'D394', header);
-  for (const { cif, name, tip, nr, baza, tva } of await declaredPurchases(declarationId)) {
-    const supplier = supplierOf(cif, name);
-    if (!supplier) continue;
-    supplier.d394[`${tip}_nr`] += nr;
+  await operations?.(({ tip, cui_partener, den_partener, nr_fact, baza, tva }) => {
+    if (tip !== 'A' && tip !== 'AI') return;
+    const supplier = supplierOf(cui_partener, den_partener);
+    if (!supplier) return;
+    supplier.d394[`${tip}_nr`] += nr_fact;
     supplier.d394[`${tip}_baza`] += baza;
     supplier.d394[`${tip}_tva`] += tva;
-  }
-  for (const { cif, partener, part, nr, base, vat } of await bookedPurchases(
-    importId,
-    declarationId,
-    header,
-  )) {
+  });
+  for (const { cif, partener, part, nr, base, vat } of await bookedPurchases(importId, operations, header)) {
     const supplier = supplierOf(cif, partener);
     if (!supplier) continue;
     supplier.saft[`${part}_nr`] += nr;
@@ -57,7 +52,7 @@ export async function aiMismatchReport(
     .filter(({ mismatch }) => mismatch || !mismatchOnly)
     .sort((a, b) => Number(b.mismatch) - Number(a.mismatch) || sizeOf(b) - sizeOf(a));
   const result = { items, summary: summaryOf(items), company_on_cash_vat: false };
-  return declarationId ? result : { ...result, note: notUploaded };
+  return operations ? result : { ...result, note: notUploaded };
 
   function supplierOf(cif: string, name: string): AiMismatchItem | null {
     const code = normCif(cif);
@@ -69,31 +64,11 @@ export async function aiMismatchReport(
   }
 }
 
-interface DeclaredPurchase {
-  cif: string;
-  name: string;
-  tip: 'A' | 'AI';
-  nr: number;
-  baza: number;
-  tva: number;
-}
-
-async function declaredPurchases(declarationId: number | null): Promise<DeclaredPurchase[]> {
-  if (!declarationId) return [];
-  return getDatabase().all<DeclaredPurchase>(
-    `SELECT COALESCE(cui_partener, '') AS cif, COALESCE(MAX(den_partener), '') AS name, tip,
-       SUM(nr_fact) AS nr, SUM(baza) AS baza, SUM(tva) AS tva
-     FROM d394_operatiuni WHERE import_id = ? AND tip IN ('A', 'AI')
-     GROUP BY tip, cui_partener ORDER BY MIN(id)`,
-    [declarationId],
-  );
-}
-
-async function bookedPurchases(importId: number, declarationId: number | null, header: DeclarationHeader) {
+async function bookedPurchases(importId: number, operations: Operations | null, header: DeclarationHeader) {
   const books = openBooks(importId);
   const file = await findImport(importId);
   const supplierOf = await partnersOf(books, 'purchase');
-  const scope = await scopeOfDeclaration(declarationId, file && monthsWithin(file, 'D394', header));
+  const scope = await scopeOfDeclaration(operations, file && monthsWithin(file, 'D394', header));
   const types = bookedTypes(['A', 'AI'], scope);
   return (await domesticTrade(books, 'purchase', scope))
     .filter(({ tip, cota }) => types.includes(tip) && comparedRates.includes(cota))

@@ -21,6 +21,7 @@ import { auditFilesFor, lackBeside } from './auditFiles.ts';
 import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin, periodOfStored } from './coveredMonths.ts';
 import { borneOut, generateD390FromSaft } from './d390Generator.ts';
+import { uploadedOperations } from './declaredOperations.ts';
 import {
   bookedTypes,
   domesticTrade,
@@ -85,7 +86,7 @@ async function compareDomesticTrade(
   operations: Operations[],
   { id, months }: CorrelatedDeclaration & { months: Months | null },
 ): Promise<Compared> {
-  const scope = await scopeOfDeclaration(id, months);
+  const scope = await scopeOfDeclaration(uploadedOperations(id), months);
   const [sales, purchases, isOnCashVat, isLimited] = await Promise.all([
     domesticTrade(books, 'sales', scope),
     domesticTrade(books, 'purchase', scope),

@@ -8,7 +8,6 @@ import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
-import { slices } from '../books/slices.ts';
 import { findImport } from '../books/views/record.ts';
 import { lackBeside } from './auditFiles.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
@@ -19,8 +18,12 @@ import { borneOut, generateD390FromSaft } from './d390Generator.ts';
 import { d390 } from './d390Parser.ts';
 import { d394 } from './d394Parser.ts';
 import { filedBy, readDeclaration, type Attributes, type DeclarationForm } from './declarationParser.ts';
-import { declaredSums, type ComparedOperation } from './declaredSums.ts';
+import { packer, uploadedOperations, type DeclaredOperation, type Operations } from './declaredOperations.ts';
+import { declaredSums } from './declaredSums.ts';
 import { bookedTypes, domesticTrade, growingScope, type Scope } from './domesticTrade.ts';
+
+/** With the packed operations of a D394 or D390, which are stored with it and shown to nobody. */
+export type Comparison = DeclarationComparisonResult & { operations?: Uint8Array[] };
 
 /**
  * Sets a declaration beside an import. What goes wrong comes back as a result of its own, which is stored and
@@ -30,7 +33,7 @@ export async function compareDeclarationWithSaft(
   xmlContent: XmlText,
   importId: number,
   declType?: string | null,
-): Promise<DeclarationComparisonResult> {
+): Promise<Comparison> {
   const pieces = piecesOf(xmlContent);
   try {
     const head = await headOf(pieces);
@@ -56,7 +59,7 @@ type XmlText = string | AsyncIterable<string>;
 export async function compareUploadedDeclaration(
   declaration: DeclarationImport,
   importId: number,
-): Promise<DeclarationComparisonResult> {
+): Promise<Comparison> {
   const { cui, company_name, luna, an, tip_d394, total_plata_a } = declaration;
   const root = {
     cui: cui ?? '',
@@ -66,32 +69,29 @@ export async function compareUploadedDeclaration(
     tip_D394: tip_d394 ?? '',
     totalPlata_A: String(total_plata_a ?? ''),
   };
-  const isD390 = declaration.tip_declaratie === 'D390';
-  return orFailure(isD390 ? 'D390' : 'D394', async () => {
-    const readInto = async (add: (operation: ComparedOperation) => void) => {
-      for await (const rows of slices<ComparedOperation>(declaration.id, {
-        select: `tip, COALESCE(tip_partener, '') AS tip_partener, COALESCE(cota, 0) AS cota, COALESCE(cui_partener, '') AS cui_partener,
-          COALESCE(baza, 0) AS baza, COALESCE(tva, 0) AS tva`,
-        from: 'd394_operatiuni',
-      })) {
-        rows.forEach(add);
-      }
-      return root;
-    };
-    return (isD390 ? compareD390 : compareD394)(readInto, importId);
-  });
+  const type = declaration.tip_declaratie === 'D390' ? 'D390' : 'D394';
+  return compareOperations({ type, root, operations: uploadedOperations(declaration.id) }, importId);
+}
+
+/** The same for any D394 or D390 whose operations are known. */
+export function compareOperations(
+  { type, root, operations }: { type: 'D394' | 'D390'; root: Attributes; operations: Operations },
+  importId: number,
+): Promise<Comparison> {
+  const readInto: ReadInto = async (add) => {
+    await operations(add);
+    return root;
+  };
+  return orFailure(type, () => (type === 'D390' ? compareD390 : compareD394)(readInto, importId));
 }
 
 /** The same for a D300, which is stored with its comparison. */
-export function compareStoredReturn(
-  record: D300Record,
-  importId: number,
-): Promise<DeclarationComparisonResult> {
+export function compareStoredReturn(record: D300Record, importId: number): Promise<Comparison> {
   return compareD300(withKnownRows(record), importId);
 }
 
 /** Gives the operations one by one, then the root's attributes. */
-type ReadInto = (add: (operation: ComparedOperation) => void) => Promise<Attributes>;
+type ReadInto = (add: (operation: DeclaredOperation) => void) => Promise<Attributes>;
 
 /** What to do about a declaration that is compared as one of another type; null where it is none. */
 export function otherType(wanted: string, found: string | null): string | null {
@@ -102,11 +102,11 @@ export function otherType(wanted: string, found: string | null): string | null {
 /** What is known of the declaration stays with the failure: with a better audit file it is compared again. */
 async function orFailure(
   tip: string,
-  compare: () => Promise<DeclarationComparisonResult>,
-  declared: Pick<DeclarationComparisonResult, 'd300_data' | 'd394_data' | 'd390_data'> = {},
-): Promise<DeclarationComparisonResult> {
+  compare: () => Promise<Comparison>,
+  declared: Pick<Comparison, 'd300_data' | 'd394_data' | 'd390_data' | 'operations'> = {},
+): Promise<Comparison> {
   try {
-    return await compare();
+    return { ...declared, ...(await compare()) };
   } catch (error) {
     console.error('[Declaration comparison]', error);
     const message = failureText(error);
@@ -155,7 +155,7 @@ const headLength = 65_536;
 
 const comparisons = new Map<
   string,
-  (xmlContent: AsyncIterable<string>, importId: number) => Promise<DeclarationComparisonResult>
+  (xmlContent: AsyncIterable<string>, importId: number) => Promise<Comparison>
 >([
   ['D300', compareD300WithSaft],
   ['D394', compareD394WithSaft],
@@ -190,12 +190,17 @@ function compareD394WithSaft(xmlContent: AsyncIterable<string>, importId: number
 async function compareD394(readInto: ReadInto, importId: number) {
   const sums = declaredSums(['L', 'A', 'AI'], comparedRates);
   const { scope, add } = growingScope();
+  const kept = packer();
   const root = await readInto((operation) => {
     sums.add(operation);
     add(operation);
+    kept.add(operation);
   });
   const d394_data = { ...headerOf(root), tip_D394: root.tip_D394 };
-  return orFailure('D394', () => besideDomesticTrade({ root, sums, scope }, importId), { d394_data });
+  return orFailure('D394', () => besideDomesticTrade({ root, sums, scope }, importId), {
+    d394_data,
+    operations: kept.end(),
+  });
 }
 
 interface DeclaredTrade {
@@ -271,13 +276,18 @@ async function compareD390(readInto: ReadInto, importId: number) {
   const sums = declaredSums([...acquisitions, ...supplies], [0]);
   const codes = new Set<string>();
   let nameless = 0;
+  const kept = packer();
   const root = await readInto((operation) => {
     sums.add(operation);
+    kept.add(operation);
     if (operation.cui_partener === '') nameless += 1;
     else codes.add(operation.cui_partener);
   });
   const declared = { root, sums, partners: codes.size + nameless };
-  return orFailure('D390', () => besideUnionTrade(declared, importId), { d390_data: headerOf(root) });
+  return orFailure('D390', () => besideUnionTrade(declared, importId), {
+    d390_data: headerOf(root),
+    operations: kept.end(),
+  });
 }
 
 const acquisitions = ['A', 'S', 'R'];

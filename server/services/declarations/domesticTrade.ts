@@ -24,8 +24,8 @@ import {
   type InvoiceKind,
   type Turnover,
 } from '../books/index.ts';
-import { slices } from '../books/slices.ts';
 import { partnersOf } from './bookedPartners.ts';
+import type { Operations } from './declaredOperations.ts';
 import { invoicedSums, type InvoicedLine, type InvoicedSum } from './invoicedSums.ts';
 import { ownRegistration } from './ownRegistration.ts';
 import { rateInPlaceOf } from './uncodedVat.ts';
@@ -56,16 +56,13 @@ interface Declared {
   cui_partener: string | null;
 }
 
-/** The scope of an uploaded declaration. */
+/** The scope of a declaration; null where none is known. */
 export async function scopeOfDeclaration(
-  declarationId: number | null,
+  operations: Operations | null,
   months: Months | null,
 ): Promise<Scope> {
   const { scope, add } = growingScope();
-  const operations = { select: 'tip, tip_partener, cui_partener', from: 'd394_operatiuni' };
-  if (declarationId !== null) {
-    for await (const rows of slices<Declared>(declarationId, operations)) rows.forEach(add);
-  }
+  await operations?.(add);
   return { ...scope, months };
 }
 

@@ -7,9 +7,8 @@ import type {
   PartnerBreakdownTotals,
 } from '../../../contract/comparisons.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
-import { getDatabase } from '../../config/database.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { groupedBy, placeholders } from '../../utils/lists.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
@@ -17,6 +16,7 @@ import { findImport } from '../books/views/record.ts';
 import { partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { borneOut, isUnionTrade, typeOfCode } from './d390Generator.ts';
+import type { DeclaredOperation, Operations } from './declaredOperations.ts';
 import {
   bookedTypes,
   domesticTrade,
@@ -33,14 +33,14 @@ export interface ComparedRow {
   declType: string;
   row: ComparisonCheck;
   importId: number;
-  userId: number;
-  /** Names the uploaded declaration that tells the partners. */
   header: DeclarationHeader;
+  /** What was declared, and with whom; null where nobody knows any more. */
+  operations: Operations | null;
 }
 
 /** Which partners make up the difference of a row: the declared ones beside those of the import. */
 export async function partnerBreakdownForRow(compared: ComparedRow): Promise<PartnerBreakdownResult> {
-  const { declType, row, importId, userId, header } = compared;
+  const { declType, row, importId, header, operations } = compared;
   const detected = detectKind(declType, row);
   const head = { kind: detected?.kind ?? null, label: row.verificare, declType };
   if (!detected || detected.kind === 'd300_row') {
@@ -48,8 +48,12 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
     return { ...head, partners: [], totals: null, note };
   }
   const sides: Sides = sidesOf[detected.kind];
-  const declarationId = await findD394ImportId(userId, declType, header);
-  const declared = declarationId ? await d394PartnersByCif(declarationId, sides.tips, detected.rate) : [];
+  const declared = declaredPartners(sides.tips, detected.rate);
+  const triangular = declaredPartners(['T'], null);
+  await operations?.((operation) => {
+    declared.add(operation);
+    triangular.add(operation);
+  });
   const books = openBooks(importId);
   const file = await findImport(importId);
   const months = file && monthsWithin(file, declType, header);
@@ -57,19 +61,19 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
   const found = sides.account
     ? await saftGleByCif(books, sides.invoices, partnerOf)
     : declType === 'D390'
-      ? await unionTrade(books, sides.invoices, { partnerOf, months, declarationId })
+      ? await unionTrade(books, sides.invoices, { partnerOf, months, triangular: triangular.found() })
       : await saftInvoicesByCif(books, sides, {
           rate: detected.rate,
           partnerOf,
-          scope: await scopeOfDeclaration(declarationId, months),
+          scope: await scopeOfDeclaration(operations, months),
         });
-  return { ...head, ...mergeByCif(declared, found), note: declarationId ? null : notUploaded };
+  return { ...head, ...mergeByCif(declared.found(), found), note: operations ? null : notUploaded };
 }
 
 const d300Note =
   'D300 nu conține detalii pe parteneri. Consultă D394 sau jurnalele de TVA pentru identificarea sursei.';
 
-/** A comparison keeps no partners: those of the declaration are read from its own upload. */
+/** Older comparisons kept no partners: those of the declaration are read from its own upload. */
 export const notUploaded =
   'Declarația nu este încărcată la „Verificare D394 / D390”, de aceea partea ei lipsește de aici. Încărcați-o ' +
   'acolo ca să vedeți diferențele pe parteneri.';
@@ -129,21 +133,6 @@ export function operationsOfRow(declType: string, row: ComparisonCheck) {
   return kind && kind !== 'd300_row' ? { tips: sidesOf[kind].tips as readonly string[], rate } : null;
 }
 
-/** The user's latest upload of the declaration that was compared. */
-export async function findD394ImportId(
-  userId: number,
-  declType: string,
-  { cui, luna, an }: DeclarationHeader,
-): Promise<number | null> {
-  if (!cui || !luna || !an) return null;
-  const found = await getDatabase().get<{ id: number }>(
-    `SELECT id FROM d394_imports
-     WHERE user_id = ? AND tip_declaratie = ? AND cui = ? AND luna = ? AND an = ? ORDER BY id DESC LIMIT 1`,
-    [userId, declType, cui, leadingNumber(luna), leadingNumber(an)],
-  );
-  return found?.id ?? null;
-}
-
 /** What one side has of a partner. */
 interface PartnerEntry {
   cif: string;
@@ -154,19 +143,21 @@ interface PartnerEntry {
   partner_id?: string;
 }
 
-async function d394PartnersByCif(
-  declarationId: number,
-  tips: readonly string[],
-  rate: number | null,
-): Promise<PartnerEntry[]> {
-  return getDatabase().all<PartnerEntry>(
-    `SELECT COALESCE(cui_partener, '') AS cif, MAX(den_partener) AS partener, SUM(nr_fact) AS nr_facturi,
-       SUM(baza) AS baza, SUM(tva) AS tva
-     FROM d394_operatiuni WHERE import_id = ? AND tip IN (${placeholders(tips)}) ${rate ? 'AND cota = ?' : ''}
-     GROUP BY cui_partener, CASE WHEN COALESCE(cui_partener, '') = '' THEN den_partener END
-     HAVING SUM(baza) <> 0 OR SUM(tva) <> 0`,
-    [declarationId, ...tips, ...(rate ? [rate] : [])],
-  );
+/** What the operations of some types, or of one rate, come to by partner; who has no code is known by his name. */
+function declaredPartners(tips: readonly string[], rate: number | null) {
+  const partners = new Map<string, PartnerEntry>();
+  return {
+    add({ tip, cota, cui_partener: cif, den_partener: partener, nr_fact, baza, tva }: DeclaredOperation) {
+      if (!tips.includes(tip) || (rate && Math.round(cota) !== rate)) return;
+      const key = cif || `\0${partener}`;
+      const sum = partners.get(key) ?? { cif, partener, nr_facturi: 0, baza: 0, tva: 0 };
+      partners.set(key, sum);
+      sum.nr_facturi += nr_fact;
+      sum.baza += baza;
+      sum.tva += tva;
+    },
+    found: () => [...partners.values()].filter(hasAmounts),
+  };
 }
 
 const usualRates = vatRatesSince('2017', { standard: true });
@@ -194,10 +185,9 @@ async function unionTrade(
   {
     partnerOf,
     months,
-    declarationId,
-  }: { partnerOf: Partners; months: Months | null; declarationId: number | null },
+    triangular,
+  }: { partnerOf: Partners; months: Months | null; triangular: PartnerEntry[] },
 ): Promise<PartnerEntry[]> {
-  const triangular = declarationId ? await d394PartnersByCif(declarationId, ['T'], null) : [];
   return (await invoicedSums(books, kind, ({ code }) => code, months))
     .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && isUnionTrade(code, vat))
     .map(({ part: code, ...sum }) => {

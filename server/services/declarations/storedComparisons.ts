@@ -4,7 +4,6 @@ import type {
   ComparisonDetail,
   ComparisonNotices,
   ComparisonSummary,
-  DeclarationComparisonResult,
   DeclarationHeader,
   ShownCheck,
 } from '../../../contract/comparisons.ts';
@@ -19,14 +18,22 @@ import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
+import { leadingNumber } from '../../utils/numbers.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { versionOf } from '../../utils/versions.ts';
 import { findImport } from '../books/views/record.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import { foreignTo } from './coveredMonths.ts';
 import type { D300Record } from './d300Parser.ts';
-import { compareStoredReturn, compareUploadedDeclaration, isOnCashVat } from './declarationComparison.ts';
-import { findD394ImportId, operationsOfRow } from './partnerBreakdown.ts';
+import {
+  compareOperations,
+  compareStoredReturn,
+  compareUploadedDeclaration,
+  isOnCashVat,
+  type Comparison,
+} from './declarationComparison.ts';
+import { keepOperations, keptOperations, uploadedOperations, type Operations } from './declaredOperations.ts';
+import { operationsOfRow } from './partnerBreakdown.ts';
 import { findDeclaration } from './uploadedDeclarations.ts';
 
 /** A row of `declaration_comparisons`: data and results are JSON. */
@@ -42,7 +49,7 @@ export type ComparisonRow = Omit<
 };
 
 /** Raised whenever the code comes to say something else of the same files; codes, rows and rates do so by themselves. */
-const currentRules = versionOf(4, [...taxCodes.values()], d300Rows, vatRates);
+const currentRules = versionOf(5, [...taxCodes.values()], d300Rows, vatRates);
 
 export interface ComparedFile {
   userId: number;
@@ -53,22 +60,26 @@ export interface ComparedFile {
 
 export async function storeComparison(
   { userId, importId, type, filename }: ComparedFile,
-  result: DeclarationComparisonResult,
+  result: Comparison,
 ): Promise<number> {
   const found = storedOutcome(result);
-  const { lastInsertRowid } = await getDatabase().run(
-    `INSERT INTO declaration_comparisons (user_id, import_id, declaration_type, declaration_filename,
-       ${Object.keys(found).join(', ')})
-     VALUES (?, ?, ?, ?, ${placeholders(Object.keys(found))})`,
-    [userId, importId, type.slice(0, 10), filename, ...Object.values(found)],
-  );
+  const lastInsertRowid = await getDatabase().runTransaction(async (statements) => {
+    const { lastInsertRowid: id } = await statements.run(
+      `INSERT INTO declaration_comparisons (user_id, import_id, declaration_type, declaration_filename,
+         ${Object.keys(found).join(', ')})
+       VALUES (?, ?, ?, ?, ${placeholders(Object.keys(found))})`,
+      [userId, importId, type.slice(0, 10), filename, ...Object.values(found)],
+    );
+    await keepOperations(statements, id, result.operations ?? []);
+    return id;
+  });
   // What was found once says more than a failure.
   if (!result.error) await removeSuperseded(importId, lastInsertRowid);
   await countErrors(importId);
   return lastInsertRowid;
 }
 
-function storedOutcome({ comparatii, summary, ...result }: DeclarationComparisonResult) {
+function storedOutcome({ comparatii, summary, ...result }: Comparison) {
   return {
     declaration_data: JSON.stringify(result.d300_data ?? result.d394_data ?? result.d390_data ?? {}),
     results: JSON.stringify(comparatii),
@@ -96,16 +107,18 @@ export async function renewComparisons(): Promise<void> {
 async function renewComparison(id: number): Promise<void> {
   const db = getDatabase();
   const row = await db.get<ComparisonRow>('SELECT * FROM declaration_comparisons WHERE id = ?', [id]);
-  // A declaration that another has replaced is gone.
-  if (!row || row.import_id === null || !hasSucceeded(row) || (await replacementOf(row))) return;
+  if (!row || row.import_id === null || !hasSucceeded(row)) return;
   const again = await comparedAgain(row, row.import_id);
   if (!again || again.result.error) return;
   const found = storedOutcome(again.result);
   const columns = Object.keys(found).map((column) => `${column} = ?`);
-  await db.run(`UPDATE declaration_comparisons SET ${columns.join(', ')} WHERE id = ?`, [
-    ...Object.values(found),
-    id,
-  ]);
+  await db.runTransaction(async (statements) => {
+    const { changes } = await statements.run(
+      `UPDATE declaration_comparisons SET ${columns.join(', ')} WHERE id = ?`,
+      [...Object.values(found), id],
+    );
+    if (changes > 0) await keepOperations(statements, id, again.result.operations ?? []);
+  });
   await countErrors(row.import_id);
 }
 
@@ -167,7 +180,13 @@ export async function compareWithSuccessor(older: number, importId: number): Pro
   });
   const kept: number[] = [];
   for (const row of latest.reverse()) {
-    const again = await comparedAgain(row, importId);
+    const replacement = await replacementOf(row);
+    const again = replacement
+      ? {
+          filename: replacement.filename,
+          result: await compareUploadedDeclaration(replacement, importId),
+        }
+      : await comparedAgain(row, importId);
     if (!again || (again.result.error && hasSucceeded(row))) {
       kept.push(row.id);
       continue;
@@ -181,14 +200,30 @@ export async function compareWithSuccessor(older: number, importId: number): Pro
 const hasSucceeded = (row: ComparisonRow) => !summaryOfRow(row)._error;
 
 async function comparedAgain(row: ComparisonRow, importId: number) {
-  if (row.declaration_type === 'D300') {
+  const { declaration_type: type } = row;
+  const filename = row.declaration_filename ?? '';
+  if (type === 'D300') {
     const record = headerOf(row) as DeclarationHeader & Partial<D300Record>;
     if (!record.rows) return null;
     const result = await compareStoredReturn(record as unknown as D300Record, importId);
-    return { filename: row.declaration_filename ?? '', result };
+    return { filename, result };
   }
+  const operations = await operationsOf(row);
+  if (!operations) return null;
+  const { total_plata, ...header } = headerOf(row) as DeclarationHeader & { total_plata?: string };
+  const root = { ...header, ...(total_plata && { totalPlata_A: total_plata }) };
+  return { filename, result: await compareOperations({ type, root, operations }, importId) };
+}
+
+/**
+ * What the compared D394 or D390 declares. Older comparisons kept nothing of it: an upload tells it if its sums are
+ * theirs; else null.
+ */
+export async function operationsOf(row: ComparisonRow): Promise<Operations | null> {
+  const kept = await keptOperations(row.id);
+  if (kept) return kept;
   const upload = await uploadOf(row);
-  return upload && { filename: upload.filename, result: await compareUploadedDeclaration(upload, importId) };
+  return upload && (await hasSumsOf(row, upload)) ? uploadedOperations(upload.id) : null;
 }
 
 /** They are of the earlier file from now on, and say so. */
@@ -237,8 +272,14 @@ async function noticesOf(row: ComparisonRow): Promise<ComparisonNotices> {
 async function uploadOf(row: ComparisonRow): Promise<DeclarationImport | null> {
   const { user_id, declaration_type } = row;
   if (declaration_type === 'D300') return null;
-  const id = await findD394ImportId(user_id, declaration_type, headerOf(row));
-  const upload = id === null ? null : await findDeclaration(id, user_id);
+  const { cui, luna, an } = headerOf(row);
+  if (!cui || !luna || !an) return null;
+  const latest = await getDatabase().get<{ id: number }>(
+    `SELECT id FROM d394_imports
+     WHERE user_id = ? AND tip_declaratie = ? AND cui = ? AND luna = ? AND an = ? ORDER BY id DESC LIMIT 1`,
+    [user_id, declaration_type, cui, leadingNumber(luna), leadingNumber(an)],
+  );
+  const upload = latest && (await findDeclaration(latest.id, user_id));
   return upload && wasRead(upload) ? upload : null;
 }
 
@@ -247,26 +288,31 @@ async function uploadOf(row: ComparisonRow): Promise<DeclarationImport | null> {
  * earlier audit file can be compared anew with any.
  */
 export async function replacementOf(row: ComparisonRow): Promise<DeclarationImport | null> {
-  const { declaration_type, created_at, results } = row;
   const upload = await uploadOf(row);
   if (!upload || row.of_earlier_file) return upload;
-  if (Date.parse(upload.data_import) < Date.parse(isoFromDatabase(created_at))) return null;
+  if (Date.parse(upload.data_import) < Date.parse(isoFromDatabase(row.created_at))) return null;
+  return (await hasSumsOf(row, upload)) ? null : upload;
+}
+
+async function hasSumsOf(
+  { declaration_type, results }: ComparisonRow,
+  upload: DeclarationImport,
+): Promise<boolean> {
   const sums = await getDatabase().all<{ tip: string; cota: number; baza: number; tva: number }>(
     `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS baza, SUM(tva) AS tva FROM d394_operatiuni
      WHERE import_id = ? GROUP BY tip, cota`,
     [upload.id],
   );
-  const isOther = readChecks(results).some((check) => {
+  return readChecks(results).every((check) => {
     const operations = operationsOfRow(declaration_type, check);
-    if (!operations || check.valoare_declaratie === null) return false;
+    if (!operations || check.valoare_declaratie === null) return true;
     const { tips, rate } = operations;
     const declared = sums.filter(
       ({ tip, cota }) => tips.includes(tip) && (!rate || Math.round(cota) === rate),
     );
     const total = sumOf(declared, / TVA$/.test(check.verificare) ? 'tva' : 'baza');
-    return gradeOf(round2(total - check.valoare_declaratie)) !== 'ok';
+    return gradeOf(round2(total - check.valoare_declaratie)) === 'ok';
   });
-  return isOther ? upload : null;
 }
 
 /** Compares the declaration that has replaced the old one; null where none has. Who asks twice gets one comparison. */
